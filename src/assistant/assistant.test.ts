@@ -514,7 +514,7 @@ test('a changed plan asks for what it needs besides, and keeps what was typed be
 test('a card follows what its user undoes and redoes elsewhere', async () => {
   const statuses = () => cardsOf(state().messages, 'patch').map(({ status }) => status)
   const go = async (direction: 'undo' | 'redo', times = 1) => {
-    for (let each = 0; each < times; each++) expect(goBack('shop', direction)).toBe(true)
+    for (let each = 0; each < times; each++) expect(goBack('shop', direction)).toHaveLength(1)
     await Promise.resolve()
   }
   await ask('A shop', { cards: [endpoint('/a'), endpoint('/b')], plan: [{ method: 'get', path: '/a' }] })

@@ -17,9 +17,10 @@ export function useModel(design: DatabaseDesign | undefined, tableNames: TableOv
   const current = useActiveSpec((state) => state)
   // The page stands before a large document is gone through.
   const shown = useDeferredValue(current, nothing)
-  const doc = shown.document
+  const doc = shown.whole
   const { entities: derived, leftOut } = useMemo(() => modelOf(doc, design), [doc, design])
   const entities = useMemo(() => withTableNames(derived, tableNames), [derived, tableNames])
-  const isReading = shown.documentId !== current.documentId || (!doc && shown.isReading)
+  const isReading =
+    shown.documentId !== current.documentId || (!doc && (shown.isReading || shown.document !== null))
   return { doc, entities, leftOut, isReading, isUnreadable: !doc && !design && shown.isBroken }
 }

@@ -4,12 +4,14 @@ import { inSteps } from '../base/steps'
 import { granted } from '../bridge/answers'
 import type { OpenApiDocument } from '../openapi/document'
 import { readSpec, recallSpec } from '../openapi/parse-spec'
+import type { DocumentText } from '../openapi/reading/whole-document'
 import { saysByItself } from '../openapi/secrets/says-word'
 import { secretsOfDocument } from '../openapi/secrets/secrets-of-document'
 import { useDebouncedValue } from '../platform/files/use-debounced-value'
 import { keepsSecrets, speaksOpenly } from '../platform/secrets-of-page'
 import { openSpecReader } from '../platform/spec-reader'
 import { whenRead } from './active-document/active-spec'
+import { filesOf, readWithFiles } from './active-document/files-beside'
 import { useDocumentStore, useFrozenDocuments } from './use-document-store'
 import { activeDocument } from './workspace-document'
 import { workspaceHost } from './workspace-host'
@@ -25,11 +27,26 @@ export async function textOfDocument(id: string): Promise<string> {
   return (record.loaded === false ? granted(await workspaceHost()!.loadDocument(id)).document : record).value
 }
 
-/** Any open document, parsed as it stands now. Read-only. */
+/**
+ * What any open document says as it stands now: with its other files, in the terms of version 3. Who edits it reads its
+ * text.
+ */
 export async function readDocument(id: string): Promise<OpenApiDocument> {
   const document = await readText(await textOfDocument(id))
   if (!isRecord(document)) throw new Error('The document is not a valid OpenAPI specification.')
-  return document
+  return readWithFiles(id, document)
+}
+
+/** The same for who has its text already; nothing where that can't be read. */
+export async function readWholeText(id: string, text: string): Promise<OpenApiDocument | undefined> {
+  const document = await readText(text).catch(() => undefined)
+  return isRecord(document) ? readWithFiles(id, document) : undefined
+}
+
+/** An open document for another process, which has to read it anew. */
+export async function textWithFiles(id: string, text: string): Promise<DocumentText> {
+  const document = await readText(text).catch(() => undefined)
+  return { text, files: isRecord(document) ? await filesOf(id, document) : undefined }
 }
 
 /** What a text says, read-only. Of a long one that is neither JSON nor YAML: null. */

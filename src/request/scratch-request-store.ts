@@ -2,10 +2,9 @@ import { create } from 'zustand'
 import { newId } from '../base/id'
 import { i18n } from '../locales/i18n'
 import type { Protocol } from '../openapi/operation-protocol'
-import { useAppSettingsStore } from '../platform/settings/settings-store'
 import { keepQuickRequests } from './keep-quick-requests'
+import { placeLateRequests } from './late-requests'
 import type { MessageGroup } from './model/message-group'
-import { runnerSettingsFrom } from './model/runner-settings'
 import type { SavedDebugRequest } from './model/saved-debug-request'
 import {
   createScratchRequest,
@@ -51,7 +50,6 @@ const withoutDocument = (lists: RequestLists, documentId: string): RequestLists 
 function newRequest(documentId: string, protocol: Protocol): ScratchRequest {
   return createScratchRequest(documentId, protocol, {
     labels: { summary: i18n.t(`debug.newOperation.${protocol}`), messageName: i18n.t('debug.newMessage') },
-    settings: runnerSettingsFrom(useAppSettingsStore.getState().settings),
   })
 }
 
@@ -120,3 +118,4 @@ export const useScratchRequestStore = create<ScratchRequestStore>()((set, get) =
 })
 
 keepQuickRequests(useScratchRequestStore)
+placeLateRequests(useScratchRequestStore)

@@ -20,7 +20,13 @@ export function fitToLeave(
     if (isSaid(name, value)) told.push(...secretsIn(value))
     return value
   })
-  const standIn: StandIn = (secret) => (!own.has(secret) && isOpen(secret) ? secret : asRedacted(secret))
+  /** A question repeats itself, and a large document takes a while to be looked through. */
+  const stoodIn = new Map<string, string>()
+  const standIn: StandIn = (secret) => {
+    const known = stoodIn.get(secret) ?? (!own.has(secret) && isOpen(secret) ? secret : asRedacted(secret))
+    stoodIn.set(secret, known)
+    return known
+  }
   const secrets = knownSecrets([...own, ...told.filter((secret) => standIn(secret) !== secret)])
   return JSON.stringify(request, (name, value) =>
     isSaid(name, value)

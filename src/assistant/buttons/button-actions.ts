@@ -78,7 +78,10 @@ export function createButtonActions(conversation: Conversation, parts: ButtonPar
     },
     async 'docs.download'({ format }) {
       try {
-        await downloadDocs(documentText(conversation), format === 'html' ? 'html' : 'markdown')
+        await downloadDocs(
+          { id: documentId, value: documentText(conversation) },
+          format === 'html' ? 'html' : 'markdown',
+        )
         succeed(() => i18n.t('aiChat.host.docExported'))
       } catch {
         fail(i18n.t('aiChat.host.docExportFailed'))

@@ -1,9 +1,8 @@
+import { textAsItLeaves } from '../../ai/create-chat-client'
 import { clipped } from '../../base/clipped'
 import { granted } from '../../bridge/answers'
 import { useDatabaseConnectionStore } from '../../datamodel/connections/database-connection-store'
 import { useVariablesStore } from '../../documents/variables/variables-store'
-import { withoutSecrets } from '../../openapi/secrets/without-secrets'
-import { secretsOfPage } from '../../platform/secrets-of-page'
 import { environmentsFor } from '../../request/model/server-rows'
 import {
   type ActiveDocument,
@@ -56,7 +55,7 @@ export async function buildRuntimeContext(
     ],
   ])
   // An address may hold what is a secret only because a variable says so.
-  return block ? withoutSecrets(`${header}\n\n${block}`, await secretsOfPage()) : undefined
+  return block ? textAsItLeaves(`${header}\n\n${block}`) : undefined
 }
 
 /** A service that fails takes only its own section with it. */

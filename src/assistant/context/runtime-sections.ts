@@ -1,12 +1,12 @@
 import { cutOff } from '../../base/clipped'
 import { knownSecrets } from '../../base/known-secrets'
-import { isFilled, isRecord, listOf } from '../../base/record'
+import { isFilled, isRecord } from '../../base/record'
 import type { DatabaseProfile } from '../../bridge/services/database'
 import type { DevMcpHttpStatus } from '../../bridge/services/dev-mcp'
 import type { RunningMock } from '../../bridge/services/mock'
 import { defaultDatabasePort } from '../../datamodel/core/sql/dialects'
 import type { VariablesState } from '../../documents/variables/variables-store'
-import { ownMember } from '../../openapi/document'
+import { serversOf } from '../../openapi/reading/servers'
 import { asRedacted, removed } from '../../openapi/secrets/stand-in'
 import { isOpenVariable } from '../../request/model/secret-variables'
 import { isSameDocument } from './same-document'
@@ -24,11 +24,10 @@ const linesOf = (lines: readonly (string | false | undefined)[]): string => line
 
 export const serversSection = (document: unknown): string =>
   linesOf(
-    listOf(ownMember(document, 'servers')).map((server) => {
-      if (!isRecord(server) || !isFilled(server.url)) return undefined
-      const { url, description } = server
-      return `- ${url.trim()}${isFilled(description) ? ` (${description.trim()})` : ''}`
-    }),
+    (isRecord(document) ? serversOf(document) : []).map(
+      ({ url, server: { description } }) =>
+        `- ${url}${isFilled(description) ? ` (${description.trim()})` : ''}`,
+    ),
   )
 
 export function environmentContextSection({ servers, activeServerId, variables }: VariablesState): string {

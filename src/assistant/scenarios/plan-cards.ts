@@ -2,7 +2,7 @@ import { createStore } from 'zustand'
 import { newId } from '../../base/id'
 import type { Conversation } from '../../chat/conversation/conversation'
 import { cardsOf, findCard } from '../../chat/model/change-cards'
-import { readText } from '../../documents/read-document'
+import { readWholeText } from '../../documents/read-document'
 import { useDocumentStore } from '../../documents/use-document-store'
 import type { OpenApiDocument } from '../../openapi/document'
 import type { ApiInventory } from '../../openapi/inventory/api-inventory'
@@ -47,11 +47,9 @@ export function createPlanCards(conversation: Conversation) {
   /** Nothing where it has no operations. */
   async function readPlanned(): Promise<PlannedDocument | undefined> {
     const { text, version, fingerprint } = documentState(conversation)
-    const document = await readText(text).catch(() => undefined)
+    const document = await readWholeText(documentId, text)
     const inventory = buildApiInventory(document)
-    return inventory?.endpointCount
-      ? { document: document as OpenApiDocument, inventory, version, fingerprint }
-      : undefined
+    return inventory?.endpointCount ? { document: document!, inventory, version, fingerprint } : undefined
   }
 
   const analyze = (cardId: string, plan: ScenarioDefinition, { inventory }: PlannedDocument) =>

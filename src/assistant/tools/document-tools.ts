@@ -1,5 +1,5 @@
 import { clipped } from '../../base/clipped'
-import { isFilled, isRecord, type JsonObject, listOf, recordOf } from '../../base/record'
+import { isRecord, type JsonObject, recordOf } from '../../base/record'
 import type { ListedOperation } from '../../chat/model/cards'
 import { parseTarget } from '../../chat/model/proposal/focused-scope'
 import { ownMember } from '../../openapi/document'
@@ -13,6 +13,7 @@ import {
 } from '../../openapi/inventory/match-endpoint'
 import { findEndpoints } from '../../openapi/inventory/question-digest'
 import { formatOperationRef } from '../../openapi/operation-ref'
+import { serversOf } from '../../openapi/reading/servers'
 import { publicPart } from '../../openapi/secrets/document'
 import { buildTargetContext } from '../context/target-context'
 import {
@@ -104,11 +105,11 @@ export const documentTools: AssistantTool[] = [
       const { document, inventory } = await readSpec()
       if (!inventory) return toolFailure('Read spec overview', notParseable)
       const { endpoints: _endpoints, digest: _digest, ...overview } = inventory
-      const servers = listOf(recordOf(document).servers).map((server) => ownMember(server, 'url'))
+      const servers = isRecord(document) ? serversOf(document).map(({ url }) => url) : []
       return {
         ok: true,
         label: toolText('spec.readOverview'),
-        output: { ...overview, servers: servers.filter(isFilled) },
+        output: { ...overview, servers },
       }
     },
   },

@@ -1,5 +1,5 @@
 import { flushEdits } from '../../base/held-edits'
-import { readText } from '../../documents/read-document'
+import { readWholeText } from '../../documents/read-document'
 import { useDocumentStore } from '../../documents/use-document-store'
 import { buildApiInventory } from '../../openapi/inventory/build-inventory'
 import type { SpecOfTool } from './assistant-tool'
@@ -9,6 +9,6 @@ export async function readSpecOfTool(documentId: string): Promise<SpecOfTool> {
   flushEdits()
   const { documents } = useDocumentStore.getState()
   const text = documents.find(({ id }) => id === documentId)?.value ?? ''
-  const document = await readText(text).catch(() => undefined)
+  const document = await readWholeText(documentId, text)
   return { text, document, inventory: buildApiInventory(document) }
 }

@@ -1,3 +1,5 @@
+import type { OpenApiDocument } from '../../openapi/document'
+import type { DocumentText } from '../../openapi/reading/whole-document'
 import type { Answer } from '../answers'
 import { operationsOver } from '../invoker'
 import type { Line } from '../line'
@@ -42,10 +44,13 @@ export interface MockOptions {
   overrides?: Record<string, { status?: number; body?: string; media?: string }>
 }
 
+/** As text with its other files, or what that says. */
+export type MockedDocument = DocumentText | OpenApiDocument
+
 export interface MockRequests {
-  'mock:start': (ask: { spec: unknown } & MockOptions) => Answer<{ mock: RunningMock }>
-  /** The mocks of the document answer from now on what this text of it says; one that can't be read changes nothing. */
-  'mock:update': (ask: { documentId: string; text: string }) => Answer
+  'mock:start': (ask: { spec: MockedDocument } & MockOptions) => Answer<{ mock: RunningMock }>
+  /** The mocks of the document answer from now on what it says here; a text that can't be read changes nothing. */
+  'mock:update': (ask: { documentId: string; spec: MockedDocument }) => Answer
   'mock:list': () => Answer<{ mocks: RunningMock[] }>
   /** Without an id every mock stops. */
   'mock:stop': (ask: { mockId?: string }) => Answer
@@ -61,8 +66,8 @@ export interface MockEvents {
 export function mockApi(line: Line) {
   const { invoker, subscriber } = operationsOver<MockRequests, MockEvents>(line)
   return {
-    start: invoker('mock:start', (spec: unknown, options?: MockOptions) => ({ spec, ...options })),
-    update: invoker('mock:update', (documentId: string, text: string) => ({ documentId, text })),
+    start: invoker('mock:start', (spec: MockedDocument, options?: MockOptions) => ({ spec, ...options })),
+    update: invoker('mock:update', (documentId: string, spec: MockedDocument) => ({ documentId, spec })),
     list: invoker('mock:list'),
     stop: invoker('mock:stop', (mockId?: string) => ({ mockId })),
     requests: invoker('mock:requests', (mockId: string, options?: { limit?: number; clear?: boolean }) => ({

@@ -48,6 +48,8 @@ export interface ProtocolSendOptions {
     /** JSON as text or value. A form as [name, text] or [name, { __file: path }], one pair for each file; a part's media type may follow. { __file: path } alone is a whole file. */
     body?: unknown
   }
+  /** Its body may be wrong: somebody wants to see what the server says. */
+  isAsItIs?: boolean
   /** `session:close` with it ends the request. */
   sessionId: string
   /** 0 waits for ever. */
@@ -85,6 +87,8 @@ export interface ProtocolResponse {
   body: string
   /** A picture or a PDF document as a data URL; `body` is empty then unless it is written as text. */
   media?: string
+  /** Those that its server gets back with the next request, by name. */
+  cookies?: Record<string, string>
   /** What is wrong with the body's bytes: they are packed or written in another way than the headers say. */
   unreadable?: string
   /** Of the body in bytes, decompressed. */

@@ -1,5 +1,5 @@
 import type { TextChange } from '../../base/text-change'
-import type { ReferredFiles } from '../../openapi/reading/referred-files'
+import type { ReferredFiles } from '../../openapi/reading/other-files'
 import type { Answer } from '../answers'
 import { type Ask, field, operationsOver, same, waitsForPerson } from '../invoker'
 import type { Line } from '../line'
@@ -104,6 +104,8 @@ export interface WorkspaceRequests {
 
 export interface WorkspaceEvents {
   'workspace:document-changed': DiskChange
+  /** One of the files that `workspace:read-beside` has looked for. */
+  'workspace:beside-changed': { id: string }
 }
 
 export function workspaceApi(line: Line, getPathForFile: (file: File | { path?: unknown }) => string) {
@@ -138,6 +140,7 @@ export function workspaceApi(line: Line, getPathForFile: (file: File | { path?: 
     selectDocument: invoker('workspace:select-document', field('id')<string>),
     getPathForFile,
     onDocumentChanged: subscriber('workspace:document-changed'),
+    onBesideChanged: subscriber('workspace:beside-changed'),
     getFilePath: invoker('workspace:get-file-path'),
     revealFile: invoker('workspace:reveal-file'),
     getWorkspaceSpec: invoker('workspace:get-workspace-spec'),

@@ -37,7 +37,7 @@ export interface EndpointEdgeProps {
 /** A strip with a tick for each operation, which opens the list of them. */
 export function EndpointEdge({ active, onSelect }: EndpointEdgeProps) {
   const { t } = useTranslation()
-  const document = useDeferredValue(useActiveSpec((spec) => spec.document))
+  const document = useDeferredValue(useActiveSpec((spec) => spec.whole))
   const endpoints = useMemo(() => (document ? endpointsOf(document) : []), [document])
   const [isOpen, setOpen] = useState(false)
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined)

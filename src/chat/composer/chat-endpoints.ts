@@ -1,5 +1,5 @@
 import type { OpenApiDocument } from '../../openapi/document'
-import { operationsOf } from '../../openapi/reading/operations'
+import { endpointsOf } from '../../openapi/reading/operations'
 
 /** An operation that a message can be about. */
 export interface ChatEndpoint {
@@ -9,4 +9,4 @@ export interface ChatEndpoint {
 }
 
 export const chatEndpoints = (document: OpenApiDocument | null): ChatEndpoint[] =>
-  operationsOf(document).map(({ method, path, operation: { summary } }) => ({ method, path, summary }))
+  endpointsOf(document).map(({ method, path, operation: { summary } }) => ({ method, path, summary }))

@@ -12,7 +12,7 @@ export function useEndpointPicker(draft: Draft, field: RefObject<HTMLTextAreaEle
   const [marked, setMarked] = useState(0)
   const isAsked = isBrowsing || mention !== null
   // Read only when somebody asks: a large document has a thousand, and its text may change with each key.
-  const document = useActiveSpec((spec) => isAsked && spec.document)
+  const document = useActiveSpec((spec) => isAsked && spec.whole)
   const endpoints = useMemo(() => (document ? chatEndpoints(document) : []), [document])
   const hasEndpoints = useActiveSpec((spec) => Object.keys(spec.document?.paths ?? {}).length > 0)
   const query = mention?.query

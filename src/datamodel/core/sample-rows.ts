@@ -1,6 +1,6 @@
 import type { JsonObject } from '../../base/record'
 import { exampleMaker } from '../../openapi/example-value/example-maker'
-import { asRemoved } from '../../openapi/secrets/stand-in'
+import { unlessWord } from '../../openapi/secrets/stand-in'
 import { publicExample } from '../../openapi/secrets/value'
 import type { DataModelEntity, EntityColumn } from './entities/entity'
 
@@ -40,7 +40,7 @@ function shownValues(column: EntityColumn, count: number): SampleValue[] {
 
 /** Rows are copied and saved as files: no secret may stand in one. */
 const isOpen = (name: string, value: string | number | boolean): boolean =>
-  publicExample(value, asRemoved, name) === value
+  publicExample(value, (_, secret) => unlessWord(secret), name, unlessWord) === value
 
 const isPlain = (value: unknown): value is string | number | boolean =>
   ['string', 'number', 'boolean'].includes(typeof value)

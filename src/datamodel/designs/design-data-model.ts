@@ -5,9 +5,8 @@ import { inSteps } from '../../base/steps'
 import { readText } from '../../documents/read-document'
 import { i18n } from '../../locales/i18n'
 import { publicPart } from '../../openapi/secrets/document'
-import { secretsOfDocument } from '../../openapi/secrets/secrets-of-document'
+import { secretsOfDocument, withoutKnown } from '../../openapi/secrets/secrets-of-document'
 import { publicSpecText } from '../../openapi/secrets/spec-text'
-import { withoutSecrets } from '../../openapi/secrets/without-secrets'
 import { type DatabaseDesign, validateDatabaseDesign } from '../core/design/database-design'
 import { DatabaseDesignPrompt } from '../core/design/database-design-prompt'
 import { buildSchemaSourceIndex, type SchemaSourceEntry } from '../core/design/schema-source-index'
@@ -49,7 +48,7 @@ async function sourceOf(spec: string): Promise<Source> {
   const document = await readText(spec)
   if (!isRecord(document)) throw new Error(i18n.t('database.quick.invalidSpec'))
   const secrets = await inSteps(secretsOfDocument(document))
-  const textOf = (source: unknown) => withoutSecrets(JSON.stringify(publicPart(source)), secrets)
+  const textOf = (source: unknown) => JSON.stringify(withoutKnown(publicPart(source), secrets))
   const whole = await inSteps(documentSource(document))
   if (JSON.stringify(whole).length <= longestSpec) return { ask: { spec: textOf(whole) } }
   const { source, shown, all } = await inSteps(mostReferencedSource(document, longestSpec))

@@ -7,7 +7,7 @@ import { useDocumentStore } from '../../documents/use-document-store'
 import { isBlank } from '../../documents/workspace-document'
 import { LazyCodeEditor } from '../../editor'
 import { ownMember } from '../../openapi/document'
-import { operationsOf } from '../../openapi/reading/operations'
+import { endpointsOf } from '../../openapi/reading/operations'
 import { Button } from '../../ui-kit/button'
 import { Checkbox } from '../../ui-kit/checkbox'
 import { Modal } from '../../ui-kit/modal'
@@ -193,9 +193,9 @@ export function DesignDialog({ documentId, dialect, saved, initial, onClose, onA
 
 function DocumentSummary({ dialect }: { dialect: DialectId }) {
   const { t } = useTranslation()
-  const document = useActiveSpec((state) => state.document)
+  const document = useActiveSpec((state) => state.whole)
   const title = ownMember(ownMember(document, 'info'), 'title')
-  const count = useMemo(() => [...operationsOf(document)].length, [document])
+  const count = useMemo(() => endpointsOf(document).length, [document])
   return (
     <p className="kr-design-context">
       <strong>{typeof title === 'string' && title ? title : 'API'}</strong>

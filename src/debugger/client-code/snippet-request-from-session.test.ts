@@ -19,7 +19,14 @@ function requestOf(state: Partial<RequestState>) {
   } as RequestState)
   const requestValues = () => collectValues(parameters, state.values ?? {}, translate)
   const parsed = { doc: {}, op: {} }
-  const session = { store, parsed, protocol: 'http', requestValues } as Partial<DebugSession> as DebugSession
+  const knownValue = (name: string) => ({ plain: 'a "b"&c' })[name]
+  const session = {
+    store,
+    parsed,
+    protocol: 'http',
+    requestValues,
+    knownValue,
+  } as Partial<DebugSession> as DebugSession
   return snippetRequestFromSession(session, translate)
 }
 const curl = (state: Partial<RequestState>) =>
@@ -43,6 +50,17 @@ test('the program sends what the request would: address, values, credentials, an
   expect(program).toContain("'Content-Type: application/json'")
   expect(program).not.toContain('--path-as-is')
   expect(curl({ url: 'https://a.example/a/../b' })).toMatch(/--path-as-is.*\/a\/\.\.\/b'/s)
+})
+
+test('the program has the values of variables, and the names of those that its reader fills in', () => {
+  const program = curl({
+    url: 'https://a.example/{{slash}}?q={{plain}}',
+    auth: { type: 'basic', username: 'me', password: '{{pass}}' },
+    body: '{"a": "{{plain}}", "n": {{count}}}',
+  })
+  expect(program).toContain("'https://a.example/{{slash}}?q=a%20%22b%22%26c'")
+  expect(program).toContain("'Authorization: Basic {{me:pass}}'")
+  expect(program).toContain(`'{"a": "a \\"b\\"&c", "n": {{count}}}'`)
 })
 
 test('a form sends its fields', () => {

@@ -1,45 +1,64 @@
 import { isJsonType } from '../../base/media-type'
-import { hasBraces } from '../../base/names-in-braces'
+import { fillBraces, fillTexts, hasBraces, inBraces, type ValueFor } from '../../base/names-in-braces'
 import { isRecord } from '../../base/record'
 import { tryJson } from '../../base/try-json'
 import { readerOf } from '../../openapi/references/resolve-reference'
 import { splitUrl } from '../../openapi/server-url'
 import { applyBrowserAuth } from '../../request/model/auth/apply-browser-auth'
+import type { AuthConfig } from '../../request/model/auth/auth-config'
 import { filledAuth } from '../../request/model/auth/documented-auth'
+import { fillAnyJson } from '../../request/model/fill-json'
 import { type FormFieldRow, isFormType, parseFormRows } from '../../request/model/form-rows'
 import { requestError } from '../../request/model/request-error'
+import { fillAddress } from '../../request/model/sending/fill-address'
 import { styledRows } from '../../request/model/sending/form-pairs'
 import { documentedMedia, type ParsedOperation } from '../../request/model/sending/parsed-operation'
 import { isSameQueryValue, queryOf } from '../../request/model/sending/query-rows'
 import { queryWithout, typedQuery } from '../../request/model/sending/request-address'
 import { requestCookies } from '../../request/model/sending/request-headers'
 import type { RequestState } from '../../request/model/sending/request-state'
+import type { RequestValues } from '../../request/model/sending/request-values'
+import { strictJson } from '../../request/model/strict-json'
 import type { Translate } from '../../request/model/translate'
 import { formEncoding } from '../../snippets/normalize'
 import type { FileValue, SnippetParameter, SnippetRequest } from '../../snippets/request'
 import type { DebugSession } from '../session/debug-session'
 
-/** The open request as the samples take it. Variables stay as they are written; scripts have no part in it. */
+/**
+ * The open request as the samples take it: with the values of its variables, so that the program sends the same. What is
+ * secret, or not known before it is sent, stays a name that its reader fills in. Scripts have no part in it.
+ */
 export function snippetRequestFromSession(
   {
     store,
     protocol,
     parsed,
     requestValues,
-  }: Pick<DebugSession, 'store' | 'protocol' | 'parsed' | 'requestValues'>,
+    knownValue,
+  }: Pick<DebugSession, 'store' | 'protocol' | 'parsed' | 'requestValues' | 'knownValue'>,
   t: Translate,
 ): SnippetRequest {
   const state = store.getState()
-  const { url, parameters, settings, auth } = state
+  const { parameters, settings } = state
+  const url = fillAddress(state.url, knownValue, t)
+  const auth = fillTexts(filledAuth(state.auth, parsed), knownValue) as AuthConfig
   const { origin, path } = addressOf(url, t)
 
-  const { path: pathValues = {}, cookie = {}, ...given } = requestValues()
+  const values = fillTexts(requestValues(), knownValue) as RequestValues
+  const { path: pathValues = {}, cookie = {}, ...given } = values
   const typed = queryOf(url)
   const query = Object.fromEntries(
     Object.entries(given.query ?? {}).filter(([name, value]) => !isSameQueryValue(value, typed.get(name))),
   ) as Record<string, string>
-  const headers = { ...given.header, ...extraHeaders(state.headersText, t) } as Record<string, string>
-  applyBrowserAuth(filledAuth(auth, parsed), headers, query, t)
+  const headers = {
+    ...given.header,
+    ...extraHeaders(fillAnyJson(state.headersText, knownValue), t),
+  } as Record<string, string>
+  const { username = '', password = '' } = auth
+  const isOpen = auth.type === 'basic' && hasBraces(username + password)
+  // Base64 would hide what is still to be filled in.
+  if (isOpen) headers.Authorization = `Basic ${inBraces(`${username}:${password}`)}`
+  else applyBrowserAuth(auth, headers, query, t)
   // As they are sent: nobody has asked for another spelling.
   const cookies = Object.entries(requestCookies(parameters, cookie)).map(
     ([name, value]) => `${name}=${value}`,
@@ -60,7 +79,12 @@ export function snippetRequestFromSession(
     typedQuery: queryWithout(typedQuery(url) ?? '', Object.keys(query)),
     parameters: [...entriesOf('path', pathValues), ...entriesOf('query', query)],
     headers: entriesOf('header', headers),
-    body: bodyOf(state, protocol === 'graphql' ? 'application/json' : state.bodyType, parsed, t),
+    body: bodyOf(
+      filledBody(state, knownValue),
+      protocol === 'graphql' ? 'application/json' : state.bodyType,
+      parsed,
+      t,
+    ),
     security: [],
   }
 }
@@ -82,8 +106,14 @@ function extraHeaders(text: string, t: Translate): Record<string, string> {
   throw requestError('invalid_request', t('debug.errors.headersObject'))
 }
 
+/** A form is kept as JSON, too. */
+const filledBody = ({ body, bodyType }: RequestState, valueFor: ValueFor): string =>
+  isJsonType(bodyType) || isFormType(bodyType)
+    ? fillAnyJson(isFormType(bodyType) ? body : strictJson(body), valueFor)
+    : fillBraces(body, valueFor)
+
 function bodyOf(
-  { body }: RequestState,
+  body: string,
   mediaType: string,
   parsed: ParsedOperation,
   t: Translate,

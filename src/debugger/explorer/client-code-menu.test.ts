@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { OpenApiDocument } from '../../openapi/document'
 import { parseSpecCached } from '../../openapi/parse-spec'
-import { inCurrentTerms } from '../../openapi/reading/current-terms'
+import { wholeOf } from '../../openapi/reading/whole-document'
 import { programFor } from './client-code-menu'
 
 const curl = { language: 'shell', client: 'curl' }
@@ -32,7 +32,7 @@ paths:
 definitions:
   Pet: { type: object, properties: { name: { type: string, example: Tom } } }
 `) as OpenApiDocument
-  const program = programFor(inCurrentTerms(document), { path: '/pets', method: 'post' }, curl)
+  const program = programFor(wholeOf(document), { path: '/pets', method: 'post' }, curl)
   expect(program).toContain('https://a.example/v1/pets')
   expect(program).toContain('Tom')
 })

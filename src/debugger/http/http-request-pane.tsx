@@ -1,6 +1,7 @@
-import { useDeferredValue } from 'react'
+import { useDeferredValue, useMemo } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import { isRecord } from '../../base/record'
+import { bodyForA2AMethod, sentA2AMethod } from '../../request/model/a2a'
 import { A2AConfiguration } from '../../tools/a2a/a2a-configuration'
 import { SessionRequest } from '../request-pane/session-request'
 import type { DebugSession } from '../session/debug-session'
@@ -34,17 +35,23 @@ function AgentSettings({ session: { store, parsed }, onSaveAgentCard }: HttpRequ
     store,
     useShallow(({ url, protocolConfig, running, setUrl }) => ({ url, protocolConfig, running, setUrl })),
   )
+  const body = useDeferredValue(useDebugSessionStore(store, (state) => state.body))
+  const method = useMemo(() => sentA2AMethod(protocolConfig, body), [protocolConfig, body])
   const written = parsed.op['x-a2a']
   const { agentCard } = onSaveAgentCard && isRecord(written) ? written : protocolConfig
   return (
     <A2AConfiguration
-      config={{ ...protocolConfig, endpoint: url, agentCard }}
+      config={{ ...protocolConfig, method, endpoint: url, agentCard }}
       readOnly={running}
       onChange={(config) => {
         const { callKind } = protocolConfig
         const { endpoint } = config
         if (onSaveAgentCard && config.agentCard !== agentCard) return onSaveAgentCard(config.agentCard)
-        store.setState({ protocolConfig: { ...config, callKind } })
+        const isOther = config.method !== method || config.version !== protocolConfig.version
+        store.setState(({ body }) => ({
+          protocolConfig: { ...config, callKind },
+          ...(isOther && { body: bodyForA2AMethod(protocolConfig, config, body) }),
+        }))
         if (typeof endpoint === 'string' && endpoint && endpoint !== url) setUrl(endpoint)
       }}
       onExample={(body) => store.setState({ body, bodyType: 'application/json' })}

@@ -64,6 +64,10 @@ export const responses: Record<string, () => DebugResponse> = {
     ),
   image: () => responseOf('image/png', '', { media: `data:image/png;base64,${sky}` }),
   pdf: () => responseOf('application/pdf', '', { media: `data:application/pdf;base64,${btoa(pdf)}` }),
+  binary: () =>
+    responseOf('application/zip', '', {
+      media: `data:application/octet-stream;base64,${btoa('PK\x03\x04 and more, '.repeat(40))}`,
+    }),
   text: () => responseOf('text/plain', 'Just a few words.', { status: 404, statusText: 'Not Found' }),
 }
 

@@ -1,4 +1,4 @@
-import { type ReactNode, useMemo, useState } from 'react'
+import { type ReactNode, useEffect, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { isSignInPage } from '../../base/web-page'
 import { millisecondsText } from '../../locales/written'
@@ -7,6 +7,7 @@ import { jsonRpcErrorSummary } from '../../request/model/json-rpc-error'
 import { responsePreviewFormat } from '../../request/model/preview/response-format'
 import type { RequestErrorKind } from '../../request/model/request-error'
 import { responseTabKeys } from '../../request/model/response-texts'
+import { largestResponse } from '../../request/model/runner-settings'
 import type { ScriptReport } from '../../request/model/script-report'
 import type { SentRequest } from '../../request/model/sent-request'
 import { NoResponse } from '../../request/no-response'
@@ -23,11 +24,13 @@ import { AssertionResults, scriptErrors } from './assertion-results'
 import { BodyText } from './body-text'
 import './http-response.css'
 import { DataPreview } from './data-preview/data-preview'
+import { downloadAnswer } from './download-answer'
 import { MediaView } from './media-view'
+import { readingPlaceOf } from './reading-place'
 import { ResponseError } from './response-error'
 import type { ResponseProtocol } from './response-protocol'
 import { type ResponseStatus, ResponseStatusBar } from './response-status-bar'
-import { SentHeaders } from './sent-headers'
+import { KeptCookies, SentHeaders } from './sent-headers'
 
 export interface HttpResponseProps {
   protocol?: ResponseProtocol
@@ -77,7 +80,12 @@ export function HttpResponse(props: HttpResponseProps) {
     className,
   } = props
   const { t } = useTranslation()
-  const [chosen, setChosen] = useState<ResponseTab>('Raw')
+  const [chosen, setChosen] = useState(
+    () => ((response && readingPlaceOf(response).tab) ?? 'Raw') as ResponseTab,
+  )
+  useEffect(() => {
+    if (response) readingPlaceOf(response).tab = chosen
+  }, [response, chosen])
   const tabs = stream ? streamTabs : allTabs
   const active = tabs.includes(chosen) ? chosen : 'Raw'
 
@@ -130,6 +138,7 @@ export function HttpResponse(props: HttpResponseProps) {
       response || sent ? (
         <div className="kr-response-headers">
           {response && <KvTable entries={response.headers} />}
+          {response?.cookies && <KeptCookies cookies={response.cookies} />}
           {sent && <SentHeaders request={sent} />}
         </div>
       ) : (
@@ -159,7 +168,15 @@ export function HttpResponse(props: HttpResponseProps) {
             </StripTab>
           ))}
         </ScrollStrip>
-        {status && !error && <ResponseStatusBar {...status} sent={sent} />}
+        {status && !error && (
+          <ResponseStatusBar
+            {...status}
+            sent={sent}
+            onDownload={
+              response && !stream && !isEmpty ? () => downloadAnswer(response, sent?.url ?? '') : undefined
+            }
+          />
+        )}
       </header>
       {error && (
         <ResponseError
@@ -172,7 +189,9 @@ export function HttpResponse(props: HttpResponseProps) {
       )}
       {response?.cut && !error && (
         <p role="status" className="kr-response-cut">
-          {t(cutTexts[response.cut])}
+          {response.cut === 'size' && size >= largestResponse
+            ? t('responseError.cutLargest', { size: '32 MiB' })
+            : t(cutTexts[response.cut])}
           {response.cut === 'size' && props.onGetRest && (
             <Button size="xs" onClick={props.onGetRest}>
               {t('responseError.getRest')}
@@ -222,6 +241,7 @@ function BodyPreview({ response }: { response: DebugResponse }) {
       {...previewLimits}
       content={response.body}
       format={responsePreviewFormat(response)}
+      place={readingPlaceOf(response)}
       height="100%"
     />
   )
@@ -232,5 +252,9 @@ const RawBody = ({ response }: { response: DebugResponse }) =>
   response.media && !response.body ? (
     <MediaView source={response.media} />
   ) : (
-    <BodyText text={response.body} isJson={responsePreviewFormat(response) === 'json'} />
+    <BodyText
+      text={response.body}
+      isJson={responsePreviewFormat(response) === 'json'}
+      place={readingPlaceOf(response)}
+    />
   )

@@ -1,4 +1,4 @@
-import { Info } from 'lucide-react'
+import { Download, Info } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { redactSecrets } from '../../request/model/redact-secrets'
 import type { SentRequest } from '../../request/model/sent-request'
@@ -19,9 +19,19 @@ export interface ResponseStatus {
   /** While it still runs, in place of the time that it took. */
   since?: number | undefined
   sent?: SentRequest | null
+  /** Given where there is an answer that can be saved as a file. */
+  onDownload?: (() => void) | undefined
 }
 
-export function ResponseStatusBar({ state, statusText, timeText, sizeText, since, sent }: ResponseStatus) {
+export function ResponseStatusBar({
+  state,
+  statusText,
+  timeText,
+  sizeText,
+  since,
+  sent,
+  onDownload,
+}: ResponseStatus) {
   const { t } = useTranslation()
   const tag = (
     <span className="kr-response-status" data-tone={statusTone(state, statusText)}>
@@ -37,6 +47,7 @@ export function ResponseStatusBar({ state, statusText, timeText, sizeText, since
         {since === undefined && timeText && sizeText && ' · '}
         {sizeText && <bdi>{sizeText}</bdi>}
       </span>
+      {onDownload && <IconButton icon={<Download />} label={t('ci.downloadFile')} onClick={onDownload} />}
       <Popover
         className="kr-response-details"
         placement="bottom-end"

@@ -1,5 +1,5 @@
 import { Eye, EyeOff } from 'lucide-react'
-import { useState } from 'react'
+import { type ReactNode, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { mayNameSecret } from '../../base/secret-name'
 import { redactSecrets } from '../../request/model/redact-secrets'
@@ -10,20 +10,26 @@ import './sent-headers.css'
 
 const hidden = '••••••'
 
-/** What really went out: after variables, scripts, signing and redirects. Somebody may look over one's shoulder. */
-export function SentHeaders({ request: { method, url, headers } }: { request: SentRequest }) {
+interface GuardedTableProps {
+  title: string
+  entries: Record<string, unknown>
+  isSecret: (name: string) => boolean
+  children?: (showsSecrets: boolean) => ReactNode
+}
+
+/** Names and values, of which some are seen only by those who ask. Somebody may look over one's shoulder. */
+function GuardedTable({ title, entries, isSecret, children }: GuardedTableProps) {
   const { t } = useTranslation()
   const [showsSecrets, setShowsSecrets] = useState(false)
-  const hasSecrets = Object.keys(headers).some(mayNameSecret)
-  const shown = Object.entries(headers).map(([name, value]) => [
+  const shown = Object.entries(entries).map(([name, value]) => [
     name,
-    showsSecrets || !mayNameSecret(name) ? value : hidden,
+    showsSecrets || !isSecret(name) ? value : hidden,
   ])
   return (
     <section className="kr-sent-headers">
       <header>
-        <h3>{t('debug.sentRequest')}</h3>
-        {hasSecrets && (
+        <h3>{title}</h3>
+        {Object.keys(entries).some(isSecret) && (
           <Button
             size="xs"
             variant="ghost"
@@ -34,10 +40,28 @@ export function SentHeaders({ request: { method, url, headers } }: { request: Se
           </Button>
         )}
       </header>
-      <code>
-        {method} {showsSecrets ? url : redactSecrets(url)}
-      </code>
+      {children?.(showsSecrets)}
       <KvTable entries={Object.fromEntries(shown)} />
     </section>
   )
+}
+
+/** What really went out: after variables, scripts, signing and redirects. */
+export function SentHeaders({ request: { method, url, headers } }: { request: SentRequest }) {
+  const { t } = useTranslation()
+  return (
+    <GuardedTable title={t('debug.sentRequest')} entries={headers} isSecret={mayNameSecret}>
+      {(showsSecrets) => (
+        <code>
+          {method} {showsSecrets ? url : redactSecrets(url)}
+        </code>
+      )}
+    </GuardedTable>
+  )
+}
+
+/** What the server will get back with the next request. */
+export function KeptCookies({ cookies }: { cookies: Record<string, string> }) {
+  const { t } = useTranslation()
+  return <GuardedTable title={t('debug.tabCookies')} entries={cookies} isSecret={() => true} />
 }

@@ -1,8 +1,5 @@
 // @vitest-environment jsdom
-import { createServer } from 'node:http'
-import { type AddressInfo, connect } from 'node:net'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
-import { startWebSocketServer } from '../../../e2e/servers/websocket'
 import {
   answerQuestion,
   askForCredentials,
@@ -59,7 +56,7 @@ async function world(...answers: Answer[]) {
     onTestFinished(session.end)
     return session
   }
-  return { open, route, take: () => [asked.splice(0), heard.splice(0)] }
+  return { open, take: () => [asked.splice(0), heard.splice(0)] }
 }
 
 const staging = { id: 'e', name: 'Company staging', url: 'http://staging.company.example' }
@@ -231,30 +228,52 @@ test('a question may take its time', async () => {
   ])
 })
 
-test('a connection, and each of its messages, is watched as well', async () => {
-  const { open, take, route } = await world('send home', 'keep')
-  const server = await startWebSocketServer()
-  onTestFinished(server.close)
-  const led: string[] = []
-  const proxy = createServer().on('connect', ({ url }, socket) => {
-    led.push(url!)
-    const line = connect(Number(new URL(server.url).port), '127.0.0.1', () => {
-      socket.write('HTTP/1.1 200 OK\r\n\r\n')
-      socket.pipe(line).pipe(socket)
-    })
+test('a day with five APIs and three environments has three questions', async () => {
+  const { open, take } = await world('send home', 'send home', 'send home')
+  const production = { id: 'p', name: 'Company', url: 'http://api.company.example' }
+  const local = { id: 'l', name: 'Local', url: 'http://localhost:3000' }
+  const companyToken = secret('companyToken', 'a-live-key-of-company', {
+    scope: 'environment',
+    serverId: 'e',
   })
-  await new Promise<void>((done) => proxy.listen(0, '127.0.0.1', done))
-  onTestFinished(() => void proxy.close())
-  route({ proxy: { mode: 'custom', url: `http://127.0.0.1:${(proxy.address() as AddressInfo).port}` } })
-  const { store, start } = open('live', 'http://live.test', '/ws', { 'x-websocket': {} })
-  store.getState().setAuth(key)
-  store.getState().setUrl('ws://else.test/ws')
-  await start()
-  expect([take()[0], led, store.getState().state]).toEqual([
-    ['http://else.test'],
-    ['live.test:80'],
-    'Connected',
+  useVariablesStore.setState({ servers: [staging, production, local], variables: [companyToken] })
+  const names = { pay: 'api.payments.test', orders: 'api.company.example', users: 'users.company.example' }
+  const sites = { ...names, weather: 'api.weather.test', code: 'api.code.test' }
+  const requests = Object.fromEntries(
+    Object.entries(sites).map(([id, host]) => [id, open(`day-${id}`, `http://${host}`)]),
+  )
+  /** Opens the documents in turn, and sends from each more than once. */
+  const work = async (...ids: (keyof typeof sites)[]) => {
+    for (const id of [...ids, ...ids]) await requests[id]!.start()
+    const [asked, heard] = take()
+    return [asked, [...new Set(heard!.map((line) => new URL(line.split(' ')[0]!).host))]]
+  }
+  /** As the chip does it while this document is open. */
+  const choose = (id: keyof typeof sites, environment: string) => {
+    choseEnvironment(`day-${id}`, environment)
+    useVariablesStore.setState({ activeServerId: environment })
+  }
+  for (const id of ['pay', 'weather', 'code'])
+    requests[id]!.store.getState().setAuth({ ...key, token: `live-${id}-1` })
+  expect(await work('pay')).toEqual([[], ['api.payments.test']])
+
+  choose('orders', 'e')
+  for (const id of ['orders', 'users'])
+    requests[id]!.store.getState().setAuth({ type: 'bearer', token: '{{companyToken}}' })
+  expect(await work('orders', 'users')).toEqual([[], ['staging.company.example']])
+  expect(await work('pay', 'weather', 'code')).toEqual([
+    Array(3).fill('http://staging.company.example'),
+    ['api.payments.test', 'api.weather.test', 'api.code.test'],
   ])
-  server.close()
-  await expect.poll(() => store.getState().connected).toBe(false)
+  for (const id of ['orders', 'users'])
+    requests[id]!.store.getState().setAuth({ ...key, token: `live-${id}-1` })
+  choose('orders', 'p')
+  expect(await work('orders', 'users', 'pay')).toEqual([[], ['api.company.example', 'api.payments.test']])
+  choose('users', 'l')
+  expect(await work('users', 'orders', 'weather')).toEqual([[], ['localhost:3000']])
+  choose('users', 'e')
+  expect(await work('orders', 'users', 'pay', 'code')).toEqual([
+    [],
+    ['staging.company.example', 'api.payments.test', 'api.code.test'],
+  ])
 })

@@ -1,3 +1,4 @@
+import type { ValueFor } from '../../base/names-in-braces'
 import type { NamedRequest } from '../../documents/requests/named-requests'
 import type { Operation } from '../../openapi/document'
 import type { Protocol } from '../../openapi/operation-protocol'
@@ -48,10 +49,14 @@ export interface SessionActions extends Runner, Discovery {
   choose: (named: NamedRequest) => void
   /** Gives back what the last paste or choice has replaced. False where something was edited since. */
   takeBack: () => boolean
+  /** Lets it go to a server that its user has chosen for it, or with null to where the environment leads. */
+  sendTo: (serverOverrideId: string | null) => void
   /** Puts the values that somebody has typed into the operation's path where they belong. */
   settleAddress: () => void
   /** Fails with a message for the user when a parameter lacks its value. */
   requestValues: () => RequestValues
+  /** What a variable says now, for a program that others may read: a secret keeps its name. */
+  knownValue: ValueFor
   /** Keeps the request as it is over restarts, and calls it saved. Fails when the storage is full. */
   saveDebug: () => boolean
   /** Whether something of it was edited or saved, so that it may differ from its document. */

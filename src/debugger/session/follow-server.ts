@@ -1,42 +1,69 @@
+import { belongsAt } from '../../documents/credentials/chosen-origins'
+import { choseEnvironment } from '../../documents/environment/choose-environment'
 import { useVariablesStore } from '../../documents/variables/variables-store'
 import type { Protocol } from '../../openapi/operation-protocol'
-import { chooseServer, moveToServer, serverOf } from '../../request/model/sending/request-server'
-import type { environmentsFor, ServerRow } from '../../request/model/server-rows'
+import { relativeRequestPath } from '../../request/model/request-url'
+import {
+  chooseServer,
+  leadToServer,
+  moveToServer,
+  serverOf,
+} from '../../request/model/sending/request-server'
+import { type environmentsFor, isSpecServer, type ServerRow } from '../../request/model/server-rows'
 import type { DebugSessionStore } from './debug-session-store'
-import type { DraftDirtyTracker } from './draft-tracker'
+import type { DraftDirtyTracker, DraftFields } from './draft-tracker'
+
+interface Place {
+  documentId: string
+  /** The path of its operation. */
+  template: () => string
+  servers: () => readonly ServerRow[]
+  environments: () => ReturnType<typeof environmentsFor>
+}
 
 /** Moves the request along when its server changes, be it another one or another address. */
 export function followServer(
   store: DebugSessionStore,
   protocol: Protocol,
-  allServers: () => readonly ServerRow[],
-  environments: () => ReturnType<typeof environmentsFor>,
+  { documentId, template, servers: allServers, environments }: Place,
   { changeSaved }: DraftDirtyTracker,
-): { sync: () => void; end: () => void } {
+) {
   const serverById = (id: string) => allServers().find((server) => server.id === id)
   let appliedUrl = serverById(store.getState().serverId)?.url ?? ''
 
-  function sync() {
+  /** @param isAsked also where an address was typed that lies elsewhere */
+  function sync(isAsked = false) {
     const { running, connected, url, serverId, serverOverrideId } = store.getState()
-    // Their addresses are their own.
-    const followsNone = protocol === 'grpc' || (protocol === 'a2a' && serverOverrideId === null)
-    if (running || connected || followsNone) return
+    if (running || connected) return
     const servers = allServers()
-    const { activeServerId } = environments()
-    // Somebody is still typing its address. Until then the request must not go to the document's server.
+    const { activeServerId, servers: known } = environments()
     const wanted = serverOverrideId ?? activeServerId
-    const namesNone = environments().servers.some(({ id, url }) => id === wanted && !url.trim())
-    if (wanted && !namesNone && !serverById(wanted)) return
+    const environment = known.find(({ id }) => id === wanted)
+    if (serverOverrideId && !isSpecServer({ id: serverOverrideId }) && !environment) {
+      // One that was removed leads nobody.
+      const leave = (fields: Pick<DraftFields, 'serverOverrideId'>) =>
+        fields.serverOverrideId === serverOverrideId ? { serverOverrideId: null } : {}
+      changeSaved(leave)
+      return store.setState(leave)
+    }
+    // Somebody is still typing its address. Until then the request must not go to the document's server.
+    if (wanted && environment?.url.trim() !== '' && !serverById(wanted)) return
     const server = chooseServer({ protocol, servers, activeServerId, serverOverrideId })
-    if (serverId === (server?.id ?? '') && appliedUrl === (server?.url ?? '')) return
+    const isApplied = serverId === (server?.id ?? '') && appliedUrl === (server?.url ?? '')
+    if (isApplied && !(isAsked && server && !serverOf(url, [server]))) return
     const lastUrl = appliedUrl
-    const move = (from: string) =>
-      server ? moveToServer(protocol, from, server, lastUrl || serverOf(from, servers)?.url) : from
+    const move = (from: string) => {
+      if (!server) return from
+      const wasThere = lastUrl !== '' && relativeRequestPath(from, lastUrl) !== from
+      return wasThere
+        ? moveToServer(protocol, from, server, lastUrl)
+        : leadToServer({ protocol, servers }, from, server, template())
+    }
     const moved = move(url)
     if (moved === undefined) return
     appliedUrl = server?.url ?? ''
     store.setState({ serverId: server?.id ?? '', url: moved })
-    changeSaved((saved) => ({ url: move(saved.url) ?? saved.url }))
+    if (!isApplied) changeSaved((saved) => ({ url: move(saved.url) ?? saved.url }))
   }
 
   const ends = [
@@ -58,6 +85,14 @@ export function followServer(
   ]
   return {
     sync,
+    /** Lets a request go to a server that its user has chosen for it, or with null to where the environment leads. */
+    sendTo(serverOverrideId: string | null) {
+      const server = serverById(serverOverrideId ?? '')
+      if (server && isSpecServer(server)) belongsAt(documentId, server.url)
+      else if (server) choseEnvironment(documentId, server.id)
+      store.setState({ serverOverrideId })
+      sync(true)
+    },
     end: () => {
       for (const end of ends) end()
     },

@@ -207,6 +207,29 @@ test('a request goes where the variable "baseUrl" of its document leads, also on
   expect(again.state().url).toBe('https://a.example/v1/x')
 })
 
+test('{{baseUrl}} is the server that the request is shown with, also once its address was one of its own', async () => {
+  const { open, variables } = await page()
+  const environment = { id: 'e', name: '', url: 'http://e.example/v2' }
+  variables.setState({ servers: [environment], activeServerId: 'e' })
+  const { state, store, start, baseUrl } = open({}, '/shown')
+  host.answers.request = { success: true, result: { response } }
+  const sent = async () => {
+    await start()
+    return host.asked.filter(([operation]) => operation === 'request').at(-1)![1] as object
+  }
+  store.setState({ serverOverrideId: '' })
+  state().setUrl('http://own.example/y')
+  expect([baseUrl(), await sent()]).toEqual([
+    'http://e.example/v2',
+    expect.objectContaining({ serverUrl: 'http://own.example', baseUrl: 'http://e.example/v2' }),
+  ])
+  state().setUrl('{{baseUrl}}/y')
+  expect(await sent()).toMatchObject({ serverUrl: 'http://e.example', target: { path: '/v2/y' } })
+  store.setState({ serverOverrideId: null })
+  expect(state().url).toBe('http://e.example/v2/y')
+  expect(await sent()).toMatchObject({ serverUrl: 'http://e.example', target: { path: '/v2/y' } })
+})
+
 const response = { status: 200, headers: {}, body: '{"id":9007199254740993}', durationMs: 3 }
 
 test('a copied address or command lands in the fields of the request', async () => {

@@ -14,28 +14,32 @@ import { originOf } from '../../request/model/credentials/credential-home'
 import { documentedRequests } from '../../request/model/documented-requests'
 import { followDocument, followMembers, followMessages } from '../../request/model/follow-document'
 import { hasScripts } from '../../request/model/has-scripts'
+import { guessedRow } from '../../request/model/operation-request'
 import { realAddress } from '../../request/model/real-address'
 import { requestServers } from '../../request/model/request-servers'
 import { isValidBaseUrl, relativeRequestPath, withMovedPath } from '../../request/model/request-url'
 import { parameterKey } from '../../request/model/saved-debug-request'
+import { placedParameters } from '../../request/model/sending/request-address'
+import { chooseServer } from '../../request/model/sending/request-server'
 import type { RequestState } from '../../request/model/sending/request-state'
 import { collectValues } from '../../request/model/sending/request-values'
 import { withUrlParameters } from '../../request/model/sending/url-parameters'
 import { environmentsFor, isSpecServer, type ServerRow } from '../../request/model/server-rows'
-import { variableHome } from '../../request/model/variables'
+import { isSecretVariable, substituteVariables, variableHome } from '../../request/model/variables'
 import type { SessionActions } from './debug-session'
 import { createDebugSessionStore } from './debug-session-store'
 import { createDiscovery } from './discovery/discovery'
 import { type DraftDirtyTracker, type DraftFields, trackDraft } from './draft-tracker'
 import { followServer } from './follow-server'
+import { followSettings, sharedSettings } from './follow-settings'
 import { keepAuth } from './keep-auth'
 import { keepDraft } from './keep-draft'
 import { buildEditedOperation } from './model/build-operation'
 import type { RunState } from './model/session-state'
 import { describedRequest, documentedRequest, type Found, fieldsOfNamed, openRequest } from './open-request'
 import { createPasting } from './paste-request'
+import { requestContext } from './run/request-context'
 import { createRunner } from './run/runner'
-import { sendTo } from './send-to'
 import { journalKeyOf, type SessionTarget } from './session-target'
 
 /** A session with all that goes on in it, whether or not anybody looks. */
@@ -44,6 +48,7 @@ export interface LiveSession extends SessionActions {
   found: StoreApi<Found>
   tracker: DraftDirtyTracker
   servers: () => ServerRow[]
+  baseUrl: () => string
   /** The document has changed. */
   follow: (found: Found) => void
   /** The operation stands elsewhere in its document now. */
@@ -65,7 +70,7 @@ export function createLiveSession(firstTarget: SessionTarget, firstFound: Found)
   let followed = firstFound
   let documented = documentedRequest(target, firstFound)
   const operationOf = (state: RequestState) =>
-    buildEditedOperation(found.getState().op, protocol, state, documented)
+    buildEditedOperation(found.getState().op, protocol, state, sharedSettings(), documented)
   const build = () => operationOf(store.getState())
   const template = () => ('path' in target ? target.path : '')
   const { replace, ...pasting } = createPasting(store, protocol, {
@@ -79,7 +84,14 @@ export function createLiveSession(firstTarget: SessionTarget, firstFound: Found)
     const documented = found.getState().servers.filter(({ url }) => url.trim() && isValidBaseUrl(url))
     return requestServers(target.documentId, useVariablesStore.getState(), documented)
   }
-  const baseUrl = () => servers().find(({ id }) => id === store.getState().serverId)?.url ?? ''
+  /** What {{baseUrl}} says. Of a request with an address of its own, where it would else go. */
+  const baseUrl = () => {
+    const known = servers()
+    const own = known.find(({ id }) => id === store.getState().serverId)
+    const { activeServerId } = environments()
+    const usual = () => chooseServer({ protocol, servers: known, activeServerId, serverOverrideId: null })
+    return (own ?? usual())?.url ?? ''
+  }
 
   const home = () => {
     const { servers, activeServerId } = environments()
@@ -98,16 +110,20 @@ export function createLiveSession(firstTarget: SessionTarget, firstFound: Found)
     wayHome,
   }
   function wayHome() {
-    const own = servers().find(isSpecServer)
+    const own = servers().find((row) => isSpecServer(row) && row.id !== guessedRow.id)
     const leadsThere = () => originOf(store.getState().url) === originOf(own?.url ?? '')
     if (!own || leadsThere()) return undefined
     // One that followed an environment may have got there by itself.
-    return () => leadsThere() || sendTo({ documentId, store, protocol, validServers: servers() }, own.id)
+    return () => leadsThere() || server.sendTo(own.id)
   }
   const runner = createRunner(source)
   const { end: endDiscovery, ...discovery } = createDiscovery(source)
   const { tracker, end: endTracking } = trackDraft(store, saved)
-  const server = followServer(store, protocol, servers, environments, tracker)
+  const place = { documentId, template, servers, environments }
+  const server = followServer(store, protocol, place, tracker)
+  // What it had chosen may be gone.
+  server.sync()
+  const endSettings = followSettings(store, tracker)
   /** One that follows its server may find it elsewhere when it is opened again. */
   const asKept = (state: RequestState) => {
     const path = relativeRequestPath(state.url, baseUrl())
@@ -172,12 +188,27 @@ export function createLiveSession(firstTarget: SessionTarget, firstFound: Found)
     found,
     tracker,
     servers,
+    baseUrl,
     buildOperation: build,
-    requestValues: () => {
-      const { parameters, values } = store.getState()
-      return collectValues(parameters, values, i18n.t, found.getState().doc)
+    requestValues: () =>
+      collectValues(
+        placedParameters(requestContext(source)),
+        store.getState().values,
+        i18n.t,
+        found.getState().doc,
+      ),
+    knownValue(name) {
+      const { variables, baseUrl } = requestContext(source)
+      const secrets = new Set(variables.filter(isSecretVariable).map((variable) => variable.name.trim()))
+      const open = variables.filter((variable) => !secrets.has(variable.name.trim()))
+      try {
+        return substituteVariables(inBraces(name), open, baseUrl)
+      } catch {
+        return undefined
+      }
     },
     ...pasting,
+    sendTo: server.sendTo,
     namedRequests() {
       if ('scratchId' in target) return []
       const saved = readNamedRequests(target.documentId, target)
@@ -233,6 +264,7 @@ export function createLiveSession(firstTarget: SessionTarget, firstFound: Found)
       endDiscovery()
       draft.end()
       server.end()
+      endSettings()
       auth.end()
       endTracking()
       unsubscribe()

@@ -7,21 +7,20 @@ import { i18n } from '../../locales/i18n'
 import type { OpenApiDocument } from '../../openapi/document'
 import { operationProtocol, type Protocol } from '../../openapi/operation-protocol'
 import { type DescribedOperation, findOperation } from '../../openapi/reading/operations'
-import { settingsService } from '../../platform/settings/settings-service'
 import { readJournal } from '../../request/draft-journal'
 import type { DebugDraft } from '../../request/model/debug-draft'
 import { type DocumentedRequest, followDocument } from '../../request/model/follow-document'
 import { protocolConfigOf } from '../../request/model/grpc-call-kind'
-import { operationRequest, specServerRows } from '../../request/model/operation-request'
+import { operationRequest, operationServerRows } from '../../request/model/operation-request'
 import { requestServers } from '../../request/model/request-servers'
 import { requestToOperation } from '../../request/model/request-to-operation'
-import { runnerSettingsFrom } from '../../request/model/runner-settings'
 import { debugRequestKey, type SavedDebugRequest } from '../../request/model/saved-debug-request'
 import { initialRequest } from '../../request/model/sending/initial-request'
 import type { ParsedOperation } from '../../request/model/sending/parsed-operation'
 import type { RequestState } from '../../request/model/sending/request-state'
 import { environmentsFor, type ServerRow } from '../../request/model/server-rows'
 import { findScratchRequest, useScratchRequestStore } from '../../request/scratch-request-store'
+import { sharedSettings } from './follow-settings'
 import { openingAuth } from './keep-auth'
 import { journalKeyOf, type SessionTarget } from './session-target'
 
@@ -34,7 +33,14 @@ export interface Found extends ParsedOperation {
 /** Undefined when the document has no such operation, or the quick request has gone. */
 export function findTarget(target: SessionTarget, document: OpenApiDocument): Found | undefined {
   const found = 'scratchId' in target ? scratchOperation(target.scratchId) : findOperation(document, target)
-  return found && { doc: document, op: found.operation, servers: specServerRows(document, found, serverName) }
+  if (!found) return undefined
+  // The address of a quick request is its own, and no server of the document.
+  const described = 'scratchId' in target ? { operation: {}, pathItems: [] } : found
+  return {
+    doc: document,
+    op: found.operation,
+    servers: operationServerRows(document, described, serverName),
+  }
 }
 
 function scratchOperation(id: string): DescribedOperation | undefined {
@@ -46,7 +52,7 @@ function scratchOperation(id: string): DescribedOperation | undefined {
 function requestReader(target: SessionTarget, { doc, op, servers }: Found) {
   const protocol = operationProtocol(op)
   const variables = useVariablesStore.getState()
-  const settings = runnerSettingsFrom(settingsService.getSettings())
+  const settings = sharedSettings()
   const described =
     'scratchId' in target
       ? (op[debugRequestKey] as SavedDebugRequest)

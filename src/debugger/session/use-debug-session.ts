@@ -50,7 +50,7 @@ function useView(key: string, live: LiveSession | undefined): DebugSession | und
       shape: protocolShapeOf(parsed.op),
       validServers,
       server,
-      baseUrl: server?.url ?? '',
+      baseUrl: live.baseUrl(),
       get variables() {
         return useVariablesStore.getState().variables
       },

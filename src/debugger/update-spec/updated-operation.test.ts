@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { Operation } from '../../openapi/document'
-import { inCurrentTerms } from '../../openapi/reading/current-terms'
+import { wholeOf } from '../../openapi/reading/whole-document'
 import { operationRequest } from '../../request/model/operation-request'
 import { inexactNumber, type SpecUpdate, updatedOperation } from './updated-operation'
 
@@ -85,7 +85,7 @@ test('an example of a body stays valid in a 2.0 document, and comes back', () =>
   const choice = { summary: '', parameters: false, bodyExample: true }
   const updated = updatedOperation({ doc: document(op), op }, place, request, choice)!
   expect(Object.keys(updated)).toEqual(['parameters'])
-  expect(JSON.parse(operationRequest(inCurrentTerms(document(updated)), place)!.body)).toEqual({
+  expect(JSON.parse(operationRequest(wholeOf(document(updated)), place)!.body)).toEqual({
     name: 'Rex',
   })
 })

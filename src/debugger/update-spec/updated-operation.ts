@@ -3,7 +3,7 @@ import type { OpenApiDocument, Operation, Parameter, RequestBody } from '../../o
 import { type NamedBodies, withNamedBodies } from '../../openapi/edit/named-bodies'
 import { groupBy } from '../../openapi/import/group-by'
 import type { EndpointLocation } from '../../openapi/move-operation'
-import { inCurrentTerms } from '../../openapi/reading/current-terms'
+import { wholeOf } from '../../openapi/reading/whole-document'
 import { dereference } from '../../openapi/references/resolve-reference'
 import { stripDebugRequest } from '../../openapi/strip-debug-request'
 import { bodySchema } from '../../request/model/describe-request'
@@ -83,7 +83,7 @@ function withDefinitions(
   { parameters, documented }: Pick<SavedDebugRequest, 'parameters' | 'documented'>,
 ): Operation {
   // What others have added since is not in the request, and stays.
-  const now = operationRequest(inCurrentTerms(document), source)?.parameters ?? []
+  const now = operationRequest(wholeOf(document), source)?.parameters ?? []
   const changed = documentOperation(document, source, {
     ...operation,
     parameters: mergeParameters(parameters, documented?.parameters, now),

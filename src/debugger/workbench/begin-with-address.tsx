@@ -2,7 +2,6 @@ import { useEffect } from 'react'
 import { askedTest } from '../../documents/active-document/current-operation'
 import { useKeepAliveVisible } from '../../ui-kit/keep-alive'
 import type { DebugSession } from '../session/debug-session'
-import { sendTo } from '../session/send-to'
 import type { SessionTarget } from '../session/session-target'
 import { isJustMade } from '../tabs/workspace-tabs'
 
@@ -18,7 +17,7 @@ export function BeginWithAddress({ session, target }: BeginWithAddressProps) {
     if (!isShown) return
     const isNew = 'scratchId' in target && isJustMade(target.scratchId)
     const asked = 'path' in target ? askedTest(target) : undefined
-    if (asked?.inEnvironment) sendTo(session, null)
+    if (asked?.inEnvironment) session.sendTo(null)
     // The menu or the page that led here still takes the focus back.
     if (isNew || asked) requestAnimationFrame(() => focusAddress(isNew))
   }, [isShown])

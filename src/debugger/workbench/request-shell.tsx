@@ -10,6 +10,7 @@ import { redactSecrets } from '../../request/model/redact-secrets'
 import { runStateLabel, transportNoticeText } from '../../request/model/run-state-label'
 import { holdsCredentials } from '../../request/model/without-credentials'
 import { LastRunContext, SubmitRequest } from '../../request/submit-request'
+import { RequestBase } from '../../request/use-server-variables'
 import { consoleRequestErrorEntry } from '../../tools/console/console-entry'
 import { useConsoleStore } from '../../tools/console/console-store'
 import { appToaster, showErrorToast } from '../../ui-kit/app-toaster'
@@ -104,19 +105,21 @@ export function RequestShell({ session, shell, children, ...bar }: RequestShellP
   )
 
   return (
-    <div className="kr-request-shell">
-      <RequestHeader session={session} shell={shell} />
-      <SessionRequestBar {...bar} session={session} isDirty={isDirty} onSave={() => void save()} />
-      <p role="status" className="kr-visually-hidden">
-        {answered ?? runStateLabel(runState, t)}
-      </p>
-      {warnings.map((warning) => (
-        <Notice key={warning}>{transportNoticeText(warning, t)}</Notice>
-      ))}
-      <SubmitRequest value={send}>
-        <LastRunContext value={lastRun}>{children}</LastRunContext>
-      </SubmitRequest>
-    </div>
+    <RequestBase value={session.baseUrl}>
+      <div className="kr-request-shell">
+        <RequestHeader session={session} shell={shell} />
+        <SessionRequestBar {...bar} session={session} isDirty={isDirty} onSave={() => void save()} />
+        <p role="status" className="kr-visually-hidden">
+          {answered ?? runStateLabel(runState, t)}
+        </p>
+        {warnings.map((warning) => (
+          <Notice key={warning}>{transportNoticeText(warning, t)}</Notice>
+        ))}
+        <SubmitRequest value={send}>
+          <LastRunContext value={lastRun}>{children}</LastRunContext>
+        </SubmitRequest>
+      </div>
+    </RequestBase>
   )
 }
 

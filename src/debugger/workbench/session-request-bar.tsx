@@ -13,7 +13,6 @@ import { useServerVariables } from '../../request/use-server-variables'
 import { EndpointRequestBar, type EndpointRequestBarProps } from '../request-bar/endpoint-request-bar'
 import type { DebugSession } from '../session/debug-session'
 import { useDebugSessionStore } from '../session/debug-session-store'
-import { sendTo } from '../session/send-to'
 
 export type BarSettings = Partial<
   Pick<
@@ -36,7 +35,7 @@ export function SessionRequestBar({ session, hideEnvironment, ...bar }: SessionR
   const isRunning = useDebugSessionStore(store, (state) => state.running)
   const isConnected = useDebugSessionStore(store, (state) => state.connected)
   const method = useDebugSessionStore(store, (state) => state.requestMethod)
-  const variables = useServerVariables(session.variableHome(), session.baseUrl)
+  const variables = useServerVariables(session.variableHome())
   const base = hideEnvironment ? undefined : server?.url
   const address = useAddress(session, base, variables)
   const connects = protocol === 'websocket' || protocol === 'mcp'
@@ -100,7 +99,7 @@ function useAddress(
     onUrlChange(text: string) {
       before.current ??= url
       const { setUrl, serverOverrideId: chosen } = store.getState()
-      if (!base && chosen === '' && text.startsWith('/')) {
+      if (!base && chosen === '' && (text.startsWith('/') || /^\{\{\s*baseUrl\s*\}\}/.test(text))) {
         // A path alone leads back to the servers that the request has left.
         setTyped(undefined)
         setUrl(text)
@@ -140,13 +139,12 @@ interface RequestEnvironmentProps {
 }
 
 const RequestEnvironment = memo(function RequestEnvironment({ session, disabled }: RequestEnvironmentProps) {
-  const { store, protocol, validServers, server } = session
+  const { store, protocol, validServers, server, sendTo } = session
   const isInherited = useDebugSessionStore(store, (state) => state.serverOverrideId === null)
   // An address that was typed may lie elsewhere.
   const serverId = useDebugSessionStore(store, ({ url }) =>
     server && serverOf(url, [server]) ? server.id : '',
   )
-  const choose = (id: string | null) => sendTo(session, id)
   const servers = useMemo(
     () =>
       protocol === 'websocket'
@@ -160,8 +158,8 @@ const RequestEnvironment = memo(function RequestEnvironment({ session, disabled 
       value={serverId}
       disabled={disabled}
       inherited={isInherited}
-      onInherit={() => choose(null)}
-      onSelect={choose}
+      onInherit={() => sendTo(null)}
+      onSelect={sendTo}
     />
   )
 })

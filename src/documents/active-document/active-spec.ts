@@ -11,7 +11,7 @@ import { openSpecReader, type SpecReader } from '../../platform/spec-reader'
 import { createFrozenSelector } from '../../ui-kit/keep-alive'
 import { useDocumentStore } from '../use-document-store'
 import { activeDocument } from '../workspace-document'
-import { forgetFilesBeside, readWhole } from './files-beside'
+import { forgetFilesBeside, onFilesBesideChanged, readShown } from './files-beside'
 import './forget-texts'
 
 /** The document on the screen as all views read it: one parse serves them all. */
@@ -142,7 +142,7 @@ export async function whenRead(text: string): Promise<void> {
 /** Until a new file has been read, what it says is missing; the rest is there. */
 function wholeOf(document: OpenApiDocument) {
   const { documentId } = getActiveSpec()
-  return readWhole(documentId!, document, () => void lookAgain(documentId))
+  return readShown(documentId!, document, () => void lookAgain(documentId))
 }
 
 /** The files beside the document say something else now. */
@@ -156,6 +156,8 @@ async function lookAgain(documentId = getActiveSpec().documentId) {
 globalThis.window?.addEventListener('focus', () => {
   if (forgetFilesBeside()) void lookAgain()
 })
+
+onFilesBesideChanged((id) => void lookAgain(id))
 
 useDocumentStore.subscribe(follow)
 follow()

@@ -1,7 +1,7 @@
-import type { Steps } from '../../base/steps'
+import { inSteps, type Steps } from '../../base/steps'
 import type { OpenApiDocument } from '../../openapi/document'
-import { readCurrent } from '../../openapi/reading/current-terms'
-import { outerReferences, type ReferredFiles, withReferredFiles } from '../../openapi/reading/referred-files'
+import { outerReferences, type ReferredFiles } from '../../openapi/reading/other-files'
+import { readWhole } from '../../openapi/reading/whole-document'
 import { sameValue } from '../../openapi/text/same-value'
 import { answered, workspaceHost } from '../workspace-host'
 
@@ -32,37 +32,59 @@ export function readFilesBeside(documentId: string, wanted: readonly string[]): 
 }
 
 /** Somebody may have edited them elsewhere. False when there are none. */
-export function forgetFilesBeside(): boolean {
-  const hadSome = readings.length > 0
-  readings = []
+export function forgetFilesBeside(documentId?: string): boolean {
+  const kept = readings.filter((reading) => documentId !== undefined && reading.documentId !== documentId)
+  const hadSome = kept.length < readings.length
+  readings = kept
   return hadSome
 }
+
+/** Calls with the id of a document when a file beside it has another text; what it says has to be asked anew then. */
+export const onFilesBesideChanged = (listener: (documentId: string) => void): (() => void) | undefined =>
+  workspaceHost()?.onBesideChanged(({ id }) => {
+    forgetFilesBeside(id)
+    listener(id)
+  })
 
 /** What the document on the screen has found last. */
 let found: { documentId: string; answer: Promise<ReferredFiles>; files?: ReferredFiles } | undefined
 
 /**
- * The document as all who only read it want it: with the files beside it that it refers to, as far as they are known, and
- * in the terms of today. Undefined until the files were read for the first time.
+ * What the document on the screen says, as far as the files beside it are known; undefined until they were read for the
+ * first time.
  *
  * @param onRead there is more to see now
  */
-export function* readWhole(
+export function* readShown(
   documentId: string,
   document: OpenApiDocument,
   onRead: () => void,
 ): Steps<OpenApiDocument | undefined> {
   const references = yield* outerReferences(document)
-  if (references.length === 0) return yield* readCurrent(document)
+  if (references.length === 0) return yield* readWhole(document)
   const answer = readFilesBeside(documentId, references)
   if (found?.answer !== answer) {
     const reading = { documentId, answer, files: found?.documentId === documentId ? found.files : undefined }
     found = reading
     void answer.then((files) => {
       const isSame = reading.files && sameValue(files, reading.files)
-      reading.files = files
+      if (!isSame) reading.files = files
       if (found === reading && !isSame) onRead()
     })
   }
-  return found.files && (yield* readCurrent(withReferredFiles(document, found.files)))
+  return found.files && (yield* readWhole(document, found.files))
 }
+
+/** The files beside any open document that it refers to; nothing where it needs none. */
+export async function filesOf(
+  documentId: string,
+  document: OpenApiDocument,
+): Promise<ReferredFiles | undefined> {
+  const references = await inSteps(outerReferences(document))
+  return references.length > 0 ? readFilesBeside(documentId, references) : undefined
+}
+
+export const readWithFiles = async (
+  documentId: string,
+  document: OpenApiDocument,
+): Promise<OpenApiDocument> => inSteps(readWhole(document, await filesOf(documentId, document)))

@@ -20,13 +20,15 @@ export const changeVariable = (id: string, change: Partial<Variable>) =>
 export const removeVariable = (id: string) =>
   setState(({ variables }) => ({ variables: variables.filter((variable) => variable.id !== id) }))
 
-/** Answers the new variable's id. It is meant for the document that is open. */
-export function addVariable(place: Pick<Variable, 'scope' | 'serverId'>): string {
+/** What is made while a document is open is meant for it. */
+function forOpenDocument(): Pick<Variable, 'givenTo'> {
   const { activeId } = useDocumentStore.getState()
-  const variable: Variable = {
-    ...{ id: newId(), name: '', value: '', ...place, enabled: true },
-    ...(activeId && { givenTo: [activeId] }),
-  }
+  return activeId ? { givenTo: [activeId] } : {}
+}
+
+/** Answers the new variable's id. */
+export function addVariable(place: Pick<Variable, 'scope' | 'serverId'>): string {
+  const variable = { id: newId(), name: '', value: '', ...place, enabled: true, ...forOpenDocument() }
   setState(({ variables }) => ({ variables: [...variables, variable] }))
   return variable.id
 }
@@ -43,7 +45,7 @@ export const setVariable = (entry: Omit<Variable, 'id' | 'secret'>) =>
     return {
       variables: old
         ? variables.map((other) => (other === old ? { ...old, ...entry } : other))
-        : [...variables, { id: newId(), ...entry }],
+        : [...variables, { id: newId(), ...forOpenDocument(), ...entry }],
     }
   })
 

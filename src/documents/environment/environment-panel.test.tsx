@@ -32,7 +32,12 @@ test('an environment is made, used and deleted with its variables', async () => 
     ['apiKey', 's3cret'],
     ['tenant', 'other'],
   ])
-  expect(screen.getByLabelText<HTMLInputElement>('Value of apiKey').type).toBe('password')
+  const value = screen.getByLabelText('Value of apiKey')
+  expect(value.dataset.masked).toBe('true')
+  // A key in PEM form has lines.
+  fireEvent.change(value, { target: { value: '-----BEGIN\nabc\n' } })
+  fireEvent.blur(value)
+  expect(values()[1]).toEqual(['apiKey', '-----BEGIN\nabc\n'])
   const secret = screen.getByLabelText<HTMLInputElement>('Keep apiKey secret')
   expect([secret.checked, secret.disabled]).toEqual([true, true])
   expect(screen.getAllByText(/^Duplicate name/)).toHaveLength(2)

@@ -9,7 +9,7 @@ import { IconButton } from '../../ui-kit/icon-button'
 import { Switch } from '../../ui-kit/switch'
 import { useVariablesStore } from '../variables/variables-store'
 import { changeVariable, removeVariable } from './change-variables'
-import { DebouncedCommitInput } from './debounced-commit-input'
+import { DebouncedCommitInput, DebouncedCommitLines } from './debounced-commit-input'
 
 interface VariableRowProps {
   id: string
@@ -59,19 +59,19 @@ export const VariableRow = memo(function VariableRow({ id, isDuplicate, isNew, o
         placeholder={t('environment.variableNamePlaceholder')}
         onCommit={(next) => changeVariable(id, { name: next })}
       />
-      <DebouncedCommitInput
+      <DebouncedCommitLines
         size="xs"
         value={value}
-        type={isSecret ? 'password' : 'text'}
-        // Browsers fill in passwords of their own where they are merely told not to.
-        autoComplete={isSecret ? 'new-password' : 'off'}
+        data-masked={isSecret || undefined}
         aria-label={t('environment.variableValue', { label })}
         placeholder={t('environment.valuePlaceholder')}
         onCommit={(next) => changeVariable(id, { value: next })}
         onKeyDown={(event) => {
           if (event.nativeEvent.isComposing) return
-          if (event.key === 'Enter') onNext?.()
-          else if (event.key === 'Backspace' && !event.currentTarget.value && !name) remove(event)
+          const { key, shiftKey, currentTarget } = event
+          // Within lines the key makes another one.
+          if (key === 'Enter' && !shiftKey && !currentTarget.value.includes('\n')) onNext?.()
+          else if (key === 'Backspace' && !currentTarget.value && !name) remove(event)
         }}
       />
       <label className="kr-variable-secret" title={nameTells ? t('environment.secretByName') : undefined}>

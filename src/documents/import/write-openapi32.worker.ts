@@ -3,7 +3,7 @@ import type { JsonObject } from '../../base/record'
 import { withWholeServers } from '../../openapi/import/at-address'
 import { writeOpenApi32 } from '../../openapi/import/write-openapi32'
 import { parseSpec } from '../../openapi/parse-spec'
-import { withOtherFiles } from '../../openapi/reading/other-files'
+import { withOtherFiles } from '../../openapi/reading/join-files'
 
 export interface WriteRequest {
   text: string | Blob

@@ -92,6 +92,42 @@ test('HTTP: a form given as a text has its fields, and brings no file of the use
   expect(await sent(JSON.stringify([file]))).toBe('Give the fields of a form as an object.')
 })
 
+test('a variable arrives as it is in the messages of every protocol', async () => {
+  const socket = await started(startWebSocketServer())
+  const grpc = await started(startGrpcServer())
+  const agent = await started(startAgent())
+  const endpoint = await serve(echo)
+  const message = { messageId: '1', role: 'ROLE_USER', parts: [{ text: '{{v}}' }] }
+  const rpc = { jsonrpc: '2.0', id: 1, method: 'SendMessage', params: { message } }
+  const ways: [Operation, unknown, (body: string) => unknown][] = [
+    [{ 'x-websocket': { url: socket.url } }, { a: '{{v}}' }, (body) => JSON.parse(body).a],
+    [{ 'x-websocket': { url: socket.url } }, 'say {{v}}', (body) => body.slice(4)],
+    [
+      { 'x-graphql': { endpoint } },
+      { query: '{ a }', variables: { a: '{{v}}' } },
+      (body) => JSON.parse(JSON.parse(body).body).variables.a,
+    ],
+    [
+      { 'x-grpc': { address: grpc.address, service: 'shop.v1.Shop', method: 'GetPet' } },
+      { name: '{{v}}' },
+      (body) => JSON.parse(body).petName,
+    ],
+    [
+      { 'x-a2a': { method: 'SendMessage', endpoint: agent.endpoint } },
+      rpc,
+      (body) => /"text":("(?:[^"\\]|\\.)*")/.exec(body)![1],
+    ],
+  ]
+  for (const v of ['"quoted" \\ C:\\new', "it's $& {a}", 'two\nlines 😀', '9007199254740993']) {
+    for (const [operation, body, read] of ways) {
+      const { response, error } = await call(operation, { variables: { v }, values: { body } })
+      const arrived = error ?? read(response!.body)
+      const expected = 'x-a2a' in operation ? JSON.stringify(`${v} too`) : v
+      expect.soft(arrived, `${v} over ${Object.keys(operation)[0]}`).toBe(expected)
+    }
+  }
+})
+
 test('what can not be sent is told, and nothing goes out', async () => {
   const nobody = 'http://127.0.0.1:9'
   expect(await call({}, {})).toEqual({ error: 'The document names no absolute server.' })

@@ -12,7 +12,7 @@ import { parseMessage } from '../../request/model/sending/parse-message'
 import { prepareRequest } from '../../request/model/sending/prepare-request'
 import type { PreparedRequest } from '../../request/model/sending/prepared-request'
 import {
-  filledIn,
+  filledJson,
   isSessionProtocol,
   type RequestContext,
   withGenerated,
@@ -130,7 +130,7 @@ const formText = (rows: FormFieldRow[]): string =>
 /** What is said over a connection once it stands. */
 function messageOf({ payload }: PreparedRequest, context: RequestContext): unknown {
   // A request to a local program has no payload, but what it is asked stands in the body all the same.
-  const text = String(payload ?? filledIn(context.request.body, context))
+  const text = String(payload ?? filledJson(context.request.body, context))
   return context.protocol === 'websocket' ? text : parseMessage(text, context.protocol, context.t)
 }
 

@@ -3,10 +3,10 @@ import { buildApiInventory } from '../../openapi/inventory/build-inventory'
 import { didYouMeanHint, findEndpointCandidates } from '../../openapi/inventory/match-endpoint'
 import { formatOperationRef, parseOperationRef } from '../../openapi/operation-ref'
 import {
+  endpointsOf,
   findOperation as findPlaced,
   operationParameters,
   type PlacedOperation,
-  operationsOf as placedOperations,
 } from '../../openapi/reading/operations'
 
 /** An operation by the name that agents call it. */
@@ -15,9 +15,7 @@ export interface LocatedOperation extends PlacedOperation {
 }
 
 export const operationsOf = (document: OpenApiDocument): LocatedOperation[] =>
-  placedOperations(document)
-    .filter(({ path }) => path.startsWith('/'))
-    .map((placed) => ({ ...placed, ref: formatOperationRef(placed.method, placed.path) }))
+  endpointsOf(document).map((placed) => ({ ...placed, ref: formatOperationRef(placed.method, placed.path) }))
 
 /** By "GET /pets" or "listPets", with the parameters of its path. Fails with a hint for whoever spelled the reference. */
 export function findOperation(document: OpenApiDocument, ref: unknown): LocatedOperation {

@@ -5,9 +5,11 @@ import { isRecord } from '../../base/record'
 import { inSteps } from '../../base/steps'
 import type { OpenApiDocument } from '../../openapi/document'
 import { parseSpec } from '../../openapi/parse-spec'
-import { inCurrentTerms } from '../../openapi/reading/current-terms'
+import { wholeOf } from '../../openapi/reading/whole-document'
 import { secretsOfDocument } from '../../openapi/secrets/secrets-of-document'
 import { withFilesBeside } from '../files-beside'
+
+const lookMs = 500
 
 interface Reading {
   /** Of all its files, by their paths; empty for one that is not there. */
@@ -29,12 +31,25 @@ export class Specification {
 
   /** What it says, with its other files, in the terms of version 3. */
   async document(): Promise<OpenApiDocument> {
-    return inCurrentTerms(await this.written())
+    return wholeOf(await this.written())
   }
 
   /** The same in its own terms: for whoever tells where something stands in it. */
   async written(): Promise<OpenApiDocument> {
     return (await this.#read()).written
+  }
+
+  /** Calls after each change of one of its files, until somebody calls what it answers. */
+  follow(onChange: () => Promise<unknown>): () => void {
+    let told = this.#reading
+    const timer = setInterval(async () => {
+      const reading = await this.#read().catch(() => told)
+      if (reading === told) return
+      told = reading
+      // Half a text changes nothing: the next change may make it whole.
+      onChange().catch(() => {})
+    }, lookMs).unref()
+    return () => clearInterval(timer)
   }
 
   /** Its examples and settings that must reach no model. What can't be read has come into no answer, either. */

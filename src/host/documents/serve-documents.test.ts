@@ -1,13 +1,25 @@
 import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
-import { chmod, lstat, mkdir, readdir, readFile, rm, stat, symlink, writeFile } from 'node:fs/promises'
+import {
+  chmod,
+  lstat,
+  mkdir,
+  readdir,
+  readFile,
+  rm,
+  stat,
+  symlink,
+  utimes,
+  writeFile,
+} from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { atOnce } from '../../base/steps'
 import type { DiskChange } from '../../bridge/services/workspace'
 import type { OpenApiDocument } from '../../openapi/document'
 import { parseYaml } from '../../openapi/parse-spec'
+import { joinFiles } from '../../openapi/reading/join-files'
 import { operationsOf } from '../../openapi/reading/operations'
-import { outerReferences, type ReferredFiles, withReferredFiles } from '../../openapi/reading/referred-files'
+import { outerReferences, type ReferredFiles } from '../../openapi/reading/other-files'
 import { dereference } from '../../openapi/references/resolve-reference'
 import { serveRecords } from '../records/serve-records'
 import { hostForTests } from '../test/host-for-tests'
@@ -65,6 +77,17 @@ test('a save goes through a link and leaves nothing beside the file', async () =
   expect((await lstat(join(home, 'link.yaml'))).isSymbolicLink()).toBe(true)
   expect(await readFile(join(home, 'real/pets.yaml'), 'utf8')).toBe('two')
   expect(await readdir(join(home, 'real'))).toEqual(['pets.yaml'])
+})
+
+test('what an end in the middle of a save left beside a file goes, and nothing else', async () => {
+  const { home, open } = start()
+  const left = ['.pets.yaml.0123456789ab.tmp', '.pets.yaml.swp', '.cats.yaml.0123456789ab.tmp']
+  const beingWritten = '.pets.yaml.ba9876543210.tmp'
+  for (const name of [...left, beingWritten]) await writeFile(join(home, name), '')
+  for (const name of left) await utimes(join(home, name), 0, 0)
+  await open('pets.yaml', 'a: 1')
+  const hidden = async () => (await readdir(home)).filter((name) => /^\.(pets|cats)/.test(name))
+  await vi.waitFor(async () => expect(await hidden()).toEqual([left[2], left[1], beingWritten].sort()))
 })
 
 test('a save replaces only the text that the edits began with', async () => {
@@ -276,7 +299,7 @@ components: {schemas: {Pet: {$ref: pet.json}}, examples: {Key: {$ref: pet.json}}
   const references = [...atOnce(outerReferences(document))]
   expect(references).toEqual(['./paths/pets.yaml', 'gone.yaml', 'pet.json'])
   const answer = await ask('workspace:read-beside', { id, references })
-  const whole = withReferredFiles(document, answer as ReferredFiles)
+  const whole = joinFiles(document, answer as ReferredFiles)
   expect(operationsOf(whole).map(({ path, operation }) => [path, operation])).toEqual([
     ['/pets', { summary: 'List', responses: { 200: { $ref: '#/components/responses/Pets' } } }],
     ['/own', {}],

@@ -9,6 +9,7 @@ import { fileErrorText } from '../file-error-text'
 import { referredFiles } from '../files-beside'
 import type { Caller, Host } from '../host'
 import { DocumentFiles } from './document-files'
+import { watchFile } from './watch-file'
 
 const filters = [{ name: 'OpenAPI', extensions: ['yaml', 'yml', 'json'] }]
 
@@ -27,8 +28,22 @@ export function serveDocuments(host: Host, belongings: Belongings): DocumentFile
 
   host.handle('workspace:list-documents', ({ edited }) => answer(() => files.list(edited)))
   host.handle('workspace:load-document', ({ id }) => guarded(() => files.load(id)))
+  /** By document and path: what ends the look at a file beside it. */
+  const watched = new Map<string, Map<string, () => void>>()
+  const stopWatching = (id: string) => {
+    for (const stop of watched.get(id)?.values() ?? []) stop()
+    watched.delete(id)
+  }
+  host.onShutdown(() => [...watched.keys()].forEach(stopWatching))
   host.handle('workspace:read-beside', ({ id, references }) =>
-    answer(async () => referredFiles(references, await files.pathOf(id))),
+    answer(async () => {
+      const own = watched.get(id) ?? new Map<string, () => void>()
+      watched.set(id, own)
+      return referredFiles(references, await files.pathOf(id), (path) => {
+        const tell = () => host.broadcast('workspace:beside-changed', { id })
+        if (!own.has(path)) own.set(path, watchFile(path, tell))
+      })
+    }),
   )
   host.handle('workspace:create-document', ({ title, id }) =>
     answer(async () => {
@@ -115,6 +130,7 @@ export function serveDocuments(host: Host, belongings: Belongings): DocumentFile
 
   host.handle('workspace:remove-document', ({ id }) =>
     guarded(async () => {
+      stopWatching(id)
       const answer = await files.remove(id)
       await belongings.remove(id)
       return answer

@@ -10,7 +10,7 @@ import { dereference } from '../../openapi/references/resolve-reference'
 import { partsOf } from '../../openapi/schemas/parts-of'
 import { answerSchema } from '../../request/model/schemas/answer-schema'
 import type { ServerSentEvent } from '../../request/model/sse-parser'
-import { eventsIn, readingsOf } from './events-in'
+import { eventsIn } from './events-in'
 import { schemaProblems } from './schema-problems'
 
 export type HttpAnswer = Pick<ProtocolResponse, 'status' | 'headers' | 'body' | 'media' | 'unreadable'>
@@ -42,7 +42,7 @@ export function checkAnswer(
   )
   const findings = [
     // Nobody knows what stands behind a reference that leads nowhere.
-    finding(statusFinding, [], typeof response.$ref === 'string' ? [response.$ref] : []),
+    finding(statusFinding, [], typeof response.$ref === 'string' ? [response.$ref] : [], true),
   ]
   const documented = dereference(response.headers, document)
   if (isRecord(documented)) findings.push(checkHeaders(documented, sent, document))
@@ -84,7 +84,7 @@ function checkBody(type: string, body: string, schema: unknown, document: OpenAp
   return [found.passed || type.startsWith('text/') ? found : finding(name, [], [type])]
 }
 
-/** The schema may be that of each event or, as a text, of all of them. */
+/** The schema may be that of all fields of an event, of its data, or of the whole text. */
 function checkEvents(
   events: readonly ServerSentEvent[],
   body: string,
@@ -94,13 +94,18 @@ function checkEvents(
   const name = 'body fits its schema'
   if (schema === undefined) return []
   const { schema: whole, missing } = answerSchema(schema, document)
-  if (events.length === 0 || schemaProblems(whole, body).problems.length === 0)
-    return [finding(name, [], missing)]
-  // Some end with a word of their own.
-  const hasJson = tryJson(events[0]!.data) !== undefined
-  const told = events.filter(({ data }) => !hasJson || tryJson(data) !== undefined)
-  const found = told.map((event) => fits(name, whole, readingsOf(event), missing))
-  return [found.find(({ passed }) => !passed) ?? found[0]!]
+  const names = partsOf(schema, document).flatMap(({ properties }) => Object.keys(recordOf(properties)))
+  const hasFields = names.includes('data') || names.includes('event')
+  const isText = !isOfParts(schema, document)
+  if (isText && schemaProblems(whole, body).problems.length === 0) return [finding(name, [], missing, true)]
+  const found = events.flatMap(({ event, id, data }) => {
+    if (hasFields) return fits(name, whole, [{ event, ...(id && { id }), data }], missing)
+    const value = tryJson(data)
+    // Some end with a word of their own.
+    return isText || value !== undefined ? fits(name, whole, isText ? [value, data] : [value], missing) : []
+  })
+  const [first = finding(name, [], missing, true)] = found
+  return [found.find(({ passed }) => !passed) ?? first]
 }
 
 /** Whether the schema wants what has members or items. */
@@ -131,6 +136,7 @@ function checkHeaders(
     name,
     found.flatMap(({ problems = [] }) => problems),
     found.flatMap(({ unchecked = [] }) => unchecked),
+    found.some(({ isFlawed }) => isFlawed),
   )
 }
 
@@ -148,16 +154,13 @@ function checkHeader(
   const items = text.split(',').map((item) => item.trim())
   const { schema: whole, missing } = answerSchema(schema, document)
   const { problems, unchecked } = fits(name, whole, [text, tryJson(text), items, items.map(tryJson)], missing)
-  return finding(
-    name,
-    problems?.map((problem) => `${name}: ${problem}`),
-    unchecked,
-  )
+  const told = problems?.map((problem) => `${name}: ${problem}`)
+  return finding(name, told, unchecked, true)
 }
 
 /** Whether one of the ways to read a value fits the schema. */
 function fits(name: string, schema: Schema, readings: unknown[], missing: string[]): Finding {
   const found = readings.filter((value) => value !== undefined).map((value) => schemaProblems(schema, value))
   const best = found.find(({ problems }) => problems.length === 0) ?? found[0]!
-  return finding(name, best.problems, [...missing, ...best.unchecked])
+  return finding(name, best.problems, [...missing, ...best.unchecked], true)
 }

@@ -1,5 +1,4 @@
 import { mediaTypeOf } from '../../base/media-type'
-import { tryJson } from '../../base/try-json'
 import type { ProtocolResponse } from '../../bridge/services/protocol'
 import { type ServerSentEvent, SseParser } from '../../request/model/sse-parser'
 import { headerOf } from '../../scenario/model/run/answer'
@@ -14,10 +13,3 @@ export function eventsIn({
   new SseParser((event) => events.push(event)).push(body)
   return events
 }
-
-/** What an event can be meant as: a value, its text, or all of its fields. */
-export const readingsOf = ({ event, id, data }: ServerSentEvent): unknown[] => [
-  tryJson(data),
-  data,
-  { event, ...(id && { id }), data },
-]

@@ -17,6 +17,7 @@ test('the mocks of published documents keep their contracts', async () => {
       { ...document, paths },
       {
         server: mock.describe().url,
+        wallet: { environment: {} },
         mayChange: 'all',
       },
     )

@@ -7,6 +7,7 @@ import { percentDecoded, valueAt } from '../../openapi/json-pointer'
 import type { PlacedOperation } from '../../openapi/reading/operations'
 import { headerOf } from '../../scenario/model/run/answer'
 import type { SnippetRequest } from '../../snippets/request'
+import { withoutSlash } from './turns'
 
 /** What is known of a thing. */
 interface Known {
@@ -60,7 +61,6 @@ export class Records {
   }
 }
 
-const withoutSlash = (path: string): string => path.replace(/\/$/, '')
 const collectionOf = (path: string, name: string): string => withoutSlash(path.split(`{${name}}`)[0]!)
 
 function identifierOf(known: Known | undefined, name: string): unknown {

@@ -11,7 +11,7 @@ import { otherFiles, shop, shopDocument } from './test/shop-of-faults'
 
 const engine = useEngine()
 
-test('thirty faults are faults to all three judges, and a server without any has none, also the second time', async () => {
+test('fifty faults are faults to all three judges, and a server without any has none, also the second time', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'shop-'))
   for (const [name, content] of Object.entries({ ...otherFiles, 'api.json': shopDocument }))
     writeFileSync(join(folder, name), JSON.stringify(content))
@@ -31,7 +31,7 @@ test('thirty faults are faults to all three judges, and a server without any has
 
     const faults = await judged(engine, path, document, wrongUrl)
     const verdicts = Object.entries(faults.specprobe).filter(([ref]) => ref.startsWith('GET'))
-    expect(verdicts.length).toBeGreaterThan(30)
+    expect(verdicts.length).toBeGreaterThan(50)
     expect(verdicts.filter(([, verdict]) => !['failed', 'refused'].includes(verdict))).toEqual([])
     expect(faults.agents, turn).toEqual(faults.specprobe)
     expect(faults.scenario, turn).toEqual(faults.specprobe)

@@ -2,11 +2,13 @@ import { recordOf } from '../../base/record'
 import type { ProtocolResponse } from '../../bridge/services/protocol'
 import type { OpenApiDocument } from '../../openapi/document'
 import { type Judgement, judgedKinds } from '../../openapi/judge/verdict'
-import type { PlacedOperation } from '../../openapi/reading/operations'
+import { findOperation, type PlacedOperation } from '../../openapi/reading/operations'
+import { headerOf } from '../../scenario/model/run/answer'
 import { headerKey } from '../../snippets/outgoing'
-import type { SnippetRequest } from '../../snippets/request'
+import type { SnippetParameter, SnippetRequest } from '../../snippets/request'
 import { changesOthers, notOurs } from './changes-others'
 import { exampleRequest } from './example-request'
+import { withFreshValues } from './fresh-values'
 import { judge } from './judge'
 import type { Records } from './records'
 import { readers } from './turns'
@@ -34,7 +36,7 @@ export async function tryOperation(
   placed: PlacedOperation,
   records: Records,
   mayChange: boolean,
-  send: (request: SnippetRequest) => Promise<ProtocolResponse>,
+  send: (request: SnippetRequest, placed: PlacedOperation) => Promise<ProtocolResponse>,
 ): Promise<Trial> {
   const codes = Object.keys(recordOf(placed.operation.responses))
   if (codes.length > 0 && codes.every((code) => neverSeen.test(code)))
@@ -42,11 +44,32 @@ export async function tryOperation(
   if (!mayChange && changesOthers(document, placed, records)) return { skipped: notOurs }
 
   const find = readers.includes(placed.method) ? records.any : records.own
-  const { request, guesses } = aimed(withAccept(exampleRequest(document, placed)), find)
-  const response = await send(request)
+  const example = withFreshValues(document, placed, exampleRequest(document, placed))
+  const { request: plain, guesses } = aimed(withAccept(example), find)
+  const request = await withCurrentState(document, plain, send)
+  const response = await send(request, placed)
   records.learn(placed, request, response)
   const headers = Object.fromEntries(request.headers.map(({ name, value }) => [name, value]))
   return { ...judge(document, placed, response, headers, guesses), response }
+}
+
+/** Some servers change a thing only for those who know its latest state: it is read just before. */
+async function withCurrentState(
+  document: OpenApiDocument,
+  request: SnippetRequest,
+  send: (request: SnippetRequest, placed: PlacedOperation) => Promise<ProtocolResponse>,
+): Promise<SnippetRequest> {
+  const isState = ({ name }: SnippetParameter) => headerKey(name) === 'if-match'
+  const reader = findOperation(document, { path: request.path, method: 'get' })
+  if (!reader || !request.headers.some(isState)) return request
+  const inPath = request.parameters.filter((each) => each.in === 'path')
+  const reading = exampleRequest(document, reader)
+  const others = reading.parameters.filter((each) => each.in !== 'path')
+  const { headers } = await send({ ...reading, parameters: [...inPath, ...others] }, reader)
+  const state = headerOf(headers, 'etag')
+  if (state === undefined) return request
+  const told = (each: SnippetParameter) => (isState(each) ? { ...each, value: state } : each)
+  return { ...request, parameters: request.parameters.map(told), headers: request.headers.map(told) }
 }
 
 /** The request for things that are known to be there, and the names of those that nobody knows. */

@@ -17,9 +17,11 @@ export function inTurns<Placed extends PlacedOperation>(operations: readonly Pla
   return [...turns].sort(([one], [other]) => one - other).map(([, turn]) => turn)
 }
 
+export const withoutSlash = (path: string): string => path.replace(/\/$/, '')
+
 /** Whether the things at a path have names below it. */
 export const isCollection = (path: string, paths: readonly string[]): boolean =>
-  paths.some((other) => other.startsWith(`${path.replace(/\/$/, '')}/{`))
+  paths.some((other) => other.startsWith(`${withoutSlash(path)}/{`))
 
 /** What holds other things is there before them, and gone after them. */
 function turnOf({ method, path }: PlacedOperation, paths: readonly string[]): number {
@@ -28,4 +30,17 @@ function turnOf({ method, path }: PlacedOperation, paths: readonly string[]): nu
   if (readers.includes(method)) return 1000 + depth
   if (changers.includes(method)) return 2000 + changers.indexOf(method)
   return method === 'delete' ? 5000 - depth : 3000
+}
+
+/**
+ * The same operations, those of one collection side by side: whoever can't call them all at once still deletes what has
+ * been made for that.
+ */
+export function inFamilies<Placed extends PlacedOperation>(operations: readonly Placed[]): Placed[][] {
+  const families = new Map<string, Placed[]>()
+  for (const placed of operations) {
+    const home = withoutSlash(placed.path.split('{', 1)[0]!)
+    families.set(home, [...(families.get(home) ?? []), placed])
+  }
+  return [...families.values()].map((family) => inTurns(family).flat())
 }

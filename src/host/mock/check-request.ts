@@ -106,6 +106,8 @@ function parameterProblems(
   )
 }
 
+const ofOtherType = /^\/ must be (?:an? )?(?:string|number|integer|boolean|array|object|null)/
+
 /** A text may stand for a number or a list: one way to read it has to fit. */
 function readingProblems(
   schema: unknown,
@@ -118,7 +120,7 @@ function readingProblems(
   const found = readings.map((value) => schemaProblems(whole, value).problems)
   if (found.some(({ length }) => length === 0)) return []
   // A list of one is told what is wrong with the one, not that it is no list.
-  return found.find((problems) => !problems.some((problem) => problem.startsWith('/ must be '))) ?? found[0]!
+  return found.find((problems) => !problems.some((problem) => ofOtherType.test(problem))) ?? found[0]!
 }
 
 const requestSchema = (schema: unknown, document: OpenApiDocument) =>

@@ -9,17 +9,20 @@ export function chosenMedia(documented: readonly string[], accept = '*/*'): stri
     type: mediaTypeOf(range),
     quality: Number(/;\s*q=([\d.]+)/i.exec(range)?.[1] ?? 1),
   }))
-  /** What names a kind more closely decides over it. */
-  const qualityOf = (media: string): number => {
+  /** What names a kind more closely decides over it; of two that are liked as much, the one that is named counts. */
+  const likingOf = (media: string): { quality: number; isNamed: boolean } => {
     const type = mediaTypeOf(media)
     const names = [type, plainType(type), `${type.split('/')[0]}/*`, '*/*']
     for (const name of names) {
       const range = ranges.find((each) => each.type === name || plainType(each.type) === name)
-      if (range) return range.quality
+      if (range) return { quality: range.quality, isNamed: range.type === type }
     }
-    return 0
+    return { quality: 0, isNamed: false }
   }
-  return documented.toSorted((one, other) => qualityOf(other) - qualityOf(one))[0]
+  const liked = documented.map((media) => ({ media, ...likingOf(media) }))
+  return liked.toSorted(
+    (one, other) => other.quality - one.quality || Number(other.isNamed) - Number(one.isNamed),
+  )[0]?.media
 }
 
 /** Of "application/vnd.pets+json" the part that every reader of JSON knows. */

@@ -1,6 +1,6 @@
 import { type ChildProcess, fork } from 'node:child_process'
 import { join } from 'node:path'
-import type { MockOptions, MockRequestRecord, RunningMock } from '../../bridge/services/mock'
+import type { MockedDocument, MockOptions, MockRequestRecord, RunningMock } from '../../bridge/services/mock'
 import { type MockKeeper, mocksAt } from './mock-line'
 
 /**
@@ -20,7 +20,7 @@ export class MockProcess implements MockKeeper {
     private readonly program = join(import.meta.dirname, '../mock/main.js'),
   ) {}
 
-  async start(spec: unknown, options: MockOptions): Promise<RunningMock> {
+  async start(spec: MockedDocument, options: MockOptions): Promise<RunningMock> {
     this.#running ??= this.#fork()
     this.#starting++
     try {
@@ -30,7 +30,7 @@ export class MockProcess implements MockKeeper {
     }
   }
 
-  async update(documentId: string, spec: unknown): Promise<void> {
+  async update(documentId: string, spec: MockedDocument): Promise<void> {
     await this.#running?.mocks.update(documentId, spec)
   }
 

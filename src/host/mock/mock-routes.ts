@@ -6,7 +6,7 @@ import { type DocumentedResponse, documentedResponse, responseWith } from '../..
 import { exampleMaker } from '../../openapi/example-value/example-maker'
 import { isSampleFile, sampleBytes } from '../../openapi/example-value/sample-files'
 import { formatOperationRef } from '../../openapi/operation-ref'
-import { operationsOf, type PlacedOperation } from '../../openapi/reading/operations'
+import { endpointsOf, type PlacedOperation } from '../../openapi/reading/operations'
 import { dereference } from '../../openapi/references/resolve-reference'
 import { sanitizeHeaderValue } from '../../snippets/serialize-parameter'
 import { valueToText } from '../../snippets/text'
@@ -67,10 +67,10 @@ export function mockRoutes(
   }
 
   const routes: MockRoute[] = []
-  for (const placed of operationsOf(document)) {
+  for (const placed of endpointsOf(document)) {
     const { path, method: name, operation } = placed
     const method = name.toUpperCase()
-    if (!path.startsWith('/') || !servedMethods.has(method)) continue
+    if (!servedMethods.has(method)) continue
     const key = formatOperationRef(method, path)
     const override = Object.hasOwn(overrides, key) ? overrides[key] : undefined
     const { status, body, media = 'application/json' } = override ?? {}

@@ -1,6 +1,6 @@
 import { createServer } from 'node:http'
 import { expect, onTestFinished, test } from 'vitest'
-import type { MockOptions } from '../../bridge/services/mock'
+import type { MockedDocument, MockOptions } from '../../bridge/services/mock'
 import { parseYaml } from '../../openapi/parse-spec'
 import { hostForTests, windowOf } from '../test/host-for-tests'
 import { Mocks } from './mocks'
@@ -45,7 +45,7 @@ function openMocks() {
     ask,
     heard,
     async start(options: MockOptions = {}, spec: unknown = pets) {
-      const { mock } = await ask('mock:start', { spec, ...options })
+      const { mock } = await ask('mock:start', { spec: spec as MockedDocument, ...options })
       const get = async (path: string, init?: RequestInit) => {
         const answer = await fetch(mock!.url + path, init)
         return [answer.status, answer.headers.get('content-type'), await answer.text()]
@@ -132,7 +132,7 @@ paths:
     post:
       consumes: [application/json]
       parameters:
-        - { name: limit, in: query, type: integer, required: true }
+        - { name: limit, in: query, type: integer, minimum: 1, required: true }
         - { name: pet, in: body, schema: { type: object, required: [name], properties: { name: { type: string } } } }
       responses: { 200: { description: '' } }
   /pets/{id}:
@@ -159,13 +159,15 @@ paths:
   await post('/pets?limit=5', '{"name":"Luna"}')
   await post('/pets?limit=few', '{"name":5}')
   await post('/pets', '')
+  await post('/pets?limit=0', '{"name":"Luna"}')
   await get('/pets/5?tags=tame', { headers: { 'X-Key': 'any' } })
   await get('/pets/Luna?tags=wild')
   const { requests } = await ask('mock:requests', { mockId: mock.id })
-  expect(requests!.slice(-5).map(({ problems }) => problems)).toEqual([
+  expect(requests!.slice(-6).map(({ problems }) => problems)).toEqual([
     [],
     ['query limit: / must be integer', 'body: /name must be string'],
     ['query limit is missing'],
+    ['query limit: / must be >= 1'],
     [],
     [
       'header X-Key is missing to sign in',
@@ -187,7 +189,10 @@ test('failures can be played, slowly, and a front end of any origin may call', a
   expect(await get('/api/pets')).toEqual([503, 'application/json', '{"a":1}'])
   expect(performance.now() - before).toBeGreaterThan(195)
 
-  const refusal = await ask('mock:start', { spec: pets, overrides: { 'get /pets': { status: 500 } } })
+  const refusal = await ask('mock:start', {
+    spec: pets as MockedDocument,
+    overrides: { 'get /pets': { status: 500 } },
+  })
   expect(refusal).toMatchObject({
     success: false,
     error: expect.stringContaining('Write it as "GET /pets".'),
@@ -199,6 +204,34 @@ test('failures can be played, slowly, and a front end of any origin may call', a
   })
   expect(preflight.status).toBe(204)
   expect(preflight.headers.get('access-control-allow-methods')).toBe('DELETE')
+})
+
+test('an answer is of the kind that was asked for, and a page may read its headers', async () => {
+  const { start } = openMocks()
+  const kind = (name: string, member: string) =>
+    `{ type: object, required: [kind, ${member}], properties: { kind: { const: ${name} }, ${member}: { type: string } } }`
+  const { mock, get } = await start(
+    {},
+    parseYaml(`
+openapi: 3.1.0
+paths:
+  /pay:
+    get:
+      responses:
+        200:
+          headers: { X-Left: { example: 3 } }
+          content:
+            application/vnd.x.v1+json: { example: 1 }
+            application/vnd.x.v2+json:
+              schema: { oneOf: [${kind('card', 'number')}, ${kind('transfer', 'iban')}] }
+              example: { kind: transfer }
+`),
+  )
+  const answer = await get('/pay', { headers: { Accept: 'application/vnd.x.v2+json' } })
+  expect(answer[1]).toBe('application/vnd.x.v2+json')
+  expect(JSON.parse(answer[2] as string)).toEqual({ kind: 'transfer', iban: expect.any(String) })
+  const seen = await fetch(`${mock.url}/pay`, { headers: { Origin: 'http://localhost:3000' } })
+  expect(seen.headers.get('access-control-expose-headers')).toBe('X-Left')
 })
 
 test('the log keeps what was asked, without secrets', async () => {
@@ -251,7 +284,8 @@ test('numbers of examples are answered as they were typed', async () => {
   const { start } = openMocks()
   const { get } = await start(
     {},
-    `paths:
+    {
+      text: `paths:
   /a:
     get:
       responses:
@@ -260,6 +294,7 @@ test('numbers of examples are answered as they were typed', async () => {
             application/json:
               example: { id: 9007199254740993, price: 10.00, ten: 10, rate: 1.50, account: 0000000000000012 }
   /b: { get: { x-rate: { rate: 1.5 } } }`,
+    },
   )
   expect((await get('/a'))[2]).toBe('{"id":9007199254740993,"price":10.00,"ten":10,"rate":1.5,"account":12}')
 })
@@ -268,7 +303,8 @@ test('a mock follows its document, but not into a text that is half written', as
   const { ask, start } = openMocks()
   const { mock, get } = await start({ documentId: 'a', overrides: { 'GET /pets': { status: 503 } } })
   const text = (path: string) => `paths: { ${path}: { get: { responses: { 200: {} } } } }`
-  const update = (documentId: string, path: string) => ask('mock:update', { documentId, text: text(path) })
+  const update = (documentId: string, path: string) =>
+    ask('mock:update', { documentId, spec: { text: text(path) } })
   await update('b', '/other')
   expect((await get('/v1/pets/mine'))[0]).toBe(200)
   expect(await update('a', '/pets: {}, /cats')).toEqual({ success: true })
@@ -286,11 +322,11 @@ test('a port that is taken, a document that is none, and the end', async () => {
   await new Promise<void>((listening) => other.listen(0, '127.0.0.1', listening))
   onTestFinished(() => void other.close())
   const { port } = other.address() as { port: number }
-  expect(await ask('mock:start', { spec: pets, port })).toEqual({
+  expect(await ask('mock:start', { spec: pets as MockedDocument, port })).toEqual({
     success: false,
     error: `Port ${port} is already in use. Choose another one.`,
   })
-  expect(await ask('mock:start', { spec: 'no' })).toMatchObject({ success: false })
+  expect(await ask('mock:start', { spec: { text: 'no' } })).toMatchObject({ success: false })
 
   const old = { swagger: '2.0', info: { title: 'Old', version: '1' }, host: 'api.test', basePath: '/v2' }
   const answer = { description: 'ok', schema: { type: 'integer', minimum: 5 } }

@@ -1,4 +1,4 @@
-import type { MockOptions, MockRequestRecord, RunningMock } from '../../bridge/services/mock'
+import type { MockedDocument, MockOptions, MockRequestRecord, RunningMock } from '../../bridge/services/mock'
 import type { Mock } from './start-mock'
 
 const quietMs = 100
@@ -11,7 +11,7 @@ export class Mocks {
   /** @param onChanged told soon after mocks have started, stopped or been asked, once for a burst */
   constructor(private readonly onChanged: () => void = () => {}) {}
 
-  async start(spec: unknown, options: MockOptions): Promise<RunningMock> {
+  async start(spec: MockedDocument, options: MockOptions): Promise<RunningMock> {
     const { startMock } = await import('./start-mock')
     const mock = await startMock(spec, options, () => this.#tell())
     const described = mock.describe()
@@ -33,7 +33,7 @@ export class Mocks {
   }
 
   /** Lets the mocks of a document answer what it says now. */
-  async update(documentId: string, spec: unknown): Promise<void> {
+  async update(documentId: string, spec: MockedDocument): Promise<void> {
     const mocks = [...this.#running.values()].filter((mock) => mock.describe().documentId === documentId)
     await Promise.all(mocks.map((mock) => mock.update(spec)))
     if (mocks.length > 0) this.#tell()

@@ -14,8 +14,8 @@ export function serveMock(
   host.handle('mock:start', ({ spec, ...options }) =>
     answering(async () => ({ mock: await mocks.start(spec, options) })),
   )
-  host.handle('mock:update', ({ documentId, text }) =>
-    answering(async () => void (await mocks.update(documentId, text))),
+  host.handle('mock:update', ({ documentId, spec }) =>
+    answering(async () => void (await mocks.update(documentId, spec))),
   )
   host.handle('mock:list', () => answering(async () => ({ mocks: await mocks.list() })))
   host.handle('mock:stop', ({ mockId }) => answering(async () => void (await mocks.stop(mockId))))

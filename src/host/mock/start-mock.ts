@@ -1,12 +1,10 @@
 import { randomUUID } from 'node:crypto'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
-import { isRecord } from '../../base/record'
-import type { MockOptions, MockRequestRecord, RunningMock } from '../../bridge/services/mock'
+import type { MockedDocument, MockOptions, MockRequestRecord, RunningMock } from '../../bridge/services/mock'
 import type { OpenApiDocument } from '../../openapi/document'
 import { asTypedIn } from '../../openapi/exact-json'
-import { parseSpec } from '../../openapi/parse-spec'
-import { inCurrentTerms } from '../../openapi/reading/current-terms'
 import { serverPath } from '../../openapi/reading/servers'
+import { type DocumentText, wholeOf, wholeOfText } from '../../openapi/reading/whole-document'
 import { listenLocally } from '../listen-locally'
 import { requestProblems } from './check-request'
 import { routeFinder } from './find-route'
@@ -22,17 +20,21 @@ export interface Mock {
   /** Oldest first. */
   records: MockRequestRecord[]
   /** Answers from now on what a newer state of the document says, at the same address. */
-  update(spec: unknown): Promise<void>
+  update(spec: MockedDocument): Promise<void>
   stop(): Promise<void>
 }
 
 /**
  * Serves what a document says its API answers, to programs on this machine.
  *
- * @param spec its text, or what that says: then long numbers are rounded
+ * @param spec as text, or what that says: then long numbers are rounded
  * @param onRequest called after each request that was recorded
  */
-export async function startMock(spec: unknown, options: MockOptions, onRequest: () => void): Promise<Mock> {
+export async function startMock(
+  spec: MockedDocument,
+  options: MockOptions,
+  onRequest: () => void,
+): Promise<Mock> {
   let { document, routes } = read(spec)
   const basePath = withSlash(options.basePath ?? serverPath(document))
   // Later an operation may go: it may also come back.
@@ -41,10 +43,10 @@ export async function startMock(spec: unknown, options: MockOptions, onRequest: 
   const records: MockRequestRecord[] = []
   let requestCount = 0
 
-  function read(given: unknown) {
-    const isText = typeof given === 'string'
-    const document = currentForm(isText ? parseSpec(given).document : given)
-    const asTyped = isText ? asTypedIn(given) : undefined
+  function read(given: MockedDocument) {
+    const isText = typeof given.text === 'string'
+    const document = isText ? wholeOfText(given as DocumentText) : wholeOf(given as OpenApiDocument)
+    const asTyped = isText ? asTypedIn(given.text as string) : undefined
     return { document, routes: mockRoutes(document, options.overrides, asTyped) }
   }
   const routeOf = (method: string, url: string): MockRoute | undefined => {
@@ -119,12 +121,6 @@ export async function startMock(spec: unknown, options: MockOptions, onRequest: 
   }
 }
 
-/** Whatever the document still lacks, its operations can answer. */
-function currentForm(spec: unknown): OpenApiDocument {
-  if (!isRecord(spec)) throw new Error('The document is not a valid OpenAPI specification.')
-  return inCurrentTerms(spec)
-}
-
 const withSlash = (path: string): string => (path === '' || path.startsWith('/') ? path : `/${path}`)
 
 /** A front end under test runs on an origin of its own. There is nothing here that it may not see. */
@@ -132,7 +128,6 @@ function allowPages({ headers }: IncomingMessage, response: ServerResponse): voi
   if (!headers.origin) return
   response.setHeader('Access-Control-Allow-Origin', headers.origin)
   response.setHeader('Access-Control-Allow-Credentials', 'true')
-  response.setHeader('Access-Control-Expose-Headers', '*')
   response.setHeader('Vary', 'Origin')
   const method = headers['access-control-request-method']
   if (method) response.setHeader('Access-Control-Allow-Methods', method)
@@ -157,6 +152,8 @@ function respond(
     return
   }
   const { media, body, headers: told } = route.answer(headers.accept)
+  // A page that sends cookies may read only those that are named.
+  if (headers.origin) response.setHeader('Access-Control-Expose-Headers', Object.keys(told).join(', '))
   for (const [name, value] of Object.entries(told)) response.setHeader(name, value)
   if (route.status === 204 || route.status === 304) {
     response.writeHead(route.status).end()

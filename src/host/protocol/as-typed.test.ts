@@ -4,15 +4,17 @@ import { promisify } from 'node:util'
 import { expect, test } from 'vitest'
 import type { OpenApiDocument, Parameter } from '../../openapi/document'
 import { readPasted, withPasted } from '../../request/model/pasted-request'
+import { realAddress } from '../../request/model/real-address'
 import { parameterKey, parameterKeys } from '../../request/model/saved-debug-request'
 import { httpOrder } from '../../request/model/sending/http-order'
 import { callContext } from '../../request/model/sending/operation-call'
 import { prepareRequest } from '../../request/model/sending/prepare-request'
-import { withGenerated } from '../../request/model/sending/request-context'
+import { type RequestContext, withGenerated } from '../../request/model/sending/request-context'
 import type { RequestState } from '../../request/model/sending/request-state'
+import { withUrlParameters } from '../../request/model/sending/url-parameters'
 import { englishText } from '../texts'
 import { useEngine } from './test/engine-for-tests'
-import { listen } from './test/servers'
+import { echo, listen, serve } from './test/servers'
 
 const engine = useEngine()
 
@@ -89,11 +91,16 @@ const byUs = (url: string, { method = 'GET', headers = {}, body = '' }: Typed) =
   })
 
 /** As the page does it, from what its editors hold. */
-async function sendEdited(url: string, edits: Partial<RequestState>, variables: Record<string, string> = {}) {
+async function sendEdited(
+  url: string,
+  edits: Partial<RequestState>,
+  variables: Record<string, string> = {},
+  place: Pick<Partial<RequestContext>, 'template' | 'baseUrl'> = {},
+) {
   const anything = { document: { paths: { '/': { get: {} } } }, place: { path: '/', method: 'get' } }
   const { context, parsed } = callContext({ ...anything, serverUrl: url, variables }, englishText)
   const request = { ...context.request, url, bodyType: '', ...edits }
-  const edited = await withGenerated({ ...context, request, auth: request.auth })
+  const edited = await withGenerated({ ...context, ...place, request, auth: request.auth })
   const order = httpOrder(prepareRequest(edited), edited, parsed)
   const answer = await engine.send(
     { ...order, sessionId: 'one', network: {} },
@@ -101,6 +108,7 @@ async function sendEdited(url: string, edits: Partial<RequestState>, variables: 
     () => {},
   )
   if (!answer.success) throw new Error(answer.error)
+  return answer.result.response.body
 }
 
 const posted = (type: string, body: string, method = 'POST'): Typed => ({
@@ -170,7 +178,7 @@ const isInstalled = spawnSync('curl', ['--version']).status === 0
 test.skipIf(!isInstalled)('200 requests leave as the plainest client sends them, byte by byte', async () => {
   expect(requests.length).toBeGreaterThan(200)
   const { host, requests: recorded } = await startRecorder()
-  const heard = async (typed: Typed, send: typeof byUs) => {
+  const heard = async (typed: Typed, send: (url: string, typed: Typed) => Promise<unknown>) => {
     const url = `http://${typed.user ? `${typed.user}@` : ''}${host}${typed.address ?? ''}`
     const problem = await send(url, typed).then(
       () => '',
@@ -325,6 +333,123 @@ test('fields of a form have the style that the document gives them', async () =>
   await engine.send({ ...order, sessionId: 'one', network: {} }, AbortSignal.timeout(60_000), () => {})
   expect(recorded[0]).toMatch(/\r\n\r\ntags=a%2Cb&where%5Bx%5D=1&ids=1&ids=2$/)
 })
+
+/** What somebody makes of "/pets/{id}" in the line, and what arrives where that is written in another way. */
+const edited =
+  `/pets/{id} /pets/{id}.json /pets/{id}/ /pets/{id}/photos /pets/x{id} /pets/{id}x /pets/{id}-{id} /animals/{id} /{id}
+  /{id}/pets /pets/a/{id} /pets/{id}?a=1 /pets/{id}?a={id} /pets/{id}?a=b&a=c#d /pets/{{v}}/{id} /pets/{id}/{{v}} /pets/7
+  /pets/7.json /pets/7/photos /pets/7/ /pets/a%2Fb /pets/a%20b /pets/7;v=1 /pets/1,2,3 /pets/a=b /pets/~7 /pets/a.b-c_d
+  /pets//7 /pets/../7 /pets/./7 /pets/7?x /pets/7? /pets/{{v}} /pets/x{{v}} /animals/7 /a/b/c/d /pets/7/{id}
+  /pets/me@x.org=>/pets/me%40x.org /pets/a:b=>/pets/a%3Ab /pets/a+b=>/pets/a%2Bb /pets/$x=>/pets/%24x /pets/ä=>/pets/%C3%A4`
+    .split(/\s+/)
+    .map((line) => line.split('=>') as [string, string?])
+
+test.each(edited)('the line shows %s, and that goes out', async (typed, written = typed) => {
+  const { host, requests: recorded } = await startRecorder()
+  const baseUrl = `http://${host}/v1`
+  const template = '/pets/{id}'
+  const declared: Parameter[] = [{ name: 'id', in: 'path', required: true, schema: { type: 'string' } }]
+  const own = { [parameterKey('path', 'id')]: { value: '5', enabled: true } }
+  const real = realAddress(baseUrl + typed, template, baseUrl)
+  const taken = Object.entries(real?.values ?? {}).map(([name, value]) => [
+    parameterKey('path', name),
+    { value, enabled: true },
+  ])
+  const url = real?.url ?? baseUrl + typed
+  const parameters = withUrlParameters(declared, url)
+  const values = { ...own, ...Object.fromEntries(taken) }
+  await sendEdited(url, { parameters, values }, { v: 'w' }, { template, baseUrl })
+  const [path = '', query] = written.replaceAll('{{v}}', 'w').replace(/#.*/, '').split('?')
+  const line = path.replaceAll('{id}', '5') + (query === undefined ? '' : `?${query}`)
+  expect(recorded[0]!.split('\r\n')[0]).toBe(`GET /v1${line} HTTP/1.1`)
+})
+
+/** What breaks texts that are put together without care. */
+const awkward = [
+  ...[
+    '"quoted"',
+    "it's",
+    'back\\slash',
+    'C:\\new\\table',
+    'salt & pepper',
+    'C# dev',
+    '$& $1 $$',
+    '{a} {"b": 1}',
+  ],
+  ...[
+    'two\nlines',
+    'a\r\nb',
+    'ä€😀',
+    '9007199254740993',
+    '0012',
+    '100%',
+    '%20',
+    'a+b',
+    'a;b,c=d',
+    '?x/y',
+    '<b>',
+    ' ',
+  ],
+]
+
+test.each(['', '1'])(
+  'twenty variables arrive as they are in every field of a request; a script before: "%s"',
+  async (before) => {
+    const server = await serve(echo)
+    const parameters: Parameter[] = ['path', 'query', 'header'].map((place) => ({ name: 'p', in: place }))
+    const values = Object.fromEntries(
+      ['path', 'query', 'header'].map((place) => [
+        parameterKey(place, 'p'),
+        { value: 'x{{v}}', enabled: true },
+      ]),
+    )
+    const row = { id: '1', key: 'f', value: '{{v}}', enabled: true }
+    const bodies = {
+      'application/json': '{"text": "{{v}}"}',
+      'text/plain': '{{v}}',
+      'application/x-www-form-urlencoded': JSON.stringify([row]),
+      'multipart/form-data': JSON.stringify([row]),
+    }
+    for (const v of awkward) {
+      for (const [bodyType, body] of Object.entries(bodies)) {
+        const edited = {
+          requestMethod: 'POST',
+          parameters,
+          values,
+          body,
+          bodyType,
+          scripts: { before, after: '' },
+        }
+        const heard = JSON.parse(await sendEdited(`${server}/{p}/a?line={{v}}`, edited, { v }))
+        const url = new URL(heard.url, server)
+        const texts = new Response(heard.body, { headers: { 'Content-Type': heard.headers['content-type'] } })
+        const arrived = {
+          path: decodeURIComponent(url.pathname.split('/')[1]!),
+          query: url.searchParams.get('p'),
+          line: url.searchParams.get('line'),
+          header: Buffer.from(heard.headers.p, 'latin1').toString(),
+          body:
+            bodyType === 'application/json'
+              ? JSON.parse(heard.body).text
+              : bodyType === 'text/plain'
+                ? heard.body
+                : (await texts.formData()).get('f'),
+        }
+        expect.soft(arrived, `${v} in ${bodyType}`).toEqual({
+          path: `x${v}`,
+          query: `x${v}`,
+          line: v,
+          // A line break would start a header of its own.
+          header: `x${v}`.replace(/[\r\n]+/g, ' ').trimEnd(),
+          body: v,
+        })
+      }
+    }
+    await expect(
+      sendEdited(`${server}/users/{{v}}`, { scripts: { before, after: '' } }, { v: '' }),
+    ).rejects.toThrow('Enter path parameter v.')
+  },
+)
 
 test('each part of a form has the type that the document gives it', async () => {
   const { host, requests: recorded } = await startRecorder()

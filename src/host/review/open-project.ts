@@ -173,6 +173,7 @@ export class OpenProject {
         reviewWorkspace: {
           ...rest,
           rounds: rounds.ended,
+          formerRoot: rounds.formerRoot,
           scope,
           changes: await this.#changes.write(entriesOf(changes), options.known.changes),
         },
@@ -208,7 +209,13 @@ export class OpenProject {
     })
     const workspace = {
       ...{ roundId: '', source: asked, baseline: '', revision: '', ...shown },
-      ...{ rounds: this.#rounds?.ended ?? [], scope, changes: early, omitted },
+      ...{
+        rounds: this.#rounds?.ended ?? [],
+        formerRoot: this.#rounds?.formerRoot,
+        scope,
+        changes: early,
+        omitted,
+      },
       omissions: { ...omissions, ...late },
     }
     return { root, workspace }

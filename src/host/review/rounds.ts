@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
-import { mkdir, readFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { mkdir, readdir, readFile, rename, stat } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
 import { promisify } from 'node:util'
 import { gunzip, gzip } from 'node:zlib'
 import { lostBeginning, type ReviewRound } from '../../review/model/records'
@@ -25,6 +25,10 @@ export interface EndedRound extends Changes {
 interface Stored {
   version: 1
   root: string
+  /** Tells the project's folder from others, also under another name. Missing where an earlier version has written. */
+  folder?: string
+  /** The name that the folder had before. */
+  formerRoot?: string
   baseline: Baseline
   rounds: ReviewRound[]
 }
@@ -52,7 +56,9 @@ export class Rounds {
     if (known) return known
     await mkdir(folder, { recursive: true, mode: 0o700 })
     const { state, at } = await first()
-    const rounds = new Rounds(folder, { version: 1, root, baseline: { id: randomUUID(), at }, rounds: [] })
+    const baseline = { id: randomUUID(), at }
+    const stored: Stored = { version: 1, root, folder: await signOf(root), baseline, rounds: [] }
+    const rounds = new Rounds(folder, stored)
     await writeBaseline(folder, rounds.baseline.id, state)
     await rounds.#save()
     return rounds
@@ -61,8 +67,33 @@ export class Rounds {
   /** Undefined for a project that was never reviewed. */
   static async known(home: string, root: string): Promise<Rounds | undefined> {
     const folder = reviewFolder(home, root)
-    const text = await readIfThere(join(folder, 'rounds.json'))
-    return text === null ? undefined : new Rounds(folder, JSON.parse(text) as Stored)
+    const stored = (await storedIn(folder)) ?? (await Rounds.#takenOver(home, root))
+    if (!stored) return undefined
+    const rounds = new Rounds(folder, stored)
+    const sign = await signOf(root)
+    if (stored.folder !== sign || stored.root !== root) {
+      rounds.stored = { ...stored, root, folder: sign }
+      await rounds.#save()
+    }
+    return rounds
+  }
+
+  /** Whoever renames a project's folder, or moves it, goes on where he was. */
+  static async #takenOver(home: string, root: string): Promise<Stored | undefined> {
+    const sign = await signOf(root)
+    const folders = dirname(reviewFolder(home, root))
+    for (const name of await readdir(folders).catch(() => [])) {
+      // One that can't be read belongs to nobody here.
+      const stored = await storedIn(join(folders, name)).catch(() => undefined)
+      if (!sign || stored?.folder !== sign || (await signOf(stored.root)) === sign) continue
+      await rename(join(folders, name), reviewFolder(home, root))
+      return { ...stored, formerRoot: stored.root }
+    }
+    return undefined
+  }
+
+  get formerRoot(): string | undefined {
+    return this.stored.formerRoot
   }
 
   get baseline(): Baseline {
@@ -125,3 +156,15 @@ export class Rounds {
 
   #save = () => writeWhole(join(this.folder, 'rounds.json'), `${JSON.stringify(this.stored, null, 2)}\n`)
 }
+
+async function storedIn(folder: string): Promise<Stored | undefined> {
+  const text = await readIfThere(join(folder, 'rounds.json'))
+  return text === null ? undefined : (JSON.parse(text) as Stored)
+}
+
+/** What stays with a folder when it is renamed; undefined where there is none. */
+const signOf = (folder: string): Promise<string | undefined> =>
+  stat(folder, { bigint: true }).then(
+    ({ dev, ino, birthtimeNs }) => [dev, ino, birthtimeNs].join(),
+    () => undefined,
+  )

@@ -14,7 +14,7 @@ import {
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { inflateRawSync } from 'node:zlib'
-import { beforeAll, expect, test, vi } from 'vitest'
+import { beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { granted } from '../../bridge/answers'
 import type { FirstChanges } from '../../bridge/services/quality'
 import { splitLines } from '../../review/model/lines'
@@ -286,6 +286,32 @@ test('rounds stay through restarts, and the project itself is left alone', async
   granted(await page.choose(root))
   expect(granted(await page.reviewWorkspace({ scope: 'round' })).reviewWorkspace.revision).toBe(revision)
   expect(readdirSync(root)).toEqual(before)
+})
+
+test('a project whose folder was renamed goes on with its round', async () => {
+  const { root, write, commit } = projectOf({ 'a.ts': 'a\n' })
+  commit()
+  const first = reviewer(program)
+  granted(await first.choose(root))
+  granted(await first.reviewWorkspace({ scope: 'round', reset: true }))
+  write('a.ts', 'b\n')
+  first.leave()
+  const renamed = `${root}-renamed`
+  onTestFinished(() => rmSync(renamed, { recursive: true, force: true }))
+  renameSync(root, renamed)
+  // One that lies in its old place is another.
+  const other = projectOf({ 'a.ts': 'c\n' })
+  for (const [path, changes, formerRoot] of [
+    [other.root, [], undefined],
+    [renamed, [['a\n', 'b\n']], root],
+  ] as const) {
+    const page = reviewer(program, first.folder)
+    granted(await page.choose(path))
+    const { reviewWorkspace } = granted(await page.reviewWorkspace({ scope: 'round' }))
+    expect(reviewWorkspace.changes.map(({ before, after }) => [before, after])).toEqual(changes)
+    expect(reviewWorkspace.formerRoot).toBe(formerRoot)
+    page.leave()
+  }
 })
 
 test('a folder without git has rounds, too, and says why there is nothing else', async () => {

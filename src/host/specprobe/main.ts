@@ -6,13 +6,14 @@ import { isRecord } from '../../base/record'
 import type { OpenApiDocument } from '../../openapi/document'
 import { formatOperationRef, parseOperationRef } from '../../openapi/operation-ref'
 import { parseSpec } from '../../openapi/parse-spec'
-import { inCurrentTerms } from '../../openapi/reading/current-terms'
 import { findOperation } from '../../openapi/reading/operations'
+import { wholeOf } from '../../openapi/reading/whole-document'
 import { typedBaseUrl } from '../../request/model/request-url'
 import { isReportLanguage, reportLanguages } from '../../scenario/model/report/report-languages'
 import { failuresIn } from '../../scenario/model/run/sum-up'
 import { withFilesBeside } from '../files-beside'
 import { keepSecretsOutOfLog } from '../open-log'
+import { secretsIn, type Wallet } from './credentials'
 import { testDocument } from './test-document'
 import type { Target } from './test-operation'
 import { sayerIn } from './words'
@@ -35,10 +36,14 @@ Usage: node specprobe.mjs [options]
   --language CODE   of the log and of report.html: ${languages} (en-US)
   --help
 
+What the document's security schemes ask for is taken from the environment, with --server: for "apiKey" the value of
+SPECPROBE_API_KEY, for one of the type "basic" a text such as name:password.
+
 On the server the test changes and deletes only what it has made itself, and that it deletes again where the document
 says how.
 
-Ends with 0 when no test has failed, with 1 when one has failed or was refused, and with 2 when nothing was tested.`
+Ends with 0 when no test has failed, with 1 when one has failed, was refused, or could not be judged as the document
+itself is wrong, and with 2 when nothing was tested.`
 
 const text = { type: 'string' } as const
 const options = {
@@ -62,21 +67,24 @@ async function main(): Promise<void> {
     if (values[name]?.trim() === '') throw new Error(`--${name} is empty: is its variable set in this job?`)
   }
   // One that lies in the environment by chance must not go to the document's own servers, either.
-  const bearer = values.bearer ?? (server && process.env.BEARER_TOKEN?.trim())
+  const environment = server ? process.env : {}
+  const wallet: Wallet = { environment, bearer: values.bearer ?? environment.BEARER_TOKEN?.trim() }
   const formats = format.split(',').map((name) => name.trim())
   if (!formats.every(isFormat)) throw new Error(`--format takes ${reportFormats.join(', ')}.`)
 
-  const document = inCurrentTerms(await withFilesBeside(await readDocument(spec), spec))
+  const document = wholeOf(await withFilesBeside(await readDocument(spec), spec))
   const report = await testDocument(document, {
     server: server && typedBaseUrl(server),
-    bearer,
+    wallet,
     mayChange: allowed(document, values['may-change']),
   })
   await writeReports(report, {
-    ...{ formats, folder: output, secrets: bearer ? [bearer] : [] },
+    ...{ formats, folder: output, secrets: secretsIn(wallet) },
     ...{ language, say },
   })
-  process.exitCode = failuresIn(report.summary) > 0 ? 1 : report.summary.passed > 0 ? 0 : 2
+  const isFlawed = report.steps.some(({ assertions = [] }) => assertions.some((each) => each.isFlawed))
+  const hasFailed = failuresIn(report.summary) > 0 || isFlawed
+  process.exitCode = hasFailed ? 1 : report.summary.passed > 0 ? 0 : 2
 }
 
 /** Fails for a name that no operation has: its request would be left out for ever. */

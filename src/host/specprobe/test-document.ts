@@ -1,7 +1,7 @@
 import type { OpenApiDocument } from '../../openapi/document'
 import { operationProtocol } from '../../openapi/operation-protocol'
 import { formatOperationRef } from '../../openapi/operation-ref'
-import { operationsOf, type PlacedOperation } from '../../openapi/reading/operations'
+import { endpointsOf, type PlacedOperation } from '../../openapi/reading/operations'
 import type { ReportStep, ScenarioReport } from '../../scenario/model/run/scenario-report'
 import { statusOf, summaryOf } from '../../scenario/model/run/sum-up'
 import { Records } from '../judge/records'
@@ -11,7 +11,7 @@ import { type Target, testOperation } from './test-operation'
 /** Sends a request of each operation, one after the other. */
 export async function testDocument(document: OpenApiDocument, target: Target): Promise<ScenarioReport> {
   const started = performance.now()
-  const operations = operationsOf(document)
+  const operations = endpointsOf(document)
   const records = new Records()
   const steps: ReportStep[] = []
   for (const placed of inTurns(operations).flat()) {

@@ -13,19 +13,21 @@ import { notOurs } from '../judge/changes-others'
 import type { Records } from '../judge/records'
 import { tryOperation } from '../judge/try-operation'
 import { failureText } from '../network/failure-text'
+import { credentialsFor, type Wallet } from './credentials'
 import { sendRequest } from './sender'
 
 export interface Target {
   /** In place of the document's own. */
   server?: string
-  bearer?: string
+  wallet: Wallet
   /** Operations whose requests may change or delete what was there before the test, as "PUT /settings". */
   mayChange?: readonly string[] | 'all'
 }
 
 const howToAllow = 'To send it all the same, name it with --may-change.'
 const tokenRefused = 'Is the token still valid?'
-const tokenMissing = 'Is a token missing? With --server, it is taken from the variable BEARER_TOKEN.'
+const tokenMissing = (variables: string) =>
+  `Is a token missing? With --server, it is taken from the variable ${variables}.`
 
 type Outcome = Omit<ReportStep, 'index' | 'ref' | 'name' | 'method'>
 
@@ -33,31 +35,38 @@ type Outcome = Omit<ReportStep, 'index' | 'ref' | 'name' | 'method'>
 export async function testOperation(
   document: OpenApiDocument,
   placed: PlacedOperation,
-  { server, bearer, mayChange = [] }: Target,
+  { server, wallet, mayChange = [] }: Target,
   records: Records,
 ): Promise<Outcome> {
   const started = performance.now()
   const durationMs = () => Math.round(performance.now() - started)
   let request: ReportStep['request']
+  const { shown, missing } = credentialsFor(document, placed, wallet)
   try {
     const ref = formatOperationRef(placed.method, placed.path)
     const isAllowed = mayChange === 'all' || mayChange.includes(ref)
-    const trial = await tryOperation(document, placed, records, isAllowed, (example) => {
+    const trial = await tryOperation(document, placed, records, isAllowed, (example, operation) => {
       if (!server && serversOf(document, placed).length === 0)
         throw new Error('The document names no server: add --server.')
-      const sent = complete(outgoing({ ...example, baseUrl: server ?? example.baseUrl }), bearer)
+      // What signs in stands in the place of an example for it.
+      const headers = example.headers.filter(
+        ({ name }) => shown.length === 0 || headerKey(name) !== 'authorization',
+      )
+      const baseUrl = server ?? example.baseUrl
+      const sent = outgoing({ ...example, headers, baseUrl, security: shown })
       request = reportedRequest(sent)
-      return sendRequest(sent, operationProtocol(placed.operation) === 'sse')
+      return sendRequest(sent, operationProtocol(operation.operation) === 'sse')
     })
     if (trial.skipped !== undefined) {
       const hint = trial.skipped === notOurs ? ` ${howToAllow}` : ''
       return { status: 'skipped', notRun: true, notRunReason: trial.skipped + hint }
     }
     const { refusal, findings, response } = trial
-    const hint = response.status === 401 ? ` ${bearer ? tokenRefused : tokenMissing}` : ''
+    const hint = shown.length > 0 ? tokenRefused : tokenMissing(missing.join(', ') || 'BEARER_TOKEN')
+    const isClosed = response.status === 401
     return {
       status: verdictOf(trial),
-      ...(refusal && { error: `The server answers: ${refusal.reason}.${hint}` }),
+      ...(refusal && { error: `The server answers: ${refusal.reason}.${isClosed ? ` ${hint}` : ''}` }),
       assertions: findings.map(asAssertion),
       durationMs: durationMs(),
       request,
@@ -66,15 +75,6 @@ export async function testOperation(
   } catch (error) {
     return { status: 'error', error: failureText(error), durationMs: durationMs(), request }
   }
-}
-
-/** Its headers are all that the answer can depend on. */
-function complete(sent: Outgoing, bearer: string | undefined): Outgoing {
-  const { body, headersBesideType } = sent
-  const headers = headersBesideType.filter(([name]) => !bearer || headerKey(name) !== 'authorization')
-  if (body.kind === 'text') headers.push(['Content-Type', body.mediaType])
-  if (bearer) headers.push(['Authorization', `Bearer ${bearer}`])
-  return { ...sent, headers }
 }
 
 function reportedRequest({ method, url, headers, body }: Outgoing): ReportStep['request'] {

@@ -123,6 +123,20 @@ export function valueFitter(
     return copy
   }
 
+  /** How many members have the very value that a schema names for them, less those that have another one. */
+  function agreement(value: unknown, written: unknown, depth = 0): number {
+    const schema = schemaAt(written)
+    if (!isRecord(value) || !isRecord(schema) || depth > 8) return 0
+    const own = Object.entries(recordOf(schema.properties)).map(([name, member]) => {
+      const { const: only, enum: choices } = recordOf(schemaAt(member))
+      const named = only === undefined ? choices : [only]
+      if (!Array.isArray(named) || !Object.hasOwn(value, name)) return 0
+      return named.some((each) => sameValue(each, value[name], false)) ? 1 : -1
+    })
+    const inherited = listOf(schema.allOf).map((part) => agreement(value, part, depth + 1))
+    return [...own, ...inherited].reduce<number>((sum, each) => sum + each, 0)
+  }
+
   /** @param exclusive only one alternative may allow the value */
   function fitAlternative(value: unknown, written: unknown, exclusive: boolean, name: string): unknown {
     const alternatives = listOf(written)
@@ -138,7 +152,9 @@ export function valueFitter(
     const count = countFitting(value)
     if (count === 1) return value
     beforeChange()
-    const wanted = alternatives.map((each) => listOf(recordOf(schemaAt(each)).required))
+    // An example that names its kind stays of that kind, whatever else it lacks.
+    const ranked = alternatives.toSorted((one, other) => agreement(value, other) - agreement(value, one))
+    const wanted = ranked.map((each) => listOf(recordOf(schemaAt(each)).required))
     const changes = [
       (alternative: unknown) => fit(value, alternative, name),
       (_: unknown, at: number) => (isRecord(value) ? withoutOthers(value, wanted, at) : value),
@@ -146,12 +162,12 @@ export function valueFitter(
     ]
     // Where alternatives overlap, only what has no more than it must belongs to one of them.
     for (const change of changes.slice(Math.min(count, 1))) {
-      for (const [at, alternative] of alternatives.entries()) {
+      for (const [at, alternative] of ranked.entries()) {
         const changed = change(alternative, at)
         if (countFitting(changed) === 1) return changed
       }
     }
-    return markedUnfit(fit(value, alternatives[0], name))
+    return markedUnfit(fit(value, ranked[0], name))
   }
 
   function fitType(value: unknown, schema: JsonObject, name: string): unknown {

@@ -1,8 +1,11 @@
 import { clippedValue } from '../../base/clipped'
-import { isRecord, isText, type JsonObject, listOf, recordOf } from '../../base/record'
+import { isRecord, isText, listOf, recordOf } from '../../base/record'
 import { atOnce, mapInSteps, type Steps } from '../../base/steps'
+import type { OpenApiDocument } from '../document'
 import { formatOperationRef } from '../operation-ref'
-import { operationsOf, type PlacedOperation } from '../reading/operations'
+import { endpointsOf, type PlacedOperation } from '../reading/operations'
+import { isOpen, signInWays } from '../reading/sign-in'
+import { readWhole } from '../reading/whole-document'
 import type { ApiInventory, InventoryEndpoint } from './api-inventory'
 import { detectOperationProtocol } from './declared-protocol'
 import { writeDigest } from './digest'
@@ -18,20 +21,18 @@ export const buildApiInventory = (document: unknown): ApiInventory | undefined =
 /** The same for who can wait: a large document takes its time. */
 export function* apiInventory(document: unknown): Steps<ApiInventory | undefined> {
   if (!isRecord(document) || !isRecord(document.paths)) return undefined
-  const inventory = known.get(document) ?? (yield* takeInventory(document))
-  known.set(document, inventory)
+  const whole = yield* readWhole(document)
+  const inventory = known.get(whole) ?? (yield* takeInventory(whole, document))
+  known.set(whole, inventory)
   return inventory
 }
 
-function* takeInventory(document: JsonObject): Steps<ApiInventory> {
+function* takeInventory(document: OpenApiDocument, written: OpenApiDocument): Steps<ApiInventory> {
   const info = recordOf(document.info)
   const components = recordOf(document.components)
   const securitySchemes = Object.keys(recordOf(components.securitySchemes))
-  const openapi = clippedValue(document.openapi, 16)
-  const endpoints = yield* mapInSteps(
-    operationsOf(document).filter(({ path }) => path.startsWith('/')),
-    (placed) => describe(placed, document.security),
-  )
+  const openapi = clippedValue(written.openapi ?? written.swagger, 16)
+  const endpoints = yield* mapInSteps(endpointsOf(document), (placed) => describe(placed, document))
   return {
     title: clippedValue(info.title, 80) ?? 'Untitled API',
     version: clippedValue(info.version, 40) ?? '1.0.0',
@@ -50,14 +51,10 @@ function* takeInventory(document: JsonObject): Steps<ApiInventory> {
   }
 }
 
-function describe(
-  { method, path, operation, pathItems }: PlacedOperation,
-  documentSecurity: unknown,
-): InventoryEndpoint {
+function describe(placed: PlacedOperation, document: OpenApiDocument): InventoryEndpoint {
+  const { method, path, operation, pathItems } = placed
   const operationId = clippedValue(operation.operationId, 80)
   const summary = clippedValue(operation.summary, 120)
-  const security =
-    operation.security ?? pathItems.map((item) => item.security).find(Array.isArray) ?? documentSecurity
   return {
     id: formatOperationRef(method, path),
     method: method.toUpperCase(),
@@ -68,6 +65,6 @@ function describe(
     protocol: detectOperationProtocol(operation, pathItems[0]),
     hasParams: [operation, ...pathItems].some(({ parameters }) => listOf(parameters).length > 0),
     hasRequestBody: isRecord(operation.requestBody),
-    secured: Array.isArray(security) && security.length > 0 && security.every(isRecord),
+    secured: !isOpen(signInWays(document, placed)),
   }
 }

@@ -25,7 +25,7 @@ test('an inventory tells what a document offers', () => {
     },
     {
       info: { title: 'Shop' },
-      security: [{}],
+      security: [{ key: [] }],
       components: { schemas: { A: {} }, securitySchemes: { key: {} } },
     },
   )

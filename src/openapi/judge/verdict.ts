@@ -27,16 +27,23 @@ export interface Finding {
   problems?: string[]
   /** What nobody here can judge. */
   unchecked?: string[]
+  /** That is so because the document itself is wrong, and its author can mend it. */
+  isFlawed?: boolean
 }
 
 /** The name of the one that says whether an answer is documented at all. */
 export const statusFinding = 'status is documented'
 
-export const finding = (name: string, problems: string[] = [], unchecked: string[] = []): Finding => ({
+export const finding = (
+  name: string,
+  problems: string[] = [],
+  unchecked: string[] = [],
+  isFlawed = false,
+): Finding => ({
   name,
   passed: problems.length === 0,
   ...(problems.length > 0 && { problems }),
-  ...(unchecked.length > 0 && { unchecked }),
+  ...(unchecked.length > 0 && { unchecked, ...(isFlawed && { isFlawed }) }),
 })
 
 export interface Judgement {

@@ -1,6 +1,7 @@
-import { isRecord, type JsonObject } from '../../base/record'
-import { mapInSteps, type Steps } from '../../base/steps'
+import { isRecord, type JsonObject, listOf } from '../../base/record'
+import type { Steps } from '../../base/steps'
 import { sortTreeNodes, walkTree } from '../../base/tree'
+import { foldersOf } from './folders'
 import {
   type NavigationNode,
   type NavigationSource,
@@ -12,8 +13,7 @@ import { operationDetails } from './operation-details'
 import { collectOperations, groupByTag, type OperationRecord, operationNode } from './operations'
 import { readText } from './read-members'
 import { schemaNodes } from './schemas'
-import { readTagGroups, type TagGroup } from './tag-groups'
-import { buildTagForest, nestsTags, readTags, type TagNode, undeclaredTags } from './tags'
+import { nestsTags, readTags } from './tags'
 
 export interface DocsNavigationOptions {
   showInternal?: boolean
@@ -46,7 +46,7 @@ export function* buildDocsNavigationTree(
     const details = expandOperationDetails ? operationDetails(record.operation, record.metadata.pointer) : []
     return { ...node, metadata, ...(details.length > 0 && { children: details }) }
   }
-  const nodes = yield* groupOperations(document, operations, toNode, warnings)
+  const nodes = yield* sections(document, operations, toNode, warnings)
   const webhooks = showWebhooks ? yield* collectOperations(document, 'webhooks', showInternal) : []
   if (webhooks.length > 0)
     nodes.push(webhooksNode(webhooks.map((record) => toNode(record, 'Webhooks', 'section'))))
@@ -55,61 +55,44 @@ export function* buildDocsNavigationTree(
   return navigationTree('API Documentation', sortTreeNodes(countOperations(nodes)), warnings)
 }
 
-/** By the tags' parents, else by "x-tagGroups", else one folder a tag. */
-function* groupOperations(
+/** What a reader finds under a heading; operations without a tag come last, or join those that somebody calls "Other". */
+function* sections(
   document: JsonObject,
   operations: OperationRecord[],
   toNode: (record: OperationRecord, tag: string, source: NavigationSource) => NavigationNode,
   warnings: string[],
 ): Steps<NavigationNode[]> {
-  const hasUntagged = operations.some(({ tags }) => tags.length === 0)
-  const used = groupByTag(
-    operations.map((record) => (record.tags.length > 0 ? record : { ...record, tags: [other] })),
-  )
-  const declared = readTags(document)
-  const places = new Map<string, number>()
-  for (const [index, { name }] of declared.entries()) if (!places.has(name)) places.set(name, index)
-  const displayName = (tag: string) => declared[places.get(tag) ?? -1]?.displayName ?? tag
-  const tagNode = (tag: string, source: NavigationSource, order?: number, description?: string): TagNode => ({
-    id: `tag:${tag}`,
-    name: displayName(tag),
-    order,
-    children: sortTreeNodes((used.get(tag) ?? []).map((record) => toNode(record, tag, source))),
-    metadata: { description, source, kind: 'tag' },
-  })
-  const otherNode = () => tagNode(other, 'fallback', Number.MAX_SAFE_INTEGER)
-
-  if (nestsTags(document)) {
-    const tags = [...declared, ...undeclaredTags(declared, used.keys()).filter(({ name }) => name !== other)]
-    const forest = buildTagForest(
-      tags,
-      ({ name, order, description }) => tagNode(name, 'oas32-parent', order, description),
-      warnings,
-    )
-    return used.has(other) && !places.has(other) ? [...forest, otherNode()] : forest
+  const untagged = operations.filter(({ tags }) => tags.length === 0)
+  const isFolder =
+    readTags(document).some(({ name }) => name === other) ||
+    operations.some(({ tags }) => tags.includes(other))
+  const isGrouped = listOf(document['x-tagGroups']).length > 0 && !nestsTags(document)
+  const joins = isFolder && !isGrouped
+  const placed = joins
+    ? operations.map((record) => (record.tags.length > 0 ? record : { ...record, tags: [other] }))
+    : operations
+  const folders = withoutEmpty(yield* foldersOf(document, groupByTag(placed), toNode, warnings))
+  if (joins || untagged.length === 0) return folders
+  const last: NavigationNode = {
+    id: `tag:${other}`,
+    name: other,
+    order: Number.MAX_SAFE_INTEGER,
+    children: sortTreeNodes(untagged.map((record) => toNode(record, other, 'fallback'))),
+    metadata: { source: 'fallback', kind: 'tag' },
   }
-
-  const tagGroups = document['x-tagGroups']
-  if (Array.isArray(tagGroups) && tagGroups.length > 0) {
-    const groupNode = ({ name, tags, groups, level }: TagGroup): NavigationNode => ({
-      id: `tag-group:${name}`,
-      name,
-      order: 1000 * level,
-      children: sortTreeNodes([
-        ...tags.filter((tag) => used.has(tag)).map((tag) => tagNode(tag, 'tag-group', places.get(tag))),
-        ...groups.map(groupNode),
-      ]),
-      metadata: { source: 'tag-group', kind: 'tag-group' },
-    })
-    const asWritten = (value: unknown) => (typeof value === 'string' ? value : undefined)
-    const nodes = readTagGroups(tagGroups, asWritten, warnings).map(groupNode)
-    return hasUntagged ? [...nodes, otherNode()] : nodes
-  }
-
-  return yield* mapInSteps(used.keys(), (tag) =>
-    tagNode(tag, 'tag', tag === other ? Number.MAX_SAFE_INTEGER : places.get(tag)),
-  )
+  return [...folders, last]
 }
+
+/** A heading that others stand under says something by itself. */
+const withoutEmpty = (nodes: NavigationNode[]): NavigationNode[] =>
+  nodes
+    .filter(({ metadata, children }) => !isPlainTag(metadata) || (children ?? []).length > 0)
+    .map((node) =>
+      node.metadata?.kind === 'tag-group' ? { ...node, children: withoutEmpty(node.children ?? []) } : node,
+    )
+
+const isPlainTag = (metadata: NavigationNode['metadata']): boolean =>
+  metadata?.kind === 'tag' && metadata.source !== 'oas32-parent'
 
 const webhooksNode = (children: NavigationNode[]): NavigationNode => ({
   id: 'section:webhooks',

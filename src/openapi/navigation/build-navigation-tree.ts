@@ -1,19 +1,16 @@
-import { isRecord, type JsonObject } from '../../base/record'
-import { mapInSteps, type Steps } from '../../base/steps'
+import { isRecord } from '../../base/record'
+import type { Steps } from '../../base/steps'
 import { sortTreeNodes } from '../../base/tree'
+import { foldersOf } from './folders'
 import {
   type NavigationMetadata,
   type NavigationNode,
-  type NavigationSource,
   type NavigationTree,
   navigationTree,
   noDocument,
 } from './node'
 import { collectOperations, groupByTag, type OperationRecord, operationNode } from './operations'
-import { readOrder, readText } from './read-members'
 import { schemaNodes } from './schemas'
-import { readTagGroups, type TagGroup } from './tag-groups'
-import { buildTagForest, nestsTags, readTags, type TagNode, type TagRecord, undeclaredTags } from './tags'
 
 export interface NavigationOptions {
   showInternal?: boolean
@@ -32,7 +29,7 @@ export function* buildNavigationTree(
   const untagged = operations
     .filter(({ tags }) => tags.length === 0)
     .map((operation) => operationNode(operation, 'root', 'fallback'))
-  const folders = yield* groupOperations(document, groupByTag(operations), warnings)
+  const folders = yield* foldersOf(document, groupByTag(operations), operationNode, warnings)
   const webhooks = (showWebhooks ? yield* collectOperations(document, 'webhooks', showInternal) : []).map(
     webhookNode,
   )
@@ -61,53 +58,6 @@ const section = (
   children: sortTreeNodes(children),
   metadata: { kind: 'section', source: 'section', section: name },
 })
-
-/** By the tags' parents, else by "x-tagGroups", else one folder a tag. */
-function* groupOperations(
-  document: JsonObject,
-  used: Map<string, OperationRecord[]>,
-  warnings: string[],
-): Steps<NavigationNode[]> {
-  const declared = readTags(document)
-  const tags = [...declared, ...undeclaredTags(declared, used.keys())]
-  const tagNode = ({ name, displayName }: TagRecord, source: NavigationSource, order?: number): TagNode => ({
-    id: `tag:${name}`,
-    name: displayName,
-    order,
-    children: sortTreeNodes(
-      (used.get(name) ?? []).map((operation) => operationNode(operation, name, source)),
-    ),
-    metadata: { source, kind: 'tag' },
-  })
-  if (nestsTags(document)) {
-    return buildTagForest(tags, (tag) => tagNode(tag, 'oas32-parent', tag.order), warnings)
-  }
-
-  const groups = readTagGroups(document['x-tagGroups'], readText, warnings)
-  if (groups.length === 0) {
-    return yield* mapInSteps(tags.entries(), ([index, tag]) => tagNode(tag, 'tag', tag.order ?? index))
-  }
-  const byName = new Map(tags.toReversed().map((tag) => [tag.name, tag]))
-  /** Folders within a group; their parents may be elsewhere. */
-  const nested = (names: string[]) =>
-    buildTagForest(
-      [...new Set(names)].flatMap((name) => {
-        const tag = byName.get(name)
-        const isInside = tag?.parent !== undefined && names.includes(tag.parent)
-        return tag ? { ...tag, parent: isInside ? tag.parent : undefined } : []
-      }),
-      (tag) => tagNode(tag, 'tag-group'),
-      warnings,
-    )
-  const groupNode = ({ name, tags, groups, entry, index }: TagGroup): NavigationNode => ({
-    id: `tag-group:${name}`,
-    name,
-    order: readOrder(entry) ?? index,
-    children: sortTreeNodes([...nested(tags), ...groups.map(groupNode)]),
-    metadata: { source: 'tag-group', kind: 'tag-group' },
-  })
-  return groups.map(groupNode)
-}
 
 const webhookNode = ({ name, order, metadata }: OperationRecord): NavigationNode => ({
   id: `webhook:${metadata.path}:${metadata.method}`,

@@ -81,18 +81,18 @@ test('the documentation counts operations and puts untagged ones last', () => {
     '  Add a pet <op:pets:post:/pets>',
     '  COPY /pets <op:pets:copy:/pets>',
     '  list <op:pets:list>',
+    'shop <tag:shop>',
+    '  Add a pet <op:shop:post:/pets>',
     'Components <section:components>',
     '  Ant <schema:Ant>',
     '  Zoo <schema:Zoo>',
     'Other <tag:Other>',
     '  DELETE /health <op:Other:delete:/health>',
     '  health <op:Other:health>',
-    'shop <tag:shop>',
-    '  Add a pet <op:shop:post:/pets>',
     'Webhooks <section:webhooks>',
     '  POST sold <op:Webhooks:post:sold>',
   ])
-  expect(root.children!.map(({ metadata }) => metadata!.operationCount)).toEqual([3, 0, 2, 1, 1])
+  expect(root.children!.map(({ metadata }) => metadata!.operationCount)).toEqual([3, 1, 0, 2, 1])
 })
 
 const nested = {
@@ -155,8 +155,8 @@ test('tag groups show only the tags that they list', () => {
   ])
   const docs = atOnce(buildDocsNavigationTree(document))
   expect(docs.root.children!.map(({ name, metadata }) => [name, metadata!.operationCount])).toEqual([
-    ['Bare', 0],
     ['Zoo', 4],
+    ['Bare', 0],
     ['Other', 2],
     ['Webhooks', 1],
   ])

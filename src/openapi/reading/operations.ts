@@ -59,6 +59,13 @@ export function operationsOf(document: unknown, section: Section = 'paths'): Pla
     : []
 }
 
+/**
+ * What others can call, and what is counted. Webhooks are calls of the API itself, and what does not begin with "/" is no
+ * path yet.
+ */
+export const endpointsOf = (document: unknown): PlacedOperation[] =>
+  operationsOf(document).filter(({ path }) => path.startsWith('/'))
+
 export function findOperation(
   document: unknown,
   { path, method }: EndpointLocation,

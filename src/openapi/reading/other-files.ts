@@ -1,101 +1,98 @@
 import type { JsonObject } from '../../base/record'
-import type { OpenApiDocument } from '../document'
+import type { Steps } from '../../base/steps'
 import { fragmentTo, percentDecoded } from '../json-pointer'
-import { allowsReference, type ReferenceContext, referenceContext } from '../references/context'
+import { type ReferenceContext, referenceContext } from '../references/context'
+import { changeReferences, referencesIn } from './references-in'
 
 /** Where a document holds the files that it refers to, by their names. */
 export const filesKey = 'x-files'
 
+/** Files that a document refers to, made ready to stand within it. */
+export interface ReferredFiles {
+  /** What each reference is then, by how it is written. */
+  references: Record<string, string>
+  files: JsonObject
+}
+
+const isOuter = (reference: string): boolean => !/^(?:#|[a-z][a-z\d+.-]*:|$)/i.test(reference)
+
+/** By the part of a document that has them: an edit leaves all others the same objects. */
+const known = new WeakMap<object, readonly string[]>()
+
+/** The references to other files that a document has, wherever they stand. */
+export function* outerReferences(
+  part: object,
+  context: ReferenceContext = 'document',
+): Steps<readonly string[]> {
+  const before = known.get(part)
+  if (before) return before
+  const found = new Set<string>()
+  if (isShelf(context)) {
+    for (const [key, member] of Object.entries(part)) {
+      const inner = referenceContext(context, key, member)
+      if (inner === 'literal' || typeof member !== 'object' || member === null) continue
+      for (const reference of yield* outerReferences(member, inner)) found.add(reference)
+    }
+  } else {
+    yield
+    for (const reference of referencesIn(part, context)) if (isOuter(reference)) found.add(reference)
+  }
+  const references = [...found]
+  known.set(part, references)
+  return references
+}
+
+/** What holds parts: sections, paths, kinds of components and components. */
+const isShelf = (context: ReferenceContext): boolean =>
+  ['document', 'paths', 'components'].includes(context) || context.endsWith('Map')
+
 /**
- * The document with all files that it refers to inside it, so that whoever knows it alone can follow each reference. One
- * to a file that can't be read stays as it is.
+ * What references of a document lead to, with all that those files refer to themselves.
  *
  * @param ownName of the document's file. All names are relative to its folder.
  * @param read undefined for a file that is not there, or that is none of ours
  */
-export async function withOtherFiles(
-  document: OpenApiDocument,
+export async function readReferredFiles(
+  references: readonly string[],
   ownName: string,
   read: (name: string) => Promise<unknown>,
-): Promise<OpenApiDocument> {
-  const files = new Map<string, unknown>([[ownName, document]])
-  // A map hands out what joins it meanwhile, too.
-  for (const [home, content] of files) {
-    const names = new Set<string>()
-    for (const reference of referencesIn(content, contextOf(home))) {
+): Promise<ReferredFiles> {
+  const files = new Map<string, unknown>()
+  const look = async (home: string, wanted: Iterable<string>) => {
+    for (const reference of wanted) {
       const name = nameIn(home, reference)
-      if (name !== undefined) names.add(name)
+      if (name !== undefined && name !== ownName && !files.has(name)) files.set(name, await read(name))
     }
-    for (const name of names) if (!files.has(name)) files.set(name, await read(name))
   }
-  if (files.size === 1) return document
+  await look(ownName, references)
+  // A map hands out what joins it meanwhile, too.
+  for (const [name, content] of files) await look(name, referencesIn(content, 'object'))
 
-  function contextOf(name: string): ReferenceContext {
-    return name === ownName ? 'document' : 'object'
+  const within = (home: string) => (reference: string) => {
+    const [address, fragment = ''] = reference.split('#')
+    const target = address === '' ? home : nameIn(home, reference)
+    const isNamed = fragment !== '' && !fragment.startsWith('/')
+    if (target === ownName) return `#${fragment}`
+    if (target === undefined || files.get(target) === undefined) return reference
+    return isNamed ? `#${fragment}` : `#${fragmentTo([filesKey, target])}${fragment}`
   }
-  function held(name: string): unknown {
-    return changeReferences(files.get(name), contextOf(name), (reference) => {
-      const [address, fragment = ''] = reference.split('#')
-      const target = address === '' ? name : nameIn(name, reference)
-      if (target === undefined || files.get(target) === undefined) return reference
-      const isNamed = fragment !== '' && !fragment.startsWith('/')
-      if (isNamed || target === ownName) return `#${fragment}`
-      return `#${fragmentTo([filesKey, target])}${fragment}`
-    })
-  }
-  const others = [...files.keys()].filter((name) => name !== ownName && files.get(name) !== undefined)
+  const there = [...files].filter(([, content]) => content !== undefined)
   return {
-    ...(held(ownName) as OpenApiDocument),
-    [filesKey]: Object.fromEntries(others.map((name) => [name, held(name)])),
+    references: Object.fromEntries(references.map((written) => [written, within(ownName)(written)])),
+    files: Object.fromEntries(
+      there.map(([name, content]) => [name, changeReferences(content, 'object', within(name))]),
+    ),
   }
 }
 
 /** The file that a reference names; undefined for one within its own file, and for what is no file near the document. */
 function nameIn(home: string, reference: string): string | undefined {
   const [address = ''] = reference.split('#')
-  if (address === '' || /^([a-z][a-z\d+.-]*:|[/\\])/i.test(address)) return undefined
+  if (address === '' || !isOuter(address) || /^[/\\]/.test(address)) return undefined
   const keys = home.split('/').slice(0, -1)
   for (const key of (percentDecoded(address) ?? address).split('/')) {
     if (key === '..' && keys.pop() === undefined) return undefined
     if (key !== '..' && key !== '.') keys.push(key)
   }
   return keys.join('/')
-}
-
-/** Examples are sent to servers: a document must not have other files of the user's go there. */
-const isFollowed = (reference: unknown, context: ReferenceContext): reference is string =>
-  typeof reference === 'string' &&
-  allowsReference(context) &&
-  (context !== 'example' || reference.startsWith('#'))
-
-/** The references that a value holds. */
-export function referencesIn(
-  value: unknown,
-  context: ReferenceContext,
-  found = new Set<string>(),
-): Set<string> {
-  if (context === 'literal' || typeof value !== 'object' || value === null) return found
-  for (const key in value) {
-    const member = (value as JsonObject)[key]
-    if (key === '$ref' && isFollowed(member, context)) found.add(member)
-    else if (typeof member === 'object') referencesIn(member, referenceContext(context, key, member), found)
-  }
-  return found
-}
-
-/** The value with other references in it; what has none stays the same object. */
-export function changeReferences(
-  value: unknown,
-  context: ReferenceContext,
-  change: (reference: string) => string,
-): unknown {
-  if (context === 'literal' || typeof value !== 'object' || value === null) return value
-  const changed = Object.entries(value).map(([key, member]): [string, unknown] => [
-    key,
-    key === '$ref' && isFollowed(member, context)
-      ? change(member)
-      : changeReferences(member, referenceContext(context, key, member), change),
-  ])
-  if (changed.every(([key, member]) => member === (value as JsonObject)[key])) return value
-  return Array.isArray(value) ? changed.map(([, member]) => member) : Object.fromEntries(changed)
 }

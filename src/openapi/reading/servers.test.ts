@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import type { Server } from '../document'
-import { inCurrentTerms } from './current-terms'
 import { operationsOf } from './operations'
 import { serverPath, serversOf } from './servers'
+import { wholeOf } from './whole-document'
 
 const address = (url: unknown, variables?: unknown, rest: object = {}) =>
   serversOf({ servers: [{ url, variables } as Server], ...rest })[0]?.url
@@ -42,7 +42,7 @@ test('a server whose host is known counts before one that has only its path', ()
 })
 
 test('in 2.0 an operation only chooses among the schemes', () => {
-  const document = inCurrentTerms({
+  const document = wholeOf({
     ...{ swagger: '2.0', host: 'a.example', basePath: '/v2', schemes: ['https'] },
     paths: { '/': { get: { schemes: ['http'] }, put: {} } },
   })

@@ -1,4 +1,5 @@
 import { knownSecrets } from '../../base/known-secrets'
+import { isPlainWord } from '../../base/plain-word'
 import { isRecord, type JsonObject } from '../../base/record'
 import type { Steps } from '../../base/steps'
 import { publicPart } from './document'
@@ -47,7 +48,8 @@ function* partsOf(document: JsonObject): Generator<[name: string, part: object]>
 const named = (value: object): [string, object][] =>
   Object.entries(value).filter((entry): entry is [string, object] => Object(entry[1]) === entry[1])
 
-const isTold = (value: unknown): value is string => typeof value === 'string' && isFoundElsewhere(value)
+const isTold = (value: unknown): value is string =>
+  typeof value === 'string' && isFoundElsewhere(value) && !isPlainWord(value)
 
 function compare(part: unknown, open: unknown, told: Told): void {
   if (part === open) return

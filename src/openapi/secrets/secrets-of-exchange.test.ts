@@ -7,6 +7,8 @@ test('what lets somebody in is known once it was sent or handed out', () => {
     headers: {
       Authorization: 'Bearer 12|q61xZ8vNpR4tYwK',
       'X-Shop': '9fKq2vN7pL4m',
+      'X-Auth': 'swordfish',
+      'X-Region': 'eu-west-1a',
       Cookie: 'sid=s3ss10nOfAna; theme=dark',
       'User-Agent': 'Mozilla/5.0 (X11; Linux x86_64)',
       'X-Request-Id': '808989fd-3a6e-4af2-b607-737323a176f6',
@@ -16,16 +18,16 @@ test('what lets somebody in is known once it was sent or handed out', () => {
   }
   const answer = {
     headers: { 'Set-Cookie': ['visit=v4Nd8sKq1Zx; Path=/', 'lang=en'], ETag: 'W/"5f3a9c1d7e"' },
-    body: '{"data":{"access_token":"u4Hg6tFc9XzV","order":"ord-2024-7f3a"}}',
+    body: '{"data":{"access_token":"u4Hg6tFc9XzV","refresh_token":"canary-12-refresh","order":"ord-2024-7f3a"}}',
   }
   const found = credentialsOf(sent, answer)
   for (const secret of [
-    ...['c0ffee5eed77', '12|q61xZ8vNpR4tYwK', '9fKq2vN7pL4m', 's3ss10nOfAna', 'Tr0ub4dor&3'],
-    ...['v4Nd8sKq1Zx', 'u4Hg6tFc9XzV'],
+    ...['c0ffee5eed77', '12|q61xZ8vNpR4tYwK', '9fKq2vN7pL4m', 'swordfish', 's3ss10nOfAna', 'Tr0ub4dor&3'],
+    ...['v4Nd8sKq1Zx', 'u4Hg6tFc9XzV', 'canary-12-refresh'],
   ]) {
     expect(found).toContain(secret)
   }
-  expect(found.filter((value) => /Mozilla|808989fd|boundary|5f3a9c|ord-|dark$/.test(value))).toEqual([
+  expect(found.filter((value) => /Mozilla|west|808989fd|boundary|5f3a9c|ord-|dark$/.test(value))).toEqual([
     'sid=s3ss10nOfAna; theme=dark',
   ])
   expect(credentialsOf(null, { headers: {}, body: '12|q61xZ8vNpR4tYwK\n' })).toEqual(['12|q61xZ8vNpR4tYwK'])

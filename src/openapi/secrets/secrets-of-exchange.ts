@@ -1,5 +1,7 @@
+import { isPlainWord } from '../../base/plain-word'
 import { textOf } from '../../base/record'
 import { tryJson } from '../../base/try-json'
+import { isApiKey } from './credentials'
 import { secretsWithin } from './secrets-within'
 import { isFoundElsewhere } from './without-secrets'
 
@@ -9,8 +11,8 @@ interface Message {
   body?: string
 }
 
-/** What lets somebody in is short. */
-const longestRead = 300_000
+/** What lets somebody in is short, and a screen waits for this. */
+const longestRead = 50_000
 
 /** They say what is sent, to whom and for what, in whatever letters. */
 const telling =
@@ -31,8 +33,14 @@ export function credentialsOf(sent: Message | null, answer: Message | null): str
       message === answer && typeof read === 'string' && !/\s/.test(read.trim()) ? [read.trim()] : []
     for (const secret of [...secretsWithin({ url, headers, body: read }), ...whole]) found.add(secret)
   }
+  const keys: string[] = []
   for (const [name, value] of Object.entries(sent?.headers ?? {})) {
-    if (!telling.test(name)) for (const each of [value].flat()) found.add(textOf(each).trim())
+    for (const each of [value].flat()) {
+      const text = textOf(each).trim()
+      if (isApiKey(name, text)) keys.push(text.replace(/^(?:basic|bearer|token) +/i, ''))
+      else if (!telling.test(name) && !isPlainWord(text)) found.add(text)
+    }
   }
-  return [...found].filter((value) => value.length < 4000 && isFoundElsewhere(value))
+  // Under the name of a key, a word is one as well.
+  return [...new Set([...[...found].filter(isFoundElsewhere), ...keys])].filter(({ length }) => length < 4000)
 }

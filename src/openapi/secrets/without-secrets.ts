@@ -1,5 +1,4 @@
 import { isTelling, type KnownSecrets, knownSecrets } from '../../base/known-secrets'
-import { isPlainWord } from '../../base/plain-word'
 import { publicRows } from './inserted-rows'
 import { namedValues } from './named-values'
 import { isOpen } from './open-value'
@@ -73,7 +72,7 @@ export const isFoundElsewhere = (value: string): boolean =>
   value.length >= 8 &&
   /\d/.test(value) &&
   /[a-z]/i.test(value) &&
-  !isPlainWord(value) &&
+  !/^[a-z]+[-_ ]\d+$/i.test(value) &&
   isTelling(value) &&
   !isOpen(value)
 

@@ -73,12 +73,12 @@ function Documentation({
   ...actions
 }: DocsToolBodyProps & Pick<SpecleafProps, 'onEditOperation'>) {
   const { t } = useTranslation()
-  const { document, isBroken } = useActiveSpec((state) => state)
+  const { whole: document, isBroken, document: written } = useActiveSpec((state) => state)
   const theme = useThemeStore((state) => state.currentTheme)
   const current = useCurrentOperation()
   const placeholder = <DocumentPlaceholder label={t('docs.loading')} />
   // Neither read nor refused yet.
-  if (!document && !isBroken) return placeholder
+  if (!document && (written || !isBroken)) return placeholder
   // In an empty text nothing is wrong yet: the viewer says how to begin.
   if (!document && activeText().trim()) return <BrokenText />
   if (firstOperation && document && isEmpty(document)) {

@@ -1,3 +1,4 @@
+import { textWithFiles } from '../../documents/read-document'
 import { i18n } from '../../locales/i18n'
 import { downloadFile } from '../../platform/files/download'
 import { type DocsFormat, runDocsExport } from '../export/run-docs-export'
@@ -5,12 +6,12 @@ import { docsExportLabels } from '../translated/docs-export-labels'
 
 /** Hands out the documentation of a document as a file: see `runDocsExport`. */
 export async function downloadDocs(
-  text: string,
+  { id, value }: { id: string; value: string },
   format: DocsFormat,
   signal: AbortSignal = new AbortController().signal,
   onProgress: (percent: number) => void = () => {},
 ): Promise<void> {
   const labels = docsExportLabels(i18n.t, i18n.resolvedLanguage ?? i18n.language)
-  const file = await runDocsExport(text, format, labels, signal, onProgress)
+  const file = await runDocsExport(await textWithFiles(id, value), format, labels, signal, onProgress)
   downloadFile(file.name, [file], file.type)
 }

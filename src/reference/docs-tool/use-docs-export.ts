@@ -3,8 +3,9 @@ import { useTranslation } from 'react-i18next'
 import { errorText } from '../../base/error-text'
 import { flushEdits } from '../../base/held-edits'
 import { getActiveSpec } from '../../documents/active-document/active-spec'
+import { useDocumentStore } from '../../documents/use-document-store'
+import { activeDocument } from '../../documents/workspace-document'
 import type { DocsFormat } from '../export/run-docs-export'
-import { activeText } from './active-text'
 import { downloadDocs } from './download-docs'
 
 /** Downloads the documentation of the active document, one at a time. */
@@ -24,7 +25,8 @@ export function useDocsExport() {
     setPercent(0)
     try {
       flushEdits()
-      await downloadDocs(activeText(), format, signal, setPercent)
+      const document = activeDocument(useDocumentStore.getState())
+      if (document) await downloadDocs(document, format, signal, setPercent)
     } catch (reason) {
       if (!signal.aborted) setError(failureText(errorText(reason)))
     }

@@ -1,6 +1,6 @@
 import { errorText } from '../../base/error-text'
-import type { OpenApiDocument } from '../../openapi/document'
-import { parseSpec } from '../../openapi/parse-spec'
+import type { ReferredFiles } from '../../openapi/reading/other-files'
+import { wholeOfText } from '../../openapi/reading/whole-document'
 import { buildDocsMarkdown, type DocsExportLabels } from '../model/markdown/document-markdown'
 import { normalizeSpecForPreview } from '../model/normalize-for-preview'
 import { dumpSpecForPublishing, publishedDocument } from '../model/published-document'
@@ -14,6 +14,7 @@ export type DocsExportWish =
 
 /** One request, after the pieces of the document's text. */
 export type DocsExportRequest = DocsExportWish & {
+  files?: ReferredFiles | undefined
   /** What the user keeps secret beside the document. */
   secrets: string[]
 }
@@ -41,7 +42,7 @@ addEventListener('message', ({ data }: MessageEvent<{ text: string } | DocsExpor
 })
 
 async function build(request: DocsExportRequest): Promise<DocsExportAnswer> {
-  const shown = normalizeSpecForPreview(parseSpec(text).document as OpenApiDocument)
+  const shown = normalizeSpecForPreview(wholeOfText({ text, files: request.files }))
   const { secrets } = request
   if (request.format === 'published') {
     const content = new Blob([JSON.stringify(dumpSpecForPublishing(shown, text, secrets))])

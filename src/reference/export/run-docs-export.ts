@@ -1,3 +1,4 @@
+import type { DocumentText } from '../../openapi/reading/whole-document'
 import { sanitizeFileName } from '../../platform/files/file-name'
 import { postText } from '../../platform/post-text'
 import { secretsOfPage } from '../../platform/secrets-of-page'
@@ -15,18 +16,17 @@ const mostMs = 120_000
 /**
  * The whole documentation of a document as one file.
  *
- * @param text the document's
  * @param onProgress hears of whole percents
  * @throws an error named "AbortError" when `signal` gives it up; a message that begins with "docs." is a text's key
  */
 export async function runDocsExport(
-  text: string,
+  document: DocumentText,
   format: DocsFormat,
   labels: DocsExportLabels,
   signal: AbortSignal,
   onProgress: (percent: number) => void,
 ): Promise<File> {
-  const { title, content } = await buildInWorker(text, { format, labels }, signal, onProgress)
+  const { title, content } = await buildInWorker(document, { format, labels }, signal, onProgress)
   onProgress(100)
   const name = `${sanitizeFileName(title)}.${format === 'html' ? 'html' : 'md'}`
   return new File([content], name, { type: `text/${format};charset=utf-8` })
@@ -37,18 +37,18 @@ export async function runDocsExport(
  *
  * @throws what the parser says
  */
-export const publishedText = async (text: string, signal: AbortSignal): Promise<Blob> =>
-  (await buildInWorker(text, { format: 'published' }, signal, () => {})).content
+export const publishedText = async (document: DocumentText, signal: AbortSignal): Promise<Blob> =>
+  (await buildInWorker(document, { format: 'published' }, signal, () => {})).content
 
 const canceled = () => new DOMException('Canceled', 'AbortError')
 
 async function buildInWorker(
-  text: string,
+  { text, files }: DocumentText,
   wanted: DocsExportWish,
   signal: AbortSignal,
   onProgress: (percent: number) => void,
 ): Promise<Built> {
-  const request: DocsExportRequest = { ...wanted, secrets: [...(await secretsOfPage())] }
+  const request: DocsExportRequest = { ...wanted, files, secrets: [...(await secretsOfPage())] }
   if (signal.aborted) throw canceled()
   const worker = new Worker(new URL('./docs-export.worker.ts', import.meta.url), {
     type: 'module',

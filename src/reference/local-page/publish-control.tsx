@@ -31,7 +31,7 @@ export function PublishControl({ name, text, onChange }: PublishControlProps) {
     change({ status: 'authorizing' })
     const prepare = async () => ({
       name,
-      text: await publishedText(text, signal),
+      text: await publishedText({ text }, signal),
       existing: link,
       action: 'publish' as const,
     })

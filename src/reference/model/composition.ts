@@ -2,7 +2,7 @@ import { isRecord, type JsonObject, recordOf } from '../../base/record'
 import { ownMember } from '../../openapi/document'
 import { localKeys } from '../../openapi/references/local-reference'
 import { follow, isReference } from '../../openapi/references/resolve-reference'
-import { allowedValues } from './constraint-text'
+import { valuesOf } from './constraint-text'
 import { displayValue } from './display-value'
 import { hasFields, resolveViewSchema, subtypes } from './schema-fields'
 import { schemaTypeLabel } from './schema-type'
@@ -68,7 +68,7 @@ function discriminatorValue(
   if (typeof propertyName !== 'string') return undefined
   const properties = resolveViewSchema(schema, document)?.properties
   const property = resolveViewSchema(ownMember(properties, propertyName), document)
-  const [value] = allowedValues(property ?? {})
+  const [value] = valuesOf(property ?? {})
   return value === undefined ? undefined : displayValue(value)
 }
 

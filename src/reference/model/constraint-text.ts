@@ -1,5 +1,6 @@
 import { isRecord, type JsonObject } from '../../base/record'
 import { ownMember } from '../../openapi/document'
+import { allowedValues } from '../../openapi/reading/allowed-values'
 import { displayValue } from './display-value'
 import type { Translate } from './viewer-messages'
 
@@ -17,7 +18,7 @@ export function constraintText(
     items,
     schema.uniqueItems === true && translate('unique'),
     isNumber(schema.multipleOf) && `${translate('multiple of')} ${schema.multipleOf}`,
-    enumeration(allowedValues(schema), whole),
+    enumeration(valuesOf(schema), whole),
     typeof pattern === 'string' && `pattern: ${whole ? pattern : clip(pattern, 40, 37, '…')}`,
     schema.contentEncoding,
     schema.contentMediaType,
@@ -83,11 +84,8 @@ function bound(inclusive: unknown, exclusive: unknown): Bound {
   return { value: isNumber(inclusive) ? inclusive : '', exclusive: exclusive === true }
 }
 
-/** The only values that a schema allows, `const` among them. */
-export function allowedValues(schema: JsonObject): unknown[] {
-  if (Array.isArray(schema.enum)) return schema.enum
-  return Object.hasOwn(schema, 'const') ? [schema.const] : []
-}
+/** The only values that a schema allows. */
+export const valuesOf = (schema: unknown): unknown[] => allowedValues(schema, {}).map(({ value }) => value)
 
 function enumeration(values: unknown[], whole: boolean): string | undefined {
   if (values.length === 0) return undefined

@@ -55,12 +55,13 @@ function asDocument(input: unknown): OpenApiDocument {
 
 function* describeDocument(document: OpenApiDocument): Steps<ApiReference> {
   const operations = yield* readOperations(document)
+  const navigation = yield* navigationOf(document)
   return {
     document,
     error: null,
     operations,
-    navigationGroups: groupOperations(document, operations),
-    ...(yield* navigationOf(document)),
+    navigationGroups: groupOperations(navigation.tree, operations),
+    ...navigation,
   }
 }
 

@@ -1,8 +1,8 @@
-import { isRecord } from '../../base/record'
-import { ownMember } from '../../openapi/document'
-import type { ReferenceOperation } from './operations'
+import { textOf } from '../../base/record'
+import { type TreeNode, walkTree } from '../../base/tree'
+import { operationFinder, type ReferenceOperation } from './operations'
 
-/** The operations of one tag; an operation with several tags stands in each of their groups. */
+/** The operations of one folder; an operation with several tags stands in each of their groups. */
 export interface NavigationGroup {
   id: string
   label: string
@@ -11,37 +11,25 @@ export interface NavigationGroup {
 }
 
 const untagged = 'Other'
-/** What the API calls stands by itself: nobody calls it. */
-const incoming = 'Webhooks'
 
-export function groupOperations(document: unknown, operations: ReferenceOperation[]): NavigationGroup[] {
-  const declared = new Map<string, { description?: string; order: number }>()
-  const tags = ownMember(document, 'tags')
-  for (const [order, tag] of Array.isArray(tags) ? tags.entries() : []) {
-    if (!isRecord(tag) || typeof tag.name !== 'string' || tag.name === '') continue
-    const { name, description } = tag
-    declared.set(name, { order, description: typeof description === 'string' ? description : undefined })
+/** The folders of the documentation one after the other, with what stands in them itself. None of the operations is lost. */
+export function groupOperations(
+  tree: readonly TreeNode[],
+  operations: ReferenceOperation[],
+): NavigationGroup[] {
+  const find = operationFinder(operations)
+  const groups: NavigationGroup[] = []
+  for (const { node } of walkTree([...tree])) {
+    const children = (node.children ?? []).filter(({ metadata }) => metadata?.kind === 'operation')
+    const own = children.flatMap((child) => find(child) ?? [])
+    if (own.length === 0) continue
+    const description = textOf(node.metadata?.description)
+    groups.push({ id: node.id, label: node.name, ...(description && { description }), operations: own })
   }
-
-  const groups = new Map<string, NavigationGroup>()
-  for (const operation of operations) {
-    for (const tag of operation.isIncoming
-      ? [incoming]
-      : operation.tags.length > 0
-        ? operation.tags
-        : [untagged]) {
-      let group = groups.get(tag)
-      if (!group) {
-        group = { id: tag, label: tag, description: declared.get(tag)?.description, operations: [] }
-        groups.set(tag, group)
-      }
-      group.operations.push(operation)
-    }
-  }
-
-  const order = ({ label }: NavigationGroup) =>
-    label === incoming || label === untagged
-      ? Number.MAX_SAFE_INTEGER
-      : (declared.get(label)?.order ?? Number.MAX_SAFE_INTEGER - 1)
-  return [...groups.values()].sort((a, b) => order(a) - order(b) || a.label.localeCompare(b.label))
+  const listed = new Set(groups.flatMap((group) => group.operations))
+  const left = operations.filter((operation) => !listed.has(operation))
+  const other = groups.find(({ label }) => label === untagged)
+  if (other) other.operations.push(...left)
+  else if (left.length > 0) groups.push({ id: untagged, label: untagged, operations: left })
+  return groups
 }

@@ -5,7 +5,7 @@ import { ownMember } from '../../openapi/document'
 import { localKeys } from '../../openapi/references/local-reference'
 import { isReference } from '../../openapi/references/resolve-reference'
 import type { ApiReference } from './load-api-reference'
-import type { ReferenceOperation } from './operations'
+import { operationFinder, type ReferenceOperation } from './operations'
 import { schemaFields } from './schema-fields'
 
 /** What the viewer shows of a reference, in its order. */
@@ -82,24 +82,6 @@ export function viewerTree({ tree, operations, document }: ApiReference): TreeNo
       }
     })
   return normalise(tree)
-}
-
-/** Finds the operation of a tree node. */
-export function operationFinder(
-  operations: ReferenceOperation[],
-): (node: TreeNode) => ReferenceOperation | undefined {
-  const byId = new Map<string, ReferenceOperation>()
-  const byPlace = new Map<string, ReferenceOperation>()
-  const place = (method: unknown, path: unknown) => `${method} ${path}`
-  // Backwards, so that the first of several wins.
-  for (const operation of operations.toReversed()) {
-    byId.set(operation.id, operation)
-    byPlace.set(place(operation.method, operation.path), operation)
-  }
-  return ({ id, metadata = {} }) =>
-    byPlace.get(place(metadata.method, metadata.path)) ??
-    byId.get(id) ??
-    byId.get(String(metadata.operationId))
 }
 
 /** The operations as the tree lists them, each once; those that the tree leaves out follow. */

@@ -1,5 +1,6 @@
 import { isRecord, recordOf, textOf } from '../../base/record'
 import { atOnce, mapInSteps, type Steps } from '../../base/steps'
+import type { TreeNode } from '../../base/tree'
 import type { OpenApiDocument, Operation, Parameter, RequestBody, Response } from '../../openapi/document'
 import { fragmentKeys } from '../../openapi/json-pointer'
 import { listOperations } from '../../openapi/path-item'
@@ -136,3 +137,21 @@ export const findReferenceOperation = (
   id?: string,
 ): ReferenceOperation | undefined =>
   id ? operations.find((operation) => operation.id === id) : operations[0]
+
+/** Finds the operation of a tree node. */
+export function operationFinder(
+  operations: ReferenceOperation[],
+): (node: TreeNode) => ReferenceOperation | undefined {
+  const byId = new Map<string, ReferenceOperation>()
+  const byPlace = new Map<string, ReferenceOperation>()
+  const place = (method: unknown, path: unknown) => `${method} ${path}`
+  // Backwards, so that the first of several wins.
+  for (const operation of operations.toReversed()) {
+    byId.set(operation.id, operation)
+    byPlace.set(place(operation.method, operation.path), operation)
+  }
+  return ({ id, metadata = {} }) =>
+    byPlace.get(place(metadata.method, metadata.path)) ??
+    byId.get(id) ??
+    byId.get(String(metadata.operationId))
+}

@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest'
+import { atOnce } from '../../base/steps'
 import type { Operation } from '../../openapi/document'
+import { buildDocsNavigationTree } from '../../openapi/navigation/build-docs-navigation-tree'
 import { compositionOptions } from './composition'
 import { constraintText, measureText } from './constraint-text'
 import { exampleTexts } from './example-text'
@@ -73,18 +75,19 @@ test('operations stand in document order, with what the path and the components 
   expect(findReferenceOperation(operations, 'nothing')).toBeUndefined()
 })
 
-test('groups follow the declared tags; the untagged come last', () => {
+test('groups follow the declared tags, and the untagged join their namesake', () => {
   const tagged = (...tags: string[]) => ({ get: { operationId: tags.join('+') || 'none', tags } })
   const document = {
-    tags: [{ name: 'Other' }, { name: 'a', description: 'First' }, { name: 'b' }],
+    tags: [{ name: 'a', description: 'First' }, { name: 'b' }, { name: 'Other' }],
     paths: { '/1': tagged('c'), '/2': tagged(), '/3': tagged('b', 'a') },
   }
-  const groups = groupOperations(document, parseOperations(document))
+  const { root } = atOnce(buildDocsNavigationTree(document))
+  const groups = groupOperations(root.children!, parseOperations(document))
   expect(groups.map(({ label, operations }) => `${label}: ${operations.map(({ id }) => id)}`)).toEqual([
     'a: b+a',
     'b: b+a',
-    'c: c',
     'Other: none',
+    'c: c',
   ])
   expect(groups[0]!.description).toBe('First')
 })

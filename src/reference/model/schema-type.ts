@@ -1,5 +1,5 @@
 import { isRecord, type JsonObject } from '../../base/record'
-import { allowedValues } from './constraint-text'
+import { valuesOf } from './constraint-text'
 import { mapValueSchema, resolveViewSchema } from './schema-fields'
 
 const deepest = 32
@@ -41,7 +41,7 @@ function label(schema: unknown, place: Place): string {
     return labels.join(' | ') || 'unknown'
   }
   if (isRecord(schema.properties) && Object.keys(schema.properties).length > 0) return 'object'
-  const values = allowedValues(schema)
+  const values = valuesOf(schema)
   if (values.length > 0) return place.document ? [...new Set(values.map(typeOf))].join(' | ') : 'enum'
   const alternatives = alternativesLabel(schema, 'oneOf', place) ?? alternativesLabel(schema, 'anyOf', place)
   if (alternatives) return alternatives

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
 import { loadApiReference } from './load-api-reference'
-import { navigationOrder, operationFinder, viewerTree } from './navigation'
+import { navigationOrder, viewerTree } from './navigation'
 import type { ReferenceOperation } from './operations'
+import { operationFinder } from './operations'
 import { compareStatus } from './response-status'
 import { displayEndpoint, eventSchema, viewerProtocolOf } from './viewer-protocol'
 

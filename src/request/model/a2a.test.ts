@@ -1,5 +1,12 @@
 import { expect, test } from 'vitest'
-import { A2A_METHODS, a2aConfigFromBody, defaultA2ARequestBody, validateA2ARequest } from './a2a'
+import {
+  A2A_METHODS,
+  a2aConfigFromBody,
+  bodyForA2AMethod,
+  defaultA2ARequestBody,
+  sentA2AMethod,
+  validateA2ARequest,
+} from './a2a'
 
 const message = (body: unknown) => (body as { params: { message: object } }).params.message
 
@@ -64,4 +71,21 @@ test('only a body that may be sent changes the stored method and example', () =>
     method: 'GetTask',
     example: enveloped,
   })
+})
+
+test('the method that is chosen is the one that goes out', () => {
+  const before = { method: 'SendMessage' }
+  const chosen = { method: 'GetTask' }
+  const template = JSON.stringify(defaultA2ARequestBody(before), null, 2)
+  expect(JSON.parse(bodyForA2AMethod(before, chosen, template))).toMatchObject({
+    method: 'GetTask',
+    params: { id: '' },
+  })
+  const mine = '{"jsonrpc": "2.0", "id": 1, "method": "SendMessage", "params": {"mine": {{n}}}}'.replace(
+    '{{n}}',
+    '12345678901234567890',
+  )
+  expect(bodyForA2AMethod(before, chosen, mine)).toBe(mine.replace('SendMessage', 'GetTask'))
+  expect(sentA2AMethod(chosen, mine)).toBe('SendMessage')
+  expect(sentA2AMethod({ ...chosen, binding: 'HTTP+JSON' }, mine)).toBe('GetTask')
 })

@@ -1,5 +1,6 @@
 import { newId } from '../../base/id'
 import { isRecord, type JsonObject, textOf } from '../../base/record'
+import { tryJson } from '../../base/try-json'
 
 export type A2AVersion = '1.0' | '0.3'
 export type A2ABinding = 'JSONRPC' | 'HTTP+JSON' | 'GRPC'
@@ -114,6 +115,31 @@ function defaultParams(version: A2AVersion, method: string): JsonObject {
     default:
       return {}
   }
+}
+
+/** The method that goes out: a body with an envelope names its own. */
+export function sentA2AMethod(config: A2AConfig, bodyText: string): unknown {
+  const body = isEnveloped(config) ? tryJson(bodyText) : undefined
+  return isRecord(body) && typeof body.method === 'string' ? body.method : config.method
+}
+
+/** The same but for what is made up anew each time. */
+const plain = (body: unknown): string => JSON.stringify(body).replace(/"(?:id|messageId)":"[^"]*",?/g, '')
+
+/** The body once another method was chosen for it. What somebody has written stays; a template makes way for the next. */
+export function bodyForA2AMethod(before: A2AConfig, config: A2AConfig, bodyText: string): string {
+  const body = tryJson(bodyText)
+  if (!isEnveloped(config) || !isRecord(body)) return bodyText
+  const template = defaultA2ARequestBody({ ...before, method: body.method })
+  if (plain(body) === plain(template)) return JSON.stringify(defaultA2ARequestBody(config), null, 2)
+  const renamed = bodyText.replace(
+    /("method"\s*:\s*)"[^"]*"/,
+    (_, name: string) => name + JSON.stringify(config.method),
+  )
+  const read = tryJson(renamed)
+  return isRecord(read) && read.method === config.method
+    ? renamed
+    : JSON.stringify({ ...body, method: config.method }, null, 2)
 }
 
 /** Fails unless the parsed body may be sent as it stands. */

@@ -7,8 +7,10 @@ export interface DebugResponse {
   headers: Record<string, string | string[]>
   /** As it arrived: numbers and layout are read from this text, never from a parsed value. */
   body: string
-  /** A picture or a PDF document as a data URL. Its `body` is empty unless it is written as text. */
+  /** What is no text, such as a picture, as a data URL. Its `body` is empty unless it is written as text. */
   media?: string
+  /** Those that its server gets back with the next request, by name. */
+  cookies?: Record<string, string>
   /** Of the body in bytes, as it came; absent where it came as text. */
   size?: number
   durationMs?: number

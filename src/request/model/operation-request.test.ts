@@ -4,7 +4,7 @@ import type { OpenApiDocument, Operation } from '../../openapi/document'
 import { operationProtocol } from '../../openapi/operation-protocol'
 import { parseSpecCached, parseYaml } from '../../openapi/parse-spec'
 import { getOperation, listOperations } from '../../openapi/path-item'
-import { inCurrentTerms } from '../../openapi/reading/current-terms'
+import { wholeOf } from '../../openapi/reading/whole-document'
 import type { MessageGroup } from './message-group'
 import { documentOperation, operationRequest } from './operation-request'
 import { parameterExample } from './parameter-example'
@@ -15,7 +15,7 @@ function throughRequests(document: OpenApiDocument) {
   return Object.entries(document.paths!).flatMap(([path, pathItem]) =>
     listOperations(pathItem).map(([method, operation]) => {
       const place = { path, method }
-      const request = operationRequest(inCurrentTerms(document), place)!
+      const request = operationRequest(wholeOf(document), place)!
       const protocol = operationProtocol(operation)
       const { messages } = (operation[`x-${protocol}`] ?? {}) as { messages?: MessageGroup[] }
       const edited = requestToOperation({ protocol, operation, request, messages })
@@ -154,7 +154,7 @@ paths:
       parameters:
         - { name: title, in: formData, required: true, type: string }
 `) as OpenApiDocument
-  const current = inCurrentTerms(document)
+  const current = wholeOf(document)
   const pet = operationRequest(current, { path: '/pets', method: 'post' })!
   expect(pet.url).toBe('https://shop.example/v1/pets')
   expect(pet.bodyType).toBe('application/json')

@@ -1,4 +1,4 @@
-import { isRecord, textOf } from '../../base/record'
+import { isRecord, recordOf, textOf } from '../../base/record'
 import type { OpenApiDocument, Operation } from '../../openapi/document'
 import type { EndpointLocation } from '../../openapi/move-operation'
 import { operationProtocol } from '../../openapi/operation-protocol'
@@ -7,10 +7,12 @@ import { guessedServer, serversOf } from '../../openapi/reading/servers'
 import { joinUrl } from '../../openapi/server-url'
 import { stripDebugRequest } from '../../openapi/strip-debug-request'
 import { bodyExample } from './body-example'
+import { originOf } from './credentials/credential-home'
 import { requestParameters, writtenParameters } from './operation-parameters'
 import { requestProtocols } from './request-protocols'
 import { RunnerDefaults, type RunnerSettings } from './runner-settings'
-import type { SavedDebugRequest } from './saved-debug-request'
+import type { WholeRequest } from './saved-debug-request'
+import { serverOf } from './sending/request-server'
 import { type NameByPlace, type ServerRow, serverRows } from './server-rows'
 
 /** The request of an operation that nobody has edited yet; undefined when the document has no such operation. */
@@ -18,7 +20,7 @@ export function operationRequest(
   document: OpenApiDocument,
   { path, method }: EndpointLocation,
   settings: RunnerSettings = RunnerDefaults,
-): SavedDebugRequest | undefined {
+): WholeRequest | undefined {
   const found = findOperation(document, { path, method })
   if (!found) return undefined
   const { operation } = found
@@ -60,6 +62,27 @@ export function documentOperation(
   const before = found.operation.parameters
   const listed = written.length > 0 || Array.isArray(before) ? written : before
   return stripDebugRequest(listed === undefined ? rest : { ...edited, parameters: listed })
+}
+
+/** Where the requests of a document go that names no server: a guess. */
+export const guessedRow: ServerRow = { id: 'spec-server-guessed', name: '', url: guessedServer }
+
+/**
+ * Where the document sends an operation, the usual place first: an endpoint may have a server of its own, which is none
+ * that the document lists.
+ */
+export function operationServerRows(
+  document: OpenApiDocument,
+  described: DescribedOperation,
+  nameByPlace?: NameByPlace,
+): ServerRow[] {
+  const rows = specServerRows(document, described, nameByPlace)
+  const protocol = operationProtocol(described.operation)
+  const { urlMember } = requestProtocols[protocol]
+  const address = textOf(urlMember && recordOf(described.operation[`x-${protocol}`])[urlMember])
+  const own = serverOf(address, rows) ? undefined : originOf(address)
+  if (own) return [{ id: 'spec-server-own', name: '', url: own }, ...rows]
+  return rows.length > 0 ? rows : [guessedRow]
 }
 
 export const specServerRows = (

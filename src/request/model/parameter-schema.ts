@@ -1,5 +1,6 @@
 import { isRecord, listOf } from '../../base/record'
 import type { MediaType, OpenApiDocument, Parameter, Schema } from '../../openapi/document'
+import { allowedValues } from '../../openapi/reading/allowed-values'
 import { follow } from '../../openapi/references/resolve-reference'
 import { valueText } from './value-text'
 
@@ -49,9 +50,11 @@ const mostAllowed = 12
 /** In one line what a value may be and what it is for: "string · healthy, ill · Only pets in this state". */
 export function parameterHint(parameter: Parameter, document?: OpenApiDocument): string {
   const type = parameterTypeLabel(parameter, document)
-  const schema = resolveParameterSchema(parameter, document)
-  const values = isRecord(schema) ? listOf(schema.enum) : []
-  const allowed = values.slice(0, mostAllowed).map(valueText).join(', ')
+  const values = allowedValues(resolveParameterSchema(parameter, document), document ?? {})
+  const allowed = values
+    .slice(0, mostAllowed)
+    .map(({ value }) => valueText(value))
+    .join(', ')
   return [
     type === 'unknown' ? '' : type,
     values.length > mostAllowed ? `${allowed}, …` : allowed,

@@ -69,7 +69,7 @@ export function coversPlaces(url: string, template: string, base: string): boole
       .replace(/^[a-z]+:\/\/[^/]*/i, '')
       .split('/')
       .filter(Boolean).length
-  return !/[{}]/.test(path) && !path.endsWith('/') && piecesOf(path) >= piecesOf(template)
+  return !/[{}]/.test(path) && piecesOf(path) >= piecesOf(template)
 }
 
 const escaped = (text: string): string => text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')

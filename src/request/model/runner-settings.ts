@@ -48,3 +48,9 @@ export const runnerSettingsFrom = (settings: SharedRequestSettings): RunnerSetti
   protocolVersion: settings.protocolVersion,
   disableCookies: settings.disableCookies,
 })
+
+/** Those that somebody has set for a request alone. */
+export const ownSettings = (settings: RunnerSettings, shared: RunnerSettings): Partial<RunnerSettings> =>
+  Object.fromEntries(
+    Object.entries(settings).filter(([name, value]) => value !== shared[name as keyof RunnerSettings]),
+  )

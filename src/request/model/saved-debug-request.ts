@@ -41,10 +41,14 @@ export interface SavedDebugRequest {
   values: ParameterValues
   scripts: { before: string; after: string }
   parameters: Parameter[]
-  settings: RunnerSettings
+  /** What was set for it alone; all else is as the application's settings say. */
+  settings: Partial<RunnerSettings>
   /** What its document said then. */
   documented?: DocumentedRequest
 }
+
+/** With what the application's settings say. */
+export type WholeRequest = SavedDebugRequest & { settings: RunnerSettings }
 
 /** The operation member that carries a `SavedDebugRequest`. It never reaches a document. */
 export const debugRequestKey = 'x-korrindal-request'

@@ -4,7 +4,6 @@ import type { Protocol } from '../../openapi/operation-protocol'
 import type { AuthConfig } from './auth/auth-config'
 import type { MessageGroup } from './message-group'
 import { requestProtocols } from './request-protocols'
-import { RunnerDefaults, type RunnerSettings } from './runner-settings'
 import type { SavedDebugRequest } from './saved-debug-request'
 
 /** A request of a document that is not, or not yet, one of its operations. People know it as a quick request. */
@@ -40,13 +39,12 @@ export interface ScratchRequestOptions {
   now?: number
   id?: string
   labels?: { summary?: string; messageName?: string }
-  settings?: Partial<RunnerSettings>
 }
 
 export function createScratchRequest(
   documentId: string,
   protocol: Protocol,
-  { now = Date.now(), id = newId(), labels = {}, settings }: ScratchRequestOptions = {},
+  { now = Date.now(), id = newId(), labels = {} }: ScratchRequestOptions = {},
 ): ScratchRequest {
   const { method, suggestedPath, url, urlMember, config = {}, body, messageType } = requestProtocols[protocol]
   const summary = labels.summary ?? 'New request'
@@ -78,7 +76,7 @@ export function createScratchRequest(
       values: {},
       scripts: { before: '', after: '' },
       parameters: [],
-      settings: { ...RunnerDefaults, ...settings },
+      settings: {},
     },
     auth: { type: 'none' },
     ...(messageType && {

@@ -1,6 +1,6 @@
 import { isTelling } from '../../base/known-secrets'
 import { isPlainWord } from '../../base/plain-word'
-import { mayNameSecret, spokenName } from '../../base/secret-name'
+import { looksRandom, mayNameSecret, spokenName } from '../../base/secret-name'
 import { isFoundElsewhere } from '../../openapi/secrets/without-secrets'
 import { isSecretVariable, type Variable } from './variables'
 
@@ -45,6 +45,6 @@ export const isOpenVariable = (variable: NamedValue): boolean => {
   return (
     !isSecretVariable(variable) &&
     !(isCalledSecret(variable) && isTelling(value)) &&
-    !(couldLetIn(value) && isFoundElsewhere(value))
+    (addressOrId.test(value) || !(looksRandom(value) || (couldLetIn(value) && isFoundElsewhere(value))))
   )
 }

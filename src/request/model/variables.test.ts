@@ -102,6 +102,15 @@ test('what scripts add stays with its document, save what is global', () => {
   expect(seenBy('shops', 'shops')).toEqual(['g'])
 })
 
+test('a script neither changes nor deletes a local variable of the user', () => {
+  const own = make('local', 'who', 'me')
+  for (const local of [{ who: 'a script' }, {}]) {
+    expect(withScriptScopes([own], { prerequest: [{ local }], test: [] }, [own], 'live', 'pets')).toEqual([
+      own,
+    ])
+  }
+})
+
 test('what a script sets for its own request stands in front of no value for the next one', () => {
   const job = { id: 'j', name: 'job', value: '1', scope: 'environment', enabled: true } as const
   const left = { environment: { job: '1' }, local: { job: '2', other: '3' } }

@@ -93,12 +93,13 @@ export const variablesForServer = (
   ),
 ]
 
-/** Fills in every {{name}}. */
+/** Fills in every {{name}}, or has `fill` do it where a value must be written in another way. */
 export const substituteVariables = (
   text: string,
   variables: readonly Variable[],
   baseUrl = '',
   generated?: ValueFor,
+  fill: (text: string, valueFor: ValueFor) => string = fillBraces,
 ): string =>
   fillAll(
     valuesOfScopes(
@@ -111,7 +112,7 @@ export const substituteVariables = (
       baseUrl,
       generated,
     ),
-    (valueFor) => fillBraces(text, valueFor),
+    (valueFor) => fill(text, valueFor),
   )
 
 /** The value of every name; narrower scopes win. */
@@ -194,6 +195,8 @@ export function withScriptScopes(
       const before = own(seen, name)
       const after = own(left, name)
       if (after === before) continue
+      // What a script sets for its own request is no change to a variable of the user's.
+      if (scope === 'local' && current.some((own) => isOwnLocal(own, name))) continue
       // For one request it stood in front of a value that the next one wants.
       if (scope === 'local' && before === undefined && isDefinedWider(name)) continue
       const namesakes = variablesForServer(variables, serverId, documentHome).filter(
@@ -222,6 +225,10 @@ export function withScriptScopes(
   }
   return variables
 }
+
+/** Scripts leave theirs with their document. */
+const isOwnLocal = (variable: Variable, name: string): boolean =>
+  variable.scope === 'local' && !variable.serverId && variable.enabled && variable.name.trim() === name
 
 function lastMap(entries: readonly unknown[], scope: VariableScope): Record<string, unknown> | undefined {
   const entry = entries.findLast((candidate) => isObject(own(candidate, scope)))

@@ -5,6 +5,7 @@ import { DebugSchemaProvider } from '../editor-schemas/debug-schema-context'
 import { MessageBodies } from '../messages/message-bodies'
 import type { AuthConfig } from '../model/auth/auth-config'
 import type { MessageGroup } from '../model/message-group'
+import { RunnerDefaults } from '../model/runner-settings'
 import type { SavedDebugRequest } from '../model/saved-debug-request'
 import type { DebugSchemaSource } from '../model/schemas/debug-schemas'
 import { NoResponse } from '../no-response'
@@ -54,7 +55,7 @@ export function WholeRequest({ protocol = 'http' }: { protocol?: 'http' | 'webso
             onScriptsChange={(scripts) => change({ scripts })}
             auth={auth}
             onAuthChange={setAuth}
-            settings={request.settings}
+            settings={{ ...RunnerDefaults, ...request.settings }}
             onSettingsChange={(settings) => change({ settings })}
             protocolPanel={protocol === 'grpc' && <p className="preview-pane">Methods</p>}
             bodyPanel={

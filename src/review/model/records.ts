@@ -124,6 +124,8 @@ export interface ReviewRound {
 }
 
 export interface ReviewWorkspace {
+  /** The path that the project's folder had before it was renamed. */
+  formerRoot?: string
   /** Of the ended round on view; empty for what is going on. */
   roundId: string
   /** The ended ones, oldest first. */

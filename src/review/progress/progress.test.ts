@@ -97,6 +97,11 @@ test.each([
   expect(later.status).toBe('pending')
   expect(later.findings[0]).toEqual(finding({ line, ...(hasChanged && { hasChanged }) }))
   expect(later.findings).toHaveLength(hasChanged ? 1 : 2)
+  if (hasChanged) {
+    const { closeFinding } = await import('./progress-store')
+    closeFinding(later.findings[0]!)
+    expect((await open()).show(change('a.ts', 'x\n', text))!.findings).toEqual([])
+  }
   // Whoever takes it back finds everything.
   expect((await open()).show(first)!.findings).toEqual(found)
 })
@@ -115,6 +120,19 @@ test('a file that was renamed brings along what is known of it, and is not calle
   expect(show(renamed)).toMatchObject({ status: 'pending', findings: [{ path: 'b.ts', line: 3 }] })
   const { marks } = read.useReadMarks.getState()
   expect([read.isAllRead(marks, renamed), read.isLineRead(marks, renamed, 'new', 2)]).toEqual([false, true])
+})
+
+test('a project whose folder was renamed brings along its reviews', async () => {
+  const first = change('a.ts', '', code)
+  const { show, update, triage } = await open()
+  show(first)
+  update('a.ts', { judged: everyLine(first), findings: [finding({ line: 3 })] })
+  triage.judge('id', 'confirmed')
+  const { openReviewRecords } = await import('./review-records')
+  await openReviewRecords('/renamed', root)
+  const renamed = await open('/renamed')
+  expect(renamed.show(first)).toMatchObject({ status: 'done', findings: [{ line: 3 }] })
+  expect(renamed.triage.useTriage.getState().dispositions).toEqual({ id: 'confirmed' })
 })
 
 test('an edit that was read in one file is still to be read in another', async () => {

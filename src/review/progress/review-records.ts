@@ -4,7 +4,8 @@ import { recordKey } from '../../documents/records/record-store'
 import { moveReviews } from './move-reviews'
 import { projectId } from './project-id'
 
-type ReviewRecordKind = 'reviewed' | 'read' | 'decided'
+const kinds = ['reviewed', 'found', 'read', 'decided'] as const
+type ReviewRecordKind = (typeof kinds)[number]
 
 const keyOf = (root: string, kind: ReviewRecordKind, path?: string) => recordKey(projectId(root), kind, path)
 
@@ -15,10 +16,22 @@ const oldReviewsMoved = () =>
     throw error
   }))
 
-/** Settles when all that is known of a project's reviews is in memory. Asked before its changes are shown. */
-export async function openReviewRecords(root: string): Promise<void> {
+/**
+ * Settles when all that is known of a project's reviews is in memory. Asked before its changes are shown.
+ *
+ * @param formerRoot the path that its folder had before
+ */
+export async function openReviewRecords(root: string, formerRoot?: string): Promise<void> {
   await oldReviewsMoved()
   await documentRecords.fill(projectId(root))
+  const isNew = kinds.every((kind) => reviewRecords(root, kind).size === 0)
+  if (!formerRoot || !isNew) return
+  await documentRecords.fill(projectId(formerRoot))
+  for (const kind of kinds) {
+    for (const [path, value] of reviewRecords(formerRoot, kind)) {
+      keepReviewRecord(root, kind, path || undefined, value)
+    }
+  }
 }
 
 /** @param path of a file, where each has a record of its own */

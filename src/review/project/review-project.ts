@@ -55,7 +55,7 @@ export async function loadChanges(choice: Partial<WorkspaceChoice> = {}): Promis
     const answer = await asked
     if (mine !== latest || !answer) return
     const { snapshot, reviewWorkspace: workspace } = answer
-    await openReviewRecords(snapshot.root)
+    await openReviewRecords(snapshot.root, workspace.formerRoot)
     if (mine !== latest) return
     noteReviewScope(snapshot.root, scope)
     useReviewProject.setState({ snapshot, workspace, scope, roundId: workspace.roundId, isBeginning: false })
@@ -104,7 +104,7 @@ export function showFirstChanges(onShown = () => {}): () => void {
   const end = window.qualityApi?.onFirstChanges(async ({ root, workspace }) => {
     const mine = ++latest
     // Without them the load that follows says why.
-    const isKnown = await openReviewRecords(root).then(
+    const isKnown = await openReviewRecords(root, workspace.formerRoot).then(
       () => true,
       () => false,
     )

@@ -64,7 +64,7 @@ export function showReview(snapshot: ProjectSnapshot, workspace: ReviewWorkspace
   if (!isSameReview(next)) current?.abort()
   shown = next
   followRenames(snapshot, workspace)
-  useReviewProgressStore.getState().activate({ root: snapshot.root, language }, workspace)
+  useReviewProgressStore.getState().activate({ root: snapshot.root, language }, workspace, snapshot.files)
 }
 
 /** Asks for all that is not judged yet, one batch after another. */

@@ -157,9 +157,61 @@ test('the token of a job goes along without standing in its command', async () =
   expect(output + report).not.toContain('tok_9f8e')
 })
 
+test('what the document asks for to sign in is taken from the environment, and stays there', async () => {
+  const sent: string[] = []
+  const server = createServer(({ url, headers }, response) => {
+    sent.push(`${url} ${headers['x-shop'] ?? ''}${headers.authorization ?? ''}`)
+    response.writeHead(url!.startsWith('/open') ? 401 : 200).end()
+  })
+  await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
+  onTestFinished(() => void server.close())
+  const { port } = server.address() as AddressInfo
+  const schemes = {
+    shopKey: { type: 'apiKey', in: 'header', name: 'X-Shop' },
+    inQuery: { type: 'apiKey', in: 'query', name: 'key' },
+    login: { type: 'http', scheme: 'basic' },
+    other: { type: 'apiKey', in: 'header', name: 'X-Other' },
+  }
+  const paths = Object.fromEntries(
+    Object.entries({ '/a': 'shopKey', '/b': 'inQuery', '/c': 'login', '/open': 'other' }).map(
+      ([path, name]) => [
+        path,
+        { get: { security: [{ [name]: [] }], responses: { 200: { description: '' } } } },
+      ],
+    ),
+  )
+  const job = jobs.gitlab!({
+    OPENAPI_SERVER: `http://127.0.0.1:${port}`,
+    SPECPROBE_SHOP_KEY: 'key_9f8e7d6c',
+    SPECPROBE_IN_QUERY: 'query_1a2b3c4d',
+    SPECPROBE_LOGIN: 'ann:swordfish77',
+  })
+  const { output, report } = await run(job, { ...document, paths, components: { securitySchemes: schemes } })
+  expect(sent.sort()).toEqual([
+    '/a key_9f8e7d6c',
+    '/b?key=query_1a2b3c4d ',
+    `/c Basic ${btoa('ann:swordfish77')}`,
+    '/open ',
+  ])
+  expect(output).toContain('it is taken from the variable SPECPROBE_OTHER.')
+  expect(output + report).not.toMatch(/key_9f8|query_1a2|swordfish77/)
+})
+
 test('what has nothing to test has neither passed nor failed', async () => {
   const job = jobs.github!({ OPENAPI_SERVER: await servePets() })
   expect(await run(job, { ...document, paths: {} })).toMatchObject({ code: 2 })
+})
+
+test('what nobody can judge because the document is wrong is no success', async () => {
+  const wrong = { type: 'array', items: { properties: { id: { type: 'interger' } } } }
+  const paths = { '/pets': { get: answers(200, wrong) }, '/pets/7': { get: answers(200, pet) } }
+  const { code, output } = await run(jobs.github!({ OPENAPI_SERVER: await servePets() }), {
+    ...document,
+    paths,
+  })
+  expect(output).toContain('1 passed, 0 failed, 1 unchecked')
+  expect(output).toContain('/items/properties/id/type "interger" must be')
+  expect(code).toBe(1)
 })
 
 test('a secret that is not set sends nothing anywhere', async () => {

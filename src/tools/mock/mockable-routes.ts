@@ -1,6 +1,6 @@
 import { documentedResponse, isStreamedMedia } from '../../openapi/documented-response'
 import { formatOperationRef } from '../../openapi/operation-ref'
-import { operationsOf } from '../../openapi/reading/operations'
+import { endpointsOf } from '../../openapi/reading/operations'
 
 /** An operation whose answer the user may change for a mock. */
 export interface MockableRoute {
@@ -13,11 +13,10 @@ export interface MockableRoute {
 }
 
 export function mockableRoutes(document: unknown): MockableRoute[] {
-  return operationsOf(document).flatMap(({ path, method: name, operation }) => {
+  return endpointsOf(document).flatMap(({ path, method: name, operation }) => {
     const { 'x-protocol': protocol = 'http' } = operation
     const response = documentedResponse(operation, document)
-    if (!path.startsWith('/') || protocol !== 'http' || !response || isStreamedMedia(response.media))
-      return []
+    if (protocol !== 'http' || !response || isStreamedMedia(response.media)) return []
     const method = name.toUpperCase()
     return [{ key: formatOperationRef(method, path), method, path, status: response.status }]
   })

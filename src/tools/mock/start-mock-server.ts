@@ -1,7 +1,7 @@
 import { flushEdits } from '../../base/held-edits'
 import { granted } from '../../bridge/answers'
 import type { MockOptions, RunningMock } from '../../bridge/services/mock'
-import { readDocument, textOfDocument } from '../../documents/read-document'
+import { readDocument, textOfDocument, textWithFiles } from '../../documents/read-document'
 import { useDocumentStore } from '../../documents/use-document-store'
 import { useVariablesStore } from '../../documents/variables/variables-store'
 import { i18n } from '../../locales/i18n'
@@ -14,7 +14,11 @@ export async function startMockServer(documentId: string, options: MockOptions):
   flushEdits()
   const { name } = useDocumentStore.getState().documents.find(({ id }) => id === documentId) ?? {}
   const text = await textOfDocument(documentId)
-  const answer = await window.mockApi!.start(text, { documentId, documentName: name, ...options })
+  const answer = await window.mockApi!.start(await textWithFiles(documentId, text), {
+    documentId,
+    documentName: name,
+    ...options,
+  })
   const { mock } = granted(answer, i18n.t('mockServer.errStart'))
   const { mocks = [] } = await window.mockApi!.list()
   followMock(mock, mocks)

@@ -39,6 +39,8 @@ export function openEmulator(
   const fitting = new FitAddon()
   emulator.loadAddon(fitting)
   emulator.open(frame)
+  // What is composed or pasted there would lie in the browser's files.
+  emulator.textarea?.setAttribute('autocomplete', 'off')
   emulator.attachCustomKeyEventHandler((event) => {
     // The emulator knows no character for it, terminals send this one: editors undo and comment with it.
     if (event.ctrlKey && !event.altKey && !event.metaKey && event.key === '/') {

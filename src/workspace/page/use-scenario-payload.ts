@@ -19,7 +19,7 @@ export function useScenarioPayload({
   const preview = useStore(stage, (state) => state.scenarioPreview)
   const card = useStore(store, ({ messages }) => preview && findCard(messages, preview.cardId))
   const values = useStore(scenarios.testData, (all) => preview && all[preview.cardId])
-  const document = useActiveSpec((spec) => spec.document)
+  const document = useActiveSpec((spec) => spec.whole)
   return useMemo(() => {
     if (!preview || !card) return undefined
     const { kind } = preview

@@ -1,4 +1,5 @@
 import { isRecord, type JsonObject } from '../../../base/record'
+import { allowedValues } from '../../../openapi/reading/allowed-values'
 import type { EntityColumn, JsonType } from './entity'
 import { componentName, type FlattenSchema, typesOf } from './flatten-schema'
 import { snakeCase } from './naming'
@@ -45,8 +46,9 @@ function typeOf(schema: JsonObject): JsonType {
   const type = typesOf(schema).find((type) => type !== 'null')
   if (jsonTypes.has(type)) return type as JsonType
   if (isRecord(schema.properties)) return 'object'
-  if (Array.isArray(schema.enum)) return typeof schema.enum[0] === 'number' ? 'number' : 'string'
-  return 'unknown'
+  const [first] = allowedValues(schema, {})
+  if (!first) return 'unknown'
+  return typeof first.value === 'number' ? 'number' : 'string'
 }
 
 const limiting = 'pattern minLength minimum maximum exclusiveMinimum exclusiveMaximum multipleOf'.split(' ')
@@ -65,9 +67,11 @@ function acceptsNull(schema: unknown): boolean {
   )
 }
 
-function enumOf({ enum: values }: JsonObject): Pick<EntityColumn, 'enumValues' | 'hasMoreValues'> {
-  const isPlain = (value: unknown) => ['string', 'number', 'boolean'].includes(typeof value)
-  if (!Array.isArray(values) || !values.every(isPlain)) return {}
+function enumOf(schema: JsonObject): Pick<EntityColumn, 'enumValues' | 'hasMoreValues'> {
+  const isPlain = (value: unknown): value is string | number | boolean =>
+    ['string', 'number', 'boolean'].includes(typeof value)
+  const values = allowedValues(schema, {}).map(({ value }) => value)
+  if (values.length === 0 || !values.every(isPlain)) return {}
   return {
     enumValues: values.slice(0, mostEnumValues),
     ...(values.length > mostEnumValues && { hasMoreValues: true }),

@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest'
 import { processorTime } from '../../../base/test/processor-time'
+import type { OpenApiDocument } from '../../../openapi/document'
+import { wholeOf } from '../../../openapi/reading/whole-document'
 import { reconcileDataModel } from '../reconciliation/reconcile'
 import { schemaUsage } from '../reconciliation/schema-usage'
 import type { DataModelEntity } from './entity'
@@ -250,11 +252,11 @@ test('what does not fit is told, and its live tables are no strangers', () => {
 
 test('a document of version 2.0 has tables, too', () => {
   const schema = { $ref: '#/definitions/Pet' }
-  const doc = {
+  const doc = wholeOf({
     swagger: '2.0',
     paths: { '/pets': { get: { responses: { 200: { schema: { type: 'array', items: schema } } } } } },
     definitions: { Pet: { properties: { id, mother: schema } } },
-  }
+  } as OpenApiDocument)
   expect(extractEntities(doc).map(outline)).toEqual([
     'pets: id integer key, mother integer/int64 -> schema:Pet',
   ])

@@ -1,8 +1,11 @@
+import { isJsonType } from '../../../base/media-type'
 import { isRecord, type JsonObject } from '../../../base/record'
 import { atOnce, type Steps } from '../../../base/steps'
 import { ownMember } from '../../../openapi/document'
 import { formatOperationRef } from '../../../openapi/operation-ref'
+import { usualMedia } from '../../../openapi/reading/body-types'
 import { operationsOf } from '../../../openapi/reading/operations'
+import { dereference } from '../../../openapi/references/resolve-reference'
 import type { DataModelEntity, EntityColumn, NamedTable } from './entity'
 import { columnFromProperty, textOf } from './entity-column'
 import { type FlattenSchema, namedSchemas, schemaFlattener, typesOf } from './flatten-schema'
@@ -87,7 +90,7 @@ function* candidates(
   )
   for (const { path, method, operation } of operations) {
     const ref = formatOperationRef(method, path)
-    const body = inlineJsonSchema(operation.requestBody)
+    const body = inlineSchema(operation.requestBody, doc)
     if (body) {
       const name = inlineEntityName(method, path, 'Request')
       yield { id: `request:${ref}`, name, source: 'request', ref, schema: body }
@@ -95,7 +98,7 @@ function* candidates(
     const { responses } = operation
     // Whole numbers come first among the keys of an object.
     for (const status of isRecord(responses) ? Object.keys(responses) : []) {
-      const schema = status.startsWith('2') && inlineJsonSchema(responses![status])
+      const schema = status.startsWith('2') && inlineSchema(responses![status], doc)
       if (!schema) continue
       const flat = flatten(schema).schema
       const id = `response:${ref}:${status}`
@@ -120,9 +123,12 @@ const sortedMembers = (value: unknown): [string, unknown][] =>
 
 const hasReference = (schema: JsonObject): boolean => '$ref' in schema
 
-function inlineJsonSchema(body: unknown): JsonObject | undefined {
-  const schema = ['content', 'application/json', 'schema'].reduce<unknown>(ownMember, body)
-  return isRecord(schema) && !hasReference(schema) ? schema : undefined
+/** Of a body as JSON. What is described for many is no table of one operation; another file is no such place. */
+function inlineSchema(body: unknown, doc: unknown): JsonObject | undefined {
+  if (textOf(ownMember(body, '$ref'))?.startsWith('#/components/')) return undefined
+  const [type = '', media] = usualMedia(ownMember(dereference(body, doc), 'content'), doc) ?? []
+  const schema = media?.schema
+  return isJsonType(type) && isRecord(schema) && !hasReference(schema) ? schema : undefined
 }
 
 const envelopeKeys: ReadonlySet<string> = new Set([

@@ -17,13 +17,11 @@ interface FlatSchema {
 
 export type FlattenSchema = (schema: unknown) => FlatSchema
 
-/** The document's named schemas; version 2.0 keeps them elsewhere. */
-export const namedSchemas = (doc: unknown): unknown =>
-  ownMember(ownMember(doc, 'components'), 'schemas') ?? ownMember(doc, 'definitions')
+export const namedSchemas = (doc: unknown): unknown => ownMember(ownMember(doc, 'components'), 'schemas')
 
 /** The named schema that a reference points to. */
 export function componentName({ $ref: ref }: JsonObject): string | undefined {
-  const name = typeof ref === 'string' && /^#\/(?:components\/schemas|definitions)\/(.+)/s.exec(ref)?.[1]
+  const name = typeof ref === 'string' && /^#\/components\/schemas\/(.+)/s.exec(ref)?.[1]
   return name ? fragmentKeys(`/${name}`).join('/') : undefined
 }
 

@@ -1,7 +1,7 @@
 import { isRecord, type JsonObject } from '../../../base/record'
 import { ownMember } from '../../../openapi/document'
 import { formatOperationRef } from '../../../openapi/operation-ref'
-import { operationsOf } from '../../../openapi/reading/operations'
+import { endpointsOf } from '../../../openapi/reading/operations'
 import { namedSchemas } from '../entities/flatten-schema'
 import { referencedComponents } from '../entities/referenced-components'
 
@@ -14,7 +14,7 @@ export interface SchemaUsage {
 export function schemaUsage(doc: unknown): SchemaUsage {
   const components = namedSchemas(doc)
   const users = new Map<string, Set<string>>()
-  const operations = operationsOf(doc)
+  const operations = endpointsOf(doc)
   for (const { path, method, operation } of operations) {
     const ref = formatOperationRef(method, path)
     // Grows while it is walked.
@@ -31,8 +31,7 @@ export function schemaUsage(doc: unknown): SchemaUsage {
 function schemasOf({ requestBody, responses, parameters }: JsonObject): unknown[] {
   const bodies = [requestBody, ...members(responses)]
   const mediaTypes = bodies.flatMap((body) => members(ownMember(body, 'content')))
-  // In version 2.0 a body holds its schema itself.
-  return [...mediaTypes, ...bodies, ...(Array.isArray(parameters) ? parameters : [])].map((holder) =>
+  return [...mediaTypes, ...(Array.isArray(parameters) ? parameters : [])].map((holder) =>
     ownMember(holder, 'schema'),
   )
 }

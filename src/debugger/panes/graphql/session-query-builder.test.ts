@@ -104,7 +104,10 @@ test('a stored query stays as it is until the user changes it', () => {
   pick('user')
   expect(body()).toBe(stored.replace('title', 'id'))
   builder.takeBack('document')
-  expect(JSON.parse(body())).toEqual({ query: '', variables: {} })
+  expect(JSON.parse(body())).toEqual({
+    query: 'query MyQuery {\n  user {\n    __typename\n  }\n}\n',
+    variables: {},
+  })
 })
 
 test('stored variables wait for their query, and none at all are no object', () => {

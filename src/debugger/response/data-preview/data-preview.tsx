@@ -6,6 +6,7 @@ import type { PreviewOptions, PreviewResult } from '../../../request/model/previ
 import { PreviewFormatLabels, previewText } from '../../../request/model/preview/preview-text'
 import { classNames } from '../../../ui-kit/class-names'
 import { EditorPlaceholder } from '../../../ui-kit/placeholders'
+import type { ReadingPlace } from '../reading-place'
 import { useBodyJob } from '../use-body-job'
 import './data-preview.css'
 import { PreviewHead } from './preview-head'
@@ -24,6 +25,8 @@ export interface DataPreviewProps extends PreviewOptions {
   /** How many rows stand ready on both sides of the visible ones. */
   overscan?: number
   className?: string
+  /** Where its reader was. */
+  place?: ReadingPlace
 }
 
 /** Data as a tree that can be searched, HTML as the page that it is, anything else as text. */
@@ -37,6 +40,7 @@ export function DataPreview({
   rowHeight,
   overscan,
   className,
+  place,
   maxDepth,
   maxNodes,
   maxScalarLength,
@@ -72,7 +76,10 @@ export function DataPreview({
       {result === undefined ? (
         <EditorPlaceholder />
       ) : result?.ok && result.html === undefined ? (
-        <PreviewTree key={version} {...{ ref, result, head, defaultExpandDepth, rowHeight, overscan }} />
+        <PreviewTree
+          key={version}
+          {...{ ref, result, head, defaultExpandDepth, rowHeight, overscan, place }}
+        />
       ) : (
         <>
           <PreviewHead {...head} />

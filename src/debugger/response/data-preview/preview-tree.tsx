@@ -8,6 +8,7 @@ import { IconButton } from '../../../ui-kit/icon-button'
 import { readingKey } from '../../../ui-kit/reading-direction'
 import { TextInput } from '../../../ui-kit/text-input'
 import { useSteadyCallbacks } from '../../../ui-kit/use-steady-callbacks'
+import type { ReadingPlace } from '../reading-place'
 import { DataPreviewRow } from './data-preview-row'
 import { PreviewHead, type PreviewHeadProps } from './preview-head'
 import { useFindKey } from './use-find-key'
@@ -28,12 +29,20 @@ interface PreviewTreeProps {
   defaultExpandDepth: number
   rowHeight?: number
   overscan?: number
+  place?: ReadingPlace | undefined
 }
 
 /** A tree of keys, values and types. The grid has the focus, and its active row gets the keys. */
-export function PreviewTree({ ref, result, head, defaultExpandDepth, ...rowProps }: PreviewTreeProps) {
+export function PreviewTree({
+  ref,
+  result,
+  head,
+  defaultExpandDepth,
+  place: reading = {},
+  ...rowProps
+}: PreviewTreeProps) {
   const { t } = useTranslation()
-  const tree = usePreviewTree(result.nodes, defaultExpandDepth)
+  const tree = usePreviewTree(result.nodes, defaultExpandDepth, reading)
   const { rows, active, wanted, search } = tree
   useImperativeHandle(ref, () => ({
     expandAll: tree.expandAll,
@@ -59,6 +68,10 @@ export function PreviewTree({ ref, result, head, defaultExpandDepth, ...rowProps
     if (place >= 0 && !isSeen) box.scrollTop = top - (seenHeight - rowHeight) / 2
     // Only when it is asked for: whoever opens or closes a branch looks at that one.
   }, [wanted])
+
+  useLayoutEffect(() => {
+    region.current!.scrollTop = reading.treeTop ?? 0
+  }, [])
 
   const actions = useSteadyCallbacks({ toggle: tree.toggle, activate: tree.activate })
   const gridId = useId()
@@ -108,6 +121,10 @@ export function PreviewTree({ ref, result, head, defaultExpandDepth, ...rowProps
         aria-colcount={3}
         aria-activedescendant={isBuilt ? rowId(activeAt) : undefined}
         onKeyDown={onKeyDown}
+        onScroll={({ currentTarget }) => {
+          // Out of sight it has no place.
+          if (currentTarget.clientHeight > 0) reading.treeTop = currentTarget.scrollTop
+        }}
       >
         <thead>
           <tr>

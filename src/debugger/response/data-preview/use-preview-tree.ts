@@ -1,4 +1,4 @@
-import { useDeferredValue, useMemo, useState } from 'react'
+import { useDeferredValue, useEffect, useMemo, useState } from 'react'
 import { expandableIds, type PreviewNode } from '../../../request/model/preview/preview-nodes'
 import {
   ancestorIds,
@@ -7,11 +7,20 @@ import {
   searchPreviewTree,
 } from '../../../request/model/preview/preview-rows'
 
+import type { ReadingPlace } from '../reading-place'
+
 /** What of a tree is open, searched and chosen. */
-export function usePreviewTree(nodes: readonly PreviewNode[], defaultExpandDepth: number) {
+export function usePreviewTree(
+  nodes: readonly PreviewNode[],
+  defaultExpandDepth: number,
+  place: ReadingPlace,
+) {
   const [expandedIds, setExpandedIds] = useState<ReadonlySet<string>>(
-    () => new Set(expandableIds(nodes, Math.max(0, defaultExpandDepth))),
+    () => place.open ?? new Set(expandableIds(nodes, Math.max(0, defaultExpandDepth))),
   )
+  useEffect(() => {
+    place.open = expandedIds
+  }, [expandedIds])
   const index = useMemo(() => indexPreviewTree(nodes), [nodes])
   const rows = useMemo(() => flattenPreviewRows(nodes, expandedIds), [nodes, expandedIds])
 

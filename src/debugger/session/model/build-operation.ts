@@ -4,11 +4,12 @@ import type { Protocol } from '../../../openapi/operation-protocol'
 import { dropAbsentMembers } from '../../../request/model/drop-absent-members'
 import type { DocumentedRequest } from '../../../request/model/follow-document'
 import { requestProtocols } from '../../../request/model/request-protocols'
+import { ownSettings, type RunnerSettings } from '../../../request/model/runner-settings'
 import { debugRequestKey, type SavedDebugRequest } from '../../../request/model/saved-debug-request'
 import type { RequestState } from '../../../request/model/sending/request-state'
 
 /** The request as it is saved. */
-export const savedRequestOf = (state: RequestState): SavedDebugRequest => ({
+const savedRequestOf = (state: RequestState, shared: RunnerSettings): SavedDebugRequest => ({
   serverOverrideId: state.serverOverrideId,
   url: state.url,
   method: state.requestMethod,
@@ -18,7 +19,7 @@ export const savedRequestOf = (state: RequestState): SavedDebugRequest => ({
   values: state.values,
   scripts: state.scripts,
   parameters: state.parameters,
-  settings: state.settings,
+  settings: ownSettings(state.settings, shared),
 })
 
 /** The operation with everything that was edited, and the request itself beside it. */
@@ -26,6 +27,8 @@ export function buildEditedOperation(
   operation: Operation,
   protocol: Protocol,
   state: RequestState,
+  /** What the application's settings say to every request. */
+  shared: RunnerSettings,
   documented?: DocumentedRequest,
 ): Operation {
   // The debugger calls a request without a title by its id, which nobody has typed as one.
@@ -33,7 +36,7 @@ export function buildEditedOperation(
   return dropAbsentMembers({
     ...operation,
     ...(isTitled && state.summary && { summary: state.summary }),
-    [debugRequestKey]: { ...savedRequestOf(state), documented },
+    [debugRequestKey]: { ...savedRequestOf(state, shared), documented },
     ...(protocol !== 'http' && { [`x-${protocol}`]: protocolObject(protocol, state) }),
   })
 }

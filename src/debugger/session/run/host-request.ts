@@ -1,7 +1,7 @@
 import type { Services } from '../../../bridge/services'
 import type { ProtocolSendAnswer, ProtocolSendResult } from '../../../bridge/services/protocol'
 import { useVariablesStore } from '../../../documents/variables/variables-store'
-import { requestError } from '../../../request/model/request-error'
+import { heldBack, requestError } from '../../../request/model/request-error'
 import { httpOrder } from '../../../request/model/sending/http-order'
 import type { RequestContext } from '../../../request/model/sending/request-context'
 import { printScriptOutput } from './console'
@@ -49,6 +49,8 @@ function resultOf(answer: ProtocolSendAnswer, { t, request }: RequestContext): P
       throw requestError('invalid_request', t('auth.oauth2.tokenRequired'))
     case 'AUTH_CONFIGURATION':
       throw requestError('invalid_request', `${t('debug.errors.authConfiguration')}\n${message}`)
+    case 'HELD_BACK':
+      throw heldBack('invalid_request', message)
     case 'CREDENTIALS_KEPT':
       throw requestError('credentials_kept', message)
     case 'SCRIPT_FAILED':

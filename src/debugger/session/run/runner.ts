@@ -13,7 +13,12 @@ import { encodeMessage } from '../../../request/model/sending/encode-message'
 import { selectedMessageGroup } from '../../../request/model/sending/message-groups'
 import { parseMessage } from '../../../request/model/sending/parse-message'
 import { isA2aStreaming } from '../../../request/model/sending/prepare-a2a'
-import { filledIn, isSessionProtocol, withGenerated } from '../../../request/model/sending/request-context'
+import {
+  filledJson,
+  filledMessage,
+  isSessionProtocol,
+  withGenerated,
+} from '../../../request/model/sending/request-context'
 import type { SentRequest } from '../../../request/model/sent-request'
 import type { Runner } from '../debug-session'
 import { createAwaitedReply } from './awaited-reply'
@@ -140,10 +145,10 @@ export function createRunner(source: RequestSource): Runner {
   async function nextMessage(): Promise<unknown> {
     const context = await withGenerated(requestContext(source))
     const { request } = context
-    if (protocol !== 'websocket') return parseMessage(filledIn(request.body, context), protocol, t)
+    if (protocol !== 'websocket') return parseMessage(filledJson(request.body, context), protocol, t)
     const group = selectedMessageGroup(request)
     if (!group) throw requestError('invalid_request', t('debug.errors.addMessageFirst'))
-    const message = encodeMessage(group.type, filledIn(group.body, context), t)
+    const message = encodeMessage(group.type, filledMessage(group.body, context), t)
     reply.expect(group.id)
     return message
   }

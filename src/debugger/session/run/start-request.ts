@@ -1,5 +1,6 @@
 import { requestError } from '../../../request/model/request-error'
 import { checkRequest } from '../../../request/model/sending/check-request'
+import { checkSecrets } from '../../../request/model/sending/check-secrets'
 import { prepareRequest } from '../../../request/model/sending/prepare-request'
 import { isSessionProtocol } from '../../../request/model/sending/request-context'
 import { callAgentOverGrpc } from './a2a-grpc'
@@ -21,6 +22,7 @@ export async function startRequest(start: Start): Promise<Connection | undefined
   const { store, events, reply, run, isCurrent, protocol, parsed } = start
   const typed = { ...requestContext(start), isAsItIs: start.isAsItIs }
   checkRequest(typed)
+  checkSecrets(typed)
   const context = await readyToSend(typed, store, isCurrent)
   if (!context) return undefined
   const { t } = context

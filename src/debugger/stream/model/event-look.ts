@@ -17,9 +17,10 @@ export function hasStreamPayload({ data }: Pick<StreamEvent, 'data'>): boolean {
 export const isSelectable = (event: StreamEvent): boolean =>
   !statusKinds.includes(event.kind) && hasStreamPayload(event)
 
-/** The newest event to show in full. That a call went well stands in the line of its status. */
+/** The newest event to show in full: an answer comes before its trailers, and before the line that it went well. */
 export const newestToRead = (events: readonly StreamEvent[]): StreamEvent | undefined =>
-  events.findLast((event) => isSelectable(event) && event.kind !== 'status') ?? events.findLast(isSelectable)
+  events.findLast((event) => isSelectable(event) && !['status', 'metadata'].includes(event.kind)) ??
+  events.findLast(isSelectable)
 
 /** The name that a server gave its event. */
 export const customKind = ({ kind }: StreamEvent): string | undefined =>

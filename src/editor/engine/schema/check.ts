@@ -17,6 +17,8 @@ const options: Options = {
   strict: false,
   allowUnionTypes: true,
   logger: false,
+  // 19.99 is a multiple of 0.01, though a computer's quotient of the two is none.
+  multipleOfPrecision: 9,
 }
 
 /** Compiling a large schema takes far longer than a check. */

@@ -13,8 +13,7 @@ import type { DialectId } from '../../../datamodel/core/sql/dialects'
 import { onOneLine } from '../../../datamodel/core/sql/sql-comment'
 import type { OpenApiDocument } from '../../../openapi/document'
 import { publicPart } from '../../../openapi/secrets/document'
-import { secretsOfDocument } from '../../../openapi/secrets/secrets-of-document'
-import { withoutSecrets } from '../../../openapi/secrets/without-secrets'
+import { secretsOfDocument, withoutKnown } from '../../../openapi/secrets/secrets-of-document'
 import { fromParameter, pageOf, textPage } from '../answer-size'
 import { savedDesign } from '../saved-design'
 import type { Tool, ToolContext } from '../tool'
@@ -79,11 +78,8 @@ function openDocument(document: OpenApiDocument): Promise<OpenApiDocument> {
 }
 
 /** Sample rows are made of its examples, and vary them: no secret may stand in one. */
-async function withoutItsSecrets(document: OpenApiDocument): Promise<OpenApiDocument> {
-  const secrets = await inSteps(secretsOfDocument(document))
-  const text = JSON.stringify(publicPart(document))
-  return JSON.parse(secrets.length > 0 ? withoutSecrets(text, secrets) : text)
-}
+const withoutItsSecrets = async (document: OpenApiDocument): Promise<OpenApiDocument> =>
+  withoutKnown(publicPart(document), await inSteps(secretsOfDocument(document))) as OpenApiDocument
 
 interface Model extends DataModel {
   dialectId: DialectId

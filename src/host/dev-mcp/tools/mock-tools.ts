@@ -3,7 +3,6 @@ import { clipped } from '../../../base/clipped'
 import type { MockOptions } from '../../../bridge/services/mock'
 import { ownMember } from '../../../openapi/document'
 import { fromParameter, pageOf } from '../answer-size'
-import { followFile } from '../follow-file'
 import type { Tool } from '../tool'
 
 const mockId = { type: 'string', description: 'The id that start_mock_server and list_mock_servers tell.' }
@@ -43,7 +42,7 @@ export const mockTools: Tool[] = [
       const documentName = typeof title === 'string' ? title : ''
       const options = { port, documentId, documentName, ...args } as MockOptions
       const { routes, ...mock } = await mocks.start(document, options)
-      const unfollow = followFile(specification.path, async () =>
+      const unfollow = specification.follow(async () =>
         mocks.update(documentId, await specification.document()),
       )
       startedMocks.set(mock.id, unfollow)

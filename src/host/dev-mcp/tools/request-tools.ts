@@ -11,7 +11,7 @@ import { notOurs } from '../../judge/changes-others'
 import { judge } from '../../judge/judge'
 import { Records } from '../../judge/records'
 import { tryOperation } from '../../judge/try-operation'
-import { inTurns } from '../../judge/turns'
+import { inFamilies, inTurns } from '../../judge/turns'
 import { fromParameter, pageOf, startWithin } from '../answer-size'
 import { backendOf, callBackend, chosenBackend, valuesOf } from '../call-backend'
 import { findOperation, type LocatedOperation, operationsOf } from '../operations'
@@ -233,9 +233,7 @@ async function probe(
 ) {
   const document = await context.specification.document()
   const start = Number(args.from ?? 0)
-  const waiting = inTurns(chosen)
-    .flat()
-    .slice(start, start + mostOperations)
+  const waiting = nextFamilies(inFamilies(chosen), start)
   const timeOut = AbortSignal.timeout(Number(args.seconds ?? usualSeconds) * 1000)
   const end = AbortSignal.any([signal, timeOut])
   const records = new Records()
@@ -248,7 +246,9 @@ async function probe(
     }
     await Promise.all(Array.from({ length: atOnce }, work))
   }
-  const next = start + results.length
+  // Where the time was over, some that stand behind the first one left have had their turn, and get it again.
+  const left = waiting.findIndex(({ ref }) => !results.some((result) => result.ref === ref))
+  const next = start + (left < 0 ? waiting.length : left)
   const room = Math.floor(roomForProblems / Math.max(1, results.length))
   return {
     total: chosen.length,
@@ -260,6 +260,17 @@ async function probe(
       ...(unchecked && { unchecked: firstWithin(unchecked, room) }),
     })),
   }
+}
+
+/** As many as there is room for, and whole collections if that can be. */
+function nextFamilies(families: readonly LocatedOperation[][], start: number): LocatedOperation[] {
+  let end = start
+  let passed = 0
+  for (const { length } of families) {
+    passed += length
+    if (passed > start && passed <= start + mostOperations) end = passed
+  }
+  return families.flat().slice(start, end > start ? end : start + mostOperations)
 }
 
 const firstWithin = (texts: string[], room: number): string[] =>
@@ -295,12 +306,12 @@ async function tryOne(
   try {
     const server = chosenBackend(document, context, baseUrl, located)
     const isAllowed = listOf(mayChange).some((each) => findOperation(document, each).ref === ref)
-    const trial = await tryOperation(document, located, records, isAllowed, (example) => {
+    const trial = await tryOperation(document, located, records, isAllowed, (example, placed) => {
       const sent = valuesOf(example)
       const own = new Headers(recordOf(given) as Record<string, string>)
       const others = Object.entries(recordOf(sent.header)).filter(([name]) => !own.has(name))
       const header = { ...Object.fromEntries(others), ...recordOf(given) }
-      return callBackend(context, document, located, { ...sent, header }, server, signal)
+      return callBackend(context, document, placed, { ...sent, header }, server, signal)
     })
     if (trial.skipped !== undefined) {
       const hint = trial.skipped === notOurs ? ' Where that is wanted, name it in "mayChange".' : ''

@@ -22,18 +22,26 @@ export async function judged(
   const refs = inTurns(operationsOf(document))
     .flat()
     .map(({ method, path }) => formatOperationRef(method, path))
-  const probed = await testDocument(document, { server: baseUrl })
+  const probed = await testDocument(document, { server: baseUrl, wallet: { environment: {} } })
 
   const call = await agentTools(engine, path, baseUrl)
-  const { results } = JSON.parse(await call('run_contract_tests', { refs })) as {
-    results: { ref: string; verdict: string }[]
+  const results: { ref: string; verdict: string }[] = []
+  for (let from: number | undefined = 0; from !== undefined; ) {
+    const page = JSON.parse(await call('run_contract_tests', { refs, from }))
+    results.push(...page.results)
+    from = page.next
   }
 
   const steps = buildTestPlan(refs, document, englishText).plan!.steps
   const planned = await runScenario(
     {
       // A plan has room for 24 steps; the runner takes any number.
-      scenario: { name: 'All', steps, stopOnFailure: false, variables: { name: 'Rex' } },
+      scenario: {
+        name: 'All',
+        steps,
+        stopOnFailure: false,
+        variables: { name: 'Rex', ifMatch: '"unknown"' },
+      },
       spec: document,
       config: { timeout: 20_000, serverUrl: baseUrl, requester: {} },
     },

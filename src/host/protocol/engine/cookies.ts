@@ -25,6 +25,12 @@ export class Cookies {
     return this.#jar.getCookies(url)
   }
 
+  /** What a server gets back, by name; nothing where it has left none. */
+  async keptFor(url: string): Promise<Record<string, string> | undefined> {
+    const kept = await this.for(url)
+    return kept.length > 0 ? Object.fromEntries(kept.map(({ key, value }) => [key, value])) : undefined
+  }
+
   /** The headers with the cookies kept for the URL. The request's own win. */
   async addTo(url: string, header: readonly Field[]): Promise<Field[]> {
     const own = headerOf(header, 'cookie')?.value.split(/;\s*/) ?? []

@@ -2,32 +2,77 @@ import { isUtf8 } from 'node:buffer'
 import { isJsonType } from '../../../base/media-type'
 import { isWrittenMedia, viewedMediaType } from '../../../request/model/response-media'
 
-const charsetOf = (contentType: string): string =>
-  /charset\s*=\s*"?([^\s;"]+)/i.exec(contentType)?.[1] ?? 'utf-8'
+/** What a text begins with that says so itself, whatever else is said of it. */
+const marks: readonly [charset: string, ...bytes: number[]][] = [
+  ['utf-8', 0xef, 0xbb, 0xbf],
+  ['utf-16le', 0xff, 0xfe],
+  ['utf-16be', 0xfe, 0xff],
+]
 
-/** For the character set that the headers name, or the usual one where nobody knows it. */
-function decoderFor(contentType = '') {
+/** So much of a body tells what it is. */
+const beginning = 4096
+
+const latin = new TextDecoder('latin1')
+
+const charsetIn = (contentType: string): string | undefined =>
+  /charset\s*=\s*["']?([^\s;"']+)/i.exec(contentType)?.[1]
+
+function namedCharset(bytes: Uint8Array, contentType = ''): string | undefined {
+  const mark = marks.find(([, ...mark]) => mark.every((byte, place) => bytes[place] === byte))?.[0]
+  if (mark) return mark
+  const named = charsetIn(contentType)
+  if (named) return named
+  const head = latin.decode(bytes.subarray(0, beginning))
+  return (
+    /^\s*<\?xml[^>]*\bencoding\s*=\s*["']([\w.:-]+)/.exec(head)?.[1] ??
+    /<meta\b[^>]*\bcharset\s*=\s*["']?([\w.:-]+)/i.exec(head)?.[1]
+  )
+}
+
+/** Nobody writes these marks: a spreadsheet, an archive or a message of another protocol has them at once. */
+export const isBinary = (bytes: Uint8Array, contentType?: string): boolean =>
+  /[\0-\x08\x0e-\x1a\x1c-\x1f]/.test(latin.decode(bytes.subarray(0, beginning))) &&
+  namedCharset(bytes, contentType) === undefined
+
+function beginsAsUtf8(bytes: Uint8Array): boolean {
   try {
-    return new TextDecoder(charsetOf(contentType))
+    // A piece may end within a character.
+    new TextDecoder('utf-8', { fatal: true }).decode(bytes, { stream: true })
+    return true
+  } catch {
+    return false
+  }
+}
+
+/** For the character set that a text or its headers name. One that names none is as old as the time before UTF-8. */
+function decoderFor(bytes: Uint8Array, contentType?: string) {
+  const charset = namedCharset(bytes, contentType) ?? (beginsAsUtf8(bytes) ? 'utf-8' : 'windows-1252')
+  try {
+    return new TextDecoder(charset)
   } catch {
     return new TextDecoder()
   }
 }
 
 export const decodeText = (bytes: Uint8Array, contentType?: string): string =>
-  decoderFor(contentType).decode(bytes)
+  decoderFor(bytes, contentType).decode(bytes)
 
-/** The same for a text that comes in pieces. A picture has none. */
+/** The same for a text that comes in pieces. What is none has none. */
 export function textReader(contentType?: string): (bytes: Uint8Array) => string {
   const media = viewedMediaType(contentType)
-  const decoder = decoderFor(contentType)
-  return media && !isWrittenMedia(media) ? () => '' : (bytes) => decoder.decode(bytes, { stream: true })
+  let decoder: ReturnType<typeof decoderFor> | undefined
+  let isText = !media || isWrittenMedia(media)
+  return (bytes) => {
+    if (!decoder) isText &&= !isBinary(bytes, contentType)
+    decoder ??= decoderFor(bytes, contentType)
+    return isText ? decoder.decode(bytes, { stream: true }) : ''
+  }
 }
 
 /** What is wrong with JSON that is written in another character set than it says: programs read other words. */
 export function otherBytes(bytes: Uint8Array, contentType = ''): string | undefined {
   if (!isJsonType(contentType)) return undefined
-  const charset = charsetOf(contentType).toLowerCase()
+  const charset = (charsetIn(contentType) ?? 'utf-8').toLowerCase()
   // Bytes that make whole characters of UTF-8 do so in no other set by chance.
   const isOwn = /^utf-?8$/.test(charset)
     ? isUtf8(bytes)

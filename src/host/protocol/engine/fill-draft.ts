@@ -1,9 +1,13 @@
-import { fillBraces, type ValueFor } from '../../../base/names-in-braces'
-import { fillJson } from '../../../request/model/fill-json'
+import { fillBraces, namePattern, namesInBraces, type ValueFor } from '../../../base/names-in-braces'
+import { fillAnyJson, fillJson } from '../../../request/model/fill-json'
+import { requestError } from '../../../request/model/request-error'
+import { sanitizeHeaderValue } from '../../../snippets/serialize-parameter'
 import { type Draft, type DraftBody, type Field, headerOf } from './draft'
 
+const wholePiece = new RegExp(`(?<=[^/:]/)${namePattern}(?=/|$)`, 'g')
+
 /** The draft with every {{name}} replaced. Fails for a name that nothing defines. */
-export function fillDraft(draft: Draft, valueFor: ValueFor): Draft {
+export function fillDraft(draft: Draft, valueFor: ValueFor, isAsItIs = false): Draft {
   const fill = (text: string) => fillBraces(text, valueFor)
   const fillField = <F extends Field | { key: string }>(field: F): F => ({
     ...field,
@@ -11,13 +15,23 @@ export function fillDraft(draft: Draft, valueFor: ValueFor): Draft {
     ...('value' in field && { value: fill(field.value) }),
   })
   const { method, url, header, body } = draft
+  // Without a piece the path would be that of another operation.
+  const [path = ''] = url.split('?', 1)
+  for (const [written] of path.matchAll(wholePiece)) {
+    const name = namesInBraces(written)[0]!
+    if (valueFor(name) === '') throw requestError('missing_value', `Enter path parameter ${name}.`)
+  }
   return {
     method,
     url: fillBraces(url, (name) => {
       const value = valueFor(name)
       return value === undefined ? undefined : encodeURIComponent(value)
     }),
-    header: header.map(fillField),
+    // A line break would start a header of its own.
+    header: header.map((field) => {
+      const { key, value } = fillField(field)
+      return { key, value: sanitizeHeaderValue(value) }
+    }),
     ...(body && { body: fillBody(body, headerOf(header, 'content-type')?.value) }),
   }
 
@@ -26,7 +40,9 @@ export function fillDraft(draft: Draft, valueFor: ValueFor): Draft {
       case 'raw':
         return {
           mode: 'raw',
-          raw: /[/+]json\s*(?:;|$)/i.test(contentType) ? fillJson(body.raw, valueFor) : fill(body.raw),
+          raw: /[/+]json\s*(?:;|$)/i.test(contentType)
+            ? (isAsItIs ? fillAnyJson : fillJson)(body.raw, valueFor)
+            : fill(body.raw),
         }
       case 'urlencoded':
         return { mode: 'urlencoded', urlencoded: body.urlencoded.map(fillField) }

@@ -1,6 +1,6 @@
 import type { ProtocolResponse } from '../../../bridge/services/protocol'
 import { isWrittenMedia, viewedMediaType } from '../../../request/model/response-media'
-import { decodeText, otherBytes } from './decode-text'
+import { decodeText, isBinary, otherBytes } from './decode-text'
 import { headerOf, headerRecord } from './draft'
 import type { Received } from './send'
 
@@ -10,7 +10,11 @@ export function responseOf(
   durationMs: number,
 ): ProtocolResponse {
   const contentType = headerOf(header, 'content-type')?.value
-  const mediaType = body.length > 0 ? viewedMediaType(contentType) : undefined
+  const mediaType =
+    body.length > 0
+      ? (viewedMediaType(contentType) ??
+        (isBinary(body, contentType) ? 'application/octet-stream' : undefined))
+      : undefined
   const isText = !mediaType || isWrittenMedia(mediaType)
   const unreadable = damage ?? otherBytes(body, contentType)
   return {

@@ -5,6 +5,7 @@ import type { SessionEvent } from '../../../bridge/services/session'
 import { operationProtocol } from '../../../openapi/operation-protocol'
 import { generatedFor } from '../../../request/model/generated-values'
 import { hasScripts } from '../../../request/model/has-scripts'
+import { isHeldBack } from '../../../request/model/request-error'
 import { largestResponse } from '../../../request/model/runner-settings'
 import type { SentRequest } from '../../../request/model/sent-request'
 import { fillAll, valuesOfScopes } from '../../../request/model/variables'
@@ -31,6 +32,9 @@ import type { ScriptContext, Scripts } from './scripts'
 import { type Received, type SendRules, send } from './send'
 
 const scriptFailed = 'The script before the request failed, so nothing was sent.'
+
+/** The page offers to send such a request all the same. */
+const heldBackCode = 'HELD_BACK'
 
 /** A timer can't wait for ever. */
 const longestTimer = 2 ** 31 - 1
@@ -113,7 +117,7 @@ export async function runRequest(
     const scopes = scripts?.scopes ?? scopesOf(order)
     const generated = isOpen ? await generatedFor([draft, order.auth, scopes]) : undefined
     const valueFor = valuesOfScopes(scopes, order.baseUrl, generated)
-    const filled = isOpen ? fillAll(valueFor, (value) => fillDraft(draft, value)) : draft
+    const filled = isOpen ? fillAll(valueFor, (value) => fillDraft(draft, value, order.isAsItIs)) : draft
     const fill = (text: string) => (isOpen ? fillBraces(text, valueFor) : text)
     const credentials = order.auth && credentialsOf(order.auth, fill)
 
@@ -133,13 +137,14 @@ export async function runRequest(
       await scripts.run('test', after, filled, await answerForScripts(received, rules, durationMs))
       stopped.throwIfAborted()
     }
+    const kept = await rules.cookies?.keptFor(received.url)
     return {
       success: true,
       warnings: received.warnings,
       events: log.events(),
       result: {
         request: request!,
-        response: responseOf(received, durationMs),
+        response: { ...responseOf(received, durationMs), ...(kept && { cookies: kept }) },
         ...(scripts && { scripts: scripts.report }),
         ...(order.keptCookies && { keptCookies: await cookies.all() }),
       },
@@ -149,7 +154,8 @@ export async function runRequest(
     growing.flush()
     const isLate = late.signal.aborted && !stopped.aborted
     const reason = isLate ? new RequestFailure(`Request timed out after ${limitMs} ms`, 'timeout') : error
-    const code = reason instanceof RequestFailure ? reason.code : undefined
+    const code =
+      reason instanceof RequestFailure ? reason.code : isHeldBack(reason) ? heldBackCode : undefined
     const said = code ? errorText(reason) : failureText(reason)
     const message = request ? await withUnusedProxy(said, request.url, rules.transport) : said
     const result = { error: { code, message }, request, scripts: scripts?.report }

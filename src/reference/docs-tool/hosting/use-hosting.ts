@@ -5,6 +5,7 @@ import { flushEdits } from '../../../base/held-edits'
 import type { HostedDocumentLink } from '../../../bridge/cloud/hosted-document-link'
 import type { CloudHostingRequest } from '../../../bridge/services/cloud-hosting'
 import { getActiveSpec } from '../../../documents/active-document/active-spec'
+import { textWithFiles } from '../../../documents/read-document'
 import { useDocumentStore } from '../../../documents/use-document-store'
 import { activeDocument } from '../../../documents/workspace-document'
 import { publishedText } from '../../export/run-docs-export'
@@ -52,7 +53,7 @@ export function useHosting(): Hosting {
     const started = new AbortController()
     const prepare = async () => ({
       name,
-      text: await publishedText(value, started.signal),
+      text: await publishedText(await textWithFiles(id, value), started.signal),
       existing: useHostedLinks.getState()[id],
       action: 'publish' as const,
     })

@@ -58,7 +58,7 @@ All of them.
 ## Base URL
 
 - \` https://a.test \` — The \\[real\\] one
-- \` /{v} \`
+- \` http://localhost:8080/{v} \`
   - \`v\` string · one of \`v1\` | \`v2\` · default \`v2\` — What you want
 
 ## Table of contents
@@ -66,8 +66,8 @@ All of them.
   - \`GET\` \`\` /a\`b \`\`
   - \`GET\` \` /pets \` — List \\<pets\\>
 - **old** (2)
-  - \`GET\` \` /pets \` — List \\<pets\\>
   - \`GET\` \` /c \`
+  - \`GET\` \` /pets \` — List \\<pets\\>
 
 ## pets
 
@@ -76,7 +76,7 @@ They **live**.
 ### /a\`b
 
 GET /a\`b`)
-  expect(details).toMatch(/^### List <pets>\n\nGET \/pets\n[\s\S]+\S\n$/)
+  expect(details).toMatch(/^### \/c\n\nGET \/c\n[\s\S]+\n### List <pets>\n[\s\S]+\S\n$/)
 })
 
 test('a document without anything to tell says so', async () => {

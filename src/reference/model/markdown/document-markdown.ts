@@ -1,14 +1,13 @@
 import { errorText } from '../../../base/error-text'
 import { hasBraces } from '../../../base/names-in-braces'
-import { isRecord, recordOf } from '../../../base/record'
+import { recordOf } from '../../../base/record'
 import { uniqueName } from '../../../base/unique-name'
-import type { OpenApiDocument } from '../../../openapi/document'
+import type { OpenApiDocument, Server } from '../../../openapi/document'
 import { digitsFrom } from '../../../openapi/exact-json'
+import { serverAddress, serversOf } from '../../../openapi/reading/servers'
 import { detectVersion } from '../../../openapi/version'
 import { documentTerms } from '../document-terms'
 import { type ApiReference, loadApiReference } from '../load-api-reference'
-import { navigationOrder, viewerTree } from '../navigation'
-import { groupOperations } from '../navigation-groups'
 import { linkedOperation, type ReferenceOperation } from '../operations'
 import { allCredentials, type Credential } from '../sign-in'
 import { type Translate, translatorOf, type ViewerMessages } from '../viewer-messages'
@@ -120,15 +119,16 @@ export async function buildDocsMarkdown(
 }
 
 function openingBlocks(
-  { info, servers }: OpenApiDocument,
+  document: OpenApiDocument,
   title: string,
   labels: DocsExportLabels,
   schemas: SchemaWriter,
   translate: Translate,
 ): string[] {
+  const { info } = document
   const version = textIn(info?.version)
   const description = textIn(info?.description)
-  const addresses = (Array.isArray(servers) ? servers : []).flatMap((server) => serverLines(server, schemas))
+  const addresses = serversOf(document).flatMap(({ server }) => serverLines(document, server, schemas))
   return [
     `# ${escaped(title)}`,
     ...(version ? [`**${labels.version}:** ${escaped(version)}`] : []),
@@ -156,16 +156,15 @@ async function loadAsShown(input: unknown): Promise<ApiReference & { document: O
   }
   const { document, error } = reference
   if (!document) throw error ?? new Error('The input is not a valid OpenAPI document.')
-  const shown = navigationOrder(viewerTree(reference), reference.operations)
-  return { ...reference, document, navigationGroups: groupOperations(document, shown) }
+  return { ...reference, document }
 }
 
 const textIn = (value: unknown): string | undefined =>
   typeof value === 'string' ? value.trim() || undefined : undefined
 
-function serverLines(server: unknown, schemas: SchemaWriter): string[] {
-  const url = isRecord(server) && textIn(server.url)
-  if (!url) return []
+/** Its variables stay in it: they are told below. */
+function serverLines(document: OpenApiDocument, server: Server, schemas: SchemaWriter): string[] {
+  const url = serverAddress(document, { url: server.url })
   const description = textIn(server.description)
   const variables = Object.entries(recordOf(server.variables)).flatMap(([name, variable]) =>
     schemas.field({ name, schema: { type: 'string', ...recordOf(variable) }, required: false }),

@@ -3,7 +3,7 @@ import { localKeys } from '../../../openapi/references/local-reference'
 import { follow, isReference } from '../../../openapi/references/resolve-reference'
 import { publicPart } from '../../../openapi/secrets/document'
 import { compositionOptions } from '../composition'
-import { allowedValues, measureText } from '../constraint-text'
+import { measureText, valuesOf } from '../constraint-text'
 import { displayValue } from '../display-value'
 import {
   allowsNull,
@@ -88,7 +88,7 @@ export function createSchemaWriter(
     const members = listOf(schema.oneOf ?? schema.anyOf)
     const isPlain = (member: unknown) =>
       isRecord(member) && typeof member.type === 'string' && !['array', 'object'].includes(member.type)
-    return hasFields(schema) || !members.every(isPlain) || allowedValues(schema).length > mostValues
+    return hasFields(schema) || !members.every(isPlain) || valuesOf(schema).length > mostValues
   }
 
   function nameOf(reference: string): string {
@@ -185,7 +185,7 @@ export function createSchemaWriter(
   /** What a value has to be like, and what it is when nobody gives one. */
   function rules(schema: JsonObject, name: string): string[] {
     const inner = innerSchema(schema, document) ?? schema
-    const open = recordOf(publicPart({ enum: allowedValues(inner), default: schema.default }, name))
+    const open = recordOf(publicPart({ enum: valuesOf(inner), default: schema.default }, name))
     const values = listOf(open.enum)
     const { pattern, readOnly, writeOnly, deprecated } = schema
     return [

@@ -7,8 +7,17 @@ import { requestProtocols } from '../request-protocols'
 import { originOf } from './credential-home'
 import { grpcUrl } from './grpc-url'
 
+/** A document may have thousands of operations, and each request asks. */
+const known = new WeakMap<OpenApiDocument, readonly string[]>()
+
 /** Of all servers that a document names: for itself, for a part of it, or where it gives out tokens. */
-export function documentOrigins(document: OpenApiDocument): string[] {
+export function documentOrigins(document: OpenApiDocument): readonly string[] {
+  const origins = known.get(document) ?? readOrigins(document)
+  known.set(document, origins)
+  return origins
+}
+
+function readOrigins(document: OpenApiDocument): string[] {
   const found = new Set<string>()
   const add = (url: unknown) => {
     const origin = originOf(textOf(url))

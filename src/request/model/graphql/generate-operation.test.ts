@@ -21,7 +21,7 @@ const source = buildSchema(`
   }
   interface Node { id: ID! }
   type User implements Node { id: ID! name: String posts(first: Int): [Post!]! }
-  type Post implements Node { id: ID! title: String }
+  type Post implements Node { id: ID! title: String name: [String!] }
   input Filter { age: Int! name: String and: [Filter!] }
   enum Kind { CAT DOG }
 `)
@@ -121,7 +121,6 @@ test('filters, lists, enums and fragments are written as the server wants them',
 test.each<[string, Step[], string]>([
   ['nothing', [], 'Add at least one root field before running the operation.'],
   ['a missing argument', [root('user'), tick('user#1.name')], 'Argument "id" of user is required (ID!).'],
-  ['no sub-field', [root('node')], 'Field "node" returns Node and needs at least one sub-field selected.'],
   [
     'an empty fragment',
     [root('node'), tick('node#1.id'), open('node#1|User')],
@@ -141,7 +140,7 @@ test.each<[string, Step[], string]>([
   expect(generate(steps).errors.map((error) => error.message)).toEqual([message])
 })
 
-test('a field that is left out takes its variables along', () => {
+test('an object of which nothing is ticked yet asks for its type, and the query runs', () => {
   const steps = [
     root('user'),
     enter('user#1:id', '1'),
@@ -149,8 +148,18 @@ test('a field that is left out takes its variables along', () => {
     enter('user#1.posts:first', '5'),
   ]
   const { document, variables } = generate(steps)
-  expect(variables).toEqual({ user_1_id: '1' })
+  expect(variables).toEqual({ user_1_id: '1', user_1_posts_first: 5 })
+  expect(document).toContain(`posts(first: $user_1_posts_first) {
+      __typename
+    }`)
   expect(validate(source, parse(document))).toEqual([])
+})
+
+test('a name that has another type in another fragment gets an alias', () => {
+  const kinds = [open('node#1|User'), tick('node#1|User.name'), open('node#1|Post'), tick('node#1|Post.name')]
+  const { document } = generate([root('node'), tick('node#1.id'), ...kinds, tick('node#1|Post.id')])
+  expect(document).toContain('nameOfPost: name')
+  expect(validate(source, parse(document)).map(({ message }) => message)).toEqual([])
 })
 
 test('the same field twice gets a name, and a field that is unticked forgets what was below it', () => {

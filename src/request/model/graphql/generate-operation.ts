@@ -26,7 +26,6 @@ export interface BuilderDiagnostic {
     | 'invalid-alias'
     | 'duplicate-alias'
     | 'missing-required-arg'
-    | 'empty-selection'
     | 'empty-fragment'
     | 'unknown-type'
   message: string
@@ -139,28 +138,34 @@ export function generateGraphqlOperation(input: GraphqlBuilderInput): GeneratedO
   function writeField(field: GraphqlField, path: QueryPath, alias: string, indent: string): string[] {
     const type = resolve(field.type, path)
     if (!type) return []
-    const variablesBefore = variables.length
     const line = `${indent}${alias && `${alias}: `}${field.name}${writeArguments(field, path)}`
     if (!isComposite(type)) return [line]
     const selection = writeSelection(type, path, `${indent}  `)
-    if (selection.length > 0) return [`${line} {`, ...selection, `${indent}}`]
-    const message = `Field "${field.name}" returns ${type.name} and needs at least one sub-field selected.`
-    report(path, 'empty-selection', message)
-    // Servers refuse variables that nobody uses.
-    variables.length = variablesBefore
-    return []
+    // Until something is ticked it asks for what every object has: an empty query would be refused.
+    return [`${line} {`, ...(selection.length > 0 ? selection : [`${indent}  __typename`]), `${indent}}`]
   }
 
-  function writeSelection(type: GraphqlType, path: QueryPath, indent: string): string[] {
+  /** @param taken the fields beside a fragment, which share one answer with its own, and their types */
+  function writeSelection(
+    type: GraphqlType,
+    path: QueryPath,
+    indent: string,
+    taken = new Map<string, string>(),
+  ): string[] {
     const fields = (type.fields ?? []).flatMap((field) => {
       const own = fieldPath(path, field.name)
-      return structure.selection.has(own) ? writeField(field, own, '', indent) : []
+      if (!structure.selection.has(own)) return []
+      const label = typeLabel(field.type)
+      const isOther = (taken.get(field.name) ?? label) !== label
+      if (!isOther) taken.set(field.name, label)
+      // Servers refuse one name for two types.
+      return writeField(field, own, isOther ? `${field.name}Of${type.name}` : '', indent)
     })
     if (!isAbstract(type)) return fields
     const fragments = possibleTypesOf(schema, type).flatMap((possible) => {
       const own = fragmentPath(path, possible.name)
       if (!structure.expanded.has(own)) return []
-      const lines = writeSelection(possible, own, `${indent}  `)
+      const lines = writeSelection(possible, own, `${indent}  `, taken)
       if (lines.length > 0) return [`${indent}... on ${possible.name} {`, ...lines, `${indent}}`]
       const message = `Inline fragment on ${possible.name} is empty. Select a field inside it or collapse it.`
       report(own, 'empty-fragment', message)

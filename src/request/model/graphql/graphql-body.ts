@@ -1,4 +1,5 @@
 import { findNodeAtLocation, parseTree } from 'jsonc-parser'
+import { fillJsonBraces } from '../../../base/names-in-braces'
 import { isRecord } from '../../../base/record'
 import { tryJson } from '../../../base/try-json'
 
@@ -10,10 +11,19 @@ export interface GraphqlBody {
   operationName?: string
 }
 
+/** With a number in place of each variable that stands for a value of any kind: everything else stays where it is. */
+const withPlaces = (text: string): string =>
+  fillJsonBraces(
+    text,
+    (_, written) => written,
+    (_, written) => '0'.padEnd(written.length),
+  )
+
 export function readGraphqlBody(text: string): GraphqlBody {
-  const value = tryJson(text)
+  const placed = withPlaces(text)
+  const value = tryJson(placed)
   const { query, operationName } = isRecord(value) ? value : {}
-  const root = parseTree(text)
+  const root = parseTree(placed)
   const variables = root && findNodeAtLocation(root, ['variables'])
   return {
     query: typeof query === 'string' ? query : '',
@@ -36,4 +46,4 @@ export function writeGraphqlBody({ query, variables, operationName }: GraphqlBod
   return `{\n  ${members.filter(Boolean).join(',\n  ')}\n}`
 }
 
-export const isJsonObject = (text: string): boolean => isRecord(tryJson(text))
+export const isJsonObject = (text: string): boolean => isRecord(tryJson(withPlaces(text)))

@@ -14,7 +14,7 @@ import { isResolvedByHost, type RequestContext } from './request-context'
  * changed, and signs. The way through the network is for whoever sends to add.
  */
 export function httpOrder(request: PreparedRequest, context: RequestContext, parsed: ParsedOperation) {
-  const { variables, auth, baseUrl, isLiteral } = context
+  const { variables, auth, baseUrl, isLiteral, isAsItIs } = context
   const { settings, scripts, bodyType } = context.request
   const { timeoutMs, maxStreamMs, maxEvents, maxResponseSize, ...requester } = settings
   const { op } = parsed
@@ -27,6 +27,7 @@ export function httpOrder(request: PreparedRequest, context: RequestContext, par
     spec: oneOperation(request, context, parsed, target.path),
     target,
     scripts,
+    ...(isAsItIs && { isAsItIs }),
     requestName: context.request.summary || op.summary || op.operationId,
     environmentName: context.environmentName,
     // What is filled in already may hold braces that mean nothing.

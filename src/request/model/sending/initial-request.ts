@@ -6,7 +6,12 @@ import type { AuthConfig } from '../auth/auth-config'
 import { grpcCallKind } from '../grpc-call-kind'
 import type { MessageGroup } from '../message-group'
 import { requestProtocols } from '../request-protocols'
-import { type ParameterValues, parameterKey, type SavedDebugRequest } from '../saved-debug-request'
+import {
+  type ParameterValues,
+  parameterKey,
+  type SavedDebugRequest,
+  type WholeRequest,
+} from '../saved-debug-request'
 import type { ServerRow } from '../server-rows'
 import { normalizeMessageGroups } from './message-groups'
 import { addressAfterRows, rowsAfterAddress } from './query-rows'
@@ -18,7 +23,7 @@ export interface RequestSource {
   protocol: Protocol
   summary: string
   /** The request, as described by its operation or as the user left it. */
-  request: SavedDebugRequest
+  request: WholeRequest
   /** Its address was chosen by the user. */
   isSaved: boolean
   /** The operation's "x-<protocol>" object, likewise. */

@@ -4,7 +4,7 @@ import { isA2AStreamingMethod, validateA2ARequest } from '../a2a'
 import { mapA2aRestRequest } from '../a2a-http'
 import { parseJsonOrRequestError } from '../parse-json'
 import type { PreparedRequest } from './prepared-request'
-import { filledIn, type RequestContext } from './request-context'
+import { filledJson, type RequestContext } from './request-context'
 import { withoutHeaders } from './request-headers'
 import type { RequestState } from './request-state'
 
@@ -27,8 +27,8 @@ export function applyA2a(prepared: PreparedRequest, context: RequestContext): Pr
   const isRest = binding === 'HTTP+JSON'
   let text = String(prepared.payload ?? '')
   // Members of the body go into the address, where a variable could no longer be told from a text.
-  if (isRest) text = filledIn(text, context)
-  const body = tryJson(text) ?? parseJsonOrRequestError(filledIn(text, context), context.t)
+  if (isRest) text = filledJson(text, context)
+  const body = tryJson(text) ?? parseJsonOrRequestError(filledJson(text, context), context.t)
   const { version, streaming } = validateA2ARequest(body, protocolConfig)
   const headers = {
     ...withoutHeaders(prepared.headers, 'a2a-version', 'accept', 'content-type'),

@@ -1,7 +1,8 @@
 import { base64 } from '../../../base/base64'
-import { fillTexts, inBraces } from '../../../base/names-in-braces'
+import { fillTexts, halfBraces, inBraces } from '../../../base/names-in-braces'
 import { isFormType, isFullFormType } from '../form-rows'
-import { requestError } from '../request-error'
+import { heldBack, requestError } from '../request-error'
+import { valueText } from '../value-text'
 import { withoutOpenPairs } from './open-query'
 import { applyA2a } from './prepare-a2a'
 import type { PreparedRequest } from './prepared-request'
@@ -69,10 +70,20 @@ function credentialsIn(url: string): Headers {
 /** Fails with a message for the user, and a code where the kind of failure is known. */
 export function prepareRequest(context: RequestContext): PreparedRequest {
   const { protocol } = context
+  checkBraces(context)
   const prepared = { ...connectionOf(context), payload: requestPayload(context) }
   if (protocol === 'graphql') checkGraphqlBody(String(prepared.payload ?? ''), context)
   const complete = protocol === 'a2a' ? applyA2a(prepared, context) : prepared
   return { ...complete, headers: withContentType(complete.headers, context) }
+}
+
+/** Half a variable would go out as it is, and a server may well take it. */
+function checkBraces({ request, isLiteral, isAsItIs, t }: RequestContext): void {
+  if (isLiteral || isAsItIs) return
+  const { url, body, headersText, values } = request
+  const typed = Object.values(values).flatMap(({ value, enabled }) => (enabled ? valueText(value) : []))
+  const written = [url, headersText, body, ...typed].map(halfBraces).find(Boolean)
+  if (written) throw heldBack('invalid_request', t('debug.errors.halfBraces', { written }))
 }
 
 /** The values as they go out, their names and texts filled in; those of the path wait for the address. */

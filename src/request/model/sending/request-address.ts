@@ -8,7 +8,13 @@ import { encodeComponent } from '../../../snippets/text'
 import { coversPlaces } from '../real-address'
 import { heldBack, requestError } from '../request-error'
 import { withScheme } from '../request-url'
-import { filledIn, isLocalProcess, isPathFilledLater, type RequestContext } from './request-context'
+import {
+  filledAddress,
+  filledIn,
+  isLocalProcess,
+  isPathFilledLater,
+  type RequestContext,
+} from './request-context'
 import { pathPlaceholders } from './url-parameters'
 
 /** The URL with its variables and {placeholders} filled in. */
@@ -16,7 +22,7 @@ export function requestAddress(context: RequestContext, pathValues: Record<strin
   const { request, protocol, isAsItIs, t } = context
   if (isLocalProcess(context)) return ''
   const fail = (message: string) => requestError('invalid_request', message)
-  const filled = onServer(filledIn(withOpenPath(context), context), context)
+  const filled = onServer(filledAddress(withOpenPath(context), context), context)
   const url = withScheme(filled, protocol)
   const placeholders = pathPlaceholders(url)
   const lost = Object.keys(pathValues).find((name) => !placeholders.includes(name))
@@ -51,7 +57,7 @@ export function placedParameters(context: RequestContext): Parameter[] {
   const { request, template, baseUrl } = context
   const { parameters, url } = request
   if (!template || !parameters.some((parameter) => parameter.in === 'path')) return parameters
-  const address = onServer(filledIn(url, context), context)
+  const address = onServer(filledAddress(url, context), context)
   if (!coversPlaces(address, template, baseUrl)) return parameters
   return parameters.filter((parameter) => parameter.in !== 'path')
 }

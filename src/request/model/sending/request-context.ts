@@ -2,9 +2,12 @@ import type { ValueFor } from '../../../base/names-in-braces'
 import type { OpenApiDocument } from '../../../openapi/document'
 import type { Protocol } from '../../../openapi/operation-protocol'
 import type { AuthConfig } from '../auth/auth-config'
+import { fillJson } from '../fill-json'
 import { generatedFor } from '../generated-values'
+import { isOpenJson } from '../strict-json'
 import type { Translate } from '../translate'
 import { substituteVariables, type Variable } from '../variables'
+import { fillAddress } from './fill-address'
 import type { RequestState } from './request-state'
 
 /** All that decides what a request will look like when it goes out. */
@@ -65,6 +68,27 @@ export const filledIn = (
   text: string,
   { variables, baseUrl, isLiteral, generated }: RequestContext,
 ): string => (isLiteral ? text : substituteVariables(text, variables, baseUrl, generated))
+
+/** The same in an address. */
+export const filledAddress = (
+  url: string,
+  { variables, baseUrl, isLiteral, generated, t }: RequestContext,
+): string =>
+  isLiteral
+    ? url
+    : substituteVariables(url, variables, baseUrl, generated, (text, valueFor) =>
+        fillAddress(text, valueFor, t),
+      )
+
+/** The same in JSON: a value stands in its texts as it is, whatever marks it holds. */
+export const filledJson = (
+  json: string,
+  { variables, baseUrl, isLiteral, generated }: RequestContext,
+): string => (isLiteral ? json : substituteVariables(json, variables, baseUrl, generated, fillJson))
+
+/** The same in a message, which is JSON where it reads like it. */
+export const filledMessage = (text: string, context: RequestContext): string =>
+  /^\s*[[{]/.test(text) && isOpenJson(text) ? filledJson(text, context) : filledIn(text, context)
 
 /** The same, unless the host does it later. */
 export const filledInHere = (text: string, context: RequestContext): string =>

@@ -1,11 +1,21 @@
+import { isJsonType } from '../../../base/media-type'
 import { hasBraces } from '../../../base/names-in-braces'
 import { isRecord } from '../../../base/record'
 import { tryJson } from '../../../base/try-json'
 import { type FormFieldRow, isFormType, parseFormRows } from '../form-rows'
 import { parseJsonOrRequestError } from '../parse-json'
 import { heldBack, requestError } from '../request-error'
+import { strictJson } from '../strict-json'
 import { graphqlSyntaxLocation } from './graphql-syntax'
-import { filledInHere, isLocalProcess, isResolvedByHost, type RequestContext } from './request-context'
+import {
+  filledIn,
+  filledInHere,
+  filledJson,
+  filledMessage,
+  isLocalProcess,
+  isResolvedByHost,
+  type RequestContext,
+} from './request-context'
 
 /**
  * A body as typed, or the fields of a form that are switched on. JSON is read only to check it: a parsed value has lost
@@ -21,9 +31,12 @@ export function requestPayload(context: RequestContext): Payload {
   if (isLocalProcess(context)) return undefined
   if (body.length > longestBody) throw requestError('invalid_request', t('debug.errors.bodyTooLarge'))
   if (isFormType(bodyType)) return formFields(context)
-  const text = filledInHere(body, context)
   const isHttp = protocol === 'http' || protocol === 'sse'
-  if (protocol !== 'websocket' && !(isHttp && bodyType !== 'application/json')) {
+  const isJson = isHttp ? isJsonType(bodyType) : protocol !== 'websocket'
+  const written = isJson && !context.isLiteral ? strictJson(body) : body
+  const fill = isJson ? filledJson : protocol === 'websocket' ? filledMessage : filledIn
+  const text = isResolvedByHost(context) ? written : fill(written, context)
+  if (isHttp ? bodyType === 'application/json' : isJson) {
     if (!text.trim()) return undefined
     // {"count": {{count}}} is JSON only when the host has filled it in.
     const isOpen = isResolvedByHost(context) && hasBraces(text)

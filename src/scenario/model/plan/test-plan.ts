@@ -1,4 +1,5 @@
 import { isJsonType } from '../../../base/media-type'
+import { onlyNameInBraces } from '../../../base/names-in-braces'
 import { type JsonObject, listOf, recordOf, textOf } from '../../../base/record'
 import { uniqueName } from '../../../base/unique-name'
 import {
@@ -12,6 +13,7 @@ import { holdsFile } from '../../../openapi/example-value/draft-value'
 import { exampleMaker } from '../../../openapi/example-value/example-maker'
 import { isSampleFile } from '../../../openapi/example-value/sample-files'
 import { identifierIn } from '../../../openapi/identifier-in'
+import { isOncePerRequest } from '../../../openapi/judge/once-per-request'
 import { formatOperationRef } from '../../../openapi/operation-ref'
 import { bodyTypes } from '../../../openapi/reading/body-types'
 import { findOperation, operationParameters, type PlacedOperation } from '../../../openapi/reading/operations'
@@ -61,6 +63,7 @@ export function buildTestPlan(
   const variables = new Map<string, string>()
   /** @param owner what has the name: a part of the request, or the path before it. Steps that mean the same share it. */
   const open = (owner: string, name: string): string => {
+    if (isOncePerRequest(name)) return '{{$guid}}'
     const key = `${owner} ${name}`
     const variable = variables.get(key) ?? variableNameFor(name, used)
     if (!variables.has(key)) takeFromAnswer(variable, owner, name)
@@ -80,7 +83,22 @@ export function buildTestPlan(
       return
     }
   }
-  for (const place of places) steps.push(stepFor(place, document, open, t))
+  /** Who changes a thing may have to show that nobody else has done so since it was read. */
+  const takeState = (place: PlacedOperation, step: PlannedStep) => {
+    const [, state] = Object.entries(step.request.values?.header ?? {}).find(isState) ?? []
+    const reader = steps.findLast(
+      (_, index) => places[index]!.path === place.path && tellsState(places[index]!, document),
+    )
+    const name = onlyNameInBraces(textOf(state))
+    const taken = reader?.request.extract ?? []
+    if (!reader || !name || taken.some((each) => each.name === name)) return
+    reader.request.extract = [...taken, { name, from: 'header', key: 'ETag' }]
+  }
+  for (const place of places) {
+    const step = stepFor(place, document, open, t)
+    takeState(place, step)
+    steps.push(step)
+  }
 
   const [{ ref, name }] = steps as [PlannedStep]
   return {
@@ -92,6 +110,16 @@ export function buildTestPlan(
     },
   }
 }
+
+const isState = ([name]: [string, unknown]): boolean => /^if-match$/i.test(name)
+
+/** Whether an answer has the header that tells the state of a thing; nearly every answer to a reader may have it. */
+const tellsState = ({ method, operation }: PlacedOperation, document: OpenApiDocument): boolean =>
+  method === 'get' ||
+  successesOf(operation).some((status) => {
+    const { headers } = recordOf(dereference(ownMember(operation.responses, status), document))
+    return Object.keys(recordOf(headers)).some((name) => /^etag$/i.test(name))
+  })
 
 type PlannedStep = ScenarioStep & { ref: string; name: string; request: ScenarioRequest }
 
@@ -156,13 +184,22 @@ function neededBody(
   const [type] = bodyTypes(content)
   if (type === undefined) return {}
   const media = recordOf(dereference(ownMember(content, type), document))
-  const example = exampleMaker(document).bodyOf(media, type, 'request')
+  const maker = exampleMaker(document)
+  const example = maker.bodyOf(media, type, 'request')
   const needed = (schema: unknown, whole: unknown): JsonObject | undefined => {
-    const members = requiredMembers(schema, document).map(([name, member]) => {
-      const shown = ownMember(whole, name)
-      return [name, shown === undefined || isOpen(member, document, type) ? open(name) : shown]
-    })
-    return members.length > 0 ? Object.fromEntries(members) : undefined
+    const { required, schemaOf } = bodyMembers(schema, document)
+    if (required.length === 0) return undefined
+    const least = Object.fromEntries(required.map((name) => [name, ownMember(whole, name)]))
+    // Where kinds differ only in what they may have, what they must have is not enough.
+    const hasFiles = type === 'multipart/form-data'
+    const enough = recordOf(maker.fitted(least, schema, { side: 'request', hasFiles }))
+    const names = new Set([...required, ...Object.keys(enough)])
+    return Object.fromEntries(
+      Array.from(names, (name) => {
+        const shown = enough[name]
+        return [name, shown === undefined || isOpen(schemaOf(name), document, type) ? open(name) : shown]
+      }),
+    )
   }
   if (isJsonType(type) || isFormType(type)) {
     const items = partsOf(media.schema, document).find((part) => part.items)?.items
@@ -186,20 +223,20 @@ function isOpen(schema: unknown, document: OpenApiDocument, type: string): boole
   })
 }
 
-/** Where there is a choice, of the first. What the server makes up is not sent. */
-function requiredMembers(schema: unknown, document: OpenApiDocument): [name: string, schema: unknown][] {
+/** What a body is made of: where there is a choice, that of the first. What the server makes up is not sent. */
+function bodyMembers(schema: unknown, document: OpenApiDocument) {
   const parts = partsOf(schema, document)
   const chosen = parts.flatMap(({ oneOf, anyOf }) => {
     const choices = [...listOf(oneOf), ...listOf(anyOf)]
     return choices.length > 0 ? partsOf(choices[0], document) : []
   })
   const all = [...parts, ...chosen]
-  const required = all.flatMap((part) => listOf(part.required).map(textOf))
-  return [...new Set(required)].flatMap((name): [string, unknown][] => {
-    const said = all.map(({ properties }) => ownMember(properties, name)).filter((each) => each !== undefined)
-    const isMade = said.some((each) => partsOf(each, document).some(({ readOnly }) => readOnly))
-    return said.length === 0 || isMade ? [] : [[name, said.length > 1 ? { allOf: said } : said[0]]]
+  const schemaOf = (name: string) => ({
+    allOf: all.map(({ properties }) => ownMember(properties, name)).filter((each) => each !== undefined),
   })
+  const isMade = (name: string) => partsOf(schemaOf(name), document).some(({ readOnly }) => readOnly === true)
+  const required = new Set(all.flatMap((part) => listOf(part.required).map(textOf)))
+  return { required: [...required].filter((name) => !isMade(name)), schemaOf }
 }
 
 const successesOf = ({ responses }: Operation): string[] =>

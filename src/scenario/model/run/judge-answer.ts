@@ -55,11 +55,12 @@ export function judgeAnswer(request: ScenarioRequest, answer: JudgedAnswer, valu
 }
 
 /** A finding about the document as a report tells it. */
-export const asAssertion = ({ name, passed, problems, unchecked }: Finding): CheckedAssertion => ({
+export const asAssertion = ({ name, passed, problems, unchecked, isFlawed }: Finding): CheckedAssertion => ({
   name,
   passed,
   ...(problems && { error: problems.join('\n') }),
   ...(unchecked && { unchecked: unchecked.join('\n') }),
+  ...(isFlawed && { isFlawed }),
 })
 
 const isWorthTelling = ({ passed, unchecked }: Finding): boolean => !passed || unchecked !== undefined

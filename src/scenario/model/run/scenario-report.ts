@@ -26,6 +26,8 @@ export interface CheckedAssertion {
   error?: string
   /** What of it nobody could judge. */
   unchecked?: string
+  /** Because the document itself is wrong. */
+  isFlawed?: boolean
   evidence?: AssertionEvidence
 }
 

@@ -2,8 +2,9 @@ import { expect, test } from 'vitest'
 import type { OpenApiDocument } from '../document'
 import { parseYaml } from '../parse-spec'
 import { dereference } from '../references/resolve-reference'
-import { operationsOf } from './operations'
-import { withOtherFiles } from './other-files'
+import { withOtherFiles } from './join-files'
+import { operationParameters, operationsOf } from './operations'
+import { wholeOf } from './whole-document'
 
 const files: Record<string, string> = {
   'keys.yaml': 'value: swordfish',
@@ -46,4 +47,43 @@ components: {schemas: {Kind: {enum: [cat]}}, examples: {Key: {$ref: 'keys.yaml'}
 test('a document that needs no other file stays the same object', async () => {
   const document = { openapi: '3.1.0', paths: {}, components: { examples: { a: { value: { $ref: 'b' } } } } }
   expect(await withOtherFiles(document, 'api.yaml', read)).toBe(document)
+})
+
+test('schemas of other files stand among those of the document, under names of their own', async () => {
+  const shop: Record<string, string> = {
+    'paths/cars.yaml': `
+parameters: [{$ref: '../parameters.yaml#/Limit'}]
+post: {parameters: [{name: car, in: body, schema: {$ref: ../schemas/car.yaml}}], responses: {200: {$ref: '#/answer'}}}
+answer: {description: OK, schema: {type: array, items: {$ref: '../schemas/Wheel.json'}}}`,
+    'parameters.yaml': 'Limit: {name: limit, in: query, type: integer}',
+    'schemas/car.yaml':
+      "properties: {wheels: {items: {$ref: Wheel.json}}, owner: {$ref: '../people.yaml#/Owner'}}",
+    'schemas/Wheel.json': 'properties: {size: {type: integer, x-nullable: true}}',
+    'people.yaml':
+      "Owner: {properties: {car: {$ref: 'shop.yaml#/definitions/Car'}, best: {$ref: '#/Owner'}}}",
+  }
+  const written = parseYaml(`
+swagger: '2.0'
+paths: {/cars: {$ref: paths/cars.yaml}}
+definitions: {Owner: {type: string}, Car: {$ref: schemas/car.yaml}}`) as OpenApiDocument
+  const joined = await withOtherFiles(written, 'shop.yaml', async (name) => parseYaml(shop[name] ?? ''))
+  expect(Object.keys(joined.definitions as object)).toEqual(['Owner', 'Car', 'Wheel', 'Owner_2'])
+
+  const whole = wholeOf(joined)
+  const [add] = operationsOf(whole)
+  expect(operationParameters(whole, add!)).toMatchObject([{ name: 'limit', schema: { type: 'integer' } }])
+  expect(add!.operation.requestBody?.content).toEqual({
+    'application/json': { schema: { $ref: '#/components/schemas/Car' } },
+  })
+  expect(JSON.stringify(add!.operation.responses)).toContain('"items":{"$ref":"#/components/schemas/Wheel"}')
+  expect(whole.components!.schemas).toMatchObject({
+    Car: { properties: { owner: { $ref: '#/components/schemas/Owner_2' } } },
+    Wheel: { properties: { size: { nullable: true } } },
+    Owner_2: {
+      properties: {
+        car: { $ref: '#/components/schemas/Car' },
+        best: { $ref: '#/components/schemas/Owner_2' },
+      },
+    },
+  })
 })

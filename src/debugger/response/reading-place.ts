@@ -1,0 +1,20 @@
+import type { DebugResponse } from '../../request/model/debug-response'
+
+/** Where somebody is in an answer, and what they have opened of it. */
+export interface ReadingPlace {
+  tab?: string
+  /** Of its text, in pixels. */
+  textTop?: number
+  /** Of the tree that is made of it. */
+  treeTop?: number
+  open?: ReadonlySet<string>
+}
+
+const places = new WeakMap<DebugResponse, ReadingPlace>()
+
+/** The view of an answer goes when another request is looked at, and finds its reader where they were. */
+export function readingPlaceOf(answer: DebugResponse): ReadingPlace {
+  const place = places.get(answer) ?? {}
+  places.set(answer, place)
+  return place
+}

@@ -1,0 +1,13 @@
+import { expect, test } from 'vitest'
+import { isSaidOpenly, keepsSecrets, secretsAndWords, speaksOpenly } from './secrets-of-page'
+
+test('a password that is a word of the document hides nothing of it', async () => {
+  keepsSecrets(() => ['available', 'swordfish', 'hunter22x', 'example'])
+  speaksOpenly((word, asItsOwn) => word === 'available' || (word === 'example1' && !asItsOwn))
+  const { secrets, words } = await secretsAndWords()
+  expect([...secrets]).toEqual(['swordfish', 'hunter22x', 'example'])
+  expect(words).toEqual(['available'])
+  expect(['available', 'example1', 'swordfish', 'hunter22x'].filter(isSaidOpenly)).toEqual([
+    ...['available', 'example1'],
+  ])
+})
