@@ -465,6 +465,13 @@ test('a failed step of a test becomes the task, whatever its names say', async (
   expect(asks[0]).toEqual(['plan', 'Send a name'])
   await applyScenarioFix(chat, { refinePlan }, { ...fix, planCardId: undefined })
   expect(state().messages.at(-1)?.content).toContain('earlier scenario')
+
+  // It holds nobody: what is asked beside it is answered.
+  await ask('Now add /b', { cards: [endpoint('/b')] })
+  apply('Add /b')
+  expect(text()).toContain('/b')
+  expect(state().workingTask).toMatchObject({ target: 'GET /b' })
+  chat.pause()
 })
 
 test('a changed plan asks for what it needs besides, and keeps what was typed before', async () => {
