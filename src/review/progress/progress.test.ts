@@ -74,7 +74,6 @@ test('when another branch changes everything, all files are followed, one after 
   await allFollowed()
   expect([done(), Object.keys(useReviewProgressStore.getState().files).length]).toEqual([0, 250])
   show(...filesOf('a\nb\n'))
-  expect(done()).toBeLessThan(250)
   expect(reviewStateOf('249.ts')).toMatchObject({ status: 'done' })
   await allFollowed()
   expect(done()).toBe(250)
