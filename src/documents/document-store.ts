@@ -76,6 +76,14 @@ export function createDocumentStore(drafts: DocumentDrafts): UseBoundStore<Store
       ...newDocuments(state, () => initialized),
       ...texts,
 
+      save(id) {
+        const saving = texts.save(id)
+        // What goes into the file is also the latest draft: else an end just after that would leave an older one, and the
+        // next start take our own text for another program's.
+        void drafts.flush()
+        return saving
+      },
+
       initialize() {
         initialized ??= (async () => {
           let unread = false

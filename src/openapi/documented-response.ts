@@ -44,8 +44,10 @@ export function responseWith(
 
 function responseAt(operation: unknown, document: unknown, code: string, status: number): DocumentedResponse {
   const response = recordOf(dereference(recordOf(recordOf(operation).responses)[code], document))
-  const contents = recordOf(response.content)
-  return { status, media: Object.keys(contents)[0], contents, headers: recordOf(response.headers) }
+  // The specification allows no reference in these places, and people write it all the same.
+  const contents = recordOf(dereference(response.content, document))
+  const headers = recordOf(dereference(response.headers, document))
+  return { status, media: Object.keys(contents)[0], contents, headers }
 }
 
 /** Whether answers of this media type come piece by piece. */

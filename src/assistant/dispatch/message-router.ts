@@ -77,9 +77,10 @@ export function createMessageRouter({ store, say }: Conversation, parts: Message
     const tool = cardsOf(latest, 'tool-confirm').find(({ status }) => status === 'awaiting')
     const isRefusal = reply === 'no' || reply === 'reject all'
     const isNamed = reply !== 'yes' && reply !== 'no'
-    // What was said since may have asked for another yes: then only who names the deed means what waits above.
+    // A mere yes, and an answer to what was asked since, say nothing of what waits above.
     const answered = openProposals(latest)
-    const open = answered.length > 0 || tool || !isNamed ? answered : openProposals(messages)
+    const isAsked = latest.some(({ content }) => /[?？؟]/.test(content))
+    const open = answered.length > 0 || tool || !isNamed || isAsked ? answered : openProposals(messages)
     if (open.length === 0) {
       return tool && (isNamed || isRefusal) ? () => confirmTool(tool, !isRefusal) : undefined
     }

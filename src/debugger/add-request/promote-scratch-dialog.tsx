@@ -1,5 +1,5 @@
 import { findOperationNode, getActiveSpec, useActiveSpec } from '../../documents/active-document/active-spec'
-import { changeDocument } from '../../documents/active-document/edit-document'
+import { changeDocument, noteBeside } from '../../documents/active-document/edit-document'
 import { readStoredAuth, storeAuth } from '../../documents/requests/auth-storage'
 import { writeDebugDraft } from '../../documents/requests/debug-drafts'
 import type { OpenApiDocument } from '../../openapi/document'
@@ -15,6 +15,7 @@ import { suggestOperationPath } from '../../request/model/suggest-operation-path
 import { findScratchRequest, useScratchRequestStore } from '../../request/scratch-request-store'
 import { liveSession } from '../session/session-registry'
 import { authKeyOf } from '../session/session-target'
+import { tabActions } from '../tabs/workspace-tabs'
 import { addChosenOperation } from './add-chosen-operation'
 import { AddToSpecModal, type OperationChoice } from './add-to-spec-modal'
 
@@ -69,9 +70,28 @@ export function PromoteScratchDialog({
     // Else the request that has just succeeded would be refused.
     const auth = readStoredAuth(authKeyOf({ documentId, scratchId }))
     if (auth) storeAuth(authKeyOf({ documentId, path, method }), auth)
-    useScratchRequestStore.getState().remove(scratchId)
+    const { remove, addExisting, ...requests } = useScratchRequestStore.getState()
+    const latest = findScratchRequest(requests, scratchId)!
+    remove(scratchId)
     const changed = getActiveSpec().document
-    onPromoted(changed ? findOperationNode(changed, choice) : undefined)
+    const node = changed ? findOperationNode(changed, choice) : undefined
+    const tabs = tabActions(documentId)
+    noteBeside(
+      documentId,
+      {
+        name: latest.title,
+        undo() {
+          addExisting(documentId, latest)
+          if (node) tabs.demoteNode(node, scratchId)
+        },
+        redo() {
+          remove(scratchId)
+          if (node) tabs.promoteScratch(scratchId, node)
+        },
+      },
+      true,
+    )
+    onPromoted(node)
   }
 
   return (

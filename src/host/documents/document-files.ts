@@ -19,6 +19,7 @@ import {
   writeIndex,
 } from '../workspace-index'
 import { undoInterruptedWrites, writeUserFile } from '../write-user-file'
+import { removeLeftDrafts } from '../write-whole'
 import { type DiskText, encode, hashOf, readDiskText, stillStands, troubleWith } from './disk-text'
 import { watchFile } from './watch-file'
 
@@ -245,6 +246,8 @@ export class DocumentFiles {
   #read(document: OpenDocument): Promise<{ disk: DiskText; record: WorkspaceDocument }> {
     return this.#inTurn(document, async () => {
       const { id, path } = document as { id: string; path: string }
+      // Not awaited: nobody needs the folder tidy to read the file.
+      if (document.known === undefined) void removeLeftDrafts(path).catch(noop)
       const disk = await readDiskText(path)
       document.known ??= stateOf(disk)
       const record = { id, name: basename(path), path }

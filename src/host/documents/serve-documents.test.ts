@@ -1,5 +1,16 @@
 import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
-import { chmod, lstat, mkdir, readdir, readFile, rm, stat, symlink, writeFile } from 'node:fs/promises'
+import {
+  chmod,
+  lstat,
+  mkdir,
+  readdir,
+  readFile,
+  rm,
+  stat,
+  symlink,
+  utimes,
+  writeFile,
+} from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { atOnce } from '../../base/steps'
@@ -66,6 +77,17 @@ test('a save goes through a link and leaves nothing beside the file', async () =
   expect((await lstat(join(home, 'link.yaml'))).isSymbolicLink()).toBe(true)
   expect(await readFile(join(home, 'real/pets.yaml'), 'utf8')).toBe('two')
   expect(await readdir(join(home, 'real'))).toEqual(['pets.yaml'])
+})
+
+test('what an end in the middle of a save left beside a file goes, and nothing else', async () => {
+  const { home, open } = start()
+  const left = ['.pets.yaml.0123456789ab.tmp', '.pets.yaml.swp', '.cats.yaml.0123456789ab.tmp']
+  const beingWritten = '.pets.yaml.ba9876543210.tmp'
+  for (const name of [...left, beingWritten]) await writeFile(join(home, name), '')
+  for (const name of left) await utimes(join(home, name), 0, 0)
+  await open('pets.yaml', 'a: 1')
+  const hidden = async () => (await readdir(home)).filter((name) => /^\.(pets|cats)/.test(name))
+  await vi.waitFor(async () => expect(await hidden()).toEqual([left[2], left[1], beingWritten].sort()))
 })
 
 test('a save replaces only the text that the edits began with', async () => {

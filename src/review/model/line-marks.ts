@@ -108,7 +108,7 @@ export function linesOf(change: FileChange): MarkedLines {
 
 /** Whether nothing at all has changed in the file since. */
 export const isOfFileNow = (marks: LineMarks, change: FileChange): boolean =>
-  marks !== '' && linesIn(marks).file === linesOf(change).file
+  marks !== '' && marks.endsWith(linesOf(change).file!)
 
 /** Letters that any storage keeps as they are. */
 function printOf(text: string): string {

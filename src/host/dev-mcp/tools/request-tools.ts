@@ -233,10 +233,7 @@ async function probe(
 ) {
   const document = await context.specification.document()
   const start = Number(args.from ?? 0)
-  const families = inFamilies(chosen)
-  const ends = families.map((_, index) => families.slice(0, index + 1).flat().length)
-  const wholeEnd = ends.findLast((end) => end > start && end <= start + mostOperations)
-  const waiting = families.flat().slice(start, wholeEnd ?? start + mostOperations)
+  const waiting = nextFamilies(inFamilies(chosen), start)
   const timeOut = AbortSignal.timeout(Number(args.seconds ?? usualSeconds) * 1000)
   const end = AbortSignal.any([signal, timeOut])
   const records = new Records()
@@ -249,7 +246,9 @@ async function probe(
     }
     await Promise.all(Array.from({ length: atOnce }, work))
   }
-  const next = start + results.length
+  // Where the time was over, some that stand behind the first one left have had their turn, and get it again.
+  const left = waiting.findIndex(({ ref }) => !results.some((result) => result.ref === ref))
+  const next = start + (left < 0 ? waiting.length : left)
   const room = Math.floor(roomForProblems / Math.max(1, results.length))
   return {
     total: chosen.length,
@@ -261,6 +260,17 @@ async function probe(
       ...(unchecked && { unchecked: firstWithin(unchecked, room) }),
     })),
   }
+}
+
+/** As many as there is room for, and whole collections if that can be. */
+function nextFamilies(families: readonly LocatedOperation[][], start: number): LocatedOperation[] {
+  let end = start
+  let passed = 0
+  for (const { length } of families) {
+    passed += length
+    if (passed > start && passed <= start + mostOperations) end = passed
+  }
+  return families.flat().slice(start, end > start ? end : start + mostOperations)
 }
 
 const firstWithin = (texts: string[], room: number): string[] =>
