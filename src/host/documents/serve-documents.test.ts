@@ -286,7 +286,7 @@ test('the text of a file is stored for edits to come, in whole characters, and n
 })
 
 test('a document brings along the files that it refers to', async () => {
-  const { ask, home, open } = start()
+  const { ask, home, open, changes } = start()
   await mkdir(join(home, 'paths'))
   const list = "get: {summary: List, responses: {200: {$ref: '../api.yaml#/components/responses/Pets'}}}"
   await writeFile(join(home, 'paths/pets.yaml'), list)
@@ -306,4 +306,8 @@ components: {schemas: {Pet: {$ref: pet.json}}, examples: {Key: {$ref: pet.json}}
   ])
   expect(dereference({ $ref: '#/components/schemas/Pet' }, whole)).toEqual({ type: 'string' })
   expect(whole.components!.examples).toEqual({ Key: { $ref: 'pet.json' } })
+
+  // One that was missing may come, too.
+  await writeFile(join(home, 'gone.yaml'), 'get: {}')
+  await vi.waitFor(() => expect(changes).toContainEqual({ id }))
 })
