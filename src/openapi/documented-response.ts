@@ -1,9 +1,10 @@
 import { recordOf } from '../base/record'
+import { bodyTypes } from './reading/body-types'
 import { dereference } from './references/resolve-reference'
 
 export interface DocumentedResponse {
   status: number
-  /** Of the first content; absent when the answer has no body. */
+  /** That counts; absent when the answer has no body. */
   media?: string
   /** By media type. */
   contents: Record<string, unknown>
@@ -47,7 +48,7 @@ function responseAt(operation: unknown, document: unknown, code: string, status:
   // The specification allows no reference in these places, and people write it all the same.
   const contents = recordOf(dereference(response.content, document))
   const headers = recordOf(dereference(response.headers, document))
-  return { status, media: Object.keys(contents)[0], contents, headers }
+  return { status, media: bodyTypes(contents)[0], contents, headers }
 }
 
 /** Whether answers of this media type come piece by piece. */

@@ -6,7 +6,8 @@ import type { OpenApiDocument } from '../../openapi/document'
 import type { NavigationNode } from '../../openapi/navigation/node'
 import { isMethodToken } from '../../openapi/path-item'
 import { findOperation } from '../../openapi/reading/operations'
-import { documentServers } from '../../openapi/upgrade/servers-20-to-30'
+import { serversOf } from '../../openapi/reading/servers'
+import { wholeOf } from '../../openapi/reading/whole-document'
 import { requestProtocols } from '../../request/model/request-protocols'
 import { requestToOperation } from '../../request/model/request-to-operation'
 import { relativeRequestPath } from '../../request/model/request-url'
@@ -40,7 +41,7 @@ export function PromoteScratchDialog({
 
   const session = liveSession(`scratch:${scratchId}`)
   const serverId = session?.store.getState().serverId
-  const servers = documentServers(document)
+  const servers = serversOf(wholeOf(document))
   const { url } = scratch.request
   const ownServer = session?.servers().find(({ id }) => id === serverId)?.url
   // A typed address may lie on a server of the document all the same.
@@ -100,7 +101,7 @@ export function PromoteScratchDialog({
       onClose={onClose}
       onConfirm={confirm}
       tags={Array.isArray(document.tags) ? document.tags : []}
-      servers={servers}
+      servers={servers.map(({ server }) => server)}
       initialPath={suggested.path}
       initialMethod={isMethodToken(scratch.request.method) ? scratch.request.method.toLowerCase() : 'post'}
       initialTitle={scratch.title}

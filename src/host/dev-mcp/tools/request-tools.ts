@@ -17,6 +17,7 @@ import { backendOf, callBackend, chosenBackend, valuesOf } from '../call-backend
 import { findOperation, type LocatedOperation, operationsOf } from '../operations'
 import {
   baseUrlParameter,
+  bodyParameter,
   refParameter,
   secondsParameter,
   type Tool,
@@ -53,7 +54,7 @@ const values = {
     path: { type: 'object', description: 'Path parameters by name.' },
     query: { type: 'object', description: 'Query parameters by name.' },
     header: { type: 'object', description: 'Headers by name.' },
-    body: { description: 'The body, as a JSON value or as text.' },
+    body: bodyParameter,
   },
   additionalProperties: false,
 }
@@ -120,7 +121,7 @@ export const requestTools: Tool[] = [
   {
     name: 'run_contract_tests',
     description:
-      'Send requests made from the examples of the document, and check status, headers and body of each answer. What the server refused never counted: nobody knows yet whether it works. Of one that is unchecked, part could not be judged. Changes and deletes only what the test itself has made, and skips the rest: name the operation that makes a thing, and the one that deletes it, too. At most 50 operations at a time.',
+      'Send requests made from the examples of the document, and check status, headers and body of each answer. What the server refused never counted: nobody knows yet whether it works. Of one that is unchecked, part could not be judged. Changes and deletes only what the test itself has made, and skips the rest: name the operation that makes a thing, too. What is left of that it deletes where the document says how. At most 50 operations at a time.',
     parameters: {
       refs,
       mayChange,
@@ -246,6 +247,9 @@ async function probe(
     }
     await Promise.all(Array.from({ length: atOnce }, work))
   }
+  // What nobody has asked to delete was made for this test alone.
+  for (const cleaner of inTurns(records.cleaners(operationsOf(document))).flat())
+    await tryOne(cleaner, document, context, records, args, signal)
   // Where the time was over, some that stand behind the first one left have had their turn, and get it again.
   const left = waiting.findIndex(({ ref }) => !results.some((result) => result.ref === ref))
   const next = start + (left < 0 ? waiting.length : left)
