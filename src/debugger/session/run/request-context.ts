@@ -1,8 +1,8 @@
-import { textOf } from '../../../base/record'
 import type { Services } from '../../../bridge/services'
 import { useVariablesStore } from '../../../documents/variables/variables-store'
 import { i18n } from '../../../locales/i18n'
 import type { Protocol } from '../../../openapi/operation-protocol'
+import { serversOf } from '../../../openapi/reading/servers'
 import { filledAuth } from '../../../request/model/auth/documented-auth'
 import { selectedMessageGroup } from '../../../request/model/sending/message-groups'
 import type { ParsedOperation } from '../../../request/model/sending/parsed-operation'
@@ -59,7 +59,7 @@ export function requestContext({
     variableHome: variableHome(),
     documentId,
     environmentName: servers.find(({ id }) => id === variableHome())?.name,
-    baseUrl: baseUrl() || textOf(parsed().doc.servers?.[0]?.url),
+    baseUrl: baseUrl() || (serversOf(parsed().doc)[0]?.url ?? ''),
     onDesktop: hostServices() !== undefined,
     t: i18n.t,
   }
