@@ -456,8 +456,8 @@ test('a failed step of a test becomes the task, whatever its names say', async (
   const fix = cards().at(-1) as ScenarioFixCard
   expect(fix).toMatchObject({ type: 'scenario-fix', planCardId: 'plan' })
 
-  const asks: string[][] = []
-  const refinePlan = async (...ask: string[]) => ({ ok: asks.push(ask) > 1 })
+  const asks: unknown[][] = []
+  const refinePlan = async (...ask: unknown[]) => ({ ok: asks.push(ask) > 1 })
   for (const applied of [undefined, true]) {
     await applyScenarioFix(chat, { refinePlan }, fix)
     expect(cards().at(-1)).toEqual({ ...fix, ...(applied && { applied }) })
