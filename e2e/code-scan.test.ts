@@ -96,7 +96,7 @@ test('a folder becomes a document, and later changes of its code reach that with
   expect(created).toContain('summary: Print a label')
   expect(created.match(/x-ai-inferred: true/g)).toHaveLength(2)
   expect(created.match(/status: needs-review/g)).toHaveLength(2)
-  expect(created.trimEnd().endsWith(`x-korrindal-scan:\n  root: ${root}`)).toBe(true)
+  expect(created.trimEnd().endsWith('x-korrindal-scan:\n  root: .')).toBe(true)
 
   // A week later.
   const own = created
@@ -117,7 +117,7 @@ test('a folder becomes a document, and later changes of its code reach that with
   expect(added).toBeGreaterThan(0)
   const rest = updated.slice(0, added) + updated.slice(updated.indexOf('x-korrindal-scan:\n', added))
   const withoutLines = (yaml: string) => yaml.replace(/\n {10}line: \d+/g, '')
-  expect(withoutLines(rest)).toBe(withoutLines(own))
+  expect(withoutLines(rest.replace('  - name: stock\n', ''))).toBe(withoutLines(own))
 
   // JSON stays JSON.
   await store.call('update', activeId!, JSON.stringify(parseYaml(updated), null, 4))

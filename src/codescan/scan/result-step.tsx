@@ -4,15 +4,17 @@ import { useTranslation } from 'react-i18next'
 import { connectModel, useAiBackend } from '../../ai/ai-backend'
 import type { WorkspaceDocument } from '../../documents/workspace-document'
 import { RequestMark } from '../../request/request-mark'
+import { Button } from '../../ui-kit/button'
 import { Notice } from '../../ui-kit/notice'
 import { reportFrameworkLabel } from '../frameworks/catalogs'
 import { compareSidecars } from '../model/compare-sidecars'
 import type { ScanResult } from '../model/records'
+import { referenceOf } from '../model/routes'
 import { ScanComparison } from '../result/scan-comparison'
 import { ScanReviewWorkspace } from '../result/scan-review-workspace'
 import { UnresolvedFindings } from '../result/unresolved-findings'
 import { FolderPath } from './folder-path'
-import { type LiveScan, reviewGaps, saveOperation } from './live-scan'
+import { addLeftOut, type LiveScan, reviewGaps, saveOperation } from './live-scan'
 
 interface ResultStepProps {
   scan: LiveScan
@@ -76,8 +78,24 @@ export function ResultStep({ scan, result, target, onEditingChange, onDirtyChang
         />
       )}
       <UnresolvedFindings findings={project.unresolved} />
+      {scan.leftOut.length > 0 && (
+        <section className="kr-scan-routes-beside">
+          <strong>{t('codeScan.leftOutTitle')}</strong>
+          <ul>
+            {scan.leftOut.map((operation) => (
+              <li key={referenceOf(operation)}>
+                <RequestMark protocol="http" method={operation.method} />
+                <code>{operation.path}</code>
+                <Button size="xs" onClick={() => void addLeftOut(operation)}>
+                  {t('codeScan.addLeftOut')}
+                </Button>
+              </li>
+            ))}
+          </ul>
+        </section>
+      )}
       {removed.length > 0 && (
-        <section className="kr-scan-removed">
+        <section className="kr-scan-routes-beside">
           <strong>{t('codeScan.removedTitle')}</strong>
           <ul>
             {removed.map(({ key, method, path }) => (
