@@ -18,15 +18,23 @@ export function completeNames(document: OpenApiDocument, before?: OpenApiDocumen
     if (operation.operationId) continue
     const operationId = uniqueName(idFor(method, path), (id) => ids.has(id))
     ids.add(operationId)
-    setMember(paths, path, withOperation(paths[path], method, { ...operation, operationId }))
+    setMember(paths, path, withOperation(paths[path], method, { operationId, ...operation }))
   }
   const tags = listOf(document.tags)
   const declared = tags.map((tag) => recordOf(tag).name)
   const used = new Set(added.flatMap(({ operation }) => listOf(operation.tags)))
   const missing = [...used].filter((name) => !declared.includes(name)).map((name) => ({ name }))
   if (missing.length === 0) return { ...document, paths }
-  const { paths: _, components, tags: __, ...head } = document
-  return { ...head, tags: [...tags, ...missing], paths, ...(components && { components }) } as OpenApiDocument
+  // Where people look for them: before the paths.
+  const members = Object.entries(document).flatMap(([name, value]) =>
+    name === 'paths' && !document.tags
+      ? [
+          ['tags', missing],
+          [name, value],
+        ]
+      : [[name, value]],
+  )
+  return { ...Object.fromEntries(members), tags: [...tags, ...missing], paths }
 }
 
 /** "GET /users/{id}/pets" is getUsersByIdPets. */

@@ -14,29 +14,34 @@ export function differingPlaces(
   told: readonly string[] = [],
   start = '',
 ): string[] {
-  const found: string[] = []
+  const found = new Set<string>()
   const known = told.map((place) => `.${place}`)
   const visit = (place: string, [own, now, old]: Sides, isNamed: boolean, name = ''): void => {
     if (isSame(own, now)) return
     const isNews = !isSame(now, old)
-    if (!isNews && !known.some((one) => one.startsWith(place))) return
+    const toldHere = known.filter((one) => isWithin(one, place))
+    if (!isNews && toldHere.length === 0) return
     const sides = [own, now, old].map(byName) as [unknown, unknown, unknown]
     const [mine, code] = sides
     const isMap = !isNamed && (name === 'parameters' || maps.includes(name))
     if (!isRecord(mine) || !isRecord(code) || !(isMap || isOneKind(mine, code))) {
-      if (isNews || known.includes(place)) found.push(place)
+      for (const each of isNews ? [place] : toldHere) found.add(each)
       return
     }
-    for (const member of Object.keys({ ...code, ...recordOf(sides[2]) })) {
+    for (const member of Object.keys({ ...code, ...recordOf(sides[2]), ...mine })) {
       const next = sides.map((side) => memberOf(side, member)) as Sides
       visit(`${place}${stepTo(member, isMap, name)}`, next, isMap, member)
     }
   }
   visit(start, [ours, theirs, base], false)
-  return found.map((place) => place.slice(1))
+  return [...found].map((place) => place.slice(1))
 }
 
 type Sides = [ours: unknown, theirs: unknown, base: unknown]
+
+/** "query.limits" is none of "query.limit". */
+const isWithin = (place: string, whole: string) =>
+  place.startsWith(whole) && ['', '.', ' ', '['].includes(place.charAt(whole.length))
 
 const unsaid = ['properties', 'schema', 'itemSchema', 'content', 'parameters']
 

@@ -176,6 +176,14 @@ test('a difference is told until somebody has looked into it, and one of a share
   const again = mergeScan(documentOf(marked), documentOf(replies(pet)), documentOf(replies(pet)))
   expect(again.differences).toEqual({ 'GET /a': [answer] })
 
+  // One that the code has no more, too.
+  const gone = mergeScan(
+    documentOf(marked),
+    documentOf({ '/a': { get: {} } }),
+    documentOf({ '/a': { get: {} } }),
+  )
+  expect(gone.differences).toEqual({ 'GET /a': [answer] })
+
   const paths = { ...replies(reference), '/b': { get: {} } }
   const [ours, theirs, before] = [list, wider, pet].map((Pet) => documentOf(paths, { Pet }))
   expect(mergeScan(ours!, theirs!, before!).differences).toEqual({ 'GET /a': ['Pet'] })

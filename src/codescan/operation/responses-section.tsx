@@ -112,16 +112,15 @@ function ResponseFields({ status, response, document, onChange, onRemove }: Resp
   return (
     <>
       <header className="kr-scan-item-header">
-        <h3>{status}</h3>
+        <label>
+          {status} · {t('scanFlow.description')}
+          <TextInput
+            value={response.description ?? ''}
+            onChange={({ target }) => onChange({ ...response, description: target.value })}
+          />
+        </label>
         {remove}
       </header>
-      <label>
-        {status} · {t('scanFlow.description')}
-        <TextInput
-          value={response.description ?? ''}
-          onChange={({ target }) => onChange({ ...response, description: target.value })}
-        />
-      </label>
       {!hasNoBody(status) &&
         (isCreating ? (
           <ContentCreator

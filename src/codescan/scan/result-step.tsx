@@ -35,6 +35,7 @@ export function ResultStep({ scan, result, target, onEditingChange, onDirtyChang
     () => compareSidecars(previousSidecar, sidecar),
     [previousSidecar, sidecar],
   )
+  const differing = project.operations.filter(({ differences = [] }) => differences.length > 0)
   const differences = [
     added && t('codeScan.diffAdded', { count: added }),
     changed && t('codeScan.diffChanged', { count: changed }),
@@ -66,18 +67,20 @@ export function ResultStep({ scan, result, target, onEditingChange, onDirtyChang
           <span>{t('codeScan.components', { count: project.components.length })}</span>
         )}
       </div>
-      {project.operations.length > 0 && (
-        <ScanReviewWorkspace
-          operations={project.operations}
-          document={document}
-          reviews={result.gapReviews ?? []}
-          onReview={reviewGaps}
-          onEdit={saveOperation}
-          onEditingChange={onEditingChange}
-          onDirtyChange={onDirtyChange}
-        />
+      {differing.length > 0 && (
+        <section className="kr-scan-routes-beside">
+          <strong>{t('codeScan.codeDiffers')}</strong>
+          <ul>
+            {differing.map((operation) => (
+              <li key={referenceOf(operation)}>
+                <RequestMark protocol="http" method={operation.method} />
+                <code>{operation.path}</code>
+                <code>{operation.differences!.join(', ')}</code>
+              </li>
+            ))}
+          </ul>
+        </section>
       )}
-      <UnresolvedFindings findings={project.unresolved} />
       {scan.leftOut.length > 0 && (
         <section className="kr-scan-routes-beside">
           <strong>{t('codeScan.leftOutTitle')}</strong>
@@ -94,6 +97,18 @@ export function ResultStep({ scan, result, target, onEditingChange, onDirtyChang
           </ul>
         </section>
       )}
+      {project.operations.length > 0 && (
+        <ScanReviewWorkspace
+          operations={project.operations}
+          document={document}
+          reviews={result.gapReviews ?? []}
+          onReview={reviewGaps}
+          onEdit={saveOperation}
+          onEditingChange={onEditingChange}
+          onDirtyChange={onDirtyChange}
+        />
+      )}
+      <UnresolvedFindings findings={project.unresolved} />
       {removed.length > 0 && (
         <section className="kr-scan-routes-beside">
           <strong>{t('codeScan.removedTitle')}</strong>
