@@ -6,6 +6,7 @@ const alone = [
   'src/{host,desktop}/**/*.test.ts',
   'scripts/**/*.test.ts',
   'src/debugger/session/requests.test.ts',
+  'src/debugger/session/credentials.test.ts',
   'src/debugger/session/imported-requests.test.ts',
   'src/ui-kit/chunk-error-boundary.test.tsx',
   'src/datamodel/core/entities/extract-entities.test.ts',

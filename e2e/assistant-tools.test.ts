@@ -87,7 +87,10 @@ test('every tool answers whatever the model sends, and changes nothing by itself
   await store.call('importText', 'shop.yaml', shop)
   await connectModel(page, model)
   await say(page, 'Read everything')
-  const tools = model.requests[0]!.body.tools as { function: { name: string } }[]
+  const { tools: functions, messages } = model.requests[0]!.body
+  const described = (functions as { function: { name: string } }[]).map((tool) => tool.function.name)
+  const named = Array.from(messages[0]!.content!.matchAll(/^- (\w+\.\w+) /gm), ([, name]) => name!)
+  const tools = [...described, ...named]
   expect(tools.length).toBeGreaterThan(25)
   const stored = () =>
     page.evaluate(async () => [
@@ -98,7 +101,9 @@ test('every tool answers whatever the model sends, and changes nothing by itself
 
   let answers = 0
   for (const [kind, args] of Object.entries({ missing: {}, hostile })) {
-    const calls = tools.map((tool) => ({ name: tool.function.name, args }))
+    const calls = tools.map((tool) =>
+      named.includes(tool) ? { name: 'tools_call', args: { tool, args } } : { name: tool, args },
+    )
     // A reply may hold six, and three of them make a turn.
     for (let turn = 0; turn * 18 < calls.length; turn++) {
       const rounds = [0, 6, 12].map((start) => calls.slice(turn * 18 + start, turn * 18 + start + 6))

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
@@ -75,9 +75,14 @@ test('keys lead from change to change and on to the next file, and what was read
   await page.waitForSelector('.kr-hover-card', { hidden: true })
 
   await openProject(page)
-  await expect
-    .poll(() => page.$$eval('tr[data-read]', (rows) => rows.map((row) => row.textContent)))
-    .toEqual([expect.stringContaining('price.ts')])
+  const read = () => page.$$eval('tr[data-read]', (rows) => rows.map((row) => row.textContent))
+  await expect.poll(read).toEqual([expect.stringContaining('price.ts')])
+  // An agent takes back half of what was read, and no line is left that could tell.
+  const source = readFileSync(join(root, 'src/price.ts'), 'utf8')
+  write('src/price.ts', source.replace('count * 3', 'count * 2'))
+  await expect.poll(read).toEqual([])
+  write('src/price.ts', source)
+  await expect.poll(read).toEqual([expect.stringContaining('price.ts')])
 })
 
 test('a module of the project leads to its files', async () => {

@@ -73,6 +73,21 @@ const hostOrder = [
   'host/services',
   'desktop',
 ]
+/**
+ * The text of a document, and the versions it may have, are for those who edit it, bring it or make one. All others ask
+ * `openapi/reading/` what it says, or two tools tell different things of the same API.
+ */
+const written = /^openapi\/(?:parse-spec|upgrade\/)/
+const writers = [
+  ...['openapi', 'source-code', 'editor', 'documents', 'codescan', 'chat/model', 'assistant', 'review'],
+  // These write an operation or a schema back.
+  ...['debugger/save-operation.ts', 'datamodel/live/component-patch.ts'],
+  // These read the files.
+  ...['platform/spec-reader.ts', 'host/files-beside.ts', 'host/dev-mcp/specification.ts'],
+  ...['host/specprobe/main.ts', 'reference/model/upgrade-for-reading.ts'],
+]
+const mayReadText = (path) => writers.some((each) => `${path}/`.startsWith(`${each}/`))
+
 /** What they share with the page is data, rules and texts, never a view. */
 const shared = order.slice(0, order.indexOf('locales') + 1)
 
@@ -105,6 +120,9 @@ for (const path of files) {
     const [from, to] = [roomOf(path), roomOf(wanted)]
     if (from && to && !mayImport(from, to)) {
       problems.push(`src/${path}: ${from}/ may not import ${to}/ (${target})`)
+    }
+    if (written.test(wanted) && !mayReadText(path)) {
+      problems.push(`src/${path}: ask openapi/reading/ what a document says, in place of ${target}`)
     }
     const found = [wanted, `${wanted}.ts`, `${wanted}.tsx`, `${wanted}/index.ts`].find((name) =>
       known.has(name),

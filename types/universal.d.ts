@@ -32,7 +32,7 @@ declare class TextEncoder {
 }
 declare class TextDecoder {
   constructor(label?: string, options?: { fatal?: boolean; ignoreBOM?: boolean })
-  decode(bytes?: Uint8Array): string
+  decode(bytes?: Uint8Array, options?: { stream?: boolean }): string
 }
 declare const console: Record<'debug' | 'log' | 'info' | 'warn' | 'error', (...data: unknown[]) => void>
 /** Tells how long something takes: unlike the date, it never goes back. */

@@ -34,23 +34,24 @@ export interface ModelRequest {
   leftAt?: number
 }
 
+/** Answers a request by what stands in it. */
+export type Player = (request: ModelRequest['body']) => ModelReply
+
 /**
  * A service that speaks chat completions and answers what it was told to: the first request gets the first reply, and so
  * on. Without a script, and behind its end, it says that it is ready.
  */
 export async function startModel(...script: ModelReply[]) {
   let replies = script
+  let player: Player | undefined
   const requests: ModelRequest[] = []
   const held: (() => void)[] = []
   const server = createServer(async (request, response) => {
     let text = ''
     for await (const piece of request) text += piece
-    const reply = replies[requests.length] ?? '{"message":"Ready.","cards":[]}'
-    const asked: ModelRequest = {
-      path: request.url!,
-      headers: request.headers,
-      body: text ? JSON.parse(text) : {},
-    }
+    const body = text ? JSON.parse(text) : {}
+    const reply = player?.(body) ?? replies[requests.length] ?? '{"message":"Ready.","cards":[]}'
+    const asked: ModelRequest = { path: request.url!, headers: request.headers, body }
     requests.push(asked)
     response.once('close', () => {
       if (!response.writableFinished) asked.leftAt = Date.now()
@@ -68,8 +69,8 @@ export async function startModel(...script: ModelReply[]) {
     // At once: whoever sees the request may release it.
     if (isHeld) await new Promise<void>((answer) => held.push(answer))
     await pause(delayMs)
-    const body = said.body ?? completion(said, requests.length)
-    const answer = typeof body === 'string' ? body : JSON.stringify(body)
+    const written = said.body ?? completion(said, requests.length)
+    const answer = typeof written === 'string' ? written : JSON.stringify(written)
     response.writeHead(status, { 'content-type': 'application/json', ...headers })
     if (cutAfter === undefined) response.end(answer)
     else response.write(answer.slice(0, cutAfter), () => response.destroy())
@@ -82,7 +83,13 @@ export async function startModel(...script: ModelReply[]) {
     requests: requests as readonly ModelRequest[],
     /** Begins anew: the next request is the first. */
     script(...next: ModelReply[]) {
+      player = undefined
       replies = next
+      requests.length = 0
+    },
+    /** From now on somebody plays it. */
+    play(next: Player) {
+      player = next
       requests.length = 0
     },
     /** Gives the answers that are held back. */

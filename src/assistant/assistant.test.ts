@@ -205,8 +205,9 @@ test('a proposal waits until its user decides, however much is said meanwhile', 
   await ask('A shop', { cards: [endpoint('/a')] })
   await ask('What is a path?', {})
   expect(requests.at(-1)).toContain('"summary":"Add /a","ops":[{"op":"add","path":["paths","/a"]')
-  // That says nothing of a proposal, and names none.
-  await ask('ok', {})
+  // That says nothing of a proposal, and the next means what was asked.
+  await ask('ok', { message: 'Shall I tell you more?' })
+  await ask('do it', {})
   expect(text()).not.toContain('/a')
   chat.send('Ok, übernimm es')
   expect([text().includes('/a'), statuses()]).toEqual([true, ['applied']])
@@ -455,8 +456,8 @@ test('a failed step of a test becomes the task, whatever its names say', async (
   const fix = cards().at(-1) as ScenarioFixCard
   expect(fix).toMatchObject({ type: 'scenario-fix', planCardId: 'plan' })
 
-  const asks: string[][] = []
-  const refinePlan = async (...ask: string[]) => ({ ok: asks.push(ask) > 1 })
+  const asks: unknown[][] = []
+  const refinePlan = async (...ask: unknown[]) => ({ ok: asks.push(ask) > 1 })
   for (const applied of [undefined, true]) {
     await applyScenarioFix(chat, { refinePlan }, fix)
     expect(cards().at(-1)).toEqual({ ...fix, ...(applied && { applied }) })
@@ -464,6 +465,13 @@ test('a failed step of a test becomes the task, whatever its names say', async (
   expect(asks[0]).toEqual(['plan', 'Send a name'])
   await applyScenarioFix(chat, { refinePlan }, { ...fix, planCardId: undefined })
   expect(state().messages.at(-1)?.content).toContain('earlier scenario')
+
+  // It holds nobody: what is asked beside it is answered.
+  await ask('Now add /b', { cards: [endpoint('/b')] })
+  apply('Add /b')
+  expect(text()).toContain('/b')
+  expect(state().workingTask).toMatchObject({ target: 'GET /b' })
+  chat.pause()
 })
 
 test('a changed plan asks for what it needs besides, and keeps what was typed before', async () => {
@@ -513,7 +521,7 @@ test('a changed plan asks for what it needs besides, and keeps what was typed be
 test('a card follows what its user undoes and redoes elsewhere', async () => {
   const statuses = () => cardsOf(state().messages, 'patch').map(({ status }) => status)
   const go = async (direction: 'undo' | 'redo', times = 1) => {
-    for (let each = 0; each < times; each++) expect(goBack('shop', direction)).toBe(true)
+    for (let each = 0; each < times; each++) expect(goBack('shop', direction)).toHaveLength(1)
     await Promise.resolve()
   }
   await ask('A shop', { cards: [endpoint('/a'), endpoint('/b')], plan: [{ method: 'get', path: '/a' }] })

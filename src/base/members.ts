@@ -31,3 +31,7 @@ export function fromMembers(members: Iterable<readonly [string, unknown]>): Json
   if (names.some(isNumber)) noted.set(object, names)
   return object
 }
+
+/** The object without the members that are undefined: no writer of JSON or YAML knows these. */
+export const present = (object: JsonObject): JsonObject =>
+  Object.fromEntries(Object.entries(object).filter(([, member]) => member !== undefined))

@@ -14,8 +14,10 @@ test('a server between us and the browser is told of, without a link that would 
   expect(entranceNotice('otherName')).toMatch(/own\. Open it in a browser on its machine[^<]*$/)
 })
 
-test.each(supportedLocales)('a locked key store leads back in $englishName', ({ code }) => {
-  const page = entranceNotice('lockedStore', code)
-  expect(page).toContain(`lang="${code}"`)
-  expect(page).toMatch(/<a href="\/">[^<]+<\/a>/)
+test.each(supportedLocales)('a key that is not there leads back in $englishName', ({ code }) => {
+  for (const reason of ['lockedStore', 'damagedKey'] as const) {
+    const page = entranceNotice(reason, code)
+    expect(page).toContain(`lang="${code}"`)
+    expect(page).toMatch(/<a href="\/">[^<]+<\/a>/)
+  }
 })

@@ -43,7 +43,7 @@ const tables: Record<string, typeof english> = {
 export function entranceNotice(reason: Exclude<keyof typeof english, 'newLink'>, languages = ''): string {
   const language = normalizeLocale(languages.split(/[,;]/)[0])
   const texts = tables[language]!
-  const needsLink = reason !== 'lockedStore' && reason !== 'otherName'
+  const needsLink = !['lockedStore', 'damagedKey', 'otherName'].includes(reason)
   const text = needsLink ? `${texts[reason]} ${texts.newLink}` : texts[reason]
   return `<!doctype html>
 <html lang="${language}" dir="${isRtlLocale(language) ? 'rtl' : 'ltr'}">

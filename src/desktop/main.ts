@@ -22,6 +22,9 @@ import { Session } from './session'
 import { writeTaskbarEntry } from './taskbar-entry'
 import { keepPlace, readPlace } from './window-place'
 
+/** More than the pages, the window's browser and the services take in turn. */
+const longestEndMs = 30_000
+
 const built = join(dirname(fileURLToPath(import.meta.url)), '..')
 
 /** Starts the host and shows its window; without a display it prints a link instead. */
@@ -88,6 +91,8 @@ From another machine, run this there first. The same link then works in its brow
 
   let ending: Promise<void> | undefined
   const end = (code = 0) => {
+    // Whatever hangs, a program without a window must not hold the folder against the next one.
+    if (!ending) setTimeout(() => process.exit(code), longestEndMs).unref()
     ending ??= (async () => {
       // What the pages have asked for must be done first.
       await host.settle()
@@ -101,7 +106,8 @@ From another machine, run this there first. The same link then works in its brow
     return ending
   }
   const quit = createQuit(host, end)
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void quit())
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const)
+    process.on(signal, () => void quit({ insists: true }))
 
   // One failed task, of whatever service, must not end the work of all others.
   for (const event of ['uncaughtException', 'unhandledRejection'] as const) {

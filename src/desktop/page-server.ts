@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
 import { createServer, type IncomingMessage, type RequestListener, type ServerResponse } from 'node:http'
 import { join } from 'node:path'
+import type { Duplex } from 'node:stream'
 import { WebSocketServer } from 'ws'
 import { base64 } from '../base/base64'
 import { errorText } from '../base/error-text'
@@ -10,6 +11,7 @@ import { cloudOrigin } from '../host/cloud-origin'
 import type { Host } from '../host/host'
 import { answerCallback } from '../host/oauth2/callback-at-page'
 import { htmlType, sendFile, sendPacked, sendPageFile, sendPlain } from '../host/send-file'
+import { DamagedKey } from '../host/vault'
 import { entranceNotice } from './entrance-notice'
 import type { KnownBrowsers } from './known-browsers'
 import { listenOnFirst, portOf } from './loopback-port'
@@ -93,8 +95,12 @@ export async function servePage(options: PageServerOptions): Promise<PageServer>
     if (url.pathname === '/known-browser' && browsers) return meetBrowser(request, response, browsers)
     if (url.pathname === '/seal') return sendSealKey(request, response)
     if (url.pathname === '/locked') {
+      const reason = await options.sealKey().then(
+        () => 'lockedStore' as const,
+        (error) => (error instanceof DamagedKey ? 'damagedKey' : 'lockedStore'),
+      )
       response.writeHead(503, { 'content-type': htmlType, 'cache-control': 'no-store' })
-      return response.end(entranceNotice('lockedStore', languagesOf(request)))
+      return response.end(entranceNotice(reason, languagesOf(request)))
     }
     if (url.pathname.startsWith('/text/')) return sendText(request, response, url.pathname.slice(6))
     if (url.pathname === '/bridge.js') return sendFile(response, join(bridgeFolder, 'bridge.js'), send)
@@ -155,8 +161,16 @@ export async function servePage(options: PageServerOptions): Promise<PageServer>
     maxPayload: 512 * 2 ** 20,
     perMessageDeflate: isFar && { threshold: 1024 },
   })
-  server.on('upgrade', async (request, socket, head) => {
+  server.on('upgrade', (request, socket, head) => {
     socket.on('error', () => {})
+    openBridge(request, socket, head).catch((error) => {
+      console.error('[page]', errorText(error))
+      // The server forgets such a line, and would wait for its end for ever.
+      socket.destroy()
+    })
+  })
+
+  async function openBridge(request: IncomingMessage, socket: Duplex, head: Buffer) {
     const { host: name, origin = '' } = request.headers
     // Who has put an encrypted line before us keeps our name.
     const isOwnOrigin = origin === `http://${name}` || origin === `https://${name}`
@@ -179,7 +193,7 @@ export async function servePage(options: PageServerOptions): Promise<PageServer>
         heard: heard === null ? undefined : Number(heard),
       }),
     )
-  })
+  }
 
   const stopListening = await listenOnFirst(server, options.ports)
   return {

@@ -5,13 +5,17 @@ import type { Host } from '../host/host'
  * Ends the program once every window has written what is pending. A window that can't write keeps it open, until
  * the user decides to quit anyway.
  */
-export function createQuit(host: Host, end: () => Promise<void>): () => Promise<void> {
+export function createQuit(host: Host, end: () => Promise<void>) {
+  let quitting = false
   let asking = false
-  return async () => {
-    if (asking) return
-    asking = true
+  /** @param insists a question that stands there unanswered is no reason to stay */
+  return async ({ insists = false } = {}): Promise<void> => {
+    if (asking && insists) return end()
+    if (quitting) return
+    quitting = true
     try {
       for (const { caller, error } of await flushWindows(host)) {
+        asking = true
         const anyway = await host.ask(caller, {
           kind: 'confirm',
           title: 'hostQuestions.quit.title',
@@ -24,6 +28,7 @@ export function createQuit(host: Host, end: () => Promise<void>): () => Promise<
       }
       await end()
     } finally {
+      quitting = false
       asking = false
     }
   }

@@ -192,6 +192,24 @@ test('drafts that can not be read are never written over', async () => {
   expect((await restored()).texts).toEqual({ a: 'unsaved' })
 })
 
+test('what was saved while the disk was full does not come back as an older draft', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const { keep, drafts, restored, storage } = await start()
+  const { set } = storage.entries
+  const saved = { path: '/a.yaml', hash: 'h', dirty: false }
+  keep(draft('a', 'begun', { ...saved, dirty: true }), draft('b', 'begun'))
+  await drafts.flush()
+  storage.entries.set = () => {
+    throw new Error('The disk is full.')
+  }
+  keep(draft('a', 'finished', saved), draft('b', 'gone on'))
+  expect(await drafts.flush()).toBe(false)
+  expect((await restored()).texts).toEqual({ b: 'begun' })
+  storage.entries.set = set
+  await vi.advanceTimersByTimeAsync(11_000)
+  expect((await restored()).texts).toEqual({ a: '', b: 'gone on' })
+})
+
 test('a page that goes in the middle of a write loses nothing, undone edits included', async () => {
   const slow = crashingDatabase(() => new Promise((resolve) => setTimeout(resolve, 50)))
   const { keep, drafts, restored } = await start(slow)

@@ -83,6 +83,8 @@ export function createDocumentDrafts(options: DraftOptions): DocumentDrafts {
   const copies = new Map<string, Copy>()
   let latest: OpenDocuments | undefined
   let last: OpenDocuments | undefined
+  /** Documents of which the disk has edits, however old. */
+  const edited = new Set<string>()
   /** What is not known to be on the disk. A batch that failed goes along with the next one. */
   const changes = new Map<string, unknown>()
   let timer: ReturnType<typeof setTimeout> | undefined
@@ -217,11 +219,35 @@ export function createDocumentDrafts(options: DraftOptions): DocumentDrafts {
     } catch (error) {
       console.error('[documents] drafts could not be written:', error)
       onWritten(false, errorText(error))
+      await forgetSaved(batch)
       timer ??= setTimeout(flush, retryMs)
       return false
     }
-    for (const [key, value] of batch) if (changes.get(key) === value) changes.delete(key)
+    for (const [key, value] of batch) {
+      if (changes.get(key) === value) changes.delete(key)
+      noteEdited(key, value)
+    }
     return true
+  }
+
+  function noteEdited(key: string, value: unknown) {
+    if (!isAmong(key, ['draft'])) return
+    if ((value as StoredDocument | undefined)?.dirty) edited.add(key)
+    else edited.delete(key)
+  }
+
+  /** A full disk has no room for a word, but for its removal: what is in its file must not come back as it once was. */
+  async function forgetSaved(batch: ReadonlyMap<string, unknown>) {
+    const saved = [...batch].filter(
+      ([key, value]) => edited.has(key) && !(value as StoredDocument | undefined)?.dirty,
+    )
+    if (saved.length === 0) return
+    try {
+      await records.write(new Map(saved.map(([key]) => [key, undefined])))
+      for (const [key] of saved) edited.delete(key)
+    } catch {
+      // The next attempt takes them along.
+    }
   }
 
   function keep(open: OpenDocuments) {
@@ -263,6 +289,7 @@ export function createDocumentDrafts(options: DraftOptions): DocumentDrafts {
             }
           : { ...fields, value, recoveryBodyMissing: undefined, error: undefined }
         documents.push(document)
+        noteEdited(draftKey(id), entry)
         kept.set(document.id, { document, text, pieces, typed, record: recordWithoutText(entry) })
       }
       isRead = true

@@ -1,5 +1,5 @@
 import type { StoreApi } from 'zustand'
-import type { OpenFailure } from '../bridge/services/workspace'
+import type { DocumentMove, OpenFailure } from '../bridge/services/workspace'
 import type { DiskChange, WorkspaceDocument } from './workspace-document'
 
 export interface DocumentStore {
@@ -10,6 +10,8 @@ export interface DocumentStore {
   ready: boolean
   error: string | null
   errorCode: 'save_failed' | null
+  /** The document that can't be shown since its file is gone, as long as that is what `error` says. */
+  lostId: string | null
   /** Documents that are on their way to the disk. */
   saving: readonly string[]
   /** What the user has to settle: at most one change per document. */
@@ -29,6 +31,10 @@ export interface DocumentStore {
   rename: (id: string, name: string) => void
   togglePin: (id: string) => void
   save: (id: string) => Promise<boolean>
+  /** Asks the user where the file of a document is now. */
+  relocate: (id: string) => Promise<void>
+  /** Its file has got another name, or a folder above it. */
+  moved: (move: DocumentMove) => void
   diskChanged: (change: DiskChange) => void
   resolve: (id: string, takeDisk: boolean) => void
 }
@@ -48,7 +54,7 @@ export function stateOf({
       documents: documents.map((document) => (document.id === id ? { ...document, ...change } : document)),
     }))
   const say = (error: string | null, errorCode: DocumentStore['errorCode'] = null) =>
-    set({ error, errorCode })
+    set({ error, errorCode, lostId: null })
   const otherConflicts = (id: string) => get().conflicts.filter((conflict) => conflict.id !== id)
   const dropConflict = (id: string) => {
     const conflicts = otherConflicts(id)

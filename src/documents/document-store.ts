@@ -52,6 +52,7 @@ export function createDocumentStore(drafts: DocumentDrafts): UseBoundStore<Store
         } catch (error) {
           if (get().activeId !== active.id) return
           say(String(error))
+          set({ lostId: active.path && active.id })
           set({ activeId: firstOpen(get().documents.filter((document) => !document.error)) })
         }
       }
@@ -70,11 +71,20 @@ export function createDocumentStore(drafts: DocumentDrafts): UseBoundStore<Store
       ready: false,
       error: null,
       errorCode: null,
+      lostId: null,
       saving: [],
       conflicts: [],
 
       ...newDocuments(state, () => initialized),
       ...texts,
+
+      save(id) {
+        const saving = texts.save(id)
+        // What goes into the file is also the latest draft: else an end just after that would leave an older one, and the
+        // next start take our own text for another program's.
+        void drafts.flush()
+        return saving
+      },
 
       initialize() {
         initialized ??= (async () => {
@@ -143,7 +153,9 @@ export function createDocumentStore(drafts: DocumentDrafts): UseBoundStore<Store
           try {
             await load(id)
           } catch (error) {
-            if (selection === selections) say(String(error))
+            if (selection !== selections) return
+            say(String(error))
+            if (document.path) set({ lostId: id })
             return
           }
           if (selection !== selections || get().activeId !== activeId) return
@@ -157,6 +169,28 @@ export function createDocumentStore(drafts: DocumentDrafts): UseBoundStore<Store
         } catch (error) {
           if (selection === selections) say(String(error))
         }
+      },
+
+      async relocate(id) {
+        try {
+          const { document } = granted(await workspaceHost()!.relocateDocument(id))
+          if (!document) return
+          patch(id, { error: undefined })
+          say(null)
+          const { value, hash, path } = document
+          get().diskChanged({ id, value, hash, path: path ?? '', missing: false })
+          await get().select(id)
+        } catch (error) {
+          say(errorText(error))
+        }
+      },
+
+      moved({ id, path, before }) {
+        const nameOf = (file: string) =>
+          file.slice(Math.max(file.lastIndexOf('/'), file.lastIndexOf('\\')) + 1)
+        const isNamedSo = find(id)?.name === nameOf(before)
+        patch(id, { path, error: undefined, ...(isNamedSo && { name: nameOf(path) }) })
+        if (get().conflicts.some((conflict) => conflict.id === id && conflict.missing)) dropConflict(id)
       },
 
       rename(id, name) {

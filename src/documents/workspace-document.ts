@@ -28,6 +28,8 @@ export function mergeDocumentRecord(
   return {
     ...incoming,
     ...kept,
+    // Its folder may have got another name.
+    path: incoming.path,
     // An edited text is here, whether the host sent the disk's or not.
     loaded: existing.dirty || incoming.loaded !== false,
     error: existing.dirty ? existing.error : incoming.error,

@@ -9,6 +9,14 @@ export interface Exchange {
   inserted: string
 }
 
+/** What was done beside the text, such as deleting a request that is kept there. */
+export interface Beside {
+  /** What it was done to. */
+  name: string
+  undo(): void
+  redo(): void
+}
+
 export interface Step {
   /** In the order of the text and apart from each other, with their places in the text that came out. */
   exchanges: readonly Exchange[]
@@ -16,6 +24,7 @@ export interface Step {
   selections?: readonly [before: unknown, after: unknown]
   /** One undo takes it back together with the step before. */
   isContinued?: boolean
+  beside?: Beside
   /** Called when nothing more is typed into it. */
   close?(): void
 }
@@ -39,7 +48,8 @@ const typingPause = 1000
 export class DocumentHistory {
   #done: Step[] = []
   #undone: Step[] = []
-  #stretch: { field: string; at: number } | undefined
+  /** What was typed last in a field: since when, in how many steps, and how long the text was before. */
+  #stretch: { field: string; at: number; steps: number; length: number } | undefined
   /** Where the steps have led. Only an editor that holds back what is typed knows more. */
   text: string | undefined
   editor: HistoryEditor | undefined
@@ -104,13 +114,26 @@ export class DocumentHistory {
     const exchange = exchangeBetween(before, after)
     noteChange(before, changeOf(exchange), after)
     const now = performance.now()
-    const last = this.#stretch
-    const isContinued = field !== undefined && last?.field === field && now - last.at < typingPause
+    const last = field !== undefined && this.#stretch?.field === field ? this.#stretch : undefined
+    const isContinued = last !== undefined && now - last.at < typingPause
     const step = { exchanges: [exchange], isContinued }
     this.push(step)
-    if (field !== undefined) this.#stretch = { field, at: now }
+    const { steps = 0, length = before.length } = last ?? {}
+    if (field !== undefined) this.#stretch = { field, at: now, steps: steps + 1, length }
     this.text = after
     this.editor?.carryOut(step, after)
+    if (after.length === length) this.#forgetTakenBack()
+  }
+
+  /** What was typed in a field and given up there is nothing that somebody wants back. */
+  #forgetTakenBack() {
+    const { steps = 0 } = this.#stretch ?? {}
+    const typed = this.#done.slice(-steps)
+    if (steps < 2 || typed.length < steps) return
+    const before = typed.reduceRight((text, step) => afterStep(text, inverse(step)), this.text!)
+    if (before !== this.text) return
+    this.#done.splice(-steps)
+    this.#stretch = undefined
   }
 
   /** What the latest step did to a text that the editor can't hold as it is. */
@@ -119,14 +142,15 @@ export class DocumentHistory {
     if (step) step.exchanges = [exchangeBetween(afterStep(before, inverse(step)), after)]
   }
 
-  /** Takes back what was done last, or does it again. Answers where that was, unless there was nothing. */
-  go(direction: Direction): number | undefined {
+  /** Takes back what was done last, or does it again. Answers the steps that did it. */
+  go(direction: Direction): readonly Step[] {
     const steps = this.#turn(direction)
     for (const step of steps) {
-      if (this.editor) this.editor.carryOut(step)
+      if (step.exchanges.length === 0) step.beside?.[direction]()
+      else if (this.editor) this.editor.carryOut(step)
       else this.text = afterStep(this.text ?? '', step)
     }
-    return steps.at(-1)?.exchanges[0]?.start
+    return steps
   }
 
   #turn(direction: Direction): Step[] {
@@ -137,7 +161,7 @@ export class DocumentHistory {
     const steps: Step[] = []
     for (let step = from.pop(); step; step = from.pop()) {
       // Typed and deleted in one go: to take that back would show nothing.
-      if (step.exchanges.every(({ removed, inserted }) => removed === inserted)) continue
+      if (!step.beside && step.exchanges.every(({ removed, inserted }) => removed === inserted)) continue
       to.push(step)
       steps.push(isUndo ? inverse(step) : step)
       if (!(isUndo ? step : from.at(-1))?.isContinued) break
@@ -176,9 +200,10 @@ const changeOf = ({ start, removed, inserted }: Exchange): TextChange => ({
   inserted,
 })
 
-function inverse({ exchanges, selections }: Step): Step {
+function inverse({ exchanges, selections, beside }: Step): Step {
   const edits = editsOf(exchanges)
   return {
+    ...(beside && { beside }),
     exchanges: exchanges.map(({ removed, inserted }, at) => ({
       start: edits[at]!.offset,
       removed: inserted,

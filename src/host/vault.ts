@@ -1,6 +1,8 @@
 import { createCipheriv, createDecipheriv, createHash, createHmac, randomBytes } from 'node:crypto'
 import { join } from 'node:path'
 import { errorText } from '../base/error-text'
+import { isRecord, isText } from '../base/record'
+import { tryJson } from '../base/try-json'
 import { readIfThere } from './read-if-there'
 import { writeWhole } from './write-whole'
 
@@ -33,22 +35,51 @@ export function openVault(folder: string): Promise<Vault> {
  * once and written down: a key store that is locked today must not be taken for one without a key.
  */
 async function unlock(folder: string): Promise<Vault> {
-  const path = join(folder, 'key.json')
   const account = createHash('sha256').update(folder).digest('hex').slice(0, 16)
-  const stored = await readIfThere(path)
+  const stored = await readPlace(folder)
   if (stored === null) {
     const key = randomBytes(32)
     const isInKeyStore = await keepInKeyStore(account, key)
-    await writeWhole(
-      path,
-      JSON.stringify(isInKeyStore ? { keyStore: account } : { key: key.toString('base64') }),
-    )
+    await keepPlace(folder, isInKeyStore ? { keyStore: account } : { key: key.toString('base64') })
     return vaultWith(key, isInKeyStore)
   }
-  const { key, keyStore } = JSON.parse(stored) as { key?: string; keyStore?: string }
+  const { key, keyStore } = stored
   const text = key ?? (keyStore && (await readKeyStore(keyStore)))
   if (!text) throw new Error("The system's key store is locked or has lost Korrindal's key.")
   return vaultWith(Buffer.from(text, 'base64'), key === undefined)
+}
+
+/** Where the key is: here, or in the system's key store under this name. */
+type KeyPlace = { key: string; keyStore?: undefined } | { keyStore: string; key?: undefined }
+
+/** All that is sealed is lost with these few letters, so they are there twice. */
+const placesIn = (folder: string) => ['key.json', 'key-copy.json'].map((name) => join(folder, name))
+
+const keepPlace = async (folder: string, place: KeyPlace) => {
+  for (const path of placesIn(folder)) await writeWhole(path, JSON.stringify(place))
+}
+
+/** Null for a folder that never had a key. */
+async function readPlace(folder: string): Promise<KeyPlace | null> {
+  const texts = await Promise.all(placesIn(folder).map(readIfThere))
+  const places = texts.map((text) => tryJson(text ?? '')).filter(isKeyPlace)
+  const [place] = places
+  if (place && places.length < texts.length)
+    // Nobody needs the other one today.
+    await keepPlace(folder, place).catch((error) => console.error('[vault]', errorText(error)))
+  if (!place && texts.some((text) => text !== null)) throw new DamagedKey(placesIn(folder)[0]!)
+  return place ?? null
+}
+
+const isKeyPlace = (value: unknown): value is KeyPlace =>
+  isRecord(value) &&
+  (isText(value.keyStore) || (isText(value.key) && Buffer.from(value.key, 'base64').length === 32))
+
+/** Only a copy from elsewhere helps: another key would open nothing. */
+export class DamagedKey extends Error {
+  constructor(path: string) {
+    super(`Korrindal's key can't be read: ${path} is damaged. Put it back from a backup.`)
+  }
 }
 
 /**

@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { constants, renameSync } from 'node:fs'
-import { access, chmod, chown, open, realpath, rm, stat } from 'node:fs/promises'
+import { access, chmod, chown, open, readdir, realpath, rm, stat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 
@@ -25,10 +25,7 @@ export async function writeWhole(
   const old = await stat(target).catch(() => null)
   // A rename would also replace a file that its owner has protected from writing.
   if (old) await access(target, constants.W_OK)
-  const draft = join(
-    dirname(target),
-    `.${basename(target).slice(0, 100)}.${randomBytes(6).toString('hex')}.tmp`,
-  )
+  const draft = join(dirname(target), `${beginningOfDrafts(target)}${randomBytes(6).toString('hex')}.tmp`)
   try {
     const file = await open(draft, 'wx', mode)
     try {
@@ -49,6 +46,23 @@ export async function writeWhole(
   } catch (error) {
     await rm(draft, { force: true })
     throw error
+  }
+}
+
+const beginningOfDrafts = (path: string) => `.${basename(path).slice(0, 100)}.`
+
+/** No draft is written for so long. */
+const leftAfterMs = 60_000
+
+/** Removes what a program has left beside a file that was ended while it wrote there. */
+export async function removeLeftDrafts(path: string): Promise<void> {
+  const target = await realpath(path)
+  const folder = dirname(target)
+  const beginning = beginningOfDrafts(target)
+  for (const name of await readdir(folder)) {
+    if (!name.startsWith(beginning) || !/^[\da-f]{12}\.tmp$/.test(name.slice(beginning.length))) continue
+    const { mtimeMs } = await stat(join(folder, name))
+    if (Date.now() - mtimeMs > leftAfterMs) await rm(join(folder, name))
   }
 }
 

@@ -1,9 +1,10 @@
 import { recordOf } from '../base/record'
+import { bodyTypes } from './reading/body-types'
 import { dereference } from './references/resolve-reference'
 
 export interface DocumentedResponse {
   status: number
-  /** Of the first content; absent when the answer has no body. */
+  /** That counts; absent when the answer has no body. */
   media?: string
   /** By media type. */
   contents: Record<string, unknown>
@@ -44,8 +45,10 @@ export function responseWith(
 
 function responseAt(operation: unknown, document: unknown, code: string, status: number): DocumentedResponse {
   const response = recordOf(dereference(recordOf(recordOf(operation).responses)[code], document))
-  const contents = recordOf(response.content)
-  return { status, media: Object.keys(contents)[0], contents, headers: recordOf(response.headers) }
+  // The specification allows no reference in these places, and people write it all the same.
+  const contents = recordOf(dereference(response.content, document))
+  const headers = recordOf(dereference(response.headers, document))
+  return { status, media: bodyTypes(contents)[0], contents, headers }
 }
 
 /** Whether answers of this media type come piece by piece. */

@@ -30,6 +30,10 @@ export function digitsFrom(text: string): (about: string) => string {
     })
 }
 
+/** The same for who has the document itself. */
+export const digitsOf = (document: object): ((about: string) => string) =>
+  digitsFrom(textOfSpec(document) ?? '')
+
 /** For each document that was asked about. */
 const known = new WeakMap<object, ReadonlyMap<string, string>>()
 

@@ -15,7 +15,7 @@ const hints = {
 export interface NoResponseProps {
   requestType?: keyof typeof hints
   /** In place of what the type says. */
-  description?: string
+  description?: string | undefined
   /** When the request was sent whose response is still to come. */
   awaitedSince?: number | undefined
 }

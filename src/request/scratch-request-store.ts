@@ -3,6 +3,7 @@ import { newId } from '../base/id'
 import { i18n } from '../locales/i18n'
 import type { Protocol } from '../openapi/operation-protocol'
 import { keepQuickRequests } from './keep-quick-requests'
+import { placeLateRequests } from './late-requests'
 import type { MessageGroup } from './model/message-group'
 import type { SavedDebugRequest } from './model/saved-debug-request'
 import {
@@ -117,3 +118,4 @@ export const useScratchRequestStore = create<ScratchRequestStore>()((set, get) =
 })
 
 keepQuickRequests(useScratchRequestStore)
+placeLateRequests(useScratchRequestStore)

@@ -3,7 +3,9 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { useAiBackend } from '../ai/ai-backend'
 import type { AiChatRequest } from '../bridge/services/ai'
 import type { Evidence, FileChange } from './model/records'
-import { change, entry, lines, snapshotOf } from './model/test/records'
+import { change, entry, lines, snapshotOf, workspaceOf } from './model/test/records'
+import { useReviewProgressStore } from './progress/progress-store'
+import { findingLanguage } from './progress/review-language'
 import { initial } from './quality/quality-state'
 import { useQualityStore } from './quality-store'
 import { readRecentProjects } from './recent-projects'
@@ -111,6 +113,14 @@ test('what depends on a change is reviewed with it, each state of a file once', 
   expect([state().progress, state().total, state().findings]).toEqual([3, 3, [{ ...found, path: 'a.ts' }]])
   await state().review()
   expect([asked.length, state().findings.length]).toEqual([4, 1])
+
+  // They stand in the review of the project, also of files that have not changed, and stay there.
+  const edited = snapshotOf({ ...texts, 'a.ts': `new\n${texts['a.ts']}` })
+  const { activate } = useReviewProgressStore.getState()
+  activate({ root: '/project', language: findingLanguage() }, workspaceOf(edited, []), edited.files)
+  const { files } = useReviewProgressStore.getState()
+  expect(files['a.ts']!.findings).toMatchObject([{ title: 'T', line: 2, side: 'new' }])
+  expect(files['b.ts']).toMatchObject({ status: 'done', findings: [] })
 })
 
 test('a long file is reviewed in pieces, with the numbers of its own lines', async () => {

@@ -97,7 +97,7 @@ function parameterExample(parameter: JsonObject, read: ReadReference, { exampleO
 }
 
 function bodyOf(operation: JsonObject, read: ReadReference, maker: ExampleMaker): SnippetBody | undefined {
-  const content = ownMember(read(operation.requestBody), 'content')
+  const content = read(ownMember(read(operation.requestBody), 'content'))
   const [mediaType] = bodyTypes(content)
   if (!mediaType?.trim()) return undefined
   const media = recordOf(read(ownMember(content, mediaType)))

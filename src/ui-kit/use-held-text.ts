@@ -74,7 +74,7 @@ export function useHeldText(value: string, onCommit: (text: string) => unknown, 
       held.take()
       const isAccepted = commit()
       if (isAccepted && text.trim() === value) setDraft(asWritten(value))
-      else setDraft({ ...draft, isTyping: false, isRejected: !isAccepted })
+      else setDraft({ ...draft, begun: isAccepted ? text : begun, isTyping: false, isRejected: !isAccepted })
     },
     takeBack() {
       held.take()

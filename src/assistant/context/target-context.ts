@@ -1,10 +1,13 @@
 import { isRecord, type JsonObject, listOf, recordOf } from '../../base/record'
 import { parseTarget } from '../../chat/model/proposal/focused-scope'
+import type { OpenApiDocument } from '../../openapi/document'
 import { exactJson } from '../../openapi/exact-json'
 import { normalizeEndpointPath } from '../../openapi/inventory/endpoint-path'
 import { formatOperationRef } from '../../openapi/operation-ref'
 import { readSpecTree } from '../../openapi/parse-spec'
-import { findOperation } from '../../openapi/reading/operations'
+import { findOperation, type PlacedOperation } from '../../openapi/reading/operations'
+import { signInWays } from '../../openapi/reading/sign-in'
+import { wholeOf } from '../../openapi/reading/whole-document'
 import { resolveLocalPointer } from '../../openapi/references/local-reference'
 import { publicPart } from '../../openapi/secrets/document'
 import { usualRoom } from './room'
@@ -18,14 +21,18 @@ export function buildTargetContext(
   target: string,
   longest = usualRoom.target,
 ): string | undefined {
-  const document = readSpecTree(text)
+  const written = readSpecTree(text)
   const place = parseTarget(target)
-  if (!isRecord(document) || !place) return undefined
+  if (!isRecord(written) || !place) return undefined
   const wanted = normalizeEndpointPath(place.path)
-  const found = [place.path, ...Object.keys(isRecord(document.paths) ? document.paths : {})]
-    .filter((path, index) => index === 0 || normalizeEndpointPath(path) === wanted)
-    .map((path) => findOperation(document, { ...place, path }))
-    .find((operation) => operation !== undefined)
+  const findIn = (document: OpenApiDocument) =>
+    [place.path, ...Object.keys(recordOf(document.paths))]
+      .filter((path, index) => index === 0 || normalizeEndpointPath(path) === wanted)
+      .map((path) => findOperation(document, { ...place, path }))
+      .find((operation) => operation !== undefined)
+  // Changes are made to what is written there; what stands in another file can only be read.
+  const document = findIn(written) ? written : wholeOf(written)
+  const found = findIn(document)
   if (!found) return undefined
 
   const { operation, pathItems } = found
@@ -34,7 +41,8 @@ export function buildTargetContext(
     target: formatOperationRef(found.method, found.path),
     operation,
     ...(pathParameters.length > 0 && { pathParameters }),
-    ...signIn(document, operation),
+    ...(document !== written && { note: 'It stands in another file: no proposal can change it.' }),
+    ...signIn(wholeOf(written), found),
   }
   const components = reachableFrom([operation, pathParameters], document)
   const fitting: JsonObject = {}
@@ -58,12 +66,14 @@ export function buildTargetContext(
 }
 
 /** How a caller signs in: an operation only names the schemes. */
-function signIn(document: JsonObject, operation: JsonObject): JsonObject {
-  const security = listOf(operation.security ?? document.security)
-  const schemes = recordOf(recordOf(document.components).securitySchemes)
-  const named = new Set(security.flatMap((requirement) => Object.keys(recordOf(requirement))))
-  const found = Object.entries(schemes).filter(([name]) => named.has(name))
-  return found.length > 0 ? { security, securitySchemes: Object.fromEntries(found) } : {}
+function signIn(document: OpenApiDocument, found: PlacedOperation): JsonObject {
+  const ways = signInWays(document, found)
+  const known = ways.flat().filter(({ scheme }) => scheme.type !== undefined)
+  if (known.length === 0) return {}
+  return {
+    security: ways.map((way) => Object.fromEntries(way.map(({ name, scopes }) => [name, scopes]))),
+    securitySchemes: Object.fromEntries(known.map(({ name, scheme }) => [name, scheme])),
+  }
 }
 
 /** All that the values refer to within the document, the nearest first. */

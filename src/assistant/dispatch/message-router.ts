@@ -8,8 +8,7 @@ import type { ChatMessage } from '../../chat/model/chat-session'
 import { latestReply, openProposals } from '../../chat/model/open-proposals'
 import { i18n } from '../../locales/i18n'
 import { mentionedRefs } from '../../openapi/operation-ref'
-import { asksForTest, parseScenarioInstruction } from '../../scenario/model/chat-instruction'
-import { stepRef } from '../../scenario/model/plan/scenario-plan'
+import { asksForTest } from '../../scenario/model/chat-instruction'
 import type { Proposals } from '../proposals/proposals'
 import type { ScenarioFlow } from '../scenarios/scenario-flow'
 import { bareStage, type Stage } from '../stage'
@@ -44,12 +43,16 @@ export function createMessageRouter({ store, say }: Conversation, parts: Message
     }
     clearStage()
     say(text, { quote, title })
-    if (quote?.kind === 'scenario-plan') return void (await scenarios.refinePlan(quote.target, text))
+    if (quote?.kind === 'scenario-plan') {
+      await (scenarios.handleChatInstruction(text, quote.target) ?? scenarios.refinePlan(quote.target, text))
+      return
+    }
     if (quote) {
       return ask(`Regarding endpoint ${quote.target}: ${text}`, { chosen: quote.target })
     }
     if (isPrepared) return ask(text, {})
-    if (isForLatestPlan(text) && (await scenarios.handleChatInstruction(text))) return
+    const forPlan = scenarios.handleChatInstruction(text)
+    if (forPlan) return forPlan
     const refs = [...new Set(mentionedRefs(text))]
     if (refs.length > 0 && !hasModel() && asksForTest(text)) return scenarios.planScenario(text, refs)
     ask(text, {})
@@ -69,17 +72,25 @@ export function createMessageRouter({ store, say }: Conversation, parts: Message
 
   /** What a short answer does to what waits. */
   function whatIsMeant(reply: Answer, messages: readonly ChatMessage[]): (() => void) | undefined {
+    const latest = latestReply(messages)
+    /** What the latest answer offers to do with a plan. */
+    const offered = (name: string) =>
+      latest[0]?.actions?.find(({ id }) => id.startsWith(`${name}:`))?.id.slice(name.length + 1)
+    const changed = reply === 'undo' && offered('restore-plan')
+    if (changed) return () => void scenarios.restorePlan(changed)
     if (reply === 'undo') {
       const last = proposals.lastApplied()
       return last === undefined ? undefined : () => void proposals.revert(last)
     }
-    const latest = latestReply(messages)
     const tool = cardsOf(latest, 'tool-confirm').find(({ status }) => status === 'awaiting')
     const isRefusal = reply === 'no' || reply === 'reject all'
     const isNamed = reply !== 'yes' && reply !== 'no'
-    // What was said since may have asked for another yes: then only who names the deed means what waits above.
+    // A mere yes, and an answer to what was asked since, say nothing of what waits above.
     const answered = openProposals(latest)
-    const open = answered.length > 0 || tool || !isNamed ? answered : openProposals(messages)
+    const isAsked = latest.some(({ content }) => /[?？؟]/.test(content))
+    const open = answered.length > 0 || tool || !isNamed || isAsked ? answered : openProposals(messages)
+    const prepared = !tool && !isRefusal && offered('run-plan')
+    if (open.length === 0 && prepared) return () => scenarios.run(prepared)
     if (open.length === 0) {
       return tool && (isNamed || isRefusal) ? () => confirmTool(tool, !isRefusal) : undefined
     }
@@ -110,16 +121,5 @@ export function createMessageRouter({ store, say }: Conversation, parts: Message
       ),
     }))
     stage.setState(bareStage)
-  }
-
-  function isForLatestPlan(text: string): boolean {
-    const plan = scenarios.planOf(scenarios.latestPlanCardId() ?? '')
-    if (!plan) return false
-    const { run, refine, iterations, stopOnFailure } = parseScenarioInstruction(text)
-    if (refine) return true
-    if (!run && iterations === undefined && stopOnFailure === undefined) return false
-    // Whoever names other endpoints wants those tested.
-    const tested = plan.steps.map(stepRef)
-    return mentionedRefs(text).every((ref) => tested.includes(ref))
   }
 }

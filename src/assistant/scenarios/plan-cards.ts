@@ -59,10 +59,16 @@ export function createPlanCards(conversation: Conversation) {
     cardId: string,
     plan: ScenarioDefinition,
     analysis: ScenarioDataFlow,
-    stamp: { specVersion?: number; stale?: boolean },
+    {
+      before = find(cardId)?.before,
+      ...stamp
+    }: Pick<ScenarioPlanCard, 'specVersion' | 'before'> & {
+      stale?: boolean
+    },
   ) {
     const isReady = analysis.dataInputs.length === 0
-    replaceCard(cardId, scenarioPlanCard(cardId, analysis, isReady, plan, stamp))
+    const card = scenarioPlanCard(cardId, analysis, isReady, plan, stamp)
+    replaceCard(cardId, before ? { ...card, before } : card)
   }
 
   const formFor = (planCardId: string, analysis: ScenarioDataFlow, cardId = newId()) => ({

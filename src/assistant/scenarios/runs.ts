@@ -13,8 +13,9 @@ import { scenarioRunCard } from '../../scenario/model/cards/run-card'
 import type { ScenarioDataFlow } from '../../scenario/model/flow/data-flow'
 import type { ScenarioDefinition } from '../../scenario/model/plan/scenario-plan'
 import { resolveScenarioServerUrl } from '../../scenario/model/plan/scenario-server-url'
+import { isProduction } from '../../scenario/model/server-kinds'
 import { useRunHostChooser } from '../../scenario/run/run-host-chooser'
-import { chooseRunHost } from '../../scenario/run/run-hosts'
+import { chooseRunHost, runHosts } from '../../scenario/run/run-hosts'
 import { runOnHost } from '../../scenario/run/run-on-host'
 import { documentState } from '../document-text'
 import { type PlanCards, type PlannedDocument, planOf } from './plan-cards'
@@ -28,6 +29,8 @@ export function createRuns(conversation: Conversation, plans: PlanCards) {
 
   /** Whoever runs a test again in the same environment mostly means the same place; it is asked for all the same. */
   let last: { proposed: string; chosen: string } | undefined
+  /** The server that the user has named for the next run of a plan; null where he is to choose. */
+  const named = new Map<string, string | null>()
 
   /** @param isForced also for a document that has changed since the plan was made */
   const start = (planCardId: string, isForced = false): void => {
@@ -36,7 +39,7 @@ export function createRuns(conversation: Conversation, plans: PlanCards) {
       store.setState({ status: () => i18n.t('aiChat.cards.scenario.runningLabel'), error: '' })
       try {
         const prepared = await prepare(planCardId, isForced)
-        const aimed = prepared && (await aim(prepared, signal))
+        const aimed = prepared && (await aim(planCardId, prepared, signal))
         if (aimed && !signal.aborted) await execute(planCardId, aimed, signal)
       } finally {
         store.setState({ status: null })
@@ -79,6 +82,7 @@ export function createRuns(conversation: Conversation, plans: PlanCards) {
 
   /** Lets the user say where the requests go. The plan and the document stay as they are. */
   async function aim(
+    cardId: string,
     { planned, analysis }: { planned: PlannedDocument; analysis: ScenarioDataFlow },
     signal: AbortSignal,
   ) {
@@ -89,13 +93,24 @@ export function createRuns(conversation: Conversation, plans: PlanCards) {
     const { servers, activeServerId } = environmentsFor(documentId, useVariablesStore.getState())
     const active = servers.find(({ id }) => id === activeServerId)?.url ?? ''
     const { serverUrl = '' } = resolveScenarioServerUrl(document, active, plan, analysis.steps, i18n.t)
+    const usual = last?.proposed === serverUrl ? last.chosen : serverUrl
+    const isChosen = active !== '' || usual === last?.chosen
+    const wanted = named.get(cardId)
+    named.delete(cardId)
 
+    /** Nobody gets to production by not choosing. */
+    const isOneOfMany = (address: string) => {
+      const hosts = runHosts(document, documentId)
+      const isOther = hosts.some(({ url }) => url !== address)
+      return isOther && hosts.some((host) => host.url === address && isProduction(host))
+    }
     const dismiss = () => useRunHostChooser.getState().finish(null)
     signal.addEventListener('abort', dismiss)
     const chosen = await chooseRunHost(document, {
       documentId,
       secrets: signedIn(plan, document, documentId).secrets,
-      initialUrl: last?.proposed === serverUrl ? last.chosen : serverUrl,
+      initialUrl: wanted ?? (wanted === null || (!isChosen && isOneOfMany(usual)) ? '' : usual),
+      isNamed: Boolean(wanted),
       hasLocalSteps: localSteps.length > 0,
     })
     signal.removeEventListener('abort', dismiss)
@@ -136,7 +151,7 @@ export function createRuns(conversation: Conversation, plans: PlanCards) {
     append(said[report.status as keyof typeof said] ?? say('failedReport'), [card])
   }
 
-  return { start }
+  return { start, named }
 }
 
 /** An MCP server that is a program of this machine has no address. */

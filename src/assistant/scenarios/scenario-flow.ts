@@ -6,17 +6,19 @@ import type { SemanticButton } from '../../chat/model/action-buttons'
 import { cardsOf, changeCards } from '../../chat/model/change-cards'
 import { openInTest } from '../../documents/active-document/current-operation'
 import { i18n } from '../../locales/i18n'
+import { mentionedRefs } from '../../openapi/operation-ref'
 import { useCiGuideStore } from '../../scenario/ci/ci-guide-store'
 import type { ScenarioReportCard } from '../../scenario/model/cards/report-card'
 import { asCancelled } from '../../scenario/model/cards/run-card'
 import { parseScenarioInstruction } from '../../scenario/model/chat-instruction'
-import { planLimits, type ScenarioDefinition } from '../../scenario/model/plan/scenario-plan'
+import { type ScenarioDefinition, stepRef } from '../../scenario/model/plan/scenario-plan'
 import { isReportLanguage } from '../../scenario/model/report/report-languages'
 import { firstFailure } from '../../scenario/model/run/failure'
 import type { ScenarioFailure } from '../../scenario/model/run/scenario-failure'
 import type { Variables } from '../../scenario/model/run/scenario-report'
 import { useReportExportStore } from '../../scenario/report/report-export-store'
 import { downloadReport } from '../../scenario/report/report-file'
+import { runHosts } from '../../scenario/run/run-hosts'
 import { showDocument } from '../show-document'
 import { bareStage, type ScenarioPreview, type Stage } from '../stage'
 import { createPlanCards, planOf } from './plan-cards'
@@ -44,9 +46,15 @@ export interface ScenarioFlow {
   planScenario: (goal?: string, refs?: readonly string[]) => void
   /** A test of one operation, "GET /pets". */
   planSingle: (ref: string) => void
-  refinePlan: (planCardId: string, instruction: string) => Promise<{ ok: boolean; name?: string }>
-  /** Answers whether the text was one for the latest plan. */
-  handleChatInstruction: (text: string) => Promise<boolean>
+  refinePlan: (
+    planCardId: string,
+    instruction: string,
+    options?: { isToRun?: boolean },
+  ) => Promise<{ ok: boolean; name?: string }>
+  /** Does what a text asks of that plan, or else of the latest; nothing where it is meant for something else. */
+  handleChatInstruction: (text: string, planCardId?: string) => Promise<void> | undefined
+  /** Brings back the plan as it was before its last change. */
+  restorePlan: (planCardId: string) => Promise<void>
   run: (planCardId: string, isForced?: boolean) => void
 }
 
@@ -92,6 +100,20 @@ export function createScenarioFlow(conversation: Conversation, parts: ScenarioPa
       [planCardId]: { ...known[planCardId], ...Object.fromEntries(texts) },
     }))
     await setMeta(planCardId, {})
+  }
+
+  async function follow(text: string, cardId: string): Promise<void> {
+    const planned = await plans.readPlanned()
+    const servers = planned ? runHosts(planned.document, conversation.documentId) : []
+    const { run, refine, server, ...settings } = parseScenarioInstruction(text, servers)
+    const isMeta = Object.keys(settings).length > 0
+    if (isMeta) await setMeta(cardId, settings)
+    if (server === undefined) runs.named.delete(cardId)
+    else runs.named.set(cardId, server)
+    // Whoever wants a plan to run otherwise than it stands wants to see it first.
+    if (refine) await planner.refinePlan(cardId, text, { isToRun: run })
+    else if (run) runs.start(cardId)
+    else append(say('metaUpdated'))
   }
 
   function debugFailure({ report, planCardId }: ScenarioReportCard) {
@@ -166,24 +188,18 @@ export function createScenarioFlow(conversation: Conversation, parts: ScenarioPa
     },
     openCiGuide: (provider) => useCiGuideStore.getState().openGuide(provider),
     ...planner,
-    async handleChatInstruction(text) {
-      const cardId = plans.latestId()
-      const { run, refine, iterations, stopOnFailure } = parseScenarioInstruction(text)
-      const isMeta = iterations !== undefined || stopOnFailure !== undefined
-      if (!cardId || !(run || refine || isMeta)) return false
-      if (isMeta) {
-        await setMeta(cardId, {
-          ...(iterations && { iterations: Math.min(iterations, planLimits.iterations) }),
-          ...(stopOnFailure !== undefined && { stopOnFailure }),
-        })
-      }
-      if (refine) {
-        const { ok } = await planner.refinePlan(cardId, text)
-        if (!ok) return true
-      } else if (!run) append(say('metaUpdated'))
-      if (run) runs.start(cardId)
-      return true
+    handleChatInstruction(text, cardId = plans.latestId()) {
+      const card = cardId ? plans.find(cardId) : undefined
+      return card && isForPlan(text, planOf(card)) ? follow(text, card.cardId) : undefined
     },
     run: runs.start,
   }
+}
+
+function isForPlan(text: string, { steps }: ScenarioDefinition): boolean {
+  const { run, refine, iterations, stopOnFailure } = parseScenarioInstruction(text)
+  if (!run || refine) return refine || iterations !== undefined || stopOnFailure !== undefined
+  // Whoever names other endpoints wants those tested.
+  const tested = steps.map(stepRef)
+  return mentionedRefs(text).every((ref) => tested.includes(ref))
 }

@@ -157,13 +157,18 @@ export const qualityTools: AssistantTool[] = [
     check: needsDrafts,
     describe: () => ({
       title: toolText('quality.createTests'),
-      detail: toolText('quality.createTestsDetail'),
+      // Nobody agrees to what he has not read.
+      detail: [
+        toolText('quality.createTestsDetail'),
+        ...project().drafts.map(({ path, content }) => `${path}\n\n${content}`),
+      ].join('\n\n'),
     }),
     run: () =>
       attempt(toolText('quality.createTests'), async () => {
         needsDrafts()
         const { drafts } = await afterwards(project().writeTests())
-        return { pendingDrafts: drafts.length }
+        if (drafts.length > 0) throw new Error('The user has not agreed. No file was written.')
+        return { written: true }
       }),
   },
 ]

@@ -19,6 +19,8 @@ export interface RecordsRequests {
   'records:work-here': (ask: { patienceMs: number }) => boolean
   /** Answers when no other page works any more. */
   'records:take-over': () => void
+  /** The page has heard that it is to give way. One that sleeps hears nothing. */
+  'records:giving-way': () => void
   /** Those of one document, or of all. `unread` counts those that can't be read now; they are kept. */
   'records:read': (ask: { kinds: readonly string[]; document?: string }) => Answer<{
     records: KeptRecord[]
@@ -39,6 +41,8 @@ export interface RecordsEvents {
 
 export function recordsApi(line: Line) {
   const { invoker, subscriber } = operationsOver<RecordsRequests, RecordsEvents>(line)
+  const givingWay = invoker('records:giving-way')
+  const onGiveWay = subscriber('records:give-way')
   return {
     workHere: invoker('records:work-here', field('patienceMs')<number>),
     takeOver: invoker('records:take-over'),
@@ -46,7 +50,11 @@ export function recordsApi(line: Line) {
     write: unlessDown(line, invoker('records:write', field('records')<KeptRecord[]>)),
     bring: invoker('records:bring', field('records')<KeptRecord[]>),
     forget: invoker('records:forget', field('document')<string>),
-    onGiveWay: subscriber('records:give-way'),
+    onGiveWay: (giveWay: () => unknown) =>
+      onGiveWay(() => {
+        void givingWay().catch(() => {})
+        void giveWay()
+      }),
   }
 }
 

@@ -37,6 +37,13 @@ export interface DiskChange {
   error?: string
 }
 
+/** The file of a document has got another name, or lies in a folder that has. */
+export interface DocumentMove {
+  id: string
+  path: string
+  before: string
+}
+
 /** What makes a text, of this many characters, of the one that lies on the disk. */
 export interface ChangeOnDisk extends TextChange {
   length: number
@@ -90,6 +97,8 @@ export interface WorkspaceRequests {
   'workspace:store-text': (ask: { id: string; hash: string }) => Answer<{
     pieces: { key: string; length: number }[]
   }>
+  /** Asks the user where the file of a document is now. Without a document when nobody chose one. */
+  'workspace:relocate-document': (ask: { id: string }) => Answer<{ document?: WorkspaceDocument }>
   'workspace:remove-document': (ask: { id: string }) => Answer
   /** `value` only when the disk text was taken over. */
   'workspace:update-baseline': (ask: { id: string; hash: string | null; value?: string }) => Answer
@@ -104,6 +113,7 @@ export interface WorkspaceRequests {
 
 export interface WorkspaceEvents {
   'workspace:document-changed': DiskChange
+  'workspace:document-moved': DocumentMove
   /** One of the files that `workspace:read-beside` has looked for. */
   'workspace:beside-changed': { id: string }
 }
@@ -112,6 +122,7 @@ export function workspaceApi(line: Line, getPathForFile: (file: File | { path?: 
   const { invoker, subscriber } = operationsOver<WorkspaceRequests, WorkspaceEvents>(line, {
     'workspace:open-documents': waitsForPerson,
     'workspace:save-document': waitsForPerson,
+    'workspace:relocate-document': waitsForPerson,
   })
   return {
     listDocuments: invoker('workspace:list-documents', (edited: string[] = []) => ({ lazy: true, edited })),
@@ -132,6 +143,7 @@ export function workspaceApi(line: Line, getPathForFile: (file: File | { path?: 
         asPayload(request),
     ),
     storeText: invoker('workspace:store-text', same<Ask<WorkspaceRequests, 'workspace:store-text'>>),
+    relocateDocument: invoker('workspace:relocate-document', field('id')<string>),
     removeDocument: invoker('workspace:remove-document', field('id')<string>),
     updateBaseline: invoker(
       'workspace:update-baseline',
@@ -140,6 +152,7 @@ export function workspaceApi(line: Line, getPathForFile: (file: File | { path?: 
     selectDocument: invoker('workspace:select-document', field('id')<string>),
     getPathForFile,
     onDocumentChanged: subscriber('workspace:document-changed'),
+    onDocumentMoved: subscriber('workspace:document-moved'),
     onBesideChanged: subscriber('workspace:beside-changed'),
     getFilePath: invoker('workspace:get-file-path'),
     revealFile: invoker('workspace:reveal-file'),

@@ -1,4 +1,5 @@
 import { clipped } from '../../base/clipped'
+import { isRecord } from '../../base/record'
 import { buildApiInventory } from '../../openapi/inventory/build-inventory'
 import { resolveEndpointRef } from '../../openapi/inventory/match-endpoint'
 import { HTTP_METHODS } from '../../openapi/method'
@@ -10,6 +11,7 @@ import {
 } from '../../openapi/operation-ref'
 import { readSpecTree } from '../../openapi/parse-spec'
 import { findOperation } from '../../openapi/reading/operations'
+import { wholeOf } from '../../openapi/reading/whole-document'
 import type { PatchOp } from './cards'
 import type { WorkingTask } from './chat-session'
 import { isOwnRequest } from './own-requests'
@@ -89,7 +91,7 @@ function isOver(task: WorkingTask | undefined, message: string, spec: string): b
   const target = task?.target && parseOperationRef(task.target)
   if (!target || !task.acceptedChanges || isOwnRequest(message)) return false
   const document = readSpecTree(spec)
-  return document !== undefined && !findOperation(document, target)
+  return isRecord(document) && !findOperation(wholeOf(document), target)
 }
 
 /** The first operation that a message names. "The API /pets" names one only where the document has such a method. */

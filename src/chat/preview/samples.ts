@@ -26,6 +26,7 @@ const cards: { [Type in CardType]: CardOf<Type>[] } = {
         { op: 'remove', path: ['components', 'schemas', 'Basket'] },
       ],
       affects: { paths: [], resources: [] },
+      mended: ['Response 201 was given a description.', 'Parameter "orderId" was added.'],
       status: 'pending',
     },
     {

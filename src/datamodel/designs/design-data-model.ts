@@ -4,6 +4,7 @@ import { isRecord } from '../../base/record'
 import { inSteps } from '../../base/steps'
 import { readText } from '../../documents/read-document'
 import { i18n } from '../../locales/i18n'
+import { wholeOf } from '../../openapi/reading/whole-document'
 import { publicPart } from '../../openapi/secrets/document'
 import { secretsOfDocument, withoutKnown } from '../../openapi/secrets/secrets-of-document'
 import { publicSpecText } from '../../openapi/secrets/spec-text'
@@ -42,11 +43,14 @@ interface Source {
 
 /** The document without its secrets; of a long one only what tables are made of, as far as there is room. */
 async function sourceOf(spec: string): Promise<Source> {
-  if (spec.length <= longestSpec) {
-    return { ask: { spec: publicSpecText(spec), sourceIndex: buildSchemaSourceIndex(spec) } }
+  const written = await readText(spec).catch(() => undefined)
+  const document = isRecord(written) ? wholeOf(written) : undefined
+  // With what stands in other files; else as it is written, which is shorter.
+  const text = document === written || !document ? spec : JSON.stringify(document)
+  if (text.length <= longestSpec) {
+    return { ask: { spec: publicSpecText(text), sourceIndex: buildSchemaSourceIndex(document) } }
   }
-  const document = await readText(spec)
-  if (!isRecord(document)) throw new Error(i18n.t('database.quick.invalidSpec'))
+  if (!document) throw new Error(i18n.t('database.quick.invalidSpec'))
   const secrets = await inSteps(secretsOfDocument(document))
   const textOf = (source: unknown) => JSON.stringify(withoutKnown(publicPart(source), secrets))
   const whole = await inSteps(documentSource(document))

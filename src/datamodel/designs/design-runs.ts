@@ -3,8 +3,8 @@ import { modelConnected } from '../../ai/ai-backend'
 import { createAiChatClient } from '../../ai/create-chat-client'
 import type { RepairPhase } from '../../ai/model/chat-client'
 import { resolveReplyLanguage } from '../../ai/reply-languages'
-import { isRecord, isText } from '../../base/record'
-import { readText } from '../../documents/read-document'
+import { isText } from '../../base/record'
+import { readWholeText } from '../../documents/read-document'
 import { useDocumentStore } from '../../documents/use-document-store'
 import { i18n } from '../../locales/i18n'
 import type { DialectId } from '../core/sql/dialects'
@@ -68,9 +68,8 @@ export async function runDesign(documentId: string, dialect: DialectId): Promise
     if (currentText() !== spec && !signal.aborted) stopDesign(key)
   })
   try {
-    const document = await readText(spec)
-    if (!isRecord(document) || !isText(document.openapi))
-      throw new Error(i18n.t('database.quick.invalidSpec'))
+    const document = await readWholeText(documentId, spec)
+    if (!isText(document?.openapi)) throw new Error(i18n.t('database.quick.invalidSpec'))
     signal.throwIfAborted()
     const { designs, save } = useDataModelDesignsStore.getState()
     const currentDesign = designs[key]?.plan

@@ -124,3 +124,23 @@ test('what cannot be read stays as it is, and is set aside when its place is nee
   await newPage()
   expect([...(await keptRecords.read(['aside'], 'shop')).values()]).toEqual([bad])
 })
+
+test('a design that comes late is a version beside ours, which stays the latest', async () => {
+  const state = await start()
+  state().save(key, design('ours'), 'a')
+  const late = { plan: design('theirs'), sourceFingerprint: 'f', updatedAt: '2026-01-01' }
+  const records = await newPage()
+  records.keep('shop/aside/x', { key: 'shop/design/mysql', value: late })
+  records.keep('shop/aside/y', { key: 'shop/design/sqlite', value: late })
+  for (let start = 0; start < 2; start++) {
+    await newPage('shop')
+    const { useDataModelDesignsStore } = await import('./designs-store')
+    const { designs } = useDataModelDesignsStore.getState()
+    expect(designs[key]!.history!.map(({ number, plan }) => [number, plan.summary])).toEqual([
+      [1, 'ours'],
+      [2, 'theirs'],
+      [3, 'ours'],
+    ])
+    expect([designs[key]!.plan.summary, designs['shop:sqlite']!.plan.summary]).toEqual(['ours', 'theirs'])
+  }
+})

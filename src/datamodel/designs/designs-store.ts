@@ -4,6 +4,7 @@ import { fingerprint } from '../../base/fingerprint'
 import { newId } from '../../base/id'
 import { documentRecords } from '../../documents/records/document-records'
 import { recordKey } from '../../documents/records/record-store'
+import { sameValue } from '../../openapi/text/same-value'
 import type { DatabaseDesign } from '../core/design/database-design'
 import type { DialectId } from '../core/sql/dialects'
 import { type DesignRecord, designRevisions, trimDesignHistory } from './design-history'
@@ -77,15 +78,39 @@ useDataModelDesignsStore.subscribe(({ designs }, before) => {
   }
 })
 
+/** Another version's design is one of the versions of ours, and ours stays the latest. */
+documentRecords.takeLate('design', (documentId, dialect, stored) => {
+  const key = designKey(documentId, dialect as DialectId)
+  const { designs } = useDataModelDesignsStore.getState()
+  const late = readDesign(unpackDesign(stored))
+  const ours = designs[key]
+  const known = ours ? designRevisions(ours) : []
+  const others = designRevisions(late).filter(
+    ({ plan }) => !known.some((other) => sameValue(other.plan, plan)),
+  )
+  const versions = others.map(({ createdAt, ...design }) => ({ ...design, updatedAt: createdAt }))
+  const next = ours ? [...versions, ours].reduce(withDesign, ours) : late
+  useDataModelDesignsStore.setState({ designs: { ...designs, [key]: next } })
+})
+
 type NewDesign = Pick<DesignRecord, 'plan' | 'updatedAt' | 'sourceFingerprint'>
 
-function withDesign(record: DesignRecord | undefined, design: NewDesign): DesignRecord {
-  const { plan, updatedAt: createdAt, sourceFingerprint } = design
+function withDesign(
+  record: DesignRecord | undefined,
+  { plan, updatedAt, sourceFingerprint }: NewDesign,
+): DesignRecord {
+  const design = { plan, updatedAt, sourceFingerprint }
   const revisions = record ? designRevisions(record) : []
   const newest = revisions.at(-1)
   const isSame =
     newest?.sourceFingerprint === sourceFingerprint && JSON.stringify(newest.plan) === JSON.stringify(plan)
-  const revision = { id: newId(), number: (newest?.number ?? 0) + 1, createdAt, plan, sourceFingerprint }
+  const revision = {
+    id: newId(),
+    number: (newest?.number ?? 0) + 1,
+    createdAt: updatedAt,
+    plan,
+    sourceFingerprint,
+  }
   return {
     baseline: record?.plan ?? plan,
     baselineConfirmed: false,

@@ -1,12 +1,13 @@
 import { findOperationNode, getActiveSpec, useActiveSpec } from '../../documents/active-document/active-spec'
-import { changeDocument } from '../../documents/active-document/edit-document'
+import { changeDocument, noteBeside } from '../../documents/active-document/edit-document'
 import { readStoredAuth, storeAuth } from '../../documents/requests/auth-storage'
 import { writeDebugDraft } from '../../documents/requests/debug-drafts'
 import type { OpenApiDocument } from '../../openapi/document'
 import type { NavigationNode } from '../../openapi/navigation/node'
 import { isMethodToken } from '../../openapi/path-item'
 import { findOperation } from '../../openapi/reading/operations'
-import { documentServers } from '../../openapi/upgrade/servers-20-to-30'
+import { serversOf } from '../../openapi/reading/servers'
+import { wholeOf } from '../../openapi/reading/whole-document'
 import { requestProtocols } from '../../request/model/request-protocols'
 import { requestToOperation } from '../../request/model/request-to-operation'
 import { relativeRequestPath } from '../../request/model/request-url'
@@ -15,6 +16,7 @@ import { suggestOperationPath } from '../../request/model/suggest-operation-path
 import { findScratchRequest, useScratchRequestStore } from '../../request/scratch-request-store'
 import { liveSession } from '../session/session-registry'
 import { authKeyOf } from '../session/session-target'
+import { tabActions } from '../tabs/workspace-tabs'
 import { addChosenOperation } from './add-chosen-operation'
 import { AddToSpecModal, type OperationChoice } from './add-to-spec-modal'
 
@@ -39,7 +41,7 @@ export function PromoteScratchDialog({
 
   const session = liveSession(`scratch:${scratchId}`)
   const serverId = session?.store.getState().serverId
-  const servers = documentServers(document)
+  const servers = serversOf(wholeOf(document))
   const { url } = scratch.request
   const ownServer = session?.servers().find(({ id }) => id === serverId)?.url
   // A typed address may lie on a server of the document all the same.
@@ -69,9 +71,28 @@ export function PromoteScratchDialog({
     // Else the request that has just succeeded would be refused.
     const auth = readStoredAuth(authKeyOf({ documentId, scratchId }))
     if (auth) storeAuth(authKeyOf({ documentId, path, method }), auth)
-    useScratchRequestStore.getState().remove(scratchId)
+    const { remove, addExisting, ...requests } = useScratchRequestStore.getState()
+    const latest = findScratchRequest(requests, scratchId)!
+    remove(scratchId)
     const changed = getActiveSpec().document
-    onPromoted(changed ? findOperationNode(changed, choice) : undefined)
+    const node = changed ? findOperationNode(changed, choice) : undefined
+    const tabs = tabActions(documentId)
+    noteBeside(
+      documentId,
+      {
+        name: latest.title,
+        undo() {
+          addExisting(documentId, latest)
+          if (node) tabs.demoteNode(node, scratchId)
+        },
+        redo() {
+          remove(scratchId)
+          if (node) tabs.promoteScratch(scratchId, node)
+        },
+      },
+      true,
+    )
+    onPromoted(node)
   }
 
   return (
@@ -80,7 +101,7 @@ export function PromoteScratchDialog({
       onClose={onClose}
       onConfirm={confirm}
       tags={Array.isArray(document.tags) ? document.tags : []}
-      servers={servers}
+      servers={servers.map(({ server }) => server)}
       initialPath={suggested.path}
       initialMethod={isMethodToken(scratch.request.method) ? scratch.request.method.toLowerCase() : 'post'}
       initialTitle={scratch.title}

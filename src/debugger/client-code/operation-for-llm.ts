@@ -1,6 +1,5 @@
 import type { OpenApiDocument } from '../../openapi/document'
-import { digitsFrom } from '../../openapi/exact-json'
-import { textOfSpec } from '../../openapi/parse-spec'
+import { digitsOf } from '../../openapi/exact-json'
 import { withOperation } from '../../openapi/path-item'
 import { splitUrl } from '../../openapi/server-url'
 import { stripDebugRequest } from '../../openapi/strip-debug-request'
@@ -24,5 +23,5 @@ export function operationForLlm(
     paths: { [path]: withOperation({}, method.toLowerCase(), stripDebugRequest(buildOperation())) },
   }
   const [operation] = parseOperations(document)
-  return operation && digitsFrom(textOfSpec(parsed.doc) ?? '')(buildOperationMarkdown(document, operation))
+  return operation && digitsOf(parsed.doc)(buildOperationMarkdown(document, operation))
 }

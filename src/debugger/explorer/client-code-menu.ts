@@ -1,8 +1,7 @@
 import { errorText } from '../../base/error-text'
 import type { OpenApiDocument } from '../../openapi/document'
-import { digitsFrom } from '../../openapi/exact-json'
+import { digitsOf } from '../../openapi/exact-json'
 import type { EndpointLocation } from '../../openapi/move-operation'
-import { textOfSpec } from '../../openapi/parse-spec'
 import { findOperation } from '../../openapi/reading/operations'
 import { operationProgram } from '../../reference/model/request-example'
 import type { Translate } from '../../request/model/translate'
@@ -23,7 +22,7 @@ export function programFor(
     undefined,
     target,
   )
-  return digitsFrom(textOfSpec(document) ?? '')(program)
+  return digitsOf(document)(program)
 }
 
 /** An entry for each language and client: it copies the operation as a program. */

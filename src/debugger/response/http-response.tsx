@@ -43,6 +43,8 @@ export interface HttpResponseProps {
   errorCode?: RequestErrorKind | null
   /** Of an answer that was too large: gets all of it. */
   onGetRest?: () => void
+  /** Its user has called the request back before anything came. */
+  isStopped?: boolean
   /** The next answer is on its way; until it begins, the last one stays in view. */
   waiting?: Waiting | undefined
   /** Shown with the error. */
@@ -129,7 +131,10 @@ export function HttpResponse(props: HttpResponseProps) {
   const nothing = isEmpty ? (
     <NoResponse description={t('scenario.emptyBody')} />
   ) : (
-    <NoResponse awaitedSince={waiting?.since} />
+    <NoResponse
+      awaitedSince={waiting?.since}
+      description={props.isStopped ? t('responseError.stopped') : undefined}
+    />
   )
   const views: Record<ResponseTab, () => ReactNode> = {
     Preview: () => stream?.preview ?? (response && !isEmpty ? <BodyPreview response={response} /> : nothing),

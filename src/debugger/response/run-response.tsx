@@ -27,6 +27,7 @@ export function RunResponse({ store, protocol }: RunResponseProps) {
       requestUrl: url,
     })),
   )
+  const isStopped = useDebugSessionStore(store, ({ state }) => state === 'Stopped')
   const waiting = useWaiting(store)
   const submit = useContext(SubmitRequest)
   const getRest = () => {
@@ -41,6 +42,7 @@ export function RunResponse({ store, protocol }: RunResponseProps) {
     <HttpResponse
       {...run}
       protocol={protocol}
+      isStopped={isStopped}
       waiting={waiting}
       onGetRest={submit && !isLargest ? getRest : undefined}
     />

@@ -2,6 +2,8 @@ import { belongsAt } from '../../documents/credentials/chosen-origins'
 import { choseEnvironment } from '../../documents/environment/choose-environment'
 import { useVariablesStore } from '../../documents/variables/variables-store'
 import type { Protocol } from '../../openapi/operation-protocol'
+import { originOf } from '../../request/model/credentials/credential-home'
+import { guessedRow } from '../../request/model/operation-request'
 import { relativeRequestPath } from '../../request/model/request-url'
 import {
   chooseServer,
@@ -83,15 +85,24 @@ export function followServer(
         sync()
     }),
   ]
+  /** Lets a request go to a server that its user has chosen for it, or with null to where the environment leads. */
+  function sendTo(serverOverrideId: string | null) {
+    const server = serverById(serverOverrideId ?? '')
+    if (server && isSpecServer(server)) belongsAt(documentId, server.url)
+    else if (server) choseEnvironment(documentId, server.id)
+    store.setState({ serverOverrideId })
+    sync(true)
+  }
+
   return {
     sync,
-    /** Lets a request go to a server that its user has chosen for it, or with null to where the environment leads. */
-    sendTo(serverOverrideId: string | null) {
-      const server = serverById(serverOverrideId ?? '')
-      if (server && isSpecServer(server)) belongsAt(documentId, server.url)
-      else if (server) choseEnvironment(documentId, server.id)
-      store.setState({ serverOverrideId })
-      sync(true)
+    sendTo,
+    /** How to send the request to its document's own server; nothing where it goes there, or there is none. */
+    wayHome() {
+      const own = allServers().find((row) => isSpecServer(row) && row.id !== guessedRow.id)
+      const isThere = () => originOf(store.getState().url) === originOf(own?.url ?? '')
+      // One that followed an environment may have got there by itself.
+      return own && !isThere() ? () => isThere() || sendTo(own.id) : undefined
     },
     end: () => {
       for (const end of ends) end()

@@ -10,11 +10,9 @@ import { credentialsOf } from '../../openapi/secrets/secrets-of-exchange'
 import { sameValue } from '../../openapi/text/same-value'
 import { rememberSecrets } from '../../platform/secrets-of-page'
 import { clearJournal, readJournal } from '../../request/draft-journal'
-import { originOf } from '../../request/model/credentials/credential-home'
 import { documentedRequests } from '../../request/model/documented-requests'
 import { followDocument, followMembers, followMessages } from '../../request/model/follow-document'
 import { hasScripts } from '../../request/model/has-scripts'
-import { guessedRow } from '../../request/model/operation-request'
 import { realAddress } from '../../request/model/real-address'
 import { requestServers } from '../../request/model/request-servers'
 import { isValidBaseUrl, relativeRequestPath, withMovedPath } from '../../request/model/request-url'
@@ -24,7 +22,7 @@ import { chooseServer } from '../../request/model/sending/request-server'
 import type { RequestState } from '../../request/model/sending/request-state'
 import { collectValues } from '../../request/model/sending/request-values'
 import { withUrlParameters } from '../../request/model/sending/url-parameters'
-import { environmentsFor, isSpecServer, type ServerRow } from '../../request/model/server-rows'
+import { environmentsFor, type ServerRow } from '../../request/model/server-rows'
 import { isSecretVariable, substituteVariables, variableHome } from '../../request/model/variables'
 import type { SessionActions } from './debug-session'
 import { createDebugSessionStore } from './debug-session-store'
@@ -69,6 +67,7 @@ export function createLiveSession(firstTarget: SessionTarget, firstFound: Found)
   /** The document that the request agrees with, and what it says of it. While a request runs, it stays as it is. */
   let followed = firstFound
   let documented = documentedRequest(target, firstFound)
+  let described = describedRequest(target, firstFound)
   const operationOf = (state: RequestState) =>
     buildEditedOperation(found.getState().op, protocol, state, sharedSettings(), documented)
   const build = () => operationOf(store.getState())
@@ -107,14 +106,7 @@ export function createLiveSession(firstTarget: SessionTarget, firstFound: Found)
     template,
     baseUrl,
     variableHome: home,
-    wayHome,
-  }
-  function wayHome() {
-    const own = servers().find((row) => isSpecServer(row) && row.id !== guessedRow.id)
-    const leadsThere = () => originOf(store.getState().url) === originOf(own?.url ?? '')
-    if (!own || leadsThere()) return undefined
-    // One that followed an environment may have got there by itself.
-    return () => leadsThere() || server.sendTo(own.id)
+    wayHome: () => server.wayHome(),
   }
   const runner = createRunner(source)
   const { end: endDiscovery, ...discovery } = createDiscovery(source)
@@ -147,13 +139,14 @@ export function createLiveSession(firstTarget: SessionTarget, firstFound: Found)
     const next = found.getState()
     if ('scratchId' in target || next === followed || isBusy(store.getState())) return
     const hasChanged = !saysTheSame(followed.doc, next.doc, target.path)
-    const [last, before, now] = [followed, documented, documentedRequest(target, next)]
+    const [before, now] = [documented, documentedRequest(target, next)]
     followed = next
     documented = now
     if (!hasChanged || !now) return
+    const [was, is] = [described, describedRequest(target, next)]
+    described = is
     // Credentials are not the document's.
     if (!tracker.check()) return openAnew()
-    const [was, is] = [describedRequest(target, last), describedRequest(target, next)]
     const follow = ({ requestMethod, ...edited }: DraftFields) => {
       const { method, ...fields } = followDocument({ ...edited, method: requestMethod }, before, now)
       return {

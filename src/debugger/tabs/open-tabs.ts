@@ -107,6 +107,15 @@ export function promoteScratch(open: OpenTabs, scratchId: string, node: TabNode)
   return { tabs: [...others, tab], activeId: tab.id }
 }
 
+/** The way back. */
+export function demoteNode(open: OpenTabs, node: TabNode, scratchId: string): OpenTabs {
+  const tab = scratchTab(scratchId)
+  const old = open.tabs.find((other) => isSame(other, node) && other.mode === tab.mode)
+  if (!old) return open
+  const tabs = open.tabs.map((other) => (other === old ? tab : other))
+  return { ...open, tabs, activeId: open.activeId === old.id ? tab.id : open.activeId }
+}
+
 export const closeNode = (open: OpenTabs, node: TabNode): OpenTabs =>
   open.tabs.filter((tab) => isSame(tab, node)).reduce((left, { id }) => closeTab(left, id), open)
 

@@ -1,25 +1,24 @@
-import { isRecord } from '../../base/record'
+import { isRecord, listOf, recordOf } from '../../base/record'
 import { readView, storeView } from '../../documents/remembered-views'
 import { findScratchRequest, useScratchRequestStore } from '../../request/scratch-request-store'
-import {
-  nodeTab,
-  noTabs,
-  type OpenTabs,
-  overviewTab,
-  scratchTab,
-  type TabNode,
-  type WorkspaceTab,
-} from './open-tabs'
+import { nodeTab, type OpenTabs, overviewTab, scratchTab, type TabNode, type WorkspaceTab } from './open-tabs'
 
 const mostTabs = 100
 
 /** The tabs that a document had when it was last shown, but for quick requests that are gone. */
 export function readTabs(documentId: string): OpenTabs {
-  const stored = readView('open-tabs', documentId)
-  if (!isRecord(stored) || !Array.isArray(stored.tabs)) return noTabs
-  const tabs = [overviewTab, ...stored.tabs.slice(0, mostTabs).flatMap((tab) => readTab(tab, documentId))]
-  const active = tabs.find(({ id }) => id === stored.active) ?? overviewTab
-  return { tabs, activeId: active.id, ...(typeof stored.left === 'string' && { leftId: stored.left }) }
+  const { tabs: listed, active: activeId, left } = recordOf(readView('open-tabs', documentId))
+  const kept = listOf(listed)
+    .slice(0, mostTabs)
+    .flatMap((tab) => readTab(tab, documentId))
+  const { drafts } = useScratchRequestStore.getState()
+  // A quick request that was never saved has no other place where somebody would find it.
+  const unlisted = (drafts[documentId] ?? []).filter(
+    ({ id }) => !kept.some(({ scratchId }) => scratchId === id),
+  )
+  const tabs = [overviewTab, ...kept, ...unlisted.map(({ id }) => scratchTab(id))]
+  const active = tabs.find(({ id }) => id === activeId) ?? overviewTab
+  return { tabs, activeId: active.id, ...(typeof left === 'string' && { leftId: left }) }
 }
 
 function readTab(stored: unknown, documentId: string): WorkspaceTab[] {

@@ -57,6 +57,8 @@ export function tabActions(documentId: string) {
     closeScratch: (id: string) => closeTab(edit.scratchTab(id).id),
     promoteScratch: (id: string, node: edit.TabNode) =>
       change(documentId, (open) => edit.promoteScratch(open, id, node)),
+    demoteNode: (node: edit.TabNode, scratchId: string) =>
+      change(documentId, (open) => edit.demoteNode(open, node, scratchId)),
     followMode: (mode: string) => change(documentId, (open) => edit.followMode(open, mode)),
     closeLost: (document: OpenApiDocument) => change(documentId, (open) => edit.closeLost(open, document)),
   }

@@ -52,6 +52,13 @@ test('paths that stand in other files are there for whoever reads the document',
   // They may have changed while somebody was in another window.
   window.dispatchEvent(new Event('focus'))
   expect([summaries(), readBeside.mock.calls.length]).toEqual([['List', 'Own'], 2])
+  readBeside.mockResolvedValue({
+    success: true,
+    references: { './pets.yaml': '#/x-files/pets.yaml' },
+    files: { 'pets.yaml': { get: { summary: 'All' } } },
+  })
+  window.dispatchEvent(new Event('focus'))
+  await vi.waitFor(() => expect(summaries()).toEqual(['All', 'Own']))
   vi.unstubAllGlobals()
 })
 

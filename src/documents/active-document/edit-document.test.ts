@@ -2,7 +2,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { holdEdit } from '../../base/held-edits'
 import { useDocumentStore } from '../use-document-store'
-import { tryToChange } from './edit-document'
+import { changeText, goBack, tryToChange } from './edit-document'
 
 const text = 'paths:\n  /pets: # ours\n    get: {summary: List}\n'
 const current = () => useDocumentStore.getState().documents[0]!.value
@@ -25,4 +25,14 @@ test('an edit begins with what is still being typed, and tells when it fails', (
   useDocumentStore.getState().update('shop', 'paths: {')
   expect(tryToChange('shop', 'test', (document) => document)).toBe(false)
   expect(current()).toBe('paths: {')
+})
+
+test('what was typed in a field and given up there does not come back', () => {
+  const write = (text: string, field?: string) => changeText('shop', () => text, field)
+  write('ab')
+  for (const typed of ['abc', 'abcd', 'ab']) write(typed, 'name')
+  goBack('shop', 'undo')
+  expect(current()).toBe(text)
+  goBack('shop', 'redo')
+  expect(current()).toBe('ab')
 })

@@ -1,7 +1,7 @@
 import { errorText } from '../../base/error-text'
 import { flushEdits } from '../../base/held-edits'
 import { isRecord } from '../../base/record'
-import { type Direction, historyOf } from '../../editor/document-history'
+import { type Beside, type Direction, historyOf, type Step } from '../../editor/document-history'
 import { i18n } from '../../locales/i18n'
 import type { OpenApiDocument } from '../../openapi/document'
 import { parseSpecCached } from '../../openapi/parse-spec'
@@ -31,18 +31,28 @@ function replaceText(documentId: string, text: string): void {
   globalThis.requestIdleCallback?.(() => void text.charCodeAt(0))
 }
 
-/** Takes back what was done last to a document, whoever did it, or does it again. False when there is nothing. */
-export function goBack(documentId: string, direction: Direction): boolean {
+/**
+ * Remembers what was done beside a document's text, to be taken back in its turn.
+ *
+ * @param isContinued together with the latest edit of the text
+ */
+export function noteBeside(documentId: string, beside: Beside, isContinued = false): void {
+  const history = historyOf(documentId)
+  history.begin(useDocumentStore.getState().documents.find(({ id }) => id === documentId)?.value ?? '')
+  history.push({ exchanges: [], isContinued, beside })
+}
+
+/** Takes back what was done last to a document, whoever did it, or does it again. Answers the steps that did it. */
+export function goBack(documentId: string, direction: Direction): readonly Step[] {
   flushEdits()
   const document = useDocumentStore.getState().documents.find(({ id }) => id === documentId)
-  if (!document || document.loaded === false) return false
+  if (!document || document.loaded === false) return []
   const history = historyOf(documentId)
   history.begin(document.value)
-  const place = history.go(direction)
-  if (place === undefined) return false
+  const steps = history.go(direction)
   // An open editor hands out its text itself.
-  if (!history.editor) replaceText(documentId, history.text!)
-  return true
+  if (steps.length > 0 && !history.editor) replaceText(documentId, history.text!)
+  return steps
 }
 
 /** Changes a document by its content; what stays the same in it keeps its text. */

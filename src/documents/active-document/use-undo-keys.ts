@@ -28,15 +28,17 @@ export function goBackOnKey(documentId: string, event: KeyboardEvent | ReactKeyb
   if (!direction || event.defaultPrevented) return
   event.preventDefault()
   const before = textOf(documentId)
-  if (!goBack(documentId, direction)) return
+  const steps = goBack(documentId, direction)
+  if (steps.length === 0) return
   flushEdits()
+  const isText = steps.some(({ exchanges }) => exchanges.length > 0)
   // Its editor has led there.
-  if (historyOf(documentId).editor?.isInSight()) return
+  if (isText && historyOf(documentId).editor?.isInSight()) return
   appToaster.create({
     id: 'document-history',
     type: 'info',
     title: i18n.t(`workspace.${direction === 'undo' ? 'undone' : 'redone'}`, {
-      place: placeOfChange(before, textOf(documentId)),
+      place: isText ? placeOfChange(before, textOf(documentId)) : steps[0]!.beside?.name,
     }),
     duration: 4000,
   })

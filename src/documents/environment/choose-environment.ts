@@ -1,5 +1,5 @@
 import { originOf, readSites } from '../../request/model/credentials/credential-home'
-import { environmentUrl } from '../../request/model/server-rows'
+import { environmentInUse, environmentUrl } from '../../request/model/server-rows'
 import type { EnvironmentProfile } from '../../request/model/variables'
 import { useDocumentStore } from '../use-document-store'
 import { useVariablesStore } from '../variables/variables-store'
@@ -42,9 +42,11 @@ export function chooseForAll(id: string): void {
   getState().setActiveServerId(id)
 }
 
-/** The one that is in use is left by the same action. */
-export const toggleEnvironment = (id: string): void =>
-  chooseForAll(getState().activeServerId === id ? '' : id)
+/** The environment that leads the open document. */
+export function useEnvironmentInUse(): string {
+  const documentId = useDocumentStore(({ activeId }) => activeId ?? '')
+  return useVariablesStore((state) => environmentInUse(documentId, state))
+}
 
 /**
  * Its user wants the document's requests on their own server: neither the environment that leads here moves them any more,

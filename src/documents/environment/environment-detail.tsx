@@ -5,9 +5,8 @@ import { environmentUrl } from '../../request/model/server-rows'
 import type { EnvironmentProfile } from '../../request/model/variables'
 import { Button } from '../../ui-kit/button'
 import { changeAndFocus } from '../../ui-kit/change-and-focus'
-import { useVariablesStore } from '../variables/variables-store'
 import { changeEnvironment, removeEnvironment, typeBaseUrl } from './change-variables'
-import { toggleEnvironment } from './choose-environment'
+import { chooseForAll, useEnvironmentInUse } from './choose-environment'
 import { DebouncedCommitInput } from './debounced-commit-input'
 import { VariableGroup } from './variable-group'
 
@@ -23,7 +22,7 @@ export function EnvironmentDetail({ environment, isNew }: EnvironmentDetailProps
   const nameId = useId()
   const urlId = useId()
   const { id, name, url } = environment
-  const isActive = useVariablesStore((state) => state.activeServerId === id)
+  const isActive = useEnvironmentInUse() === id
   // One without an address has its variables all the same.
   const isValid = environmentUrl(url) !== undefined || !url.trim()
   return (
@@ -38,7 +37,7 @@ export function EnvironmentDetail({ environment, isNew }: EnvironmentDetailProps
             aria-pressed="true"
             leadingIcon={<Check />}
             title={t('environment.stopUsing')}
-            onClick={() => toggleEnvironment(id)}
+            onClick={() => chooseForAll('')}
           >
             {t('environment.active')}
           </Button>
@@ -47,7 +46,7 @@ export function EnvironmentDetail({ environment, isNew }: EnvironmentDetailProps
             variant="primary"
             disabled={!isValid}
             title={isValid ? undefined : t('environment.baseUrlError')}
-            onClick={() => toggleEnvironment(id)}
+            onClick={() => chooseForAll(id)}
           >
             {t('environment.useEnvironment')}
           </Button>

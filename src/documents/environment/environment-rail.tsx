@@ -13,6 +13,7 @@ import { environmentUrl, type ServerRow } from '../../request/model/server-rows'
 import type { EnvironmentProfile } from '../../request/model/variables'
 import { Button } from '../../ui-kit/button'
 import { useVariablesStore } from '../variables/variables-store'
+import { useEnvironmentInUse } from './choose-environment'
 
 export type Selection = { kind: 'env' | 'doc'; id: string } | { kind: 'shared' }
 
@@ -32,7 +33,7 @@ export function EnvironmentRail({
   onAdd,
 }: EnvironmentRailProps) {
   const { t } = useTranslation()
-  const activeId = useVariablesStore((state) => state.activeServerId)
+  const activeId = useEnvironmentInUse()
   const isSelected = (kind: string, id: string) =>
     selection.kind === kind && selection.kind !== 'shared' && selection.id === id
   return (

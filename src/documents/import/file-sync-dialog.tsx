@@ -38,7 +38,7 @@ export function FileSyncDialog() {
   const own = useDocumentStore(
     ({ documents }) => (conflict && documents.find(({ id }) => id === conflict.id)?.value) ?? '',
   )
-  const { resolve } = useDocumentStore.getState()
+  const { resolve, relocate } = useDocumentStore.getState()
   const message = useRef<HTMLParagraphElement>(null)
   return (
     <Modal
@@ -55,6 +55,9 @@ export function FileSyncDialog() {
       initialFocusEl={() => message.current}
       footer={
         <>
+          {conflict?.missing && (
+            <Button onClick={() => void relocate(conflict.id)}>{t('workspace.whereIsIt')}</Button>
+          )}
           <Button onClick={() => resolve(conflict!.id, false)}>{t('dialogs.fileSync.keepEdits')}</Button>
           <Button
             variant="primary"

@@ -7,8 +7,7 @@ import type { EnvironmentProfile } from '../../request/model/variables'
 import { Button } from '../../ui-kit/button'
 import { IconButton } from '../../ui-kit/icon-button'
 import { Spinner } from '../../ui-kit/spinner'
-import { chooseForAll } from '../environment/choose-environment'
-import { useVariablesStore } from '../variables/variables-store'
+import { chooseForAll, useEnvironmentInUse } from '../environment/choose-environment'
 import { importAndTell } from './import-and-tell'
 import { useImportNoticeStore } from './import-notice-store'
 import { nameServer } from './name-server'
@@ -72,7 +71,7 @@ export function GlobalImportDropzone() {
 /** An environment applies once somebody has chosen it: its server may be one that nobody means to reach. */
 function UseEnvironment({ environments }: { environments: EnvironmentProfile[] }) {
   const { t } = useTranslation()
-  const activeId = useVariablesStore((state) => state.activeServerId)
+  const activeId = useEnvironmentInUse()
   const choose = (id: string) => {
     chooseForAll(id)
     nameServer(id)

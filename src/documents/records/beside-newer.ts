@@ -2,11 +2,11 @@ import { newId } from '../../base/id'
 import { isRecord } from '../../base/record'
 import type { KeptRecord } from '../../bridge/services/records'
 import type { StoredDocument } from '../document-drafts'
-import { partsOfKey, recordKey } from './record-store'
+import { type LateRecord, partsOfKey, recordKey } from './record-store'
 
 /**
  * Places for records that come late: another page has gone on with the same things meanwhile, and its work stays. An
- * unsaved text becomes a document of its own, anything else is set aside in the data folder.
+ * unsaved text becomes a document of its own, anything else is set aside until `takeLate` finds it a place.
  *
  * @param taken the keys whose places are not free any more
  * @param textsOf the parts of a document's text that are in the data folder
@@ -22,7 +22,11 @@ export async function besideNewer(
     const { documentId, kind } = partsOfKey(key)
     if (kind !== 'draft') {
       if (documentId)
-        beside.push({ key: recordKey(documentId, 'aside', revision), value: { key, value }, revision })
+        beside.push({
+          key: recordKey(documentId, 'aside', `${revision}/${key}`),
+          value: { key, value } satisfies LateRecord,
+          revision,
+        })
       continue
     }
     const draft = value as StoredDocument

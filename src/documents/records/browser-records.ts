@@ -1,4 +1,6 @@
+import { sameValue } from '../../openapi/text/same-value'
 import type { PageDatabase } from '../page-database'
+import { besideNewer } from './beside-newer'
 import { isAmong, partsOfKey, type RecordStore } from './record-store'
 
 /** Without a host the browser's own database has the records. */
@@ -6,12 +8,13 @@ export function browserRecords(database: PageDatabase): RecordStore {
   const write = async (changes: ReadonlyMap<string, unknown>) => {
     if (changes.size > 0) await database.write(new Map(changes))
   }
+  const read: RecordStore['read'] = async (kinds, documentId) => {
+    const keys = (await database.keys()).filter((key) => isAmong(key, kinds, documentId))
+    const values = await database.read(keys)
+    return new Map(keys.map((key, index) => [key, values[index]]))
+  }
   return {
-    async read(kinds, documentId) {
-      const keys = (await database.keys()).filter((key) => isAmong(key, kinds, documentId))
-      const values = await database.read(keys)
-      return new Map(keys.map((key, index) => [key, values[index]]))
-    },
+    read,
     write,
     // The page that is gone has no later, so nobody could tell of a failure.
     leave: (changes) => void write(changes).catch(() => {}),
@@ -20,8 +23,15 @@ export function browserRecords(database: PageDatabase): RecordStore {
       await write(new Map(keys.map((key) => [key, undefined])))
     },
     async bring(changes) {
-      const there = new Set(await database.keys())
-      await write(new Map([...changes].filter(([key]) => !there.has(key))))
+      const records = [...changes].map(([key, value]) => ({ key, value, revision: '' }))
+      const keys = (await database.keys()).filter((key) => changes.has(key))
+      const values = await database.read(keys)
+      const taken = keys.filter((key, index) => !sameValue(values[index], changes.get(key)))
+      const beside = await besideNewer(records, taken, async (documentId) =>
+        Array.from(await read(['text'], documentId), ([key, value]) => ({ key, value, revision: '' })),
+      )
+      const news = records.filter(({ key }) => !keys.includes(key))
+      await write(new Map([...news, ...beside].map(({ key, value }) => [key, value])))
     },
   }
 }

@@ -3,7 +3,7 @@ import { keepFormsWith } from '../../platform/form-keeper'
 import { onFarewell } from '../../platform/last-writes'
 import { writeReporter } from '../../platform/persistence-error'
 import { keptRecords } from './kept-records'
-import { partsOfKey, type RecordKind, type RecordStore, recordKey } from './record-store'
+import { type LateRecord, partsOfKey, type RecordKind, type RecordStore, recordKey } from './record-store'
 
 /** What stands beside the text of a document. */
 const kinds = [
@@ -19,13 +19,19 @@ const kinds = [
   'form',
   'homes',
   'reviewed',
+  'found',
   'read',
   'decided',
+  'operations',
+  'aside',
 ] as const
 type KindBeside = (typeof kinds)[number]
 
 /** Told all that a document has of one kind, by the last part of its key: when it is read, and when it has gone. */
 type Reader = (documentId: string, records: ReadonlyMap<string, unknown>) => void
+
+/** Finds a place for what came too late for its own, by the last part of its key. */
+type LateTaker = (documentId: string, which: string, value: unknown) => void
 
 /** With the time that writing takes, a crash costs no more than half a second. */
 const paceMs = 250
@@ -42,6 +48,7 @@ export function createDocumentRecords(
   const reads = new Map<string, Promise<void>>()
   const filled = new Set<string>()
   const readers: { kind: KindBeside; reader: Reader }[] = []
+  const lateTakers = new Map<RecordKind, LateTaker>()
   const pending = new Map<string, unknown>()
   let timer: ReturnType<typeof setTimeout> | undefined
   let lastWrite = Number.NEGATIVE_INFINITY
@@ -64,6 +71,22 @@ export function createDocumentRecords(
     }
     filled.add(documentId)
     for (const { kind, reader } of readers) tell(reader, documentId, kind)
+    placeLate(documentId)
+  }
+
+  function placeLate(documentId: string) {
+    for (const [which, late] of recordsOf(documentId, 'aside')) {
+      const { key, value } = late as Partial<LateRecord>
+      const { kind, which: place } = partsOfKey(String(key))
+      const take = lateTakers.get(kind)
+      if (!take) continue
+      try {
+        take(documentId, place, value)
+        keep(recordKey(documentId, 'aside', which), undefined)
+      } catch (error) {
+        console.error('[records] what came late could not be read and stays aside:', error)
+      }
+    }
   }
 
   /** What a reader takes over is no change. */
@@ -72,6 +95,13 @@ export function createDocumentRecords(
     isTelling = true
     reader(documentId, recordsOf(documentId, kind))
     isTelling = false
+  }
+
+  function keep(key: string, value: unknown) {
+    if (isTelling) return
+    values.set(key, value)
+    pending.set(key, value)
+    writeIn(Math.max(0, lastWrite + paceMs - performance.now()))
   }
 
   function writeIn(pause: number) {
@@ -124,16 +154,19 @@ export function createDocumentRecords(
       readers.push({ kind, reader })
       for (const documentId of filled) tell(reader, documentId, kind)
     },
+    /**
+     * Another page, or an earlier version, has made something where somebody has gone on with this one: `take` is
+     * called once for each such record, and leaves what stands there alone.
+     */
+    takeLate(kind: KindBeside, take: LateTaker): void {
+      lateTakers.set(kind, take)
+      filled.forEach(placeLate)
+    },
     get: (key: string): unknown => values.get(key),
     /** All of a kind, by the last part of their keys. */
     all: recordsOf,
     /** Keeps a record, or removes it without a value. It is written soon. */
-    keep(key: string, value: unknown): void {
-      if (isTelling) return
-      values.set(key, value)
-      pending.set(key, value)
-      writeIn(Math.max(0, lastWrite + paceMs - performance.now()))
-    },
+    keep,
     written,
     /** Deletes everything of a document that was removed. */
     async forget(documentId: string): Promise<void> {

@@ -26,7 +26,7 @@ const otherHomes = ({ chatSessionsApi, environmentStorageApi }: Services) => ({
     write: (value: string) => environmentStorageApi.write(value),
   },
 })
-const kinds = ['quick', 'request', 'auth', 'design', 'edited'] as const
+const kinds = ['quick', 'request', 'auth', 'design', 'edited', 'reviewed', 'decided'] as const
 
 test(`what was said to be saved is there after ${rounds} kills (KORRINDAL_FAULT_SEED=${seed})`, async () => {
   const program = mkdtempSync(join(tmpdir(), 'korrindal-faults-'))
@@ -79,7 +79,7 @@ test(`what was said to be saved is there after ${rounds} kills (KORRINDAL_FAULT_
 
     const steps = 1 + random(25)
     for (let step = 0; step < steps; step++) {
-      const key = recordKey(documents[random(3)]!, kinds[random(5)]!, `${random(6)}`)
+      const key = recordKey(documents[random(3)]!, kinds[random(kinds.length)]!, `${random(6)}`)
       const value = random(6) === 0 ? undefined : textOf(step)
       expected(key, value)
       app.records.keep(key, value)

@@ -126,7 +126,7 @@ export function hostRecords(host: Services['recordsApi'], outbox: PageDatabase):
 
     async bring(changes) {
       await opened()
-      await bring([...changes].map(([key, value]) => ({ key, value, revision: 'moved.0' })))
+      await bring([...changes].map(([key, value]) => ({ key, value, revision: `${page}.0` })))
     },
   }
 }

@@ -23,9 +23,11 @@ async function moveOldData() {
   const databases = Object.entries(oldDatabases).map(([name, recordsIn]) =>
     moveDatabase(openPageDatabase(name), store, recordsIn),
   )
-  const storage = allowedStorage()
   // The store opens its own by bringing nothing.
-  await Promise.all([storage && moveLocalStorage(storage, store), store.bring(new Map()), ...databases])
+  await Promise.all([store.bring(new Map()), ...databases])
+  const storage = allowedStorage()
+  // After the edits of its requests: those that are saved already were saved with this version.
+  if (storage) await moveLocalStorage(storage, store)
 }
 
 /** Some browsers refuse it to a page that they don't trust. */

@@ -1,6 +1,6 @@
 import type { StoredDocument } from '../document-drafts'
 import type { PageDatabase } from '../page-database'
-import { type RecordStore, recordKey } from './record-store'
+import { type LateRecord, type RecordStore, recordKey } from './record-store'
 
 type Entries = ReadonlyMap<string, unknown>
 
@@ -23,11 +23,17 @@ function textsIn(entries: Entries): Entries {
 }
 
 /** Edited requests: "<document>::<path>::<method>". Quick ones, "scratch:<id>", have their edits in their own record. */
-function editsIn(entries: Entries): Entries {
+async function editsIn(entries: Entries, records: RecordStore): Promise<Entries> {
+  const saved = await records.read(['request'])
   const changes = new Map<string, unknown>()
-  for (const [key, value] of entries) {
-    const [, documentId, path, method] = /^([^:]+)::(.*)::([^:]+)$/s.exec(key) ?? []
-    if (documentId) changes.set(recordKey(documentId, 'edited', `${path}:${method}`), value)
+  for (const [entry, value] of entries) {
+    const [, documentId, path, method = ''] = /^([^:]+)::(.*)::([^:]+)$/s.exec(entry) ?? []
+    if (!documentId) continue
+    const key = recordKey(documentId, 'edited', `${path}:${method}`)
+    // Edits of an earlier version know nothing of what this one has saved, and would hide it.
+    if (saved.has(recordKey(documentId, 'request', `${method.toUpperCase()} ${path}`)))
+      changes.set(recordKey(documentId, 'aside', key), { key, value } satisfies LateRecord)
+    else changes.set(key, value)
   }
   return changes
 }
@@ -45,7 +51,7 @@ export const oldDatabases = {
 export async function moveDatabase(
   browser: PageDatabase,
   records: RecordStore,
-  recordsIn: (entries: Entries) => Entries,
+  recordsIn: (entries: Entries, records: RecordStore) => Entries | Promise<Entries>,
 ): Promise<void> {
   const keys = await browser.keys()
   if (keys.length === 0) return
@@ -54,6 +60,6 @@ export async function moveDatabase(
   const entries = new Map(
     keys.flatMap((key, index) => (values[index] === undefined ? [] : [[key, values[index]]])),
   )
-  await records.bring(recordsIn(entries))
+  await records.bring(await recordsIn(entries, records))
   await browser.write(new Map([...entries.keys()].map((key) => [key, undefined])))
 }

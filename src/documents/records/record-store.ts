@@ -16,8 +16,8 @@ export interface RecordStore {
 }
 
 /**
- * "aside" is what came too late for its place. "reviewed", "read" and "decided" belong to the review of a project, which
- * stands there in place of a document.
+ * "aside" is what came too late for its place, as a `LateRecord`. "reviewed", "found", "read" and "decided" belong to the
+ * review of a project, which stands there in place of a document.
  */
 export type RecordKind =
   | 'list'
@@ -36,9 +36,17 @@ export type RecordKind =
   | 'form'
   | 'homes'
   | 'reviewed'
+  | 'found'
   | 'read'
   | 'decided'
+  | 'operations'
   | 'aside'
+
+/** Somebody has gone on with what stands under this key. */
+export interface LateRecord {
+  key: string
+  value: unknown
+}
 
 /** "<document>/<kind>", or "<document>/<kind>/<which>" where there are several. */
 export const recordKey = (documentId: string, kind: RecordKind, which?: string): string =>

@@ -1,4 +1,6 @@
+import { i18n } from '../../locales/i18n'
 import type { EndpointLocation } from '../../openapi/move-operation'
+import { sameValue } from '../../openapi/text/same-value'
 import type { AuthConfig } from '../../request/model/auth/auth-config'
 import type { DebugDraft } from '../../request/model/debug-draft'
 import { withMovedPath } from '../../request/model/request-url'
@@ -35,6 +37,17 @@ export const keepNamedRequests = (
   place: EndpointLocation,
   requests: readonly NamedRequest[],
 ): void => documentRecords.keep(keyOf(documentId, place), requests.length > 0 ? requests : undefined)
+
+documentRecords.takeLate('named', (documentId, place, late) => {
+  const key = recordKey(documentId, 'named', place)
+  const known = (documentRecords.get(key) as NamedRequest[] | undefined) ?? none
+  const isTaken = ({ name }: NamedRequest) => known.some((other) => other.name === name)
+  const others = (late as NamedRequest[]).filter((named) => !known.some((other) => sameValue(other, named)))
+  const renamed = others.map((named) =>
+    isTaken(named) ? { ...named, name: i18n.t('debug.copyOf', { name: named.name }) } : named,
+  )
+  documentRecords.keep(key, [...known, ...renamed])
+})
 
 /** An operation has moved, and they with it. */
 export function moveNamedRequests(documentId: string, from: EndpointLocation, to: EndpointLocation): void {

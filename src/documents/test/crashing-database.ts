@@ -14,7 +14,8 @@ export function crashingDatabase(delay = async () => {}) {
         read: async (keys) => keys.map((key) => structuredClone(entries.get(key))),
         write(changes) {
           const batch = structuredClone(changes)
-          last = last.then(delay).then(() => {
+          const before = last.catch(() => {})
+          last = before.then(delay).then(() => {
             if (!alive) return new Promise(() => {})
             for (const [key, value] of batch) {
               if (value === undefined) entries.delete(key)

@@ -128,6 +128,28 @@ test('a variable arrives as it is in the messages of every protocol', async () =
   }
 })
 
+test('HTTP: a stand-in for a file goes out as a file, and a path of the user’s as a text', async () => {
+  const operation: Operation = {
+    requestBody: { content: { 'multipart/form-data': {}, 'application/pdf': {} } },
+  }
+  const serverUrl = await serve(echo)
+  const sent = async (body: unknown, contentType?: string) => {
+    const { response, error } = await call(operation, { serverUrl, values: { body, contentType } })
+    return error ?? JSON.parse(response!.body)
+  }
+  const picture = { __file: true, contentType: 'image/png' }
+  expect((await sent({ avatar: [picture, picture] })).body).toMatch(
+    /(?:filename="file.png"\r\nContent-Type: image\/png\r\n\r\n\ufffdPNG[\s\S]*){2}/,
+  )
+  const whole = await sent({ __file: true, contentType: 'application/pdf' }, 'application/pdf')
+  expect([whole.headers['content-type'], whole.body]).toEqual([
+    'application/pdf',
+    expect.stringMatching(/^%PDF/),
+  ])
+  const secret = await sent({ avatar: { __file: import.meta.filename } })
+  expect(secret.body).toContain('{"__file":')
+})
+
 test('what can not be sent is told, and nothing goes out', async () => {
   const nobody = 'http://127.0.0.1:9'
   expect(await call({}, {})).toEqual({ error: 'The document names no absolute server.' })

@@ -98,14 +98,8 @@ test('an agent that tries every tool without a thought harms nobody', async () =
     await call('start_mock_server')
     await call('stop_mock_server')
   }
-  expect([...rows].slice(0, before.length)).toEqual(before)
-  // What was made is gone again where the same run could delete it.
-  const made = rows.size
-  expect(JSON.parse(await call('run_contract_tests', { refs }))).toMatchObject({
-    failed: 0,
-    skipped: expect.any(Number),
-  })
-  expect(rows.size).toBe(made)
+  // What was made for a test is gone with it.
+  expect([...rows]).toEqual(before)
   expect((await mocks.list()).map((mock) => mock.id)).toEqual([own.id])
 
   const skipped = JSON.parse(await call('run_contract_tests', { refs: ['DELETE /customers'] }))

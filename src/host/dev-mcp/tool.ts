@@ -50,3 +50,9 @@ export const secondsParameter = {
   maximum: 600,
   description: `How long the run may last at most; ${usualSeconds} without it. What was found until then is answered.`,
 }
+
+/** For uploads: agents have no bytes to send. */
+export const bodyParameter = {
+  description:
+    'The body, as a JSON value or as text. {"__file": true, "contentType": "image/png"} stands for a small file of that kind, as the whole body or as a field of a form.',
+}

@@ -1,15 +1,20 @@
 import { createHash, randomUUID } from 'node:crypto'
 import { mkdir } from 'node:fs/promises'
-import { basename, dirname, isAbsolute } from 'node:path'
+import { basename, dirname, isAbsolute, join, relative } from 'node:path'
+import { canonicalJson } from '../../base/canonical-json'
+import { recordOf } from '../../base/record'
 import { applyTextChange } from '../../base/text-change'
+import { tryJson } from '../../base/try-json'
 import type { Reply } from '../../bridge/contract'
 import type {
   ChangeOnDisk,
   DiskChange,
+  DocumentMove,
   OpenFailure,
   WorkspaceDocument,
 } from '../../bridge/services/workspace'
 import type { FileText } from '../file-text'
+import { isThere, readIfThere } from '../read-if-there'
 import {
   indexPathIn,
   indexText,
@@ -19,7 +24,9 @@ import {
   writeIndex,
 } from '../workspace-index'
 import { undoInterruptedWrites, writeUserFile } from '../write-user-file'
+import { removeLeftDrafts, writeWhole } from '../write-whole'
 import { type DiskText, encode, hashOf, readDiskText, stillStands, troubleWith } from './disk-text'
+import { findMoved, type Seen, seeFile } from './find-moved'
 import { watchFile } from './watch-file'
 
 interface OpenDocument {
@@ -28,6 +35,8 @@ interface OpenDocument {
   path: string | null
   /** The state of the file that the page has heard of: anything else is news. */
   known?: string
+  /** Its file as it was last, for the day when it is not there. */
+  seen?: Seen
   /** Reads and writes of one document wait for each other. */
   turn: Promise<unknown>
   stopWatching?: () => void
@@ -42,14 +51,16 @@ export class DocumentFiles {
   readonly indexPath: string
   readonly #folder: string
   readonly #onChange: (change: DiskChange) => void
+  readonly #onMove: (move: DocumentMove) => void
   #opened: Promise<Map<string, OpenDocument>> | undefined
   /** Those that can be taken back. */
   readonly #removed = new Map<string, OpenDocument>()
   #activeId: string | null = null
   #indexWritten: Promise<unknown> = Promise.resolve()
 
-  constructor(folder: string, onChange: (change: DiskChange) => void) {
+  constructor(folder: string, onChange: (change: DiskChange) => void, onMove = (_move: DocumentMove) => {}) {
     this.#folder = folder
+    this.#onMove = onMove
     this.indexPath = indexPathIn(folder)
     this.#onChange = onChange
   }
@@ -116,7 +127,8 @@ export class DocumentFiles {
         continue
       }
       const document = (await this.#findByPath(path)) ??
-        [...this.#removed.values()].find((removed) => removed.path === path) ?? {
+        [...this.#removed.values()].find((removed) => removed.path === path) ??
+        (await this.#movedTo(path)) ?? {
           id: await this.#idFor(path),
           path,
           turn: Promise.resolve(),
@@ -170,12 +182,24 @@ export class DocumentFiles {
       const current = before.kind === 'text' ? before.hash : null
       const answer = await this.#write(document, path, value, current)
       if (!answer.success || !answer.document) return answer
+      document.stopWatching?.()
+      document.stopWatching = undefined
       document.path = path
       documents.set(id, document)
       this.#watch(document)
       await this.#writeIndex()
       return answer
     })
+  }
+
+  /** The user knows where the file of a document is now. Others of the same folder have moved along. */
+  async relocate(id: string, path: string): Promise<WorkspaceDocument> {
+    const document = (await this.#documents()).get(id)
+    if (!document?.path) throw new Error(unknownDocument.error)
+    const other = await this.#findByPath(path)
+    if (other && other !== document) throw new Error('This file is already open in another document.')
+    await this.#moveWithNeighbours(document, path)
+    return (await this.#read(document)).record
   }
 
   /** Forgets a document; its file stays. */
@@ -230,7 +254,10 @@ export class DocumentFiles {
     await undoInterruptedWrites(this.#folder)
     const { documents, activeId } = await readIndex(this.indexPath)
     this.#activeId = activeId
-    const opened = documents.map(({ id, path }): OpenDocument => ({ id, path, turn: Promise.resolve() }))
+    const seen = await readSeen(this.#seenPath)
+    const opened = documents.map(
+      ({ id, path }): OpenDocument => ({ id, path, seen: seen[id], turn: Promise.resolve() }),
+    )
     for (const document of opened) this.#watch(document)
     return new Map(opened.map((document) => [document.id, document]))
   }
@@ -244,8 +271,10 @@ export class DocumentFiles {
 
   #read(document: OpenDocument): Promise<{ disk: DiskText; record: WorkspaceDocument }> {
     return this.#inTurn(document, async () => {
+      // Not awaited: nobody needs the folder tidy to read the file.
+      if (document.known === undefined) void removeLeftDrafts(document.path!).catch(noop)
+      const disk = await this.#look(document)
       const { id, path } = document as { id: string; path: string }
-      const disk = await readDiskText(path)
       document.known ??= stateOf(disk)
       const record = { id, name: basename(path), path }
       return disk.kind === 'text'
@@ -254,15 +283,100 @@ export class DocumentFiles {
     })
   }
 
-  async #find({ id, path }: OpenDocument): Promise<Omit<WorkspaceDocument, 'value'>> {
-    const error = await troubleWith(path!)
+  /** What stands in the file of a document, wherever that has gone. */
+  async #look(document: OpenDocument): Promise<DiskText> {
+    const disk = await readDiskText(document.path!)
+    if (disk.kind === 'missing' && (await this.#follow(document))) return readDiskText(document.path!)
+    if (disk.kind === 'text') await this.#see(document, disk.bytes)
+    return disk
+  }
+
+  /** A file that is not in its place may have got another name, or a folder above it. False when nobody can tell. */
+  async #follow(document: OpenDocument): Promise<boolean> {
+    const { path, seen } = document
+    const moved = path && seen && (await findMoved(path, seen))
+    if (!moved || (await this.#findByPath(moved))) return false
+    await this.#moveTo(document, moved)
+    return true
+  }
+
+  async #moveTo(document: OpenDocument, path: string): Promise<void> {
+    const before = document.path!
+    if (before === path) return
+    document.stopWatching?.()
+    document.stopWatching = undefined
+    document.path = path
+    const disk = await readDiskText(path)
+    const places = [before, ...(document.seen?.places ?? []).filter((place) => place !== path)].slice(
+      0,
+      mostPlaces,
+    )
+    if (disk.kind === 'text') document.seen = await seeFile(path, disk.bytes, places)
+    this.#watch(document)
+    await this.#writeIndex()
+    await this.#writeSeen()
+    this.#onMove({ id: document.id, path, before })
+  }
+
+  async #moveWithNeighbours(document: OpenDocument, path: string): Promise<void> {
+    const before = document.path!
+    await this.#inTurn(document, () => this.#moveTo(document, path))
+    for (const neighbour of (await this.#documents()).values()) {
+      const moved = neighbour.path && (await movedAlong(neighbour.path, before, path))
+      if (moved && !(await this.#findByPath(moved)))
+        await this.#inTurn(neighbour, () => this.#moveTo(neighbour, moved))
+    }
+  }
+
+  /** The document whose file is gone, and had this text. */
+  async #movedTo(path: string): Promise<OpenDocument | undefined> {
+    const disk = await readDiskText(path)
+    if (disk.kind !== 'text') return undefined
+    for (const document of (await this.#documents()).values()) {
+      const isSame = document.path && document.seen?.hash === disk.hash
+      if (!isSame || (await readDiskText(document.path!)).kind !== 'missing') continue
+      await this.#moveWithNeighbours(document, path)
+      return document
+    }
+    return undefined
+  }
+
+  async #see(document: OpenDocument, bytes: Buffer): Promise<void> {
+    const seen = await seeFile(document.path!, bytes, document.seen?.places)
+    if (canonicalJson(seen) === canonicalJson(document.seen)) return
+    document.seen = seen
+    // Nobody waits for it: at worst the user is asked one day.
+    void this.#writeSeen()
+  }
+
+  get #seenPath(): string {
+    return join(this.#folder, 'places.json')
+  }
+
+  #writeSeen(): Promise<unknown> {
+    const written = this.#indexWritten.then(async () => {
+      const documents = [...(await this.#documents()).values()].filter(({ path, seen }) => path && seen)
+      await writeWhole(
+        this.#seenPath,
+        JSON.stringify(Object.fromEntries(documents.map(({ id, seen }) => [id, seen]))),
+      )
+    })
+    this.#indexWritten = written.catch(noop)
+    return this.#indexWritten
+  }
+
+  async #find(document: OpenDocument): Promise<Omit<WorkspaceDocument, 'value'>> {
+    let error = await troubleWith(document.path!)
+    if (error && (await this.#inTurn(document, () => this.#follow(document))))
+      error = await troubleWith(document.path!)
+    const { id, path } = document
     return { id, name: basename(path!), path, hash: null, ...(error && { error }) }
   }
 
   #watch(document: OpenDocument) {
     document.stopWatching ??= watchFile(document.path!, () => {
       void this.#inTurn(document, async () => {
-        const disk = await readDiskText(document.path!)
+        const disk = await this.#look(document)
         if (stateOf(disk) === document.known) return
         document.known = stateOf(disk)
         this.#onChange(changeTo(document, disk))
@@ -292,6 +406,7 @@ export class DocumentFiles {
         if (before.bytes.equals(bytes)) return saved(before.hash)
         break
       case 'missing':
+        if (await this.#follow(document)) return this.#write(document, document.path!, value, hash)
     }
     if ((before.kind === 'text' ? before.hash : null) !== hash) {
       document.known = stateOf(before)
@@ -300,9 +415,10 @@ export class DocumentFiles {
 
     if (before.kind === 'missing') await mkdir(dirname(path), { recursive: true })
     const mayReplace = () => stillStands(path, before)
-    return (await writeUserFile(this.#folder, path, bytes, mayReplace))
-      ? saved(hashOf(bytes))
-      : this.#write(document, path, value, hash)
+    if (!(await writeUserFile(this.#folder, path, bytes, mayReplace)))
+      return this.#write(document, path, value, hash)
+    if (document.path === path) await this.#see(document, bytes)
+    return saved(hashOf(bytes))
   }
 
   async #findByPath(path: string): Promise<OpenDocument | undefined> {
@@ -337,6 +453,25 @@ export class DocumentFiles {
 }
 
 const noop = () => {}
+
+const mostPlaces = 5
+
+/** What a damaged record would tell is nothing that anybody has made. */
+const readSeen = async (path: string): Promise<Record<string, Seen | undefined>> =>
+  recordOf(tryJson((await readIfThere(path).catch(noop)) ?? '')) as Record<string, Seen>
+
+/** Where a file is that is gone from the folder that another one has left: `from` is in `to` now. */
+async function movedAlong(path: string, from: string, to: string): Promise<string | undefined> {
+  let [before, after] = [from, to]
+  while (basename(before) === basename(after) && before !== dirname(before)) {
+    before = dirname(before)
+    after = dirname(after)
+  }
+  const rest = relative(before, path)
+  if (before === from || rest.startsWith('..') || isAbsolute(rest)) return undefined
+  const moved = join(after, rest)
+  return !(await isThere(path)) && (await isThere(moved)) ? moved : undefined
+}
 
 const unknownDocument = {
   success: false,

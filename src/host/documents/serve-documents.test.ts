@@ -1,5 +1,16 @@
 import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
-import { chmod, lstat, mkdir, readdir, readFile, rm, stat, symlink, writeFile } from 'node:fs/promises'
+import {
+  chmod,
+  lstat,
+  mkdir,
+  readdir,
+  readFile,
+  rm,
+  stat,
+  symlink,
+  utimes,
+  writeFile,
+} from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { atOnce } from '../../base/steps'
@@ -66,6 +77,17 @@ test('a save goes through a link and leaves nothing beside the file', async () =
   expect((await lstat(join(home, 'link.yaml'))).isSymbolicLink()).toBe(true)
   expect(await readFile(join(home, 'real/pets.yaml'), 'utf8')).toBe('two')
   expect(await readdir(join(home, 'real'))).toEqual(['pets.yaml'])
+})
+
+test('what an end in the middle of a save left beside a file goes, and nothing else', async () => {
+  const { home, open } = start()
+  const left = ['.pets.yaml.0123456789ab.tmp', '.pets.yaml.swp', '.cats.yaml.0123456789ab.tmp']
+  const beingWritten = '.pets.yaml.ba9876543210.tmp'
+  for (const name of [...left, beingWritten]) await writeFile(join(home, name), '')
+  for (const name of left) await utimes(join(home, name), 0, 0)
+  await open('pets.yaml', 'a: 1')
+  const hidden = async () => (await readdir(home)).filter((name) => /^\.(pets|cats)/.test(name))
+  await vi.waitFor(async () => expect(await hidden()).toEqual([left[2], left[1], beingWritten].sort()))
 })
 
 test('a save replaces only the text that the edits began with', async () => {
@@ -149,6 +171,79 @@ test('a checkout that replaces whole folders is followed, and so is what comes a
   expect(changes.map(({ value }) => value).sort()).toEqual(paths.map((_, file) => `two ${file}`))
   write('three')
   await expect.poll(() => changes).toHaveLength(20)
+})
+
+test('a document follows its file into a folder with another name, and back', async () => {
+  const first = start()
+  const { home } = first
+  const texts = { 'api/shop.yaml': 'shop', 'api/pets.yaml': 'pets' }
+  const write = async (folder: string) => {
+    await mkdir(join(home, folder, 'api'), { recursive: true })
+    for (const [name, text] of Object.entries(texts)) await writeFile(join(home, folder, name), text)
+  }
+  await write('project')
+  const pathsIn = (folder: string) => Object.keys(texts).map((name) => join(home, folder, name))
+  const { documents } = await first.ask('workspace:open-paths', { paths: pathsIn('project') })
+  const ids = documents!.map(({ id }) => id)
+  const listed = async ({ ask }: ReturnType<typeof start>) =>
+    (await ask('workspace:list-documents', { lazy: true })).documents!.map(({ id, path, error }) => [
+      id,
+      path,
+      error,
+    ])
+  const expected = (folder: string) => pathsIn(folder).map((path, index) => [ids[index], path, undefined])
+
+  // While it is open, saved right after that.
+  renameSync(join(home, 'project'), join(home, 'renamed'))
+  const save = (value: string) =>
+    first.ask('workspace:save-document', { id: ids[0]!, value, hash: documents![0]!.hash })
+  expect(await save('shop!')).toMatchObject({ document: { path: join(home, 'renamed/api/shop.yaml') } })
+  await vi.waitFor(async () => expect(await listed(first)).toEqual(expected('renamed')))
+  expect(await readdir(home)).not.toContain('project')
+  await first.host.shutdown()
+
+  // While it is closed, with another text.
+  await writeFile(join(home, 'renamed/api/pets.yaml'), 'cats')
+  renameSync(join(home, 'renamed'), join(home, 'again'))
+  const second = start(home)
+  expect(await listed(second)).toEqual(expected('again'))
+  await second.ask('workspace:load-document', { id: ids[0]! })
+  await second.host.shutdown()
+
+  // By git, which writes all files anew; and back to where they were before.
+  await rm(join(home, 'again'), { recursive: true })
+  await write('project')
+  const third = start(home)
+  expect(await listed(third)).toEqual(expected('project'))
+  await third.host.shutdown()
+})
+
+test('a file that is opened at another place is the document that has lost it, or the one that its user names', async () => {
+  const { ask, home, answerOfUser, open } = start()
+  for (const name of ['a.yaml', 'b.yaml', 'c.yaml']) {
+    await mkdir(join(home, 'here/x'), { recursive: true })
+    await open(`here/x/${name}`, name)
+  }
+  const { documents } = await ask('workspace:list-documents', { lazy: true })
+  const [a, b, c] = documents!.map(({ id }) => id)
+  await mkdir(join(home, 'far/away'), { recursive: true })
+  renameSync(join(home, 'here/x'), join(home, 'far/away/y'))
+  const moved = join(home, 'far/away/y/a.yaml')
+  const opened = await ask('workspace:open-paths', { paths: [moved] })
+  expect(opened.documents).toMatchObject([{ id: a, path: moved }])
+
+  // Its neighbours have come along.
+  expect(await ask('workspace:load-document', { id: b! })).toMatchObject({ document: { value: 'b.yaml' } })
+
+  renameSync(join(home, 'far/away/y/c.yaml'), join(home, 'elsewhere.yaml'))
+  await vi.waitFor(async () =>
+    expect(await ask('workspace:load-document', { id: c! })).toMatchObject({ code: 'missing' }),
+  )
+  answerOfUser.mockResolvedValueOnce([moved])
+  expect(await ask('workspace:relocate-document', { id: c! })).toMatchObject({ success: false })
+  answerOfUser.mockResolvedValueOnce([join(home, 'elsewhere.yaml')])
+  const found = await ask('workspace:relocate-document', { id: c! })
+  expect(found).toMatchObject({ document: { id: c, value: 'c.yaml' } })
 })
 
 test('one bad file keeps no other from opening, and stays as it is', async () => {
@@ -264,7 +359,7 @@ test('the text of a file is stored for edits to come, in whole characters, and n
 })
 
 test('a document brings along the files that it refers to', async () => {
-  const { ask, home, open } = start()
+  const { ask, home, open, changes } = start()
   await mkdir(join(home, 'paths'))
   const list = "get: {summary: List, responses: {200: {$ref: '../api.yaml#/components/responses/Pets'}}}"
   await writeFile(join(home, 'paths/pets.yaml'), list)
@@ -284,4 +379,8 @@ components: {schemas: {Pet: {$ref: pet.json}}, examples: {Key: {$ref: pet.json}}
   ])
   expect(dereference({ $ref: '#/components/schemas/Pet' }, whole)).toEqual({ type: 'string' })
   expect(whole.components!.examples).toEqual({ Key: { $ref: 'pet.json' } })
+
+  // One that was missing may come, too.
+  await writeFile(join(home, 'gone.yaml'), 'get: {}')
+  await vi.waitFor(() => expect(changes).toContainEqual({ id }))
 })

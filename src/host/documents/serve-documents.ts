@@ -8,6 +8,7 @@ import { newSpecSkeleton } from '../../openapi/edit/new-spec-skeleton'
 import { fileErrorText } from '../file-error-text'
 import { referredFiles } from '../files-beside'
 import type { Caller, Host } from '../host'
+import { isThere } from '../read-if-there'
 import { DocumentFiles } from './document-files'
 import { watchFile } from './watch-file'
 
@@ -21,8 +22,10 @@ export interface Belongings {
 }
 
 export function serveDocuments(host: Host, belongings: Belongings): DocumentFiles {
-  const files = new DocumentFiles(host.folder, (change) =>
-    host.broadcast('workspace:document-changed', change),
+  const files = new DocumentFiles(
+    host.folder,
+    (change) => host.broadcast('workspace:document-changed', change),
+    (move) => host.broadcast('workspace:document-moved', move),
   )
   host.onShutdown(() => files.close())
 
@@ -80,8 +83,11 @@ export function serveDocuments(host: Host, belongings: Belongings): DocumentFile
 
   host.handle('workspace:save-document', ({ id, value, hash, name = '' }, caller) =>
     guarded(async () => {
-      if (await files.pathOf(id)) return files.save(id, value, hash)
-      const path = await askForFile(caller, name)
+      const known = await files.pathOf(id)
+      // Its folder has gone, and nobody wants it back who has moved it.
+      const isHomeless = known !== null && !(await isThere(dirname(known)))
+      if (known && !(isHomeless && hash === null)) return files.save(id, value, hash)
+      const path = await askForFile(caller, known ? basename(known) : name)
       if (!path) return { success: true, canceled: true }
       const answer = await files.saveAs(id, value, path)
       if (answer.success) caller.send('shell:saved', { path })
@@ -103,6 +109,12 @@ export function serveDocuments(host: Host, belongings: Belongings): DocumentFile
   async function usualFolder(): Promise<string | undefined> {
     const last = (await files.files()).at(-1)
     return last && dirname(last.path)
+  }
+
+  /** The first folder above a lost file that is still there. */
+  async function folderNear(path: string): Promise<string> {
+    const folder = dirname(path)
+    return folder === path || (await isThere(folder)) ? folder : folderNear(folder)
   }
 
   host.handle('workspace:store-text', ({ id, hash }) =>
@@ -128,6 +140,19 @@ export function serveDocuments(host: Host, belongings: Belongings): DocumentFile
     }),
   )
 
+  host.handle('workspace:relocate-document', ({ id }, caller) =>
+    answer(async () => {
+      const [path] =
+        (await host.ask(caller, {
+          kind: 'open-files',
+          title: 'workspace.whereIsIt',
+          filters,
+          multiple: false,
+          folder: await folderNear(await existingPath(id)),
+        })) ?? []
+      return path ? { document: await files.relocate(id, path) } : {}
+    }),
+  )
   host.handle('workspace:remove-document', ({ id }) =>
     guarded(async () => {
       stopWatching(id)

@@ -5,7 +5,7 @@ import { operationParameters, operationsOf, type PlacedOperation } from '../../o
 import { dereference } from '../../openapi/references/resolve-reference'
 import { answerSchema } from '../../request/model/schemas/answer-schema'
 import { createSchemaValidator } from '../../request/model/schemas/schema-validator'
-import { publishedDocuments, someOf } from '../test/published-documents'
+import { hasImpossibleBody, publishedDocuments, someOf } from '../test/published-documents'
 import { exampleRequest } from './example-request'
 
 /** What of the request its document would refuse. */
@@ -27,15 +27,6 @@ function wrongParts(document: OpenApiDocument, placed: PlacedOperation): string[
   return [...wrong.map(({ name }) => name), ...(fits(schema, value) ? [] : ['body'])]
 }
 
-/** Their schemas contradict themselves, want a tree without an end, or have two alternatives that nothing tells apart. */
-const impossible = [
-  /^circular-request-bodies.json post \/direct: body$/,
-  /^discriminators.json patch \/embedded-discriminator: body$/,
-  /^polymorphism.json post \/anything\/(?:one-of-object|one-of-object-ref|nested-one-of-ref): body$/,
-  /^schema-enums.json get \/anything\/strings: body$/,
-  /^schema-types.json (?:put|patch) \/anything\/quirks\/polymorphism: body$/,
-]
-
 test('requests with the examples of published documents are as their schemas want them', async () => {
   const wrong: string[] = []
   let count = 0
@@ -43,14 +34,10 @@ test('requests with the examples of published documents are as their schemas wan
     for (const placed of someOf(operationsOf(document))) {
       count++
       const name = `${file.split('/').at(-1)} ${placed.method} ${placed.path}`
-      try {
+      if (!hasImpossibleBody(name))
         wrong.push(...wrongParts(document, placed).map((part) => `${name}: ${part}`))
-      } catch (error) {
-        // One pattern is none in the strict reading that the validator insists on.
-        if (!String(error).includes('Invalid regular expression')) throw error
-      }
     }
   }
-  expect(wrong.filter((each) => !impossible.some((pattern) => pattern.test(each)))).toEqual([])
+  expect(wrong).toEqual([])
   expect(count).toBeGreaterThan(900)
 }, 300_000)

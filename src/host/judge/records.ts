@@ -55,11 +55,24 @@ export class Records {
       (status !== 201 && '201' in recordOf(operation.responses))
     if (method === 'post' && !isOld) this.#made.set(withoutSlash(path), known)
     if (method === 'get') this.#met.set(withoutSlash(path), known)
+    const name = lastName(path)
+    if (!name) return
     // Whoever puts something where nothing was has chosen its name.
-    const name = /\{([^{}]+)\}\/?$/.exec(path)?.[1]
-    if (method === 'put' && status === 201 && name) this.#made.set(collectionOf(path, name), known)
+    if (method === 'put' && status === 201) this.#made.set(collectionOf(path, name), known)
+    if (method === 'delete') this.#made.delete(collectionOf(path, name))
+  }
+
+  /** Those of the operations that delete what the test has made and left. */
+  cleaners<Placed extends PlacedOperation>(operations: readonly Placed[]): Placed[] {
+    return operations.filter(({ method, path }) => {
+      const name = lastName(path)
+      return method === 'delete' && name !== undefined && this.own(path, name) !== undefined
+    })
   }
 }
+
+/** The name that a path ends with. */
+const lastName = (path: string): string | undefined => /\{([^{}]+)\}\/?$/.exec(path)?.[1]
 
 const collectionOf = (path: string, name: string): string => withoutSlash(path.split(`{${name}}`)[0]!)
 

@@ -1,9 +1,10 @@
 import type { IncomingHttpHeaders } from 'node:http'
 import { mediaTypeOf } from '../../base/media-type'
-import { isRecord, listOf, recordOf, textOf } from '../../base/record'
+import { isRecord, recordOf, textOf } from '../../base/record'
 import { tryJson } from '../../base/try-json'
 import { type OpenApiDocument, ownMember, type Parameter } from '../../openapi/document'
 import { operationParameters, type PlacedOperation } from '../../openapi/reading/operations'
+import { signInWays } from '../../openapi/reading/sign-in'
 import { dereference } from '../../openapi/references/resolve-reference'
 import { answerSchema } from '../../request/model/schemas/answer-schema'
 import { schemaProblems } from '../judge/schema-problems'
@@ -39,14 +40,11 @@ export function requestProblems(
 /** Whether something is there for a way to sign in; a mock knows nobody's secrets. */
 function signInProblems(
   document: OpenApiDocument,
-  { operation }: PlacedOperation,
+  placed: PlacedOperation,
   request: ReceivedRequest,
 ): string[] {
-  const schemes = recordOf(document.components?.securitySchemes)
-  const ways = listOf(operation.security ?? document.security).map((way) => Object.keys(recordOf(way)))
-  const missing = ways.map((names) =>
-    names.flatMap((name) => {
-      const { type, in: place, name: key } = recordOf(dereference(schemes[name], document))
+  const missing = signInWays(document, placed).map((way) =>
+    way.flatMap(({ scheme: { type, in: place, name: key } }) => {
       const isKey = type === 'apiKey'
       if (!isKey && !['http', 'oauth2', 'openIdConnect'].includes(textOf(type))) return []
       const [where, what] = isKey ? [textOf(place), textOf(key)] : ['header', 'Authorization']

@@ -6,6 +6,7 @@ import { type DocumentedResponse, documentedResponse, responseWith } from '../..
 import { exampleMaker } from '../../openapi/example-value/example-maker'
 import { isSampleFile, sampleBytes } from '../../openapi/example-value/sample-files'
 import { formatOperationRef } from '../../openapi/operation-ref'
+import { bodyTypes } from '../../openapi/reading/body-types'
 import { endpointsOf, type PlacedOperation } from '../../openapi/reading/operations'
 import { dereference } from '../../openapi/references/resolve-reference'
 import { sanitizeHeaderValue } from '../../snippets/serialize-parameter'
@@ -87,7 +88,7 @@ export function mockRoutes(
       status: response.status,
       placed,
       answer(accept) {
-        const chosen = chosenMedia(Object.keys(response.contents), accept)
+        const chosen = chosenMedia(bodyTypes(response.contents), accept)
         const answer = made.get(chosen) ?? documentedAnswer(response, chosen)
         made.set(chosen, answer)
         return body === undefined ? answer : { ...answer, body, media }

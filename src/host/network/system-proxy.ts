@@ -16,13 +16,20 @@ const ask = async (program: string, ...args: string[]): Promise<string> => {
   return stdout
 }
 
+/** To ask takes longer than many a request; but whoever changes the settings means the next one. */
+const freshMs = 3000
+let asked: { at: number; settings: Promise<SystemProxy> } | undefined
+
 /** The proxy that the environment names, else that of the system's settings. */
-export async function systemProxy(
-  env: NodeJS.ProcessEnv = process.env,
-  platform: NodeJS.Platform = process.platform,
-): Promise<SystemProxy> {
-  const named = proxyOfEnvironment(env)
+export async function systemProxy(): Promise<SystemProxy> {
+  const named = proxyOfEnvironment(process.env)
   if (named) return named
+  const now = performance.now()
+  if (!asked || now - asked.at > freshMs) asked = { at: now, settings: proxyOfSettings(process.platform) }
+  return asked.settings
+}
+
+async function proxyOfSettings(platform: NodeJS.Platform): Promise<SystemProxy> {
   try {
     switch (platform) {
       case 'darwin':

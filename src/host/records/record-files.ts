@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { mkdir, open, readdir, readFile, rename, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { KeptRecord } from '../../bridge/services/records'
+import { sameValue } from '../../openapi/text/same-value'
 import { folderOf, placeOf, recordIn, recordsFolder } from '../record-place'
 import { eachOf } from '../some-at-once'
 import { openVault, type Vault } from '../vault'
@@ -70,7 +71,8 @@ export class RecordFiles {
       await eachOf(records, async ({ base, ...record }) => {
         const there = await this.#recordIn(this.#pathOf(record.key), vault)
         if (!there || there.revision === base) news.push(record)
-        else if (!isSameOrLater(there.revision, record.revision)) taken.push(record.key)
+        else if (!isSameOrLater(there.revision, record.revision) && !sameValue(there.value, record.value))
+          taken.push(record.key)
       })
       const place = new Map(records.map(({ key }, index) => [key, index]))
       await this.#write(news.sort((a, b) => place.get(a.key)! - place.get(b.key)!))

@@ -12,6 +12,7 @@ export function serveRecords(host: Host, beforeDeletion?: (folders: string[]) =>
   const workingPage = new WorkingPage()
   host.handle('records:work-here', ({ patienceMs }, caller) => workingPage.grant(caller, patienceMs))
   host.handle('records:take-over', (_, caller) => workingPage.takeOver(caller))
+  host.handle('records:giving-way', (_, caller) => workingPage.hears(caller))
 
   const files = new RecordFiles(host.folder)
   files

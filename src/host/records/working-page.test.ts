@@ -30,11 +30,17 @@ test('a page that is asked for its place gives way, or loses it when it hangs', 
   await first.ask('records:work-here', { patienceMs: 500 })
   const taken = second.ask('records:take-over')
   expect(first.heard('records:give-way')).toHaveLength(1)
+  await first.ask('records:giving-way')
+  let isTaken = false
+  void taken.then(() => (isTaken = true))
+  // It has much to write.
+  await vi.advanceTimersByTimeAsync(15_000)
+  expect(isTaken).toBe(false)
   first.leave()
   await taken
 
   const forced = third.ask('records:take-over')
-  await vi.advanceTimersByTimeAsync(20_000)
+  await vi.advanceTimersByTimeAsync(3000)
   await forced
   const back = second.ask('records:work-here', { patienceMs: 1 })
   await vi.advanceTimersByTimeAsync(1)

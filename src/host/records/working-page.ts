@@ -1,12 +1,15 @@
 import { onAbort } from '../abort-signals'
 import type { Caller } from '../host'
 
-/** Time for another page to write what is pending. One that hangs never gives way. */
+/** Time for another page to say that it has heard. One that sleeps or hangs never does. */
+const hearsMs = 3000
+/** Time for it to write what is pending. */
 const givesWayMs = 20_000
 
 /** What the user has made is worked on by one page at a time, in whatever browser: two would write over each other. */
 export class WorkingPage {
   #page: Caller | undefined
+  #onHeard = (_caller: Caller) => {}
 
   is(caller: Caller): boolean {
     return this.#page === caller
@@ -27,10 +30,18 @@ export class WorkingPage {
   async takeOver(caller: Caller): Promise<void> {
     const other = this.#otherThan(caller)
     if (other) {
+      const heard = new Promise<boolean>((resolve) => {
+        this.#onHeard = (page) => page === other && resolve(true)
+      })
       other.send('records:give-way', undefined)
-      await endOf(other, givesWayMs)
+      if (await Promise.race([heard, endOf(other, hearsMs)])) await endOf(other, givesWayMs)
     }
     this.#page = caller
+  }
+
+  /** A page is about to give way. */
+  hears(caller: Caller): void {
+    this.#onHeard(caller)
   }
 
   #otherThan(caller: Caller): Caller | undefined {

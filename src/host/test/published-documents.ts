@@ -32,3 +32,17 @@ export const someOf = <Item>(items: readonly Item[]): Item[] => {
   const every = items.length > 1000 ? Number(process.env.KORRINDAL_EVERY ?? 23) : 1
   return items.filter((_, index) => index % every === 0)
 }
+
+const impossible = [
+  /^circular-request-bodies.json post \/direct$/,
+  /^discriminators.json patch \/embedded-discriminator$/,
+  /^polymorphism.json post \/anything\/(?:one-of-object|one-of-object-ref|nested-one-of-ref)$/,
+  /^schema-enums.json get \/anything\/strings$/,
+  /^schema-types.json (?:put|patch) \/anything\/quirks\/polymorphism$/,
+]
+
+/**
+ * Whether nothing could be sent that the document allows: the schema contradicts itself, wants a tree without an end, or
+ * has two alternatives that nothing tells apart.
+ */
+export const hasImpossibleBody = (name: string): boolean => impossible.some((pattern) => pattern.test(name))

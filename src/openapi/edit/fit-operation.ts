@@ -1,7 +1,8 @@
+import { present } from '../../base/members'
 import { isRecord, type JsonObject, textOf } from '../../base/record'
 import type { OpenApiDocument, Operation, Parameter } from '../document'
 import { isFileSchema } from '../file-schema'
-import { mapMembers, present } from '../upgrade/members'
+import { mapMembers } from '../upgrade/members'
 import { detectVersion } from '../version'
 
 /** An operation in the terms of the newest version, as a document of an older one may hold it. */

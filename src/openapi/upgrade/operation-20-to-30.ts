@@ -1,8 +1,9 @@
+import { present } from '../../base/members'
 import { isRecord, type JsonObject, listOf, recordOf, textOf } from '../../base/record'
 import { filesKey } from '../reading/other-files'
 import { localKeys } from '../references/local-reference'
 import { dereference, dereferencePath } from '../references/resolve-reference'
-import { mapMembers, present } from './members'
+import { mapMembers } from './members'
 import { isInBody, mediaTypesOf, parameterWithSchema, splitOperationParameters } from './request-20-to-30'
 import { serversOf } from './servers-20-to-30'
 

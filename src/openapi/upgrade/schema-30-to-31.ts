@@ -1,4 +1,5 @@
 import { isRecord, type JsonObject } from '../../base/record'
+import { withNumericBounds } from '../schemas/numeric-bounds'
 
 /** Members that say something about a schema without narrowing it. */
 const annotations = new Set([
@@ -47,18 +48,6 @@ function withNull(schema: JsonObject, isAlternative: boolean): JsonObject {
 /** An element of "oneOf" or "anyOf": there people write `nullable: true` alone to say "or null". */
 const isAlternative = (path: readonly string[]): boolean =>
   ['oneOf', 'anyOf'].includes(path.at(-2) ?? '') && /^\d+$/.test(path.at(-1) ?? '')
-
-/** `minimum: 5, exclusiveMinimum: true` becomes `exclusiveMinimum: 5`. */
-export const withNumericBounds = (schema: JsonObject): JsonObject =>
-  withNumericBound(withNumericBound(schema, 'exclusiveMinimum', 'minimum'), 'exclusiveMaximum', 'maximum')
-
-function withNumericBound(schema: JsonObject, exclusive: string, bound: string): JsonObject {
-  if (typeof schema[exclusive] !== 'boolean') return schema
-  const { [exclusive]: isExclusive, ...rest } = schema
-  if (!isExclusive || !(bound in rest)) return rest
-  const { [bound]: limit, ...others } = rest
-  return { ...others, [exclusive]: limit }
-}
 
 function withEncoding(schema: JsonObject, isWholeBody: boolean): JsonObject {
   const { format, ...text } = schema

@@ -1,5 +1,5 @@
+import { present } from '../../base/members'
 import type { JsonObject } from '../../base/record'
-import { present } from './members'
 
 const flowNames: Record<string, string> = {
   implicit: 'implicit',

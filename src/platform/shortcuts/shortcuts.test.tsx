@@ -1,5 +1,6 @@
 // @vitest-environment jsdom
 import { render } from '@testing-library/react'
+import type { ReactNode } from 'react'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { defaultSettings } from '../settings/app-settings'
 import { useAppSettingsStore } from '../settings/settings-store'
@@ -21,9 +22,14 @@ const goBack = () => {
 const bind = (shortcuts: Record<string, string>) =>
   useAppSettingsStore.setState({ settings: { ...defaultSettings, shortcuts } })
 
-function Screen({ action, handler }: { action: string; handler: ShortcutHandler }) {
+interface ScreenProps {
+  action: string
+  handler: ShortcutHandler
+  children?: ReactNode
+}
+function Screen({ action, handler, children }: ScreenProps) {
   useShortcut(action, handler)
-  return null
+  return children
 }
 
 beforeEach(() => bind({}))
@@ -63,8 +69,9 @@ test('the newest screen is asked first and passes on what it does not take', () 
   const dialog = vi.fn<ShortcutHandler>(() => true)
   render(
     <ShortcutProvider>
-      <Screen action="view.settings" handler={page} />
-      <Screen action="view.settings" handler={dialog} />
+      <Screen action="view.settings" handler={page}>
+        <Screen action="view.settings" handler={dialog} />
+      </Screen>
     </ShortcutProvider>,
   )
   expect(press({ key: ',', ctrlKey: true }).defaultPrevented).toBe(true)

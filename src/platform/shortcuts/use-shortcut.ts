@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent } from 'react'
+import { useEffect, useEffectEvent, useMemo } from 'react'
 import { isOwnWindow } from '../is-desktop'
 import { useAppSettingsStore } from '../settings/settings-store'
 import { effectiveShortcuts, shortcutActions } from './catalogue'
@@ -10,10 +10,12 @@ export type ShortcutHandler = (event: KeyboardEvent) => unknown
 interface Entry {
   handler: ShortcutHandler
   ignoreRepeat: boolean
+  turn: number
 }
 
 /** By action, the newest last. */
 const handlers = new Map<string, Entry[]>()
+let turns = 0
 let recording = false
 
 /** While the user records new keys, no key press does anything else. */
@@ -22,7 +24,10 @@ export function setShortcutRecording(on: boolean) {
 }
 
 function register(action: string, entry: Entry) {
-  handlers.set(action, [...(handlers.get(action) ?? []), entry])
+  handlers.set(
+    action,
+    [...(handlers.get(action) ?? []), entry].sort((a, b) => a.turn - b.turn),
+  )
   return () => {
     handlers.set(
       action,
@@ -39,8 +44,10 @@ export function useShortcut(
   { ignoreRepeat = true }: { ignoreRepeat?: boolean } = {},
 ) {
   const latest = useEffectEvent(handler)
+  // Counted while drawing, where a screen comes before what it holds. Effects run the other way round.
+  const turn = useMemo(() => ++turns, [action, enabled])
   useEffect(() => {
-    if (enabled) return register(action, { handler: (event) => latest(event), ignoreRepeat })
+    if (enabled) return register(action, { handler: (event) => latest(event), ignoreRepeat, turn })
   }, [action, enabled, ignoreRepeat])
 }
 

@@ -49,15 +49,18 @@ interface Environments {
   activeServerId: string
 }
 
-/**
- * What a document's requests can choose from, and have chosen. Another document's mock server knows none of them, and an
- * environment that its user has sent them back from leads only others.
- */
-export function environmentsFor(documentId: string, { servers, activeServerId }: Environments): Environments {
+/** The chosen environment, unless the document's user has sent its requests back from there: then it leads only others. */
+export const environmentInUse = (documentId: string, { servers, activeServerId }: Environments): string =>
+  servers.find(({ id }) => id === activeServerId)?.chosenFor?.[documentId] === null ? '' : activeServerId
+
+/** What a document's requests can choose from, and have chosen: another document's mock server knows none of them. */
+export function environmentsFor(documentId: string, known: Environments): Environments {
   const serves = (id: string) => isMockEnvironmentOf(documentId, id) || !id.startsWith(mockEnvironmentId(''))
-  const active = servers.find(({ id }) => id === activeServerId)
-  const leads = serves(activeServerId) && active?.chosenFor?.[documentId] !== null
-  return { servers: servers.filter(({ id }) => serves(id)), activeServerId: leads ? activeServerId : '' }
+  const inUse = environmentInUse(documentId, known)
+  return {
+    servers: known.servers.filter(({ id }) => serves(id)),
+    activeServerId: serves(inUse) ? inUse : '',
+  }
 }
 
 /** The user's environments that requests may go to. */

@@ -27,8 +27,7 @@ export function unknownQueryNames(
     if (!isPlain) return []
     known.add(parameter.name)
   }
-  const { components, securityDefinitions } = document as Record<string, unknown>
-  const schemes = recordOf(securityDefinitions ?? recordOf(components).securitySchemes)
-  for (const scheme of Object.values(schemes)) known.add(recordOf(read(scheme)).name)
+  for (const scheme of Object.values(recordOf(document.components?.securitySchemes)))
+    known.add(recordOf(read(scheme)).name)
   return typed.filter((name) => !known.has(name) && !known.has(name.replace(/\[\d*\]$/, '')))
 }

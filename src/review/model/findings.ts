@@ -23,4 +23,6 @@ export interface ReviewFinding {
   confidence: string
   /** Its line was edited or is gone since, and the user has decided of it before. */
   hasChanged?: boolean
+  /** The user has put it away since. */
+  isClosed?: boolean
 }

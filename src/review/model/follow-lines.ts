@@ -5,6 +5,7 @@ import {
   isMark,
   isMarked,
   isOfFileNow,
+  isWithoutChanges,
   type LineMarks,
   linesIn,
   linesOf,
@@ -69,7 +70,8 @@ export function followStates<State>(
   marksIn: (state: State) => LineMarks,
   change: FileChange,
 ): { marks: LineMarks; followed: FollowedState<State>[] } {
-  const isExact = (state: State) => Number(isOfFileNow(marksIn(state), change))
+  const isExact = (state: State) =>
+    Number(isOfFileNow(marksIn(state), change) && !isWithoutChanges(marksIn(state)))
   const sorted = states.toSorted((a, b) => isExact(b) - isExact(a))
   /** Which state has told of a line, by its place among all. */
   const tellers = new Map<string, number>()
@@ -136,10 +138,11 @@ function lineFinder(then: MarkedLines, now: MarkedLines) {
       return { line: Math.max(1, Math.min(before + 2, now.places[side].length)), is: 'gone' }
     }
     const place = now.places[side][at]!
-    // It is no change any more. If its other version was there before, or stands alone among changes, nobody has taken
+    // It is no change, or none any more. If its other version was there before, or stands alone among changes, nobody has taken
     // anything back or committed it: the two were only compared with others.
     const isChange =
       now.signs[place] !== '=' ||
+      then.signs[then.places[side][line - 1]!] === '=' ||
       known[side === 'old' ? 'new' : 'old'].has(place) ||
       !now.signs.slice(Math.max(0, place - 1), place + 2).includes('==')
     return { line: at + 1, is: isChange ? 'there' : 'settled' }

@@ -35,6 +35,23 @@ test('who imports whom, and how far a change reaches', () => {
   expect(neighbourPaths(graph, ['b.ts'])).toEqual(['b.ts', 'a.ts', 'c.ts'])
 })
 
+test('who imports a package of Go needs those of its files that define what is used', () => {
+  const define = (name: string) => entry({ symbols: [{ name, line: 1 }] })
+  const files = {
+    'db/a.go': define('Open'),
+    'db/b.go': define('Query'),
+    'db/b_test.go': define('Query'),
+    'main.go': entry({
+      imports: ['./db/a.go'],
+      bindings: [{ local: 'db', imported: '*', specifier: './db/a.go' }],
+      references: [{ name: 'db.Query', line: 3, endLine: 3, column: 0 }],
+    }),
+  }
+  expect(buildImportGraph({ files }).dependents).toEqual({
+    ...{ 'db/a.go': [], 'db/b.go': ['main.go'], 'db/b_test.go': [], 'main.go': [] },
+  })
+})
+
 test('of a project that is too large for its text, the small files still fit', () => {
   const symbols = (...names: string[]) => entry({ symbols: names.map((name) => ({ name, line: 1 })) })
   const files = { 'b.ts': symbols('aLongNameThatNeedsRoom'), 'a.ts': symbols('x'), 'c.ts': symbols('y') }

@@ -1,4 +1,5 @@
 import { atOnce, mapInSteps, type Steps } from '../../base/steps'
+import { groupBy } from '../../openapi/import/group-by'
 import type { ImportGraph, SymbolMap } from './records'
 
 /** What a specifier may mean, and the first path that it does. */
@@ -65,6 +66,28 @@ export function importResolver(symbolMap: SymbolMap): ImportResolver {
   return resolver
 }
 
+const packages = new WeakMap<SymbolMap, Map<string, string[]>>()
+
+/**
+ * The files that an import of this one leads to. In Go it is all of a folder, and the names that are used tell which of
+ * them are meant.
+ */
+export function filesImportedWith(symbolMap: SymbolMap, path: string): readonly string[] {
+  if (!path.endsWith('.go')) return [path]
+  let folders = packages.get(symbolMap)
+  if (!folders) {
+    const files = Object.keys(symbolMap.files).filter((one) => /(?<!_test)\.go$/.test(one))
+    folders = groupBy(files, folderOf)
+    packages.set(symbolMap, folders)
+  }
+  return folders.get(folderOf(path)) ?? [path]
+}
+
+const folderOf = (path: string) => path.slice(0, path.lastIndexOf('/') + 1)
+
+/** Whether files of its language see each other by imports alone. Where they don't, "none found" says nothing. */
+export const isFoundByImports = (path: string): boolean => /\.(?:[cm]?[jt]sx?|py)$/.test(path)
+
 export const buildImportGraph = (symbolMap: SymbolMap): ImportGraph => atOnce(importGraph(symbolMap))
 
 export function* importGraph(symbolMap: SymbolMap): Steps<ImportGraph> {
@@ -73,9 +96,21 @@ export function* importGraph(symbolMap: SymbolMap): Steps<ImportGraph> {
   const dependents = new Map(paths.map((path) => [path, [] as string[]]))
   const dependencies = yield* mapInSteps(paths, (path): [string, string[]] => {
     const own = new Set<string>()
-    for (const specifier of symbolMap.files[path]!.imports) {
+    const { imports, bindings, references } = symbolMap.files[path]!
+    for (const specifier of imports) {
       const found = resolve(specifier, path)
-      if (found !== undefined && found !== path) own.add(found)
+      if (found === undefined || found === path) continue
+      const together = filesImportedWith(symbolMap, found)
+      const locals = bindings.filter((one) => one.specifier === specifier).map(({ local }) => `${local}.`)
+      const used = new Set(
+        together.length > 1
+          ? references.flatMap(({ name }) =>
+              locals.flatMap((local) => (name.startsWith(local) ? [name.slice(local.length)] : [])),
+            )
+          : [],
+      )
+      const meant = together.filter((one) => symbolMap.files[one]!.symbols.some(({ name }) => used.has(name)))
+      for (const one of meant.length > 0 ? meant : [found]) own.add(one)
     }
     for (const found of own) dependents.get(found)!.push(path)
     return [path, [...own]]

@@ -65,6 +65,9 @@ export function isLineMarks(value: unknown): value is LineMarks {
 export const areOfSameLines = (a: LineMarks, b: LineMarks): boolean =>
   a.slice(countOf(a)) === b.slice(countOf(b))
 
+/** Of a file that was looked at as it is: that tells of no changed line. */
+export const isWithoutChanges = (marks: LineMarks): boolean => /^=*[^\0-\xff]/.test(marks)
+
 const known = new WeakMap<FileChange, MarkedLines>()
 
 /** Of a change, none of them marked. */
@@ -105,7 +108,7 @@ export function linesOf(change: FileChange): MarkedLines {
 
 /** Whether nothing at all has changed in the file since. */
 export const isOfFileNow = (marks: LineMarks, change: FileChange): boolean =>
-  marks !== '' && linesIn(marks).file === linesOf(change).file
+  marks !== '' && marks.endsWith(linesOf(change).file!)
 
 /** Letters that any storage keeps as they are. */
 function printOf(text: string): string {

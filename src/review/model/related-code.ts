@@ -1,4 +1,4 @@
-import { importResolver } from './import-graph'
+import { filesImportedWith, importResolver } from './import-graph'
 import { splitLines } from './lines'
 import type { FileChange, Hunk, ProjectFile, ProjectSnapshot, ReviewWorkspace } from './records'
 
@@ -75,20 +75,26 @@ export function relatedCodeForHunk(
     const target = resolve(binding.specifier, change.path)
     if (target === undefined) continue
     const wanted = binding.imported === '*' ? name.split('.')[1] : binding.imported
-    const { symbols } = files[target]!
-    const symbol =
-      symbols.find((one) => one.name === wanted) ??
-      (wanted === 'default' ? symbols.find(({ exported }) => exported) : undefined)
-    if (symbol) add(target, symbol, 'definition', name)
+    for (const path of filesImportedWith(snapshot.symbolMap, target)) {
+      const { symbols } = files[path]!
+      const symbol =
+        symbols.find((one) => one.name === wanted) ??
+        (wanted === 'default' ? symbols.find(({ exported }) => exported) : undefined)
+      if (symbol) add(path, symbol, 'definition', name)
+    }
   }
 
   const changed = new Set(['default', '*', ...entry.symbols.filter(touches).map(({ name }) => name)])
   for (const path of workspace.graph.dependents[change.path] ?? []) {
     const { bindings = [], references = [] } = files[path] ?? {}
     for (const { local, imported, specifier } of bindings) {
-      if (!changed.has(imported) || resolve(specifier, path) !== change.path) continue
+      const found = changed.has(imported) ? resolve(specifier, path) : undefined
+      if (found === undefined) continue
+      const together = filesImportedWith(snapshot.symbolMap, found)
+      if (!together.includes(change.path)) continue
       for (const reference of references) {
-        if (isOf(reference.name, local)) add(path, reference, 'caller', reference.name)
+        const isMeant = together.length === 1 || changed.has(reference.name.slice(local.length + 1))
+        if (isMeant && isOf(reference.name, local)) add(path, reference, 'caller', reference.name)
       }
     }
   }

@@ -7,6 +7,7 @@ import { Button } from '../../ui-kit/button'
 import { EmptyState } from '../../ui-kit/empty-state'
 import { TextInput } from '../../ui-kit/text-input'
 import { FileName } from '../file-name'
+import { isFoundByImports } from '../model/import-graph'
 import type { FileChange, ReviewWorkspace } from '../model/records'
 import { omissionOf } from '../model/review-context'
 import { useReviewProgressStore } from '../progress/progress-store'
@@ -49,10 +50,10 @@ export function ChangeOverview({ workspace, awaitsSymbols }: ChangeOverviewProps
     [changes, isCounted],
   )
   const lines = useMemo(() => changedLines(changes).all, [changes])
-  const dependents = useMemo(
-    () => new Set(changes.flatMap(({ path }) => graph.dependents[path] ?? [])).size,
-    [changes, graph],
-  )
+  const dependents = useMemo(() => {
+    const { size } = new Set(changes.flatMap(({ path }) => graph.dependents[path] ?? []))
+    return size || (changes.every(({ path }) => isFoundByImports(path)) ? 0 : '—')
+  }, [changes, graph])
   if (changes.length === 0) return <EmptyState title={t('quality.changedEmpty')} />
 
   const figures = [
@@ -81,7 +82,7 @@ export function ChangeOverview({ workspace, awaitsSymbols }: ChangeOverviewProps
           {figures.map(([figure, text]) => (
             <div key={text}>
               <dt>{t(`qualityReview.${text}`)}</dt>
-              <dd>{figure === undefined ? '…' : numberText(figure)}</dd>
+              <dd>{typeof figure === 'number' ? numberText(figure) : (figure ?? '…')}</dd>
             </div>
           ))}
         </dl>
@@ -91,6 +92,10 @@ export function ChangeOverview({ workspace, awaitsSymbols }: ChangeOverviewProps
     </section>
   )
 }
+
+/** "0" reads as "safe to change", so it is said only of files whose users can be found. */
+const usersOf = ({ dependents }: ReviewWorkspace['graph'], path: string): number | '—' =>
+  dependents[path]?.length || (isFoundByImports(path) && dependents[path] ? 0 : '—')
 
 interface ChangedFilesProps extends ChangeOverviewProps {
   /** Empty for all. */
@@ -154,7 +159,7 @@ function ChangedFiles({ workspace, awaitsSymbols, module, onClear }: ChangedFile
                 key={change.path}
                 change={change}
                 lines={isBeingRead(workspace, change.path) ? undefined : lines}
-                references={awaitsSymbols ? '…' : (graph.dependents[change.path]?.length ?? 0)}
+                references={awaitsSymbols ? '…' : usersOf(graph, change.path)}
               />
             ))}
           </tbody>
@@ -174,7 +179,7 @@ interface ChangedFileProps {
   change: FileChange
   /** Undefined while they are counted. */
   lines: ReturnType<typeof changedLines> | undefined
-  references: number | '…'
+  references: number | '…' | '—'
 }
 
 function ChangedFile({ change, lines, references }: ChangedFileProps) {

@@ -1,4 +1,5 @@
 import { groupBy } from '../../openapi/import/group-by'
+import { isFoundByImports } from '../model/import-graph'
 import type { ImportGraph, ProjectSnapshot } from '../model/records'
 
 /** What the place of a file in its project tells of it. */
@@ -24,7 +25,7 @@ export const structureFilters = {
   coreCandidate: isCore,
   temporaryCandidate: ({ temporary }) => temporary,
   duplicateCandidate: ({ duplicates }) => duplicates.length > 0,
-  unreferencedCandidate: ({ dependents }) => dependents.length === 0,
+  unreferencedCandidate: ({ path, dependents }) => dependents.length === 0 && isFoundByImports(path),
 } satisfies Record<string, (file: ProjectFileInfo) => boolean>
 
 export type StructureFilter = keyof typeof structureFilters

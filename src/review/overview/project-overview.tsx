@@ -2,6 +2,7 @@ import { useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Button } from '../../ui-kit/button'
 import { TextInput } from '../../ui-kit/text-input'
+import { isFoundByImports } from '../model/import-graph'
 import type { ImportGraph, ProjectSnapshot } from '../model/records'
 import { openFile, useReviewView } from '../workbench/review-view'
 import {
@@ -123,7 +124,7 @@ function FileCard({ file }: { file: ProjectFileInfo }) {
       <details>
         <summary>
           {t('qualityReview.dependencies')} {dependencies.length} · {t('qualityReview.dependents')}{' '}
-          {dependents.length}
+          {dependents.length || (isFoundByImports(path) ? 0 : '—')}
         </summary>
         {relations.map(([name, paths]) => (
           <section key={name}>

@@ -44,7 +44,8 @@ export function carriedOver(
       own.filter((finding) => isDecided(finding.id) || tells(finding)),
     )
   }
-  const isClosed = ({ id, hasChanged }: ReviewFinding) => hasChanged && dispositionOf(id) === 'dismissed'
+  const isClosed = ({ id, hasChanged, isClosed }: ReviewFinding) =>
+    hasChanged && (isClosed || dispositionOf(id) === 'dismissed')
   const findings = found.filter((finding) => !isClosed(finding))
   const closed = found.filter(isClosed)
   const known = { judged, findings, ...(closed.length > 0 && { closed }) }

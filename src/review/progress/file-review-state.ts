@@ -10,7 +10,7 @@ export interface FileReviewState {
   /** The lines that a model has seen. */
   judged: LineMarks
   findings: ReviewFinding[]
-  /** Marked as wrong, at lines that have changed since: a model may find them again. */
+  /** Marked as wrong or put away, at lines that have changed since: a model may find them again. */
   closed?: ReviewFinding[]
   /** Why it failed last. */
   error?: string

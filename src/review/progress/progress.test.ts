@@ -61,6 +61,24 @@ test('the review of one project takes no place from another', async () => {
   }
 })
 
+test('when another branch changes everything, all files are followed, one after another', async () => {
+  const { show, update } = await open()
+  const filesOf = (text: string) => Array.from({ length: 250 }, (_, index) => change(`${index}.ts`, '', text))
+  show(...filesOf('a\nb\n'))
+  for (const one of filesOf('a\nb\n')) update(one.path, { judged: everyLine(one) })
+  const { allFollowed, reviewStateOf, useReviewProgressStore } = await import('./progress-store')
+  const done = () =>
+    Object.values(useReviewProgressStore.getState().files).filter(({ status }) => status === 'done').length
+  show(...filesOf('a\nc\n'))
+  expect(done()).toBe(0)
+  await allFollowed()
+  expect([done(), Object.keys(useReviewProgressStore.getState().files).length]).toEqual([0, 250])
+  show(...filesOf('a\nb\n'))
+  expect(reviewStateOf('249.ts')).toMatchObject({ status: 'done' })
+  await allFollowed()
+  expect(done()).toBe(250)
+})
+
 test('an edit elsewhere takes away no finding, and no reason of a failure', async () => {
   const { show, update } = await open()
   const [one, two] = [lines(5, (line) => `one ${line}`), lines(6, (line) => `two ${line}`)]
@@ -97,6 +115,11 @@ test.each([
   expect(later.status).toBe('pending')
   expect(later.findings[0]).toEqual(finding({ line, ...(hasChanged && { hasChanged }) }))
   expect(later.findings).toHaveLength(hasChanged ? 1 : 2)
+  if (hasChanged) {
+    const { closeFinding } = await import('./progress-store')
+    closeFinding(later.findings[0]!)
+    expect((await open()).show(change('a.ts', 'x\n', text))!.findings).toEqual([])
+  }
   // Whoever takes it back finds everything.
   expect((await open()).show(first)!.findings).toEqual(found)
 })

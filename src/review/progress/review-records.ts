@@ -4,7 +4,7 @@ import { recordKey } from '../../documents/records/record-store'
 import { moveReviews } from './move-reviews'
 import { projectId } from './project-id'
 
-const kinds = ['reviewed', 'read', 'decided'] as const
+const kinds = ['reviewed', 'found', 'read', 'decided'] as const
 type ReviewRecordKind = (typeof kinds)[number]
 
 const keyOf = (root: string, kind: ReviewRecordKind, path?: string) => recordKey(projectId(root), kind, path)

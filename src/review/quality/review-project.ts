@@ -3,7 +3,10 @@ import { inSteps } from '../../base/steps'
 import { auditProfile } from '../model/audit-profile'
 import { dependentsClosure, importGraph } from '../model/import-graph'
 import type { FileChange, ImportGraph, ProjectFile, ProjectSnapshot } from '../model/records'
+import { keepFound } from '../progress/progress-store'
 import { findingLanguage } from '../progress/review-language'
+import { openReviewRecords } from '../progress/review-records'
+import { withId } from '../run/review-batch'
 import { type FileReview, reviewFile } from './review-file'
 
 /** By project, language and content: the same text may be judged differently elsewhere. */
@@ -43,6 +46,7 @@ export async function reviewProject(
   const language = findingLanguage()
   const graph = await inSteps(importGraph(symbolMap))
   const surroundings = { graph, symbolMap, audit: auditProfile(files), language }
+  await openReviewRecords(root)
   const scope = filesInScope(files, changes, graph, entryPath)
   onScope(scope.length)
   const client = createAiChatClient()
@@ -51,6 +55,11 @@ export async function reviewProject(
     const key = JSON.stringify([root, language, file.path, file.hash])
     const review = fileReviewCache.get(key) ?? (await reviewFile(client, file, surroundings, signal))
     fileReviewCache.set(key, review)
+    const found = review.findings.map(({ category = '', confidence = '', ...finding }) =>
+      withId({ ...finding, category, confidence, side: 'new' }),
+    )
+    const findings = (await Promise.all(found)).map((finding) => ({ ...finding, revision: file.hash }))
+    keepFound({ root, language }, file, findings)
     onReview(file.path, review)
   }
 }

@@ -8,7 +8,7 @@ import { isMarked, type LineMarks, withMarks } from '../model/line-marks'
 import type { FileChange, ProjectSnapshot, ReviewWorkspace } from '../model/records'
 import { changeOf, linesOfTarget, type ReviewBatch } from '../model/review-context'
 import { followRenames } from '../progress/follow-renames'
-import { useReviewProgressStore } from '../progress/progress-store'
+import { allFollowed, reviewStateOf, useReviewProgressStore } from '../progress/progress-store'
 import { findingLanguage } from '../progress/review-language'
 import { ProgressWriter } from './progress-writer'
 import { reviewBatch } from './review-batch'
@@ -64,7 +64,7 @@ export function showReview(snapshot: ProjectSnapshot, workspace: ReviewWorkspace
   if (!isSameReview(next)) current?.abort()
   shown = next
   followRenames(snapshot, workspace)
-  useReviewProgressStore.getState().activate({ root: snapshot.root, language }, workspace)
+  useReviewProgressStore.getState().activate({ root: snapshot.root, language }, workspace, snapshot.files)
 }
 
 /** Asks for all that is not judged yet, one batch after another. */
@@ -100,6 +100,7 @@ async function reviewAll(signal: AbortSignal): Promise<void> {
   let batches: ReturnType<typeof planReviewBatches> | undefined
   try {
     while (!signal.aborted) {
+      await allFollowed()
       const { snapshot, workspace } = shown!
       if (workspace !== planned) {
         progress.plan(workspace)
@@ -139,8 +140,7 @@ async function reviewAll(signal: AbortSignal): Promise<void> {
   }
 }
 
-const judgedOf = ({ path }: FileChange): LineMarks =>
-  useReviewProgressStore.getState().files[path]?.judged ?? ''
+const judgedOf = ({ path }: FileChange): LineMarks => reviewStateOf(path)?.judged ?? ''
 
 function* nextOf(batches: ReturnType<typeof planReviewBatches>): Steps<ReviewBatch | undefined> {
   for (;;) {

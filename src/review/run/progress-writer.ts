@@ -6,7 +6,7 @@ import { changeOf, linesOfTarget, type ReviewBatch } from '../model/review-conte
 import { asKnown } from '../progress/as-known'
 import { joined, judgementNow } from '../progress/carried-over'
 import type { FileReviewState } from '../progress/file-review-state'
-import { useReviewProgressStore } from '../progress/progress-store'
+import { reviewStateOf, useReviewProgressStore } from '../progress/progress-store'
 import { statusOf } from './review-failure'
 
 /** Writes down how each file of the active review stands. */
@@ -94,12 +94,11 @@ export class ProgressWriter {
 
   #update(paths: readonly string[], change: Change): void {
     if (!this.isActive()) return
-    const { files, update } = useReviewProgressStore.getState()
     const changed = paths.map((path) => {
-      const state = files[path] ?? fresh
+      const state = reviewStateOf(path) ?? fresh
       return [path, { ...state, ...change(state, path) }]
     })
-    update(Object.fromEntries(changed))
+    useReviewProgressStore.getState().update(Object.fromEntries(changed))
   }
 }
 

@@ -65,7 +65,7 @@ export async function reviewBatch(
   return [...byId.values()]
 }
 
-async function withId(finding: ReadFinding): Promise<Omit<ReviewFinding, 'revision'>> {
+export async function withId(finding: ReadFinding): Promise<Omit<ReviewFinding, 'revision'>> {
   const { path, side, line, title } = finding
   return { ...finding, id: (await sha256Hex(JSON.stringify([path, side, line, title]))).slice(0, 12) }
 }

@@ -18,8 +18,11 @@ export function FileResults({ workspace: { changes } }: { workspace: ReviewWorks
   const { t } = useTranslation()
   const reviews = useReviewProgressStore((state) => state.files)
   const [onlyIssues, setOnlyIssues] = useState(false)
-  const paths = changes.map(({ path }) => path)
-  const withIssues = paths.filter((path) => reviews[path]?.findings.length)
+  const changed = changes.map(({ path }) => path)
+  const isFound = (path: string) => (reviews[path]?.findings.length ?? 0) > 0
+  // Whoever needs what has changed may have been reviewed with it.
+  const paths = [...new Set([...changed, ...Object.keys(reviews).filter(isFound)])]
+  const withIssues = paths.filter(isFound)
   const isDone = paths.every((path) => reviews[path]?.status === 'done')
   return (
     <section className="kr-file-results">

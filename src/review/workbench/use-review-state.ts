@@ -14,7 +14,7 @@ export function useReviewState({ changes }: ReviewWorkspace) {
   const [completed, failed] = [count('done'), count('failed')]
   const processed = completed + failed
   const isDone = total > 0 && completed === total
-  const isBegun = Object.keys(files).length > 0
+  const isBegun = changes.some(({ path }) => files[path])
 
   function label(): string {
     if (stopping) return 'scanFlow.stopping'

@@ -33,7 +33,10 @@ export function BufferedInput({
   const undoRefused = useRefusedUndo({ ...held, sound: () => value })
 
   function onKeyDown(event: KeyboardEvent) {
-    if (undoRefused(event) || event.key !== 'Escape' || !isChanged || event.nativeEvent.isComposing) return
+    if (undoRefused(event) || event.nativeEvent.isComposing) return
+    // What was confirmed is no longer what Escape is about. Where the key leads, the table knows.
+    if (event.key === 'Enter' && !value.includes('\n')) leave()
+    if (event.key !== 'Escape' || !isChanged) return
     event.stopPropagation()
     takeBack()
   }

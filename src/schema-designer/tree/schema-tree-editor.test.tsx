@@ -51,6 +51,8 @@ test('a new name is taken without its blanks; one that is taken or empty is not'
   const { seen, user } = show(pet)
   await user.clear(nameField('a'))
   await user.type(nameField('a'), ' x {Enter}')
+  nameField('x').focus()
+  await user.keyboard('{Escape}')
   expect(names()).toEqual(['x', 'b', 'c'])
   expect(seen).toEqual([{ ...pet, properties: { x: { type: 'string' }, b: {}, c: {} }, required: ['x'] }])
   for (const refused of ['b', '  ']) {

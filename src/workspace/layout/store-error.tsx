@@ -8,6 +8,7 @@ export function StoreError() {
   const { t } = useTranslation()
   const writeFailure = useWriteFailure()
   const error = useDocumentStore((state) => state.error)
+  const lostId = useDocumentStore((state) => state.lostId)
   const isSaving = useDocumentStore((state) => state.errorCode === 'save_failed')
   return (
     <>
@@ -20,10 +21,18 @@ export function StoreError() {
       {error !== null && (
         <Notice
           variant="warning"
+          action={
+            lostId === null
+              ? undefined
+              : {
+                  label: t('workspace.whereIsIt'),
+                  onClick: () => void useDocumentStore.getState().relocate(lostId),
+                }
+          }
           title={t(isSaving ? 'common.saveFailed' : 'shell.footer.workspaceError')}
           dismissible
           dismissLabel={t('common.dismiss')}
-          onDismiss={() => useDocumentStore.setState({ error: null, errorCode: null })}
+          onDismiss={() => useDocumentStore.setState({ error: null, errorCode: null, lostId: null })}
         >
           {error}
         </Notice>

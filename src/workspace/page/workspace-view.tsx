@@ -1,7 +1,9 @@
 import { type ReactNode, useEffect, useState } from 'react'
 import { useLocation, useNavigate } from 'react-router'
 import { PromoteScratchDialog } from '../../debugger/add-request/promote-scratch-dialog'
+import { deleteQuickRequest } from '../../debugger/delete-quick-request'
 import type { ExplorerNode } from '../../debugger/explorer/explorer-tree'
+import { followOperations } from '../../debugger/follow-operations'
 import { TestDrawer } from '../../debugger/lazy-test-drawer'
 import { saveOperation } from '../../debugger/save-operation'
 import type { TabNode } from '../../debugger/tabs/open-tabs'
@@ -17,7 +19,6 @@ import type { Operation } from '../../openapi/document'
 import { deletePart } from '../../openapi/edit/delete-part'
 import type { EndpointLocation } from '../../openapi/move-operation'
 import { useShortcut } from '../../platform/shortcuts/use-shortcut'
-import { useScratchRequestStore } from '../../request/scratch-request-store'
 import { changeAndFocus } from '../../ui-kit/change-and-focus'
 import { KeepAlive } from '../../ui-kit/keep-alive'
 import { ToolPlaceholder } from '../../ui-kit/placeholders'
@@ -46,12 +47,12 @@ export function WorkspaceView({ documentId, conversationId, collapseButton }: Wo
   })
 
   useUndoKeys(documentId)
+  useEffect(() => followOperations(documentId), [documentId])
 
   const remove = ({ metadata, ...node }: ExplorerNode) => {
     const { scratchId, pointer } = metadata ?? {}
     if (scratchId !== undefined) {
-      useScratchRequestStore.getState().remove(scratchId)
-      tabs.closeScratch(scratchId)
+      deleteQuickRequest(documentId, scratchId)
     } else if (pointer !== undefined) {
       const isDeleted = tryToChange(documentId, 'delete', (document) => deletePart(document, pointer))
       if (isDeleted) tabs.closeNode({ ...node, metadata })

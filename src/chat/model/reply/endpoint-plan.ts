@@ -1,5 +1,6 @@
 import { isRecord } from '../../../base/record'
 import type { EndpointLocation } from '../../../openapi/move-operation'
+import { isSameOperation } from '../../../openapi/operation-ref'
 import { isMethodToken, isStandardMethod, listOperationMethods } from '../../../openapi/path-item'
 import { findOperation } from '../../../openapi/reading/operations'
 import type { PatchOp } from '../cards'
@@ -66,6 +67,18 @@ export function planAfter(
   return mergeEndpointPlans(plan, [...written, ...plan]).filter(
     (planned) => findOperation(after, planned) || !findOperation(before, planned),
   )
+}
+
+/** The plan once proposals were taken back: whoever undoes an endpoint wants it no more. */
+export function planWithout(
+  plan: readonly PlannedEndpoint[],
+  ops: readonly PatchOp[],
+  document: unknown,
+): PlannedEndpoint[] {
+  const touched = ops.flatMap(touchedEndpoints)
+  const isGone = (planned: PlannedEndpoint) =>
+    touched.some((place) => isSameOperation(place, planned)) && !findOperation(document, planned)
+  return plan.filter((planned) => !isGone(planned))
 }
 
 /** Whether the document has the operation, with responses. */

@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest'
+import { parseYaml } from '../../../openapi/parse-spec'
 import { buildSchemaSourceIndex } from './schema-source-index'
 
 test('every schema of an API is listed with its place and its fields', () => {
-  const spec = `
+  const document = parseYaml(`
 openapi: 3.2.0
 paths:
   /pets/{id}:
@@ -15,10 +16,10 @@ paths:
       - { name: dry, in: query, schema: { type: boolean } }
       requestBody: { content: { application/json: { schema: { properties: { name: {}, age: {} } } } } }
       responses: { 404: { $ref: '#/components/responses/Gone' } }
-components: { schemas: { Pet/Cat: { $ref: '#/components/schemas/Animal' } } }`
+components: { schemas: { Pet/Cat: { $ref: '#/components/schemas/Animal' } } }`)
   const id = { kind: 'parameter:reference', fields: [], ref: '#/components/parameters/Id' }
   const place = '/paths/~1pets~1{id}'
-  expect(buildSchemaSourceIndex(spec)).toEqual([
+  expect(buildSchemaSourceIndex(document)).toEqual([
     { operation: 'GET /pets/{id}', location: `${place}/parameters/0`, ...id },
     {
       operation: 'GET /pets/{id}',

@@ -1,7 +1,6 @@
 import { isRecord, type JsonObject, listOf, recordOf } from '../../../base/record'
 import { pointerTo, valueAt } from '../../../openapi/json-pointer'
 import { formatOperationRef } from '../../../openapi/operation-ref'
-import { parseSpecCached } from '../../../openapi/parse-spec'
 import { operationKeys, operationsOf } from '../../../openapi/reading/operations'
 
 /** Where a schema stands, and what it has: helps a model to find its way in a document. */
@@ -16,8 +15,7 @@ export interface SchemaSourceEntry {
 }
 
 /** The schemas of all operations, in the order of the document, then those of the components. */
-export function buildSchemaSourceIndex(text: string): SchemaSourceEntry[] {
-  const document = documentIn(text)
+export function buildSchemaSourceIndex(document: unknown): SchemaSourceEntry[] {
   const entries: SchemaSourceEntry[] = []
   const add = (operation: string, kind: string, keys: string[], schema: unknown) => {
     if (!isRecord(schema)) return
@@ -67,13 +65,4 @@ export function buildSchemaSourceIndex(text: string): SchemaSourceEntry[] {
     add('shared', 'component', ['components', 'schemas', name], schema)
   }
   return entries
-}
-
-/** Without one, the model has the text. */
-function documentIn(text: string): unknown {
-  try {
-    return parseSpecCached(text)
-  } catch {
-    return undefined
-  }
 }

@@ -1,6 +1,7 @@
+import { decodeText, mediaTypeOfBody } from '../../../request/model/answer-text'
 import type { DebugResponse } from '../../../request/model/debug-response'
 import { requestError } from '../../../request/model/request-error'
-import { isWrittenMedia, viewedMediaType } from '../../../request/model/response-media'
+import { isWrittenMedia } from '../../../request/model/response-media'
 import { withoutHeaders } from '../../../request/model/sending/request-headers'
 import { SseParser } from '../../../request/model/sse-parser'
 import { classifySseEvent } from '../model/classify-sse-event'
@@ -95,11 +96,12 @@ async function readContent(
     }
     pieces.push(bytes)
   }
-  const type = size > 0 ? viewedMediaType(response.headers.get('content-type') ?? '') : undefined
-  const content = new Blob(pieces, { type })
+  const bytes = new Uint8Array(await new Blob(pieces).arrayBuffer())
+  const contentType = response.headers.get('content-type') ?? ''
+  const type = mediaTypeOfBody(bytes, contentType)
   return {
-    body: !type || isWrittenMedia(type) ? await content.text() : '',
-    ...(type && { media: await dataUrlOf(content) }),
+    body: !type || isWrittenMedia(type) ? decodeText(bytes, contentType) : '',
+    ...(type && { media: await dataUrlOf(new Blob([bytes], { type })) }),
     size,
   }
 }

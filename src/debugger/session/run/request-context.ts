@@ -1,8 +1,8 @@
-import { textOf } from '../../../base/record'
 import type { Services } from '../../../bridge/services'
 import { useVariablesStore } from '../../../documents/variables/variables-store'
 import { i18n } from '../../../locales/i18n'
 import type { Protocol } from '../../../openapi/operation-protocol'
+import { serversOf } from '../../../openapi/reading/servers'
 import { filledAuth } from '../../../request/model/auth/documented-auth'
 import { selectedMessageGroup } from '../../../request/model/sending/message-groups'
 import type { ParsedOperation } from '../../../request/model/sending/parsed-operation'
@@ -12,8 +12,8 @@ import {
   withGenerated,
 } from '../../../request/model/sending/request-context'
 import { homeOfDocument, variablesForServer } from '../../../request/model/variables'
+import { refreshExpiringOAuth2Token } from '../../../request/refresh-token'
 import type { DebugSessionStore } from '../debug-session-store'
-import { refreshExpiringOAuth2Token } from './refresh-token'
 
 /** Of a session, what its requests are made from. */
 export interface RequestSource {
@@ -59,7 +59,7 @@ export function requestContext({
     variableHome: variableHome(),
     documentId,
     environmentName: servers.find(({ id }) => id === variableHome())?.name,
-    baseUrl: baseUrl() || textOf(parsed().doc.servers?.[0]?.url),
+    baseUrl: baseUrl() || (serversOf(parsed().doc)[0]?.url ?? ''),
     onDesktop: hostServices() !== undefined,
     t: i18n.t,
   }
@@ -75,9 +75,10 @@ export async function readyToSend(
   isWanted: () => boolean,
 ): Promise<RequestContext | undefined> {
   if (isLocalProcess(context)) return context
-  const { auth, variables, t } = context
-  const fresh = await refreshExpiringOAuth2Token(auth, variables, window.oauth2Api, t)
+  const { auth } = context
+  const fresh = await refreshExpiringOAuth2Token(auth, context)
   if (!isWanted()) return undefined
-  if (fresh !== auth) store.getState().setAuth(fresh)
+  // What was typed meanwhile stays.
+  if (fresh !== auth && store.getState().auth === auth) store.getState().setAuth(fresh)
   return withGenerated({ ...context, auth: fresh })
 }

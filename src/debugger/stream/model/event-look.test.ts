@@ -4,6 +4,7 @@ import {
   customKind,
   isSelectable,
   matchesFilter,
+  newestToRead,
   payloadToRead,
   previewLine,
   streamEventLook,
@@ -16,6 +17,14 @@ const eventOf = (event: Partial<StreamEvent>): StreamEvent => ({
   kind: 'message',
   data: null,
   ...event,
+})
+
+test('the newest to read is the answer, before its trailers and its status', () => {
+  const trailers = eventOf({ kind: 'metadata', data: { took: '1' } })
+  const status = eventOf({ kind: 'status', direction: 'meta', data: { code: 5 } })
+  const answer = eventOf({ data: { name: 'Tom' } })
+  expect(newestToRead([answer, trailers, status])).toBe(answer)
+  expect(newestToRead([trailers, status])).toBe(status)
 })
 
 test.each([

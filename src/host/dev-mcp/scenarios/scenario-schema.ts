@@ -1,6 +1,7 @@
 import type { JsonObject } from '../../../base/record'
 import { checkKinds } from '../../../scenario/model/checks/check-kinds'
 import { planLimits } from '../../../scenario/model/plan/scenario-plan'
+import { bodyParameter } from '../tool'
 
 const text = (description: string): JsonObject => ({ type: 'string', description })
 const named = (description: string): JsonObject => ({ type: 'object', description })
@@ -26,7 +27,7 @@ const values = record(
     query: named('Query parameters by name.'),
     header: named('Headers by name.'),
     cookie: named('Cookies by name.'),
-    body: { description: 'The body, as a JSON value or as text.' },
+    body: bodyParameter,
     contentType: text('Of the body, in place of the documented one.'),
   },
   [],

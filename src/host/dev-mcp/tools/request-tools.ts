@@ -17,6 +17,7 @@ import { backendOf, callBackend, chosenBackend, valuesOf } from '../call-backend
 import { findOperation, type LocatedOperation, operationsOf } from '../operations'
 import {
   baseUrlParameter,
+  bodyParameter,
   refParameter,
   secondsParameter,
   type Tool,
@@ -53,7 +54,7 @@ const values = {
     path: { type: 'object', description: 'Path parameters by name.' },
     query: { type: 'object', description: 'Query parameters by name.' },
     header: { type: 'object', description: 'Headers by name.' },
-    body: { description: 'The body, as a JSON value or as text.' },
+    body: bodyParameter,
   },
   additionalProperties: false,
 }
@@ -120,7 +121,7 @@ export const requestTools: Tool[] = [
   {
     name: 'run_contract_tests',
     description:
-      'Send requests made from the examples of the document, and check status, headers and body of each answer. What the server refused never counted: nobody knows yet whether it works. Of one that is unchecked, part could not be judged. Changes and deletes only what the test itself has made, and skips the rest: name the operation that makes a thing, and the one that deletes it, too. At most 50 operations at a time.',
+      'Send requests made from the examples of the document, and check status, headers and body of each answer. What the server refused never counted: nobody knows yet whether it works. Of one that is unchecked, part could not be judged. Changes and deletes only what the test itself has made, and skips the rest: name the operation that makes a thing, too. What is left of that it deletes where the document says how. At most 50 operations at a time.',
     parameters: {
       refs,
       mayChange,
@@ -233,10 +234,7 @@ async function probe(
 ) {
   const document = await context.specification.document()
   const start = Number(args.from ?? 0)
-  const families = inFamilies(chosen)
-  const ends = families.map((_, index) => families.slice(0, index + 1).flat().length)
-  const wholeEnd = ends.findLast((end) => end > start && end <= start + mostOperations)
-  const waiting = families.flat().slice(start, wholeEnd ?? start + mostOperations)
+  const waiting = nextFamilies(inFamilies(chosen), start)
   const timeOut = AbortSignal.timeout(Number(args.seconds ?? usualSeconds) * 1000)
   const end = AbortSignal.any([signal, timeOut])
   const records = new Records()
@@ -249,7 +247,12 @@ async function probe(
     }
     await Promise.all(Array.from({ length: atOnce }, work))
   }
-  const next = start + results.length
+  // What nobody has asked to delete was made for this test alone.
+  for (const cleaner of inTurns(records.cleaners(operationsOf(document))).flat())
+    await tryOne(cleaner, document, context, records, args, signal)
+  // Where the time was over, some that stand behind the first one left have had their turn, and get it again.
+  const left = waiting.findIndex(({ ref }) => !results.some((result) => result.ref === ref))
+  const next = start + (left < 0 ? waiting.length : left)
   const room = Math.floor(roomForProblems / Math.max(1, results.length))
   return {
     total: chosen.length,
@@ -261,6 +264,17 @@ async function probe(
       ...(unchecked && { unchecked: firstWithin(unchecked, room) }),
     })),
   }
+}
+
+/** As many as there is room for, and whole collections if that can be. */
+function nextFamilies(families: readonly LocatedOperation[][], start: number): LocatedOperation[] {
+  let end = start
+  let passed = 0
+  for (const { length } of families) {
+    passed += length
+    if (passed > start && passed <= start + mostOperations) end = passed
+  }
+  return families.flat().slice(start, end > start ? end : start + mostOperations)
 }
 
 const firstWithin = (texts: string[], room: number): string[] =>

@@ -3,12 +3,13 @@ import { type JsonObject, listOf, recordOf, textOf } from '../../../base/record'
 import type { OpenApiDocument, Parameter } from '../../../openapi/document'
 import { fragmentTo, valueAt } from '../../../openapi/json-pointer'
 import { operationProtocol } from '../../../openapi/operation-protocol'
-import { operationKeys, operationServers } from '../../../openapi/reading/operations'
+import { operationKeys } from '../../../openapi/reading/operations'
 import { filesKey } from '../../../openapi/reading/other-files'
+import { type KnownServer, serversOf } from '../../../openapi/reading/servers'
+import { isOpen, signInWays } from '../../../openapi/reading/sign-in'
 import { localKeys } from '../../../openapi/references/local-reference'
 import { schemaHome } from '../../../openapi/schema-home'
 import { lineFinder } from '../../../openapi/text/line-finder'
-import { documentServers } from '../../../openapi/upgrade/servers-20-to-30'
 import { thoroughCheck } from '../../../openapi/validate/thorough-check'
 import { fromParameter, longestAnswer, pageOf, sizeOf } from '../answer-size'
 import { findOperation, type LocatedOperation, operationsOf } from '../operations'
@@ -59,7 +60,7 @@ export const specTools: Tool[] = [
         file: specification.path,
         openapi: version.openapi ?? version.swagger,
         info: partWithin(document.info, ['info'], partRoom),
-        servers: partWithin(documentServers(document), ['servers'], partRoom),
+        servers: partWithin(addressesOf(serversOf(document)), ['servers'], partRoom),
         operations: operations.length,
         tags: mostCounted(operations.flatMap(tagsOf)),
         protocols: mostCounted(operations.map(({ operation }) => operationProtocol(operation))),
@@ -116,7 +117,7 @@ export const specTools: Tool[] = [
       const { parameters, ...operation } = found.operation
       const shown = {
         ref: found.ref,
-        servers: partWithin(operationServers(document, found), ['servers'], partRoom),
+        servers: partWithin(addressesOf(serversOf(document, found)), ['servers'], partRoom),
         operation: {
           security: document.security,
           ...(parameters && { parameters: shownParameters(document, found, parameters) }),
@@ -180,18 +181,19 @@ export const specTools: Tool[] = [
     effect: 'reads',
     async run({ ref }, { specification }) {
       const document = await specification.document()
-      const own = ref === undefined ? undefined : findOperation(document, ref).operation.security
-      const requirements = listOf(own ?? document.security)
+      const ways = signInWays(document, ref === undefined ? { operation: {} } : findOperation(document, ref))
       return {
         ...(ref !== undefined && { ref }),
-        anyOf: requirements,
-        isOptional:
-          requirements.length === 0 || requirements.some((each) => Object.keys(recordOf(each)).length === 0),
+        anyOf: ways.map((way) => Object.fromEntries(way.map(({ name, scopes }) => [name, scopes]))),
+        isOptional: isOpen(ways),
         securitySchemes: securitySchemes(document),
       }
     },
   },
 ]
+
+const addressesOf = (servers: readonly KnownServer[]): JsonObject[] =>
+  servers.map(({ url, server: { description } }) => ({ url, ...(description && { description }) }))
 
 /** Those of the path among them, so each stands somewhere else. */
 function shownParameters(document: OpenApiDocument, found: LocatedOperation, parameters: Parameter[]) {

@@ -1,5 +1,5 @@
 import type { AnswerPart } from '../../../bridge/services/protocol'
-import { textReader } from './decode-text'
+import { textReader } from '../../../request/model/answer-text'
 import { headerOf, headerRecord } from './draft'
 import type { ResponseHead } from './exchange'
 

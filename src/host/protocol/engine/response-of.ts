@@ -1,7 +1,8 @@
 import type { ProtocolResponse } from '../../../bridge/services/protocol'
-import { isWrittenMedia, viewedMediaType } from '../../../request/model/response-media'
-import { decodeText, isBinary, otherBytes } from './decode-text'
+import { decodeText, mediaTypeOfBody } from '../../../request/model/answer-text'
+import { isWrittenMedia } from '../../../request/model/response-media'
 import { headerOf, headerRecord } from './draft'
+import { otherBytes } from './other-bytes'
 import type { Received } from './send'
 
 /** An answer as the rest of the program knows it. */
@@ -10,11 +11,7 @@ export function responseOf(
   durationMs: number,
 ): ProtocolResponse {
   const contentType = headerOf(header, 'content-type')?.value
-  const mediaType =
-    body.length > 0
-      ? (viewedMediaType(contentType) ??
-        (isBinary(body, contentType) ? 'application/octet-stream' : undefined))
-      : undefined
+  const mediaType = mediaTypeOfBody(body, contentType)
   const isText = !mediaType || isWrittenMedia(mediaType)
   const unreadable = damage ?? otherBytes(body, contentType)
   return {

@@ -59,7 +59,9 @@ export async function isAtHome(
   origin: string,
   { origins, environments }: Pick<CredentialHome, 'origins' | 'environments'>,
 ): Promise<boolean> {
-  if (isOwnMachine(origin) || origins.includes(origin)) return true
+  // Many servers lead from their open line to the sealed one.
+  const open = origin.replace(/^https:/, 'http:')
+  if (isOwnMachine(origin) || origins.includes(origin) || origins.includes(open)) return true
   if (!environments.includes(origin)) return false
   const siteOf = await readSites()
   const site = siteOf(origin)

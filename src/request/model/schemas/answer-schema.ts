@@ -5,7 +5,7 @@ import { valueAt } from '../../../openapi/json-pointer'
 import { localKeys } from '../../../openapi/references/local-reference'
 import { addressIn, dynamicNames, homeAround, keysFrom } from '../../../openapi/references/named-places'
 import { besideReference, dereference, readerOf } from '../../../openapi/references/resolve-reference'
-import { withNumericBounds } from '../../../openapi/upgrade/schema-30-to-31'
+import { withNumericBounds } from '../../../openapi/schemas/numeric-bounds'
 import { mapInnerSchemas } from './map-schemas'
 
 export interface AnswerSchema {

@@ -2,7 +2,7 @@ import { isRecord, type JsonObject } from '../../../base/record'
 import type { OpenApiDocument, Schema } from '../../../openapi/document'
 import { resolveLocalPointer } from '../../../openapi/references/local-reference'
 import { besideReference } from '../../../openapi/references/resolve-reference'
-import { withNumericBounds } from '../../../openapi/upgrade/schema-30-to-31'
+import { withNumericBounds } from '../../../openapi/schemas/numeric-bounds'
 import { mapInnerSchemas } from './map-schemas'
 
 /** Schemas that refer to each other a lot grow beyond all measure when each reference is written out. */

@@ -1,6 +1,6 @@
 import type { JsonObject } from '../../../base/record'
 import type { OpenApiDocument, Parameter } from '../../../openapi/document'
-import { withNumericBounds } from '../../../openapi/upgrade/schema-30-to-31'
+import { withNumericBounds } from '../../../openapi/schemas/numeric-bounds'
 import { dereferenceSchema } from '../../../schema-designer/model/dereference-schema'
 import { resolveParameterSchema } from '../../model/parameter-schema'
 import { changeSchemas } from '../../model/schemas/map-schemas'

@@ -1,6 +1,6 @@
+import { present } from '../../../base/members'
 import { isRecord, type JsonObject } from '../../../base/record'
 import { readText } from '../../../openapi/navigation/read-members'
-import { present } from '../../../openapi/upgrade/members'
 import type { Translate } from '../../../request/model/translate'
 import { checkKinds } from '../checks/check-kinds'
 import { normalizeDataRows } from './data-rows'

@@ -111,7 +111,9 @@ test('a single operation is tested with all that it must be given', () => {
     },
   })
   const [creating] = buildTestPlan(['POST /pets'], document, t).plan!.steps
-  expect(creating!.request).toEqual({ values: { body: { name: '{{name}}', id: '{{id}}' } } })
+  expect(creating!.request).toEqual({
+    values: { body: { name: '{{name}}', id: '{{id}}', lost: '{{lost}}' } },
+  })
   const [deleting] = buildTestPlan(['DELETE /pets/{id}'], document, t).plan!.steps
   expect(deleting!.request!.assertions).toMatchObject([{ value: 204 }])
   // Where several answers are right, the document alone judges.

@@ -184,13 +184,22 @@ function neededBody(
   const [type] = bodyTypes(content)
   if (type === undefined) return {}
   const media = recordOf(dereference(ownMember(content, type), document))
-  const example = exampleMaker(document).bodyOf(media, type, 'request')
+  const maker = exampleMaker(document)
+  const example = maker.bodyOf(media, type, 'request')
   const needed = (schema: unknown, whole: unknown): JsonObject | undefined => {
-    const members = requiredMembers(schema, document).map(([name, member]) => {
-      const shown = ownMember(whole, name)
-      return [name, shown === undefined || isOpen(member, document, type) ? open(name) : shown]
-    })
-    return members.length > 0 ? Object.fromEntries(members) : undefined
+    const { required, schemaOf } = bodyMembers(schema, document)
+    if (required.length === 0) return undefined
+    const least = Object.fromEntries(required.map((name) => [name, ownMember(whole, name)]))
+    // Where kinds differ only in what they may have, what they must have is not enough.
+    const hasFiles = type === 'multipart/form-data'
+    const enough = recordOf(maker.fitted(least, schema, { side: 'request', hasFiles }))
+    const names = new Set([...required, ...Object.keys(enough)])
+    return Object.fromEntries(
+      Array.from(names, (name) => {
+        const shown = enough[name]
+        return [name, shown === undefined || isOpen(schemaOf(name), document, type) ? open(name) : shown]
+      }),
+    )
   }
   if (isJsonType(type) || isFormType(type)) {
     const items = partsOf(media.schema, document).find((part) => part.items)?.items
@@ -214,20 +223,20 @@ function isOpen(schema: unknown, document: OpenApiDocument, type: string): boole
   })
 }
 
-/** Where there is a choice, of the first. What the server makes up is not sent. */
-function requiredMembers(schema: unknown, document: OpenApiDocument): [name: string, schema: unknown][] {
+/** What a body is made of: where there is a choice, that of the first. What the server makes up is not sent. */
+function bodyMembers(schema: unknown, document: OpenApiDocument) {
   const parts = partsOf(schema, document)
   const chosen = parts.flatMap(({ oneOf, anyOf }) => {
     const choices = [...listOf(oneOf), ...listOf(anyOf)]
     return choices.length > 0 ? partsOf(choices[0], document) : []
   })
   const all = [...parts, ...chosen]
-  const required = all.flatMap((part) => listOf(part.required).map(textOf))
-  return [...new Set(required)].flatMap((name): [string, unknown][] => {
-    const said = all.map(({ properties }) => ownMember(properties, name)).filter((each) => each !== undefined)
-    const isMade = said.some((each) => partsOf(each, document).some(({ readOnly }) => readOnly))
-    return said.length === 0 || isMade ? [] : [[name, said.length > 1 ? { allOf: said } : said[0]]]
+  const schemaOf = (name: string) => ({
+    allOf: all.map(({ properties }) => ownMember(properties, name)).filter((each) => each !== undefined),
   })
+  const isMade = (name: string) => partsOf(schemaOf(name), document).some(({ readOnly }) => readOnly === true)
+  const required = new Set(all.flatMap((part) => listOf(part.required).map(textOf)))
+  return { required: [...required].filter((name) => !isMade(name)), schemaOf }
 }
 
 const successesOf = ({ responses }: Operation): string[] =>

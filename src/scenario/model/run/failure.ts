@@ -1,6 +1,6 @@
 import { cutOff } from '../../../base/clipped'
+import { present } from '../../../base/members'
 import type { JsonObject } from '../../../base/record'
-import { present } from '../../../openapi/upgrade/members'
 import { effectiveStatus } from '../cards/report-card'
 import type { ScenarioDefinition } from '../plan/scenario-plan'
 import { writtenValue } from '../written-value'

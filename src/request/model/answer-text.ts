@@ -1,6 +1,4 @@
-import { isUtf8 } from 'node:buffer'
-import { isJsonType } from '../../../base/media-type'
-import { isWrittenMedia, viewedMediaType } from '../../../request/model/response-media'
+import { isWrittenMedia, viewedMediaType } from './response-media'
 
 /** What a text begins with that says so itself, whatever else is said of it. */
 const marks: readonly [charset: string, ...bytes: number[]][] = [
@@ -14,14 +12,15 @@ const beginning = 4096
 
 const latin = new TextDecoder('latin1')
 
-const charsetIn = (contentType: string): string | undefined =>
+/** The character set that a header names. */
+export const charsetIn = (contentType: string): string | undefined =>
   /charset\s*=\s*["']?([^\s;"']+)/i.exec(contentType)?.[1]
 
-function namedCharset(bytes: Uint8Array, contentType = ''): string | undefined {
-  const mark = marks.find(([, ...mark]) => mark.every((byte, place) => bytes[place] === byte))?.[0]
-  if (mark) return mark
-  const named = charsetIn(contentType)
-  if (named) return named
+const toldCharset = (bytes: Uint8Array, contentType = ''): string | undefined =>
+  marks.find(([, ...mark]) => mark.every((byte, place) => bytes[place] === byte))?.[0] ??
+  charsetIn(contentType)
+
+function charsetWithin(bytes: Uint8Array): string | undefined {
   const head = latin.decode(bytes.subarray(0, beginning))
   return (
     /^\s*<\?xml[^>]*\bencoding\s*=\s*["']([\w.:-]+)/.exec(head)?.[1] ??
@@ -30,9 +29,9 @@ function namedCharset(bytes: Uint8Array, contentType = ''): string | undefined {
 }
 
 /** Nobody writes these marks: a spreadsheet, an archive or a message of another protocol has them at once. */
-export const isBinary = (bytes: Uint8Array, contentType?: string): boolean =>
+const isBinary = (bytes: Uint8Array, contentType?: string): boolean =>
   /[\0-\x08\x0e-\x1a\x1c-\x1f]/.test(latin.decode(bytes.subarray(0, beginning))) &&
-  namedCharset(bytes, contentType) === undefined
+  toldCharset(bytes, contentType) === undefined
 
 function beginsAsUtf8(bytes: Uint8Array): boolean {
   try {
@@ -46,7 +45,10 @@ function beginsAsUtf8(bytes: Uint8Array): boolean {
 
 /** For the character set that a text or its headers name. One that names none is as old as the time before UTF-8. */
 function decoderFor(bytes: Uint8Array, contentType?: string) {
-  const charset = namedCharset(bytes, contentType) ?? (beginsAsUtf8(bytes) ? 'utf-8' : 'windows-1252')
+  const charset =
+    toldCharset(bytes, contentType) ??
+    charsetWithin(bytes) ??
+    (beginsAsUtf8(bytes) ? 'utf-8' : 'windows-1252')
   try {
     return new TextDecoder(charset)
   } catch {
@@ -69,13 +71,10 @@ export function textReader(contentType?: string): (bytes: Uint8Array) => string 
   }
 }
 
-/** What is wrong with JSON that is written in another character set than it says: programs read other words. */
-export function otherBytes(bytes: Uint8Array, contentType = ''): string | undefined {
-  if (!isJsonType(contentType)) return undefined
-  const charset = (charsetIn(contentType) ?? 'utf-8').toLowerCase()
-  // Bytes that make whole characters of UTF-8 do so in no other set by chance.
-  const isOwn = /^utf-?8$/.test(charset)
-    ? isUtf8(bytes)
-    : bytes.every((byte) => byte < 128) || !isUtf8(bytes) || /^utf-?(?:16|32)/.test(charset)
-  return isOwn ? undefined : `The body is not written in ${charset}.`
+/** The type of a body that is more, or other, than a text; nothing for one that is read as it stands. */
+export function mediaTypeOfBody(bytes: Uint8Array, contentType?: string): string | undefined {
+  if (bytes.length === 0) return undefined
+  return (
+    viewedMediaType(contentType) ?? (isBinary(bytes, contentType) ? 'application/octet-stream' : undefined)
+  )
 }

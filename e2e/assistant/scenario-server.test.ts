@@ -1,0 +1,60 @@
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { expect, onTestFinished, test } from 'vitest'
+import { documentStoreOf } from '../document-store'
+import { sharedApp } from '../shared-app'
+
+const app = sharedApp('/spec')
+
+/** Counts its requests. */
+async function startServer(): Promise<{ url: string; asked: string[] }> {
+  const asked: string[] = []
+  const server = createServer(({ url, method }, response) => {
+    asked.push(`${method} ${url}`)
+    response.end()
+  })
+  await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
+  onTestFinished(() => void server.close().closeAllConnections())
+  return { url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`, asked }
+}
+
+test('a test runs on the server that its user has named, and on production only when it is meant', async () => {
+  const { page } = app
+  const [production, staging] = [await startServer(), await startServer()]
+  const documents = await documentStoreOf(page)
+  const text = `openapi: 3.1.0
+info: {title: Pets, version: '1'}
+servers: [{url: '${production.url}', description: Production}, {url: '${staging.url}', description: Staging}]
+paths: {/pets: {get: {summary: List pets, responses: {'200': {description: All}}}}}`
+  await documents.call('importText', 'pets.yaml', text)
+  await page.locator('.kr-chat-messages ::-p-text(List pets)').click()
+  await page.waitForSelector('::-p-aria([name="Run scenario"][role="button"])')
+
+  const say = async (words: string) => {
+    await page.locator('.kr-composer [contenteditable], .kr-composer textarea').click()
+    await page.keyboard.type(words, { delay: 20 })
+    await page.keyboard.press('Enter')
+    await page.waitForSelector('[role="dialog"] .kr-run-host')
+    return page.$eval('[role="dialog"]', (dialog) => ({
+      server: dialog.querySelector('.kr-environment-select')!.textContent,
+      isMarked: dialog.textContent.includes('This is production'),
+    }))
+  }
+  const close = async (key: 'Enter' | 'Escape') => {
+    await page.keyboard.press(key)
+    await page.waitForSelector('[role="dialog"]', { hidden: true })
+  }
+
+  // Nobody has said which: Enter opens the list.
+  expect(await say('Run it')).toEqual({ server: 'Choose a server', isMarked: false })
+  await page.keyboard.press('Enter')
+  await page.waitForSelector('[role="menu"]')
+  await page.keyboard.press('Escape')
+  await close('Escape')
+  expect(await say('Run it on production')).toEqual({ server: 'Production', isMarked: true })
+  await close('Escape')
+  expect(await say('Run it on staging')).toEqual({ server: 'Staging', isMarked: false })
+  await close('Enter')
+  await expect.poll(() => staging.asked).toEqual(['GET /pets'])
+  expect(production.asked).toEqual([])
+})

@@ -1,0 +1,56 @@
+import { readdir, readFile, stat } from 'node:fs/promises'
+import { basename, dirname, join } from 'node:path'
+import { hashOf } from './disk-text'
+
+/** What tells a file under another name. */
+export interface Seen {
+  /** The file and the folders above it, as the disk knows them: a new name changes none of them. */
+  trail: string[]
+  hash: string
+  size: number
+  /** Where it was before: who goes back to another branch finds it there. */
+  places: string[]
+}
+
+/** Folders with more in them are no place where somebody keeps a project. */
+const mostNeighbours = 1000
+
+export async function seeFile(path: string, bytes: Buffer, places: string[] = []): Promise<Seen> {
+  const trail: string[] = []
+  for (let place = path; trail.length === 0 || place !== dirname(place); place = dirname(place))
+    trail.push((await markOf(place)) ?? '')
+  return { trail, hash: hashOf(bytes), size: bytes.length, places }
+}
+
+/** Where a file is that is gone from its place: at an earlier one, or beside it when it or a folder got another name. */
+export async function findMoved(path: string, seen: Seen): Promise<string | undefined> {
+  for (const place of seen.places) if (await markOf(place)) return place
+  const below: string[] = []
+  let gone = path
+  while (!(await markOf(dirname(gone)))) {
+    if (gone === dirname(gone)) return undefined
+    below.unshift(basename(gone))
+    gone = dirname(gone)
+  }
+  const isFile = below.length === 0
+  // Editors leave copies of their own beside a file.
+  const isWanted = (name: string) => !isFile || /\.(ya?ml|json)$/i.test(name)
+  const neighbours = (await readdir(dirname(gone)).catch(() => [])).filter(isWanted)
+  const same: string[] = []
+  for (const name of neighbours.slice(0, mostNeighbours)) {
+    const renamed = join(dirname(gone), name)
+    const candidate = join(renamed, ...below)
+    const found = await stat(candidate).catch(() => undefined)
+    if (!found?.isFile()) continue
+    if ((await markOf(renamed)) === seen.trail[below.length]) return candidate
+    if (found.size === seen.size && hashOf(await readFile(candidate)) === seen.hash) same.push(candidate)
+  }
+  // Of several copies nobody can tell which one it is.
+  return same.length === 1 ? same[0] : undefined
+}
+
+/** A disk soon gives the number of a deleted file to another, but not the time of its making. */
+async function markOf(path: string): Promise<string | undefined> {
+  const found = await stat(path).catch(() => undefined)
+  return found && `${found.ino} ${found.birthtimeMs}`
+}

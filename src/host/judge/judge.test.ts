@@ -1,0 +1,31 @@
+import { expect, test } from 'vitest'
+import type { ProtocolResponse } from '../../bridge/services/protocol'
+import { verdictOf } from '../../openapi/judge/verdict'
+import { operationsOf } from '../../openapi/reading/operations'
+import { judge } from './judge'
+
+const json = { 'Content-Type': 'application/json' }
+const task = (state: string) => ({ task: { id: '1', status: { state } } })
+const rpc = (result: unknown) => JSON.stringify({ jsonrpc: '2.0', id: 1, result })
+const stream = (...results: unknown[]) => results.map((each) => `data: ${rpc(each)}\n\n`).join('')
+
+test.each<[string, string, Partial<ProtocolResponse>]>([
+  ['passed', 'a task that is done', { body: rpc(task('TASK_STATE_COMPLETED')) }],
+  ['failed', 'a task that has failed', { body: rpc(task('TASK_STATE_FAILED')) }],
+  ['refused', 'a task that was rejected', { body: rpc(task('TASK_STATE_REJECTED')) }],
+  ['refused', 'the same in an older version', { body: rpc({ kind: 'task', status: { state: 'rejected' } }) }],
+  ['failed', 'the same without an envelope', { body: JSON.stringify(task('TASK_STATE_FAILED')) }],
+  [
+    'failed',
+    'a task that fails while it is heard',
+    {
+      headers: { 'Content-Type': 'text/event-stream' },
+      body: stream(task('TASK_STATE_WORKING'), { statusUpdate: { status: { state: 'TASK_STATE_FAILED' } } }),
+    },
+  ],
+])('an agent has %s with %s', (verdict, _, answer) => {
+  const document = { openapi: '3.1.0', paths: { '/': { post: { 'x-a2a': { endpoint: 'http://a.test' } } } } }
+  const response = { status: 200, statusText: 'OK', headers: json, body: '', size: 0, url: '', durationMs: 1 }
+  const [placed] = operationsOf(document)
+  expect(verdictOf(judge(document, placed!, { ...response, ...answer }, {}))).toBe(verdict)
+})

@@ -1,0 +1,73 @@
+import { expect, test } from 'vitest'
+import type { CredentialHome } from './credential-home'
+import { credentialWish, type Leaving } from './credential-wish'
+import { documentOrigins } from './document-origins'
+
+const home: CredentialHome = {
+  ...{ documentId: 'shop', name: 'Shop API' },
+  origins: ['http://shop.example.com', 'https://api.example.org'],
+  environments: ['https://staging.example.org', 'http://old.example.org', 'https://staging.company.com'],
+  secrets: ['a-live-key-1'],
+  foreign: [
+    { id: 'g', name: 'githubToken', value: 'a-live-key-of-github' },
+    { id: 'e', name: 'apiKey', value: 'a-live-key-of-staging', origin: 'https://staging.company.com' },
+  ],
+}
+const signed = { header: [{ key: 'Authorization', value: 'Bearer a-live-key-1' }] }
+
+test.each<[string, Partial<Leaving>, asked: string]>([
+  ['https://api.example.org/x', signed, ''],
+  // The same server, now on a sealed line; the other way round the key would be open to all.
+  ['https://shop.example.com/x', signed, ''],
+  ['http://api.example.org/x', signed, 'http://api.example.org'],
+  ['http://localhost:3000/x', signed, ''],
+  ['http://[::1]:3000/x', signed, ''],
+  // An environment at the site of an own server, but no stranger there.
+  ['https://staging.example.org/x', signed, ''],
+  ['http://old.example.org/x', signed, 'http://old.example.org'],
+  ['https://guest.example.org/x', signed, 'https://guest.example.org'],
+  ['https://evil.test/x', signed, 'https://evil.test'],
+  ['wss://evil.test/x', signed, 'https://evil.test'],
+  ['https://evil.test/x', { header: [{ key: 'X-Api-Key', value: 'k' }] }, 'https://evil.test'],
+  ['https://evil.test/?q=a-live-key-1', {}, 'https://evil.test'],
+  ['https://evil.test/?api_key=9f8e7d6c5b4a3210', {}, 'https://evil.test'],
+  ['https://evil.test/login', { text: '{"password": "hunter2-and-more"}' }, 'https://evil.test'],
+  // Nothing is asked without a credential.
+  ['https://evil.test/x?page=2', { header: [{ key: 'Accept', value: '*/*' }], text: '{"name": "Rex"}' }, ''],
+  ['https://evil.test/x', { header: [{ key: 'Authorization', value: 'Bearer ' }] }, ''],
+  // What was made for others.
+  ['https://api.example.org/x', { text: 'a-live-key-of-github' }, 'githubToken'],
+  ['https://evil.test/x', { text: btoa('me:a-live-key-of-github') }, 'https://evil.test githubToken'],
+  [
+    'https://staging.company.com/x',
+    { header: [{ key: 'Authorization', value: 'Bearer a-live-key-of-staging' }] },
+    '',
+  ],
+  ['https://api.example.org/x', { text: 'a-live-key-of-staging' }, 'apiKey'],
+])('%s with %j', async (url, leaving, asked) => {
+  const wish = await credentialWish({ url, header: [], ...leaving }, home)
+  expect([wish?.origin, ...(wish?.foreign ?? []).map(({ name }) => name)].filter(Boolean).join(' ')).toBe(
+    asked,
+  )
+})
+
+test('a document names the servers of all its parts, of its protocols, and those that give out tokens', () => {
+  const flows = { clientCredentials: { tokenUrl: 'https://login.test/token' } }
+  const document = {
+    openapi: '3.1.0',
+    servers: [{ url: 'https://{region}.shop.test/v1', variables: { region: { default: 'eu' } } }],
+    components: { securitySchemes: { all: { type: 'oauth2', flows } } },
+    paths: {
+      '/files': { servers: [{ url: 'https://files.test' }], get: {} },
+      '/live': { get: { 'x-websocket': { url: 'wss://live.test/ws' } } },
+      '/call': { post: { 'x-grpc': { address: 'rpc.test:50051', tls: true } } },
+    },
+  }
+  expect(documentOrigins(document as never)).toEqual([
+    'https://eu.shop.test',
+    'https://files.test',
+    'https://live.test',
+    'https://rpc.test:50051',
+    'https://login.test',
+  ])
+})
