@@ -26,8 +26,16 @@ const withTypedOrigin = <V extends Pick<Variable, 'value'>>(variable: V): V => (
   typedOrigin: originOf(variable.value),
 })
 
-export const removeVariable = (id: string) =>
-  setState(({ variables }) => ({ variables: variables.filter((variable) => variable.id !== id) }))
+/** Answers how to take that back. */
+export function removeVariable(id: string): () => void {
+  const { variables } = getState()
+  const at = variables.findIndex((variable) => variable.id === id)
+  const removed = variables[at]
+  setState({ variables: variables.filter((variable) => variable !== removed) })
+  return () => {
+    if (removed) setState((now) => ({ variables: now.variables.toSpliced(at, 0, removed) }))
+  }
+}
 
 /** What is made while a document is open is meant for it. */
 function forOpenDocument(): Pick<Variable, 'givenTo'> {

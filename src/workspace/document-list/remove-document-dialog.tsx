@@ -57,11 +57,18 @@ function RemovalText({ documentId }: { documentId: string }) {
   // As it was when the question came up: the text stays while the dialog fades.
   const [document] = useState(() => useDocumentStore.getState().documents.find(({ id }) => id === documentId))
   const isUnsaved = document?.path === null
-  return [
+  const text = [
     t(isUnsaved ? 'shell.delete.unsavedDescription' : 'shell.delete.description', { name: document?.name }),
     t('shell.delete.belongings'),
     ...(document?.dirty && !isUnsaved ? [t('workspace.removeDirtyWarning')] : []),
   ].join(' ')
+  return (
+    <>
+      {text}
+      {/* Several may have one name. */}
+      {document?.path && <p>{document.path}</p>}
+    </>
+  )
 }
 
 /** What is published stays so without its document, and only this program knows where. */

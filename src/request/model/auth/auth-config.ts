@@ -24,7 +24,7 @@ export interface AuthConfig {
   /** Basic. */
   username?: string
   password?: string
-  /** API key: the name of the header or query parameter, its value and its place ("header" when absent). */
+  /** API key: the name of the header, query parameter or cookie, its value and its place ("header" when absent). */
   key?: string
   value?: string
   in?: string

@@ -23,7 +23,7 @@ export function documentedAuth(document: OpenApiDocument, operation: Operation):
 function authOf(scheme: JsonObject, scopes: readonly string[]): AuthConfig | undefined {
   switch (scheme.type) {
     case 'apiKey':
-      return scheme.in === 'header' || scheme.in === 'query'
+      return scheme.in === 'header' || scheme.in === 'query' || scheme.in === 'cookie'
         ? { type: 'apikey', key: textOf(scheme.name), in: scheme.in }
         : undefined
     case 'oauth2':

@@ -1,6 +1,7 @@
 import { isRecord, type JsonObject } from '../../../base/record'
 import type { Operation } from '../../../openapi/document'
 import { setOperation } from '../../../openapi/path-item'
+import { isCookie } from '../auth/auth-fields'
 import { isFormType } from '../form-rows'
 import { scopeValues } from '../variables'
 import { formPairs } from './form-pairs'
@@ -48,7 +49,7 @@ export function httpOrder(request: PreparedRequest, context: RequestContext, par
       body: Array.isArray(payload) ? formPairs(payload, bodyType, parsed) : payload,
     },
     ...{ timeoutMs, maxStreamMs, maxEvents, maxResponseSize },
-    ...(isOpen && auth.type !== 'none' && { auth }),
+    ...(isOpen && auth.type !== 'none' && !isCookie(auth) && { auth }),
     runner: { requester },
   }
 }
