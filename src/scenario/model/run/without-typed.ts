@@ -39,6 +39,6 @@ export function failureWithoutTyped(failure: ScenarioFailure, typed: Iterable<st
   return {
     ...about,
     ...told,
-    ...(told.response && { response: { ...told.response, ...(status && { status }) } }),
+    ...(told.response && { response: { ...told.response, ...(status !== undefined && { status }) } }),
   }
 }
