@@ -286,8 +286,19 @@ test('a proposal outlives what is typed meanwhile, unless both mean the same pla
     { status: 'superseded', note: expect.stringContaining('/info/title') },
   ])
 
-  chat.ask(state().lastRequest)
+  // Somebody is in the middle of a word.
+  chat.send('A /c')
   await vi.waitFor(() => expect(asked).toHaveLength(3))
+  const whole = text()
+  edit(`${whole}tags: [`)
+  answer({ cards: [endpoint('/c')] })
+  await status('reviewChanges')
+  edit(whole)
+  apply('Add /c')
+  expect(text()).toContain('/c')
+
+  chat.ask(state().lastRequest)
+  await vi.waitFor(() => expect(asked).toHaveLength(4))
   useDocumentStore.setState({ documents: [{ ...shop, closed: true }] })
   answer({ cards: [endpoint('/a')] })
   await status('proposalDiscarded')

@@ -15,6 +15,7 @@ export function buildDocument(project: ScanProject): OpenApiDocument {
   const schemas = Object.fromEntries((project.components ?? []).map(({ name, schema }) => [name, schema]))
   const securitySchemes = recordOf(project.securitySchemes)
   const components = {
+    ...recordOf(project.definitions),
     ...(Object.keys(schemas).length > 0 && { schemas }),
     ...(Object.keys(securitySchemes).length > 0 && { securitySchemes }),
   }
@@ -36,6 +37,7 @@ function toOperation(scanned: ScanOperation): Operation {
     confidence: ____,
     origin: _____,
     review: ______,
+    differences: _______,
     parameters,
     requestBody,
     responses,

@@ -2,6 +2,7 @@ import { canonicalJson } from '../../base/canonical-json'
 import { fingerprint } from '../../base/fingerprint'
 import type { OpenApiDocument } from '../../openapi/document'
 import { formatOperationRef } from '../../openapi/operation-ref'
+import { namedSchemas } from './named-schemas'
 import type { GapReview, ScanComponent, ScanOperation, ScanProject, ScanReport, ScanSidecar } from './records'
 import { pathShape } from './spelled-paths'
 
@@ -35,12 +36,14 @@ export function componentsOf(
 
 /** What is kept of a scan: the next one is compared with it, and merged by it. */
 export function sidecarOf({ operations, components }: ScanProject, document: OpenApiDocument): ScanSidecar {
-  const schemas = new Map(components.map(({ name, schema }) => [name, schema]))
+  const schemas = Object.fromEntries(components.map(({ name, schema }) => [name, schema]))
   return {
     version: 1,
     routes: operations.map((operation) => {
       const { method, path, origin: _, ...contract } = operation
-      const content = canonicalJson([contract, schemasWithin(contract, schemas)]) ?? ''
+      // A route has changed when one of the types that it speaks of has.
+      const spokenOf = namedSchemas(contract, schemas).map((name) => [name, schemas[name]])
+      const content = canonicalJson([contract, spokenOf]) ?? ''
       return {
         key: formatOperationRef(method, pathShape(path)),
         fingerprint: fingerprint(content),
@@ -50,20 +53,6 @@ export function sidecarOf({ operations, components }: ScanProject, document: Ope
     }),
     document,
   }
-}
-
-/** A route has changed when one of the types that it speaks of has. */
-function schemasWithin(contract: unknown, schemas: ReadonlyMap<string, unknown>): unknown[] {
-  const found = new Map<string, unknown>()
-  const follow = (value: unknown): void => {
-    for (const [, name] of JSON.stringify(value ?? null).matchAll(/"#\/components\/schemas\/([^"]+)"/g)) {
-      if (found.has(name!)) continue
-      found.set(name!, schemas.get(name!))
-      follow(schemas.get(name!))
-    }
-  }
-  follow(contract)
-  return [...found.entries()]
 }
 
 /**

@@ -12,7 +12,7 @@ export function toScanOperation(
   operation: Operation,
   document: OpenApiDocument,
 ): ScanOperation {
-  const { review: _, operationId, summary, tags, requestBody: __, ...rest } = base
+  const { review: _, differences: __, operationId, summary, tags, requestBody: ___, ...rest } = base
   const { requestBody } = operation
   return {
     ...rest,

@@ -380,13 +380,13 @@ test.each<[object, string, string, string]>([
   [
     failed({ code: 'OAUTH_TOKEN_REQUIRED', message: '' }),
     'Failed',
-    'invalid_request',
+    'sign_in',
     'Get or enter an OAuth access token first.',
   ],
   [
     failed({ code: 'AUTH_CONFIGURATION', message: '' }),
     'Failed',
-    'invalid_request',
+    'sign_in',
     'Authentication could not be prepared.',
   ],
   [

@@ -8,10 +8,10 @@ import { classifyRequestError, requestError } from '../../../request/model/reque
 import { discoveryConnection } from '../../../request/model/sending/discovery-connection'
 import type { RequestContext } from '../../../request/model/sending/request-context'
 import { connectionErrorKey } from '../../../request/model/troubleshoot'
+import { hasFreshToken } from '../../../request/refresh-token'
 import { showErrorToast } from '../../../ui-kit/app-toaster'
 import type { DebugSessionState } from '../model/session-state'
 import { homeOfRequest, letPass } from '../run/credentials'
-import { hasFreshToken } from '../run/refresh-token'
 import { type RequestSource, readyToSend, requestContext } from '../run/request-context'
 import { introspect } from './introspect'
 

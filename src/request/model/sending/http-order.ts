@@ -1,6 +1,7 @@
 import { isRecord, type JsonObject } from '../../../base/record'
 import type { Operation } from '../../../openapi/document'
 import { setOperation } from '../../../openapi/path-item'
+import { isCookie } from '../auth/auth-fields'
 import { isFormType } from '../form-rows'
 import { scopeValues } from '../variables'
 import { formPairs } from './form-pairs'
@@ -14,7 +15,8 @@ import { isResolvedByHost, type RequestContext } from './request-context'
  * changed, and signs. The way through the network is for whoever sends to add.
  */
 export function httpOrder(request: PreparedRequest, context: RequestContext, parsed: ParsedOperation) {
-  const { variables, auth, baseUrl, isLiteral, isAsItIs } = context
+  const { variables, baseUrl, isLiteral, isAsItIs } = context
+  const { others: _, ...auth } = context.auth
   const { settings, scripts, bodyType } = context.request
   const { timeoutMs, maxStreamMs, maxEvents, maxResponseSize, ...requester } = settings
   const { op } = parsed
@@ -48,7 +50,7 @@ export function httpOrder(request: PreparedRequest, context: RequestContext, par
       body: Array.isArray(payload) ? formPairs(payload, bodyType, parsed) : payload,
     },
     ...{ timeoutMs, maxStreamMs, maxEvents, maxResponseSize },
-    ...(isOpen && auth.type !== 'none' && { auth }),
+    ...(isOpen && auth.type !== 'none' && !isCookie(auth) && { auth }),
     runner: { requester },
   }
 }
