@@ -41,7 +41,7 @@ export function snippetRequestFromSession(
   const state = store.getState()
   const { parameters, settings } = state
   const url = fillAddress(state.url, knownValue, t)
-  const auth = fillTexts(filledAuth(state.auth, parsed), knownValue) as AuthConfig
+  const auth = fillTexts(filledAuth(state.auth), knownValue) as AuthConfig
   const { origin, path } = addressOf(url, t)
 
   const values = fillTexts(requestValues(), knownValue) as RequestValues

@@ -7,6 +7,7 @@ import { classNames } from '../../ui-kit/class-names'
 import { Notice } from '../../ui-kit/notice'
 import { ScrollStrip } from '../../ui-kit/scroll-strip'
 import { StripTab } from '../../ui-kit/strip-tab'
+import type { DocumentedSignIn } from '../auth-panel/auth-kind-rail'
 import { AuthPanel } from '../auth-panel/auth-panel'
 import { noBody } from '../body/body-formats'
 import { MultiBody } from '../body/multi-body'
@@ -55,6 +56,7 @@ export interface HttpRequestProps {
   onScriptsChange?: (scripts: SavedDebugRequest['scripts']) => void
   auth?: AuthConfig
   onAuthChange?: (auth: AuthConfig) => void
+  documentedSignIn?: DocumentedSignIn
   settings?: RunnerSettings
   onSettingsChange?: (settings: RunnerSettings) => void
 
@@ -94,6 +96,7 @@ export function HttpRequest({
   onScriptsChange = ignore,
   auth = withoutAuth,
   onAuthChange = ignore,
+  documentedSignIn,
   settings = RunnerDefaults,
   onSettingsChange = ignore,
   protocolPanel,
@@ -195,6 +198,7 @@ export function HttpRequest({
         serverId={serverId}
         protocol={transport}
         readOnly={readOnly}
+        documented={documentedSignIn}
       />
     ),
     Scripts: () => (

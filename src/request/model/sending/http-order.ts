@@ -15,7 +15,8 @@ import { isResolvedByHost, type RequestContext } from './request-context'
  * changed, and signs. The way through the network is for whoever sends to add.
  */
 export function httpOrder(request: PreparedRequest, context: RequestContext, parsed: ParsedOperation) {
-  const { variables, auth, baseUrl, isLiteral, isAsItIs } = context
+  const { variables, baseUrl, isLiteral, isAsItIs } = context
+  const { others: _, ...auth } = context.auth
   const { settings, scripts, bodyType } = context.request
   const { timeoutMs, maxStreamMs, maxEvents, maxResponseSize, ...requester } = settings
   const { op } = parsed
