@@ -3,6 +3,7 @@ import { recordOf } from '../../base/record'
 import type { Conversation } from '../../chat/conversation/conversation'
 import { isRunning } from '../../chat/conversation/conversation-state'
 import { findCard } from '../../chat/model/change-cards'
+import { runDigest } from '../../chat/model/run-digest'
 import { useVariablesStore } from '../../documents/variables/variables-store'
 import { i18n } from '../../locales/i18n'
 import { parseOperationRef } from '../../openapi/operation-ref'
@@ -13,6 +14,7 @@ import { scenarioRunCard } from '../../scenario/model/cards/run-card'
 import type { ScenarioDataFlow } from '../../scenario/model/flow/data-flow'
 import type { ScenarioDefinition } from '../../scenario/model/plan/scenario-plan'
 import { resolveScenarioServerUrl } from '../../scenario/model/plan/scenario-server-url'
+import { withoutTyped } from '../../scenario/model/run/without-typed'
 import { isProduction } from '../../scenario/model/server-kinds'
 import { useRunHostChooser } from '../../scenario/run/run-host-chooser'
 import { chooseRunHost, runHosts } from '../../scenario/run/run-hosts'
@@ -147,7 +149,8 @@ export function createRuns(conversation: Conversation, plans: PlanCards) {
       cancelled: i18n.t('aiChat.cards.scenario.runCancelled'),
       passed: say('passedReport'),
     }
-    const card = scenarioReportCard(newId(), report, runCardId, planCardId)
+    const digest = withoutTyped(runDigest(report, planCardId), plans.typedFor(planCardId))
+    const card = { ...scenarioReportCard(newId(), report, runCardId, planCardId), digest }
     append(said[report.status as keyof typeof said] ?? say('failedReport'), [card])
   }
 

@@ -16,6 +16,7 @@ import { isReportLanguage } from '../../scenario/model/report/report-languages'
 import { firstFailure } from '../../scenario/model/run/failure'
 import type { ScenarioFailure } from '../../scenario/model/run/scenario-failure'
 import type { Variables } from '../../scenario/model/run/scenario-report'
+import { failureWithoutTyped } from '../../scenario/model/run/without-typed'
 import { useReportExportStore } from '../../scenario/report/report-export-store'
 import { downloadReport } from '../../scenario/report/report-file'
 import { runHosts } from '../../scenario/run/run-hosts'
@@ -124,7 +125,7 @@ export function createScenarioFlow(conversation: Conversation, parts: ScenarioPa
     const plan = planCardId ? plans.find(planCardId) : undefined
     if (!report || !plan) return append(say('detailsUnavailable'))
     const failure = firstFailure(report, planCardId!, planOf(plan))
-    if (failure) void debug(failure)
+    if (failure) void debug(failureWithoutTyped(failure, plans.typedFor(planCardId!)))
     else append(say('noFailedStep'))
   }
 
