@@ -7,16 +7,16 @@ import { issueKey, leaveIssue, openIssue, resumeIssue, reviewIssue, useLiveIssue
 
 const operation: ScanOperation = {
   method: 'GET',
-  path: '/pets',
+  path: '/pets/{id}',
   parameters: [],
   responses: [],
   gaps: [],
   confidence: 'low',
 }
 const review: GapReview = {
-  id: 'GET /pets',
+  id: 'GET /pets/{id}',
   method: 'GET',
-  path: '/pets',
+  path: '/pets/{id}',
   gaps: [],
   request: { handlerSource: 'list()', gaps: [], contract: {} },
 }
@@ -37,7 +37,10 @@ window.codeScanApi = {
 } as unknown as typeof window.codeScanApi
 
 test('a review that was opened from a mark is there again after the application has ended', async () => {
-  const value = JSON.stringify({ paths: { '/pets': { get: {} } }, 'x-korrindal-scan': { root: '../server' } })
+  const value = JSON.stringify({
+    paths: { '/pets/{name}': { get: {} } },
+    'x-korrindal-scan': { root: '../server' },
+  })
   const shop = {
     id: 'shop',
     name: 'Shop',
@@ -48,12 +51,12 @@ test('a review that was opened from a mark is there again after the application 
     closed: false,
   }
   useDocumentStore.setState({ documents: [shop], activeId: 'shop' })
-  const issue = openIssue({ documentId: 'shop', path: '/pets', method: 'get' })!
+  const issue = openIssue({ documentId: 'shop', path: '/pets/{name}', method: 'get' })!
   const run = () => useLiveIssues.getState()[issueKey(issue)]?.run
   const state = () => routeOf(run()!.store.getState(), review)
 
   await reviewIssue(issue)
-  expect(runReview).toHaveBeenCalledWith('/shop/server', undefined, undefined, ['GET /pets'])
+  expect(runReview).toHaveBeenCalledWith('/shop/server', undefined, undefined, ['GET /pets/{name}'])
   await vi.waitFor(() => expect(state().status).toBe('proposed'))
   run()!.reject(review)
 
