@@ -7,6 +7,7 @@ import { splitUrl } from '../../openapi/server-url'
 import { applyBrowserAuth } from '../../request/model/auth/apply-browser-auth'
 import type { AuthConfig } from '../../request/model/auth/auth-config'
 import { filledAuth } from '../../request/model/auth/documented-auth'
+import { bodyFileOf } from '../../request/model/body-formats'
 import { fillAnyJson } from '../../request/model/fill-json'
 import { type FormFieldRow, isFormType, parseFormRows } from '../../request/model/form-rows'
 import { requestError } from '../../request/model/request-error'
@@ -79,12 +80,14 @@ export function snippetRequestFromSession(
     typedQuery: queryWithout(typedQuery(url) ?? '', Object.keys(query)),
     parameters: [...entriesOf('path', pathValues), ...entriesOf('query', query)],
     headers: entriesOf('header', headers),
-    body: bodyOf(
-      filledBody(state, knownValue),
-      protocol === 'graphql' ? 'application/json' : state.bodyType,
-      parsed,
-      t,
-    ),
+    body:
+      fileOf(state) ??
+      bodyOf(
+        filledBody(state, knownValue),
+        protocol === 'graphql' ? 'application/json' : state.bodyType,
+        parsed,
+        t,
+      ),
     security: [],
   }
 }
@@ -111,6 +114,13 @@ const filledBody = ({ body, bodyType }: RequestState, valueFor: ValueFor): strin
   isJsonType(bodyType) || isFormType(bodyType)
     ? fillAnyJson(isFormType(bodyType) ? body : strictJson(body), valueFor)
     : fillBraces(body, valueFor)
+
+function fileOf(state: RequestState): SnippetRequest['body'] {
+  const file = bodyFileOf(state)
+  if (!file) return undefined
+  const { name, path } = file
+  return { mediaType: state.bodyType, value: { __file: true, name, path } satisfies FileValue }
+}
 
 function bodyOf(
   body: string,

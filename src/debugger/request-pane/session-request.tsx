@@ -11,6 +11,7 @@ import { isQuickSession } from '../session/session-target'
 import { NamedRequestsBar } from './named-requests-bar'
 import './session-request.css'
 import { SignInBar } from './sign-in-bar'
+import { useBodyChoice } from './use-body-choice'
 
 export interface SessionRequestProps
   extends Pick<
@@ -62,6 +63,7 @@ export function SessionRequest({ session, ...panels }: SessionRequestProps) {
     store,
     useShallow(({ url, parameters }) => (isDescribed ? unknownQueryNames(url, parameters, parsed.doc) : [])),
   )
+  const bodyChoice = useBodyChoice(session)
   const signIn = documentedAuth(parsed.doc, parsed.op)
   return (
     <div className="kr-session-request">
@@ -82,6 +84,7 @@ export function SessionRequest({ session, ...panels }: SessionRequestProps) {
         onParametersChange={(parameters) =>
           store.setState(({ values }) => ({ parameters, values: pruneParameterValues(values, parameters) }))
         }
+        bodyChoice={bodyChoice}
         onBodyChange={(body, type) => store.setState({ body, bodyType: type === noBody ? '' : type })}
       />
     </div>

@@ -4,7 +4,7 @@ import { setOperation } from '../../../openapi/path-item'
 import { isCookie } from '../auth/auth-fields'
 import { isFormType } from '../form-rows'
 import { scopeValues } from '../variables'
-import { formPairs } from './form-pairs'
+import { bodyOfRows } from './form-pairs'
 import type { ParsedOperation } from './parsed-operation'
 import type { PreparedRequest } from './prepared-request'
 import { queryWithout, typedPath, typedQuery } from './request-address'
@@ -47,7 +47,7 @@ export function httpOrder(request: PreparedRequest, context: RequestContext, par
       cookie: cookies,
       ...(typed !== undefined && { querystring: queryWithout(typed, Object.keys(query)) }),
       query,
-      body: Array.isArray(payload) ? formPairs(payload, bodyType, parsed) : payload,
+      body: Array.isArray(payload) ? bodyOfRows(payload, bodyType, parsed) : payload,
     },
     ...{ timeoutMs, maxStreamMs, maxEvents, maxResponseSize },
     ...(isOpen && auth.type !== 'none' && !isCookie(auth) && { auth }),

@@ -2,6 +2,7 @@ import { isJsonType } from '../../../base/media-type'
 import { hasBraces } from '../../../base/names-in-braces'
 import { isRecord } from '../../../base/record'
 import { tryJson } from '../../../base/try-json'
+import { bodyFileOf, rowOfFile } from '../body-formats'
 import { type FormFieldRow, isFormType, parseFormRows } from '../form-rows'
 import { parseJsonOrRequestError } from '../parse-json'
 import { heldBack, requestError } from '../request-error'
@@ -18,7 +19,7 @@ import {
 } from './request-context'
 
 /**
- * A body as typed, or the fields of a form that are switched on. JSON is read only to check it: a parsed value has lost
+ * A body as typed, the fields of a form that are switched on, or a file alone. JSON is read only to check it: a parsed value has lost
  * the digits of its large numbers.
  */
 export type Payload = string | FormFieldRow[] | undefined
@@ -29,6 +30,8 @@ export function requestPayload(context: RequestContext): Payload {
   const { request, protocol, t } = context
   const { body, bodyType } = request
   if (isLocalProcess(context)) return undefined
+  const file = bodyFileOf(request)
+  if (file) return [rowOfFile(file)]
   if (body.length > longestBody) throw requestError('invalid_request', t('debug.errors.bodyTooLarge'))
   if (isFormType(bodyType)) return formFields(context)
   const isHttp = protocol === 'http' || protocol === 'sse'
