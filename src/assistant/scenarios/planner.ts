@@ -10,6 +10,7 @@ import { dataFlowPromptBlock, findDataFlowRegressions } from '../../scenario/mod
 import { planScenario, type ScenarioPlanRequest } from '../../scenario/model/plan/ask-for-plan'
 import { parseScenarioPlan, type ReadPlan } from '../../scenario/model/plan/parse-plan'
 import { mergeScenarioPlan } from '../../scenario/model/plan/plan-operations'
+import { withRowsAside } from '../../scenario/model/plan/plan-tables'
 import { type ScenarioDefinition, stepRef } from '../../scenario/model/plan/scenario-plan'
 import { type KnownPlan, planWithoutStepIds } from '../../scenario/model/plan/step-ids'
 import { buildTestPlan } from '../../scenario/model/plan/test-plan'
@@ -42,7 +43,7 @@ export function createPlanner(conversation: Conversation, plans: PlanCards) {
    */
   async function ask(
     planned: PlannedDocument,
-    request: Pick<ScenarioPlanRequest, 'goal' | 'refs' | 'currentPlan' | 'dataFlow'>,
+    request: Pick<ScenarioPlanRequest, 'goal' | 'refs' | 'dataFlow'> & { current?: ScenarioDefinition },
     take: (read: ReadPlan) => void,
     { failure, isWanted = () => true }: { failure: string; isWanted?: () => boolean },
   ): Promise<void> {
@@ -51,14 +52,15 @@ export function createPlanner(conversation: Conversation, plans: PlanCards) {
       try {
         await wantModel()
         const { document, inventory, fingerprint } = planned
-        const { goal, refs = [], currentPlan } = request
-        const question = [goal, ...refs, ...(currentPlan?.steps.map(stepRef) ?? [])].join(' ')
+        const { current, ...asked } = request
+        const question = [asked.goal, ...(asked.refs ?? []), ...(current?.steps.map(stepRef) ?? [])].join(' ')
         const concerned = endpointsFor(inventory, question).map(({ id }) => id)
-        const tables = dataTables(store.getState().messages)
+        const known = current && withRowsAside(planWithoutStepIds(current))
+        const tables = [...(known?.tables ?? []), ...dataTables(store.getState().messages)]
         const reply = await planScenario(
           createAiChatClient(),
           {
-            ...request,
+            ...{ ...asked, currentPlan: known?.plan },
             ...{ signal, hasEndpoints: true, digest: digestFor(inventory, question), tables },
             operations: operationDetails(document, concerned),
             ...(await liveContexts(conversation.documentId, document)),
@@ -130,7 +132,7 @@ export function createPlanner(conversation: Conversation, plans: PlanCards) {
       const before = plans.analyze(cardId, current, planned)
       const request = {
         goal,
-        currentPlan: planWithoutStepIds(current),
+        current,
         dataFlow: dataFlowPromptBlock(before),
       }
       let name: string | undefined
@@ -142,6 +144,8 @@ export function createPlanner(conversation: Conversation, plans: PlanCards) {
         const dropped = ops.flatMap((op) =>
           op.op === 'removeStep' ? stepRef(current.steps.find(({ id }) => id === op.stepId)!) : [],
         )
+        const fewer = (current.data?.length ?? 0) - (plan.data?.length ?? 0)
+        if (fewer > 0) dropped.push(i18n.t('aiChat.cards.scenario.dataRuns', { count: fewer }))
         const issues = [
           ...(dropped.length > 0 ? [say('noteDropped', { refs: dropped.join(', ') })] : []),
           ...(analysis.unknownRefs.length > 0 ? [say('noteMissing')] : []),

@@ -3,6 +3,7 @@ import { recordOf } from '../../base/record'
 import type { Conversation } from '../../chat/conversation/conversation'
 import { isRunning } from '../../chat/conversation/conversation-state'
 import { findCard } from '../../chat/model/change-cards'
+import { runDigest } from '../../chat/model/run-digest'
 import { useVariablesStore } from '../../documents/variables/variables-store'
 import { i18n } from '../../locales/i18n'
 import { parseOperationRef } from '../../openapi/operation-ref'
@@ -13,13 +14,14 @@ import { scenarioRunCard } from '../../scenario/model/cards/run-card'
 import type { ScenarioDataFlow } from '../../scenario/model/flow/data-flow'
 import type { ScenarioDefinition } from '../../scenario/model/plan/scenario-plan'
 import { resolveScenarioServerUrl } from '../../scenario/model/plan/scenario-server-url'
+import { withoutTyped } from '../../scenario/model/run/without-typed'
 import { isProduction } from '../../scenario/model/server-kinds'
 import { useRunHostChooser } from '../../scenario/run/run-host-chooser'
 import { chooseRunHost, runHosts } from '../../scenario/run/run-hosts'
 import { runOnHost } from '../../scenario/run/run-on-host'
 import { documentState } from '../document-text'
 import { type PlanCards, type PlannedDocument, planOf } from './plan-cards'
-import { signedIn } from './signed-in'
+import { signInsOf } from './sign-ins'
 
 const say = (key: string, values?: object): string => i18n.t(`aiChat.scenarioFlow.${key}`, { ...values })
 
@@ -104,11 +106,13 @@ export function createRuns(conversation: Conversation, plans: PlanCards) {
       const isOther = hosts.some(({ url }) => url !== address)
       return isOther && hosts.some((host) => host.url === address && isProduction(host))
     }
+    const { secrets } = await signInsOf(plan, document, documentId, serverUrl)
+    if (signal.aborted) return undefined
     const dismiss = () => useRunHostChooser.getState().finish(null)
     signal.addEventListener('abort', dismiss)
     const chosen = await chooseRunHost(document, {
       documentId,
-      secrets: signedIn(plan, document, documentId).secrets,
+      secrets,
       initialUrl: wanted ?? (wanted === null || (!isChosen && isOneOfMany(usual)) ? '' : usual),
       isNamed: Boolean(wanted),
       hasLocalSteps: localSteps.length > 0,
@@ -129,9 +133,16 @@ export function createRuns(conversation: Conversation, plans: PlanCards) {
     let error: string | null = null
     const isShown = () => findCard(store.getState().messages, runCardId) !== undefined
     let isNew = true
-    const { secrets, ...order } = signedIn(plan, target.document, documentId)
+    const { signIns, secrets } = await signInsOf(plan, target.document, documentId, target.serverUrl)
     const report = await runOnHost({
-      ...{ ...target, ...order, documentId, signal, secrets: [...secrets, ...plans.secretsOf(planCardId)] },
+      ...{
+        ...target,
+        plan,
+        signIns,
+        documentId,
+        signal,
+        secrets: [...secrets, ...plans.secretsOf(planCardId)],
+      },
       onProgress(state) {
         error = state.error
         const card = scenarioRunCard(runCardId, state, planCardId)
@@ -147,7 +158,8 @@ export function createRuns(conversation: Conversation, plans: PlanCards) {
       cancelled: i18n.t('aiChat.cards.scenario.runCancelled'),
       passed: say('passedReport'),
     }
-    const card = scenarioReportCard(newId(), report, runCardId, planCardId)
+    const digest = withoutTyped(runDigest(report, planCardId), plans.typedFor(planCardId))
+    const card = { ...scenarioReportCard(newId(), report, runCardId, planCardId), digest }
     append(said[report.status as keyof typeof said] ?? say('failedReport'), [card])
   }
 

@@ -19,6 +19,7 @@ import { mergeReviewedOperations } from '../model/merge-reviewed-operations'
 import type { GapReview, ScanOperation, ScanProject } from '../model/records'
 import { markOf, reviewMark, type ScanReviewMark, scanMark, statusFor } from '../model/scan-marks'
 import { componentsOf } from '../model/scan-result'
+import { pathShape } from '../model/spelled-paths'
 import { recomputeGaps, toScanOperation } from '../model/to-scan-operation'
 import { folderOf } from '../scan/scanned-folders'
 import { documentAt, type OperationPlace, writeOperation, writeValidOperation } from './write-operation'
@@ -72,6 +73,11 @@ export function openIssue(place: OperationPlace): ScanIssue | undefined {
 /** The document came from code, which may be here. */
 export const hasCode = (document: OpenApiDocument): boolean => isRecord(document[scanMark])
 
+/** The code may have other names for the variables of the path. */
+const operationIn = (reviews: readonly GapReview[], issue: ScanIssue): GapReview | undefined =>
+  reviews.find((each) => isSameOperation(each, issue)) ??
+  reviews.find((each) => pathShape(each.path) === pathShape(issue.path))
+
 /** Reads the operation's code anew. */
 export async function readHandler(issue: ScanIssue): Promise<void> {
   const { document, operation, path, method } = issue
@@ -82,19 +88,19 @@ export async function readHandler(issue: ScanIssue): Promise<void> {
     if (!root) throw new Error(i18n.t('scanFlow.rescanRequired'))
     const answer = await codeScan().runReview(root, undefined, undefined, [reference])
     const { project, gapReviews = [] } = granted(answer, i18n.t('codeScan.scanFailed'))
-    const review = gapReviews.find((each) => isSameOperation(each, issue))
-    if (!review) throw new Error(i18n.t('scanFlow.noEvidence'))
+    const found = operationIn(gapReviews, issue)
+    if (!found) throw new Error(i18n.t('scanFlow.noEvidence'))
     const gaps = markOf(operation)?.gaps ?? []
     const known = {
       ...project,
       operations: project.operations
-        .filter((each) => isSameOperation(each, issue))
-        .map((each) => ({ ...toScanOperation(each, operation, document), gaps })),
+        .filter((each) => isSameOperation(each, found))
+        .map((each) => ({ ...toScanOperation({ ...each, path }, operation, document), gaps })),
       // What the document says of its types holds, whatever the code says of them.
       components: componentsOf(document, []),
       securitySchemes: document.components?.securitySchemes,
     }
-    patch(issue, { found: { project: known, review } })
+    patch(issue, { found: { project: known, review: { ...found, path } } })
   } catch (error) {
     patch(issue, { error: errorText(error) })
   }

@@ -12,9 +12,10 @@ export function folderFrom(file: string, folder: string): string {
   return [...from.slice(shared).map(() => '..'), ...to.slice(shared)].join('/') || '.'
 }
 
-/** The folder that a file names so. */
+/** The folder that a file names so; empty for what is no file yet. */
 export function folderBeside(file: string, named: string): string {
   if (isAbsolute(named)) return named
+  if (!file) return ''
   const found = partsOf(file).slice(0, -1)
   for (const part of partsOf(named)) {
     if (part === '..') found.pop()

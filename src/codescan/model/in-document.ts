@@ -8,14 +8,13 @@ import { componentsOf, reportOf } from './scan-result'
 import { spelledAs } from './spelled-paths'
 import { toScanOperation } from './to-scan-operation'
 
-/** An operation of the code as the document has it; undefined where it has none. */
+/** An operation of the code, at its path there, as the document has it; undefined where it has none. */
 export function asInDocument(scanned: ScanOperation, document: OpenApiDocument): ScanOperation | undefined {
-  const path = spelledAs(document)(scanned.path)
-  const operation = getOperation(ownMember(document.paths, path), scanned.method)
+  const operation = getOperation(ownMember(document.paths, scanned.path), scanned.method)
   if (!operation) return undefined
   const { gaps, differences } = { ...scanned, ...markOf(operation) }
   return {
-    ...toScanOperation({ ...scanned, path }, operation, document),
+    ...toScanOperation(scanned, operation, document),
     gaps,
     ...(differences && { differences }),
   }

@@ -18,6 +18,8 @@ export interface ScanReviewMark {
   differences?: string[]
   /** Where the handler is defined. */
   source?: CodePlace
+  /** The fingerprint of what the code said when the operation was last brought up to date. */
+  code?: string
   /** What a model concluded. */
   ai?: ScanOperation['review']
   /** "complete" when a person has confirmed the operation. */
@@ -64,9 +66,8 @@ export function mergeScanReview(
     const isSame =
       canonicalJson([known?.gaps, known?.differences ?? []]) === canonicalJson([gaps, differences]) &&
       contractOf(before) === contractOf(operation)
-    const { differences: _, ...others } = (isSame && known) || {}
     const mark: ScanReviewMark = {
-      ...others,
+      ...(isSame && known),
       gaps,
       ...(differences.length > 0 && { differences }),
       ...(origin && { source: origin }),

@@ -64,11 +64,13 @@ export function gapReviewsOf(
   sources: Record<string, string>,
   wanted?: readonly string[],
 ): GapReview[] {
+  // A document may have other names for the variables of a path.
+  const shapes = wanted?.map(pathShape)
   return operations.flatMap((operation) => {
     const { method, path, gaps } = operation
     const reference = formatOperationRef(method, path)
     const handlerSource = sources[reference]
-    const isWanted = wanted ? wanted.includes(reference) : gaps.length > 0
+    const isWanted = shapes ? shapes.includes(pathShape(reference)) : gaps.length > 0
     if (!handlerSource || !isWanted) return []
     return [{ id: reference, method, path, gaps, request: { handlerSource, gaps, contract: operation } }]
   })

@@ -38,7 +38,8 @@ export function recomputeGaps(before: ScanOperation, edited: Operation, document
   }
   if (
     differ(before.requestBody && fromScanBody(before.requestBody), edited.requestBody) &&
-    isCompleteContent(edited.requestBody?.content, document)
+    // Somebody has taken out what was read wrongly.
+    (!edited.requestBody || isCompleteContent(edited.requestBody.content, document))
   ) {
     closed.add('body-unknown').add('body-schema-unknown')
   }

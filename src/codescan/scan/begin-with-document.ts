@@ -8,6 +8,7 @@ import { unchangedRoutes } from '../model/compare-sidecars'
 import { inDocument } from '../model/in-document'
 import type { MergedScan } from '../model/merge-scan'
 import type { ScanOperation, ScanResult, ScanSidecar } from '../model/records'
+import { isOfScan } from '../model/state-of-code'
 import { documentFrom } from './scanned-folders'
 
 /** The document that a scan goes into, as it was when the scan was brought into it. */
@@ -35,7 +36,7 @@ export async function beginWithDocument(
   const text = await textOfDocument(target.id)
   const document = await readDocumentText(text)
   if (!document) return { result, leftOut: [], error: i18n.t('codeScan.mergeInvalidCurrent') }
-  const before = previous ?? { routes: [] }
+  const before = previous && isOfScan(document, previous) ? previous : { routes: [] }
   const merged = await mergeInto(document, result.document, before)
   const unchanged = unchangedRoutes(before, result.sidecar)
   return {

@@ -13,6 +13,7 @@ import type { ScanResult } from '../model/records'
 import { referenceOf } from '../model/routes'
 import { mergeScanReview, scanMark } from '../model/scan-marks'
 import { scannedDocumentName } from '../model/scanned-document-name'
+import { withStateOfCode } from '../model/state-of-code'
 import { mergeInto, readDocumentText, type ScanStart } from './begin-with-document'
 import { useLiveScan } from './live-scan'
 import { rememberFolder, withFolder } from './scanned-folders'
@@ -21,8 +22,8 @@ const { getState: get, setState: set } = useLiveScan
 
 /** Makes a new document of what was found. */
 export const createSpecification = (): Promise<boolean> =>
-  importInto(undefined, async ({ project, document }) => {
-    const marked = completeNames(mergeScanReview(document, project.operations))
+  importInto(undefined, async ({ project, document, sidecar }) => {
+    const marked = withStateOfCode(completeNames(mergeScanReview(document, project.operations)), sidecar)
     const { [scanMark]: _, ...rest } = marked
     // The document is no file yet; most are saved into the folder that they came from.
     const text = dump({ ...rest, [scanMark]: { root: '.' } }, { lineWidth: -1, noRefs: true })
@@ -43,7 +44,8 @@ export const updateSpecification = (start: ScanStart): Promise<boolean> =>
     const current = await readDocumentText(text)
     if (!current) throw new Error(i18n.t('codeScan.mergeInvalidCurrent'))
     const completed = await completedFor(start, text, current, result)
-    const merged = withFolder(completeNames(completed, current), documentId, get().root)
+    const named = withStateOfCode(completeNames(completed, current), result.sidecar)
+    const merged = withFolder(named, documentId, get().root)
     changeText(documentId, (latest) => {
       if (latest !== text) throw new Error(i18n.t('codeScan.mergeConcurrentChange'))
       return updateSpecText(text, merged)

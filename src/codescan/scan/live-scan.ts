@@ -19,6 +19,7 @@ import { mergeReviewedOperations } from '../model/merge-reviewed-operations'
 import type { GapReview, ScanOperation, ScanResult, ScanSidecar } from '../model/records'
 import { inPathOrder, referenceOf } from '../model/routes'
 import { componentsOf, reportOf } from '../model/scan-result'
+import { spelledAs } from '../model/spelled-paths'
 import { toScanOperation } from '../model/to-scan-operation'
 import { beginWithDocument, mergeInto, type ScanStart } from './begin-with-document'
 
@@ -221,7 +222,8 @@ export async function addLeftOut(operation: ScanOperation): Promise<void> {
     const { paths, ...defined } = recordOf(result.sidecar.document) as OpenApiDocument
     const code = onlyOperation({ ...defined, paths }, operation)
     const { document } = await mergeInto(result.document, code, { routes: [], document: defined })
-    const added = asInDocument(operation, document)
+    const path = spelledAs(document)(operation.path)
+    const added = asInDocument({ ...operation, path }, document)
     if (get().result !== result || !added) return
     await complete(result, document, [...result.project.operations, added])
     set({ leftOut: leftOut.filter((one) => one !== operation) })

@@ -1,4 +1,5 @@
 import { recordOf, textOf } from '../../base/record'
+import { textOfDocument } from '../../documents/read-document'
 import { documentRecords } from '../../documents/records/document-records'
 import { recordKey } from '../../documents/records/record-store'
 import { useDocumentStore } from '../../documents/use-document-store'
@@ -51,13 +52,17 @@ export async function documentFrom(
     .filter(({ value, loaded }) => loaded === false || !isBlank(value))
     .toSorted((one, other) => Number(other.id === activeId) - Number(one.id === activeId))
   const folders = foldersHere()
-  return (
-    sorted.find(({ id }) => folders[id] === root || (!folders[id] && id === previous?.documentId)) ??
-    sorted.find(({ path, value }) => {
-      const named = path && folderNamed.exec(value)?.[1]
-      return named && folderBeside(path, named) === root
-    })
-  )
+  const known = sorted.find(({ id }) => folders[id] === root || (!folders[id] && id === previous?.documentId))
+  if (known) return known
+  // A colleague has scanned it: the file says so.
+  const around = folderBeside(root, '.')
+  for (const document of sorted) {
+    const { id, path } = document
+    if (!path?.startsWith(around)) continue
+    const named = folderNamed.exec(await textOfDocument(id).catch(() => ''))?.[1]
+    if (named && folderBeside(path, named.trim()) === root) return document
+  }
+  return undefined
 }
 
 const folderNamed = /\bx-korrindal-scan"?:\s*\{?\s*"?root"?: *["']?([^"'\n}]+)/

@@ -1,6 +1,7 @@
 import { useShallow } from 'zustand/react/shallow'
 import { noBody } from '../../request/body/body-formats'
 import { HttpRequest, type HttpRequestProps } from '../../request/editor/http-request'
+import { documentedAuth } from '../../request/model/auth/documented-auth'
 import { pruneParameterValues } from '../../request/model/sending/request-values'
 import { unknownQueryNames } from '../../request/model/unknown-query'
 import type { DebugSession } from '../session/debug-session'
@@ -10,6 +11,7 @@ import { isQuickSession } from '../session/session-target'
 import { NamedRequestsBar } from './named-requests-bar'
 import './session-request.css'
 import { SignInBar } from './sign-in-bar'
+import { useBodyChoice } from './use-body-choice'
 
 export interface SessionRequestProps
   extends Pick<
@@ -24,7 +26,15 @@ export interface SessionRequestProps
   > {
   session: Pick<
     DebugSession,
-    'key' | 'store' | 'parsed' | 'protocol' | 'variableHome' | 'namedRequests' | 'choose' | 'takeBack'
+    | 'key'
+    | 'store'
+    | 'parsed'
+    | 'protocol'
+    | 'variableHome'
+    | 'namedRequests'
+    | 'choose'
+    | 'takeBack'
+    | 'followSignIn'
   >
 }
 
@@ -53,6 +63,8 @@ export function SessionRequest({ session, ...panels }: SessionRequestProps) {
     store,
     useShallow(({ url, parameters }) => (isDescribed ? unknownQueryNames(url, parameters, parsed.doc) : [])),
   )
+  const bodyChoice = useBodyChoice(session)
+  const signIn = documentedAuth(parsed.doc, parsed.op)
   return (
     <div className="kr-session-request">
       <SignInBar session={session} />
@@ -63,10 +75,16 @@ export function SessionRequest({ session, ...panels }: SessionRequestProps) {
         protocol={protocol}
         document={parsed.doc}
         unknownQuery={unknownQuery}
+        documentedSignIn={
+          signIn && !isQuickSession(session.key)
+            ? { type: signIn.auth.type, follow: session.followSignIn }
+            : undefined
+        }
         historyId={bodyHistoryOf(session.key)}
         onParametersChange={(parameters) =>
           store.setState(({ values }) => ({ parameters, values: pruneParameterValues(values, parameters) }))
         }
+        bodyChoice={bodyChoice}
         onBodyChange={(body, type) => store.setState({ body, bodyType: type === noBody ? '' : type })}
       />
     </div>

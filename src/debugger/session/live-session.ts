@@ -202,6 +202,7 @@ export function createLiveSession(firstTarget: SessionTarget, firstFound: Found)
     },
     ...pasting,
     sendTo: server.sendTo,
+    followSignIn: auth.follow,
     namedRequests() {
       if ('scratchId' in target) return []
       const saved = readNamedRequests(target.documentId, target)

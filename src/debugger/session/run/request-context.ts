@@ -54,7 +54,7 @@ export function requestContext({
     protocol,
     document: parsed().doc,
     template: template(),
-    auth: filledAuth(state.auth, parsed()),
+    auth: filledAuth(state.auth),
     variables: variablesForServer(variables, variableHome(), homeOfDocument(documentId)),
     variableHome: variableHome(),
     documentId,

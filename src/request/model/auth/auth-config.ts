@@ -16,6 +16,10 @@ export type AuthKind =
 /** The authentication of one request. Copied on every change. */
 export interface AuthConfig {
   type: AuthKind
+  /** Of the document's way to sign in, where the request follows it: all that follow one share what was entered. */
+  scheme?: string
+  /** As they were left when their user looked at another kind. */
+  others?: Partial<Record<AuthKind, AuthConfig>>
   /** The fields of the kinds that only the desktop can apply. */
   parameters?: Record<string, string | boolean>
 

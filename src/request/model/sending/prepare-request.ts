@@ -1,6 +1,7 @@
 import { base64 } from '../../../base/base64'
 import { fillTexts, halfBraces, inBraces } from '../../../base/names-in-braces'
 import { isCookie } from '../auth/auth-fields'
+import { bodyFileOf } from '../body-formats'
 import { isFormType, isFullFormType } from '../form-rows'
 import { heldBack, requestError } from '../request-error'
 import { valueText } from '../value-text'
@@ -110,6 +111,12 @@ function withContentType(headers: Headers, { request, protocol }: RequestContext
   const [, typed = ''] = Object.entries(headers).find(([name]) => /^content-type$/i.test(name)) ?? []
   if (isFullFormType(typed, bodyType)) return headers
   if (isFormType(bodyType)) return { ...withoutHeaders(headers, 'content-type'), 'Content-Type': bodyType }
-  if (!body || !bodyType || isSessionProtocol(protocol) || hasHeader(headers, 'content-type')) return headers
+  if (
+    !(body || bodyFileOf(request)) ||
+    !bodyType ||
+    isSessionProtocol(protocol) ||
+    hasHeader(headers, 'content-type')
+  )
+    return headers
   return { ...headers, 'Content-Type': bodyType }
 }

@@ -2,6 +2,8 @@ import { isJsonType } from '../../../base/media-type'
 import { hasBraces } from '../../../base/names-in-braces'
 import { isRecord } from '../../../base/record'
 import { tryJson } from '../../../base/try-json'
+import { isXmlMedia } from '../../../openapi/example-value/xml-text'
+import { bodyFileOf, rowOfFile } from '../body-formats'
 import { type FormFieldRow, isFormType, parseFormRows } from '../form-rows'
 import { readGraphqlBody } from '../graphql/graphql-body'
 import { parseJsonOrRequestError } from '../parse-json'
@@ -13,13 +15,14 @@ import {
   filledInHere,
   filledJson,
   filledMessage,
+  filledXml,
   isLocalProcess,
   isResolvedByHost,
   type RequestContext,
 } from './request-context'
 
 /**
- * A body as typed, or the fields of a form that are switched on. JSON is read only to check it: a parsed value has lost
+ * A body as typed, the fields of a form that are switched on, or a file alone. JSON is read only to check it: a parsed value has lost
  * the digits of its large numbers.
  */
 export type Payload = string | FormFieldRow[] | undefined
@@ -30,12 +33,15 @@ export function requestPayload(context: RequestContext): Payload {
   const { request, protocol, t } = context
   const { body, bodyType } = request
   if (isLocalProcess(context)) return undefined
+  const file = bodyFileOf(request)
+  if (file) return [rowOfFile(file)]
   if (body.length > longestBody) throw requestError('invalid_request', t('debug.errors.bodyTooLarge'))
   if (isFormType(bodyType)) return formFields(context)
   const isHttp = protocol === 'http' || protocol === 'sse'
   const isJson = isHttp ? isJsonType(bodyType) : protocol !== 'websocket'
   const written = isJson && !context.isLiteral ? strictJson(body) : body
-  const fill = isJson ? filledJson : protocol === 'websocket' ? filledMessage : filledIn
+  const fillOther = isXmlMedia(bodyType) ? filledXml : filledIn
+  const fill = isJson ? filledJson : protocol === 'websocket' ? filledMessage : fillOther
   const filled = isResolvedByHost(context) ? written : fill(written, context)
   const text = protocol === 'graphql' ? withChosenOperation(filled) : filled
   if (isHttp ? bodyType === 'application/json' : isJson) {
