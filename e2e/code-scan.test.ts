@@ -163,14 +163,22 @@ test('whoever scans again begins with what the document says, and loses no word 
   await page.waitForFunction(() => document.querySelectorAll('.kr-modal').length === 1)
   await page.locator('.kr-scan-routes-beside button').click()
   await page.waitForSelector('.kre-tree-nodeRow::-p-text(gone)')
+  // The document goes on meanwhile.
+  const info = { title: 'Words', version: '2' }
+  Object.assign(own.paths['/carts']!.get, { description: 'Written meanwhile' })
+  await store.call('update', created.id, JSON.stringify({ ...own, info }))
   await click('Update current specification')
   await page.waitForFunction(() => !document.querySelector('.kr-modal'))
 
   const { activeId, documents } = await store.state()
   expect(activeId).toBe(created.id)
-  const { paths } = JSON.parse(documents.find(({ id }) => id === activeId)!.value)
+  const { paths, ...updated } = JSON.parse(documents.find(({ id }) => id === activeId)!.value)
   expect(Object.keys(paths)).toEqual(['/pets', '/carts', '/gone'])
-  expect(paths['/carts'].get.summary).toBe('What somebody buys')
+  expect(updated.info).toEqual(info)
+  expect(paths['/carts'].get).toMatchObject({
+    summary: 'What somebody buys',
+    description: 'Written meanwhile',
+  })
   expect(paths['/pets'].get).toMatchObject({
     responses: own.paths['/pets']!.get.responses as object,
     'x-korrindal-scan-review': {
