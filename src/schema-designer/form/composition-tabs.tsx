@@ -15,6 +15,7 @@ import {
 import { useDesigner } from './designer-context'
 import { NestedSchemaCard } from './nested-schema-card'
 import type { SectionProps } from './section'
+import { useEntryKeys } from './use-entry-keys'
 
 export function CompositionTabs(section: SectionProps) {
   const count = (keyword: CompositionKeyword) => schemaListOf(section.schema, keyword).length
@@ -42,6 +43,7 @@ function CompositionList({ schema, change, keyword }: SectionProps & { keyword: 
   const { disabled } = useDesigner()
   const section = useRef<HTMLElement>(null)
   const entries = schemaListOf(schema, keyword)
+  const keys = useEntryKeys(entries)
   const set = (list: Schema[]) => change(setSchemaList(keyword, list))
 
   function add() {
@@ -57,7 +59,7 @@ function CompositionList({ schema, change, keyword }: SectionProps & { keyword: 
         const place = { key: keyword, index: at + 1 }
         return (
           <NestedSchemaCard
-            key={at}
+            key={keys[at]}
             title={`${keyword}[${at}]`}
             panelTitle={`${keyword} · ${at + 1}`}
             configureLabel={fillLabel(labels.configureCompositionItem, place)}

@@ -58,7 +58,9 @@ test('another type is reported as a whole, as a change, and by name', async () =
 
 test.each<[string, Schema, string, string, Schema]>([
   ['Min length', { type: 'string' }, 'Core', '3.5', { type: 'string', minLength: 3.5 }],
-  ['Min length', { type: 'string', minLength: 1 }, 'Core', 'abc', { type: 'string' }],
+  ['Min length', { type: 'string', minLength: 1 }, 'Core', 'abc', { type: 'string', minLength: 1 }],
+  ['Minimum', { type: 'number' }, 'Core', '1,5', { type: 'number' }],
+  ['Minimum', { type: 'number', minimum: 7 }, 'Core', '1,5', { type: 'number', minimum: 7 }],
   ['Description', { type: 'null', description: 'd' }, 'Core', '', { type: 'null' }],
   ['Example', { type: 'integer', example: 1 }, 'Advanced', '1.5', { type: 'integer', example: 1 }],
   ['Example', { type: 'number', example: 1 }, 'Advanced', '', { type: 'number' }],
@@ -138,10 +140,22 @@ test('Enter leads from one allowed value to the next, and begins one after the l
   await openTab('Validation')
   await userEvent.click(button('Add value'))
   await userEvent.keyboard('dog{Enter}cat{Enter}{Enter}')
-  expect(now()).toEqual({ type: 'string', enum: ['dog', 'cat', ''] })
+  expect(now()).toEqual({ type: 'string', enum: ['dog', 'cat'] })
   await userEvent.click(field('Value 1'))
   await userEvent.keyboard('{Enter}s')
-  expect(now()).toEqual({ type: 'string', enum: ['dog', 'cats', ''] })
+  expect(now()).toEqual({ type: 'string', enum: ['dog', 'cats'] })
+})
+
+test('an allowed value counts once something stands in it', async () => {
+  const now = show({ type: 'integer' })
+  await openTab('Validation')
+  await userEvent.click(button('Add value'))
+  expect([now(), screen.queryByRole('alert')]).toEqual([{ type: 'integer' }, null])
+  await userEvent.keyboard('1{Enter}2{Enter}-1{Enter}3,')
+  expect(now()).toEqual({ type: 'integer', enum: [1, 2, -1] })
+  await userEvent.click(screen.getAllByRole('button', { name: 'Remove value' })[3]!)
+  expect(screen.queryByRole('textbox', { name: 'Value 4' })).toBeNull()
+  expect(now()).toEqual({ type: 'integer', enum: [1, 2, -1] })
 })
 
 test('an example keeps the order of its members, and an entry that goes takes its text along', async () => {
@@ -207,6 +221,19 @@ test('alternatives take the place of the type that a new schema begins with', as
   await userEvent.click(panel.getByRole('button', { name: 'Close settings' }))
   await userEvent.click(button('Remove oneOf item 1'))
   expect(now()).toEqual({})
+})
+
+test('a form stays with the alternative that it shows when another one comes above it', async () => {
+  const [cash, card] = ['Cash', 'Card'].map((title) => ({ type: 'object', title }))
+  const onChange = vi.fn()
+  const editor = (...oneOf: unknown[]) => <InlineSchemaEditor value={{ oneOf }} onChange={onChange} />
+  const { rerender } = render(editor(cash))
+  await openTab('Validation')
+  await userEvent.click(button('Configure oneOf item 1'))
+  const panel = within(await screen.findByRole('dialog'))
+  rerender(editor(card, cash))
+  await userEvent.type(panel.getByRole('textbox', { name: 'Description' }), 'c')
+  expect(onChange.mock.lastCall![0]).toEqual({ oneOf: [card, { ...cash, description: 'c' }] })
 })
 
 test('a reference hides the rest, and gives it back', async () => {
