@@ -113,13 +113,13 @@ export function createAssistant(
       scenarios.restore()
     },
     ask,
-    send: (text) => control.send({ text, quote: store.getState().quote }),
+    send: (text, files) => control.send({ text, files, quote: store.getState().quote }),
     pause() {
       nextStep.cancel()
       control.pause()
     },
-    editMessage(id, text) {
-      if (removeMessages(conversation, id, 'user')) control.resend(text)
+    editMessage(id, text, files) {
+      if (removeMessages(conversation, id, 'user')) control.resend({ text, files, quote: null })
     },
     deleteMessage: (id) => void removeMessages(conversation, id),
     startOver() {

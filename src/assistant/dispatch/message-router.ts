@@ -5,7 +5,8 @@ import type { QueuedSend } from '../../chat/conversation/conversation-state'
 import type { ToolConfirmCard } from '../../chat/model/cards'
 import { cardsOf, changeCards, findCard } from '../../chat/model/change-cards'
 import type { ChatMessage } from '../../chat/model/chat-session'
-import { latestReply, openProposals } from '../../chat/model/open-proposals'
+import { latestReply, openProposals, takenBack } from '../../chat/model/open-proposals'
+import { withFiles } from '../../chat/model/sent-files'
 import { i18n } from '../../locales/i18n'
 import { mentionedRefs } from '../../openapi/operation-ref'
 import { asksForTest } from '../../scenario/model/chat-instruction'
@@ -35,27 +36,30 @@ export function createMessageRouter({ store, say }: Conversation, parts: Message
   /** Proposals of which the user was told what they delete. */
   const warned = new Set<string>()
 
-  return async ({ text, quote, title, isPrepared }: QueuedSend): Promise<void> => {
-    const answer = quote || isPrepared ? undefined : directAnswer(text)
+  // Only what was typed commands. Others have written the files: the assistant reads them.
+  return async ({ text, files = [], quote, title, isPrepared }: QueuedSend): Promise<void> => {
+    const answer = quote || isPrepared || files.length > 0 ? undefined : directAnswer(text)
     if (answer) {
       say(text, { isDone: true })
       return answer()
     }
     clearStage()
-    say(text, { quote, title })
+    const { content, ...sent } = files.length > 0 ? withFiles(text, files) : { content: text }
+    say(content, { quote, title, ...sent })
     if (quote?.kind === 'scenario-plan') {
-      await (scenarios.handleChatInstruction(text, quote.target) ?? scenarios.refinePlan(quote.target, text))
+      const { target } = quote
+      await (scenarios.handleChatInstruction(text, content, target) ?? scenarios.refinePlan(target, content))
       return
     }
     if (quote) {
-      return ask(`Regarding endpoint ${quote.target}: ${text}`, { chosen: quote.target })
+      return ask(`Regarding endpoint ${quote.target}: ${content}`, { chosen: quote.target })
     }
     if (isPrepared) return ask(text, {})
-    const forPlan = scenarios.handleChatInstruction(text)
+    const forPlan = scenarios.handleChatInstruction(text, content)
     if (forPlan) return forPlan
     const refs = [...new Set(mentionedRefs(text))]
-    if (refs.length > 0 && !hasModel() && asksForTest(text)) return scenarios.planScenario(text, refs)
-    ask(text, {})
+    if (refs.length > 0 && !hasModel() && asksForTest(text)) return scenarios.planScenario(content, refs)
+    ask(content, {})
   }
 
   function directAnswer(text: string): (() => void) | undefined {
@@ -88,7 +92,10 @@ export function createMessageRouter({ store, say }: Conversation, parts: Message
     // A mere yes, and an answer to what was asked since, say nothing of what waits above.
     const answered = openProposals(latest)
     const isAsked = latest.some(({ content }) => /[?？؟]/.test(content))
-    const open = answered.length > 0 || tool || !isNamed || isAsked ? answered : openProposals(messages)
+    const waiting = answered.length > 0 || tool || !isNamed || isAsked ? answered : openProposals(messages)
+    // "Undo that", and then "apply it" after all.
+    const open =
+      reply === 'act' && !tool && !isAsked && waiting.length === 0 ? takenBack(messages).slice(-1) : waiting
     const prepared = !tool && !isRefusal && offered('run-plan')
     if (open.length === 0 && prepared) return () => scenarios.run(prepared)
     if (open.length === 0) {

@@ -1,4 +1,5 @@
 import { useAssistantPreferences } from '../../chat/composer/assistant-preferences'
+import { attached } from '../../chat/composer/draft'
 import type { Conversation } from '../../chat/conversation/conversation'
 import { isRunning, type QueuedSend } from '../../chat/conversation/conversation-state'
 import { i18n } from '../../locales/i18n'
@@ -18,13 +19,18 @@ export function createSendControl(conversation: Conversation, route: (message: Q
   function wait(message: QueuedSend) {
     store.setState(({ queued }) => ({
       quote: null,
-      queued: queued ? { ...queued, ...message, text: `${queued.text}\n\n${message.text}` } : message,
+      queued: queued
+        ? {
+            ...{ ...queued, ...message, text: `${queued.text}\n\n${message.text}` },
+            files: [...(queued.files ?? []), ...(message.files ?? [])],
+          }
+        : message,
     }))
   }
 
   return {
     send(message: QueuedSend) {
-      if (!message.text.trim()) return
+      if (!message.text.trim() && !message.files?.length) return
       const state = store.getState()
       if (!isRunning(state, 'request') && !isRunning(state, 'scenario')) return route(message)
       const isPatient = useAssistantPreferences.getState().sendMode === 'queue'
@@ -33,19 +39,21 @@ export function createSendControl(conversation: Conversation, route: (message: Q
       if (!isPatient) stop()
     },
 
-    /** Sends a text in the place of one that was said, and of all that followed it. */
-    resend(text: string) {
+    /** Sends a message in the place of one that was said, and of all that followed it. */
+    resend(message: QueuedSend) {
       const isBusy = isRunning(store.getState())
-      store.setState({ queued: isBusy ? { text, quote: null } : null })
+      store.setState({ queued: isBusy ? message : null })
       if (isBusy) stop()
-      else route({ text, quote: null })
+      else route(message)
     },
 
     /** Stops all that goes on; what waited behind it goes back to where it was written. */
     pause() {
       const { queued } = store.getState()
       store.setState({ queued: null })
-      if (queued && !queued.isPrepared && !draft.getState().text) draft.setState({ text: queued.text })
+      const { text, attachments } = draft.getState()
+      if (queued && !queued.isPrepared && !text && attachments.length === 0)
+        draft.setState({ text: queued.text, attachments: attached(queued.files ?? []) })
       stop()
       say('paused')
     },

@@ -52,8 +52,12 @@ export interface ScenarioFlow {
     instruction: string,
     options?: { isToRun?: boolean },
   ) => Promise<{ ok: boolean; name?: string }>
-  /** Does what a text asks of that plan, or else of the latest; nothing where it is meant for something else. */
-  handleChatInstruction: (text: string, planCardId?: string) => Promise<void> | undefined
+  /**
+   * Does what somebody asks of that plan, or else of the latest; nothing where it is meant for something else.
+   *
+   * @param message with the files that belong to it: they may hold data for the plan, and command nothing
+   */
+  handleChatInstruction: (typed: string, message?: string, planCardId?: string) => Promise<void> | undefined
   /** Brings back the plan as it was before its last change. */
   restorePlan: (planCardId: string) => Promise<void>
   run: (planCardId: string, isForced?: boolean) => void
@@ -103,7 +107,7 @@ export function createScenarioFlow(conversation: Conversation, parts: ScenarioPa
     await setMeta(planCardId, {})
   }
 
-  async function follow(text: string, cardId: string): Promise<void> {
+  async function follow(text: string, message: string, cardId: string): Promise<void> {
     const planned = await plans.readPlanned()
     const servers = planned ? runHosts(planned.document, conversation.documentId) : []
     const { run, refine, server, ...settings } = parseScenarioInstruction(text, servers)
@@ -112,7 +116,7 @@ export function createScenarioFlow(conversation: Conversation, parts: ScenarioPa
     if (server === undefined) runs.named.delete(cardId)
     else runs.named.set(cardId, server)
     // Whoever wants a plan to run otherwise than it stands wants to see it first.
-    if (refine) await planner.refinePlan(cardId, text, { isToRun: run })
+    if (refine) await planner.refinePlan(cardId, message, { isToRun: run })
     else if (run) runs.start(cardId)
     else append(say('metaUpdated'))
   }
@@ -189,9 +193,9 @@ export function createScenarioFlow(conversation: Conversation, parts: ScenarioPa
     },
     openCiGuide: (provider) => useCiGuideStore.getState().openGuide(provider),
     ...planner,
-    handleChatInstruction(text, cardId = plans.latestId()) {
+    handleChatInstruction(typed, message = typed, cardId = plans.latestId()) {
       const card = cardId ? plans.find(cardId) : undefined
-      return card && isForPlan(text, planOf(card)) ? follow(text, card.cardId) : undefined
+      return card && isForPlan(typed, planOf(card)) ? follow(typed, message, card.cardId) : undefined
     },
     run: runs.start,
   }

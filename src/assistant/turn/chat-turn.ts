@@ -104,8 +104,9 @@ async function inLanguage(language: string, key: string, values: Record<string, 
 }
 
 /** "Design" and nothing else, where nothing says what. */
-const asksForNothing = ({ userMessage, selectedPath, workingTask, plan }: ChatRequest): boolean =>
+const asksForNothing = ({ userMessage, files, selectedPath, workingTask, plan }: ChatRequest): boolean =>
   /^(?:设计|設計|design)(?: ?api)?[。.!！?？\s]*$/i.test(userMessage.trim()) &&
+  !files?.length &&
   !selectedPath &&
   !workingTask &&
   !plan?.length

@@ -5,6 +5,7 @@ import type { ScenarioFailure } from '../../scenario/model/run/scenario-failure'
 import type { ChatCard } from './cards'
 import { type DocumentRevision, mostRevisions, stepBetween } from './document-revisions'
 import type { PlannedEndpoint } from './reply/endpoint-plan'
+import type { FileOfMessage } from './sent-files'
 
 /** What the next message is about. */
 export interface ChatQuote {
@@ -17,6 +18,8 @@ export interface ChatMessage {
   id: string
   role: 'user' | 'assistant' | 'system'
   content: string
+  /** Whose texts end the content: see `partsOf`. */
+  files?: FileOfMessage[]
   timestamp: number
   cards?: ChatCard[]
   actions?: { id: string; label: string }[]

@@ -1,5 +1,6 @@
 import type { OpenApiDocument } from '../../openapi/document'
 import { parseOperationRef } from '../../openapi/operation-ref'
+import type { AuthConfig } from '../../request/model/auth/auth-config'
 import { type ScenarioDefinition, type ScenarioStep, stepRef } from '../../scenario/model/plan/scenario-plan'
 import { knownHosts } from '../../scenario/model/run/known-hosts'
 import type { RunConfig } from '../../scenario/model/run/run-config'
@@ -20,6 +21,8 @@ export interface ScenarioOrder {
   /** The document whose operations the steps call. */
   spec: OpenApiDocument
   config: RunConfig
+  /** As whom each step goes out. */
+  signIns?: readonly (AuthConfig | null)[]
 }
 
 /** The failure that has ended a run early: what failed, and where, counted from 0. */
@@ -38,7 +41,7 @@ const stopped = 'Stopped after'
  * promises ends in one event and one entry of the report, also when it was not run.
  */
 export async function runScenario(
-  { scenario, spec: document, config }: ScenarioOrder,
+  { scenario, spec: document, config, signIns = [] }: ScenarioOrder,
   road: ScenarioRoad,
   signal: AbortSignal,
   tell: (event: ScenarioEvent) => void,
@@ -88,7 +91,7 @@ export async function runScenario(
         // Of several rows the last one has the word.
         const before = { variables, cookies: carried.cookies }
         const execution = await executeStep(
-          { step, document, config, cells, written },
+          { step, document, config, cells, written, auth: signIns[index] },
           before,
           { ...road, ...hosts },
           signal,

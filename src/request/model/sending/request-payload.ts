@@ -2,6 +2,7 @@ import { isJsonType } from '../../../base/media-type'
 import { hasBraces } from '../../../base/names-in-braces'
 import { isRecord } from '../../../base/record'
 import { tryJson } from '../../../base/try-json'
+import { isXmlMedia } from '../../../openapi/example-value/xml-text'
 import { bodyFileOf, rowOfFile } from '../body-formats'
 import { type FormFieldRow, isFormType, parseFormRows } from '../form-rows'
 import { parseJsonOrRequestError } from '../parse-json'
@@ -13,6 +14,7 @@ import {
   filledInHere,
   filledJson,
   filledMessage,
+  filledXml,
   isLocalProcess,
   isResolvedByHost,
   type RequestContext,
@@ -37,7 +39,8 @@ export function requestPayload(context: RequestContext): Payload {
   const isHttp = protocol === 'http' || protocol === 'sse'
   const isJson = isHttp ? isJsonType(bodyType) : protocol !== 'websocket'
   const written = isJson && !context.isLiteral ? strictJson(body) : body
-  const fill = isJson ? filledJson : protocol === 'websocket' ? filledMessage : filledIn
+  const fillOther = isXmlMedia(bodyType) ? filledXml : filledIn
+  const fill = isJson ? filledJson : protocol === 'websocket' ? filledMessage : fillOther
   const text = isResolvedByHost(context) ? written : fill(written, context)
   if (isHttp ? bodyType === 'application/json' : isJson) {
     if (!text.trim()) return undefined

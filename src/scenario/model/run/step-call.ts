@@ -5,6 +5,7 @@ import { judgedKinds, longestAnswer } from '../../../openapi/judge/verdict'
 import { operationProtocol } from '../../../openapi/operation-protocol'
 import { parseOperationRef } from '../../../openapi/operation-ref'
 import { findOperation, operationParameters, type PlacedOperation } from '../../../openapi/reading/operations'
+import type { AuthConfig } from '../../../request/model/auth/auth-config'
 import { fillJson } from '../../../request/model/fill-json'
 import { operationRequest } from '../../../request/model/operation-request'
 import { typedBaseUrl } from '../../../request/model/request-url'
@@ -33,10 +34,12 @@ export interface StepOrder {
   isWritten?: (name: string) => boolean
   /** What {{$guid}} and its like make up. */
   generated?: ValueFor
+  /** As whom it goes out, where it doesn't sign in by itself. */
+  auth?: AuthConfig | null | undefined
 }
 
 /** The call that a step stands for. Fails for a variable that nobody has given a value. */
-export function stepCall({ step, document, config, variables, isWritten, generated }: StepOrder): {
+export function stepCall({ step, document, config, variables, isWritten, generated, auth }: StepOrder): {
   found: PlacedOperation
   call: OperationCall
 } {
@@ -74,6 +77,7 @@ export function stepCall({ step, document, config, variables, isWritten, generat
     document,
     place,
     ...(server && { serverUrl: server }),
+    ...(auth && { auth }),
     values: callValues(protocol === 'http' ? withAccept(values, document, found) : values, {
       document,
       found,
