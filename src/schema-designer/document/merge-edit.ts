@@ -23,8 +23,8 @@ export function mergeEdit(before: unknown, after: unknown, now: unknown): unknow
 function mergeItems(before: unknown[], after: unknown[], now: unknown[]): unknown[] {
   const places = originsOfItems(before, now)
   const edited = originsOfItems(before, after).map((origin, place) => ({ origin, value: after[place] }))
-  const merged = edited.flatMap(({ origin, value }) => {
-    if (origin === undefined) return [{ origin, value }]
+  const merged = edited.flatMap(({ origin, value }): { origin?: number; value: unknown }[] => {
+    if (origin === undefined) return [{ value }]
     const place = places.indexOf(origin)
     if (place !== -1) return [{ origin, value: mergeEdit(before[origin], value, now[place]) }]
     return sameValue(before[origin], value) ? [] : [{ origin, value }]
@@ -33,7 +33,7 @@ function mergeItems(before: unknown[], after: unknown[], now: unknown[]): unknow
   for (const [place, origin] of places.entries()) {
     const at = origin === undefined ? -1 : merged.findIndex((each) => each.origin === origin)
     if (at !== -1) behind = at + 1
-    else if (origin === undefined) merged.splice(behind++, 0, { origin, value: now[place] })
+    else if (origin === undefined) merged.splice(behind++, 0, { value: now[place] })
   }
   return merged.map(({ value }) => value)
 }

@@ -206,6 +206,24 @@ test('what properties are allowed besides', async () => {
   ])
 })
 
+test.each([
+  [
+    { type: 'string', maxLength: 2 },
+    { type: 'string', maxLength: 2, oneOf: [{ type: 'string' }] },
+  ],
+  [
+    { type: 'string', description: 'd' },
+    { description: 'd', oneOf: [{ type: 'object', properties: {} }] },
+  ],
+])('%j and its first alternative allow something together', async (schema, expected) => {
+  const now = show(schema)
+  await openTab('Validation')
+  await userEvent.click(screen.getByText(/^Composition rules/))
+  await openTab('oneOf')
+  await userEvent.click(button('Add oneOf item'))
+  expect(now()).toEqual(expected)
+})
+
 test('alternatives take the place of the type that a new schema begins with', async () => {
   const now = show({ type: 'string' })
   await openTab('Validation')
@@ -299,6 +317,20 @@ test('a document of 3.0 gets what 3.0 allows, and gets rid of the rest', async (
   expect(screen.queryByRole('button', { name: 'Add example' })).toBeNull()
   await userEvent.clear(field('Const'))
   expect(now()).toEqual({ type: 'number', minimum: 3, exclusiveMinimum: true, nullable: true })
+})
+
+test('what is said of a reference counts in 3.0, and 2.0 is offered what it has', async () => {
+  const now = show({ $ref: '#/x' }, { fullSchema: { openapi: '3.0.3' } })
+  await userEvent.click(screen.getByRole('switch', { name: 'Read only' }))
+  await userEvent.type(field('Description'), 'xy')
+  expect(now()).toEqual({ allOf: [{ $ref: '#/x' }], readOnly: true, description: 'xy' })
+  expect(screen.queryByRole('tab')).toBeNull()
+  cleanup()
+  show({ type: 'object' }, { fullSchema: { swagger: '2.0' } })
+  await openTab('Validation')
+  expect(screen.queryByRole('tab', { name: 'oneOf' })).toBeNull()
+  await openTab('Advanced')
+  expect(screen.queryByRole('switch', { name: 'Deprecated' })).toBeNull()
 })
 
 test('a text keeps its lines while it is edited, and all digits of a number are shown', async () => {
