@@ -105,7 +105,7 @@ test('guides are read, searched and linked', async () => {
   fireEvent.click(await screen.findByRole('link', { name: 'refunds' }))
   expect(reached.mock.contexts.at(-1)).toMatchObject({ textContent: 'Refunds' })
 
-  const { tree } = atOnce(viewerNavigation(await loadApiReference(document)))
+  const { tree } = atOnce(viewerNavigation(await loadApiReference(document, { autoUpgrade: false })))
   expect(filterTree(tree, { query: 'how cancel' }).map(({ name }) => name)).toEqual(['Billing'])
 })
 
