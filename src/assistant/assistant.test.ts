@@ -366,7 +366,9 @@ test('what is sent while it works goes out once and in order', async () => {
   const test = chat.run('scenario', (signal) => new Promise((done) => signal.addEventListener('abort', done)))
   chat.send('Sixth')
   expect([isRunning(state(), 'scenario'), state().queued?.text, asked.length]).toEqual([true, 'Sixth', 3])
-  chat.pause()
+  useAssistantPreferences.getState().setSendMode('queue')
+  chat.store.setState({ queued: null })
+  chat.send('Stop!')
   await test
   expect(state().messages.flatMap(({ role, content }) => (role === 'assistant' ? content : []))).toEqual([
     '',
