@@ -14,6 +14,7 @@ import {
 } from '../../scenario/model/run/scenario-report'
 import { statusOf, summaryOf } from '../../scenario/model/run/sum-up'
 import { BodyRoom } from './body-room'
+import { CleanUp } from './clean-up'
 import { type Carried, executeStep, type ScenarioRoad } from './execute-step'
 
 export interface ScenarioOrder {
@@ -68,6 +69,7 @@ export async function runScenario(
     if (run === 0 || !(halt || signal.aborted)) {
       carried = { variables: written, cookies: [] }
     }
+    const cleanUp = new CleanUp()
     for (const [index, step] of scenario.steps.entries()) {
       const rows = step.request?.data?.length ? step.request.data : [{}]
       const { variables } = carried
@@ -80,7 +82,7 @@ export async function runScenario(
         }
         const reason =
           (step.skip && 'Skipped by plan') ||
-          (halt && reasonAfter(halt, run, index)) ||
+          (halt && !cleanUp.isFor(step) && reasonAfter(halt, run, index)) ||
           (signal.aborted && cancelled)
         if (reason) {
           isCancelled ||= reason === cancelled
@@ -98,10 +100,11 @@ export async function runScenario(
         )
         const { outcome } = execution
         carried = execution.carried
+        cleanUp.note(step, outcome)
         isCancelled ||= signal.aborted && !outcome.response
         const variablesAfter = carried.variables
         finish('step:finish', place, { index, ...namesOf(step), ...outcome, variablesAfter })
-        if (stopOnFailure && isFailure(outcome.status) && !signal.aborted) {
+        if (stopOnFailure && !halt && isFailure(outcome.status) && !signal.aborted) {
           halt = { status: outcome.status, run, step: index, row }
         }
       }
