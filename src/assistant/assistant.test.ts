@@ -365,8 +365,13 @@ test('what is sent while it works goes out once and in order', async () => {
   await vi.waitFor(() => expect(isRunning(state())).toBe(false))
   expect([asked.length, chat.draft.getState().text]).toEqual([3, 'Fifth'])
 
+  useAssistantPreferences.getState().setSendMode('interrupt')
   const test = chat.run('scenario', (signal) => new Promise((done) => signal.addEventListener('abort', done)))
-  chat.pause()
+  chat.send('Sixth')
+  expect([isRunning(state(), 'scenario'), state().queued?.text, asked.length]).toEqual([true, 'Sixth', 3])
+  useAssistantPreferences.getState().setSendMode('queue')
+  chat.store.setState({ queued: null })
+  chat.send('Stop!')
   await test
   expect(state().messages.flatMap(({ role, content }) => (role === 'assistant' ? content : []))).toEqual([
     '',

@@ -3,8 +3,12 @@ import { attached } from '../../chat/composer/draft'
 import type { Conversation } from '../../chat/conversation/conversation'
 import { isRunning, type QueuedSend } from '../../chat/conversation/conversation-state'
 import { i18n } from '../../locales/i18n'
+import { readShortReply } from './short-reply'
 
-/** Decides when a message goes out: now, after the running work, or in place of it. */
+/**
+ * Decides when a message goes out: now, after the running work, or in place of it. A test is never broken off for one: it
+ * would leave behind what it has made.
+ */
 export function createSendControl(conversation: Conversation, route: (message: QueuedSend) => void) {
   const { store, stop, draft } = conversation
   const say = (key: string) => store.setState({ status: () => i18n.t(`aiChat.status.${key}`) })
@@ -33,7 +37,13 @@ export function createSendControl(conversation: Conversation, route: (message: Q
       if (!message.text.trim() && !message.files?.length) return
       const state = store.getState()
       if (!isRunning(state, 'request') && !isRunning(state, 'scenario')) return route(message)
-      const isPatient = useAssistantPreferences.getState().sendMode === 'queue'
+      const isTested = isRunning(state, 'scenario')
+      // "Stop!" can't wait until the end.
+      if (isTested && readShortReply(message.text) === 'no') {
+        conversation.say(message.text, { isDone: true })
+        return stop('scenario')
+      }
+      const isPatient = isTested || useAssistantPreferences.getState().sendMode === 'queue'
       say(isPatient ? 'queued' : 'interrupted')
       wait(message)
       if (!isPatient) stop()
@@ -43,7 +53,7 @@ export function createSendControl(conversation: Conversation, route: (message: Q
     resend(message: QueuedSend) {
       const isBusy = isRunning(store.getState())
       store.setState({ queued: isBusy ? message : null })
-      if (isBusy) stop()
+      if (isBusy) stop('request')
       else route(message)
     },
 

@@ -21,7 +21,7 @@ import { chooseRunHost, runHosts } from '../../scenario/run/run-hosts'
 import { runOnHost } from '../../scenario/run/run-on-host'
 import { documentState } from '../document-text'
 import { type PlanCards, type PlannedDocument, planOf } from './plan-cards'
-import { signedIn } from './signed-in'
+import { signInsOf } from './sign-ins'
 
 const say = (key: string, values?: object): string => i18n.t(`aiChat.scenarioFlow.${key}`, { ...values })
 
@@ -106,11 +106,13 @@ export function createRuns(conversation: Conversation, plans: PlanCards) {
       const isOther = hosts.some(({ url }) => url !== address)
       return isOther && hosts.some((host) => host.url === address && isProduction(host))
     }
+    const { secrets } = await signInsOf(plan, document, documentId, serverUrl)
+    if (signal.aborted) return undefined
     const dismiss = () => useRunHostChooser.getState().finish(null)
     signal.addEventListener('abort', dismiss)
     const chosen = await chooseRunHost(document, {
       documentId,
-      secrets: signedIn(plan, document, documentId).secrets,
+      secrets,
       initialUrl: wanted ?? (wanted === null || (!isChosen && isOneOfMany(usual)) ? '' : usual),
       isNamed: Boolean(wanted),
       hasLocalSteps: localSteps.length > 0,
@@ -131,9 +133,16 @@ export function createRuns(conversation: Conversation, plans: PlanCards) {
     let error: string | null = null
     const isShown = () => findCard(store.getState().messages, runCardId) !== undefined
     let isNew = true
-    const { secrets, ...order } = signedIn(plan, target.document, documentId)
+    const { signIns, secrets } = await signInsOf(plan, target.document, documentId, target.serverUrl)
     const report = await runOnHost({
-      ...{ ...target, ...order, documentId, signal, secrets: [...secrets, ...plans.secretsOf(planCardId)] },
+      ...{
+        ...target,
+        plan,
+        signIns,
+        documentId,
+        signal,
+        secrets: [...secrets, ...plans.secretsOf(planCardId)],
+      },
       onProgress(state) {
         error = state.error
         const card = scenarioRunCard(runCardId, state, planCardId)

@@ -3,6 +3,7 @@ import type { CardHandlers } from '../../chat/cards/card-actions'
 import { useAssistantPreferences } from '../../chat/composer/assistant-preferences'
 import type { Conversation } from '../../chat/conversation/conversation'
 import type { SemanticButton } from '../../chat/model/action-buttons'
+import type { CardOf } from '../../chat/model/cards'
 import { cardsOf, changeCards } from '../../chat/model/change-cards'
 import { openInTest } from '../../documents/active-document/current-operation'
 import { i18n } from '../../locales/i18n'
@@ -22,6 +23,7 @@ import { downloadReport } from '../../scenario/report/report-file'
 import { runHosts } from '../../scenario/run/run-hosts'
 import { showDocument } from '../show-document'
 import { bareStage, type ScenarioPreview, type Stage } from '../stage'
+import { withCorrectedRows } from './data-tables'
 import { createPlanCards, planOf } from './plan-cards'
 import { createPlanner } from './planner'
 import { createRuns } from './runs'
@@ -107,6 +109,17 @@ export function createScenarioFlow(conversation: Conversation, parts: ScenarioPa
     await setMeta(planCardId, {})
   }
 
+  /** Plans hold the rows of their tables: who corrects a table wants the next run to have them. */
+  async function correctRows(before: CardOf<'data-table'>, after: CardOf<'data-table'>) {
+    const planned = await plans.readPlanned()
+    for (const card of planned ? cardsOf(store.getState().messages, 'scenario-plan') : []) {
+      const { cardId, raw, specVersion, stale } = card
+      const plan = withCorrectedRows(planOf(card), before, after)
+      if (JSON.stringify(plan) === JSON.stringify(raw)) continue
+      plans.show(cardId, plan, plans.analyze(cardId, plan, planned!), { specVersion, stale })
+    }
+  }
+
   async function follow(text: string, message: string, cardId: string): Promise<void> {
     const planned = await plans.readPlanned()
     const servers = planned ? runHosts(planned.document, conversation.documentId) : []
@@ -115,10 +128,10 @@ export function createScenarioFlow(conversation: Conversation, parts: ScenarioPa
     if (isMeta) await setMeta(cardId, settings)
     if (server === undefined) runs.named.delete(cardId)
     else runs.named.set(cardId, server)
-    // Whoever wants a plan to run otherwise than it stands wants to see it first.
-    if (refine) await planner.refinePlan(cardId, message, { isToRun: run })
+    // Whoever wants a plan to run otherwise than it stands, as with a file, wants to see it first.
+    if (refine || (run && message !== text)) await planner.refinePlan(cardId, message, { isToRun: run })
     else if (run) runs.start(cardId)
-    else append(say('metaUpdated'))
+    else append(say('metaUpdated'), [], { isChange: true })
   }
 
   function debugFailure({ report, planCardId }: ScenarioReportCard) {
@@ -135,7 +148,11 @@ export function createScenarioFlow(conversation: Conversation, parts: ScenarioPa
       replaceCard(card.cardId, { ...card, submitted: true })
       if (card.planCardId) void takeData(card.planCardId, values)
     },
-    'data-table': (card, table) => card.cardId && replaceCard(card.cardId, { ...card, ...table }),
+    'data-table'(card, table) {
+      if (!card.cardId) return
+      replaceCard(card.cardId, { ...card, ...table })
+      void correctRows(card, { ...card, ...table })
+    },
     'scenario-plan'(card, action) {
       const { cardId, name: title, stopOnFailure } = card
       if (typeof action === 'object') {

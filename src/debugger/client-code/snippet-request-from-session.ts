@@ -2,6 +2,7 @@ import { isJsonType } from '../../base/media-type'
 import { fillBraces, fillTexts, hasBraces, inBraces, type ValueFor } from '../../base/names-in-braces'
 import { isRecord } from '../../base/record'
 import { tryJson } from '../../base/try-json'
+import { isXmlMedia } from '../../openapi/example-value/xml-text'
 import { readerOf } from '../../openapi/references/resolve-reference'
 import { splitUrl } from '../../openapi/server-url'
 import { applyBrowserAuth } from '../../request/model/auth/apply-browser-auth'
@@ -9,6 +10,7 @@ import type { AuthConfig } from '../../request/model/auth/auth-config'
 import { filledAuth } from '../../request/model/auth/documented-auth'
 import { bodyFileOf } from '../../request/model/body-formats'
 import { fillAnyJson } from '../../request/model/fill-json'
+import { fillXml } from '../../request/model/fill-xml'
 import { type FormFieldRow, isFormType, parseFormRows } from '../../request/model/form-rows'
 import { requestError } from '../../request/model/request-error'
 import { fillAddress } from '../../request/model/sending/fill-address'
@@ -113,7 +115,7 @@ function extraHeaders(text: string, t: Translate): Record<string, string> {
 const filledBody = ({ body, bodyType }: RequestState, valueFor: ValueFor): string =>
   isJsonType(bodyType) || isFormType(bodyType)
     ? fillAnyJson(isFormType(bodyType) ? body : strictJson(body), valueFor)
-    : fillBraces(body, valueFor)
+    : (isXmlMedia(bodyType) ? fillXml : fillBraces)(body, valueFor)
 
 function fileOf(state: RequestState): SnippetRequest['body'] {
   const file = bodyFileOf(state)

@@ -27,6 +27,19 @@ function signInOfDocument(
   return { ...(shared ?? auth), ...(scheme !== undefined && { scheme }), ...(others && { others }) }
 }
 
+/** Keeps how a request signs in: what it shares with others where those find it. */
+export function storeSignIn(target: SessionTarget, auth: AuthConfig): void {
+  const { scheme, others, ...shared } = auth
+  const key = authKeyOf(target)
+  const own = readStoredAuth(key)
+  if (scheme === undefined) storeAuth(key, auth)
+  else {
+    const isKnown = own ? own.scheme === scheme && own.others === others : !others
+    if (!isKnown) storeAuth(key, { type: auth.type, scheme, ...(others && { others }) })
+    storeAuth(signInKeyOf(target.documentId, scheme), shared)
+  }
+}
+
 /**
  * Credentials are entered once for a document: all its requests that sign in as it says share them. One for which
  * somebody has chosen a sign-in has its own, until it follows the document again.
@@ -36,15 +49,6 @@ export function keepAuth(
   target: () => SessionTarget,
   found: () => ParsedOperation,
 ) {
-  function write(auth: AuthConfig) {
-    const { scheme, others, ...shared } = auth
-    const key = authKeyOf(target())
-    if (scheme === undefined) return storeAuth(key, auth)
-    const own = readStoredAuth(key)
-    const isKnown = own ? own.scheme === scheme && own.others === others : !others
-    if (!isKnown) storeAuth(key, { type: auth.type, scheme, ...(others && { others }) })
-    storeAuth(signInKeyOf(target().documentId, scheme), shared)
-  }
   /** What comes from there needs not be kept, and what goes there not be heard. */
   let isPassing = false
   const pass = (work: () => void) => {
@@ -54,7 +58,7 @@ export function keepAuth(
     isPassing = false
   }
   const unsubscribe = store.subscribe(({ auth }, before) => {
-    if (auth !== before.auth) pass(() => write(auth))
+    if (auth !== before.auth) pass(() => storeSignIn(target(), auth))
   })
   const stopListening = onAuthStored((key, shared) => {
     const { scheme, others } = store.getState().auth

@@ -23,14 +23,13 @@ export function Terminal() {
           hasEnded.current = true
           if (!hasFailed) setCollapsed(true)
         },
+        () => startAnew(hasEnded),
         setMenu,
       ),
     [setCollapsed],
   )
   useEffect(() => {
-    if (isCollapsed || !hasEnded.current) return
-    hasEnded.current = false
-    window.terminalApi!.restart({}).catch(() => {})
+    if (!isCollapsed && hasEnded.current) startAnew(hasEnded)
   }, [isCollapsed])
   useTerminalFocus(frame)
   const run = useCallback(async (command: string, takesFocus: boolean) => {
@@ -85,4 +84,9 @@ function useTerminalFocus(frame: RefObject<HTMLElement | null>) {
       if (before instanceof HTMLElement && (now === document.body || !now?.checkVisibility())) before.focus()
     }
   }, [isVisible, frame])
+}
+
+function startAnew(hasEnded: RefObject<boolean>) {
+  hasEnded.current = false
+  window.terminalApi!.restart({}).catch(() => {})
 }
