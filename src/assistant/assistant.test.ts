@@ -244,7 +244,10 @@ test('what was done last is undone at a word, and done again only when somebody 
   await vi.waitFor(() =>
     expect(cardsOf(state().messages, 'tool-confirm')).toMatchObject([{ status: 'applied' }]),
   )
-  await ask('Undo that', {})
+  chat.send('Undo that')
+  await vi.waitFor(() =>
+    expect(cardsOf(state().messages, 'tool-confirm')).toMatchObject([{ isTakenBack: true }]),
+  )
   expect(text()).toContain('/b')
 })
 
@@ -366,7 +369,9 @@ test('what is sent while it works goes out once and in order', async () => {
   const test = chat.run('scenario', (signal) => new Promise((done) => signal.addEventListener('abort', done)))
   chat.send('Sixth')
   expect([isRunning(state(), 'scenario'), state().queued?.text, asked.length]).toEqual([true, 'Sixth', 3])
-  chat.pause()
+  useAssistantPreferences.getState().setSendMode('queue')
+  chat.store.setState({ queued: null })
+  chat.send('Stop!')
   await test
   expect(state().messages.flatMap(({ role, content }) => (role === 'assistant' ? content : []))).toEqual([
     '',

@@ -3,6 +3,7 @@ import { attached } from '../../chat/composer/draft'
 import type { Conversation } from '../../chat/conversation/conversation'
 import { isRunning, type QueuedSend } from '../../chat/conversation/conversation-state'
 import { i18n } from '../../locales/i18n'
+import { readShortReply } from './short-reply'
 
 /**
  * Decides when a message goes out: now, after the running work, or in place of it. A test is never broken off for one: it
@@ -37,6 +38,11 @@ export function createSendControl(conversation: Conversation, route: (message: Q
       const state = store.getState()
       if (!isRunning(state, 'request') && !isRunning(state, 'scenario')) return route(message)
       const isTested = isRunning(state, 'scenario')
+      // "Stop!" can't wait until the end.
+      if (isTested && readShortReply(message.text) === 'no') {
+        conversation.say(message.text, { isDone: true })
+        return stop('scenario')
+      }
       const isPatient = isTested || useAssistantPreferences.getState().sendMode === 'queue'
       say(isPatient ? 'queued' : 'interrupted')
       wait(message)

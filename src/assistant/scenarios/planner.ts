@@ -154,6 +154,7 @@ export function createPlanner(conversation: Conversation, plans: PlanCards) {
         ]
         const outcome = ops.length === 0 ? 'unchanged' : issues.length > 0 ? 'updatedWithIssues' : 'updated'
         append(say(outcome, { items: listed(issues) }), [], {
+          ...(ops.length > 0 && { isChange: true }),
           actions: [
             ...(isToRun
               ? [{ id: `run-plan:${cardId}`, label: i18n.t('aiChat.cards.scenario.runScenario') }]
@@ -174,7 +175,7 @@ export function createPlanner(conversation: Conversation, plans: PlanCards) {
       const planned = card?.before && (await plans.readPlanned())
       if (!planned) return
       show(cardId, planOf(card), planOf({ ...card, raw: card.before! }), planned)
-      append(say('restored'))
+      append(say('restored'), [], { isChange: true })
     },
   }
 

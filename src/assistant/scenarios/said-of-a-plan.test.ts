@@ -27,11 +27,14 @@ const plan = { name: 'Pets', steps: [create, ofPet('GET /pets/{id}'), ofPet('DEL
 let runs: { server?: string; scenario: ScenarioDefinition }[]
 /** What the model has been asked. */
 let asked: string[]
+/** The plan that it answers with. */
+let next: object
 let chat: LiveConversation
 
 beforeEach(async () => {
   runs = []
   asked = []
+  next = plan
   const document = { id: 'pets', name: 'Pets', value, path: null, hash: null, dirty: false, closed: false }
   useDocumentStore.setState({ documents: [document], activeId: 'pets' })
   // A model that understands no condition, and answers with the plan as it is.
@@ -41,7 +44,7 @@ beforeEach(async () => {
     const { messages } = JSON.parse(body)
     asked.push(messages.at(-1).content)
     const isPlan = messages[0].content.startsWith('You design executable')
-    const content = JSON.stringify(isPlan ? plan : { message: 'As you like.' })
+    const content = JSON.stringify(isPlan ? next : { message: 'As you like.' })
     const bodyText = JSON.stringify({ choices: [{ message: { content }, finish_reason: 'stop' }] })
     return { success: true, status: 200, statusText: '', bodyText }
   }
@@ -133,3 +136,22 @@ test.each(Object.entries(said).flatMap(([outcome, all]) => all.map((words) => [w
     expect(runs.map((run) => run.server)).toEqual(server ? [server] : [])
   },
 )
+
+test('what a change drops is said, and comes back', async () => {
+  const card = () =>
+    chat.store
+      .getState()
+      .messages.flatMap(({ cards = [] }) => cards)
+      .find(({ type }) => type === 'scenario-plan')
+  const refs = () => (card() as { steps: { ref: string }[] }).steps.map(({ ref }) => ref)
+  const all = refs()
+  next = { ...plan, steps: [create] }
+  chat.send('Run it, but check the name of the pet')
+  await vi.waitFor(() => expect(refs()).toEqual(['POST /pets']))
+  await idle()
+  const { content, actions = [] } = chat.store.getState().messages.at(-1)!
+  expect(content).toContain('No longer part of it: GET /pets/{id}, DELETE /pets/{id}')
+  chat.doMessageAction(actions.find(({ id }) => id.startsWith('restore'))!.id)
+  await vi.waitFor(() => expect(refs()).toEqual(all))
+  expect(runs).toEqual([])
+})

@@ -131,7 +131,7 @@ export function createScenarioFlow(conversation: Conversation, parts: ScenarioPa
     // Whoever wants a plan to run otherwise than it stands, as with a file, wants to see it first.
     if (refine || (run && message !== text)) await planner.refinePlan(cardId, message, { isToRun: run })
     else if (run) runs.start(cardId)
-    else append(say('metaUpdated'))
+    else append(say('metaUpdated'), [], { isChange: true })
   }
 
   function debugFailure({ report, planCardId }: ScenarioReportCard) {

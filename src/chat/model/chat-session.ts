@@ -32,6 +32,8 @@ export interface ChatMessage {
   isDone?: true
   /** It says that a request has failed, in words of ours. */
   isFailure?: true
+  /** It tells of a change that stands on a card above. */
+  isChange?: true
   /** Stands for an answer that is still to come; never stored. */
   loading?: true
 }

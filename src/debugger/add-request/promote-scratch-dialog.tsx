@@ -1,5 +1,6 @@
 import { findOperationNode, getActiveSpec, useActiveSpec } from '../../documents/active-document/active-spec'
 import { changeDocument, noteBeside } from '../../documents/active-document/edit-document'
+import { documentPath } from '../../documents/document-location'
 import { readStoredAuth, storeAuth } from '../../documents/requests/auth-storage'
 import { writeDebugDraft } from '../../documents/requests/debug-drafts'
 import { useNamedSecrets } from '../../documents/variables/named-secrets'
@@ -62,7 +63,12 @@ export function PromoteScratchDialog({
 
   const auth = readStoredAuth(authKeyOf({ documentId, scratchId }))
   const add = (target: OpenApiDocument, choice: OperationChoice) =>
-    addScratch(target, scratch, { serverUrl: suggested.serverUrl, ...choice }, { auth, secrets })
+    addScratch(
+      target,
+      scratch,
+      { serverUrl: suggested.serverUrl, ...choice },
+      { auth, secrets, file: documentPath(documentId) },
+    )
 
   function confirm(choice: OperationChoice) {
     const { path, method } = choice

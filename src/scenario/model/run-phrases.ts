@@ -62,7 +62,7 @@ export const runPhrases: RunPhrases[] = [
   },
   {
     run: 'wiederhole?n?|führ(?:e|en)?|ausführen|ausgeführt|teste? (?:es|ihn|sie|das)|lauf(?:en)?',
-    start: 'starte?n?|beginne?n?|mach(?:e|en)?',
+    start: 'starte?n?|beginne?n?',
     test: 'tests?|testlauf|szenario|szenarien|ablauf|plan',
     it: 'es|ihn|sie|das|alles|dies',
     times: '#[- ]?(?:mal|durchläufe|durchgänge)',
@@ -102,7 +102,7 @@ export const runPhrases: RunPhrases[] = [
   },
   {
     run: 'ejecút(?:alo|ala|elo)|ejecuta(?:r|rlo|rla)?|ejecute|repit(?:e|elo|ela)|repítel[oa]|córrel[oa]|pruébal[oa]|lánzal[oa]',
-    start: 'lanza(?:r)?|inicia(?:r)?|empieza|corre(?:r)?|haz',
+    start: 'lanza(?:r)?|inicia(?:r)?|empieza|corre(?:r)?',
     test: 'pruebas?|tests?|escenarios?|plan',
     it: 'todo|eso|esto',
     times: '# (?:veces|vez)',

@@ -5,10 +5,11 @@ import { tryJson } from '../../../base/try-json'
 import { isXmlMedia } from '../../../openapi/example-value/xml-text'
 import { bodyFileOf, rowOfFile } from '../body-formats'
 import { type FormFieldRow, isFormType, parseFormRows } from '../form-rows'
+import { readGraphqlBody } from '../graphql/graphql-body'
 import { parseJsonOrRequestError } from '../parse-json'
 import { heldBack, requestError } from '../request-error'
 import { strictJson } from '../strict-json'
-import { graphqlSyntaxLocation } from './graphql-syntax'
+import { graphqlOperations, graphqlSyntaxLocation } from './graphql-syntax'
 import {
   filledIn,
   filledInHere,
@@ -41,7 +42,8 @@ export function requestPayload(context: RequestContext): Payload {
   const written = isJson && !context.isLiteral ? strictJson(body) : body
   const fillOther = isXmlMedia(bodyType) ? filledXml : filledIn
   const fill = isJson ? filledJson : protocol === 'websocket' ? filledMessage : fillOther
-  const text = isResolvedByHost(context) ? written : fill(written, context)
+  const filled = isResolvedByHost(context) ? written : fill(written, context)
+  const text = protocol === 'graphql' ? withChosenOperation(filled) : filled
   if (isHttp ? bodyType === 'application/json' : isJson) {
     if (!text.trim()) return undefined
     // {"count": {{count}}} is JSON only when the host has filled it in.
@@ -53,6 +55,13 @@ export function requestPayload(context: RequestContext): Payload {
     }
   }
   return text || undefined
+}
+
+/** The first counts unless somebody chooses: a server refuses to guess which of several is meant. */
+function withChosenOperation(body: string): string {
+  const { query, operationName } = readGraphqlBody(body)
+  const [first, second] = operationName ? [] : graphqlOperations(query)
+  return second ? body.replace(/\}\s*$/, `, "operationName": ${JSON.stringify(first)}}`) : body
 }
 
 const formFields = (context: RequestContext): FormFieldRow[] =>
