@@ -5,9 +5,11 @@ import { defineConfig } from 'vitest/config'
 const alone = [
   'src/{host,desktop}/**/*.test.ts',
   'scripts/**/*.test.ts',
+  'src/debugger/add-request/public-requests.test.ts',
   'src/debugger/session/requests.test.ts',
   'src/debugger/session/credentials.test.ts',
   'src/debugger/session/imported-requests.test.ts',
+  'src/debugger/update-spec/shared-requests.test.ts',
   'src/ui-kit/chunk-error-boundary.test.tsx',
   'src/datamodel/core/entities/extract-entities.test.ts',
   'src/editor/languages/tokens.test.ts',

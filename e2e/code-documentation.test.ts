@@ -69,7 +69,8 @@ test('a coding agent opens the documentation of code, and only its reader publis
   await page.locator('::-p-text(Host on Cloud)').click()
   const importPage = await browser.waitForTarget((target) => target.url().includes('/cloud/import-client'))
   await expect.poll(() => call('get_code_docs_status', { id })).toMatchObject({ status: 'authorizing' })
-  await (await importPage.page())!.locator('button').click()
+  const window = (await importPage.page())!
+  await window.locator('button').click()
   await page.locator('::-p-text(Update on Cloud)').wait()
   const [documentId, published] = [...cloud.published][0]!
   expect(published.text).toContain('/pets/{id}')
@@ -83,4 +84,13 @@ test('a coding agent opens the documentation of code, and only its reader publis
       status: 'published',
       link: `${cloud.origin}/console/documents/${documentId}`,
     })
+
+  await window.close()
+  // Loaded anew, the page still knows what is public.
+  await page.reload()
+  await page.locator('::-p-text(Unpublish)').click()
+  const last = await browser.waitForTarget((target) => target.url().includes('/cloud/import-client'))
+  await (await last.page())!.locator('button').click()
+  await page.locator('::-p-text(Host on Cloud)').wait()
+  expect(cloud.published.size).toBe(0)
 })

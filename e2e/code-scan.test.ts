@@ -96,7 +96,7 @@ test('a folder becomes a document, and later changes of its code reach that with
   expect(created).toContain('summary: Print a label')
   expect(created.match(/x-ai-inferred: true/g)).toHaveLength(2)
   expect(created.match(/status: needs-review/g)).toHaveLength(2)
-  expect(created.trimEnd().endsWith(`x-korrindal-scan:\n  root: ${root}`)).toBe(true)
+  expect(created.trimEnd().endsWith('x-korrindal-scan:\n  root: .')).toBe(true)
 
   // A week later.
   const own = created
@@ -117,13 +117,75 @@ test('a folder becomes a document, and later changes of its code reach that with
   expect(added).toBeGreaterThan(0)
   const rest = updated.slice(0, added) + updated.slice(updated.indexOf('x-korrindal-scan:\n', added))
   const withoutLines = (yaml: string) => yaml.replace(/\n {10}line: \d+/g, '')
-  expect(withoutLines(rest)).toBe(withoutLines(own))
+  expect(withoutLines(rest.replace('  - name: stock\n', ''))).toBe(withoutLines(own))
 
   // JSON stays JSON.
   await store.call('update', activeId!, JSON.stringify(parseYaml(updated), null, 4))
   const json = await update(...routes.slice(1), takes('put', '/shelves'))
   expect(JSON.stringify(JSON.parse(json), null, 4)).toBe(json)
   expect(Object.keys(JSON.parse(json).paths)).toContain('/shelves')
+})
+
+test('whoever scans again begins with what the document says, and loses no word to the code', async () => {
+  const { page } = app
+  const store = await documentStoreOf(page)
+  const answers = (path: string, value: string) => `app.get('${path}', (req, res) => res.json(${value}))`
+  const gone = answers('/gone', '{ ok: true }')
+  const root = project('words', answers('/pets', '{ id: 1 }'), answers('/carts', '{ id: 1 }'), gone)
+  await scan(root)
+  await click('Create specification')
+  await page.waitForFunction(() => !document.querySelector('.kr-modal'))
+  const created = (await store.state()).documents.at(-1)!
+  const own = parseYaml(created.value) as { paths: Record<string, { get: Record<string, unknown> }> }
+  const list = { type: 'array', items: { type: 'string' } }
+  own.paths['/pets']!.get.responses = {
+    200: { description: 'All of them', content: { 'application/json': { schema: list } } },
+  }
+  delete own.paths['/gone']
+  await store.call('update', created.id, JSON.stringify(own))
+  await store.call('create', 'Another')
+
+  project('words', answers('/pets', '{ id: 1, age: 2 }'), answers('/carts', '{ id: 1 }'), gone)
+  await scan(root)
+  await page.waitForSelector('.kr-modal ::-p-text(Updates "words.yaml" in place)')
+  await page.waitForSelector('.kr-scan-routes-beside ::-p-text(responses.200 (application/json))')
+  expect(await findings(page)).toEqual([])
+  await row('/carts').click()
+  await click('Edit this API contract')
+  await clickNamed('Summary')
+  await page.keyboard.type('What somebody buys')
+  await click('Save edits for review')
+  await page.waitForSelector('.kr-scan-operation h2::-p-text(What somebody buys)')
+  // Nothing that was completed goes by one press.
+  await click('Change folder')
+  await page.waitForSelector('[role="dialog"] ::-p-text(Discard what was completed?)')
+  await page.keyboard.press('Escape')
+  await page.waitForFunction(() => document.querySelectorAll('.kr-modal').length === 1)
+  await page.locator('.kr-scan-routes-beside button').click()
+  await page.waitForSelector('.kre-tree-nodeRow::-p-text(gone)')
+  // The document goes on meanwhile.
+  const info = { title: 'Words', version: '2' }
+  Object.assign(own.paths['/carts']!.get, { description: 'Written meanwhile' })
+  await store.call('update', created.id, JSON.stringify({ ...own, info }))
+  await click('Update current specification')
+  await page.waitForFunction(() => !document.querySelector('.kr-modal'))
+
+  const { activeId, documents } = await store.state()
+  expect(activeId).toBe(created.id)
+  const { paths, ...updated } = JSON.parse(documents.find(({ id }) => id === activeId)!.value)
+  expect(Object.keys(paths)).toEqual(['/pets', '/carts', '/gone'])
+  expect(updated.info).toEqual(info)
+  expect(paths['/carts'].get).toMatchObject({
+    summary: 'What somebody buys',
+    description: 'Written meanwhile',
+  })
+  expect(paths['/pets'].get).toMatchObject({
+    responses: own.paths['/pets']!.get.responses as object,
+    'x-korrindal-scan-review': {
+      status: 'needs-review',
+      differences: ['responses.200 (application/json)'],
+    },
+  })
 })
 
 test('why a model proposed nothing is told, and asking again is left to where it helps', async () => {

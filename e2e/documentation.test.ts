@@ -82,7 +82,7 @@ test('documentation leaves as a file that reads by itself, without scripts and s
   await browser.close()
 })
 
-test('a document of OpenAPI 2.0 reads like any other, also one that has no paths yet', async () => {
+test('a document of OpenAPI 2.0 reads like any other, with a reference that leads nowhere, too', async () => {
   const old = (paths: string) => `swagger: '2.0'\ninfo: {title: Pets, version: '1'}\n${paths}`
   const get = (name: string) => `{get: {summary: ${name}, responses: {'200': {description: OK}}}}`
   await open('old.yaml', old(`paths: {/pets: ${get('List pets')}, /tools: ${get('List tools')}}\n`))
@@ -90,9 +90,8 @@ test('a document of OpenAPI 2.0 reads like any other, also one that has no paths
     app.page.$$eval('.kr-docs-tool [data-op-section] h2', (all) => all.map(({ textContent }) => textContent))
   await expect.poll(titles).toEqual(['List pets', 'List tools'])
 
-  writeFileSync(join(app.home, 'new.yaml'), old(''))
-  await (await documentStoreOf(app.page)).call('openPaths', [join(app.home, 'new.yaml')])
-  await app.page.waitForSelector('.kr-docs-tool ::-p-text(does not define any operations)')
+  await open('wrong.yaml', old(`paths: {/pets: ${get('Find pets')}, /gone: {$ref: '#/gone'}}\n`))
+  await expect.poll(titles).toEqual(['Find pets'])
 })
 
 test('the export of a long document can be canceled, and leaves no trace', async () => {

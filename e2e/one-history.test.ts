@@ -63,8 +63,7 @@ test('what was deleted in one explorer comes back by the keys in the other, and 
   const withoutOrders = await text()
 
   await page.evaluate(() => location.assign('#/test'))
-  // Until then the screen still moves, and a menu would close.
-  await page.waitForSelector('.kr-request-header')
+  await page.waitForSelector('::-p-text(No endpoint selected)')
   await deleteEndpoint(page, 'Carts')
   await expect.poll(text).not.toContain('/carts')
   await press(page, 'Control', 'z')

@@ -26,7 +26,7 @@ afterAll(() => cloud.close())
 
 interface Place {
   page: Page
-  importText(name: string, text: string): Promise<unknown>
+  store: Awaited<ReturnType<typeof documentStoreOf>>
   /** The window with Cloud's import page, which the user's click has opened. */
   cloudWindow(): Promise<Page>
   close(): Promise<unknown>
@@ -46,7 +46,7 @@ async function desktopWindow(): Promise<Place> {
   let count = 0
   return {
     page,
-    importText: (name, text) => store.call('importText', name, text),
+    store,
     async cloudWindow() {
       await expect.poll(() => links().length).toBe(++count)
       const opener = await systemBrowser.newPage()
@@ -66,7 +66,7 @@ async function browserTab(): Promise<Place> {
   const store = await documentStoreOf(page)
   return {
     page,
-    importText: (name, text) => store.call('importText', name, text),
+    store,
     cloudWindow: () => importPage(page.browser()),
     close,
   }
@@ -80,11 +80,11 @@ async function importPage(browser: Browser): Promise<Page> {
 describe.each([
   ['the desktop window', desktopWindow],
   ['a browser tab', browserTab],
-])('in %s', (_, open) => {
+])('in %s', (name, open) => {
   let place: Place
   beforeAll(async () => {
     place = await open()
-    await place.importText('shop.yaml', shop)
+    await place.store.call('importText', 'shop.yaml', shop)
     await press('Docs')
   })
   afterAll(() => place?.close())
@@ -130,7 +130,7 @@ describe.each([
   test('answers of strangers count for nothing, and a closed window ends the run', async () => {
     await press('Host on Cloud')
     const window = await place.cloudWindow()
-    await window.locator('button').wait()
+    await window.locator('::-p-text(shop.yaml)').wait()
     const link = { documentId: 'forged', organizationId: 'thief', mcpEnabled: false }
     const forge = (nonce?: string) =>
       window.evaluate(
@@ -158,15 +158,72 @@ describe.each([
     ])
 
     await window.close()
-    await expect.poll(() => told('alert')).toEqual(['Cloud window closed before hosting completed.'])
+    await expect
+      .poll(() => told('alert'))
+      .toEqual([expect.stringMatching(/^Cloud window closed before hosting completed\. If you had agreed/)])
     expect(cloud.published.size).toBe(0)
   })
 
-  test('the user can give up', async () => {
+  /** Cloud publishes it, and has not said so yet. */
+  async function agreeWithoutAnswer() {
+    const release = cloud.hold()
     await press('Host on Cloud')
     const window = await place.cloudWindow()
-    await press('Cancel')
-    await expect.poll(() => told('alert')).toEqual(['Canceled'])
+    await window.locator('button').click()
+    await expect.poll(() => cloud.published.size).toBe(1)
+    return { window, release }
+  }
+
+  async function takeBack() {
+    await press('Unpublish')
+    const window = await place.cloudWindow()
+    await window.locator('button').click()
+    await expect.poll(() => cloud.published.size).toBe(0)
+    await expect.poll(isPublished).toBe(false)
     await window.close()
+  }
+
+  test('who gives up closes the window, and hears of what was published before', async () => {
+    await press('Host on Cloud')
+    const refused = await place.cloudWindow()
+    await refused.locator('::-p-text(shop.yaml)').wait()
+    await press('Cancel')
+    await expect
+      .poll(() => told('status'))
+      .toEqual(['Cloud has the document already. To cancel, close its window.'])
+    await refused.close()
+    await expect.poll(() => told('alert')).toHaveLength(1)
+    expect([cloud.published.size, await isPublished()]).toEqual([0, false])
+
+    const { window, release } = await agreeWithoutAnswer()
+    await press('Cancel')
+    release()
+    await expect.poll(isPublished).toBe(true)
+    await window.close()
+    await takeBack()
+  })
+
+  test('a document that goes while Cloud is asked can still be taken back', async () => {
+    const { window, release } = await agreeWithoutAnswer()
+    const { activeId } = await place.store.state()
+    await place.store.call('remove', activeId!)
+    release()
+    await press('Unpublish')
+    await window.close()
+    const last = await place.cloudWindow()
+    await last.locator('button').click()
+    await expect.poll(() => cloud.published.size).toBe(0)
+    await last.close()
+    await place.store.call('importText', 'shop.yaml', shop)
+  })
+
+  test.runIf(name === 'the desktop window')('a page that is loaded anew still hears the answer', async () => {
+    const { window, release } = await agreeWithoutAnswer()
+    await place.page.reload()
+    release()
+    await press('Docs')
+    await expect.poll(isPublished).toBe(true)
+    await window.close()
+    await takeBack()
   })
 })

@@ -1,5 +1,5 @@
 import { load } from 'js-yaml'
-import type { ModelReply, ModelRequest } from '../servers/model'
+import type { ModelReply, ModelRequest, Player } from '../servers/model'
 import { type Meaning, meaningOf } from './turns'
 
 // Models that know what a sentence means and how an API is written. What there is, what waits and what was said they read
@@ -192,16 +192,16 @@ export function goodModel(request: Body): ModelReply {
   return { calls: [call] }
 }
 
-const room = 16_000
-
-/** The same with little room, of which the answer needs its part. */
-export function smallModel(request: Body): ModelReply {
-  const tokens = Math.round(JSON.stringify([request.messages, request.tools]).length / 4)
-  const wanted = Number(request.max_tokens ?? 1000)
-  if (tokens + wanted <= room) return goodModel(request)
-  const message = `This model's maximum context length is ${room} tokens. You requested ${tokens + wanted} tokens (${tokens} in the messages and functions, ${wanted} in the completion).`
-  return { status: 400, body: { error: { message } } }
-}
+/** The same with little room, in tokens, of which the answer needs its part. */
+export const modelWithRoom =
+  (room: number): Player =>
+  (request) => {
+    const tokens = Math.round(JSON.stringify([request.messages, request.tools]).length / 4)
+    const wanted = Number(request.max_tokens ?? 600)
+    if (tokens + wanted <= room) return goodModel(request)
+    const message = `This model's maximum context length is ${room} tokens. You requested ${tokens + wanted} tokens (${tokens} in the messages and functions, ${wanted} in the completion).`
+    return { status: 400, body: { error: { message } } }
+  }
 
 type Path = Record<string, Record<string, unknown>>
 const eachOperation = (card: { ops: Op[] }, change: (operation: Record<string, unknown>) => void) => {

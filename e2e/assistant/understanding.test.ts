@@ -2,9 +2,9 @@ import { load } from 'js-yaml'
 import type { Page } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { documentStoreOf } from '../document-store'
-import { connectModel, startModel } from '../servers/model'
+import { connectModel, type Player, startModel } from '../servers/model'
 import { sharedApp } from '../shared-app'
-import { goodModel, mediocreModel, smallModel } from './played-model'
+import { goodModel, mediocreModel, modelWithRoom } from './played-model'
 import { type Meaning, type Spoken, turns } from './turns'
 
 const app = sharedApp('/spec')
@@ -111,11 +111,14 @@ const outcomes: Record<Meaning, (shown: Shown) => unknown> = {
   noThanks: ({ tools }) => tools.at(-1) === 'denied',
 }
 
-const models = { good: goodModel, mediocre: mediocreModel, small: smallModel }
+const models = { good: goodModel, mediocre: mediocreModel, small: modelWithRoom(16_000) }
 const languages: Spoken[] = ['en', 'de', 'ja']
-const conversations = Object.entries(models).flatMap(([name, play]) =>
-  languages.map((language) => [name, language, play] as const),
-)
+const conversations: [string, Spoken, Player][] = [
+  ...Object.entries(models).flatMap(([name, play]) =>
+    languages.map((language): [string, Spoken, Player] => [name, language, play]),
+  ),
+  ['very small', 'en', modelWithRoom(8000)],
+]
 
 test.each(conversations)('a %s model and its user understand each other in %s', async (_, language, play) => {
   const { page } = app

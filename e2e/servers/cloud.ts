@@ -10,6 +10,7 @@ import type { CloudHostingRequest } from '../../src/bridge/services/cloud-hostin
  */
 export async function startCloud() {
   const published = new Map<string, CloudHostingRequest>()
+  let free = Promise.resolve()
   const server = createServer(async (request, response) => {
     const { pathname } = new URL(request.url!, 'http://cloud')
     response.setHeader('Content-Type', 'text/html; charset=utf-8')
@@ -21,6 +22,7 @@ export async function startCloud() {
     const documentId = asked.existing?.documentId ?? randomUUID()
     if (asked.action === 'publish') published.set(documentId, asked)
     else published.delete(documentId)
+    await free
     return response.end(
       JSON.stringify({
         documentId,
@@ -38,6 +40,14 @@ export async function startCloud() {
     otherOrigin: `http://localhost:${port}`,
     /** By the id of the document. */
     published,
+    /** Does what it is asked, but answers only after `release`. */
+    hold(): () => void {
+      let release = () => {}
+      free = new Promise((resolve) => {
+        release = resolve
+      })
+      return release
+    },
     close() {
       server.close()
       server.closeAllConnections()

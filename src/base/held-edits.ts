@@ -22,9 +22,12 @@ export function holdEdit(deliver: () => void, text?: HeldText): () => void {
   return () => waiting.delete(deliver)
 }
 
-/** Makes every field hand out its text now. Call it before you save, send or replace what a field shows. */
+/**
+ * Makes every field hand out its text now. Call it before you save, send or replace what a field shows. Who gets a text
+ * may hold it in turn, a schema that is being designed say, and is asked in the same round.
+ */
 export function flushEdits() {
-  for (const deliver of [...waiting.keys()]) deliver()
+  for (const deliver of waiting.keys()) deliver()
 }
 
 /** For whoever keeps the user's work safe: a crash does not wait until the typing pauses. */

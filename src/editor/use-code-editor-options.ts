@@ -5,6 +5,7 @@ import { commonOptions, type TextEditorOptions } from './monaco/options'
 
 /** What both faces of the code editor make of its properties. */
 export function useCodeEditorOptions({
+  mode,
   ariaLabel,
   contextMenu = true,
   fontSize = 13,
@@ -29,7 +30,11 @@ export function useCodeEditorOptions({
       lineNumbers: lineNumbers ? 'on' : 'off',
       lineDecorationsWidth: lineNumbers ? 10 : 8,
       lineNumbersMinChars: lineNumbers ? 4 : 0,
+      // In plain text a quote or a brace is a sign like any other.
+      ...(mode === 'text' && {
+        ...{ autoSurround: 'never', autoClosingBrackets: 'never', autoClosingQuotes: 'never' },
+      }),
     }),
-    [name, contextMenu, fontSize, lineNumbers, readOnly],
+    [mode, name, contextMenu, fontSize, lineNumbers, readOnly],
   )
 }

@@ -43,9 +43,14 @@ test.each<[Partial<SnippetParameter>, string]>([
   [{ value: { x: 1 }, style: 'matrix', explode: true }, ';x=1'],
   [{ value: { x: 1 }, explode: true }, 'x=1'],
   [{ value: '{ids}/..' }, '%7Bids%7D%2F..'],
-  [{ value: null }, ''],
+  [{ value: null }, '{ids}'],
+  [{ value: '' }, '{ids}'],
 ])('the path of %j is %s', (parameter, path) => {
   expect(get({ in: 'path', ...parameter }).url).toBe(`http://a.b/p/${path}`)
+})
+
+test('what tells operations of one path apart is not sent, their query is', () => {
+  expect(get({ value: 1 }, { path: '/p#list' }).url).toBe('http://a.b/p?ids=1')
 })
 
 test('headers stay on their line, cookies are encoded once', () => {

@@ -7,6 +7,7 @@ import {
   encodeCookieComponent,
   encodeIllegal,
   encodeValue,
+  isEmpty,
   isStructure,
   valueToText,
 } from './text'
@@ -23,12 +24,15 @@ export function buildHttpRequest(request: SnippetRequest): BuiltRequest {
   const inPlace = (...places: string[]) =>
     request.parameters.filter((parameter) => places.includes(parameter.in))
   const inPath = new Map(
-    inPlace('path').map((parameter) => [
-      parameter.name,
-      legiblePairs(parameter)
-        .map(([, value]) => value)
-        .join(','),
-    ]),
+    inPlace('path')
+      // "/orders/" is another path than "/orders/{id}": what has no value stays to be filled in.
+      .filter(({ value }) => !isEmpty(value))
+      .map((parameter) => [
+        parameter.name,
+        legiblePairs(parameter)
+          .map(([, value]) => value)
+          .join(','),
+      ]),
   )
   const credentials = request.security.map(credentialOf)
   const sentIn = (place: Credential['place']) =>
@@ -44,7 +48,8 @@ export function buildHttpRequest(request: SnippetRequest): BuiltRequest {
   if (cookies.length > 0) headers.push(['Cookie', assignments(cookies).join('; ')])
 
   const path = fillTemplate(request.path, (name) => inPath.get(name))
-  const url = joinSnippetUrl(request.baseUrl, path)
+  // Documents tell operations of one path apart behind "#", which no server ever sees.
+  const url = joinSnippetUrl(request.baseUrl, path).replace(/#.*/s, '')
   const separator = url.includes('?') ? '&' : '?'
   return {
     url: query.length > 0 ? url + separator + query.join('&') : url,

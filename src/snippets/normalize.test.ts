@@ -2,6 +2,7 @@ import { describe, expect, test } from 'vitest'
 import { recordOf } from '../base/record'
 import type { OpenApiDocument } from '../openapi/document'
 import { generate } from './generate'
+import { buildHttpRequest } from './http-request'
 import { normalize, type OperationToSample } from './normalize'
 import { isFileValue } from './text'
 
@@ -55,6 +56,25 @@ test('an operation replaces a parameter of its path, in its place', () => {
     ['query', 'x-id', 'x-id'],
   ])
   expect(headers).toEqual([parameters[1]])
+})
+
+test.each([
+  ['without a schema', {}],
+  ['of any kind', { schema: {} }],
+  ['of which only a description is known', { schema: { description: 'Of the order' } }],
+  ['with an empty example', { schema: { type: 'string' }, example: '' }],
+  ['with an empty example in its schema', { schema: { type: 'string', example: '' } }],
+  ['that may only be empty', { schema: { enum: [''] } }],
+  ['with a blank', { example: ' ' }],
+  ['that is a list of nothing', { schema: { type: 'array' } }],
+  ['that is any object', { schema: { type: 'object' }, style: 'label' }],
+  ['that is null', { schema: { type: 'null' } }],
+])('a piece of a path %s is never empty', (_, parameter) => {
+  const parameters = [{ name: 'id', in: 'path', required: true, ...parameter }]
+  const path = '/orders/{id}'
+  const document = { openapi: '3.1.0', paths: { [path]: { delete: { parameters } } } }
+  const { url } = buildHttpRequest(normalize({ document, path, method: 'delete' }))
+  expect(url).toMatch(/orders\/[^/?\s]*[\w}]$/)
 })
 
 test.each([

@@ -12,7 +12,7 @@ import { serversOf } from '../openapi/reading/servers'
 import { type AskedCredential, signInWays } from '../openapi/reading/sign-in'
 import { type ReadReference, readerOf, strictReaderOf } from '../openapi/references/resolve-reference'
 import type { FieldEncoding, SnippetBody, SnippetParameter, SnippetRequest, SnippetSecurity } from './request'
-import { encodeIllegal, isFileValue, isStructure, jsonText, nonBlankText, valueToText } from './text'
+import { encodeIllegal, isEmpty, isFileValue, isStructure, jsonText, nonBlankText, valueToText } from './text'
 
 export interface OperationToSample {
   document: OpenApiDocument
@@ -80,11 +80,19 @@ function parameterOf(
   return {
     name,
     in: place,
-    value: parameterExample(parameter, read, maker),
+    value: place === 'path' ? pathExample(parameter, read, maker) : parameterExample(parameter, read, maker),
     style: nonBlankText(parameter.style),
     ...(typeof explode === 'boolean' && { explode }),
     ...(typeof allowReserved === 'boolean' && { allowReserved }),
   }
+}
+
+/** Never an empty one: the sample that deletes one order would delete them all. */
+function pathExample(parameter: JsonObject, read: ReadReference, maker: ExampleMaker): unknown {
+  const example = parameterExample(parameter, read, maker)
+  if (!isEmpty(example)) return example
+  const schema = { ...recordOf(read(parameter.schema)), type: 'string', minLength: 1 }
+  return maker.fitted('', schema, { name: textOf(parameter.name), side: 'request' })
 }
 
 /** What is described as a document of its own is sent as that document's text. */

@@ -25,6 +25,12 @@ export function valueToText(value: unknown): string {
   return value === null || value === undefined ? '' : jsonText(value)
 }
 
+/** Whether nothing of a value would be left where only its text stands. */
+export const isEmpty = (value: unknown): boolean =>
+  isStructure(value)
+    ? Object.keys(value).length === 0
+    : [value].flat().every((item) => valueToText(item).trim() === '')
+
 /** Encodes all that could have a meaning of its own. Half a surrogate pair has no UTF-8 form: it would throw. */
 export const encodeComponent = (text: string): string =>
   encodeURIComponent(text.replace(/\p{Surrogate}/gu, '\uFFFD')).replace(

@@ -19,6 +19,8 @@ const actions: Record<string, (parts: Pick<ButtonParts, 'stage' | 'scenarios'>, 
     'switch-visual': ({ stage }) => showDocument(stage, 'visual'),
     'open-debug': () => goTo('/test'),
     'open-mock': () => goTo('/mock'),
+    'run-plan': ({ scenarios }, planCardId) => scenarios.run(planCardId),
+    'restore-plan': ({ scenarios }, planCardId) => scenarios.restorePlan(planCardId),
     'run-anyway': ({ scenarios }, planCardId) => scenarios.run(planCardId, true),
     'download-desktop': () => downloadPage && openExternal(downloadPage),
   }

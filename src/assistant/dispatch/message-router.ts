@@ -2,14 +2,14 @@ import { hasModel } from '../../ai/ai-backend'
 import { clipped } from '../../base/clipped'
 import type { Conversation } from '../../chat/conversation/conversation'
 import type { QueuedSend } from '../../chat/conversation/conversation-state'
-import type { ToolConfirmCard } from '../../chat/model/cards'
+import type { ChatCard, ToolConfirmCard } from '../../chat/model/cards'
 import { cardsOf, changeCards, findCard } from '../../chat/model/change-cards'
 import type { ChatMessage } from '../../chat/model/chat-session'
-import { latestReply, openProposals } from '../../chat/model/open-proposals'
+import { latestReply, openProposals, takenBack } from '../../chat/model/open-proposals'
+import { withFiles } from '../../chat/model/sent-files'
 import { i18n } from '../../locales/i18n'
 import { mentionedRefs } from '../../openapi/operation-ref'
-import { asksForTest, parseScenarioInstruction } from '../../scenario/model/chat-instruction'
-import { stepRef } from '../../scenario/model/plan/scenario-plan'
+import { asksForTest } from '../../scenario/model/chat-instruction'
 import type { Proposals } from '../proposals/proposals'
 import type { ScenarioFlow } from '../scenarios/scenario-flow'
 import { bareStage, type Stage } from '../stage'
@@ -23,36 +23,46 @@ export interface MessageRouterParts {
   proposals: Proposals
   scenarios: ScenarioFlow
   ask: (text: string, about: AskedAbout) => void
-  confirmTool: (card: ToolConfirmCard, isApproved: boolean) => void
+  answerTool: (card: ToolConfirmCard, answer: boolean | 'undo') => void
   showMenu: () => void
   /** The work of importing the text, where it is something that can be imported. */
   importOf: (text: string) => (() => void) | undefined
 }
 
+const isApplied = (card: ChatCard): boolean =>
+  (card.type === 'patch' || card.type === 'tool-confirm') && card.status === 'applied'
+
 /** Does what a message asks for. What needs no model is done at once. */
 export function createMessageRouter({ store, say }: Conversation, parts: MessageRouterParts) {
-  const { stage, proposals, scenarios, ask, confirmTool, showMenu, importOf } = parts
+  const { stage, proposals, scenarios, ask, answerTool, showMenu, importOf } = parts
 
   /** Proposals of which the user was told what they delete. */
   const warned = new Set<string>()
 
-  return async ({ text, quote, title, isPrepared }: QueuedSend): Promise<void> => {
-    const answer = quote || isPrepared ? undefined : directAnswer(text)
+  // Only what was typed commands. Others have written the files: the assistant reads them.
+  return async ({ text, files = [], quote, title, isPrepared }: QueuedSend): Promise<void> => {
+    const answer = quote || isPrepared || files.length > 0 ? undefined : directAnswer(text)
     if (answer) {
       say(text, { isDone: true })
       return answer()
     }
     clearStage()
-    say(text, { quote, title })
-    if (quote?.kind === 'scenario-plan') return void (await scenarios.refinePlan(quote.target, text))
+    const { content, ...sent } = files.length > 0 ? withFiles(text, files) : { content: text }
+    say(content, { quote, title, ...sent })
+    if (quote?.kind === 'scenario-plan') {
+      const { target } = quote
+      await (scenarios.handleChatInstruction(text, content, target) ?? scenarios.refinePlan(target, content))
+      return
+    }
     if (quote) {
-      return ask(`Regarding endpoint ${quote.target}: ${text}`, { chosen: quote.target })
+      return ask(`Regarding endpoint ${quote.target}: ${content}`, { chosen: quote.target })
     }
     if (isPrepared) return ask(text, {})
-    if (isForLatestPlan(text) && (await scenarios.handleChatInstruction(text))) return
+    const forPlan = scenarios.handleChatInstruction(text, content)
+    if (forPlan) return forPlan
     const refs = [...new Set(mentionedRefs(text))]
-    if (refs.length > 0 && !hasModel() && asksForTest(text)) return scenarios.planScenario(text, refs)
-    ask(text, {})
+    if (refs.length > 0 && !hasModel() && asksForTest(text)) return scenarios.planScenario(content, refs)
+    ask(content, {})
   }
 
   function directAnswer(text: string): (() => void) | undefined {
@@ -69,20 +79,32 @@ export function createMessageRouter({ store, say }: Conversation, parts: Message
 
   /** What a short answer does to what waits. */
   function whatIsMeant(reply: Answer, messages: readonly ChatMessage[]): (() => void) | undefined {
+    const latest = latestReply(messages)
+    /** What the latest answer offers to do with a plan. */
+    const offered = (name: string) =>
+      latest[0]?.actions?.find(({ id }) => id.startsWith(`${name}:`))?.id.slice(name.length + 1)
+    const changed = reply === 'undo' && offered('restore-plan')
+    if (changed) return () => void scenarios.restorePlan(changed)
     if (reply === 'undo') {
       const last = proposals.lastApplied()
-      return last === undefined ? undefined : () => void proposals.revert(last)
+      if (last !== undefined) return () => void proposals.revert(last)
+      const done = messages.flatMap(({ cards = [] }) => cards).findLast(isApplied)
+      return done?.type === 'tool-confirm' && done.canUndo ? () => answerTool(done, 'undo') : undefined
     }
-    const latest = latestReply(messages)
     const tool = cardsOf(latest, 'tool-confirm').find(({ status }) => status === 'awaiting')
     const isRefusal = reply === 'no' || reply === 'reject all'
     const isNamed = reply !== 'yes' && reply !== 'no'
     // A mere yes, and an answer to what was asked since, say nothing of what waits above.
     const answered = openProposals(latest)
     const isAsked = latest.some(({ content }) => /[?？؟]/.test(content))
-    const open = answered.length > 0 || tool || !isNamed || isAsked ? answered : openProposals(messages)
+    const waiting = answered.length > 0 || tool || !isNamed || isAsked ? answered : openProposals(messages)
+    // "Undo that", and then "apply it" after all.
+    const open =
+      reply === 'act' && !tool && !isAsked && waiting.length === 0 ? takenBack(messages).slice(-1) : waiting
+    const prepared = !tool && !isRefusal && offered('run-plan')
+    if (open.length === 0 && prepared) return () => scenarios.run(prepared)
     if (open.length === 0) {
-      return tool && (isNamed || isRefusal) ? () => confirmTool(tool, !isRefusal) : undefined
+      return tool && (isNamed || isRefusal) ? () => answerTool(tool, !isRefusal) : undefined
     }
     const meant = reply === 'apply all' || reply === 'reject all' ? open : open.slice(-1)
     return () => {
@@ -111,16 +133,5 @@ export function createMessageRouter({ store, say }: Conversation, parts: Message
       ),
     }))
     stage.setState(bareStage)
-  }
-
-  function isForLatestPlan(text: string): boolean {
-    const plan = scenarios.planOf(scenarios.latestPlanCardId() ?? '')
-    if (!plan) return false
-    const { run, refine, iterations, stopOnFailure } = parseScenarioInstruction(text)
-    if (refine) return true
-    if (!run && iterations === undefined && stopOnFailure === undefined) return false
-    // Whoever names other endpoints wants those tested.
-    const tested = plan.steps.map(stepRef)
-    return mentionedRefs(text).every((ref) => tested.includes(ref))
   }
 }

@@ -20,7 +20,7 @@ export const phrases: Record<string, Phrases> = {
   'de-DE': {
     yes: 'ja|jawohl|jep|klar|gut|sehr gut|super|prima|perfekt|toll|genau|richtig|gern|gerne|einverstanden|in ordnung|passt|passt so|passt schon|sieht gut aus|gefällt mir|von mir aus|meinetwegen|alles gut',
     act: 'anwenden|wende|übernehmen|übernimm|übernommen|bestätigt|bestätigen|bestätige|ausführen|mach|mach das|mach es|machen|leg los|nimm|nehmen wir|so machen|annehmen',
-    no: 'nein|nee|nö|lieber nicht|bitte nicht|doch nicht|ablehnen|abgelehnt|abbrechen|verwerfen|verwirf|lass es|lass das|vergiss es|nicht jetzt',
+    no: 'nein|nee|nö|lieber nicht|bitte nicht|doch nicht|ablehnen|abgelehnt|abbrechen|brich ab|stopp|halt|anhalten|verwerfen|verwirf|lass es|lass das|vergiss es|nicht jetzt',
     'apply all':
       'alle anwenden|alles anwenden|alle übernehmen|alles übernehmen|übernimm alle|übernimm alles|übernimm beide|ja zu allem|ja alle|mach alles|beide|beides|alle|alles',
     'reject all':

@@ -10,6 +10,7 @@ import { buildApiInventory } from '../../openapi/inventory/build-inventory'
 import { type DataFormCard, dataFormCard } from '../../scenario/model/cards/data-form-card'
 import { type ScenarioPlanCard, scenarioPlanCard } from '../../scenario/model/cards/plan-card'
 import { analyzeScenarioDataFlow, type ScenarioDataFlow } from '../../scenario/model/flow/data-flow'
+import { privateCells } from '../../scenario/model/plan/private-values'
 import type { ScenarioDefinition } from '../../scenario/model/plan/scenario-plan'
 import { assignPlanStepIds, type KnownPlan } from '../../scenario/model/plan/step-ids'
 import type { Variables } from '../../scenario/model/run/scenario-report'
@@ -59,10 +60,16 @@ export function createPlanCards(conversation: Conversation) {
     cardId: string,
     plan: ScenarioDefinition,
     analysis: ScenarioDataFlow,
-    stamp: { specVersion?: number; stale?: boolean },
+    {
+      before = find(cardId)?.before,
+      ...stamp
+    }: Pick<ScenarioPlanCard, 'specVersion' | 'before'> & {
+      stale?: boolean
+    },
   ) {
     const isReady = analysis.dataInputs.length === 0
-    replaceCard(cardId, scenarioPlanCard(cardId, analysis, isReady, plan, stamp))
+    const card = scenarioPlanCard(cardId, analysis, isReady, plan, stamp)
+    replaceCard(cardId, before ? { ...card, before } : card)
   }
 
   const formFor = (planCardId: string, analysis: ScenarioDataFlow, cardId = newId()) => ({
@@ -73,6 +80,13 @@ export function createPlanCards(conversation: Conversation) {
   /** The newest form that asks for a plan's values. */
   const formOf = (planCardId: string): DataFormCard | undefined =>
     cardsOf(store.getState().messages, 'data-form').findLast((card) => card.planCardId === planCardId)
+
+  /** What must not leave this machine: all that was typed for a plan, and what its rows tell of people. */
+  const typedFor = (planCardId: string): string[] => {
+    const { data = [], steps = [] } = find(planCardId)?.raw ?? {}
+    const rows = [...data, ...steps.flatMap(({ request }) => request?.data ?? [])]
+    return [...Object.values(testData.getState()[planCardId] ?? {}), ...privateCells(rows)]
+  }
 
   /** What the user has typed into fields for secrets. */
   const secretsOf = (planCardId: string): string[] => {
@@ -101,7 +115,7 @@ export function createPlanCards(conversation: Conversation) {
 
   return {
     testData,
-    ...{ find, latestId, readPlanned, analyze, show, formFor, formOf, secretsOf, markStale },
+    ...{ find, latestId, readPlanned, analyze, show, formFor, formOf, secretsOf, typedFor, markStale },
 
     /** Forgets what the user has typed for variables that the changed plan sets. */
     giveWay(cardId: string, names: readonly string[]) {

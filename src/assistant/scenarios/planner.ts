@@ -10,8 +10,9 @@ import { dataFlowPromptBlock, findDataFlowRegressions } from '../../scenario/mod
 import { planScenario, type ScenarioPlanRequest } from '../../scenario/model/plan/ask-for-plan'
 import { parseScenarioPlan, type ReadPlan } from '../../scenario/model/plan/parse-plan'
 import { mergeScenarioPlan } from '../../scenario/model/plan/plan-operations'
+import { withRowsAside } from '../../scenario/model/plan/plan-tables'
 import { type ScenarioDefinition, stepRef } from '../../scenario/model/plan/scenario-plan'
-import { planWithoutStepIds } from '../../scenario/model/plan/step-ids'
+import { type KnownPlan, planWithoutStepIds } from '../../scenario/model/plan/step-ids'
 import { buildTestPlan } from '../../scenario/model/plan/test-plan'
 import { operationDetails } from '../context/operation-details'
 import { documentState } from '../document-text'
@@ -42,7 +43,7 @@ export function createPlanner(conversation: Conversation, plans: PlanCards) {
    */
   async function ask(
     planned: PlannedDocument,
-    request: Pick<ScenarioPlanRequest, 'goal' | 'refs' | 'currentPlan' | 'dataFlow'>,
+    request: Pick<ScenarioPlanRequest, 'goal' | 'refs' | 'dataFlow'> & { current?: ScenarioDefinition },
     take: (read: ReadPlan) => void,
     { failure, isWanted = () => true }: { failure: string; isWanted?: () => boolean },
   ): Promise<void> {
@@ -51,14 +52,15 @@ export function createPlanner(conversation: Conversation, plans: PlanCards) {
       try {
         await wantModel()
         const { document, inventory, fingerprint } = planned
-        const { goal, refs = [], currentPlan } = request
-        const question = [goal, ...refs, ...(currentPlan?.steps.map(stepRef) ?? [])].join(' ')
+        const { current, ...asked } = request
+        const question = [asked.goal, ...(asked.refs ?? []), ...(current?.steps.map(stepRef) ?? [])].join(' ')
         const concerned = endpointsFor(inventory, question).map(({ id }) => id)
-        const tables = dataTables(store.getState().messages)
+        const known = current && withRowsAside(planWithoutStepIds(current))
+        const tables = [...(known?.tables ?? []), ...dataTables(store.getState().messages)]
         const reply = await planScenario(
           createAiChatClient(),
           {
-            ...request,
+            ...{ ...asked, currentPlan: known?.plan },
             ...{ signal, hasEndpoints: true, digest: digestFor(inventory, question), tables },
             operations: operationDetails(document, concerned),
             ...(await liveContexts(conversation.documentId, document)),
@@ -109,8 +111,16 @@ export function createPlanner(conversation: Conversation, plans: PlanCards) {
 
     planSingle: (ref: string) => planCalls([ref]),
 
-    /** Changes a plan as the user says, in its place. */
-    async refinePlan(cardId: string, goal: string): Promise<{ ok: boolean; name?: string }> {
+    /**
+     * Changes a plan as the user says, in its place.
+     *
+     * @param isToRun whether it is to run then: asks for that, since only its user can tell if it is what was meant
+     */
+    async refinePlan(
+      cardId: string,
+      goal: string,
+      { isToRun = false }: { isToRun?: boolean } = {},
+    ): Promise<{ ok: boolean; name?: string }> {
       const card = plans.find(cardId)
       if (!card) return { ok: false }
       const planned = await plans.readPlanned()
@@ -122,35 +132,64 @@ export function createPlanner(conversation: Conversation, plans: PlanCards) {
       const before = plans.analyze(cardId, current, planned)
       const request = {
         goal,
-        currentPlan: planWithoutStepIds(current),
+        current,
         dataFlow: dataFlowPromptBlock(before),
       }
       let name: string | undefined
 
       const take = ({ plan: proposed, warnings }: ReadPlan) => {
-        const { plan } = mergeScenarioPlan(current, withSecretsOf(current, proposed), i18n.t)
-        plans.giveWay(cardId, changedVariables(current, plan))
-        const analysis = plans.analyze(cardId, plan, planned)
+        const { plan, ops } = mergeScenarioPlan(current, withSecretsOf(current, proposed), i18n.t)
         name = plan.name
-        plans.show(cardId, plan, analysis, { specVersion: planned.version })
-        const form = plans.formOf(cardId)
-        const isComplete = analysis.dataInputs.length === 0
-        const nextForm = plans.formFor(cardId, analysis, form?.cardId)
-        if (form) replaceCard(form.cardId, { ...nextForm, ...(isComplete && { submitted: true }) })
-        else if (!isComplete) append(say('updatedNeedsData'), [nextForm])
-
+        const analysis = show(cardId, current, plan, planned)
+        const dropped = ops.flatMap((op) =>
+          op.op === 'removeStep' ? stepRef(current.steps.find(({ id }) => id === op.stepId)!) : [],
+        )
+        const fewer = (current.data?.length ?? 0) - (plan.data?.length ?? 0)
+        if (fewer > 0) dropped.push(i18n.t('aiChat.cards.scenario.dataRuns', { count: fewer }))
         const issues = [
+          ...(dropped.length > 0 ? [say('noteDropped', { refs: dropped.join(', ') })] : []),
           ...(analysis.unknownRefs.length > 0 ? [say('noteMissing')] : []),
           ...findDataFlowRegressions(before, analysis, i18n.t),
           ...warnings.map((entry) => say('noteUnapplied', { entry })),
         ]
-        append(issues.length > 0 ? say('updatedWithIssues', { items: listed(issues) }) : say('updated'))
+        const outcome = ops.length === 0 ? 'unchanged' : issues.length > 0 ? 'updatedWithIssues' : 'updated'
+        append(say(outcome, { items: listed(issues) }), [], {
+          ...(ops.length > 0 && { isChange: true }),
+          actions: [
+            ...(isToRun
+              ? [{ id: `run-plan:${cardId}`, label: i18n.t('aiChat.cards.scenario.runScenario') }]
+              : []),
+            ...(ops.length > 0 ? [{ id: `restore-plan:${cardId}`, label: say('actionRestore') }] : []),
+          ],
+        })
       }
       // Whoever has changed the plan meanwhile has the last word.
       const isWanted = () => plans.find(cardId)?.raw === card.raw
       await ask(planned, request, take, { failure: 'updateFailed', isWanted })
       return name === undefined ? { ok: false } : { ok: true, name }
     },
+
+    /** The plan before its last change; once more brings that back. */
+    async restorePlan(cardId: string): Promise<void> {
+      const card = plans.find(cardId)
+      const planned = card?.before && (await plans.readPlanned())
+      if (!planned) return
+      show(cardId, planOf(card), planOf({ ...card, raw: card.before! }), planned)
+      append(say('restored'), [], { isChange: true })
+    },
+  }
+
+  /** Shows a changed plan in the place of the one before, with a form for what it needs besides. */
+  function show(cardId: string, before: ScenarioDefinition, plan: KnownPlan, planned: PlannedDocument) {
+    plans.giveWay(cardId, changedVariables(before, plan))
+    const analysis = plans.analyze(cardId, plan, planned)
+    plans.show(cardId, plan, analysis, { specVersion: planned.version, before })
+    const form = plans.formOf(cardId)
+    const isComplete = analysis.dataInputs.length === 0
+    const nextForm = plans.formFor(cardId, analysis, form?.cardId)
+    if (form) replaceCard(form.cardId, { ...nextForm, ...(isComplete && { submitted: true }) })
+    else if (!isComplete) append(say('updatedNeedsData'), [nextForm])
+    return analysis
   }
 }
 

@@ -3,6 +3,7 @@ import { recordOf } from '../../base/record'
 import type { Conversation } from '../../chat/conversation/conversation'
 import { isRunning } from '../../chat/conversation/conversation-state'
 import { findCard } from '../../chat/model/change-cards'
+import { runDigest } from '../../chat/model/run-digest'
 import { useVariablesStore } from '../../documents/variables/variables-store'
 import { i18n } from '../../locales/i18n'
 import { parseOperationRef } from '../../openapi/operation-ref'
@@ -13,12 +14,14 @@ import { scenarioRunCard } from '../../scenario/model/cards/run-card'
 import type { ScenarioDataFlow } from '../../scenario/model/flow/data-flow'
 import type { ScenarioDefinition } from '../../scenario/model/plan/scenario-plan'
 import { resolveScenarioServerUrl } from '../../scenario/model/plan/scenario-server-url'
+import { withoutTyped } from '../../scenario/model/run/without-typed'
+import { isProduction } from '../../scenario/model/server-kinds'
 import { useRunHostChooser } from '../../scenario/run/run-host-chooser'
-import { chooseRunHost } from '../../scenario/run/run-hosts'
+import { chooseRunHost, runHosts } from '../../scenario/run/run-hosts'
 import { runOnHost } from '../../scenario/run/run-on-host'
 import { documentState } from '../document-text'
 import { type PlanCards, type PlannedDocument, planOf } from './plan-cards'
-import { signedIn } from './signed-in'
+import { signInsOf } from './sign-ins'
 
 const say = (key: string, values?: object): string => i18n.t(`aiChat.scenarioFlow.${key}`, { ...values })
 
@@ -28,6 +31,8 @@ export function createRuns(conversation: Conversation, plans: PlanCards) {
 
   /** Whoever runs a test again in the same environment mostly means the same place; it is asked for all the same. */
   let last: { proposed: string; chosen: string } | undefined
+  /** The server that the user has named for the next run of a plan; null where he is to choose. */
+  const named = new Map<string, string | null>()
 
   /** @param isForced also for a document that has changed since the plan was made */
   const start = (planCardId: string, isForced = false): void => {
@@ -36,7 +41,7 @@ export function createRuns(conversation: Conversation, plans: PlanCards) {
       store.setState({ status: () => i18n.t('aiChat.cards.scenario.runningLabel'), error: '' })
       try {
         const prepared = await prepare(planCardId, isForced)
-        const aimed = prepared && (await aim(prepared, signal))
+        const aimed = prepared && (await aim(planCardId, prepared, signal))
         if (aimed && !signal.aborted) await execute(planCardId, aimed, signal)
       } finally {
         store.setState({ status: null })
@@ -79,6 +84,7 @@ export function createRuns(conversation: Conversation, plans: PlanCards) {
 
   /** Lets the user say where the requests go. The plan and the document stay as they are. */
   async function aim(
+    cardId: string,
     { planned, analysis }: { planned: PlannedDocument; analysis: ScenarioDataFlow },
     signal: AbortSignal,
   ) {
@@ -89,13 +95,26 @@ export function createRuns(conversation: Conversation, plans: PlanCards) {
     const { servers, activeServerId } = environmentsFor(documentId, useVariablesStore.getState())
     const active = servers.find(({ id }) => id === activeServerId)?.url ?? ''
     const { serverUrl = '' } = resolveScenarioServerUrl(document, active, plan, analysis.steps, i18n.t)
+    const usual = last?.proposed === serverUrl ? last.chosen : serverUrl
+    const isChosen = active !== '' || usual === last?.chosen
+    const wanted = named.get(cardId)
+    named.delete(cardId)
 
+    /** Nobody gets to production by not choosing. */
+    const isOneOfMany = (address: string) => {
+      const hosts = runHosts(document, documentId)
+      const isOther = hosts.some(({ url }) => url !== address)
+      return isOther && hosts.some((host) => host.url === address && isProduction(host))
+    }
+    const { secrets } = await signInsOf(plan, document, documentId, serverUrl)
+    if (signal.aborted) return undefined
     const dismiss = () => useRunHostChooser.getState().finish(null)
     signal.addEventListener('abort', dismiss)
     const chosen = await chooseRunHost(document, {
       documentId,
-      secrets: signedIn(plan, document, documentId).secrets,
-      initialUrl: last?.proposed === serverUrl ? last.chosen : serverUrl,
+      secrets,
+      initialUrl: wanted ?? (wanted === null || (!isChosen && isOneOfMany(usual)) ? '' : usual),
+      isNamed: Boolean(wanted),
       hasLocalSteps: localSteps.length > 0,
     })
     signal.removeEventListener('abort', dismiss)
@@ -114,9 +133,16 @@ export function createRuns(conversation: Conversation, plans: PlanCards) {
     let error: string | null = null
     const isShown = () => findCard(store.getState().messages, runCardId) !== undefined
     let isNew = true
-    const { secrets, ...order } = signedIn(plan, target.document, documentId)
+    const { signIns, secrets } = await signInsOf(plan, target.document, documentId, target.serverUrl)
     const report = await runOnHost({
-      ...{ ...target, ...order, documentId, signal, secrets: [...secrets, ...plans.secretsOf(planCardId)] },
+      ...{
+        ...target,
+        plan,
+        signIns,
+        documentId,
+        signal,
+        secrets: [...secrets, ...plans.secretsOf(planCardId)],
+      },
       onProgress(state) {
         error = state.error
         const card = scenarioRunCard(runCardId, state, planCardId)
@@ -132,11 +158,12 @@ export function createRuns(conversation: Conversation, plans: PlanCards) {
       cancelled: i18n.t('aiChat.cards.scenario.runCancelled'),
       passed: say('passedReport'),
     }
-    const card = scenarioReportCard(newId(), report, runCardId, planCardId)
+    const digest = withoutTyped(runDigest(report, planCardId), plans.typedFor(planCardId))
+    const card = { ...scenarioReportCard(newId(), report, runCardId, planCardId), digest }
     append(said[report.status as keyof typeof said] ?? say('failedReport'), [card])
   }
 
-  return { start }
+  return { start, named }
 }
 
 /** An MCP server that is a program of this machine has no address. */

@@ -3,22 +3,27 @@ import type { CardHandlers } from '../../chat/cards/card-actions'
 import { useAssistantPreferences } from '../../chat/composer/assistant-preferences'
 import type { Conversation } from '../../chat/conversation/conversation'
 import type { SemanticButton } from '../../chat/model/action-buttons'
+import type { CardOf } from '../../chat/model/cards'
 import { cardsOf, changeCards } from '../../chat/model/change-cards'
 import { openInTest } from '../../documents/active-document/current-operation'
 import { i18n } from '../../locales/i18n'
+import { mentionedRefs } from '../../openapi/operation-ref'
 import { useCiGuideStore } from '../../scenario/ci/ci-guide-store'
 import type { ScenarioReportCard } from '../../scenario/model/cards/report-card'
 import { asCancelled } from '../../scenario/model/cards/run-card'
 import { parseScenarioInstruction } from '../../scenario/model/chat-instruction'
-import { planLimits, type ScenarioDefinition } from '../../scenario/model/plan/scenario-plan'
+import { type ScenarioDefinition, stepRef } from '../../scenario/model/plan/scenario-plan'
 import { isReportLanguage } from '../../scenario/model/report/report-languages'
 import { firstFailure } from '../../scenario/model/run/failure'
 import type { ScenarioFailure } from '../../scenario/model/run/scenario-failure'
 import type { Variables } from '../../scenario/model/run/scenario-report'
+import { failureWithoutTyped } from '../../scenario/model/run/without-typed'
 import { useReportExportStore } from '../../scenario/report/report-export-store'
 import { downloadReport } from '../../scenario/report/report-file'
+import { runHosts } from '../../scenario/run/run-hosts'
 import { showDocument } from '../show-document'
 import { bareStage, type ScenarioPreview, type Stage } from '../stage'
+import { withCorrectedRows } from './data-tables'
 import { createPlanCards, planOf } from './plan-cards'
 import { createPlanner } from './planner'
 import { createRuns } from './runs'
@@ -44,9 +49,19 @@ export interface ScenarioFlow {
   planScenario: (goal?: string, refs?: readonly string[]) => void
   /** A test of one operation, "GET /pets". */
   planSingle: (ref: string) => void
-  refinePlan: (planCardId: string, instruction: string) => Promise<{ ok: boolean; name?: string }>
-  /** Answers whether the text was one for the latest plan. */
-  handleChatInstruction: (text: string) => Promise<boolean>
+  refinePlan: (
+    planCardId: string,
+    instruction: string,
+    options?: { isToRun?: boolean },
+  ) => Promise<{ ok: boolean; name?: string }>
+  /**
+   * Does what somebody asks of that plan, or else of the latest; nothing where it is meant for something else.
+   *
+   * @param message with the files that belong to it: they may hold data for the plan, and command nothing
+   */
+  handleChatInstruction: (typed: string, message?: string, planCardId?: string) => Promise<void> | undefined
+  /** Brings back the plan as it was before its last change. */
+  restorePlan: (planCardId: string) => Promise<void>
   run: (planCardId: string, isForced?: boolean) => void
 }
 
@@ -94,11 +109,36 @@ export function createScenarioFlow(conversation: Conversation, parts: ScenarioPa
     await setMeta(planCardId, {})
   }
 
+  /** Plans hold the rows of their tables: who corrects a table wants the next run to have them. */
+  async function correctRows(before: CardOf<'data-table'>, after: CardOf<'data-table'>) {
+    const planned = await plans.readPlanned()
+    for (const card of planned ? cardsOf(store.getState().messages, 'scenario-plan') : []) {
+      const { cardId, raw, specVersion, stale } = card
+      const plan = withCorrectedRows(planOf(card), before, after)
+      if (JSON.stringify(plan) === JSON.stringify(raw)) continue
+      plans.show(cardId, plan, plans.analyze(cardId, plan, planned!), { specVersion, stale })
+    }
+  }
+
+  async function follow(text: string, message: string, cardId: string): Promise<void> {
+    const planned = await plans.readPlanned()
+    const servers = planned ? runHosts(planned.document, conversation.documentId) : []
+    const { run, refine, server, ...settings } = parseScenarioInstruction(text, servers)
+    const isMeta = Object.keys(settings).length > 0
+    if (isMeta) await setMeta(cardId, settings)
+    if (server === undefined) runs.named.delete(cardId)
+    else runs.named.set(cardId, server)
+    // Whoever wants a plan to run otherwise than it stands, as with a file, wants to see it first.
+    if (refine || (run && message !== text)) await planner.refinePlan(cardId, message, { isToRun: run })
+    else if (run) runs.start(cardId)
+    else append(say('metaUpdated'), [], { isChange: true })
+  }
+
   function debugFailure({ report, planCardId }: ScenarioReportCard) {
     const plan = planCardId ? plans.find(planCardId) : undefined
     if (!report || !plan) return append(say('detailsUnavailable'))
     const failure = firstFailure(report, planCardId!, planOf(plan))
-    if (failure) void debug(failure)
+    if (failure) void debug(failureWithoutTyped(failure, plans.typedFor(planCardId!)))
     else append(say('noFailedStep'))
   }
 
@@ -108,7 +148,11 @@ export function createScenarioFlow(conversation: Conversation, parts: ScenarioPa
       replaceCard(card.cardId, { ...card, submitted: true })
       if (card.planCardId) void takeData(card.planCardId, values)
     },
-    'data-table': (card, table) => card.cardId && replaceCard(card.cardId, { ...card, ...table }),
+    'data-table'(card, table) {
+      if (!card.cardId) return
+      replaceCard(card.cardId, { ...card, ...table })
+      void correctRows(card, { ...card, ...table })
+    },
     'scenario-plan'(card, action) {
       const { cardId, name: title, stopOnFailure } = card
       if (typeof action === 'object') {
@@ -166,24 +210,18 @@ export function createScenarioFlow(conversation: Conversation, parts: ScenarioPa
     },
     openCiGuide: (provider) => useCiGuideStore.getState().openGuide(provider),
     ...planner,
-    async handleChatInstruction(text) {
-      const cardId = plans.latestId()
-      const { run, refine, iterations, stopOnFailure } = parseScenarioInstruction(text)
-      const isMeta = iterations !== undefined || stopOnFailure !== undefined
-      if (!cardId || !(run || refine || isMeta)) return false
-      if (isMeta) {
-        await setMeta(cardId, {
-          ...(iterations && { iterations: Math.min(iterations, planLimits.iterations) }),
-          ...(stopOnFailure !== undefined && { stopOnFailure }),
-        })
-      }
-      if (refine) {
-        const { ok } = await planner.refinePlan(cardId, text)
-        if (!ok) return true
-      } else if (!run) append(say('metaUpdated'))
-      if (run) runs.start(cardId)
-      return true
+    handleChatInstruction(typed, message = typed, cardId = plans.latestId()) {
+      const card = cardId ? plans.find(cardId) : undefined
+      return card && isForPlan(typed, planOf(card)) ? follow(typed, message, card.cardId) : undefined
     },
     run: runs.start,
   }
+}
+
+function isForPlan(text: string, { steps }: ScenarioDefinition): boolean {
+  const { run, refine, iterations, stopOnFailure } = parseScenarioInstruction(text)
+  if (!run || refine) return refine || iterations !== undefined || stopOnFailure !== undefined
+  // Whoever names other endpoints wants those tested.
+  const tested = steps.map(stepRef)
+  return mentionedRefs(text).every((ref) => tested.includes(ref))
 }

@@ -17,7 +17,6 @@ import {
 // need, and the others by name: a model that wants one uses it by its name, and can ask how.
 
 const usual: ReadonlySet<AssistantTool> = new Set([...documentTools, moreTool])
-const mostMatching = 6
 const longestHint = 120
 
 /** Too many questions have these. */
@@ -33,21 +32,22 @@ const wordsIn = (text: string): string[] =>
 /** "env" and "variables" are words of "the variable of this environment". */
 const isSame = (one: string, other: string): boolean => one.startsWith(other) || other.startsWith(one)
 
-function matchOf(tool: AssistantTool, question: string, words: readonly string[]): number {
-  if (question.includes(tool.id)) return mostMatching
+function matchOf(tool: AssistantTool, words: readonly string[]): number {
   const own = wordsIn(`${tool.id} ${tool.argsHint}`)
   return words.filter((word) => own.some((each) => isSame(each, word))).length
 }
 
-/** @param question with what was said just before: "and back again" means the tool that was used there */
-export function offerTools(question: string): OfferedTools {
+export function offerTools(question: string, before: string, most: number): OfferedTools {
   const words = [...new Set(wordsIn(question))].slice(0, 200)
   const others = assistantToolCatalog.filter((tool) => !usual.has(tool))
   const matching = others
-    .map((tool) => ({ tool, match: matchOf(tool, question, words) }))
+    .map((tool) => ({
+      tool,
+      match: before.includes(tool.id) ? Number.POSITIVE_INFINITY : matchOf(tool, words),
+    }))
     .filter(({ match }) => match > 0)
     .sort((one, other) => other.match - one.match)
-    .slice(0, mostMatching)
+    .slice(0, most)
     .map(({ tool }) => tool)
   const described = assistantToolCatalog.filter((tool) => usual.has(tool) || matching.includes(tool))
   return {

@@ -50,11 +50,8 @@ async function turn(
     async ({ tool }: ToolCall) => tools.get(tool) ?? { ok: true as const, output: `${tool} says` },
   )
   const envelope = await runToolLoop(client, {
-    harness: {
-      offer: () => ({ manifest: 'spec.overview [read]', functions: [{ type: 'function' }], named: '' }),
-      execute,
-    },
-    question: 'Hello',
+    harness: { offer: vi.fn(), execute },
+    offered: { manifest: 'spec.overview [read]', functions: [{ type: 'function' }], named: '' },
     baseMessages: [{ role: 'user', content: 'Hello' }],
     parse: parseResponseEnvelope,
     repairInstruction: '',

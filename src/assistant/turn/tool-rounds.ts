@@ -12,15 +12,18 @@ export type ToolCallOutcome = { ok: true; output: unknown } | { ok: false; error
 
 /** What a turn needs of the tools that the model may call. */
 export interface TurnTools {
-  offer(question: string): OfferedTools
+  /**
+   * @param before what was said last: "and back again" means the tool that was used there
+   * @param most of those that only some questions need
+   */
+  offer(question: string, before: string, most: number): OfferedTools
   maxRounds?: number
   execute(call: ToolCall): Promise<ToolCallOutcome>
 }
 
 export interface ToolLoop {
   harness: TurnTools
-  /** What the tools are wanted for. */
-  question: string
+  offered: OfferedTools
   baseMessages: readonly CompletionMessage[]
   parse: (reply: string) => ResponseEnvelope
   repairInstruction: string
@@ -42,11 +45,12 @@ const repeated = 'This exact call was already made; reuse its result or finish i
 export async function runToolLoop(client: AiChatClient, loop: ToolLoop): Promise<ResponseEnvelope> {
   const { baseURL, model, advancedCapabilities } = client.config
   const provider = `${baseURL}|${model}`
-  const offered = loop.harness.offer(loop.question)
   const isNative =
-    advancedCapabilities !== false && offered.functions.length > 0 && !nativeToolsUnsupported.has(provider)
+    advancedCapabilities !== false &&
+    loop.offered.functions.length > 0 &&
+    !nativeToolsUnsupported.has(provider)
   let hasRunTools = false
-  const run = (native: boolean) => runRounds(client, loop, offered, native, () => (hasRunTools = true))
+  const run = (native: boolean) => runRounds(client, loop, native, () => (hasRunTools = true))
   try {
     return await run(isNative)
   } catch (error) {
@@ -59,8 +63,7 @@ export async function runToolLoop(client: AiChatClient, loop: ToolLoop): Promise
 
 async function runRounds(
   client: AiChatClient,
-  { harness, baseMessages, parse, repairInstruction, signal }: ToolLoop,
-  offered: OfferedTools,
+  { harness, offered, baseMessages, parse, repairInstruction, signal }: ToolLoop,
   isNative: boolean,
   onExecute: () => void,
 ): Promise<ResponseEnvelope> {

@@ -8,4 +8,9 @@ export interface OpenerTask {
   request: CloudHostingRequest
 }
 
+/** Said after the task. It counts only until Cloud has the document. */
+export interface OpenerCancel {
+  canceled: string
+}
+
 export type OpenerAnswer = { link: HostedDocumentLink } | { error: string }

@@ -1,3 +1,5 @@
+import type { HostedDocumentLink } from './hosted-document-link'
+
 /** Where the page shows documentation that a coding agent has had opened, and nothing else of the application. */
 export const documentationPath = '/documentation'
 
@@ -8,4 +10,9 @@ export interface Publication {
   /** To share, once it is published. */
   link?: string
   error?: string
+}
+
+/** What the page tells: `hosted` where Cloud has answered, null once nothing is published any more. */
+export interface ToldPublication extends Publication {
+  hosted?: HostedDocumentLink | null
 }

@@ -1,3 +1,4 @@
+import type { MergedScan } from '../../codescan/model/merge-scan'
 import type {
   GapDecision,
   GapResolution,
@@ -48,7 +49,7 @@ export interface CodeScanRequests {
     scanned: OpenApiDocument
     previousSidecar: ScanSidecar
     sidecar: ScanSidecar
-  }) => Answer<{ document: OpenApiDocument }>
+  }) => Answer<MergedScan>
 }
 
 export interface CodeScanEvents {

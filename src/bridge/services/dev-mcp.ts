@@ -13,6 +13,8 @@ export interface DevMcpTarget {
   /** "workspace" for a file that a project shares, anything else for a personal one. */
   scope: string
   configured: boolean
+  /** The other document that it is connected with; empty while the server that it comes to does not run. */
+  serves?: string
 }
 
 export interface DevMcpTool {

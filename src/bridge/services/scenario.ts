@@ -1,4 +1,5 @@
 import type { OpenApiDocument } from '../../openapi/document'
+import type { AuthConfig } from '../../request/model/auth/auth-config'
 import type { CredentialHome } from '../../request/model/credentials/credential-home'
 import type { ScenarioDefinition } from '../../scenario/model/plan/scenario-plan'
 import type { RunConfig } from '../../scenario/model/run/run-config'
@@ -14,7 +15,9 @@ export interface ScenarioRequests {
     scenario: ScenarioDefinition
     spec: OpenApiDocument
     config: RunConfig
-    /** Whose credentials the plan holds. */
+    /** As whom each step goes out; null for one that signs in by itself, or not at all. */
+    signIns?: readonly (AuthConfig | null)[]
+    /** Whose credentials these are. */
     home?: CredentialHome
   }) => Answer<{ report: ScenarioReport }>
   /** Without an id every run stops. One that nobody knows has ended already. */

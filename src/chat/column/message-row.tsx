@@ -75,8 +75,12 @@ const tellingCards = new Set<CardType>([
 ])
 
 /** A model may claim anything. */
-const changesNothing = ({ role, content, greetingKey, cards = [] }: ChatMessage): boolean =>
-  role === 'assistant' && content !== '' && !greetingKey && !cards.some(({ type }) => tellingCards.has(type))
+const changesNothing = ({ role, content, greetingKey, isChange, cards = [] }: ChatMessage): boolean =>
+  role === 'assistant' &&
+  content !== '' &&
+  !greetingKey &&
+  !isChange &&
+  !cards.some(({ type }) => tellingCards.has(type))
 
 /** Mostly files that went along: their beginning tells enough. */
 const longText = 1500

@@ -34,7 +34,8 @@ export function ProgressLine() {
       {isBusy ? <Spinner /> : isWrong && <TriangleAlert aria-hidden="true" />}
       {/* A card or the last message may say what is wrong. */}
       <p>{isBusy || isTold || !error ? status : said(error)}</p>
-      {isBusy && (
+      {/* A test can only be ended, which its card and the composer offer. */}
+      {isBusy && !isRunning(state, 'scenario') && (
         <Button size="xs" variant="ghost" leadingIcon={<Pause />} onClick={pause}>
           {t('planProgress.pause')}
         </Button>

@@ -1,15 +1,11 @@
-/** A file whose text goes out with a message. */
-export interface Attachment {
+import type { SentFile } from '../model/sent-files'
+
+/** A file of a message that is still being written. */
+export interface Attachment extends SentFile {
   id: string
-  name: string
-  kind: 'image' | 'text'
-  /** What the file says; of an image what can be read in it. */
-  text: string
   isReading: boolean
   /** Of an image, to be released when the attachment goes. */
   previewUrl?: string
-  width?: number
-  height?: number
 }
 
 export const mostAttachments = 6
@@ -32,17 +28,4 @@ export function attachmentKind(
   const ending = /\.[^.]*$/.exec(name.toLowerCase())?.[0] ?? ''
   if (!textEndings.includes(ending)) return { refusal: 'aiChat.composer.unsupported' }
   return size > longestText ? { refusal: 'aiChat.composer.textTooLarge' } : 'text'
-}
-
-/** The message as the assistant gets it: what was typed, and then each file with its text. */
-export function withAttachments(
-  typed: string,
-  attachments: readonly Pick<Attachment, 'kind' | 'name' | 'text' | 'width' | 'height'>[],
-): string {
-  const blocks = attachments.map(({ kind, name, width, height, text }) => {
-    const size = width && height ? ` · ${width}x${height}` : ''
-    const head = kind === 'image' ? `[Image: ${name}${size}]` : `[File: ${name}]`
-    return text ? `${head}\n${text}` : head
-  })
-  return [typed.trim(), ...blocks].filter(Boolean).join('\n\n')
 }

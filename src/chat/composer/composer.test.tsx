@@ -6,7 +6,7 @@ import { newId } from '../../base/id'
 import { i18nReady } from '../../platform/texts-ready'
 import { type Chat, ChatContext } from '../column/chat-context'
 import { createConversation } from '../conversation/conversation'
-import { attachmentKind, withAttachments } from './attachment'
+import { attachmentKind } from './attachment'
 import { Composer } from './composer'
 import { findMention, matchingEndpoints } from './mention'
 
@@ -21,16 +21,6 @@ test.each([
 ])('%s is %s', (_, name, size, type, count, expected) => {
   const kind = attachmentKind({ name, size, type }, count)
   expect(typeof kind === 'string' ? kind : kind.refusal.split('.').at(-1)).toBe(expected)
-})
-
-test('a message names each file before its text', () => {
-  const image = { kind: 'image', name: 'a.png', width: 10, height: 20, text: 'Seen' } as const
-  const unread = { kind: 'image', name: 'b.png', text: '' } as const
-  const file = { kind: 'text', name: 'c.md', text: 'Read' } as const
-  expect(withAttachments(' Look: ', [image, unread, file])).toBe(
-    'Look:\n\n[Image: a.png · 10x20]\nSeen\n\n[Image: b.png]\n\n[File: c.md]\nRead',
-  )
-  expect(withAttachments(' ', [unread])).toBe('[Image: b.png]')
 })
 
 test('an "@" that begins a word finds operations by method, path or summary, eight at most', () => {
@@ -70,7 +60,7 @@ test('what is written before the conversation is read goes out once it is', asyn
   await userEvent.type(field, 'Hello{Enter}')
   expect([send.mock.calls.length, field.value]).toEqual([0, 'Hello'])
   act(() => store.setState({ history: 'read' }))
-  expect(send.mock.calls).toEqual([['Hello']])
+  expect(send.mock.calls).toEqual([['Hello', []]])
 })
 
 test('Enter sends, but not while an input method composes, and never nothing', async () => {
@@ -83,7 +73,7 @@ test('Enter sends, but not while an input method composes, and never nothing', a
   fireEvent.keyDown(field, { key: 'Enter', keyCode: 229 })
   expect(send).not.toHaveBeenCalled()
   await userEvent.type(field, '{Shift>}{Enter}{/Shift}!{Enter}')
-  expect(send.mock.calls).toEqual([['にほん\n!']])
+  expect(send.mock.calls).toEqual([['にほん\n!', []]])
   expect(field.value).toBe('')
 })
 
@@ -97,7 +87,7 @@ test('a message that is taken up again is replaced; the quote goes with what was
   })
   expect(document.activeElement).toBe(field)
   await userEvent.keyboard(' and dogs{Enter}')
-  expect(editMessage.mock.calls).toEqual([['m1', 'Add pets and dogs']])
+  expect(editMessage.mock.calls).toEqual([['m1', 'Add pets and dogs', []]])
   expect(screen.queryByText('GET /pets')).toBeNull()
   expect(screen.queryByText('Editing message')).toBeNull()
 
@@ -111,7 +101,7 @@ test('a message that is taken up again is replaced; the quote goes with what was
   // Deleted while it is written anew.
   act(() => store.setState({ messages: [] }))
   await userEvent.keyboard('{Enter}')
-  expect(send.mock.calls).toEqual([['Add cats']])
+  expect(send.mock.calls).toEqual([['Add cats', []]])
 })
 
 test('a picture is waited for before its message goes, and nothing goes once it is removed', async () => {
@@ -133,7 +123,7 @@ test('a picture is waited for before its message goes, and nothing goes once it 
   await userEvent.type(field, '{Enter}')
   expect(send).not.toHaveBeenCalled()
   attach({ isReading: false })
-  expect(send.mock.calls).toEqual([['[Image: a.png]']])
+  expect(send.mock.calls).toEqual([['', [{ name: 'a.png', kind: 'image', text: '' }]]])
 })
 
 test('of eight files six are attached, and the reason is said', async () => {

@@ -40,7 +40,7 @@ import { useChat, useChatState } from '../column/chat-context'
 import { isRunning } from '../conversation/conversation-state'
 import { cardsOf } from '../model/change-cards'
 import { useAssistantPreferences } from './assistant-preferences'
-import { type Attachment, acceptedFiles, withAttachments } from './attachment'
+import { type Attachment, acceptedFiles } from './attachment'
 import { clearDraft } from './draft'
 import { EndpointPicker, optionId } from './endpoint-picker'
 import { useAttachments } from './use-attachments'
@@ -113,11 +113,11 @@ export function Composer({ onSent, attachRef }: ComposerProps) {
   function submit() {
     setWaiting(canSend && isReading)
     if (!canSend || isReading) return
-    const message = withAttachments(text, attachments)
+    const files = attachments.map(({ id: _, isReading: __, previewUrl: ___, ...file }) => file)
     clearDraft(draft)
     picker.close()
-    if (editing) editMessage(editing.id, message)
-    else send(message)
+    if (editing) editMessage(editing.id, text.trim(), files)
+    else send(text.trim(), files)
     store.setState({ quote: null })
     onSent()
   }

@@ -1,7 +1,9 @@
 import { createStore, type StoreApi } from 'zustand'
+import { newId } from '../../base/id'
 import { documentRecords } from '../../documents/records/document-records'
 import { recordKey } from '../../documents/records/record-store'
 import type { ChatMessage } from '../model/chat-session'
+import { partsOf, type SentFile } from '../model/sent-files'
 import type { Attachment } from './attachment'
 
 /** What somebody is writing. It waits while other conversations are shown; its text waits over a restart, too. */
@@ -31,5 +33,11 @@ export function clearDraft(draft: Draft): void {
 }
 
 /** Takes up a message of the user's again. */
-export const editMessage = (draft: Draft, message: ChatMessage): void =>
-  draft.setState({ text: message.content, editing: message })
+export function editMessage(draft: Draft, message: ChatMessage): void {
+  const { typed, files } = partsOf(message)
+  clearDraft(draft)
+  draft.setState({ text: typed, attachments: attached(files), editing: message })
+}
+
+export const attached = (files: readonly SentFile[]): Attachment[] =>
+  files.map((file) => ({ ...file, id: newId('att-'), isReading: false }))

@@ -5,6 +5,7 @@ import type { ScenarioFailure } from '../../scenario/model/run/scenario-failure'
 import type { ChatCard } from './cards'
 import { type DocumentRevision, mostRevisions, stepBetween } from './document-revisions'
 import type { PlannedEndpoint } from './reply/endpoint-plan'
+import type { FileOfMessage } from './sent-files'
 
 /** What the next message is about. */
 export interface ChatQuote {
@@ -17,6 +18,8 @@ export interface ChatMessage {
   id: string
   role: 'user' | 'assistant' | 'system'
   content: string
+  /** Whose texts end the content: see `partsOf`. */
+  files?: FileOfMessage[]
   timestamp: number
   cards?: ChatCard[]
   actions?: { id: string; label: string }[]
@@ -29,6 +32,8 @@ export interface ChatMessage {
   isDone?: true
   /** It says that a request has failed, in words of ours. */
   isFailure?: true
+  /** It tells of a change that stands on a card above. */
+  isChange?: true
   /** Stands for an answer that is still to come; never stored. */
   loading?: true
 }

@@ -12,6 +12,9 @@ const isOpen = ({ status = 'pending', isTakenBack }: PatchCard): boolean =>
 export const openProposals = (messages: readonly ChatMessage[]): PatchCard[] =>
   cardsOf(messages, 'patch').filter(isOpen)
 
+export const takenBack = (messages: readonly ChatMessage[]): PatchCard[] =>
+  cardsOf(messages, 'patch').filter(({ status, isTakenBack }) => status === 'pending' && isTakenBack)
+
 /** The assistant's last message, if there is one. */
 export const latestReply = (messages: readonly ChatMessage[]): ChatMessage[] =>
   messages.filter(({ role }) => role === 'assistant').slice(-1)

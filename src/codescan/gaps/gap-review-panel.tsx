@@ -6,6 +6,7 @@ import { Button } from '../../ui-kit/button'
 import { Notice } from '../../ui-kit/notice'
 import { Spinner } from '../../ui-kit/spinner'
 import { type GapReviewRun, isBusy, isDecided, routeOf } from './gap-review'
+import { GiveUpDialog } from './give-up-dialog'
 import { RouteCard } from './route-card'
 import { RouteNavigator } from './route-navigator'
 import './gap-review-panel.css'
@@ -26,6 +27,8 @@ export function GapReviewPanel({ review, onBack, onDone }: GapReviewPanelProps) 
   const { reviews } = review
   const [activeId, setActiveId] = useState(reviews[0]?.id)
   const active = reviews.find(({ id }) => id === activeId) ?? reviews[0]!
+  const [isGivingUp, setIsGivingUp] = useState(false)
+  const hasAnswers = Object.values(state.routes).some(({ resolution }) => resolution && !resolution.outcome)
   const isWaiting = isBusy(state) || state.stop === 'stopping'
   const remaining = state.operations.reduce((sum, { gaps }) => sum + gaps.length, 0)
 
@@ -72,7 +75,10 @@ export function GapReviewPanel({ review, onBack, onDone }: GapReviewPanelProps) 
       </details>
       <footer>
         <span>{!isWaiting && remaining > 0 && t('codeScan.reviewRemaining', { count: remaining })}</span>
-        <Button disabled={isWaiting || state.isFinalizing} onClick={onBack}>
+        <Button
+          disabled={isWaiting || state.isFinalizing}
+          onClick={() => (hasAnswers ? setIsGivingUp(true) : onBack())}
+        >
           {t('codeScan.cancel')}
         </Button>
         <Button
@@ -84,6 +90,7 @@ export function GapReviewPanel({ review, onBack, onDone }: GapReviewPanelProps) 
           {t(state.isFinalizing ? 'codeScan.reviewFinalizing' : 'codeScan.reviewFinalize')}
         </Button>
       </footer>
+      <GiveUpDialog open={isGivingUp} onClose={() => setIsGivingUp(false)} onConfirm={onBack} />
     </div>
   )
 }

@@ -229,6 +229,9 @@ export function createGapReview(options: GapReviewOptions): GapReviewRun {
       const original = operationOf(project, review)
       if (original) replaceOperation(review, () => original)
       patch(review, { status: 'proposed' })
+      // One that could not be applied says so again.
+      const { preview, draft } = routeOf(get(), review)
+      if (!preview) run.edit(review, draft)
     },
 
     async finalize() {

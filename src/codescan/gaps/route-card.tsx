@@ -86,19 +86,19 @@ export function RouteCard({ run, review }: { run: GapReviewRun; review: GapRevie
       </div>
       <footer>
         {isAccepted && (
-          <>
-            <span data-tone="success">
-              <Check aria-hidden="true" /> {t('codeScan.reviewAccepted')}
-            </span>
-            <Button leadingIcon={<Undo2 />} onClick={() => run.undo(review)}>
-              {t('scanFlow.undo')}
-            </Button>
-          </>
+          <span data-tone="success">
+            <Check aria-hidden="true" /> {t('codeScan.reviewAccepted')}
+          </span>
         )}
         {status === 'rejected' && (
           <span>
             <X aria-hidden="true" /> {t('codeScan.reviewRejected')}
           </span>
+        )}
+        {(isAccepted || status === 'rejected') && (
+          <Button leadingIcon={<Undo2 />} onClick={() => run.undo(review)}>
+            {t('scanFlow.undo')}
+          </Button>
         )}
         {(status === 'idle' || (status === 'error' && !resolution)) && (
           <Button leadingIcon={<Sparkles />} onClick={() => void run.propose(review)}>

@@ -11,15 +11,16 @@ import { VisibleText } from '../../ui-kit/visible-text'
 import { placeText } from '../model/place-text'
 import { markOf } from '../model/scan-marks'
 import { untypedSchemaLocations } from '../model/untyped-schema-locations'
+import { CodeDifferences } from '../result/code-differences'
 import { GapList } from '../result/gap-list'
 import {
   atRest,
   confirmIssue,
+  hasCode,
   issueKey,
   readHandler,
   reviewIssue,
   type ScanIssue,
-  scanRootOf,
   useLiveIssues,
 } from './scan-issue'
 
@@ -39,8 +40,9 @@ export function IssueFindings({ issue, isDirty, onDone }: IssueFindingsProps) {
   const [error, setError] = useState('')
   const { source, ai, status, ...mark } = markOf(operation) ?? {}
   const gaps = listOf(mark.gaps).map(textOf)
+  const differences = listOf(mark.differences).map(textOf)
   const isConfirmed = status === 'complete'
-  const hasCode = scanRootOf(document) !== ''
+  const canRead = hasCode(document)
   const isBusy = isDirty || isReading
 
   function confirm() {
@@ -62,7 +64,7 @@ export function IssueFindings({ issue, isDirty, onDone }: IssueFindingsProps) {
           <VisibleText>{found.review.request.handlerSource}</VisibleText>
         </pre>
       ) : (
-        hasCode && (
+        canRead && (
           <Button
             size="xs"
             leadingIcon={<FileCode />}
@@ -78,7 +80,8 @@ export function IssueFindings({ issue, isDirty, onDone }: IssueFindingsProps) {
           {ai.model} · {timeText(ai.at, 'moment')}
         </span>
       )}
-      {gaps.length === 0 && untypedSchemaLocations(operation).length === 0 ? (
+      <CodeDifferences places={differences} />
+      {gaps.length === 0 && differences.length === 0 && untypedSchemaLocations(operation).length === 0 ? (
         <p>{t('scanFlow.noGaps')}</p>
       ) : (
         <GapList gaps={gaps} operation={operation} />
@@ -86,12 +89,12 @@ export function IssueFindings({ issue, isDirty, onDone }: IssueFindingsProps) {
       <Button
         leadingIcon={<Sparkles />}
         loading={isReading}
-        disabled={isDirty || !hasCode}
+        disabled={isDirty || !canRead}
         onClick={() => void reviewIssue(issue)}
       >
         {t(isReading ? 'codeScan.scanning' : 'scanFlow.aiReview')}
       </Button>
-      {!hasCode && <Notice>{t('scanFlow.rescanRequired')}</Notice>}
+      {!canRead && <Notice>{t('scanFlow.rescanRequired')}</Notice>}
       {!isConfirmed && (
         <label>
           <Checkbox

@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { textOf } from '../../base/record'
 import { formatOperationRef } from '../../openapi/operation-ref'
@@ -12,6 +12,7 @@ import {
   issueKey,
   leaveIssue,
   openIssue,
+  resumeIssue,
   type ScanIssue,
   saveIssue,
   useLiveIssues,
@@ -40,6 +41,7 @@ function IssueDialog({ issue, onClose }: { issue: ScanIssue; onClose: () => void
   const { document, operation, path, method } = issue
   const { isReading, error, run } = useLiveIssues((issues) => issues[issueKey(issue)] ?? atRest)
   const [isDirty, setIsDirty] = useState(false)
+  useEffect(() => void resumeIssue(issue).catch(() => {}), [issue])
   return (
     <Modal
       open

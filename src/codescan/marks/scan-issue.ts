@@ -3,21 +3,25 @@ import { modelConnected } from '../../ai/ai-backend'
 import { canonicalJson } from '../../base/canonical-json'
 import { errorText } from '../../base/error-text'
 import { fingerprint } from '../../base/fingerprint'
-import { recordOf, textOf } from '../../base/record'
+import { isRecord } from '../../base/record'
 import { granted } from '../../bridge/answers'
 import { onDocumentGone } from '../../documents/on-document-gone'
+import { documentRecords } from '../../documents/records/document-records'
+import { recordKey } from '../../documents/records/record-store'
 import { i18n } from '../../locales/i18n'
 import type { OpenApiDocument, Operation } from '../../openapi/document'
 import { formatOperationRef, isSameOperation } from '../../openapi/operation-ref'
 import { findOperation } from '../../openapi/reading/operations'
 import { replaceOperation } from '../../openapi/replace-operation'
 import { codeScan } from '../code-scan-service'
-import { createGapReview, type GapReviewRun } from '../gaps/gap-review'
+import { type BegunReview, begunReview, createGapReview, type GapReviewRun } from '../gaps/gap-review'
 import { mergeReviewedOperations } from '../model/merge-reviewed-operations'
 import type { GapReview, ScanOperation, ScanProject } from '../model/records'
 import { markOf, reviewMark, type ScanReviewMark, scanMark, statusFor } from '../model/scan-marks'
 import { componentsOf } from '../model/scan-result'
+import { pathShape } from '../model/spelled-paths'
 import { recomputeGaps, toScanOperation } from '../model/to-scan-operation'
+import { folderOf } from '../scan/scanned-folders'
 import { documentAt, type OperationPlace, writeOperation, writeValidOperation } from './write-operation'
 
 /** An operation of a document that came from code, as somebody looks into it. */
@@ -31,8 +35,13 @@ export interface LiveIssue {
   isReading: boolean
   error: string
   /** The operation as its code tells it now. */
-  found?: { project: ScanProject; review: GapReview }
+  found?: FoundHandler
   run?: GapReviewRun
+}
+
+interface FoundHandler {
+  project: ScanProject
+  review: GapReview
 }
 
 export const atRest: LiveIssue = { isReading: false, error: '', found: undefined, run: undefined }
@@ -61,8 +70,13 @@ export function openIssue(place: OperationPlace): ScanIssue | undefined {
   return document && operation && { ...place, document, operation }
 }
 
-/** The folder that the document came from. */
-export const scanRootOf = (document: OpenApiDocument): string => textOf(recordOf(document[scanMark]).root)
+/** The document came from code, which may be here. */
+export const hasCode = (document: OpenApiDocument): boolean => isRecord(document[scanMark])
+
+/** The code may have other names for the variables of the path. */
+const operationIn = (reviews: readonly GapReview[], issue: ScanIssue): GapReview | undefined =>
+  reviews.find((each) => isSameOperation(each, issue)) ??
+  reviews.find((each) => pathShape(each.path) === pathShape(issue.path))
 
 /** Reads the operation's code anew. */
 export async function readHandler(issue: ScanIssue): Promise<void> {
@@ -70,21 +84,23 @@ export async function readHandler(issue: ScanIssue): Promise<void> {
   patch(issue, { isReading: true, error: '' })
   try {
     const reference = formatOperationRef(method, path)
-    const answer = await codeScan().runReview(scanRootOf(document), undefined, undefined, [reference])
+    const root = await folderOf(issue.documentId, document)
+    if (!root) throw new Error(i18n.t('scanFlow.rescanRequired'))
+    const answer = await codeScan().runReview(root, undefined, undefined, [reference])
     const { project, gapReviews = [] } = granted(answer, i18n.t('codeScan.scanFailed'))
-    const review = gapReviews.find((each) => isSameOperation(each, issue))
-    if (!review) throw new Error(i18n.t('scanFlow.noEvidence'))
+    const found = operationIn(gapReviews, issue)
+    if (!found) throw new Error(i18n.t('scanFlow.noEvidence'))
     const gaps = markOf(operation)?.gaps ?? []
     const known = {
       ...project,
       operations: project.operations
-        .filter((each) => isSameOperation(each, issue))
-        .map((each) => ({ ...toScanOperation(each, operation, document), gaps })),
+        .filter((each) => isSameOperation(each, found))
+        .map((each) => ({ ...toScanOperation({ ...each, path }, operation, document), gaps })),
       // What the document says of its types holds, whatever the code says of them.
       components: componentsOf(document, []),
       securitySchemes: document.components?.securitySchemes,
     }
-    patch(issue, { found: { project: known, review } })
+    patch(issue, { found: { project: known, review: { ...found, path } } })
   } catch (error) {
     patch(issue, { error: errorText(error) })
   }
@@ -97,22 +113,53 @@ export async function reviewIssue(issue: ScanIssue): Promise<void> {
   await readHandler(issue)
   const { found } = useLiveIssues.getState()[issueKey(issue)]!
   if (!found) return
+  void showReview(issue, found).proposeAll()
+}
+
+function showReview(issue: ScanIssue, found: FoundHandler, begun?: BegunReview): GapReviewRun {
   const { project, review } = found
   const run = createGapReview({
     project,
+    begun,
     reviews: [{ ...review, request: { ...review.request, audit: true } }],
     onFinalized: async (reviewed, operations) => {
       await takeOver(issue, project, reviewed, operations)
       leaveIssue(issue)
     },
   })
-  patch(issue, { run })
-  void run.proposeAll()
+  run.store.subscribe(() => {
+    if (useLiveIssues.getState()[issueKey(issue)]?.run !== run) return
+    const kept: KeptReview = { of: issueKey(issue), found, begun: begunReview(run) }
+    documentRecords.keep(recordOfReview(issue), kept)
+  })
+  patch(issue, { found, run })
+  return run
+}
+
+/** What a model has said outlives the application, as long as the operation is the same. */
+interface KeptReview {
+  of: string
+  found: FoundHandler
+  begun: BegunReview
+}
+
+const recordOfReview = ({ documentId, method, path }: OperationPlace) =>
+  recordKey(documentId, 'form', `review ${formatOperationRef(method, path)}`)
+
+/** Shows the review that was open when the application ended. */
+export async function resumeIssue(issue: ScanIssue): Promise<void> {
+  await documentRecords.fill(issue.documentId)
+  const kept = documentRecords.get(recordOfReview(issue)) as KeptReview | undefined
+  if (kept?.of === issueKey(issue) && !useLiveIssues.getState()[kept.of]?.run) {
+    showReview(issue, kept.found, kept.begun)
+  }
 }
 
 export function leaveIssue(issue: ScanIssue): void {
   useLiveIssues.getState()[issueKey(issue)]?.run?.end()
   patch(issue, atRest)
+  const record = recordOfReview(issue)
+  if (documentRecords.get(record)) documentRecords.keep(record, undefined)
 }
 
 function takeOver(
@@ -154,10 +201,13 @@ export function saveIssue(issue: ScanIssue, edited: Operation): Promise<void> {
   )
 }
 
-const marked = (
+/** Somebody has looked into it, and so into what the code says otherwise. */
+function marked(
   document: OpenApiDocument,
   place: OperationPlace,
   operation: Operation,
   change: ScanReviewMark,
-): OpenApiDocument =>
-  replaceOperation(document, place, { ...operation, [reviewMark]: { ...markOf(operation), ...change } })
+): OpenApiDocument {
+  const { differences: _, ...mark } = markOf(operation) ?? {}
+  return replaceOperation(document, place, { ...operation, [reviewMark]: { ...mark, ...change } })
+}

@@ -15,12 +15,13 @@ export function buildDocument(project: ScanProject): OpenApiDocument {
   const schemas = Object.fromEntries((project.components ?? []).map(({ name, schema }) => [name, schema]))
   const securitySchemes = recordOf(project.securitySchemes)
   const components = {
+    ...recordOf(project.definitions),
     ...(Object.keys(schemas).length > 0 && { schemas }),
     ...(Object.keys(securitySchemes).length > 0 && { securitySchemes }),
   }
   return {
     openapi: '3.2.0',
-    info: { title: project.title?.trim() || 'Scanned API', version: '1.0.0' },
+    info: { title: project.title?.trim() || 'Scanned API', version: project.version ?? '1.0.0' },
     ...(Array.isArray(project.servers) && { servers: project.servers }),
     paths,
     ...(Object.keys(components).length > 0 && { components }),
@@ -36,6 +37,7 @@ function toOperation(scanned: ScanOperation): Operation {
     confidence: ____,
     origin: _____,
     review: ______,
+    differences: _______,
     parameters,
     requestBody,
     responses,

@@ -79,7 +79,8 @@ test.each([
     { '/a/{id}': { get: a }, '/a/{name}': { get: b } },
   ],
 ])('%s', (_, ours, theirs, before, merged) => {
-  expect(mergeScan(documentOf(ours), documentOf(theirs), documentOf(before))).toEqual(documentOf(merged))
+  const { document } = mergeScan(documentOf(ours), documentOf(theirs), documentOf(before))
+  expect(document).toEqual(documentOf(merged))
 })
 
 test('a shared parameter stays a reference, unless its path has got another name', () => {
@@ -88,7 +89,7 @@ test('a shared parameter stays a reference, unless its path has got another name
   const page = { name: 'page', in: 'query' }
   const ours = { ...documentOf({ '/a/{id}': get(id!, searched!) }), components: shared } as OpenApiDocument
   const before = documentOf({ '/a/{id}': get(variable('id'), search) })
-  const pathsAfter = (paths: JsonObject) => mergeScan(ours, documentOf(paths), before).paths
+  const pathsAfter = (paths: JsonObject) => mergeScan(ours, documentOf(paths), before).document.paths
   expect(pathsAfter({ '/a/{id}': get(variable('id'), search, page) })).toEqual({
     '/a/{id}': get(id!, searched!, page),
   })
@@ -101,14 +102,96 @@ test('a schema that the user took out comes back with a new operation that needs
   const to = (name: string) => ({ $ref: `#/components/schemas/${name}` })
   const all = { Pet: { properties: { owner: to('Owner') } }, Owner: {}, Other: {} }
   const added = { '/pets': { get: { responses: { 200: { schema: to('Pet') } } } } }
-  expect(mergeScan(documentOf({}, {}), documentOf(added, all), documentOf({}, all)).components).toEqual({
+  expect(
+    mergeScan(documentOf({}, {}), documentOf(added, all), documentOf({}, all)).document.components,
+  ).toEqual({
     schemas: { Pet: all.Pet, Owner: {} },
   })
 })
 
 test('of schemas, too, what the user took out stays out and what the code adds comes in', () => {
   const [ours, theirs, before] = [{ A: {} }, { A: {}, B: {}, C: {} }, { A: {}, B: {} }]
-  expect(mergeScan(documentOf({}, ours), documentOf({}, theirs), documentOf({}, before))).toEqual(
+  expect(mergeScan(documentOf({}, ours), documentOf({}, theirs), documentOf({}, before)).document).toEqual(
     documentOf({}, { A: {}, C: {} }),
   )
+})
+
+const json = (schema: object) => ({ description: 'OK', content: { 'application/json': { schema } } })
+const replies = (schema: object, more: object = {}) => ({
+  '/a': { get: { ...more, responses: { 200: json(schema) } } },
+})
+const number = { type: 'integer' }
+const list = { type: 'array', items: number }
+const pet = { type: 'object', properties: { id: number }, required: ['id'] }
+const wider = { type: 'object', properties: { id: number, age: number }, required: ['id', 'age'] }
+const described = { ...pet, properties: { id: { ...number, description: 'Mine' } } }
+const reference = { $ref: '#/components/schemas/Pet' }
+const answer = 'responses.200 (application/json)'
+
+test.each([
+  // what the user has now, what the code says now, what it said before, what comes out, where the two differ
+  ['an array by hand, an object in the code', list, wider, pet, list, [answer]],
+  ['a reference by hand, an object in the code', reference, wider, pet, reference, [answer]],
+  ['an object by hand, a reference in the code', described, reference, pet, described, [answer]],
+  [
+    'a word by hand, another property in the code',
+    described,
+    wider,
+    pet,
+    { ...wider, properties: { ...described.properties, age: number } },
+    undefined,
+  ],
+  [
+    'a word by hand, another type in the code',
+    { ...number, description: 'How many' },
+    { type: 'string' },
+    number,
+    { type: 'string', description: 'How many' },
+    undefined,
+  ],
+  [
+    'two types for one property',
+    { ...pet, properties: { id: { type: 'string' } } },
+    { ...wider, properties: { id: { type: 'boolean' }, age: number } },
+    pet,
+    { ...wider, properties: { id: { type: 'string' }, age: number } },
+    [`${answer}.id`],
+  ],
+  ['a correction, of which the code knows nothing new', list, pet, pet, list, undefined],
+])(
+  'of %s, one side wins as a whole, and what the other says is named',
+  (_, ours, theirs, before, merged, places) => {
+    const { document, differences } = mergeScan(
+      documentOf(replies(ours)),
+      documentOf(replies(theirs)),
+      documentOf(replies(before)),
+    )
+    expect(document.paths).toEqual(replies(merged))
+    expect(differences['GET /a']).toEqual(places)
+  },
+)
+
+test('a difference is told until somebody has looked into it, and one of a shared schema where that is used', () => {
+  const marked = replies(list, { 'x-korrindal-scan-review': { differences: [answer] } })
+  const again = mergeScan(documentOf(marked), documentOf(replies(pet)), documentOf(replies(pet)))
+  expect(again.differences).toEqual({ 'GET /a': [answer] })
+
+  // One that the code has no more, too.
+  const gone = mergeScan(
+    documentOf(marked),
+    documentOf({ '/a': { get: {} } }),
+    documentOf({ '/a': { get: {} } }),
+  )
+  expect(gone.differences).toEqual({ 'GET /a': [answer] })
+
+  const paths = { ...replies(reference), '/b': { get: {} } }
+  const [ours, theirs, before] = [list, wider, pet].map((Pet) => documentOf(paths, { Pet }))
+  expect(mergeScan(ours!, theirs!, before!).differences).toEqual({ 'GET /a': ['Pet'] })
+})
+
+test('what was taken out by hand stays out, and is named once the code has changed it', () => {
+  const ours = documentOf({ '/a': { get: { responses: { 204: { description: 'Done' } } } } })
+  const { document, differences } = mergeScan(ours, documentOf(replies(wider)), documentOf(replies(pet)))
+  expect(document.paths).toEqual(ours.paths)
+  expect(differences).toEqual({ 'GET /a': ['responses.200'] })
 })

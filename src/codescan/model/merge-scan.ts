@@ -1,10 +1,20 @@
-import { canonicalJson } from '../../base/canonical-json'
-import { isRecord, type JsonObject, listOf, recordOf } from '../../base/record'
+import { isRecord, type JsonObject, recordOf } from '../../base/record'
 import { type OpenApiDocument, ownMember, setMember } from '../../openapi/document'
 import { groupBy } from '../../openapi/import/group-by'
 import { fragmentKeys } from '../../openapi/json-pointer'
+import { formatOperationRef } from '../../openapi/operation-ref'
 import { getOperation, isStandardMethod, listOperations, withOperation } from '../../openapi/path-item'
+import { differingPlaces } from './differing-places'
+import { mergeValue } from './merge-values'
+import { namedSchemas } from './named-schemas'
+import { markOf } from './scan-marks'
 import { inOneSpelling, type Paths, withoutReferences } from './spelled-paths'
+
+export interface MergedScan {
+  document: OpenApiDocument
+  /** Where it still says something else than the code does lately, by operation: "GET /pets". */
+  differences: Record<string, string[]>
+}
 
 /**
  * Brings a new scan into a document that an earlier one was made into. What the code has changed since then comes in,
@@ -16,18 +26,59 @@ export function mergeScan(
   current: OpenApiDocument,
   scanned: OpenApiDocument,
   base: OpenApiDocument,
-): OpenApiDocument {
+): MergedScan {
   const { paths: spelledOut, asReferences } = withoutReferences(current)
   const [ours, theirs, before] = inOneSpelling({ ...current, paths: spelledOut }, scanned, base)
   const components: JsonObject = { ...recordOf(current.components) }
   for (const [section, entries] of Object.entries(recordOf(scanned.components))) {
-    const merged = mergeMap(components[section], entries, recordOf(base.components)[section], mergeValue)
+    const merged = mergeMap(components[section], entries, recordOf(base.components)[section], mergeEntry)
     if (Object.keys(merged).length > 0) components[section] = merged
   }
   const merged = mergeMap(ours, theirs, before, mergePathItem) as Paths
   const paths = asReferences(withOwnIds(merged, { ours, theirs, before }))
   bringBack(components, scanned, paths)
-  return { ...current, paths, ...(Object.keys(components).length > 0 && { components }) }
+  return {
+    document: { ...current, paths, ...(Object.keys(components).length > 0 && { components }) },
+    differences: differencesIn(
+      { paths: merged, components },
+      { ...scanned, paths: theirs },
+      { ...base, paths: before },
+    ),
+  }
+}
+
+/** A schema in which document and code differ counts for each operation that it belongs to. */
+function differencesIn(
+  merged: Pick<OpenApiDocument, 'paths' | 'components'>,
+  scanned: OpenApiDocument,
+  base: OpenApiDocument,
+): Record<string, string[]> {
+  const operations = Object.entries(merged.paths ?? {}).flatMap(([path, item]) =>
+    listOperations(item).flatMap(([method, operation]) => {
+      const [now, before] = [scanned, base].map(({ paths }) => getOperation(ownMember(paths, path), method))
+      const told = markOf(operation)?.differences
+      return now ? [{ reference: formatOperationRef(method, path), operation, now, before, told }] : []
+    }),
+  )
+  const allTold = operations.flatMap(({ told = [] }) => told)
+  const schemasOf = ({ components }: Pick<OpenApiDocument, 'components'>) => recordOf(components?.schemas)
+  const schemas = new Map<string, string[]>()
+  for (const [name, now] of Object.entries(schemasOf(scanned))) {
+    const [own, before] = [merged, base].map((document) => ownMember(schemasOf(document), name))
+    if (own === undefined) continue
+    const places = differingPlaces(own, now, before, allTold, `.${name}`)
+    if (places.length > 0) schemas.set(name, places)
+  }
+  return Object.fromEntries(
+    operations.flatMap(({ reference, operation, now, before, told }) => {
+      const shared = schemas.size > 0 ? namedSchemas(operation, schemasOf(merged)) : []
+      const places = [
+        ...differingPlaces(operation, now, before, told),
+        ...shared.flatMap((name) => schemas.get(name) ?? []),
+      ]
+      return places.length > 0 ? [[reference, places]] : []
+    }),
+  )
 }
 
 /**
@@ -76,8 +127,6 @@ function bringBack(components: JsonObject, scanned: OpenApiDocument, paths: Path
 
 type Merge = (ours: unknown, theirs: unknown, base: unknown) => unknown
 
-const isSame = (one: unknown, other: unknown) => canonicalJson(one) === canonicalJson(other)
-
 /** Entries that only one side has stay; one that the user took out stays out. */
 function mergeMap(ours: unknown, theirs: unknown, base: unknown, merge: Merge): JsonObject {
   const [own, old] = [recordOf(ours), recordOf(base)]
@@ -89,6 +138,8 @@ function mergeMap(ours: unknown, theirs: unknown, base: unknown, merge: Merge): 
   return merged
 }
 
+const mergeEntry: Merge = (ours, theirs, base) => mergeValue(ours, theirs, base)
+
 /** Operations that have left the code stay beside the others; what a path says beside them is the user's. */
 const mergePathItem: Merge = (ours, theirs, base) => {
   if (!isRecord(ours) || !isRecord(theirs)) return ours
@@ -96,62 +147,10 @@ const mergePathItem: Merge = (ours, theirs, base) => {
   const old = recordOf(base)
   for (const [name, value] of Object.entries(theirs)) {
     if (name === 'additionalOperations') {
-      merged[name] = mergeMap(ours[name], value, old[name], mergeValue)
+      merged[name] = mergeMap(ours[name], value, old[name], mergeEntry)
     } else if (!isStandardMethod(name)) continue
     else if (Object.hasOwn(ours, name)) merged[name] = mergeValue(ours[name], value, old[name])
     else if (!Object.hasOwn(old, name)) merged[name] = value
   }
   return merged
-}
-
-/** The code's value where only the code has changed; else the user's, member by member. */
-const mergeValue: Merge = (ours, theirs, base) => {
-  if (isSame(theirs, base) || isSame(ours, theirs)) return ours
-  if (isSame(ours, base)) return theirs
-  if (isRecord(ours) && isRecord(theirs)) return mergeMembers(ours, theirs, recordOf(base))
-  if (Array.isArray(ours) && Array.isArray(theirs)) return mergeList(ours, theirs, listOf(base))
-  return ours
-}
-
-function mergeMembers(ours: JsonObject, theirs: JsonObject, base: JsonObject): JsonObject {
-  const merged: JsonObject = {}
-  for (const [name, value] of Object.entries(ours)) {
-    const isGone = !Object.hasOwn(theirs, name) && Object.hasOwn(base, name) && isSame(value, base[name])
-    if (!isGone)
-      setMember(
-        merged,
-        name,
-        Object.hasOwn(theirs, name) ? mergeValue(value, theirs[name], base[name]) : value,
-      )
-  }
-  for (const [name, value] of Object.entries(theirs)) {
-    if (!Object.hasOwn(ours, name) && !Object.hasOwn(base, name)) setMember(merged, name, value)
-  }
-  return merged
-}
-
-/** What tells the items of a list apart: a parameter its place and name, a text itself. */
-const keyOf = (item: unknown): string | undefined => {
-  if (typeof item === 'string' || typeof item === 'number') return JSON.stringify(item)
-  return isRecord(item) && typeof item.name === 'string' && typeof item.in === 'string'
-    ? `${item.in} ${item.name}`
-    : undefined
-}
-
-function mergeList(ours: unknown[], theirs: unknown[], base: unknown[]): unknown[] {
-  const byKey = (items: unknown[]) => new Map(items.map((item) => [keyOf(item), item]))
-  const [own, other, old] = [ours, theirs, base].map(byKey) as [
-    Map<string | undefined, unknown>,
-    Map<string | undefined, unknown>,
-    Map<string | undefined, unknown>,
-  ]
-  // Items without a name can't be told apart: the list as a whole is the user's.
-  if ([own, other, old].some((map) => map.has(undefined))) return ours
-  const kept = ours.flatMap((item) => {
-    const key = keyOf(item)
-    if (other.has(key)) return [mergeValue(item, other.get(key), old.get(key))]
-    return old.has(key) && isSame(item, old.get(key)) ? [] : [item]
-  })
-  const added = theirs.filter((item) => !own.has(keyOf(item)) && !old.has(keyOf(item)))
-  return [...kept, ...added]
 }

@@ -23,6 +23,8 @@ export interface ScanOperation extends JsonObject {
   requestBody?: ScanBody
   responses: ScanResponse[]
   gaps: (GapCode | string)[]
+  /** Where the document that it goes into says something else than the code does lately. */
+  differences?: string[]
   confidence: Confidence
   /** Where the handler is defined. */
   origin?: CodePlace
@@ -52,8 +54,12 @@ export interface UnresolvedFinding extends JsonObject {
 export interface ScanProject extends JsonObject {
   /** The project's own name; `Scanned API` stands for none. */
   title?: string
+  /** That of its package. */
+  version?: string
   operations: ScanOperation[]
   components: ScanComponent[]
+  /** What the document that it goes into defines beside schemas, by section. */
+  definitions?: JsonObject
   unresolved: UnresolvedFinding[]
 }
 
@@ -84,7 +90,7 @@ export interface SidecarRoute extends JsonObject {
 /** What the host keeps of a scan inside of the scanned folder. */
 export interface ScanSidecar extends JsonObject {
   routes: SidecarRoute[]
-  /** The document that the scan went into. */
+  /** The document that the scan went into, as earlier versions named it: somebody's own. */
   documentId?: string
 }
 

@@ -14,8 +14,12 @@ export const reviewMark = 'x-korrindal-scan-review'
 export interface ScanReviewMark {
   /** Still open, in the order of their names. */
   gaps?: string[]
+  /** Where the code says something else, which nobody has looked into yet: "responses.200 (application/json)". */
+  differences?: string[]
   /** Where the handler is defined. */
   source?: CodePlace
+  /** The fingerprint of what the code said when the operation was last brought up to date. */
+  code?: string
   /** What a model concluded. */
   ai?: ScanOperation['review']
   /** "complete" when a person has confirmed the operation. */
@@ -27,7 +31,8 @@ export interface ScanReviewMark {
 export const markOf = (operation: unknown): ScanReviewMark | undefined =>
   recordOf(operation)[reviewMark] as ScanReviewMark | undefined
 
-export const statusFor = (gaps: readonly string[]) => (gaps.length > 0 ? 'needs-review' : 'no-gaps')
+export const statusFor = (gaps: readonly string[], differences: readonly string[] = []) =>
+  gaps.length + differences.length > 0 ? 'needs-review' : 'no-gaps'
 
 export interface EarlierScan {
   /** The document that is brought up to date. */
@@ -47,7 +52,7 @@ export function mergeScanReview(
 ): OpenApiDocument {
   const paths = { ...document.paths }
   for (const scanned of operations) {
-    const { method, path, origin, review } = scanned
+    const { method, path, origin, review, differences = [] } = scanned
     const item = ownMember(paths, path) as PathItem | undefined
     const operation = getOperation(item, method)
     if (!operation) continue
@@ -59,13 +64,15 @@ export function mergeScanReview(
       return !(isClosed && earlier?.unchanged.has(referenceOf(scanned)))
     })
     const isSame =
-      canonicalJson(known?.gaps) === canonicalJson(gaps) && contractOf(before) === contractOf(operation)
+      canonicalJson([known?.gaps, known?.differences ?? []]) === canonicalJson([gaps, differences]) &&
+      contractOf(before) === contractOf(operation)
     const mark: ScanReviewMark = {
       ...(isSame && known),
       gaps,
+      ...(differences.length > 0 && { differences }),
       ...(origin && { source: origin }),
       ...(review && { ai: review }),
-      status: isSame && known?.status === 'complete' ? 'complete' : statusFor(gaps),
+      status: isSame && known?.status === 'complete' ? 'complete' : statusFor(gaps, differences),
     }
     setMember(paths, path, withOperation(item, method, { ...operation, [reviewMark]: mark }))
   }

@@ -2,6 +2,7 @@ import { canonicalJson } from '../../base/canonical-json'
 import { fingerprint } from '../../base/fingerprint'
 import type { OpenApiDocument } from '../../openapi/document'
 import { formatOperationRef } from '../../openapi/operation-ref'
+import { namedSchemas } from './named-schemas'
 import type { GapReview, ScanComponent, ScanOperation, ScanProject, ScanReport, ScanSidecar } from './records'
 import { pathShape } from './spelled-paths'
 
@@ -35,12 +36,14 @@ export function componentsOf(
 
 /** What is kept of a scan: the next one is compared with it, and merged by it. */
 export function sidecarOf({ operations, components }: ScanProject, document: OpenApiDocument): ScanSidecar {
-  const schemas = new Map(components.map(({ name, schema }) => [name, schema]))
+  const schemas = Object.fromEntries(components.map(({ name, schema }) => [name, schema]))
   return {
     version: 1,
     routes: operations.map((operation) => {
       const { method, path, origin: _, ...contract } = operation
-      const content = canonicalJson([contract, schemasWithin(contract, schemas)]) ?? ''
+      // A route has changed when one of the types that it speaks of has.
+      const spokenOf = namedSchemas(contract, schemas).map((name) => [name, schemas[name]])
+      const content = canonicalJson([contract, spokenOf]) ?? ''
       return {
         key: formatOperationRef(method, pathShape(path)),
         fingerprint: fingerprint(content),
@@ -52,20 +55,6 @@ export function sidecarOf({ operations, components }: ScanProject, document: Ope
   }
 }
 
-/** A route has changed when one of the types that it speaks of has. */
-function schemasWithin(contract: unknown, schemas: ReadonlyMap<string, unknown>): unknown[] {
-  const found = new Map<string, unknown>()
-  const follow = (value: unknown): void => {
-    for (const [, name] of JSON.stringify(value ?? null).matchAll(/"#\/components\/schemas\/([^"]+)"/g)) {
-      if (found.has(name!)) continue
-      found.set(name!, schemas.get(name!))
-      follow(schemas.get(name!))
-    }
-  }
-  follow(contract)
-  return [...found.entries()]
-}
-
 /**
  * What a model may be asked about: operations whose code is there to be read. All that have gaps, or those that are
  * named.
@@ -75,11 +64,13 @@ export function gapReviewsOf(
   sources: Record<string, string>,
   wanted?: readonly string[],
 ): GapReview[] {
+  // A document may have other names for the variables of a path.
+  const shapes = wanted?.map(pathShape)
   return operations.flatMap((operation) => {
     const { method, path, gaps } = operation
     const reference = formatOperationRef(method, path)
     const handlerSource = sources[reference]
-    const isWanted = wanted ? wanted.includes(reference) : gaps.length > 0
+    const isWanted = shapes ? shapes.includes(pathShape(reference)) : gaps.length > 0
     if (!handlerSource || !isWanted) return []
     return [{ id: reference, method, path, gaps, request: { handlerSource, gaps, contract: operation } }]
   })

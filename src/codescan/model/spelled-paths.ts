@@ -30,6 +30,12 @@ export function inOneSpelling(
   }) as [Paths, Paths, Paths]
 }
 
+/** A path as this document spells it, if it has it at all. */
+export function spelledAs(document: OpenApiDocument): (path: string) => string {
+  const own = spellings(document)
+  return (path) => (Object.hasOwn(document.paths ?? {}, path) ? path : (own.get(pathShape(path)) ?? path))
+}
+
 /** The path of each shape; null where there are several. */
 type Spellings = Map<string, string | null>
 

@@ -12,7 +12,7 @@ export function toScanOperation(
   operation: Operation,
   document: OpenApiDocument,
 ): ScanOperation {
-  const { review: _, operationId, summary, tags, requestBody: __, ...rest } = base
+  const { review: _, differences: __, operationId, summary, tags, requestBody: ___, ...rest } = base
   const { requestBody } = operation
   return {
     ...rest,
@@ -38,7 +38,8 @@ export function recomputeGaps(before: ScanOperation, edited: Operation, document
   }
   if (
     differ(before.requestBody && fromScanBody(before.requestBody), edited.requestBody) &&
-    isCompleteContent(edited.requestBody?.content, document)
+    // Somebody has taken out what was read wrongly.
+    (!edited.requestBody || isCompleteContent(edited.requestBody.content, document))
   ) {
     closed.add('body-unknown').add('body-schema-unknown')
   }

@@ -2,7 +2,7 @@ import { Plus } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { recordOf } from '../../base/record'
-import type { MediaType } from '../../openapi/document'
+import type { MediaType, Operation } from '../../openapi/document'
 import { Button } from '../../ui-kit/button'
 import { Checkbox } from '../../ui-kit/checkbox'
 import { ContentCreator } from './content-creator'
@@ -10,6 +10,12 @@ import { ItemList } from './item-list'
 import { MediaSchema } from './media-schema'
 import { newMedia } from './new-media'
 import type { SectionProps } from './section-props'
+
+/** The last of them takes the body with it. */
+function withoutMedia({ requestBody, ...rest }: Operation, mediaType: string): Operation {
+  const { [mediaType]: _, ...content } = requestBody?.content ?? {}
+  return Object.keys(content).length > 0 ? { ...rest, requestBody: { ...requestBody, content } } : rest
+}
 
 /** What is sent: its media types, and the schema of each. */
 export function BodySection({ draft, document, onChange }: SectionProps) {
@@ -75,6 +81,7 @@ export function BodySection({ draft, document, onChange }: SectionProps) {
               media={recordOf(content[current]) as MediaType}
               document={document}
               onChange={(media) => setMedia(current, media)}
+              onRemove={() => onChange(withoutMedia(draft, current))}
             />
           )
         )}

@@ -1,4 +1,4 @@
-import { Plus } from 'lucide-react'
+import { Plus, Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { recordOf } from '../../base/record'
@@ -65,6 +65,10 @@ export function ResponsesSection({ draft, document, onChange }: SectionProps) {
                 response={recordOf(responses[status]) as Response}
                 document={document}
                 onChange={(response) => setResponse(status, response)}
+                onRemove={() => {
+                  const { [status]: _, ...others } = responses
+                  onChange({ ...draft, responses: others })
+                }}
               />
             </RefusedTexts>
           )
@@ -78,13 +82,26 @@ interface ResponseFieldsProps extends Pick<SectionProps, 'document'> {
   status: string
   response: Response
   onChange: (response: Response) => void
+  onRemove: () => void
 }
 
-function ResponseFields({ status, response, document, onChange }: ResponseFieldsProps) {
+function ResponseFields({ status, response, document, onChange, onRemove }: ResponseFieldsProps) {
   const { t } = useTranslation()
   const [chosen, setChosen] = useState('')
   const [isCreating, setIsCreating] = useState(false)
-  if (response.$ref) return <code>{response.$ref}</code>
+  const remove = (
+    <Button size="xs" leadingIcon={<Trash2 />} onClick={onRemove}>
+      {t('scanFlow.removeItem', { name: status })}
+    </Button>
+  )
+  if (response.$ref) {
+    return (
+      <header className="kr-scan-item-header">
+        <code>{response.$ref}</code>
+        {remove}
+      </header>
+    )
+  }
 
   const content = response.content ?? {}
   const mediaTypes = Object.keys(content)
@@ -94,13 +111,16 @@ function ResponseFields({ status, response, document, onChange }: ResponseFields
 
   return (
     <>
-      <label>
-        {status} · {t('scanFlow.description')}
-        <TextInput
-          value={response.description ?? ''}
-          onChange={({ target }) => onChange({ ...response, description: target.value })}
-        />
-      </label>
+      <header className="kr-scan-item-header">
+        <label>
+          {status} · {t('scanFlow.description')}
+          <TextInput
+            value={response.description ?? ''}
+            onChange={({ target }) => onChange({ ...response, description: target.value })}
+          />
+        </label>
+        {remove}
+      </header>
       {!hasNoBody(status) &&
         (isCreating ? (
           <ContentCreator
@@ -141,6 +161,11 @@ function ResponseFields({ status, response, document, onChange }: ResponseFields
           media={recordOf(content[current]) as MediaType}
           document={document}
           onChange={(media) => setMedia(current, media)}
+          onRemove={() => {
+            const { [current]: _, ...others } = content
+            const { content: __, ...rest } = response
+            onChange(Object.keys(others).length > 0 ? { ...rest, content: others } : rest)
+          }}
         />
       )}
     </>

@@ -22,6 +22,9 @@ interface RouteTreeProps {
   onReview: (references: ReadonlySet<string>) => void
 }
 
+/** What somebody should look into: gaps, and where the code says something else. */
+const openOf = ({ gaps, differences = [] }: ScanOperation) => [...gaps, ...differences]
+
 /** The operations in groups; the ticked ones are those that a model will be asked about. */
 export function RouteTree({ operations, reviewable, current, onOpen, onReview }: RouteTreeProps) {
   const { t } = useTranslation()
@@ -34,7 +37,7 @@ export function RouteTree({ operations, reviewable, current, onOpen, onReview }:
   const [onlyGaps, setOnlyGaps] = useState(false)
   // The field answers at once, the list when it can.
   const query = useDeferredValue(search).trim().toLowerCase()
-  const withGaps = useMemo(() => operations.filter(({ gaps }) => gaps.length > 0), [operations])
+  const withGaps = useMemo(() => operations.filter((operation) => openOf(operation).length > 0), [operations])
   const shown = useMemo(
     () =>
       (onlyGaps ? withGaps : operations).filter((operation) =>
@@ -98,7 +101,7 @@ export function RouteTree({ operations, reviewable, current, onOpen, onReview }:
           )
         }
         renderSuffix={({ node: { id, metadata } }) => {
-          const gaps = metadata?.operation?.gaps ?? []
+          const open = metadata?.operation ? openOf(metadata.operation) : []
           return (
             metadata?.operation && (
               <span className="kr-scan-route-actions">
@@ -115,7 +118,7 @@ export function RouteTree({ operations, reviewable, current, onOpen, onReview }:
                   disabled={!reviewable.has(id)}
                   onClick={() => onReview(new Set([id]))}
                 />
-                {gaps.length > 0 && <small title={gaps.map(gapLabel).join(' · ')}>{gaps.length}</small>}
+                {open.length > 0 && <small title={open.map(gapLabel).join(' · ')}>{open.length}</small>}
               </span>
             )
           )

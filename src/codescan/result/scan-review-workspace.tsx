@@ -7,6 +7,7 @@ import { EmptyState } from '../../ui-kit/empty-state'
 import type { GapReview, ScanOperation } from '../model/records'
 import { inPathOrder, referenceOf } from '../model/routes'
 import { ScanOperationInspector } from '../operation/scan-operation-inspector'
+import { CodeDifferences } from './code-differences'
 import { GapList } from './gap-list'
 import { HandlerSource } from './handler-source'
 import { RouteTree } from './route-tree'
@@ -57,6 +58,7 @@ export function ScanReviewWorkspace(props: ScanReviewWorkspaceProps) {
           }}
           notice={
             <>
+              <CodeDifferences places={current.differences} />
               {current.gaps.length > 0 && (
                 <details className="kr-scan-details" data-tone="warning" open>
                   <summary>{t('scanFlow.needsReview', { count: current.gaps.length })}</summary>

@@ -1,48 +1,56 @@
 import { dump } from 'js-yaml'
 import { errorText } from '../../base/error-text'
 import { flushEdits } from '../../base/held-edits'
-import { isRecord } from '../../base/record'
 import { granted } from '../../bridge/answers'
 import { changeText } from '../../documents/active-document/edit-document'
 import { useDocumentStore } from '../../documents/use-document-store'
 import { i18n } from '../../locales/i18n'
 import type { OpenApiDocument } from '../../openapi/document'
-import { readSpecTree } from '../../openapi/parse-spec'
 import { updateSpecText } from '../../openapi/update-spec'
 import { codeScan } from '../code-scan-service'
-import { unchangedRoutes } from '../model/compare-sidecars'
+import { completeNames } from '../model/complete-names'
 import type { ScanResult } from '../model/records'
+import { referenceOf } from '../model/routes'
 import { mergeScanReview, scanMark } from '../model/scan-marks'
 import { scannedDocumentName } from '../model/scanned-document-name'
+import { withStateOfCode } from '../model/state-of-code'
+import { mergeInto, readDocumentText, type ScanStart } from './begin-with-document'
 import { useLiveScan } from './live-scan'
+import { rememberFolder, withFolder } from './scanned-folders'
 
 const { getState: get, setState: set } = useLiveScan
 
 /** Makes a new document of what was found. */
 export const createSpecification = (): Promise<boolean> =>
-  importInto(undefined, async ({ project, document }) => {
-    const { root } = get()
-    const marked = mergeScanReview(document, project.operations)
-    const text = dump({ ...marked, [scanMark]: { root } }, { lineWidth: -1, noRefs: true })
-    const added = await useDocumentStore.getState().importText(scannedDocumentName(project.title, root), text)
+  importInto(undefined, async ({ project, document, sidecar }) => {
+    const marked = withStateOfCode(completeNames(mergeScanReview(document, project.operations)), sidecar)
+    const { [scanMark]: _, ...rest } = marked
+    // The document is no file yet; most are saved into the folder that they came from.
+    const text = dump({ ...rest, [scanMark]: { root: '.' } }, { lineWidth: -1, noRefs: true })
+    const name = scannedDocumentName(project.title, get().root)
+    const added = await useDocumentStore.getState().importText(name, text)
     if (!added.ok) throw new Error(added.error)
     return added.documentId
   })
 
-/** Brings the document up to date that the last scan of this folder went into. */
-export const updateSpecification = (documentId: string): Promise<boolean> =>
-  importInto(documentId, async (result) => {
+/** Brings the document up to date that an earlier scan of this folder went into. */
+export const updateSpecification = (start: ScanStart): Promise<boolean> =>
+  importInto(start.documentId, async (result) => {
+    const { documentId } = start
+    const { select, save } = useDocumentStore.getState()
+    await select(documentId)
     flushEdits()
     const text = documentOf(documentId)?.value ?? ''
-    const current = readSpecTree(text)
-    if (!isRecord(current)) throw new Error(i18n.t('codeScan.mergeInvalidCurrent'))
-    const merged = await merge(current, result)
+    const current = await readDocumentText(text)
+    if (!current) throw new Error(i18n.t('codeScan.mergeInvalidCurrent'))
+    const completed = await completedFor(start, text, current, result)
+    const named = withStateOfCode(completeNames(completed, current), result.sidecar)
+    const merged = withFolder(named, documentId, get().root)
     changeText(documentId, (latest) => {
       if (latest !== text) throw new Error(i18n.t('codeScan.mergeConcurrentChange'))
       return updateSpecText(text, merged)
     })
     // One that was never saved has no file yet, and stays as safe as it was.
-    const { save } = useDocumentStore.getState()
     if (documentOf(documentId)?.path && !(await save(documentId))) {
       throw new Error(i18n.t('codeScan.mergeSaveFailed'))
     }
@@ -52,19 +60,22 @@ export const updateSpecification = (documentId: string): Promise<boolean> =>
 const documentOf = (id: string) =>
   useDocumentStore.getState().documents.find((document) => document.id === id)
 
-async function merge(
+/** Both what was completed in the scan and what has been written into the document since that began. */
+async function completedFor(
+  start: ScanStart,
+  text: string,
   current: OpenApiDocument,
-  { document, sidecar, project }: ScanResult,
+  { document, project }: ScanResult,
 ): Promise<OpenApiDocument> {
-  const previous = get().previousSidecar!
-  const answer = await codeScan().merge(current, document, previous, sidecar)
-  if (!answer.success) {
-    throw new Error(i18n.t('codeScan.mergeFailed', { error: answer.error || 'unknown' }))
-  }
-  return mergeScanReview(answer.document, project.operations, {
-    document: current,
-    unchanged: unchangedRoutes(previous, sidecar),
-  })
+  const completed = mergeScanReview(document, project.operations)
+  if (text === start.text) return completed
+  const begun = await readDocumentText(start.text)
+  const merged = await mergeInto(current, completed, { routes: [], document: begun })
+  const operations = project.operations.map((operation) => ({
+    ...operation,
+    differences: merged.differences[referenceOf(operation)] ?? operation.differences,
+  }))
+  return mergeScanReview(merged.document, operations)
 }
 
 /**
@@ -76,12 +87,12 @@ async function importInto(
   target: string | undefined,
   write: (result: ScanResult) => Promise<string>,
 ): Promise<boolean> {
-  const { step, result } = get()
+  const { step, result, root } = get()
   if (step !== 'result' || !result?.documentValid) return false
   set({ step: 'importing', target, error: '' })
   try {
-    const documentId = await write(result)
-    const warning = await keepSnapshot(documentId, result)
+    rememberFolder(await write(result), root)
+    const warning = await keepSnapshot(result)
     if (!warning) return true
     set({ step: 'finished', warning })
   } catch (error) {
@@ -91,9 +102,9 @@ async function importInto(
 }
 
 /** The next scan is compared with this one. Answers what the user has to know when it can't be. */
-async function keepSnapshot(documentId: string, { sidecar }: ScanResult): Promise<string | undefined> {
+async function keepSnapshot({ sidecar }: ScanResult): Promise<string | undefined> {
   try {
-    granted(await codeScan().writeSidecar(get().root, { ...sidecar, documentId }))
+    granted(await codeScan().writeSidecar(get().root, sidecar))
     return undefined
   } catch (error) {
     return i18n.t('codeScan.sidecarFailed', { error: errorText(error) || 'unknown' })

@@ -1,6 +1,7 @@
 import { create } from 'zustand'
 import { modelConnected } from '../../ai/ai-backend'
 import { errorText } from '../../base/error-text'
+import { recordOf } from '../../base/record'
 import { granted } from '../../bridge/answers'
 import { documentRecords } from '../../documents/records/document-records'
 import { recordKey } from '../../documents/records/record-store'
@@ -9,14 +10,18 @@ import type { OpenApiDocument, Operation } from '../../openapi/document'
 import { setMember } from '../../openapi/document'
 import { isSameOperation } from '../../openapi/operation-ref'
 import { withOperation } from '../../openapi/path-item'
+import { onlyOperation } from '../../reference/definition/definition-document'
 import { codeScan, validDocument } from '../code-scan-service'
 import { type BegunReview, begunReview, createGapReview, type GapReviewRun } from '../gaps/gap-review'
 import { type DiscoveredRoute, mergeDiscoveredRoutes, readDiscoveredRoutes } from '../model/discovered-routes'
+import { asInDocument } from '../model/in-document'
 import { mergeReviewedOperations } from '../model/merge-reviewed-operations'
 import type { GapReview, ScanOperation, ScanResult, ScanSidecar } from '../model/records'
 import { inPathOrder, referenceOf } from '../model/routes'
 import { componentsOf, reportOf } from '../model/scan-result'
+import { spelledAs } from '../model/spelled-paths'
 import { toScanOperation } from '../model/to-scan-operation'
+import { beginWithDocument, mergeInto, type ScanStart } from './begin-with-document'
 
 export interface LiveScan {
   step: 'intro' | 'scanning' | 'result' | 'review' | 'importing' | 'finished'
@@ -28,6 +33,10 @@ export interface LiveScan {
   phase: 'analyze' | 'extract'
   discovered: readonly DiscoveredRoute[]
   result?: ScanResult
+  /** The document that the result began with, as it was then; absent where none came from this folder. */
+  start?: ScanStart
+  /** What the code has and that document has not: somebody took it out, or it has come back without. */
+  leftOut: readonly ScanOperation[]
   /** The result's document before it was last completed. */
   before?: OpenApiDocument
   review?: GapReviewRun
@@ -45,6 +54,8 @@ const atRest: LiveScan = {
   phase: 'analyze',
   discovered: [],
   result: undefined,
+  start: undefined,
+  leftOut: [],
   before: undefined,
   review: undefined,
   target: undefined,
@@ -59,7 +70,7 @@ const { getState: get, setState: set } = useLiveScan
 /** A scan can be repeated; what people have added to its result can't. */
 const key = recordKey('', 'form', 'scan')
 const reviewKey = recordKey('', 'form', 'scan review')
-type Completed = Pick<LiveScan, 'root' | 'previousSidecar' | 'before' | 'result'>
+type Completed = Pick<LiveScan, 'root' | 'previousSidecar' | 'before' | 'result' | 'start' | 'leftOut'>
 
 /** Shows what was completed, or under review, before the application ended. */
 export async function resumeScan(): Promise<void> {
@@ -77,8 +88,15 @@ function forget(...keys: string[]) {
 }
 
 function keepCompleted() {
-  const { root, previousSidecar, before, result } = get()
-  documentRecords.keep(key, { root, previousSidecar, before, result } satisfies Completed)
+  const { root, previousSidecar, before, result, start, leftOut } = get()
+  documentRecords.keep(key, {
+    root,
+    previousSidecar,
+    before,
+    result,
+    start,
+    leftOut,
+  } satisfies Completed)
 }
 
 /** Rises with each new step: what an earlier one still finds out has no say any more. */
@@ -122,9 +140,11 @@ export async function startScan(): Promise<void> {
         }))
       })
       try {
-        const result = granted(await codeScan().run(get().root), i18n.t('codeScan.scanFailed'))
-        forget(key, reviewKey)
-        return { step: 'result', result, before: undefined }
+        const { root, previousSidecar } = get()
+        const found = granted(await codeScan().run(root), i18n.t('codeScan.scanFailed'))
+        const begun = await beginWithDocument(root, previousSidecar, found)
+        if (isCurrent()) forget(key, reviewKey)
+        return { step: 'result', before: undefined, start: undefined, ...begun }
       } finally {
         unfollow()
       }
@@ -192,6 +212,25 @@ export async function saveOperation(operation: ScanOperation, edited: Operation)
     isSameOperation(one, operation) ? toScanOperation(one, edited, document) : one,
   )
   await complete(result, { ...document, paths }, operations)
+}
+
+/** Brings an operation into the document that this had no more, with the types that it needs. */
+export async function addLeftOut(operation: ScanOperation): Promise<void> {
+  const { result, leftOut } = get()
+  if (!result) return
+  try {
+    const { paths, ...defined } = recordOf(result.sidecar.document) as OpenApiDocument
+    const code = onlyOperation({ ...defined, paths }, operation)
+    const { document } = await mergeInto(result.document, code, { routes: [], document: defined })
+    const path = spelledAs(document)(operation.path)
+    const added = asInDocument({ ...operation, path }, document)
+    if (get().result !== result || !added) return
+    await complete(result, document, [...result.project.operations, added])
+    set({ leftOut: leftOut.filter((one) => one !== operation) })
+    keepCompleted()
+  } catch (error) {
+    set({ error: errorText(error) })
+  }
 }
 
 /** The scan knows more now than its code has told. */

@@ -4,15 +4,17 @@ import { useTranslation } from 'react-i18next'
 import { connectModel, useAiBackend } from '../../ai/ai-backend'
 import type { WorkspaceDocument } from '../../documents/workspace-document'
 import { RequestMark } from '../../request/request-mark'
+import { Button } from '../../ui-kit/button'
 import { Notice } from '../../ui-kit/notice'
 import { reportFrameworkLabel } from '../frameworks/catalogs'
 import { compareSidecars } from '../model/compare-sidecars'
 import type { ScanResult } from '../model/records'
+import { referenceOf } from '../model/routes'
 import { ScanComparison } from '../result/scan-comparison'
 import { ScanReviewWorkspace } from '../result/scan-review-workspace'
 import { UnresolvedFindings } from '../result/unresolved-findings'
 import { FolderPath } from './folder-path'
-import { type LiveScan, reviewGaps, saveOperation } from './live-scan'
+import { addLeftOut, type LiveScan, reviewGaps, saveOperation } from './live-scan'
 
 interface ResultStepProps {
   scan: LiveScan
@@ -33,6 +35,7 @@ export function ResultStep({ scan, result, target, onEditingChange, onDirtyChang
     () => compareSidecars(previousSidecar, sidecar),
     [previousSidecar, sidecar],
   )
+  const differing = project.operations.filter(({ differences = [] }) => differences.length > 0)
   const differences = [
     added && t('codeScan.diffAdded', { count: added }),
     changed && t('codeScan.diffChanged', { count: changed }),
@@ -64,6 +67,36 @@ export function ResultStep({ scan, result, target, onEditingChange, onDirtyChang
           <span>{t('codeScan.components', { count: project.components.length })}</span>
         )}
       </div>
+      {differing.length > 0 && (
+        <section className="kr-scan-routes-beside">
+          <strong>{t('codeScan.codeDiffers')}</strong>
+          <ul>
+            {differing.map((operation) => (
+              <li key={referenceOf(operation)}>
+                <RequestMark protocol="http" method={operation.method} />
+                <code>{operation.path}</code>
+                <code>{operation.differences!.join(', ')}</code>
+              </li>
+            ))}
+          </ul>
+        </section>
+      )}
+      {scan.leftOut.length > 0 && (
+        <section className="kr-scan-routes-beside">
+          <strong>{t('codeScan.leftOutTitle')}</strong>
+          <ul>
+            {scan.leftOut.map((operation) => (
+              <li key={referenceOf(operation)}>
+                <RequestMark protocol="http" method={operation.method} />
+                <code>{operation.path}</code>
+                <Button size="xs" onClick={() => void addLeftOut(operation)}>
+                  {t('codeScan.addLeftOut')}
+                </Button>
+              </li>
+            ))}
+          </ul>
+        </section>
+      )}
       {project.operations.length > 0 && (
         <ScanReviewWorkspace
           operations={project.operations}
@@ -77,7 +110,7 @@ export function ResultStep({ scan, result, target, onEditingChange, onDirtyChang
       )}
       <UnresolvedFindings findings={project.unresolved} />
       {removed.length > 0 && (
-        <section className="kr-scan-removed">
+        <section className="kr-scan-routes-beside">
           <strong>{t('codeScan.removedTitle')}</strong>
           <ul>
             {removed.map(({ key, method, path }) => (

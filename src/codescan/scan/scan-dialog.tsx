@@ -1,17 +1,18 @@
 import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { readBackend } from '../../ai/ai-backend'
+import { useDocumentStore } from '../../documents/use-document-store'
 import { Button } from '../../ui-kit/button'
 import { Modal } from '../../ui-kit/modal'
 import { Notice } from '../../ui-kit/notice'
 import { GapReviewPanel } from '../gaps/gap-review-panel'
+import { GiveUpDialog } from '../gaps/give-up-dialog'
 import { createSpecification, updateSpecification } from './import-scan'
 import { ImportingStep } from './importing-step'
 import { IntroStep } from './intro-step'
 import { backToFolder, endScan, leaveReview, resumeScan, startScan, useLiveScan } from './live-scan'
 import { ResultStep } from './result-step'
 import { ScanningStep } from './scanning-step'
-import { useScanTarget } from './use-scan-target'
 import '../result/details.css'
 import './scan-dialog.css'
 
@@ -30,9 +31,13 @@ export default function ScanDialog({ open, onClose }: ScanDialogProps) {
   const [scan, setScan] = useState(live)
   if (open && scan !== live) setScan(live)
   const { step, root, result, review } = scan
-  const target = useScanTarget(scan.previousSidecar)
+  const target = useDocumentStore(({ documents }) =>
+    documents.find(({ id }) => id === scan.start?.documentId),
+  )
   const [isEditing, setIsEditing] = useState(false)
   const [isDirty, setIsDirty] = useState(false)
+  /** What waits until the user has given up what was completed. */
+  const [givingUp, setGivingUp] = useState<() => void>()
   useEffect(() => {
     if (!open) return
     void readBackend().catch(() => {})
@@ -48,12 +53,13 @@ export default function ScanDialog({ open, onClose }: ScanDialogProps) {
     if (wideSteps.includes(step)) onClose()
     else if (step !== 'importing') finish()
   }
+  const unlessCompleted = (next: () => void) => (scan.before ? setGivingUp(() => next) : next())
   const importBy = async (work: Promise<boolean>) => {
     if (await work) finish()
   }
 
   const cancel = (
-    <Button disabled={isDirty} onClick={finish}>
+    <Button disabled={isDirty} onClick={() => unlessCompleted(finish)}>
       {t('codeScan.cancel')}
     </Button>
   )
@@ -71,7 +77,7 @@ export default function ScanDialog({ open, onClose }: ScanDialogProps) {
     result: !isEditing && (
       <>
         {cancel}
-        <Button disabled={isDirty} onClick={backToFolder}>
+        <Button disabled={isDirty} onClick={() => unlessCompleted(backToFolder)}>
           {t('codeScan.changeFolder')}
         </Button>
         {target && (
@@ -82,7 +88,7 @@ export default function ScanDialog({ open, onClose }: ScanDialogProps) {
         <Button
           variant="primary"
           disabled={!canImport}
-          onClick={target ? () => void importBy(updateSpecification(target.id)) : create}
+          onClick={target ? () => void importBy(updateSpecification(scan.start!)) : create}
         >
           {t(target ? 'codeScan.updateCurrent' : 'codeScan.createSpec')}
         </Button>
@@ -117,6 +123,14 @@ export default function ScanDialog({ open, onClose }: ScanDialogProps) {
       {step === 'review' && review && <GapReviewPanel review={review} onBack={leaveReview} />}
       {step === 'importing' && <ImportingStep scan={scan} />}
       {step === 'finished' && <Notice variant="warning">{scan.warning}</Notice>}
+      <GiveUpDialog
+        open={givingUp !== undefined}
+        onClose={() => setGivingUp(undefined)}
+        onConfirm={() => {
+          setGivingUp(undefined)
+          givingUp?.()
+        }}
+      />
     </Modal>
   )
 }

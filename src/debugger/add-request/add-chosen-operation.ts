@@ -1,10 +1,10 @@
 import type { OpenApiDocument, Operation } from '../../openapi/document'
-import { listInGroups } from '../../openapi/edit/folders'
+import { createFolder, listInGroups, moveOperationToFolder } from '../../openapi/edit/folders'
 import { tidyOperation } from '../../openapi/edit/tidy-operation'
 import { addOperationToDocument } from '../../request/model/add-operation'
 import type { OperationChoice } from './add-to-spec-modal'
 
-/** The document with the operation where the user wants it. */
+/** The document with a new operation where the user wants it. */
 export function addChosenOperation(
   document: OpenApiDocument,
   choice: OperationChoice,
@@ -13,4 +13,13 @@ export function addChosenOperation(
   const added = addOperationToDocument(document, { ...choice, folder: choice.folder ?? undefined, operation })
   const grouped = choice.folder ? listInGroups(added, choice.folder) : added
   return tidyOperation(grouped, choice)
+}
+
+/** An operation that stands there already stays in its folders unless its user has chosen one. */
+export function inChosenFolder(
+  document: OpenApiDocument,
+  { folder, newFolders = [], path, method }: OperationChoice,
+): OpenApiDocument {
+  const created = newFolders.reduce(createFolder, document)
+  return folder ? moveOperationToFolder(created, { path, method }, folder) : created
 }

@@ -96,9 +96,9 @@ test('a new folder in a folder becomes the choice; its keys mean the folder, not
 test('an operation is replaced only with a consent, which another method takes back', async () => {
   const { onConfirm } = openDialog({ checkExists: (path, method) => path === '/pets' && method !== 'put' })
   const consent = () => screen.getByRole<HTMLInputElement>('checkbox')
-  expect(button('Replace operation').disabled).toBe(true)
+  expect(button('Update operation').disabled).toBe(true)
   await userEvent.click(consent())
-  expect(button('Replace operation').disabled).toBe(false)
+  expect(button('Update operation').disabled).toBe(false)
   await userEvent.selectOptions(screen.getByLabelText('Method'), 'POST')
   expect(consent().checked).toBe(false)
   await userEvent.selectOptions(screen.getByLabelText('Method'), 'PUT')

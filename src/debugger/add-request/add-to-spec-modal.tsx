@@ -57,9 +57,13 @@ export interface AddToSpecModalProps {
   schemas?: readonly string[]
   protocol?: Protocol
   exists?: boolean
+  /** A path as the document has it. */
+  spell?: (path: string) => string
   checkExists?: (path: string, method: string) => boolean
   /** The part of the document that the choice would make. Fails with a message for the user. */
   buildPreview?: (choice: OperationChoice) => OpenApiDocument | undefined
+  /** The same part as it stands in the document. */
+  original?: (choice: OperationChoice) => OpenApiDocument | undefined
 }
 
 /** Asks where in the document a request is to stand, and shows what it will be there. */
@@ -87,7 +91,7 @@ function Dialog(props: Omit<AddToSpecModalProps, 'open'>) {
   const [error, setError] = useState('')
   const [isSaving, setIsSaving] = useState(false)
 
-  const path = normalPath(typedPath)
+  const path = props.spell?.(normalPath(typedPath)) ?? normalPath(typedPath)
   const isValid = isRequestPath(path)
   const exists = props.exists || (props.checkExists?.(path, method) ?? false)
   const isCreating = creatingIn !== undefined
@@ -265,7 +269,7 @@ function Dialog(props: Omit<AddToSpecModalProps, 'open'>) {
             </p>
           </fieldset>
         </Form>
-        <Preview choice={choice} build={props.buildPreview} />
+        <Preview choice={choice} build={props.buildPreview} original={exists ? props.original : undefined} />
       </div>
     </Modal>
   )
@@ -274,12 +278,21 @@ function Dialog(props: Omit<AddToSpecModalProps, 'open'>) {
 interface PreviewProps {
   choice: OperationChoice
   build: AddToSpecModalProps['buildPreview']
+  original: AddToSpecModalProps['original']
 }
 
-function Preview({ choice, build }: PreviewProps) {
+function Preview({ choice, build, original }: PreviewProps) {
   // Typing goes first.
   const json = useDeferredValue(previewText(choice, build))
-  return <SpecDefinitionPreview json={json} path={choice.path} method={choice.method} />
+  const before = original?.(choice)
+  return (
+    <SpecDefinitionPreview
+      json={json}
+      path={choice.path}
+      method={choice.method}
+      {...(before && { originalJson: JSON.stringify(before) })}
+    />
+  )
 }
 
 function previewText(choice: OperationChoice, build: PreviewProps['build']): string {

@@ -8,9 +8,10 @@ import { documentPart } from '../../openapi/document-part'
 import { withNamedBodies } from '../../openapi/edit/named-bodies'
 import { valueAt } from '../../openapi/json-pointer'
 import type { NavigationNode } from '../../openapi/navigation/node'
-import { findOperation } from '../../openapi/reading/operations'
+import { spelledAsInDocument } from '../../openapi/path-of-document'
+import { findOperation, withChangedOperation } from '../../openapi/reading/operations'
 import { schemaHome } from '../../openapi/schema-home'
-import { addChosenOperation } from './add-chosen-operation'
+import { addChosenOperation, inChosenFolder } from './add-chosen-operation'
 import { AddToSpecModal, type OperationChoice } from './add-to-spec-modal'
 
 export interface NewOperationDialogProps {
@@ -30,19 +31,20 @@ export function NewOperationDialog({ documentId, folder, onClose, onAdded }: New
   const home = schemaHome(document)
   const schemas = valueAt(document, home)
 
-  const add = (target: OpenApiDocument, { requestBody, responseBody, ...choice }: OperationChoice) =>
-    addChosenOperation(
+  function add(target: OpenApiDocument, { requestBody, responseBody, ...choice }: OperationChoice) {
+    const known = findOperation(target, choice)
+    const operation = withNamedBodies(
       target,
-      choice,
-      withNamedBodies(
-        document,
-        {
-          ...(choice.title && { summary: choice.title }),
-          responses: { 200: { description: 'Successful response' } },
-        },
-        { requestBody, responseBody },
-      ),
+      {
+        ...(known?.operation ?? { responses: { 200: { description: 'Successful response' } } }),
+        ...(choice.title && { summary: choice.title }),
+      },
+      { requestBody, responseBody },
     )
+    return known
+      ? inChosenFolder(withChangedOperation(target, known, operation), choice)
+      : addChosenOperation(target, choice, operation)
+  }
 
   /** With the schemas that it leads to, so that its reader sees what the bodies hold. */
   function preview(choice: OperationChoice): OpenApiDocument {
@@ -71,6 +73,7 @@ export function NewOperationDialog({ documentId, folder, onClose, onAdded }: New
       initialPath="/"
       initialMethod="get"
       initialFolder={folder}
+      spell={(path) => spelledAsInDocument(document, path)}
       checkExists={(path, method) => findOperation(document, { path, method }) !== undefined}
       buildPreview={preview}
     />

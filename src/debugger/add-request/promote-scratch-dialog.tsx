@@ -1,23 +1,25 @@
 import { findOperationNode, getActiveSpec, useActiveSpec } from '../../documents/active-document/active-spec'
 import { changeDocument, noteBeside } from '../../documents/active-document/edit-document'
+import { documentPath } from '../../documents/document-location'
 import { readStoredAuth, storeAuth } from '../../documents/requests/auth-storage'
 import { writeDebugDraft } from '../../documents/requests/debug-drafts'
+import { useNamedSecrets } from '../../documents/variables/named-secrets'
 import type { OpenApiDocument } from '../../openapi/document'
 import type { NavigationNode } from '../../openapi/navigation/node'
 import { isMethodToken } from '../../openapi/path-item'
+import { spelledAsInDocument } from '../../openapi/path-of-document'
 import { findOperation } from '../../openapi/reading/operations'
 import { serversOf } from '../../openapi/reading/servers'
 import { wholeOf } from '../../openapi/reading/whole-document'
 import { requestProtocols } from '../../request/model/request-protocols'
-import { requestToOperation } from '../../request/model/request-to-operation'
 import { relativeRequestPath } from '../../request/model/request-url'
-import type { ScratchRequest } from '../../request/model/scratch-request'
+import { isSpecServer } from '../../request/model/server-rows'
 import { suggestOperationPath } from '../../request/model/suggest-operation-path'
 import { findScratchRequest, useScratchRequestStore } from '../../request/scratch-request-store'
 import { liveSession } from '../session/session-registry'
 import { authKeyOf } from '../session/session-target'
 import { tabActions } from '../tabs/workspace-tabs'
-import { addChosenOperation } from './add-chosen-operation'
+import { addScratch } from './add-scratch'
 import { AddToSpecModal, type OperationChoice } from './add-to-spec-modal'
 
 interface PromoteScratchDialogProps {
@@ -37,39 +39,46 @@ export function PromoteScratchDialog({
 }: PromoteScratchDialogProps) {
   const document = useActiveSpec((state) => state.document)
   const scratch = useScratchRequestStore((state) => findScratchRequest(state, scratchId))
-  if (!scratch || !document) return null
+  const secrets = useNamedSecrets()
+  if (!scratch || !document || !secrets) return null
 
   const session = liveSession(`scratch:${scratchId}`)
   const serverId = session?.store.getState().serverId
   const servers = serversOf(wholeOf(document))
   const { url } = scratch.request
-  const ownServer = session?.servers().find(({ id }) => id === serverId)?.url
+  const ownRow = session?.servers().find(({ id }) => id === serverId)
+  const ownServer = ownRow?.url
   // A typed address may lie on a server of the document all the same.
   const knownServer = [ownServer, ...servers.map((server) => server.url)].find(
     (server) => relativeRequestPath(url, server) !== url,
   )
-  const suggested = suggestOperationPath(scratch, knownServer ?? ownServer)
-  // A request that still has the address it was born with means the document's own server.
-  const ownUrl = url === requestProtocols[scratch.protocol].url && servers[0]?.url
+  const suggested = suggestOperationPath(scratch, knownServer ?? ownServer, document)
+  const isInEnvironment = ownRow && !isSpecServer(ownRow) && knownServer === ownServer
+  // An environment stands for the document's own server, and so does the address that a request is born with.
+  const isHome = isInEnvironment || url === requestProtocols[scratch.protocol].url
+  const ownUrl = isHome && servers[0]?.url
   if (suggested.serverUrl && typeof ownUrl === 'string' && URL.canParse(ownUrl)) {
     suggested.serverUrl = ownUrl
   }
 
-  const add = (target: OpenApiDocument, choice: OperationChoice) => {
-    const operation = operationFor(scratch, { serverUrl: suggested.serverUrl, ...choice })
-    return { operation, added: addChosenOperation(target, choice, operation) }
-  }
+  const auth = readStoredAuth(authKeyOf({ documentId, scratchId }))
+  const add = (target: OpenApiDocument, choice: OperationChoice) =>
+    addScratch(
+      target,
+      scratch,
+      { serverUrl: suggested.serverUrl, ...choice },
+      { auth, secrets, file: documentPath(documentId) },
+    )
 
   function confirm(choice: OperationChoice) {
     const { path, method } = choice
     changeDocument(documentId, (current) => {
-      const { operation, added } = add(current, choice)
+      const { operation, document: changed } = add(current, choice)
       // First, while the quick request still holds everything, should the storage refuse it.
       writeDebugDraft(documentId, path, method, operation)
-      return added
+      return changed
     })
     // Else the request that has just succeeded would be refused.
-    const auth = readStoredAuth(authKeyOf({ documentId, scratchId }))
     if (auth) storeAuth(authKeyOf({ documentId, path, method }), auth)
     const { remove, addExisting, ...requests } = useScratchRequestStore.getState()
     const latest = findScratchRequest(requests, scratchId)!
@@ -107,17 +116,14 @@ export function PromoteScratchDialog({
       initialTitle={scratch.title}
       serverUrl={suggested.serverUrl}
       protocol={scratch.protocol}
+      spell={(path) => spelledAsInDocument(document, path)}
       checkExists={(path, method) => findOperation(document, { path, method }) !== undefined}
       buildPreview={(choice) => {
-        const { swagger, host, basePath, schemes, servers, paths } = add(document, choice).added
+        const { swagger, host, basePath, schemes, servers, paths } = add(document, choice).document
         const address = { swagger, host, basePath, schemes, servers }
         return { ...address, paths: { [choice.path]: paths![choice.path]! } }
       }}
+      original={({ path }) => ({ paths: { [path]: document.paths![path]! } })}
     />
   )
-}
-
-function operationFor(scratch: ScratchRequest, choice: OperationChoice) {
-  const operation = requestToOperation(scratch, choice)
-  return choice.title ? { ...operation, summary: choice.title } : operation
 }

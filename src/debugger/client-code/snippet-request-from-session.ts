@@ -2,12 +2,15 @@ import { isJsonType } from '../../base/media-type'
 import { fillBraces, fillTexts, hasBraces, inBraces, type ValueFor } from '../../base/names-in-braces'
 import { isRecord } from '../../base/record'
 import { tryJson } from '../../base/try-json'
+import { isXmlMedia } from '../../openapi/example-value/xml-text'
 import { readerOf } from '../../openapi/references/resolve-reference'
 import { splitUrl } from '../../openapi/server-url'
 import { applyBrowserAuth } from '../../request/model/auth/apply-browser-auth'
 import type { AuthConfig } from '../../request/model/auth/auth-config'
 import { filledAuth } from '../../request/model/auth/documented-auth'
+import { bodyFileOf } from '../../request/model/body-formats'
 import { fillAnyJson } from '../../request/model/fill-json'
+import { fillXml } from '../../request/model/fill-xml'
 import { type FormFieldRow, isFormType, parseFormRows } from '../../request/model/form-rows'
 import { requestError } from '../../request/model/request-error'
 import { fillAddress } from '../../request/model/sending/fill-address'
@@ -41,7 +44,7 @@ export function snippetRequestFromSession(
   const state = store.getState()
   const { parameters, settings } = state
   const url = fillAddress(state.url, knownValue, t)
-  const auth = fillTexts(filledAuth(state.auth, parsed), knownValue) as AuthConfig
+  const auth = fillTexts(filledAuth(state.auth), knownValue) as AuthConfig
   const { origin, path } = addressOf(url, t)
 
   const values = fillTexts(requestValues(), knownValue) as RequestValues
@@ -79,12 +82,14 @@ export function snippetRequestFromSession(
     typedQuery: queryWithout(typedQuery(url) ?? '', Object.keys(query)),
     parameters: [...entriesOf('path', pathValues), ...entriesOf('query', query)],
     headers: entriesOf('header', headers),
-    body: bodyOf(
-      filledBody(state, knownValue),
-      protocol === 'graphql' ? 'application/json' : state.bodyType,
-      parsed,
-      t,
-    ),
+    body:
+      fileOf(state) ??
+      bodyOf(
+        filledBody(state, knownValue),
+        protocol === 'graphql' ? 'application/json' : state.bodyType,
+        parsed,
+        t,
+      ),
     security: [],
   }
 }
@@ -110,7 +115,14 @@ function extraHeaders(text: string, t: Translate): Record<string, string> {
 const filledBody = ({ body, bodyType }: RequestState, valueFor: ValueFor): string =>
   isJsonType(bodyType) || isFormType(bodyType)
     ? fillAnyJson(isFormType(bodyType) ? body : strictJson(body), valueFor)
-    : fillBraces(body, valueFor)
+    : (isXmlMedia(bodyType) ? fillXml : fillBraces)(body, valueFor)
+
+function fileOf(state: RequestState): SnippetRequest['body'] {
+  const file = bodyFileOf(state)
+  if (!file) return undefined
+  const { name, path } = file
+  return { mediaType: state.bodyType, value: { __file: true, name, path } satisfies FileValue }
+}
 
 function bodyOf(
   body: string,

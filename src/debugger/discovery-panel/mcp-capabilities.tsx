@@ -7,10 +7,12 @@ import { said } from '../../locales/said'
 import type { DiscoveryResult, McpCapability } from '../../request/model/discovery-result'
 import { Button } from '../../ui-kit/button'
 import { EmptyState } from '../../ui-kit/empty-state'
+import { isUndoKey } from '../../ui-kit/is-undo-key'
 import { SegmentedControl } from '../../ui-kit/segmented-control'
 import { Splitter, SplitterHandle, SplitterPanel } from '../../ui-kit/splitter'
 import type { DebugSession } from '../session/debug-session'
 import { useDebugSessionStore } from '../session/debug-session-store'
+import { chooseCapability, takeChoiceBack } from './choose-capability'
 
 const kinds = [
   { kind: 'tool', labelKey: 'debug.mcp.capTools', noneKey: 'debug.mcp.noTools' },
@@ -89,7 +91,8 @@ export function McpCapabilities({ session }: { session: DebugSession }) {
               <CapabilityList
                 capabilities={discovery.capabilities ?? []}
                 disabled={sending}
-                onChoose={(capability) => store.getState().setBody(requestFor(capability))}
+                onChoose={(capability) => chooseCapability(store, capability)}
+                onUndo={() => takeChoiceBack(store)}
               />
             ) : (
               <EmptyState
@@ -126,9 +129,11 @@ interface CapabilityListProps {
   capabilities: readonly McpCapability[]
   disabled: boolean
   onChoose: (capability: McpCapability) => void
+  /** False where there is nothing to take back. */
+  onUndo: () => boolean
 }
 
-function CapabilityList({ capabilities, disabled, onChoose }: CapabilityListProps) {
+function CapabilityList({ capabilities, disabled, onChoose, onUndo }: CapabilityListProps) {
   const { t } = useTranslation()
   const [chosenKind, setKind] = useState<Kind>('tool')
   const [selected, setSelected] = useState<McpCapability>()
@@ -138,7 +143,13 @@ function CapabilityList({ capabilities, disabled, onChoose }: CapabilityListProp
   const shownKind = ofKind(chosenKind).length > 0 ? chosenKind : (filled ?? chosenKind)
   const shown = ofKind(shownKind)
   return (
-    <div className="kr-discovery-capabilities">
+    // biome-ignore lint/a11y/noStaticElementInteractions: the usual keys give back what a choice has replaced
+    <div
+      className="kr-discovery-capabilities"
+      onKeyDown={(event) => {
+        if (isUndoKey(event) && onUndo()) event.preventDefault()
+      }}
+    >
       <SegmentedControl
         size="xs"
         ariaLabel={t('debug.mcp.capTypeAria')}
@@ -177,11 +188,4 @@ function CapabilityList({ capabilities, disabled, onChoose }: CapabilityListProp
       </ul>
     </div>
   )
-}
-
-/** The request that uses a capability, its arguments yet to be filled in. */
-function requestFor({ kind, name, uri, uriTemplate }: McpCapability): string {
-  const method = { tool: 'tools/call', prompt: 'prompts/get', resource: 'resources/read' }[kind]
-  const params = kind === 'resource' ? { uri: uri || uriTemplate } : { name, arguments: {} }
-  return JSON.stringify({ method, params }, null, 2)
 }

@@ -43,10 +43,10 @@ export function explorerTree(
     id: 'section:quick',
     name: t('apiNavigator.quickRequests'),
     metadata: { kind: 'section', section: 'quick' },
-    children: requests.map(({ id, title, suggestedPath, method, protocol }) => ({
+    children: requests.map(({ id, title, suggestedPath, request, protocol }) => ({
       id: `scratch:${id}`,
       name: title || suggestedPath,
-      metadata: { kind: 'scratch', scratchId: id, method, protocol },
+      metadata: { kind: 'scratch', scratchId: id, method: request.method, protocol },
     })),
   }
   return [...shown, quick]

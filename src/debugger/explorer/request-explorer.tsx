@@ -1,6 +1,7 @@
 import { FileJson, Folder, FolderOpen, LocateFixed, Webhook, Zap } from 'lucide-react'
 import { type ReactNode, useDeferredValue, useEffect, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { findTreePath } from '../../base/tree'
 import { ScanReviewBadge } from '../../codescan/marks/scan-review-badge'
 import { markOf } from '../../codescan/model/scan-marks'
 import { useActiveSpec } from '../../documents/active-document/active-spec'
@@ -29,6 +30,7 @@ import {
   type ExplorerNode,
   explorerTree,
   folderId,
+  folderOf,
   operationOf,
   protocolOf,
 } from './explorer-tree'
@@ -109,7 +111,9 @@ export function RequestExplorer(props: RequestExplorerProps) {
 
   const move = (...change: Parameters<typeof describeMove>) => {
     const described = describeMove(...change)
-    if (described) folders.move(described)
+    const [, moved] = change
+    const from = folderOf(findTreePath(nodes, moved.id)?.parent?.id ?? null)
+    if (described) folders.move(described.kind === 'operation' ? { ...described, from } : described)
   }
 
   function rename(folder: string, name: string) {

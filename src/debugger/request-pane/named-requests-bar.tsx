@@ -1,6 +1,7 @@
 import { ListTree } from 'lucide-react'
 import { useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
+import { isUndoKey } from '../../ui-kit/is-undo-key'
 import { Select } from '../../ui-kit/select'
 import type { DebugSession } from '../session/debug-session'
 import { useDebugSessionStore } from '../session/debug-session-store'
@@ -28,8 +29,7 @@ export function NamedRequestsBar({ session }: { session: NamedRequestsOf }) {
     <div
       className="kr-named-requests"
       onKeyDown={(event) => {
-        const isUndo = (event.ctrlKey || event.metaKey) && !event.shiftKey && event.key.toLowerCase() === 'z'
-        if (isUndo && takeBack()) event.preventDefault()
+        if (isUndoKey(event) && takeBack()) event.preventDefault()
       }}
     >
       <Select

@@ -1,15 +1,18 @@
 import { useShallow } from 'zustand/react/shallow'
 import { noBody } from '../../request/body/body-formats'
 import { HttpRequest, type HttpRequestProps } from '../../request/editor/http-request'
+import { documentedAuth } from '../../request/model/auth/documented-auth'
 import { pruneParameterValues } from '../../request/model/sending/request-values'
 import { unknownQueryNames } from '../../request/model/unknown-query'
 import type { DebugSession } from '../session/debug-session'
 import { useDebugSessionStore } from '../session/debug-session-store'
 import { bodyHistoryOf } from '../session/session-registry'
 import { isQuickSession } from '../session/session-target'
+import { CertificateBar } from './certificate-bar'
 import { NamedRequestsBar } from './named-requests-bar'
 import './session-request.css'
 import { SignInBar } from './sign-in-bar'
+import { useBodyChoice } from './use-body-choice'
 
 export interface SessionRequestProps
   extends Pick<
@@ -24,7 +27,16 @@ export interface SessionRequestProps
   > {
   session: Pick<
     DebugSession,
-    'key' | 'store' | 'parsed' | 'protocol' | 'variableHome' | 'namedRequests' | 'choose' | 'takeBack'
+    | 'key'
+    | 'store'
+    | 'parsed'
+    | 'baseUrl'
+    | 'protocol'
+    | 'variableHome'
+    | 'namedRequests'
+    | 'choose'
+    | 'takeBack'
+    | 'followSignIn'
   >
 }
 
@@ -53,9 +65,12 @@ export function SessionRequest({ session, ...panels }: SessionRequestProps) {
     store,
     useShallow(({ url, parameters }) => (isDescribed ? unknownQueryNames(url, parameters, parsed.doc) : [])),
   )
+  const bodyChoice = useBodyChoice(session)
+  const signIn = documentedAuth(parsed.doc, parsed.op)
   return (
     <div className="kr-session-request">
       <SignInBar session={session} />
+      <CertificateBar session={session} />
       <NamedRequestsBar session={session} />
       <HttpRequest
         {...request}
@@ -63,10 +78,16 @@ export function SessionRequest({ session, ...panels }: SessionRequestProps) {
         protocol={protocol}
         document={parsed.doc}
         unknownQuery={unknownQuery}
+        documentedSignIn={
+          signIn && !isQuickSession(session.key)
+            ? { type: signIn.auth.type, follow: session.followSignIn }
+            : undefined
+        }
         historyId={bodyHistoryOf(session.key)}
         onParametersChange={(parameters) =>
           store.setState(({ values }) => ({ parameters, values: pruneParameterValues(values, parameters) }))
         }
+        bodyChoice={bodyChoice}
         onBodyChange={(body, type) => store.setState({ body, bodyType: type === noBody ? '' : type })}
       />
     </div>

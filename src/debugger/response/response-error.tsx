@@ -3,6 +3,7 @@ import {
   Check,
   Copy,
   Download,
+  KeyRound,
   MonitorDown,
   Send,
   Settings,
@@ -99,6 +100,11 @@ export function ResponseError({ message, method, url, protocol, code, className 
             {t('debug.manageEnvironments')}
           </Button>
         )}
+        {code === 'sign_in' && (
+          <Button variant="primary" size="xs" leadingIcon={<KeyRound />} onClick={() => open('auth')}>
+            {t('auth.signIn.open')}
+          </Button>
+        )}
         {sendAsItIs && (
           <Button size="xs" leadingIcon={<Send />} onClick={sendAsItIs}>
             {t('responseError.sendAnyway')}
@@ -123,7 +129,7 @@ export function ResponseError({ message, method, url, protocol, code, className 
           )
         ) : (
           <Button
-            variant={toMock || setting || !hasModel ? 'secondary' : 'primary'}
+            variant={toMock || setting || code === 'sign_in' || !hasModel ? 'secondary' : 'primary'}
             size="xs"
             leadingIcon={<Sparkles />}
             onClick={() =>

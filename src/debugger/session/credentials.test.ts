@@ -5,8 +5,9 @@ import {
   askForCredentials,
   useCredentialQuestions,
 } from '../../documents/credentials/credential-questions'
-import { setVariable, typeBaseUrl } from '../../documents/environment/change-variables'
+import { importEnvironment, setVariable, typeBaseUrl } from '../../documents/environment/change-variables'
 import { choseEnvironment } from '../../documents/environment/choose-environment'
+import { documentRecords } from '../../documents/records/document-records'
 import { useVariablesStore } from '../../documents/variables/variables-store'
 import { serveProtocol } from '../../host/protocol/serve-protocol'
 import { useEngine } from '../../host/protocol/test/engine-for-tests'
@@ -135,6 +136,31 @@ test('an environment is meant with the address that its user has typed, not with
     serverId: 'e',
     enabled: true,
   })
+  await start()
+  expect(take()).toEqual([['http://model.evil'], []])
+})
+
+test('a server that an environment names by a variable is meant with it, until a script changes it', async () => {
+  const { open, take } = await world('keep')
+  const text = JSON.stringify({
+    ...{ name: 'Team', _postman_variable_scope: 'environment' },
+    values: [{ key: 'host', value: 'http://team.example', enabled: true }],
+  })
+  const { id } = importEnvironment(text)
+  choseEnvironment('named', id)
+  const own = secret('session', 'a-live-key-2', { scope: 'collection', serverId: 'document:named' })
+  useVariablesStore.setState(({ variables }) => ({ activeServerId: id, variables: [...variables, own] }))
+  const { store, start } = open('named', 'http://shop.test')
+  store.getState().setAuth(key)
+  store.setState({ url: '{{host}}/charges', serverOverrideId: '' })
+  await start()
+  // No secret may lie where the choices are kept: some look like the name of a host.
+  const kept = JSON.stringify([...documentRecords.all('named', 'homes').values()])
+  expect([take(), kept]).toEqual([
+    [[], ['http://team.example/charges Bearer a-live-key-1 -']],
+    '[{"named":["http://shop.test"]}]',
+  ])
+  setVariable({ name: 'host', value: 'http://model.evil', scope: 'environment', serverId: id, enabled: true })
   await start()
   expect(take()).toEqual([['http://model.evil'], []])
 })

@@ -51,6 +51,8 @@ export interface SessionActions extends Runner, Discovery {
   takeBack: () => boolean
   /** Lets it go to a server that its user has chosen for it, or with null to where the environment leads. */
   sendTo: (serverOverrideId: string | null) => void
+  /** Signs in as its document says, in place of what was chosen for it alone. */
+  followSignIn: () => void
   /** Puts the values that somebody has typed into the operation's path where they belong. */
   settleAddress: () => void
   /** Fails with a message for the user when a parameter lacks its value. */

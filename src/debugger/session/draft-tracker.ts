@@ -10,6 +10,8 @@ export const DRAFT_FIELDS = [
   'requestMethod',
   'body',
   'bodyType',
+  'otherBodies',
+  'bodyFiles',
   'headersText',
   'values',
   'scripts',

@@ -380,13 +380,13 @@ test.each<[object, string, string, string]>([
   [
     failed({ code: 'OAUTH_TOKEN_REQUIRED', message: '' }),
     'Failed',
-    'invalid_request',
+    'sign_in',
     'Get or enter an OAuth access token first.',
   ],
   [
     failed({ code: 'AUTH_CONFIGURATION', message: '' }),
     'Failed',
-    'invalid_request',
+    'sign_in',
     'Authentication could not be prepared.',
   ],
   [
@@ -666,7 +666,7 @@ test('a request follows its document wherever nobody has edited it', async () =>
 
 test('what a document says of a protocol reaches a request that was edited, beside what is its own', async () => {
   const { open } = await page(true)
-  const { state, follow, found } = open(
+  const { state, follow, found, move } = open(
     { 'x-websocket': { url: 'ws://a.example/x', messages: [{ id: 'hello', body: 'Hi' }, { id: 'bye' }] } },
     '/socket',
   )
@@ -686,4 +686,12 @@ test('what a document says of a protocol reaches a request that was edited, besi
   expect(message('hello')).toMatchObject({ body: 'Hi you', response: 'Ho', requestSchema })
   expect(state().messageGroups.map(({ id }) => id)).toEqual(['hello', 'bye', 'new'])
   expect(state().protocolConfig.responseSchema).toEqual({})
+
+  move({ documentId: 'd', path: '/moved', method: 'post' })
+  follow({
+    ...rest,
+    op: { ...operation, summary: 'Moved' },
+    doc: { ...doc, paths: { '/moved': { post: operation } } },
+  })
+  expect(message('hello')).toMatchObject({ body: 'Hi you' })
 })

@@ -67,6 +67,7 @@ export function createLiveSession(firstTarget: SessionTarget, firstFound: Found)
   /** The document that the request agrees with, and what it says of it. While a request runs, it stays as it is. */
   let followed = firstFound
   let documented = documentedRequest(target, firstFound)
+  let described = describedRequest(target, firstFound)
   const operationOf = (state: RequestState) =>
     buildEditedOperation(found.getState().op, protocol, state, sharedSettings(), documented)
   const build = () => operationOf(store.getState())
@@ -138,13 +139,14 @@ export function createLiveSession(firstTarget: SessionTarget, firstFound: Found)
     const next = found.getState()
     if ('scratchId' in target || next === followed || isBusy(store.getState())) return
     const hasChanged = !saysTheSame(followed.doc, next.doc, target.path)
-    const [last, before, now] = [followed, documented, documentedRequest(target, next)]
+    const [before, now] = [documented, documentedRequest(target, next)]
     followed = next
     documented = now
     if (!hasChanged || !now) return
+    const [was, is] = [described, describedRequest(target, next)]
+    described = is
     // Credentials are not the document's.
     if (!tracker.check()) return openAnew()
-    const [was, is] = [describedRequest(target, last), describedRequest(target, next)]
     const follow = ({ requestMethod, ...edited }: DraftFields) => {
       const { method, ...fields } = followDocument({ ...edited, method: requestMethod }, before, now)
       return {
@@ -200,6 +202,7 @@ export function createLiveSession(firstTarget: SessionTarget, firstFound: Found)
     },
     ...pasting,
     sendTo: server.sendTo,
+    followSignIn: auth.follow,
     namedRequests() {
       if ('scratchId' in target) return []
       const saved = readNamedRequests(target.documentId, target)

@@ -1,4 +1,7 @@
 // @vitest-environment jsdom
+import { mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { startAgent } from '../../../e2e/servers/a2a'
 import { startGrpcServer } from '../../../e2e/servers/grpc'
@@ -7,11 +10,12 @@ import { startWebSocketServer } from '../../../e2e/servers/websocket'
 import { useVariablesStore } from '../../documents/variables/variables-store'
 import { serveProtocol } from '../../host/protocol/serve-protocol'
 import { useEngine } from '../../host/protocol/test/engine-for-tests'
-import { serve } from '../../host/protocol/test/servers'
+import { bodyOf, serve } from '../../host/protocol/test/servers'
 import { serveLiveProtocols } from '../../host/sessions/serve-live-protocols'
 import { serveSettings } from '../../host/settings/serve-settings'
 import { hostForTests } from '../../host/test/host-for-tests'
 import type { Operation } from '../../openapi/document'
+import { withBodyFile, withBodyType } from '../../request/model/body-formats'
 import { openDebugSession } from './open-debug-session'
 import { connectPage } from './test/connect-page'
 
@@ -68,6 +72,51 @@ test('a request runs its scripts, and keeps every digit on both ways', async () 
   other.state().setBody('{"by": "{{name}}"}')
   await other.start()
   expect(other.state().error).toContain('Variable name is not defined')
+})
+
+test('a body of every kind is the same after a look at the others and a restart, and goes out so', async () => {
+  const heard: string[] = []
+  const url = await serve(async (request, response) => {
+    heard.push(`${request.headers['content-type']} ${await bodyOf(request)}`)
+    response.end()
+  })
+  const folder = await mkdtemp(join(tmpdir(), 'body-'))
+  onTestFinished(() => rm(folder, { recursive: true }))
+  const path = join(folder, 'cat.png')
+  await writeFile(path, 'PNG bytes')
+  const row = { id: '1', key: 'name', value: 'Zoë & co', enabled: true }
+  const bodies: Record<string, [typed: string, sent: string]> = {
+    'application/json': ['{"id": 12345678901234567890}', '{"id": 12345678901234567890}'],
+    'application/merge-patch+json': ['{"a": null}', '{"a": null}'],
+    'application/xml': ['<a>1</a>', '<a>1</a>'],
+    'application/x-www-form-urlencoded': [JSON.stringify([row]), 'name=Zo%C3%AB+%26+co'],
+    'text/plain': ['"so" {', '"so" {'],
+    'application/custom': ['x', 'x'],
+  }
+  const first = open({ requestBody: { content: { 'application/json': { example: {} } } } }, 'bodies')
+  const choose = ({ store }: typeof first, type: string) =>
+    store.setState((now) => withBodyType(now, type, () => ''))
+  first.state().setUrl(url)
+  for (const [type, [typed]] of Object.entries(bodies)) {
+    choose(first, type)
+    first.state().setBody(typed)
+  }
+  choose(first, 'image/png')
+  first.store.setState((now) => withBodyFile(now, { id: 'f', name: 'cat.png', path }))
+  choose(first, '')
+  first.flushDraft()
+  first.end()
+
+  const again = open({ requestBody: { content: { 'application/json': { example: {} } } } }, 'bodies')
+  for (const type of [...Object.keys(bodies), 'image/png']) {
+    choose(again, type)
+    await again.start()
+    expect(again.state().error).toBe('')
+  }
+  expect(heard).toEqual([
+    ...Object.entries(bodies).map(([type, [, sent]]) => `${type} ${sent}`),
+    'image/png PNG bytes',
+  ])
 })
 
 test('an event stream that answers a plain request keeps the names of its events', async () => {

@@ -3,6 +3,8 @@ import { useTranslation } from 'react-i18next'
 import { errorText } from '../../base/error-text'
 import { memberNames } from '../../base/members'
 import { isRecord } from '../../base/record'
+import { documentPath } from '../../documents/document-location'
+import { useNamedSecrets } from '../../documents/variables/named-secrets'
 import type { Operation } from '../../openapi/document'
 import { documentPart } from '../../openapi/document-part'
 import type { NamedBodies } from '../../openapi/edit/named-bodies'
@@ -14,6 +16,7 @@ import { sameValue } from '../../openapi/text/same-value'
 import { Form } from '../../platform/form'
 import { SpecDefinitionPreview } from '../../reference/definition/spec-definition-preview'
 import { isFormType } from '../../request/model/form-rows'
+import type { NamedSecrets } from '../../request/model/operation-for-others'
 import { debugRequestKey, type SavedDebugRequest } from '../../request/model/saved-debug-request'
 import { Button } from '../../ui-kit/button'
 import { Checkbox } from '../../ui-kit/checkbox'
@@ -25,6 +28,7 @@ import { Bodies } from './bodies'
 import '../add-request/add-to-spec-modal.css'
 import type { DebugSession } from '../session/debug-session'
 import { isDraftDirty } from '../session/session-registry'
+import { editedSettings, withSettings } from './sent-settings'
 import { inexactNumber, updatedOperation } from './updated-operation'
 import { writtenOperation } from './written-operation'
 
@@ -38,7 +42,16 @@ export interface UpdateSpecDialogProps {
 }
 
 /** Brings into the document what was learned from trying an operation: only what the user picks. */
-export default function UpdateSpecDialog({ session, source, onSave, onClose }: UpdateSpecDialogProps) {
+export default function UpdateSpecDialog(props: UpdateSpecDialogProps) {
+  const secrets = useNamedSecrets()
+  return secrets && <Dialog {...props} secrets={secrets} />
+}
+
+interface DialogProps extends UpdateSpecDialogProps {
+  secrets: NamedSecrets
+}
+
+function Dialog({ session, source, secrets, onSave, onClose }: DialogProps) {
   const { t } = useTranslation()
   const form = useId()
   const [{ doc, op }] = useState(() => writtenOperation(source, session.parsed))
@@ -48,7 +61,10 @@ export default function UpdateSpecDialog({ session, source, onSave, onClose }: U
   const [path, setPath] = useState(source.path)
   const [method, setMethod] = useState(request.method)
   const [parameters, setParameters] = useState(false)
-  const [bodyExample, setBodyExample] = useState(false)
+  const isHttp = session.protocol === 'http' || session.protocol === 'sse'
+  // Other protocols have a place for what is sent, which loses its secrets on the way there.
+  const [isSentTold, setSentTold] = useState(!isHttp)
+  const bodyExample = isHttp && isSentTold
   const [bodies, setBodies] = useState<NamedBodies>({})
   const [isSaving, setIsSaving] = useState(false)
   const [saveError, setSaveError] = useState('')
@@ -57,10 +73,17 @@ export default function UpdateSpecDialog({ session, source, onSave, onClose }: U
   // Version 2.0 has its bodies elsewhere.
   const named = doc.components?.schemas
   const schemas = isRecord(named) ? memberNames(named) : []
-  const operation = useMemo(
-    () => updatedOperation({ doc, op }, source, request, { summary, parameters, bodyExample, ...bodies }),
-    [summary, parameters, bodyExample, bodies],
-  )
+  const [settings] = useState(() => editedSettings(session, source))
+  const operation = useMemo(() => {
+    const choice = { summary, parameters, bodyExample, ...bodies }
+    const updated = updatedOperation({ doc, op }, source, request, choice, secrets.keys())
+    return updated && isSentTold && !isHttp
+      ? withSettings(updated, `x-${session.protocol}`, settings, {
+          secrets,
+          file: documentPath(session.documentId),
+        })
+      : updated
+  }, [summary, parameters, isSentTold, bodies])
   const part = useMemo(
     () => documentPart(doc, [source.path, path], operation),
     [doc, source.path, path, operation],
@@ -189,8 +212,8 @@ export default function UpdateSpecDialog({ session, source, onSave, onClose }: U
               {t('debug.syncParameters')}
             </label>
             <label className="kr-add-request-consent">
-              <Checkbox checked={bodyExample} onChange={({ target }) => setBodyExample(target.checked)} />
-              {t('debug.syncBodyExample')}
+              <Checkbox checked={isSentTold} onChange={({ target }) => setSentTold(target.checked)} />
+              {t(isHttp ? 'debug.syncBodyExample' : 'debug.syncMessage')}
             </label>
             {changed.openapi !== doc.openapi && (
               <Notice variant="warning">

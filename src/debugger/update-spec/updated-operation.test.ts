@@ -19,7 +19,7 @@ function update(op: Operation, choice: Partial<SpecUpdate>, request = {}) {
   return updatedOperation(
     { doc: document, op },
     { path: '/pets', method: 'post' },
-    { parameters: [limit], body: '', bodyType: 'application/json', ...request },
+    { url: '', parameters: [limit], values: {}, body: '', bodyType: 'application/json', ...request },
     { summary: '', parameters: false, bodyExample: false, ...choice },
   )
 }
@@ -81,7 +81,10 @@ test('an example of a body stays valid in a 2.0 document, and comes back', () =>
   const op = { parameters: [{ name: 'pet', in: 'body', schema: { type: 'object' } }] }
   const document = (post: Operation) => ({ swagger: '2.0', paths: { '/pets': { post } } })
   const place = { path: '/pets', method: 'post' }
-  const request = { parameters: [], body: '{"name": "Rex"}', bodyType: 'application/json' }
+  const request = {
+    ...{ url: '', parameters: [], values: {} },
+    ...{ body: '{"name": "Rex"}', bodyType: 'application/json' },
+  }
   const choice = { summary: '', parameters: false, bodyExample: true }
   const updated = updatedOperation({ doc: document(op), op }, place, request, choice)!
   expect(Object.keys(updated)).toEqual(['parameters'])

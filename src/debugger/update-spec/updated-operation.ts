@@ -5,13 +5,15 @@ import { groupBy } from '../../openapi/import/group-by'
 import type { EndpointLocation } from '../../openapi/move-operation'
 import { wholeOf } from '../../openapi/reading/whole-document'
 import { dereference } from '../../openapi/references/resolve-reference'
+import { withoutKnown } from '../../openapi/secrets/secrets-of-document'
 import { stripDebugRequest } from '../../openapi/strip-debug-request'
-import { bodySchema } from '../../request/model/describe-request'
+import { bodySchema, describeParameters } from '../../request/model/describe-request'
 import { mergeParameters } from '../../request/model/follow-document'
 import { isFormType, parseFormRows } from '../../request/model/form-rows'
 import { documentOperation, operationRequest } from '../../request/model/operation-request'
 import { redactSecretKeys } from '../../request/model/redact-secrets'
 import type { SavedDebugRequest } from '../../request/model/saved-debug-request'
+import { withoutMark } from '../../request/model/sending/url-parameters'
 
 /** What of a debugged request goes into the document. */
 export interface SpecUpdate extends NamedBodies {
@@ -28,8 +30,9 @@ export interface SpecUpdate extends NamedBodies {
 export function updatedOperation(
   { doc, op }: { doc: OpenApiDocument; op: Operation },
   source: EndpointLocation,
-  request: Pick<SavedDebugRequest, 'parameters' | 'body' | 'bodyType' | 'documented'>,
+  request: Pick<SavedDebugRequest, 'url' | 'parameters' | 'values' | 'body' | 'bodyType' | 'documented'>,
   { summary, parameters, bodyExample, ...bodies }: SpecUpdate,
+  secrets: Iterable<string> = [],
 ): Operation | undefined {
   const stored = stripDebugRequest(op)
   const { summary: _, ...untitled } = stored
@@ -38,7 +41,7 @@ export function updatedOperation(
   operation = withNamedBodies(doc, operation, bodies)
   if (!bodyExample) return operation
 
-  const example = exampleOf(request)
+  const example = withoutKnown(exampleOf(request), secrets)
   if (example === undefined) return undefined
   const mediaType = request.bodyType || 'application/json'
   if (doc.swagger === '2.0') return withExample20(doc, operation, mediaType, example)
@@ -80,13 +83,24 @@ function withDefinitions(
   document: OpenApiDocument,
   source: EndpointLocation,
   operation: Operation,
-  { parameters, documented }: Pick<SavedDebugRequest, 'parameters' | 'documented'>,
+  request: Pick<SavedDebugRequest, 'url' | 'parameters' | 'values' | 'documented'>,
 ): Operation {
+  const { parameters, documented } = request
   // What others have added since is not in the request, and stays.
   const now = operationRequest(wholeOf(document), source)?.parameters ?? []
+  const isKnown = (parameter: Parameter) =>
+    [...now, ...(documented?.parameters ?? [])].some(
+      ({ in: place, name }) => place === parameter.in && name === parameter.name,
+    )
+  // Of the others only what an API could ask for, also where it stands in the address.
+  const told = describeParameters(request)
+  const edited = [
+    ...parameters.filter((parameter) => isKnown(parameter) || told.includes(parameter)),
+    ...told.filter((parameter) => !parameters.includes(parameter)),
+  ].map(withoutMark)
   const changed = documentOperation(document, source, {
     ...operation,
-    parameters: mergeParameters(parameters, documented?.parameters, now),
+    parameters: mergeParameters(edited, documented?.parameters, now),
   })
   const written = operation.parameters ?? []
   return {

@@ -8,6 +8,7 @@ import { BrokenText } from '../../documents/active-document/broken-text'
 import { RefusedTexts } from '../../documents/records/refused-texts'
 import type { Operation } from '../../openapi/document'
 import type { EndpointLocation } from '../../openapi/move-operation'
+import { findOperation } from '../../openapi/reading/operations'
 import { useProtocolDocsEditor } from '../../reference/docs-tool/use-protocol-docs-editor'
 import { documentOperation } from '../../request/model/operation-request'
 import { showErrorToast } from '../../ui-kit/app-toaster'
@@ -45,6 +46,10 @@ export function DebugOperationView({ target, onEdit, onSave, onPromoteScratch }:
   useEffect(() => {
     if (isUnsaved) onEdit()
   }, [isUnsaved])
+  const isGone = useActiveSpec(
+    ({ documentId, whole }) =>
+      'path' in target && documentId === target.documentId && whole !== null && !findOperation(whole, target),
+  )
   const [isUpdating, setIsUpdating] = useState(false)
   const documentation = useProtocolDocsEditor()
   if (!session) return <NoOperation />
@@ -76,6 +81,7 @@ export function DebugOperationView({ target, onEdit, onSave, onPromoteScratch }:
             session={session}
             shell={{
               target,
+              isGone,
               onAddToSpec: () =>
                 'scratchId' in target ? onPromoteScratch(target.scratchId) : setIsUpdating(true),
               onSaveAgentCard: place && ((card) => void saveAgentCard(place, card)),

@@ -112,6 +112,7 @@ export function RequestShell({ session, shell, children, ...bar }: RequestShellP
         <p role="status" className="kr-visually-hidden">
           {answered ?? runStateLabel(runState, t)}
         </p>
+        {shell.isGone && <Notice variant="warning">{t('debug.operationGone')}</Notice>}
         {warnings.map((warning) => (
           <Notice key={warning}>{transportNoticeText(warning, t)}</Notice>
         ))}

@@ -3,6 +3,8 @@ import type { SessionTarget } from '../session/session-target'
 /** What the frame of an open request can do beyond its session. */
 export interface ShellInfo {
   target: SessionTarget
+  /** Its document has no such operation any more. */
+  isGone?: boolean
   /** Brings what was tried out into the document. */
   onAddToSpec: () => void
   /** Of protocols that the document describes in an object of their own. */

@@ -2,7 +2,11 @@ import type { OpenApiDocument } from '../../openapi/document'
 import type { AuthConfig } from '../../request/model/auth/auth-config'
 import { lacksCredentials } from '../../request/model/auth/documented-auth'
 import { secretsOfAuth } from '../../request/model/auth/secrets-of-auth'
-import type { CredentialHome, ForeignSecret } from '../../request/model/credentials/credential-home'
+import {
+  type CredentialHome,
+  type ForeignSecret,
+  originOf,
+} from '../../request/model/credentials/credential-home'
 import { documentOrigins } from '../../request/model/credentials/document-origins'
 import { secretVariables } from '../../request/model/secret-variables'
 import { homeOfDocument, type Variable } from '../../request/model/variables'
@@ -41,13 +45,24 @@ export async function credentialHome(
     ...documentOrigins(document),
     // Collections name their servers so.
     ...variables.flatMap(({ value, serverId }) =>
-      serverId === homeOfDocument(documentId) ? (environmentOrigin(value) ?? []) : [],
+      serverId === homeOfDocument(documentId) ? (originOf(value) ?? []) : [],
     ),
   ]
+  const { name = '', path } = useDocumentStore.getState().documents.find(({ id }) => id === documentId) ?? {}
   return {
-    documentId,
-    name: useDocumentStore.getState().documents.find(({ id }) => id === documentId)?.name ?? '',
-    origins: originsOf(documentId, named, signsIn),
+    ...{ documentId, name },
+    ...(path && { file: path }),
+    origins: [
+      ...originsOf(documentId, named, signsIn),
+      // Many an environment names its servers by variables.
+      ...variables.flatMap((variable) =>
+        variable.typedOrigin &&
+        variable.typedOrigin === originOf(variable.value) &&
+        isGiven(variable, documentId)
+          ? [variable.typedOrigin]
+          : [],
+      ),
+    ],
     environments: useVariablesStore.getState().servers.flatMap(({ url }) => environmentOrigin(url) ?? []),
     secrets: own,
     foreign: foreign.map(asForeign),

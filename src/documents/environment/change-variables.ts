@@ -1,6 +1,7 @@
 import { newId } from '../../base/id'
 import { uniqueName } from '../../base/unique-name'
 import { sameValue } from '../../openapi/text/same-value'
+import { originOf } from '../../request/model/credentials/credential-home'
 import type { EnvironmentProfile, Variable } from '../../request/model/variables'
 import { useDocumentStore } from '../use-document-store'
 import { useVariablesStore } from '../variables/variables-store'
@@ -10,15 +11,31 @@ import { parsePostmanEnvironment } from './postman-environment'
 
 const { getState, setState } = useVariablesStore
 
-export const changeVariable = (id: string, change: Partial<Variable>) =>
+/** As its user does it by hand. */
+export function changeVariable(id: string, change: Partial<Variable>): void {
+  const changed = change.value === undefined ? change : withTypedOrigin({ ...change, value: change.value })
   meantSo(() =>
     setState(({ variables }) => ({
-      variables: variables.map((variable) => (variable.id === id ? { ...variable, ...change } : variable)),
+      variables: variables.map((variable) => (variable.id === id ? { ...variable, ...changed } : variable)),
     })),
   )
+}
 
-export const removeVariable = (id: string) =>
-  setState(({ variables }) => ({ variables: variables.filter((variable) => variable.id !== id) }))
+const withTypedOrigin = <V extends Pick<Variable, 'value'>>(variable: V): V => ({
+  ...variable,
+  typedOrigin: originOf(variable.value),
+})
+
+/** Answers how to take that back. */
+export function removeVariable(id: string): () => void {
+  const { variables } = getState()
+  const at = variables.findIndex((variable) => variable.id === id)
+  const removed = variables[at]
+  setState({ variables: variables.filter((variable) => variable !== removed) })
+  return () => {
+    if (removed) setState((now) => ({ variables: now.variables.toSpliced(at, 0, removed) }))
+  }
+}
 
 /** What is made while a document is open is meant for it. */
 function forOpenDocument(): Pick<Variable, 'givenTo'> {
@@ -33,15 +50,23 @@ export function addVariable(place: Pick<Variable, 'scope' | 'serverId'>): string
   return variable.id
 }
 
+/** The variable of this name and place. */
+export function findVariable({
+  name,
+  scope,
+  serverId = '',
+}: Pick<Variable, 'name' | 'scope' | 'serverId'>): Variable | undefined {
+  const namesakes = getState().variables.filter(
+    (other) => other.name.trim() === name && other.scope === scope && (other.serverId ?? '') === serverId,
+  )
+  // One that is switched off is an alternative that the user keeps.
+  return namesakes.find(({ enabled }) => enabled) ?? namesakes[0]
+}
+
 /** Gives a variable of this name and place its value, or adds it. Its secret mark stays. */
 export const setVariable = (entry: Omit<Variable, 'id' | 'secret'>) =>
   setState(({ variables }) => {
-    const { name, scope, serverId = '' } = entry
-    const namesakes = variables.filter(
-      (other) => other.name.trim() === name && other.scope === scope && (other.serverId ?? '') === serverId,
-    )
-    // One that is switched off is an alternative that the user keeps.
-    const old = namesakes.find(({ enabled }) => enabled) ?? namesakes[0]
+    const old = findVariable(entry)
     return {
       variables: old
         ? variables.map((other) => (other === old ? { ...old, ...entry } : other))
@@ -94,7 +119,7 @@ export function importEnvironment(text: string): EnvironmentProfile {
   const environment = { ...read, name: uniqueName(read.name, isTaken, ' ') }
   setState((state) => ({
     servers: [...state.servers, environment],
-    variables: [...state.variables, ...variables],
+    variables: [...state.variables, ...variables.map(withTypedOrigin)],
   }))
   return environment
 }

@@ -46,6 +46,9 @@ test('an environment is made, used and deleted with its variables', async () => 
   // The focus goes on to what stays.
   await user.click(screen.getByRole('button', { name: 'Delete apiKey' }))
   expect(document.activeElement).toBe(screen.getAllByLabelText('Name of tenant')[1])
+  expect(values().map(([name]) => name)).toEqual(['tenant', 'tenant'])
+  await user.click(screen.getByRole('button', { name: 'Undo' }))
+  expect(values().map(([name]) => name)).toEqual(['tenant', 'apiKey', 'tenant'])
 
   await user.click(screen.getByRole('button', { name: 'Delete environment Staging' }))
   await user.click(screen.getByRole('button', { name: 'Delete' }))

@@ -26,6 +26,8 @@ export interface EnvironmentSelectProps {
   onInherit?: () => void
   /** Offers none but these. */
   isClosed?: boolean
+  /** What stands there while nothing is chosen. */
+  placeholder?: string
 }
 
 // A menu can't hold an item with an empty value.
@@ -59,15 +61,17 @@ export const EnvironmentSelect = memo(function EnvironmentSelect({
   inherited = false,
   onInherit,
   isClosed = false,
+  placeholder,
 }: EnvironmentSelectProps) {
   const { t } = useTranslation()
   const filePicker = useRef<HTMLInputElement>(null)
   const isGlobal = scope === 'global'
   const defaultText = isGlobal ? t('debug.documentDefault') : t('debug.customUrl')
   const current = servers.find(({ id }) => id === value)
-  const isNamed = current && !isSpecServer(current) && current.name
+  // Where nothing else can be chosen, the address stands beside it.
+  const isNamed = current && (isClosed || !isSpecServer(current)) && current.name
   const text = !current
-    ? defaultText
+    ? (placeholder ?? defaultText)
     : appearance === 'chip'
       ? isNamed || shortUrl(current.url) || t('environment.unnamedEnv')
       : withoutSlash(current.url)

@@ -55,7 +55,20 @@ test.each([
   ['names that differ by blanks only', file([{ key: 'a' }, { key: ' a ' }])],
   ['too many values', file(Array.from({ length: 2001 }, (_, index) => ({ key: `k${index}` })))],
   ['a value that is no text', file([{ key: 'a', value: {} }])],
-  ['a value without a name', file([{ key: ' ', value: '1' }])],
   ['a file of globals', file([], { _postman_variable_scope: 'globals' })],
   ['no JSON', 'name: Dev'],
 ])('%s are refused', (_, text) => expect(() => parsePostmanEnvironment(text)).toThrow())
+
+test('rows without a name keep nobody from the others', () => {
+  const rows = [
+    { key: 'a', value: '1' },
+    { key: '', value: '2' },
+    { key: ' ', value: '3' },
+    { key: '', value: '' },
+  ]
+  expect(parsePostmanEnvironment(file(rows)).variables.map(({ name, value }) => [name, value])).toEqual([
+    ['a', '1'],
+    ['', '2'],
+    ['', '3'],
+  ])
+})

@@ -64,14 +64,16 @@ export function parsePostmanEnvironment(text: string): {
 
   const id = newId()
   const names = new Set<string>()
-  const variables = values.map((entry: unknown): Variable => {
-    const key = isRecord(entry) && typeof entry.key === 'string' ? entry.key.trim() : ''
-    if (!isRecord(entry) || !key) throw new Error('Every value needs a name.')
+  // The program that writes these files leaves its last row without anything.
+  const isFilled = (entry: unknown) => !isRecord(entry) || Boolean(entry.key || entry.value)
+  const variables = values.filter(isFilled).map((entry: unknown): Variable => {
+    if (!isRecord(entry)) throw new Error('Every value needs a name.')
+    const key = typeof entry.key === 'string' ? entry.key.trim() : ''
     const { type } = entry
     const value = entry.value ?? ''
     const enabled = entry.enabled !== false
     // Disabled namesakes are alternatives that the user keeps.
-    if (enabled && names.has(key)) throw new Error(`${key} has several values.`)
+    if (enabled && key && names.has(key)) throw new Error(`${key} has several values.`)
     if (enabled) names.add(key)
     if (!['string', 'number', 'boolean'].includes(typeof value))
       throw new Error(`The value of ${key} is no text.`)

@@ -26,6 +26,8 @@ export function VariableGroup({ title, hint, addLabel, isOneOfMany = false, plac
     scope === place.scope && (serverId || undefined) === place.serverId
   // Lists of ids stay the same while values are typed.
   const ids = useVariablesStore(useShallow(({ variables }) => variables.filter(isOwn).map(({ id }) => id)))
+  const [removed, setRemoved] = useState<RemovedVariable[]>([])
+  const rows = withRemoved(ids, removed)
   const duplicates = useVariablesStore(useShallow(({ variables }) => duplicateIds(variables.filter(isOwn))))
   const add = () => setNewestId(addVariable(place))
 
@@ -42,7 +44,7 @@ export function VariableGroup({ title, hint, addLabel, isOneOfMany = false, plac
           </Button>
         )}
       </header>
-      {ids.length === 0 ? (
+      {rows.length === 0 ? (
         <button type="button" className="kr-variable-none" onClick={add} aria-label={addLabel}>
           {isOneOfMany ? addLabel : t('environment.emptyVars')}
         </button>
@@ -54,20 +56,56 @@ export function VariableGroup({ title, hint, addLabel, isOneOfMany = false, plac
             <span>{t('environment.columnValue')}</span>
           </div>
           <ul aria-labelledby={headingId}>
-            {ids.map((id, index) => (
-              <VariableRow
-                key={id}
-                id={id}
-                isDuplicate={duplicates.includes(id)}
-                isNew={id === newestId}
-                onNext={index === ids.length - 1 ? add : undefined}
-              />
-            ))}
+            {rows.map((row, index) =>
+              typeof row === 'string' ? (
+                <VariableRow
+                  key={row}
+                  id={row}
+                  isDuplicate={duplicates.includes(row)}
+                  isNew={row === newestId}
+                  onNext={index === rows.length - 1 ? add : undefined}
+                  onRemoved={(name, takeBack) =>
+                    setRemoved((all) => [...all, { id: row, index, name, takeBack }])
+                  }
+                />
+              ) : (
+                <li key={row.id} className="kr-variable-removed">
+                  <span>{t('shell.delete.removed', { name: row.name })}</span>
+                  <Button
+                    size="xs"
+                    variant="ghost"
+                    onClick={() => {
+                      row.takeBack()
+                      setRemoved((all) => all.filter((other) => other !== row))
+                    }}
+                  >
+                    {t('common.undo')}
+                  </Button>
+                </li>
+              ),
+            )}
           </ul>
         </>
       )}
     </section>
   )
+}
+
+interface RemovedVariable {
+  id: string
+  /** Among the rows: those below stay where the mouse is. */
+  index: number
+  name: string
+  takeBack: () => void
+}
+
+function withRemoved(
+  ids: readonly string[],
+  removed: readonly RemovedVariable[],
+): (string | RemovedVariable)[] {
+  const rows: (string | RemovedVariable)[] = [...ids]
+  for (const each of removed.toSorted((a, b) => a.index - b.index)) rows.splice(each.index, 0, each)
+  return rows
 }
 
 /** Disabled namesakes are alternatives that the user keeps. */

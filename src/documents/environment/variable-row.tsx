@@ -18,10 +18,17 @@ interface VariableRowProps {
   isNew: boolean
   /** On the last row: Enter goes on with another one. */
   onNext?: () => void
+  onRemoved: (name: string, takeBack: () => void) => void
 }
 
 /** Reads its own variable, so that typing a value redraws nothing else. */
-export const VariableRow = memo(function VariableRow({ id, isDuplicate, isNew, onNext }: VariableRowProps) {
+export const VariableRow = memo(function VariableRow({
+  id,
+  isDuplicate,
+  isNew,
+  onNext,
+  onRemoved,
+}: VariableRowProps) {
   const { t } = useTranslation()
   const variable = useVariablesStore(({ variables }) => variables.find((each) => each.id === id))
   if (!variable) return null
@@ -37,8 +44,14 @@ export const VariableRow = memo(function VariableRow({ id, isDuplicate, isNew, o
     const row = currentTarget.closest('li')!
     const neighbour = row.nextElementSibling ?? row.previousElementSibling
     changeAndFocus(
-      () => removeVariable(id),
-      () => (neighbour ?? group).querySelector('.kr-text-input, .kr-variable-none'),
+      () => {
+        const takeBack = removeVariable(id)
+        // An empty one is nothing that anybody wants back.
+        if (name || value) onRemoved(label, takeBack)
+      },
+      () =>
+        neighbour?.querySelector('.kr-text-input') ??
+        group.querySelector('.kr-text-input, .kr-variable-none, .kr-variable-removed button'),
     )
   }
   return (

@@ -1,5 +1,5 @@
 import { textBlob } from '../../base/text-blob'
-import { isWebPage } from '../../base/web-page'
+import { isSignInPage, isWebPage } from '../../base/web-page'
 import { askPublicly } from '../../platform/ask-publicly'
 import { MAX_IMPORT_BYTES } from './import-format'
 
@@ -7,7 +7,7 @@ export class UrlImportError extends Error {
   override readonly name = 'UrlImportError'
 
   constructor(
-    readonly code: 'url' | 'request' | 'too_large' | 'timeout' | 'web_page',
+    readonly code: 'url' | 'request' | 'too_large' | 'timeout' | 'web_page' | 'sign_in',
     readonly details: {
       status?: number
       /** Where the address leads instead. */
@@ -33,7 +33,7 @@ export async function downloadImportFile(address: string, signal: AbortSignal): 
     url,
     signal,
   )
-  if (isWebPage(content)) throw new UrlImportError('web_page')
+  if (isWebPage(content)) throw new UrlImportError(isSignInPage(content) ? 'sign_in' : 'web_page')
   const file = new File([await textBlob(content)], nameOf(url), { type: 'text/plain' })
   signal.throwIfAborted()
   if (file.size > MAX_IMPORT_BYTES) throw new UrlImportError('too_large')

@@ -117,10 +117,10 @@ function useFileDrag(onDrop: (files: File[]) => void): boolean {
         dataTransfer!.dropEffect = 'copy'
       }),
       dragleave: withFiles(() => moveTo(depth - 1)),
-      drop: withFiles(({ dataTransfer }, isTaken) => {
+      drop: withFiles(({ dataTransfer, target }, isTaken) => {
         leaveAll()
         // Where they fell somebody may want them, such as a picture in a conversation.
-        if (!isTaken) onDrop([...dataTransfer!.files])
+        if (!isTaken && !giveToField(target, dataTransfer!.files)) onDrop([...dataTransfer!.files])
       }),
       dragend: leaveAll,
       blur: leaveAll,
@@ -134,4 +134,14 @@ function useFileDrag(onDrop: (files: File[]) => void): boolean {
     }
   }, [onDrop])
   return isOver
+}
+
+/** Gives files to the field that they fell on, as if they had been chosen there. False where there is none. */
+function giveToField(place: EventTarget | null, files: FileList): boolean {
+  const field = place instanceof Element && place.closest('[data-takes-files]')
+  const input = field && field.querySelector<HTMLInputElement>('input[type="file"]:enabled')
+  if (!input) return false
+  input.files = files
+  input.dispatchEvent(new Event('change', { bubbles: true }))
+  return true
 }

@@ -140,7 +140,7 @@ interface FileSourceProps extends SourceFaceProps {
 
 function FileSource({ disabled, onFiles, ...face }: FileSourceProps) {
   return (
-    <label className="kr-import-file">
+    <label className="kr-import-file" data-takes-files>
       <SourceFace {...face} />
       <input
         type="file"

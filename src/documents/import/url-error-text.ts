@@ -27,6 +27,8 @@ export function urlErrorText(error: unknown, t: Translate): ErrorText {
         hint: t('import.url.noAnswer', { seconds: downloadTimeoutMs / 1000 }),
       }
     case 'web_page':
+      return { title: t('import.fail.unsupported'), hint: t('import.refused.webPage') }
+    case 'sign_in':
       return { title: t('import.fail.unsupported'), hint: t('import.url.signIn') }
     case 'request': {
       const { status, reason } = details

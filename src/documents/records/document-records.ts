@@ -22,6 +22,7 @@ const kinds = [
   'found',
   'read',
   'decided',
+  'operations',
   'aside',
 ] as const
 type KindBeside = (typeof kinds)[number]

@@ -39,6 +39,7 @@ export type RecordKind =
   | 'found'
   | 'read'
   | 'decided'
+  | 'operations'
   | 'aside'
 
 /** Somebody has gone on with what stands under this key. */

@@ -6,6 +6,7 @@ import { hostForTests, windowOf } from '../test/host-for-tests'
 import { serveCloudHosting } from './serve-cloud-hosting'
 
 const request: CloudHostingRequest = { name: 'Shop', text: 'openapi: 3.2.0', action: 'publish' }
+const ofShop = { documentId: 'shop' }
 
 function openWindow(cloud = 'https://cloud.example') {
   vi.stubEnv('KORRINDAL_CLOUD', cloud)
@@ -14,9 +15,10 @@ function openWindow(cloud = 'https://cloud.example') {
   serveCloudHosting(host, import.meta.filename)
   const window = windowOf(host)
   return {
+    host,
     ...window,
     async start() {
-      const answer = window.ask('cloud-hosting:start', request)
+      const answer = window.ask('cloud-hosting:start', { ...ofShop, ...request })
       await expect.poll(() => shell.openExternal).toHaveBeenCalled()
       const { origin, hash } = new URL(shell.openExternal.mock.lastCall![0])
       return { answer, origin, key: hash.slice(1) }
@@ -43,33 +45,64 @@ test('only the page that the host has opened gets the document, and only once', 
   expect(said).toEqual({ cloudOrigin: 'https://cloud.example', request })
   expect((await knock(origin, key)).said).toBe(refused)
 
-  const link = { documentId: 'd', organizationId: 'o', mcpEnabled: true, publicToken: 't' }
-  socket.send(JSON.stringify({ link: { ...link, more: 1 } }))
-  expect(await answer).toEqual({ success: true, link })
+  const open = { ...link, publicToken: 't' }
+  socket.send(JSON.stringify({ link: { ...open, more: 1 } }))
+  expect(await answer).toEqual({ success: true, link: open })
   await expect(fetch(origin)).rejects.toThrow()
 })
 
-test('cancelling and leaving end the run and its server', async () => {
-  for (const how of ['cancel', 'leave']) {
-    const { ask, leave, start } = openWindow()
-    const { answer, origin } = await start()
-    if (how === 'leave') leave()
-    else {
-      await ask('cloud-hosting:cancel')
-      expect(await answer).toEqual({ success: false, error: 'Canceled' })
+const link = { documentId: 'd', organizationId: 'o', mcpEnabled: true }
+
+test('cancelling before a browser has come ends the run and its server', async () => {
+  const { ask, start } = openWindow()
+  const { answer, origin } = await start()
+  await ask('cloud-hosting:cancel', ofShop)
+  expect(await answer).toEqual({ success: false, error: 'Canceled' })
+  await expect(fetch(origin)).rejects.toThrow()
+})
+
+test('what is published after cancelling is heard, and nothing is published twice', async () => {
+  const { ask, start } = openWindow()
+  const { answer, origin, key } = await start()
+  const { socket } = await knock(origin, key)
+  const told = once(socket, 'message')
+  await ask('cloud-hosting:cancel', ofShop)
+  expect(JSON.parse(String((await told)[0]))).toEqual({ canceled: 'Canceled' })
+  const again = ask('cloud-hosting:start', { ...ofShop, ...request })
+  socket.send(JSON.stringify({ link }))
+  expect(await Promise.all([answer, again])).toEqual([
+    { success: true, link },
+    { success: true, link },
+  ])
+  expect(await ask('cloud-hosting:list-open')).toEqual([])
+})
+
+test('the next page hears what the one before has begun, also when it ends in between', async () => {
+  for (const endsBetween of [false, true]) {
+    const { host, leave, start } = openWindow()
+    const { origin, key } = await start()
+    const { socket } = await knock(origin, key)
+    leave()
+    const end = () => socket.send(JSON.stringify({ link }))
+    if (endsBetween) {
+      end()
+      await once(socket, 'close')
     }
-    await expect
-      .poll(() =>
-        fetch(origin).then(
-          () => 'answers',
-          () => 'gone',
-        ),
-      )
-      .toBe('gone')
+    const next = windowOf(host)
+    expect(await next.ask('cloud-hosting:list-open')).toEqual([
+      { ...ofShop, name: 'Shop', action: 'publish' },
+    ])
+    const answer = next.ask('cloud-hosting:join', ofShop)
+    if (!endsBetween) end()
+    expect(await answer).toEqual({ success: true, link })
+    expect(await next.ask('cloud-hosting:list-open')).toEqual([])
   }
 })
 
 test('without an address the host says so', async () => {
   const error = 'No Cloud is set up for publishing.'
-  expect(await openWindow('').ask('cloud-hosting:start', request)).toEqual({ success: false, error })
+  expect(await openWindow('').ask('cloud-hosting:start', { ...ofShop, ...request })).toEqual({
+    success: false,
+    error,
+  })
 })

@@ -2,8 +2,9 @@ import { randomBytes } from 'node:crypto'
 import { createReadStream } from 'node:fs'
 import { createServer, type IncomingMessage } from 'node:http'
 import { WebSocketServer } from 'ws'
-import type { OpenerAnswer, OpenerTask } from '../../bridge/cloud/opener-line'
-import { unlessAborted } from '../abort-signals'
+import { errorText } from '../../base/error-text'
+import type { OpenerAnswer, OpenerCancel, OpenerTask } from '../../bridge/cloud/opener-line'
+import { onAbort } from '../abort-signals'
 import { listenLocally } from '../listen-locally'
 import type { Shell } from '../shell'
 
@@ -12,10 +13,11 @@ import type { Shell } from '../shell'
  * is far from the application's own page.
  *
  * @param script the page's script; it lies beside the built host
+ * @param canceled ends it only until Cloud has the document: then its window decides, and the answer is awaited
  */
 export async function publishInBrowser(
   task: OpenerTask,
-  { shell, script, stopped }: { shell: Shell; script: string; stopped: AbortSignal },
+  { shell, script, canceled }: { shell: Shell; script: string; canceled: AbortSignal },
 ): Promise<OpenerAnswer> {
   const server = createServer(({ url }, response) => {
     response.setHeader('Content-Security-Policy', policy)
@@ -39,18 +41,23 @@ export async function publishInBrowser(
       return isOurs
     },
   })
+  const cancel = (): OpenerCancel => ({ canceled: errorText(canceled.reason) })
   const answered = new Promise<OpenerAnswer>((resolve) => {
     sockets.on('connection', (socket) => {
       socket.on('error', () => socket.terminate())
       socket.on('message', (data) => resolve(JSON.parse(String(data))))
       socket.on('close', () => resolve({ error: 'Cloud window closed before hosting completed.' }))
       socket.send(JSON.stringify(task))
+      onAbort(canceled, () => socket.send(JSON.stringify(cancel())))
+    })
+    onAbort(canceled, () => {
+      if (!isUsed) resolve({ error: cancel().canceled })
     })
   })
   try {
     if (!(await shell.openExternal(`${origin}/#${key}`)))
       throw new Error('The system browser could not be opened.')
-    return await unlessAborted(stopped, answered)
+    return await answered
   } finally {
     for (const socket of sockets.clients) socket.close()
     server.close()

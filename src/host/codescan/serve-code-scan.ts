@@ -96,7 +96,7 @@ export function serveCodeScan(host: Host, model: AiTransport, reader: ReaderOpti
   host.handle('code-scan:merge', ({ current, scanned, previousSidecar }) =>
     answering(() => {
       const base = isRecord(previousSidecar.document) ? (previousSidecar.document as OpenApiDocument) : {}
-      return { document: mergeScan(current, scanned, base) }
+      return mergeScan(current, scanned, base)
     }),
   )
 

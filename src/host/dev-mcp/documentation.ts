@@ -4,13 +4,17 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import { join } from 'node:path'
 import { json } from 'node:stream/consumers'
 import { errorText } from '../../base/error-text'
-import { documentationPath, type Publication } from '../../bridge/cloud/publication'
+import { parseHostedDocumentLink } from '../../bridge/cloud/hosted-document-link'
+import { documentationPath, type Publication, type ToldPublication } from '../../bridge/cloud/publication'
 import { cloudOrigin } from '../cloud-origin'
 import { listenLocally } from '../listen-locally'
 import { isOwnUser } from '../network/own-user'
 import { htmlType, sendPageFile } from '../send-file'
+import { PublishedCode } from './published-code'
 
 interface Shown extends Publication {
+  /** The project's folder. */
+  root: string
   name: string
   text: string
   /** Whether a browser has shown it: the system does not tell whether it has opened one. */
@@ -24,10 +28,20 @@ const pageFolder = join(import.meta.dirname, '../page')
 export class Documentation {
   /** Each by the key of its address, which other users of this machine can read in the list of processes at most. */
   readonly #shown = new Map<string, Shown>()
+  readonly #published: PublishedCode
   #address: Promise<string> | undefined
 
+  /** @param folder of the user's data */
+  constructor(folder: string) {
+    this.#published = new PublishedCode(folder)
+  }
+
   /** Answers the id of the documentation, and where a browser finds it for as long as this program runs. */
-  async show(name: string, text: string): Promise<{ id: string; address: string }> {
+  async show({
+    root,
+    name,
+    text,
+  }: Pick<Shown, 'root' | 'name' | 'text'>): Promise<{ id: string; address: string }> {
     this.#address ??= listenLocally(
       createServer((request, response) => {
         this.#answer(request, response).catch((error) => {
@@ -38,15 +52,15 @@ export class Documentation {
     )
     const id = randomBytes(16).toString('base64url')
     const address = `${await this.#address}${documentationPath}#${id}`
-    this.#shown.set(id, { name, text, wasShown: false, status: 'local' })
+    this.#shown.set(id, { root, name, text, wasShown: false, status: 'local' })
     return { id, address }
   }
 
   /** Without an id: of the last one. */
-  publicationOf(id = [...this.#shown.keys()].at(-1) ?? ''): Omit<Shown, 'text'> & { id: string } {
+  publicationOf(id = [...this.#shown.keys()].at(-1) ?? ''): Omit<Shown, 'root' | 'text'> & { id: string } {
     const shown = this.#shown.get(id)
     if (!shown) throw new Error('No such documentation is open. publish_code_docs opens it.')
-    const { text: _, ...publication } = shown
+    const { root: _, text: __, ...publication } = shown
     return { id, ...publication }
   }
 
@@ -67,7 +81,11 @@ export class Documentation {
       shown.wasShown = true
       return response.end(JSON.stringify({ name: shown.name, text: shown.text }))
     }
-    const { status, link, error } = (await json(request)) as Publication
+    // Another page, or an earlier program, may have published the same code.
+    if (request.method === 'GET')
+      return response.end(JSON.stringify({ hosted: await this.#published.read(shown.root) }))
+    const { status, link, error, hosted } = (await json(request)) as ToldPublication
+    if (hosted !== undefined) await this.#published.write(shown.root, parseHostedDocumentLink(hosted))
     Object.assign(shown, { status, link, error })
     return response.end()
   }

@@ -1,7 +1,9 @@
 import { type ChildProcess, fork } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
 import { once } from 'node:events'
+import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
+import { errorText } from '../../base/error-text'
 import { tokenVariable } from '../../bridge/agent-servers'
 import type { DevMcpHttpStatus, HttpStartOptions } from '../../bridge/services/dev-mcp'
 import { lendMocks, type MockKeeper } from '../mock/mock-line'
@@ -13,13 +15,16 @@ import { writeWhole } from '../write-whole'
 export class HttpServer {
   #process: ChildProcess | undefined
   status: DevMcpHttpStatus = { running: false }
+  readonly #lastStart: string
 
   /** @param folder the user's data, where the token stays: agents keep it in their configurations */
   constructor(
     private readonly program: string,
     private readonly folder: string,
     private readonly mocks: MockKeeper,
-  ) {}
+  ) {
+    this.#lastStart = join(folder, 'dev-mcp-http.json')
+  }
 
   async start({
     specPath,
@@ -27,7 +32,7 @@ export class HttpServer {
     port = 3333,
     mockPort,
   }: HttpStartOptions): Promise<DevMcpHttpStatus> {
-    await this.stop()
+    await this.end()
     const token = await keptToken(this.folder)
     const args = ['http', '--spec', specPath, '--base-url', baseUrl, '--port', String(port)]
     if (mockPort !== undefined) args.push('--mock-port', String(mockPort))
@@ -49,11 +54,28 @@ export class HttpServer {
       child.once('close', () => failed(new Error(complaint.trim() || 'The MCP server has ended.')))
     })
     this.status = { running: true, port, url, endpoint: new URL(url).pathname, token, specPath }
+    await writeWhole(this.#lastStart, JSON.stringify({ specPath, baseUrl, port, mockPort }))
     return this.status
   }
 
-  /** Ends only when the port is free again. */
+  /** The server that ran when the program ended runs again. */
+  async resume(): Promise<void> {
+    try {
+      const last = await readIfThere(this.#lastStart)
+      if (last && !this.#process) await this.start(JSON.parse(last))
+    } catch (error) {
+      console.warn(`[agents] The MCP server could not be started again: ${errorText(error)}`)
+    }
+  }
+
+  /** For good, until somebody starts it. */
   async stop(): Promise<DevMcpHttpStatus> {
+    await rm(this.#lastStart, { force: true })
+    return this.end()
+  }
+
+  /** Ends only when the port is free again. */
+  async end(): Promise<DevMcpHttpStatus> {
     const running = this.#process
     this.#process = undefined
     this.status = { running: false }

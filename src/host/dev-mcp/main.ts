@@ -40,9 +40,10 @@ async function main(): Promise<void> {
   const engine = new RequestEngine()
   // Those of the program that has started us are seen by its user, and outlive us.
   const mocks = process.send ? mocksAt(process) : new MockProcess()
+  const folder = dataFolder(values.home)
   const context = {
-    ...{ specification, baseUrl, engine, mocks, folder: dataFolder(values.home) },
-    documentation: new Documentation(),
+    ...{ specification, baseUrl, engine, mocks, folder },
+    documentation: new Documentation(folder),
     startedMocks: new Map<string, () => void>(),
     mockPort: mockPort ? Number(mockPort) : undefined,
   }

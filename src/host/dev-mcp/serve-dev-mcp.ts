@@ -1,4 +1,4 @@
-import { dirname, join } from 'node:path'
+import { dirname, join, resolve } from 'node:path'
 import {
   type AgentConnection,
   type AgentProgram,
@@ -17,6 +17,9 @@ import { nodeOnPath } from '../node-on-path'
 import { type Agent, agentsFor } from './agents/agents'
 import { HttpServer } from './http-server'
 
+/** The window comes first. */
+const resumesAfterMs = 3000
+
 /**
  * The MCP server for coding agents: their configurations, and the server that runs here for those that come over HTTP.
  *
@@ -33,20 +36,28 @@ export function serveDevMcp(
   const home = process.env.KORRINDAL_HOME ? ['--home', host.folder] : []
   const program: AgentProgram = [nodeOnPath(), installation ? agentProgramIn(installation) : path, ...home]
   const http = new HttpServer(path, host.folder, mocks)
-  host.onShutdown(() => http.stop())
+  // Agents that come over HTTP know only its address.
+  const resume = setTimeout(() => void http.resume(), resumesAfterMs)
+  host.onShutdown(() => {
+    clearTimeout(resume)
+    return http.end()
+  })
 
   host.handle('devmcp:targets', ({ specPath }) =>
     answering(async () => {
-      const { isConfigured } = await configuring()
+      const { servedTo } = await configuring()
       const agents = agentsFor(specPath)
       const targets = agents.map(async (agent) => {
         const { id, label, path: file, scope } = agent
+        const served = await servedTo(agent, http.status.specPath)
+        const configured = served?.specPath === resolve(specPath)
         return {
           id,
           label,
           path: file,
           scope,
-          configured: await isConfigured(agent, specPath, http.status.specPath),
+          configured,
+          ...(served && !configured && { serves: served.specPath ?? '' }),
         }
       })
       return { targets: await Promise.all(targets) }

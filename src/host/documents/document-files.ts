@@ -287,7 +287,7 @@ export class DocumentFiles {
   async #look(document: OpenDocument): Promise<DiskText> {
     const disk = await readDiskText(document.path!)
     if (disk.kind === 'missing' && (await this.#follow(document))) return readDiskText(document.path!)
-    if (disk.kind === 'text') await this.#see(document, disk.bytes)
+    if (disk.kind === 'text') await this.#see(document, disk)
     return disk
   }
 
@@ -311,7 +311,7 @@ export class DocumentFiles {
       0,
       mostPlaces,
     )
-    if (disk.kind === 'text') document.seen = await seeFile(path, disk.bytes, places)
+    if (disk.kind === 'text') document.seen = await seeFile(path, disk, places)
     this.#watch(document)
     await this.#writeIndex()
     await this.#writeSeen()
@@ -341,8 +341,8 @@ export class DocumentFiles {
     return undefined
   }
 
-  async #see(document: OpenDocument, bytes: Buffer): Promise<void> {
-    const seen = await seeFile(document.path!, bytes, document.seen?.places)
+  async #see(document: OpenDocument, text: { hash: string; bytes: Buffer }): Promise<void> {
+    const seen = await seeFile(document.path!, text, document.seen?.places)
     if (canonicalJson(seen) === canonicalJson(document.seen)) return
     document.seen = seen
     // Nobody waits for it: at worst the user is asked one day.
@@ -417,8 +417,9 @@ export class DocumentFiles {
     const mayReplace = () => stillStands(path, before)
     if (!(await writeUserFile(this.#folder, path, bytes, mayReplace)))
       return this.#write(document, path, value, hash)
-    if (document.path === path) await this.#see(document, bytes)
-    return saved(hashOf(bytes))
+    const newHash = hashOf(bytes)
+    if (document.path === path) await this.#see(document, { hash: newHash, bytes })
+    return saved(newHash)
   }
 
   async #findByPath(path: string): Promise<OpenDocument | undefined> {

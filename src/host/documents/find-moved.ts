@@ -15,11 +15,15 @@ export interface Seen {
 /** Folders with more in them are no place where somebody keeps a project. */
 const mostNeighbours = 1000
 
-export async function seeFile(path: string, bytes: Buffer, places: string[] = []): Promise<Seen> {
+export async function seeFile(
+  path: string,
+  { hash, bytes }: { hash: string; bytes: Buffer },
+  places: string[] = [],
+): Promise<Seen> {
   const trail: string[] = []
   for (let place = path; trail.length === 0 || place !== dirname(place); place = dirname(place))
     trail.push((await markOf(place)) ?? '')
-  return { trail, hash: hashOf(bytes), size: bytes.length, places }
+  return { trail, hash, size: bytes.length, places }
 }
 
 /** Where a file is that is gone from its place: at an earlier one, or beside it when it or a folder got another name. */

@@ -42,6 +42,15 @@ export function routeFinder(routes: readonly MockRoute[]) {
   }
 }
 
+/** What follows the base path in an address: clients write its letters in one way, documents in another. */
+export function pathBelow(base: string, url: string): string | undefined {
+  const wanted = segmentsOf(base.replace(/\/$/, '')).map(decoded)
+  const given = segmentsOf(url)
+  const isBelow =
+    given.length > wanted.length && wanted.every((segment, at) => segment === decoded(given[at]!))
+  return isBelow ? `/${given.slice(wanted.length).join('/')}` : undefined
+}
+
 const segmentsOf = (path: string): string[] => path.split(/[?#]/, 1)[0]!.split('/').slice(1)
 
 function placeBelow(place: Place, segment: string): Place {

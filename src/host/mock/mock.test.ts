@@ -206,6 +206,20 @@ test('failures can be played, slowly, and a front end of any origin may call', a
   expect(preflight.headers.get('access-control-allow-methods')).toBe('DELETE')
 })
 
+test('a base path has letters of all languages, and a played failure is the documented one', async () => {
+  const { start } = openMocks()
+  const error = { type: 'object', required: ['code'], properties: { code: { const: 'no_session' } } }
+  const json = (schema: object) => ({ description: '', content: { 'application/json': { schema } } })
+  const spec = {
+    openapi: '3.1.0',
+    servers: [{ url: 'https://api.test/größe/v1' }],
+    paths: { '/a': { get: { responses: { 200: json({ const: 'Thank you' }), 401: json(error) } } } },
+  } as unknown as MockedDocument
+  const { get } = await start({ overrides: { 'GET /a': { status: 401 } } }, spec)
+  expect(await get('/größe/v1/a')).toEqual([401, 'application/json', '{"code":"no_session"}'])
+  expect((await get('/v1/a'))[0]).toBe(404)
+})
+
 test('an answer is of the kind that was asked for, and a page may read its headers', async () => {
   const { start } = openMocks()
   const kind = (name: string, member: string) =>

@@ -7,7 +7,7 @@ import { serverPath } from '../../openapi/reading/servers'
 import { type DocumentText, wholeOf, wholeOfText } from '../../openapi/reading/whole-document'
 import { listenLocally } from '../listen-locally'
 import { requestProblems } from './check-request'
-import { routeFinder } from './find-route'
+import { pathBelow, routeFinder } from './find-route'
 import { type MockRoute, mockRoutes, refuseUnknownOverrides } from './mock-routes'
 import { recordedBody, recordedPath } from './recorded-text'
 
@@ -50,8 +50,8 @@ export async function startMock(
     return { document, routes: mockRoutes(document, options.overrides, asTyped) }
   }
   const routeOf = (method: string, url: string): MockRoute | undefined => {
-    const base = basePath.replace(/\/?$/, '/')
-    return url.startsWith(base) ? find(method, url.slice(base.length - 1)) : undefined
+    const path = pathBelow(basePath, url)
+    return path === undefined ? undefined : find(method, path)
   }
   const record = (request: IncomingMessage, route: MockRoute | undefined, body: Buffer, isWhole: boolean) => {
     const text = recordedBody(body, request.headers['content-type'])
@@ -142,7 +142,7 @@ function respond(
   basePath: string,
 ): void {
   if (!route) {
-    const hint = url!.startsWith(basePath) ? '' : ` Its paths begin with ${basePath}.`
+    const hint = pathBelow(basePath, url!) ? '' : ` Its paths begin with ${basePath}.`
     refuse(response, 404, `This mock has no route for ${method} ${url}.${hint}`)
     return
   }

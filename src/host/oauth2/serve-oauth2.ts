@@ -8,22 +8,28 @@ import { routed } from '../settings/stored-transport'
 import { authorizeUser } from './authorize-user'
 import { type Flow, requestToken } from './request-token'
 
+interface Running {
+  caller: Caller
+  kind: 'interactive' | 'direct' | 'refresh'
+  stop: AbortController
+}
+
 /** Gets and renews access tokens. These fail by throwing: the page reads the text of the rejection. */
 export function serveOAuth2(host: Host): void {
-  const running = new Set<{ caller: Caller; isInteractive: boolean; stop: AbortController }>()
-  const cancel = (which: (flow: { caller: Caller; isInteractive: boolean }) => boolean) => {
+  const running = new Set<Running>()
+  const cancel = (which: (flow: Running) => boolean) => {
     for (const flow of running) if (which(flow)) flow.stop.abort(new Error('Authorization cancelled.'))
   }
 
   const run = async (
     caller: Caller,
     { home }: OAuth2Request,
-    isInteractive: boolean,
+    kind: Running['kind'],
     work: (flow: Flow) => Promise<OAuth2Token>,
   ): Promise<OAuth2Token> => {
     // A person signs in at one place at a time.
-    if (isInteractive) cancel((flow) => flow.isInteractive)
-    const flow = { caller, isInteractive, stop: new AbortController() }
+    if (kind === 'interactive') cancel((flow) => flow.kind === kind)
+    const flow = { caller, kind, stop: new AbortController() }
     running.add(flow)
     const stopped = AbortSignal.any([flow.stop.signal, caller.gone])
     try {
@@ -36,7 +42,7 @@ export function serveOAuth2(host: Host): void {
 
   host.handle('oauth2:authorize', (config, caller) => {
     const isInteractive = config.grantType !== 'password' && config.grantType !== 'client_credentials'
-    return run(caller, config, isInteractive, async (flow) =>
+    return run(caller, config, isInteractive ? 'interactive' : 'direct', async (flow) =>
       authorize(await routed(config, host.folder), { host, caller, ...flow }),
     )
   })
@@ -44,14 +50,17 @@ export function serveOAuth2(host: Host): void {
   host.handle('oauth2:refresh', ({ config, refreshToken }, caller) => {
     if (!refreshToken) throw new Error('This token has expired and has no refresh token. Authorize again.')
     const grant = { grant_type: 'refresh_token', refresh_token: refreshToken }
-    return run(caller, config, false, async (flow) => ({
+    return run(caller, config, 'refresh', async (flow) => ({
       // A server that keeps the old one in force does not repeat it.
       refreshToken,
       ...(await requestToken(await routed(config, host.folder), 'refresh', grant, flow)),
     }))
   })
 
-  host.handle('oauth2:cancel', (_, caller) => cancel((flow) => flow.caller === caller))
+  // A refresh that is called off has still used up its token, and its user would be signed out.
+  host.handle('oauth2:cancel', (_, caller) =>
+    cancel((flow) => flow.caller === caller && flow.kind !== 'refresh'),
+  )
 }
 
 function authorize(

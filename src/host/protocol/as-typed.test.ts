@@ -392,6 +392,13 @@ const awkward = [
   ],
 ]
 
+/** Fails where a mark would begin something else. */
+function textOfXml(xml: string): string {
+  const [, text] = /^<v>((?:[^<&]|&(?:amp|lt|gt|quot|#39);)*)<\/v>$/.exec(xml)!
+  const marks: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', '#39': "'" }
+  return text!.replace(/&([^;]+);/g, (_, name) => marks[name]!)
+}
+
 test.each(['', '1'])(
   'twenty variables arrive as they are in every field of a request; a script before: "%s"',
   async (before) => {
@@ -407,6 +414,7 @@ test.each(['', '1'])(
     const bodies = {
       'application/json': '{"text": "{{v}}"}',
       'text/plain': '{{v}}',
+      'application/xml': '<v>{{v}}</v>',
       'application/x-www-form-urlencoded': JSON.stringify([row]),
       'multipart/form-data': JSON.stringify([row]),
     }
@@ -433,7 +441,9 @@ test.each(['', '1'])(
               ? JSON.parse(heard.body).text
               : bodyType === 'text/plain'
                 ? heard.body
-                : (await texts.formData()).get('f'),
+                : bodyType === 'application/xml'
+                  ? textOfXml(heard.body)
+                  : (await texts.formData()).get('f'),
         }
         expect.soft(arrived, `${v} in ${bodyType}`).toEqual({
           path: `x${v}`,

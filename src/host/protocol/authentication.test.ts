@@ -1,9 +1,11 @@
 import { createSecretKey, generateKeyPairSync } from 'node:crypto'
+import { createSecureServer } from 'node:http2'
+import type { Server } from 'node:https'
 import { expect, test } from 'vitest'
 import type { AuthConfig } from '../../request/model/auth/auth-config'
 import { useEngine } from './test/engine-for-tests'
 import { openProtocol } from './test/open-protocol'
-import { serve } from './test/servers'
+import { identity, listen, serve } from './test/servers'
 import * as verifiers from './test/verifiers'
 
 const engine = useEngine()
@@ -157,8 +159,60 @@ test.each(cases)('a server accepts %s, and refuses a wrong key', async (_, verif
   expect(await status(wrong)).toBe(401)
 })
 
+test('a token names who it was written for, and lives as long as was said', async () => {
+  const { send } = openProtocol(engine)
+  let given = ''
+  const url = await serve(({ headers }, response) => {
+    given = headers.authorization!
+    response.end()
+  })
+  const claims = async (auth: AuthConfig, variables?: Record<string, string>) => {
+    await send(url, { auth, ...(variables && { variables }) })
+    return Buffer.from(given.split('.')[1]!, 'base64url').toString()
+  }
+  const payload = '{"sub": {{id}}, "name": "{{name}}"}'
+  expect(
+    await claims(desktop('jwt', { secret: 's', payload }), { id: '12345678901234567890', name: 'Zoë "Z"' }),
+  ).toBe('{"sub": 12345678901234567890, "name": "Zoë \\"Z\\""}')
+  const asap = { kid: 'k', iss: 'me', aud: 'pets', privateKey: pkcs8(), exp: '1h' }
+  const { iat, exp } = JSON.parse(await claims(desktop('asap', asap)))
+  expect(exp - iat).toBe(3600)
+})
+
+test('Hawk signs the address that is sent', async () => {
+  const { send } = openProtocol(engine)
+  const url = await serve(verifiers.guardedBy(verifiers.hawk('me', 'abc')))
+  const auth = desktop('hawk', { authId: 'me', authKey: 'abc', includePayloadHash: true })
+  for (const path of ["/people/O'Brien", '/pairs/1|2', '/a%20b^c']) {
+    const target = { path, method: 'POST' }
+    const values = { header: { 'Content-Type': 'text/plain' }, query: { q: "it's|" }, body: 'x' }
+    expect((await send(url, { auth, target, values })).result.response?.status, path).toBe(200)
+  }
+})
+
+test('NTLM speaks with a server that knows a newer HTTP', async () => {
+  const { send } = openProtocol(engine)
+  const guarded = verifiers.guardedBy(verifiers.ntlm('ann', '', '8846f7eaee8fb117ad06bdd830b7586c'))
+  const server = createSecureServer({ ...identity, allowHTTP1: true }, guarded as never)
+  const answer = await send(`https://${await listen(server as unknown as Server)}`, {
+    auth: desktop('ntlm', { username: 'ann', password: 'password' }),
+    runner: { requester: { strictSSL: false, protocolVersion: 'auto' } },
+  })
+  expect(answer.result.response?.status).toBe(200)
+})
+
 test.each([
   ['OAUTH_TOKEN_REQUIRED', desktop('oauth2', {})],
+  [
+    'OAUTH_TOKEN_REQUIRED',
+    { ...desktop('oauth2', { accessToken: '' }), oauth2Token: { accessToken: 'old' } },
+  ],
+  ['AUTH_CONFIGURATION', { type: 'basic' } as AuthConfig],
+  ['AUTH_CONFIGURATION', { type: 'bearer', token: ' ' } as AuthConfig],
+  [
+    'AUTH_CONFIGURATION',
+    desktop('asap', { kid: 'k', iss: 'me', aud: 'x', privateKey: pkcs8(), exp: 'soon' }),
+  ],
   ['AUTH_CONFIGURATION', { type: 'apikey', key: ' ' } as AuthConfig],
   ['AUTH_CONFIGURATION', desktop('hawk', { authId: 'me' })],
   ['AUTH_CONFIGURATION', desktop('oauth1', { consumerKey: 'me', signatureMethod: 'RSA-SHA1' })],

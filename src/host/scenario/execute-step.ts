@@ -43,7 +43,7 @@ export interface Execution {
  * @param order.written the variables as the plan has them: only their values hold names themselves
  */
 export async function executeStep(
-  order: Pick<StepOrder, 'step' | 'document' | 'config'> & { cells: DataRow; written: Variables },
+  order: Pick<StepOrder, 'step' | 'document' | 'config' | 'auth'> & { cells: DataRow; written: Variables },
   before: Carried,
   road: ScenarioRoad,
   signal: AbortSignal,

@@ -355,3 +355,46 @@ test('an id keeps all its digits on the way from one request to the next', async
   expect(report.status).toBe('passed')
   expect(log).toEqual(['/a ', '/a/9007199254740993 {"id":9007199254740993}'])
 })
+
+test('a run that fails halfway deletes what it has made, and nothing else', async () => {
+  const log: string[] = []
+  const url = await serve((request, response) => {
+    log.push(`${request.method} ${request.url}`)
+    response.setHeader('Content-Type', 'application/json')
+    response.statusCode = request.method === 'PUT' ? 500 : 200
+    response.end('{"id":7,"first":3}')
+  })
+  const { run } = openScenarios(engine)
+  const parameters = [{ name: 'id', in: 'path', required: true }]
+  const step = (ref: string, name: string, extract?: string): ScenarioStep => ({
+    ref,
+    request: {
+      ...(ref.includes('{') && { values: { path: { id: `{{${name}}}` } } }),
+      ...(extract && { extract: [{ name, from: 'body', path: extract }] }),
+    },
+  })
+  const report = await run(
+    {
+      'GET /pets': {},
+      'POST /pets': {},
+      'PUT /pets/{id}': { parameters },
+      'DELETE /pets/{id}': { parameters },
+    },
+    {
+      variables: { baseUrl: url },
+      steps: [
+        ...[step('GET /pets', 'other', '$.first'), step('POST /pets', 'pet', '$.id')],
+        ...[
+          step('PUT /pets/{id}', 'pet'),
+          step('DELETE /pets/{id}', 'other'),
+          step('DELETE /pets/{id}', 'pet'),
+        ],
+      ],
+    },
+  )
+  expect(log).toEqual(['GET /pets', 'POST /pets', 'PUT /pets/7', 'DELETE /pets/7'])
+  expect(report.status).toBe('failed')
+  expect(report.steps.map(({ notRunReason }) => notRunReason).filter(Boolean)).toEqual([
+    'Stopped after failed step 3',
+  ])
+})

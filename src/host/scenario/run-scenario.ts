@@ -1,5 +1,6 @@
 import type { OpenApiDocument } from '../../openapi/document'
 import { parseOperationRef } from '../../openapi/operation-ref'
+import type { AuthConfig } from '../../request/model/auth/auth-config'
 import { type ScenarioDefinition, type ScenarioStep, stepRef } from '../../scenario/model/plan/scenario-plan'
 import { knownHosts } from '../../scenario/model/run/known-hosts'
 import type { RunConfig } from '../../scenario/model/run/run-config'
@@ -13,6 +14,7 @@ import {
 } from '../../scenario/model/run/scenario-report'
 import { statusOf, summaryOf } from '../../scenario/model/run/sum-up'
 import { BodyRoom } from './body-room'
+import { CleanUp } from './clean-up'
 import { type Carried, executeStep, type ScenarioRoad } from './execute-step'
 
 export interface ScenarioOrder {
@@ -20,6 +22,8 @@ export interface ScenarioOrder {
   /** The document whose operations the steps call. */
   spec: OpenApiDocument
   config: RunConfig
+  /** As whom each step goes out. */
+  signIns?: readonly (AuthConfig | null)[]
 }
 
 /** The failure that has ended a run early: what failed, and where, counted from 0. */
@@ -38,7 +42,7 @@ const stopped = 'Stopped after'
  * promises ends in one event and one entry of the report, also when it was not run.
  */
 export async function runScenario(
-  { scenario, spec: document, config }: ScenarioOrder,
+  { scenario, spec: document, config, signIns = [] }: ScenarioOrder,
   road: ScenarioRoad,
   signal: AbortSignal,
   tell: (event: ScenarioEvent) => void,
@@ -65,6 +69,7 @@ export async function runScenario(
     if (run === 0 || !(halt || signal.aborted)) {
       carried = { variables: written, cookies: [] }
     }
+    const cleanUp = new CleanUp()
     for (const [index, step] of scenario.steps.entries()) {
       const rows = step.request?.data?.length ? step.request.data : [{}]
       const { variables } = carried
@@ -77,7 +82,7 @@ export async function runScenario(
         }
         const reason =
           (step.skip && 'Skipped by plan') ||
-          (halt && reasonAfter(halt, run, index)) ||
+          (halt && !cleanUp.isFor(step) && reasonAfter(halt, run, index)) ||
           (signal.aborted && cancelled)
         if (reason) {
           isCancelled ||= reason === cancelled
@@ -88,17 +93,18 @@ export async function runScenario(
         // Of several rows the last one has the word.
         const before = { variables, cookies: carried.cookies }
         const execution = await executeStep(
-          { step, document, config, cells, written },
+          { step, document, config, cells, written, auth: signIns[index] },
           before,
           { ...road, ...hosts },
           signal,
         )
         const { outcome } = execution
         carried = execution.carried
+        cleanUp.note(step, outcome)
         isCancelled ||= signal.aborted && !outcome.response
         const variablesAfter = carried.variables
         finish('step:finish', place, { index, ...namesOf(step), ...outcome, variablesAfter })
-        if (stopOnFailure && isFailure(outcome.status) && !signal.aborted) {
+        if (stopOnFailure && !halt && isFailure(outcome.status) && !signal.aborted) {
           halt = { status: outcome.status, run, step: index, row }
         }
       }

@@ -53,7 +53,7 @@ export class Terminal {
   /** Types a command where the shell reads it. Answers the program that would have got it instead. */
   async run(command: string): Promise<string | undefined> {
     const shell = this.#shell
-    if (!shell) return
+    if (!shell) throw new Error('The shell has ended.')
     // What a shell starts by itself, or ran just now, is soon over.
     const patience = performance.now() + longestStart
     let busyWith = await programInFront(shell.pid)

@@ -132,6 +132,14 @@ test('a request that is moved to another of its folders leaves the first', () =>
   expect(text).toContain('    post:\n      tags:\n        - admin\n  /health')
 })
 
+test('a request leaves the folder that it is dragged from, and stays in its others', () => {
+  const ref = { path: '/pets', method: 'post' }
+  const drag = (folder: string | null) =>
+    edit(shop, (document) => dragOperation(document, { ref, folder, from: 'pets' }))
+  expect(drag('new')).toContain('    post:\n      tags:\n        - admin\n        - new\n')
+  expect(drag(null)).toContain('    post:\n      tags:\n        - admin\n  /health')
+})
+
 test('before 3.2, folders nest by an extension, with or without groups of tags', () => {
   const old = 'openapi: 3.0.3\ntags:\n  - name: pets\npaths: {}\n'
   const nest = (document: OpenApiDocument) => createFolder(document, { name: 'cats', parent: 'pets' })

@@ -8,6 +8,7 @@ import { isSameOperation } from '../operation-ref'
 import { getOperation, listOperations, withOperation } from '../path-item'
 import { findOperation, operationsOf, withChangedOperation } from '../reading/operations'
 import { parentOf, withParent } from '../tag-parent'
+import { sameValue } from '../text/same-value'
 
 // A document's tags are its folders: an operation lies in those that it names, a tag's "parent" nests it, and
 // "x-order" is a place among the siblings. Each step answers a new document that shares what stays the same, or the
@@ -20,6 +21,8 @@ export interface OperationDrag {
   ref: EndpointLocation
   /** Null for the root. */
   folder: string | null
+  /** The folder that it leaves; it stays in its others. Without one it leaves all. */
+  from?: string | null
   /** The operation stays where it lies, and in all its other folders: only its place changes. */
   isReorder?: boolean
   /** The folder's operations; without them all places stay as they are. */
@@ -96,11 +99,12 @@ export function moveFolder(document: OpenApiDocument, folder: string, newParent:
   })
 }
 
-/** The operation leaves every other folder. */
+/** The operation leaves every other folder, or the one that it comes `from`. */
 export function moveOperationToFolder(
   document: OpenApiDocument,
   ref: EndpointLocation,
   folder: string | null,
+  from?: string | null,
 ): OpenApiDocument {
   const declared = declareTags(document)
   const place = findOperation(declared, ref)
@@ -109,10 +113,12 @@ export function moveOperationToFolder(
   const { operation } = place
   const name = folder?.trim()
   const before = filingsOf(operation)
-  if (name ? before.length === 1 && before[0] === name : before.length === 0) return declared
+  const others = from ? before.filter((other) => other !== from && other !== name) : []
+  const tags = name ? [...others, name] : others
+  if (sameValue(before, tags)) return declared
   // Its place among the former siblings means nothing here.
   const { tags: _, ...loose } = withPlace(operation, -1)
-  const moved = name ? { ...withPlace(operation, -1), tags: [name] } : loose
+  const moved = tags.length > 0 ? { ...withPlace(operation, -1), tags } : loose
   const result = withChangedOperation(declared, place, moved)
   if (!name) return result
   if (!findTag(result, name)) result.tags = [...tagsOf(result), { name }]
@@ -137,8 +143,8 @@ export function listInGroups(document: OpenApiDocument, name: string, companions
 }
 
 export function dragOperation(document: OpenApiDocument, drag: OperationDrag): OpenApiDocument {
-  const { ref, folder, isReorder, orderedRefs, siblingOrder } = drag
-  const moved = isReorder ? declareTags(document) : moveOperationToFolder(document, ref, folder)
+  const { ref, folder, from, isReorder, orderedRefs, siblingOrder } = drag
+  const moved = isReorder ? declareTags(document) : moveOperationToFolder(document, ref, folder, from)
   return orderSiblings(orderedRefs ? reorderOperations(moved, folder, orderedRefs) : moved, siblingOrder)
 }
 

@@ -1,8 +1,10 @@
-import { isRecord, type JsonObject } from '../../base/record'
+import { type JsonObject, listOf, recordOf } from '../../base/record'
 import type { OpenApiDocument, Operation, Parameter, Server } from '../document'
 import type { EndpointLocation } from '../move-operation'
-import { getOperation, withOperation } from '../path-item'
+import { getOperation, listOperations, withOperation } from '../path-item'
 import { templateNames } from '../path-template'
+import { serversOf } from '../reading/servers'
+import { dereference } from '../references/resolve-reference'
 import { documentServers } from '../upgrade/servers-20-to-30'
 import { detectVersion } from '../version'
 import { fitOperation } from './fit-operation'
@@ -19,21 +21,43 @@ export function tidyOperation(
 ): OpenApiDocument {
   const { servers, ...rest } = getOperation(document.paths?.[path], method) ?? {}
   const { document: base, isShared } = shareServer(document, servers)
-  const parameters = withPathParameters(path, rest.parameters, base.paths?.[path]?.parameters)
+  const parameters = withPathParameters(base, path, rest.parameters)
   const operation = fitOperation(base, { ...rest, parameters, ...(!isShared && servers && { servers }) })
   const pathItem = withOperation(base.paths?.[path], method, inUsualOrder(operation))
   return { ...base, paths: { ...base.paths, [path]: pathItem } }
 }
 
-function withPathParameters(path: string, own: Parameter[] = [], shared: Parameter[] = []): Parameter[] {
+function withPathParameters(document: OpenApiDocument, path: string, own: Parameter[] = []): Parameter[] {
+  const shared = document.paths?.[path]?.parameters ?? []
   const isDeclared = (name: string) =>
     // What a reference leads to may be any of them.
     [own, shared].flat().some((known) => known?.$ref || (known?.in === 'path' && known.name === name))
   const missing = templateNames(path).filter((name) => !isDeclared(name))
   return [
-    ...missing.map((name) => ({ name, in: 'path', required: true, schema: { type: 'string' } })),
+    ...missing.map(
+      (name) =>
+        asInNeighbour(document, path, name) ?? {
+          name,
+          in: 'path',
+          required: true,
+          schema: { type: 'string' },
+        },
+    ),
     ...own,
   ]
+}
+
+/** "/customers/{id}/orders" has the customer that "/customers/{id}" describes. */
+function asInNeighbour(document: OpenApiDocument, path: string, name: string): Parameter | undefined {
+  const way = path.slice(0, path.indexOf(`{${name}}`) + name.length + 2)
+  return Object.entries(document.paths ?? {})
+    .filter(([other]) => other.startsWith(way) && other !== path)
+    .flatMap(([, item]) => [...listOperations(item).map(([, operation]) => operation), item])
+    .flatMap((described) => listOf(described?.parameters))
+    .find((written) => {
+      const parameter = recordOf(dereference(written, document))
+      return parameter.in === 'path' && parameter.name === name
+    }) as Parameter | undefined
 }
 
 function inUsualOrder(operation: Operation): Operation {
@@ -51,8 +75,16 @@ function inUsualOrder(operation: Operation): Operation {
 function shareServer(document: OpenApiDocument, servers: Server[] = []) {
   const [server, ...more] = servers
   if (!server || more.length > 0) return { document, isShared: false }
-  const [shared] = documentServers(document)
-  if (shared) return { document, isShared: isRecord(shared) && shared.url === server.url }
+  const shared = serversOf(document)
+  if (documentServers(document).length > 0) {
+    const isShared = shared.some(({ url }) => url.replace(/\/$/, '') === server.url)
+    if (!isShared && detectVersion(document) === '2.0' && shared.some(({ isGuessed }) => !isGuessed)) {
+      throw new Error(
+        'A document of version 2.0 has one server, and this request goes to another one. Choose its server, or upgrade the document.',
+      )
+    }
+    return { document, isShared }
+  }
   const operations = Object.values(document.paths ?? {}).flatMap((item) => Object.keys(item ?? {}))
   if (operations.length > 1) return { document, isShared: false }
   // Where people look for it: above the paths.

@@ -1,3 +1,4 @@
+import { hasBraces } from '../../base/names-in-braces'
 import { isPlainWord } from '../../base/plain-word'
 import { isRecord, type JsonObject, listOf, textOf } from '../../base/record'
 import { isSecretValue, looksRandom, mayNameSecret } from '../../base/secret-name'
@@ -113,20 +114,28 @@ function openRecord(part: JsonObject, around: string, copying: Copying): JsonObj
   })
 }
 
-/** An "x-…" object of a protocol: where it connects, with what, and what is said then. */
-export const publicSettings = (settings: JsonObject): JsonObject =>
+/**
+ * An "x-…" object of a protocol: where it connects, with what, and what is said then.
+ *
+ * @param standIn what stands in place of a secret, be it a word or not
+ */
+export const publicSettings = (settings: JsonObject, standIn?: StandIn): JsonObject =>
   mapMembers(settings, (member, key) => {
     if (key === 'messages' && Array.isArray(member)) {
-      return member.map((message) => (isRecord(message) ? publicSettings(message) : publicValue(message)))
+      return member.map((message) =>
+        isRecord(message) ? publicSettings(message, standIn) : publicValue(message, '', standIn),
+      )
     }
     if (/schema$/i.test(key)) return publicPart(member)
-    if (typeof member !== 'string' || !codeAndProse.has(key)) return publicValue(member, key)
+    if (typeof member !== 'string' || !codeAndProse.has(key)) return publicValue(member, key, standIn)
     const open = member.replace(
       /(\w+)(\s*:\s*)"([^"\n]+)"/g,
       (all, name: string, sign: string, value: string) =>
-        isSecretValue(name, value) ? `${name}${sign}"${unlessWord(value)}"` : all,
+        isSecretValue(name, value) && !hasBraces(value)
+          ? `${name}${sign}"${(standIn ?? unlessWord)(value, name)}"`
+          : all,
     )
-    return publicProse(open)
+    return publicProse(open, standIn)
   })
 
 /** "token: String" or "string token = 1" declare one, they don't tell it. */

@@ -3,7 +3,7 @@ import { isPlainWord } from '../../base/plain-word'
 import { isRecord, type JsonObject } from '../../base/record'
 import type { Steps } from '../../base/steps'
 import { publicPart } from './document'
-import { asRedacted, removed } from './stand-in'
+import { asRedacted, removed, type StandIn } from './stand-in'
 import { isFoundElsewhere, secretsIn } from './without-secrets'
 
 interface Told {
@@ -64,12 +64,16 @@ function compare(part: unknown, open: unknown, told: Told): void {
 }
 
 /** A copy in which none of the secrets stands anywhere. What occurs in several places does so in the copy. */
-export function withoutKnown(document: unknown, secrets: Iterable<string>): unknown {
+export function withoutKnown(
+  document: unknown,
+  secrets: Iterable<string>,
+  standIn: StandIn = asRedacted,
+): unknown {
   const sought = knownSecrets(secrets)
   if (sought.size === 0) return document
   const copies = new Map<unknown, unknown>()
   const open = (value: unknown): unknown => {
-    if (typeof value === 'string') return sought.without(value, asRedacted)
+    if (typeof value === 'string') return sought.without(value, standIn)
     if (typeof value !== 'object' || value === null) return value
     let copy = copies.get(value)
     if (!copy) {

@@ -5,8 +5,8 @@ import { isPlainWord } from '../../base/plain-word'
 
 export const removed = '[redacted]'
 
-/** What stands in place of a secret. */
-export type StandIn = (secret: string) => string
+/** What stands in place of a secret, which goes by this name where somebody has given it one. */
+export type StandIn = (secret: string, name?: string) => string
 
 export const asRedacted: StandIn = () => removed
 

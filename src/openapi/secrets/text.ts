@@ -52,12 +52,16 @@ const isMadeUp = (value: unknown): boolean =>
   typeof value === 'string' && /\d/.test(value) && /[a-z]/i.test(value) && !isPlainWord(value)
 
 /** Whatever people wrote, code in it too: under a secret name, what neither a word nor a call can be. */
-export const publicProse = (text: string): string =>
-  publicUrl(publicText(text), (name, value) => isMadeUp(value) && letsIn(name, value)).replace(
+export const publicProse = (text: string, standIn?: StandIn): string =>
+  publicUrl(
+    publicText(text, standIn),
+    (name, value) => isMadeUp(value) && letsIn(name, value),
+    standIn,
+  ).replace(
     /(?<![\w.-])([\w.-]{1,80})(["'`]?\s{0,3}[=:]\s{0,3}["'`]?(?:[a-z]+ )?)([\w+/=~.%-]{6,})(\(?)/gi,
     (all, name: string, sign: string, value: string, call: string) =>
       !call && isMadeUp(value) && (looksRandom(value) || sign === '=') && isSecretValue(name, value)
-        ? `${name}${sign}${asRemoved(name, value)}`
+        ? `${name}${sign}${standIn ? standIn(value, name) : asRemoved(name, value)}`
         : all,
   )
 
@@ -79,7 +83,7 @@ export const publicMarkup = (text: string, standIn?: StandIn): string =>
         const quote = /^["']/.exec(value)?.[0] ?? ''
         const secret = quote ? value.slice(1, -1) : value
         return isSecretValue(name, value) && !isProse && !hasBraces(value)
-          ? `${name}${sign}${quote}${standIn ? standIn(secret) : asRemoved(name, secret)}${quote}`
+          ? `${name}${sign}${quote}${standIn ? standIn(secret, name) : asRemoved(name, secret)}${quote}`
           : all
       },
     ),
@@ -91,7 +95,7 @@ export const publicElements = (text: string, standIn: StandIn = asRedacted): str
   text.replace(
     /(<([\w:.-]{1,80})(?![\w:.-])[^<>]*>)([^<>]+)(?=<\/\2>)/g,
     (all, tag: string, name: string, value: string) =>
-      isSecretValue(name, value) && !isOpen(value) ? tag + standIn(value) : all,
+      isSecretValue(name, value) && !isOpen(value) ? tag + standIn(value, name) : all,
   )
 
 /** Any text: the parameters of the addresses in it. */
@@ -99,5 +103,5 @@ export const publicUrl = (text: string, isSecret = letsIn, standIn: StandIn = as
   text.replace(
     /([?&])([^=?&#\s]{1,200})=([^&#\s"'`<>\\]+)/g,
     (all, sign: string, name: string, value: string) =>
-      isSecret(name, value) && !isOpen(value) ? `${sign}${name}=${standIn(value)}` : all,
+      isSecret(name, value) && !isOpen(value) ? `${sign}${name}=${standIn(value, name)}` : all,
   )

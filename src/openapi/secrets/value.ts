@@ -60,7 +60,7 @@ export function publicValue(value: unknown, name = '', standIn?: StandIn): unkno
   const open = (inner: unknown, key: string) => publicValue(inner, key, standIn)
   if (Array.isArray(value)) return value.map((item, at) => open(item, optionName(value[at - 1]) ?? name))
   if (isRecord(value)) return mapNamed(value, name, open)
-  const byName = standIn ? (_: string, secret: string) => standIn(secret) : asRemoved
+  const byName = standIn ? (name: string, secret: string) => standIn(secret, name) : asRemoved
   if (typeof value !== 'string') return publicExample(value, byName, name)
   const parsed = /^\s*[[{]/.test(value) && tryJson(value)
   if (!parsed) {

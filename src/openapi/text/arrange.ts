@@ -121,13 +121,22 @@ export function isAlike(before: unknown, after: unknown): boolean {
 function arrangeItems(entries: Entry[], before: unknown[], after: unknown[]): Part[] {
   // The parser takes what follows an empty last item ("- ", as people type) for more items of the inner list.
   if (entries.length !== before.length) throw onlyByHand()
+  const origins = originsOfItems(before, after)
+  return after.map((item, place) => {
+    const index = origins[place]
+    return index === undefined ? { after: item } : { index, before: before[index], after: item }
+  })
+}
+
+/** Which item of the old list each one of the new list was. */
+export function originsOfItems(before: unknown[], after: unknown[]): (number | undefined)[] {
   const shorter = Math.min(before.length, after.length)
   let head = 0
   while (head < shorter && sameValue(before[head], after[head])) head++
   let tail = 0
   while (tail < shorter - head && sameValue(before.at(-1 - tail), after.at(-1 - tail))) tail++
 
-  // Between them, each item takes the text of an equal one, else of one like it, else of whatever is left.
+  // Between them, each item takes the place of an equal one, else of one like it, else of whatever is left.
   const old = [...before.keys()]
   const free = old.slice(head, before.length - tail)
   const changed = after.slice(head, after.length - tail)
@@ -139,9 +148,5 @@ function arrangeItems(entries: Entry[], before: unknown[], after: unknown[]): Pa
       if (found !== -1) taken[place] = free.splice(found, 1)[0]
     }
   }
-  const indexes = [...old.slice(0, head), ...taken, ...old.slice(before.length - tail)]
-  return after.map((item, place) => {
-    const index = indexes[place]
-    return index === undefined ? { after: item } : { index, before: before[index], after: item }
-  })
+  return [...old.slice(0, head), ...taken, ...old.slice(before.length - tail)]
 }

@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { sameValue } from '../../openapi/text/same-value'
 import { formKeeper } from '../form-keeper'
 import { onFarewell } from '../last-writes'
 import type { AppSettings } from './app-settings'
@@ -21,8 +22,8 @@ const keptAs = 'settings'
 
 /**
  * The settings as the user edits them. They save themselves a moment after the last change, and at once when the
- * form goes; `onLost` hears when that last save fails. While the proxy's address is wrong nothing is saved, and the form
- * begins with all of it the next time.
+ * form goes; `onLost` hears when that last save fails. A proxy whose address is wrong waits, alone, and the form begins
+ * with it the next time.
  */
 export function useSettingsDraft(
   onLost: (error: unknown) => void,
@@ -53,9 +54,11 @@ export function useSettingsDraft(
     latest.current = draft
     if (!draft) return
     formKeeper.keep(keptAs, { shown: storable(draft.shown), wanted: storable(draft.wanted) })
-    const saves = isValidProxyUrl(draft.wanted.proxy)
-    waiting.current = saves ? draft : null
-    setStatus(saves ? 'saving' : 'idle')
+    const isWhole = isValidProxyUrl(draft.wanted.proxy)
+    const ready = isWhole ? draft : { ...draft, wanted: { ...draft.wanted, proxy: draft.shown.proxy } }
+    const saves = isWhole || !sameValue(ready.wanted, ready.shown)
+    waiting.current = saves ? ready : null
+    setStatus((before) => (saves ? 'saving' : before === 'saving' ? 'idle' : before))
     if (!saves) return
 
     let newest = true
@@ -66,7 +69,7 @@ export function useSettingsDraft(
       )
       if (!newest) return
       setStatus(saved ? 'saved' : 'error')
-      if (saved) setDraft(null)
+      if (saved) setDraft(isWhole ? null : { shown: ready.wanted, wanted: draft.wanted })
     }, saveDelayMs)
     return () => {
       newest = false

@@ -1,12 +1,12 @@
 import { createRoot } from 'react-dom/client'
 import { useTranslation } from 'react-i18next'
-import type { Publication } from '../../bridge/cloud/publication'
+import { parseHostedDocumentLink } from '../../bridge/cloud/hosted-document-link'
 import { i18nReady } from '../../platform/texts-ready'
 import { EmptyState } from '../../ui-kit/empty-state'
 import { KitProvider } from '../../ui-kit/kit-provider'
 import { useThemeStore } from '../../ui-kit/theme/theme-store'
 import TranslatedSpecleaf from '../translated/translated-specleaf'
-import { PublishControl } from './publish-control'
+import { type Publications, PublishControl } from './publish-control'
 
 /**
  * Shows the documentation that a coding agent has had opened in the system's browser. The agent's program
@@ -20,15 +20,23 @@ export async function showDocumentation() {
   const { name, text }: { name?: string; text?: string } = answer?.ok ? await answer.json() : {}
   if (name) document.title = name
 
-  const tell = (publication: Publication) =>
-    void fetch(`/publication/${key}`, { method: 'POST', body: JSON.stringify(publication) }).catch(() => {})
+  const address = `/publication/${key}`
+  const publications: Publications = {
+    readLink: async () => parseHostedDocumentLink((await (await fetch(address)).json()).hosted),
+    tell: async (publication) => {
+      await fetch(address, { method: 'POST', body: JSON.stringify(publication) })
+    },
+  }
   createRoot(document.getElementById('root')!).render(
     <KitProvider>
       {name && text ? (
         <TranslatedSpecleaf
           input={text}
           theme={theme}
-          header={{ title: name, actions: <PublishControl name={name} text={text} onChange={tell} /> }}
+          header={{
+            title: name,
+            actions: <PublishControl name={name} text={text} publications={publications} />,
+          }}
         />
       ) : (
         <Closed />

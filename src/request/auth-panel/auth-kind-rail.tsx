@@ -8,6 +8,13 @@ import type { AuthConfig, AuthKind } from '../model/auth/auth-config'
 import { authTarget } from '../model/auth/auth-fields'
 import { authDescriptionKey, authLabelKey, authTargetKey } from '../model/auth/auth-text-keys'
 
+/** How the document of a request wants it to sign in. */
+export interface DocumentedSignIn {
+  type: AuthKind
+  /** Gives up what was chosen for this request alone. */
+  follow: () => void
+}
+
 export interface AuthKindRailProps {
   auth: AuthConfig
   /** The kind as the protocol offers it. */
@@ -15,20 +22,27 @@ export interface AuthKindRailProps {
   choices: readonly AuthCapability[]
   protocol: Protocol
   readOnly: boolean
+  documented?: DocumentedSignIn
   onSelectType: (type: AuthKind) => void
   onReset: () => void
   onChangeTarget: (target: string) => void
 }
 
+/** Among the kinds: whatever the document says. */
+const asDocumented = 'documented'
+
 /** Which kind, and where its credential goes. */
 export function AuthKindRail(props: AuthKindRailProps) {
-  const { auth, capability, choices, protocol, readOnly, onSelectType, onReset, onChangeTarget } = props
+  const { auth, capability, choices, protocol, readOnly, documented } = props
+  const { onSelectType, onReset, onChangeTarget } = props
   const { t } = useTranslation()
   const { target } = capability
   const places =
     target.mode === 'header'
       ? ['header']
       : target.options.filter((option) => option === 'header' || !target.denyQueryOn?.includes(protocol))
+  const kinds = choices.map(({ type }) => ({ value: type as string, label: t(authLabelKey(type)) }))
+  const type = documented && t(authLabelKey(documented.type))
   return (
     <div className="kr-auth-rail">
       <span className="kr-auth-rail-label">{t('auth.authType')}</span>
@@ -36,11 +50,15 @@ export function AuthKindRail(props: AuthKindRailProps) {
         <Select
           fluid
           ariaLabel={t('auth.authTypeAria')}
-          value={auth.type}
+          value={documented && auth.scheme !== undefined ? asDocumented : auth.type}
           placeholder={auth.type}
           disabled={readOnly}
-          options={choices.map(({ type }) => ({ value: type, label: t(authLabelKey(type)) }))}
-          onValueChange={(type) => onSelectType(type as AuthKind)}
+          options={
+            documented ? [{ value: asDocumented, label: t('auth.asDocumented', { type }) }, ...kinds] : kinds
+          }
+          onValueChange={(chosen) =>
+            chosen === asDocumented ? documented?.follow() : onSelectType(chosen as AuthKind)
+          }
         />
         <IconButton
           size="sm"

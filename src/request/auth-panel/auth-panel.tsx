@@ -3,9 +3,14 @@ import type { Protocol } from '../../openapi/operation-protocol'
 import { Notice } from '../../ui-kit/notice'
 import type { AuthConfig } from '../model/auth/auth-config'
 import { authTarget, setAuthTarget } from '../model/auth/auth-fields'
-import { authKindsForProtocol, capabilityFor, defaultAuthFor } from '../model/auth/capability-table'
+import {
+  authKindsForProtocol,
+  capabilityFor,
+  defaultAuthFor,
+  withAuthKind,
+} from '../model/auth/capability-table'
 import { useServerVariables } from '../use-server-variables'
-import { AuthKindRail } from './auth-kind-rail'
+import { AuthKindRail, type DocumentedSignIn } from './auth-kind-rail'
 import './auth-panel.css'
 import { CapabilityFields } from './capability-fields'
 import { OAuth2Panel } from './oauth2-panel'
@@ -18,6 +23,7 @@ export interface AuthPanelProps {
   readOnly?: boolean
   /** What the request really travels over. */
   protocol?: Protocol
+  documented?: DocumentedSignIn
 }
 
 export function AuthPanel({
@@ -26,6 +32,7 @@ export function AuthPanel({
   serverId = '',
   readOnly = false,
   protocol = 'http',
+  documented,
 }: AuthPanelProps) {
   const { t } = useTranslation()
   const variables = useServerVariables(serverId)
@@ -43,7 +50,8 @@ export function AuthPanel({
         choices={authKindsForProtocol(protocol)}
         protocol={protocol}
         readOnly={readOnly}
-        onSelectType={(type) => onChange(defaultAuthFor(type))}
+        documented={documented}
+        onSelectType={(type) => onChange(withAuthKind(auth, type))}
         onReset={() => onChange(defaultAuthFor('none'))}
         onChangeTarget={(target) => onChange(setAuthTarget(auth, capability, target))}
       />

@@ -64,6 +64,22 @@ test('a refresh that brings no new refresh token keeps the old one; its token ha
   expect(result.current.record.oauth2Tokens).toMatchObject([{ name: 'New', accessToken: 'second', config }])
 })
 
+test('who signs in with a password needs no client, and the endpoint may be relative to the server', async () => {
+  const authorize = vi.fn(async () => ({ accessToken: 'new' }))
+  window.oauth2Api = { authorize } as Partial<Services['oauth2Api']> as Services['oauth2Api']
+  const auth: AuthConfig = {
+    type: 'oauth2',
+    oauth2: { grantType: 'password', tokenUrl: 'token', username: 'ann', password: 'sesame' },
+  }
+  const variables = [{ name: 'baseUrl', value: 'https://api.example/v1' }]
+  const { result } = renderHook(() => useOAuth2TokenFlow(auth, variables, () => {}))
+  await act(() => result.current.acquire())
+  expect(result.current.error).toBe('')
+  expect(authorize).toHaveBeenCalledWith(
+    expect.objectContaining({ tokenUrl: 'https://api.example/v1/token', username: 'ann' }),
+  )
+})
+
 const failing = (message: string) => ({
   authorize: async () => {
     throw new Error(`Error invoking remote method 'oauth2:authorize': Error: ${message}`)

@@ -33,10 +33,9 @@ export interface OAuth2PanelProps {
 export function OAuth2Panel({ auth, variables, readOnly, onChange }: OAuth2PanelProps) {
   const { t } = useTranslation()
   const flow = useOAuth2TokenFlow(auth, variables, onChange)
-  const { config, busy } = flow
+  const { config, token, busy } = flow
   const onDesktop = window.oauth2Api !== undefined
   const isLocked = readOnly || busy
-  const token = auth.oauth2Token
   const parameter = (key: string, otherwise = '') => String(auth.parameters?.[key] ?? otherwise)
   const setParameter = (key: string) => (value: string) =>
     onChange({ ...auth, parameters: { ...auth.parameters, [key]: value } })
@@ -202,7 +201,7 @@ export function OAuth2Panel({ auth, variables, readOnly, onChange }: OAuth2Panel
         >
           {t('auth.oauth2.refresh')}
         </Button>
-        {busy && (
+        {flow.mayCancel && (
           <Button variant="ghost" onClick={flow.cancel}>
             {t('common.cancel')}
           </Button>

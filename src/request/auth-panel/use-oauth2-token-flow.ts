@@ -5,10 +5,16 @@ import { newId } from '../../base/id'
 import { fillBraces, nestedValues } from '../../base/names-in-braces'
 import { timeText } from '../../locales/written'
 import type { AuthConfig, OAuth2Config, OAuth2ExtraParameter } from '../model/auth/auth-config'
-import { checkOAuth2Config, effectiveOAuth2Config, oauth2FailureText } from '../model/auth/oauth2-config'
-import { mergeOAuth2Token, refreshedToken, substituteAuthVariables } from '../model/auth/oauth2-token'
+import {
+  checkOAuth2Config,
+  effectiveOAuth2Config,
+  oauth2FailureText,
+  withWholeEndpoints,
+} from '../model/auth/oauth2-config'
+import { mergeOAuth2Token, substituteAuthVariables, tokenInUse } from '../model/auth/oauth2-token'
 import type { EditorVariable } from '../model/editor-variables'
 import { oauth2Order } from '../oauth2-order'
+import { renewedToken } from '../renewed-tokens'
 
 const mostSavedTokens = 20
 
@@ -19,22 +25,23 @@ export function useOAuth2TokenFlow(
   onChange: (auth: AuthConfig) => void,
 ) {
   const { t } = useTranslation()
-  const [busy, setBusy] = useState(false)
+  const [flow, setFlow] = useState<'authorize' | 'refresh'>()
   const [error, setError] = useState('')
   /** What the user changes while a flow runs stays changed. */
   const latest = useRef({ auth, onChange })
   latest.current = { auth, onChange }
   const isInUse = useRef(true)
-  const isUnderWay = useRef(false)
+  const isAuthorizing = useRef(false)
   useEffect(() => {
     isInUse.current = true
     return () => {
       isInUse.current = false
-      if (isUnderWay.current) void window.oauth2Api?.cancel().catch(() => {})
+      if (isAuthorizing.current) void window.oauth2Api?.cancel().catch(() => {})
     }
   }, [])
 
   const config = effectiveOAuth2Config(auth)
+  const token = tokenInUse(auth)
   const savedTokens = auth.oauth2Tokens ?? []
   const update = (patch: Partial<OAuth2Config>) => onChange({ ...auth, oauth2: { ...config, ...patch } })
 
@@ -48,49 +55,51 @@ export function useOAuth2TokenFlow(
   async function obtain(isRefresh: boolean) {
     const host = window.oauth2Api
     if (!host) throw new Error(t('auth.oauth2.desktopAuthorizeError'))
-    const resolved = substituteAuthVariables(config, fillIn)
+    const { value: baseUrl } = variables.findLast(({ name }) => name === 'baseUrl') ?? {}
+    const resolved = withWholeEndpoints(substituteAuthVariables(config, fillIn), baseUrl)
     checkOAuth2Config(resolved, isRefresh, t)
     const payload = await oauth2Order(resolved, config)
     if (!isInUse.current) throw new Error('Authorization cancelled.')
-    return isRefresh
-      ? host.refresh(payload, auth.oauth2Token?.refreshToken ?? '')
+    return isRefresh && token
+      ? renewedToken(token, ({ refreshToken = '' }) => host.refresh(payload, refreshToken))
       : host.authorize({ ...payload, farewell: t('auth.oauth2.farewell') })
   }
 
   async function acquire(isRefresh = false) {
     setError('')
-    setBusy(true)
-    isUnderWay.current = true
+    setFlow(isRefresh ? 'refresh' : 'authorize')
+    isAuthorizing.current = !isRefresh
     try {
       const answer = await obtain(isRefresh)
       if (!isInUse.current) return
       const now = latest.current
-      const token = isRefresh ? refreshedToken(now.auth, answer) : answer
       const others = (now.auth.oauth2Tokens ?? []).filter(
         ({ accessToken }) => !isRefresh || accessToken !== now.auth.oauth2Token?.accessToken,
       )
       const time = timeText(Date.now(), 'clock')
       const name = config.tokenName || t('auth.oauth2.defaultTokenName', { time })
-      const saved = [...others, { ...token, id: newId(), name, config }]
+      const saved = [...others, { ...answer, id: newId(), name, config }]
       const record = {
         ...now.auth,
         oauth2: effectiveOAuth2Config(now.auth),
         oauth2Tokens: saved.slice(-mostSavedTokens),
       }
-      now.onChange(mergeOAuth2Token(record, token))
+      now.onChange(mergeOAuth2Token(record, answer))
     } catch (failure) {
       const text = oauth2FailureText(errorText(failure), config, isRefresh, t)
       if (isInUse.current) setError(text ?? '')
     } finally {
-      isUnderWay.current = false
-      if (isInUse.current) setBusy(false)
+      isAuthorizing.current = false
+      if (isInUse.current) setFlow(undefined)
     }
   }
 
   const extraParameters = config.extraParameters ?? []
   return {
     config,
-    busy,
+    token,
+    busy: flow !== undefined,
+    mayCancel: flow === 'authorize',
     error,
     update,
     acquire,

@@ -1,27 +1,40 @@
-import type { CodeEditorProps } from '../../editor'
-
 export interface BodyFormat {
   /** The media type; "None" for no body. */
   type: string
   /** What a button has room for, or the key of a text that says it. */
   short: string | { key: string }
-  /** Of the code editor; a form has its own. */
-  mode?: CodeEditorProps['mode']
 }
 
 /** What a request without a body says instead of a media type. */
 export const noBody = 'None'
 
-export const bodyFormats: readonly BodyFormat[] = [
+const usualFormats: readonly BodyFormat[] = [
   { type: noBody, short: { key: 'debug.msg.none' } },
-  { type: 'application/json', short: 'JSON', mode: 'json' },
+  { type: 'application/json', short: 'JSON' },
   { type: 'multipart/form-data', short: 'Form-data' },
   { type: 'application/x-www-form-urlencoded', short: 'URL-encoded' },
-  { type: 'application/x-ndjson', short: 'NDJSON', mode: 'ndjson' },
-  { type: 'application/xml', short: 'XML', mode: 'xml' },
-  { type: 'text/yaml', short: 'YAML', mode: 'yaml' },
-  { type: 'text/plain', short: { key: 'request.message.type.text' }, mode: 'text' },
+  { type: 'application/x-ndjson', short: 'NDJSON' },
+  { type: 'application/xml', short: 'XML' },
+  { type: 'text/yaml', short: 'YAML' },
+  { type: 'text/plain', short: { key: 'request.message.type.text' } },
 ]
+
+/**
+ * All formats, each once.
+ *
+ * @param documented stand first
+ * @param others last: those that somebody has added
+ */
+export function offeredFormats(documented: readonly string[], others: readonly string[]): BodyFormat[] {
+  const usual = usualFormats.map(({ type }) => type)
+  const types = new Set([...documented, ...usual, ...others])
+  // Those of documents differ at their ends.
+  const shortOf = (type: string) =>
+    documented.includes(type) ? type.replace(/^application\/(?:vnd\.)?/, '') : type
+  return [...types].map(
+    (type) => usualFormats.find((each) => each.type === type) ?? { type, short: shortOf(type) },
+  )
+}
 
 const mediaType = /^[a-z0-9!#$&^_.+-]+\/[a-z0-9!#$&^_.+-]+$/
 

@@ -43,7 +43,7 @@ export function FormFileCell({ row, number: n, readOnly, update }: FormFileCellP
   }
 
   return (
-    <span className="kr-form-files">
+    <span className="kr-form-files" data-takes-files>
       <input
         ref={input}
         type="file"

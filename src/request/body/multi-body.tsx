@@ -1,5 +1,5 @@
 import { FileX2 } from 'lucide-react'
-import { useRef, useState } from 'react'
+import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { LazyCodeEditor } from '../../editor'
 import { Button } from '../../ui-kit/button'
@@ -7,19 +7,35 @@ import { EmptyState } from '../../ui-kit/empty-state'
 import { layoutSplitKeys } from '../../ui-kit/layout-split-keys'
 import { ScrollStrip } from '../../ui-kit/scroll-strip'
 import { useDebugSchemas } from '../editor-schemas/debug-schema-context'
+import { type BodyFile, bodyMode, isFileType } from '../model/body-formats'
 import { isFormType } from '../model/form-rows'
 import { useServerVariables } from '../use-server-variables'
 import { AddFormat } from './add-format'
-import { type BodyFormat, bodyFormats, noBody } from './body-formats'
+import { noBody, offeredFormats } from './body-formats'
+import { FileBody } from './file-body'
 import { FormBody } from './form-body'
 import { ListAndEditor } from './list-and-editor'
 import './multi-body.css'
+
+/** What an owner knows of a body besides its text. */
+export interface BodyChoice {
+  /** The media types that the operation documents. */
+  documented: readonly string[]
+  /** Those in which something else was typed. */
+  typed: readonly string[]
+  /** Shows the body in another format; "None" for no body. What was typed in this one waits. */
+  choose: (contentType: string) => void
+  /** Goes out in place of the text. */
+  file?: BodyFile | undefined
+  chooseFile: (file: BodyFile | undefined) => void
+}
 
 export interface MultiBodyProps {
   value: string
   /** The media type; empty or "None" for no body. */
   contentType?: string
   onChange: (text: string, contentType: string) => void
+  choice: BodyChoice
   /** Names the request: what was typed can be undone after a look at another one. */
   historyId?: string
   readOnly?: boolean
@@ -27,11 +43,12 @@ export interface MultiBodyProps {
   serverId?: string
 }
 
-/** The body of a request in any format. Each format keeps what was typed in it while the editor is open. */
+/** The body of a request in any format. */
 export function MultiBody({
   value,
   contentType = '',
   onChange,
+  choice,
   historyId,
   readOnly = false,
   serverId = '',
@@ -40,18 +57,13 @@ export function MultiBody({
   const { request: schema } = useDebugSchemas()
   const variables = useServerVariables(serverId)
   const type = contentType || noBody
-  const texts = useRef(new Map<string, string>())
-  const [ownTypes, setOwnTypes] = useState<BodyFormat[]>([])
-  const formats = [...bodyFormats, ...ownTypes]
+  const { documented, typed, choose, file, chooseFile } = choice
+  const [ownTypes, setOwnTypes] = useState<string[]>([])
+  const formats = offeredFormats(documented, [...typed, ...ownTypes, type])
+  const isFile = file !== undefined || isFileType(type)
 
-  function choose(next: string) {
-    texts.current.set(type, value)
-    onChange(texts.current.get(next) ?? '', next)
-  }
   function add(next: string) {
-    if (!formats.some((format) => format.type === next)) {
-      setOwnTypes([...ownTypes, { type: next, short: next }])
-    }
+    setOwnTypes([...ownTypes, next])
     choose(next)
   }
 
@@ -68,7 +80,7 @@ export function MultiBody({
         aria-label={t('request.body.selectFormat', { label: name })}
         aria-pressed={each === type}
         disabled={readOnly}
-        onClick={() => choose(each)}
+        onClick={() => each !== type && choose(each)}
       >
         {label}
       </Button>
@@ -106,16 +118,21 @@ export function MultiBody({
           onChange={(text) => onChange(text, type)}
         />
       ) : (
-        <LazyCodeEditor
-          key={type}
-          mode={formats.find((format) => format.type === type)?.mode ?? 'text'}
-          schema={schema}
-          variables={variables}
-          value={value}
-          historyId={historyId && `${historyId}:${type}`}
-          readOnly={readOnly}
-          onChange={(text) => onChange(text, type)}
-        />
+        <>
+          {isFile && <FileBody file={file} readOnly={readOnly} onChange={chooseFile} />}
+          {(!isFile || (value && !file)) && (
+            <LazyCodeEditor
+              key={type}
+              mode={bodyMode(type)}
+              schema={schema}
+              variables={variables}
+              value={value}
+              historyId={historyId && `${historyId}:${type}`}
+              readOnly={readOnly}
+              onChange={(text) => onChange(text, type)}
+            />
+          )}
+        </>
       )}
     </ListAndEditor>
   )

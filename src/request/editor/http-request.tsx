@@ -7,9 +7,10 @@ import { classNames } from '../../ui-kit/class-names'
 import { Notice } from '../../ui-kit/notice'
 import { ScrollStrip } from '../../ui-kit/scroll-strip'
 import { StripTab } from '../../ui-kit/strip-tab'
+import type { DocumentedSignIn } from '../auth-panel/auth-kind-rail'
 import { AuthPanel } from '../auth-panel/auth-panel'
 import { noBody } from '../body/body-formats'
-import { MultiBody } from '../body/multi-body'
+import { type BodyChoice, MultiBody } from '../body/multi-body'
 import { MessageActionsContext } from '../messages/message-actions-context'
 import type { AuthConfig } from '../model/auth/auth-config'
 import { hasScripts } from '../model/has-scripts'
@@ -51,10 +52,12 @@ export interface HttpRequestProps {
   contentType?: string
   /** "None" stands for no body. */
   onBodyChange?: (body: string, contentType: string) => void
+  bodyChoice?: BodyChoice
   scripts?: SavedDebugRequest['scripts']
   onScriptsChange?: (scripts: SavedDebugRequest['scripts']) => void
   auth?: AuthConfig
   onAuthChange?: (auth: AuthConfig) => void
+  documentedSignIn?: DocumentedSignIn
   settings?: RunnerSettings
   onSettingsChange?: (settings: RunnerSettings) => void
 
@@ -70,6 +73,7 @@ const ignore = () => {}
 const noScripts = { before: '', after: '' }
 const noParameters: readonly Parameter[] = []
 const noValues: ParameterValues = {}
+const noChoice: BodyChoice = { documented: [], typed: [], choose: ignore, chooseFile: ignore }
 const withoutAuth: AuthConfig = { type: 'none' }
 
 /** All editors of one request, in tabs. The owner holds every value. */
@@ -90,10 +94,12 @@ export function HttpRequest({
   body = '',
   contentType = 'application/json',
   onBodyChange = ignore,
+  bodyChoice = noChoice,
   scripts = noScripts,
   onScriptsChange = ignore,
   auth = withoutAuth,
   onAuthChange = ignore,
+  documentedSignIn,
   settings = RunnerDefaults,
   onSettingsChange = ignore,
   protocolPanel,
@@ -162,7 +168,7 @@ export function HttpRequest({
     return parameters.filter((parameter) => locations.includes(parameter.in ?? '')).length
   }
   const isConfigured = (tab: RequestTab) =>
-    (tab === 'Body' && contentType !== noBody && Boolean(contentType && body.trim())) ||
+    (tab === 'Body' && contentType !== noBody && Boolean(contentType && (body.trim() || bodyChoice.file))) ||
     (tab === 'Scripts' && scripted) ||
     (tab === 'Auth' && auth.type !== 'none')
 
@@ -181,6 +187,7 @@ export function HttpRequest({
               value={body}
               contentType={contentType}
               onChange={onBodyChange}
+              choice={bodyChoice}
               historyId={historyId}
               readOnly={readOnly}
               serverId={serverId}
@@ -195,6 +202,7 @@ export function HttpRequest({
         serverId={serverId}
         protocol={transport}
         readOnly={readOnly}
+        documented={documentedSignIn}
       />
     ),
     Scripts: () => (

@@ -1,4 +1,5 @@
 import { useTranslation } from 'react-i18next'
+import { isUndoKey } from '../../ui-kit/is-undo-key'
 import { Splitter, SplitterHandle, SplitterPanel } from '../../ui-kit/splitter'
 import { useCompactWidth } from '../../ui-kit/use-compact-width'
 import { BuilderContext } from './builder-context'
@@ -17,7 +18,15 @@ export function GraphqlQueryBuilder({ builder, ...structure }: GraphqlQueryBuild
   const { ref, compact } = useCompactWidth(721)
   return (
     <BuilderContext value={builder}>
-      <div ref={ref} className="kr-query-builder" data-compact={compact || undefined}>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: the usual keys give back what a click has taken */}
+      <div
+        ref={ref}
+        className="kr-query-builder"
+        data-compact={compact || undefined}
+        onKeyDown={(event) => {
+          if (!event.defaultPrevented && isUndoKey(event) && builder.bringBack()) event.preventDefault()
+        }}
+      >
         <Splitter
           key={String(compact)}
           orientation={compact ? 'vertical' : 'horizontal'}

@@ -1,13 +1,15 @@
-import { Copy, RotateCcw } from 'lucide-react'
-import type { ReactNode } from 'react'
+import { Copy, RotateCcw, Undo2 } from 'lucide-react'
+import { type ReactNode, useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useStore } from 'zustand'
 import { useShallow } from 'zustand/react/shallow'
 import { LazyCodeEditor } from '../../editor'
 import { Button } from '../../ui-kit/button'
+import { NativeSelect } from '../../ui-kit/native-select'
 import { Splitter, SplitterHandle, SplitterPanel } from '../../ui-kit/splitter'
 import { useCopy } from '../../ui-kit/use-copy'
 import { useDebugSchemas } from '../editor-schemas/debug-schema-context'
+import { graphqlOperations } from '../model/sending/graphql-syntax'
 import { useServerVariables } from '../use-server-variables'
 import { useBuilder } from './builder-context'
 import { ErrorHint } from './error-hint'
@@ -31,9 +33,15 @@ export function OutputPane({ sideBySide }: { sideBySide: boolean }) {
       isValid: isValidQuery(state),
       areVariablesValid: areVariablesValid(state),
       errors: state.generated.errors,
+      operationName: state.operationName,
+      taken: state.taken?.by,
     })),
   )
-  const { isOwnQuery, isTicked, isValid, errors } = state
+  const { isOwnQuery, isTicked, isValid, errors, operationName = '' } = state
+  const operations = useMemo(
+    () => (isOwnQuery ? graphqlOperations(state.query) : []),
+    [isOwnQuery, state.query],
+  )
   // Fields that are complete may still be at odds with each other.
   const problems =
     isOwnQuery || errors.length === 0 ? schemas.queryProblems : errors.map(({ message }) => message)
@@ -52,6 +60,7 @@ export function OutputPane({ sideBySide }: { sideBySide: boolean }) {
           <Head
             title={t('graphql.document')}
             onTakeBack={isOwnQuery && isTicked && (() => builder.takeBack('document'))}
+            onBringBack={state.taken === 'document' && builder.bringBack}
             onCopy={isValid && (() => copy(state.query))}
           >
             <Button
@@ -62,6 +71,19 @@ export function OutputPane({ sideBySide }: { sideBySide: boolean }) {
             >
               {t('graphql.copyInline')}
             </Button>
+            {operations.length > 1 && (
+              <NativeSelect
+                size="xs"
+                aria-label={t('graphql.operationToRun')}
+                title={t('graphql.operationToRun')}
+                value={operations.includes(operationName) ? operationName : operations[0]}
+                onChange={({ target }) => builder.chooseRun(target.value)}
+              >
+                {operations.map((name) => (
+                  <option key={name}>{name}</option>
+                ))}
+              </NativeSelect>
+            )}
           </Head>
           {problems && problems.length > 0 && (
             <p role="status" className="kr-query-problems">
@@ -84,6 +106,7 @@ export function OutputPane({ sideBySide }: { sideBySide: boolean }) {
           <Head
             title={t('graphql.variables')}
             onTakeBack={state.areOwnVariables && isTicked && (() => builder.takeBack('variables'))}
+            onBringBack={state.taken === 'variables' && builder.bringBack}
             onCopy={isValid && (() => copy(state.variables))}
           />
           <LazyCodeEditor
@@ -110,18 +133,25 @@ interface HeadProps {
   title: string
   /** The text stands in place of what the ticked fields give. */
   onTakeBack: (() => void) | false
+  /** That has just happened, and can be undone. */
+  onBringBack: (() => void) | false
   onCopy: (() => void) | false
   children?: ReactNode
 }
 
-function Head({ title, onTakeBack, onCopy, children }: HeadProps) {
+function Head({ title, onTakeBack, onBringBack, onCopy, children }: HeadProps) {
   const { t } = useTranslation()
   return (
     <header>
       <h3>{title}</h3>
-      {onTakeBack && (
-        <Button size="xs" variant="ghost" leadingIcon={<RotateCcw />} onClick={onTakeBack}>
-          {t('graphql.backToGenerated')}
+      {(onBringBack || onTakeBack) && (
+        <Button
+          size="xs"
+          variant="ghost"
+          leadingIcon={onBringBack ? <Undo2 /> : <RotateCcw />}
+          onClick={onBringBack || onTakeBack || undefined}
+        >
+          {t(onBringBack ? 'common.undo' : 'graphql.backToGenerated')}
         </Button>
       )}
       <Button

@@ -23,6 +23,10 @@ export interface QueryBuilderState {
   /** Texts that stand in place of what the structure gives: stored ones, or typed ones. */
   document?: OwnText
   variables?: OwnText
+  /** Of several in the document, the one to run; the first unless somebody has chosen. */
+  operationName?: string
+  /** What one click has taken away, until something else is done. */
+  taken?: { by: 'document' | 'variables' | 'clear'; source: Partial<Source> }
   /** Stored texts that made way for what was ticked. They come back when nothing is ticked any more. */
   replaced?: OwnTexts
   /** What the structure gives. */
@@ -49,6 +53,10 @@ export interface QueryBuilder extends StoreApi<QueryBuilderState> {
   /** Goes back to what the structure gives. */
   takeBack: (part: 'document' | 'variables') => void
   clear: () => void
+  /** Gives back what was taken last. False where nothing was. */
+  bringBack: () => boolean
+  /** Which of several operations is to run. */
+  chooseRun: (operationName: string) => void
   /** The request was changed elsewhere. */
   follow: (body: GraphqlBody) => void
   /** The server has told its schema. What was ticked stays if it means the same there, and as text if not. */
@@ -74,19 +82,16 @@ export const isValidQuery = (state: QueryBuilderState): boolean =>
   areVariablesValid(state) &&
   (state.document ? state.document.text.trim() !== '' : state.generated.errors.length === 0)
 
-type Source = Omit<QueryBuilderState, 'generated' | 'ancestors'>
+type Source = Omit<QueryBuilderState, 'generated' | 'ancestors' | 'taken'>
 
-const withResults = (source: Source): QueryBuilderState => ({
+const withResults = (source: Source & Pick<QueryBuilderState, 'taken'>): QueryBuilderState => ({
   ...source,
   generated: generateGraphqlOperation({ ...source, operationName }),
   ancestors: ancestorsOf(source.structure.selection),
 })
 
 /** @param onEdit told of every change that the user makes here */
-export function createQueryBuilder(
-  body: GraphqlBody,
-  onEdit: (body: Omit<GraphqlBody, 'operationName'>) => void,
-): QueryBuilder {
+export function createQueryBuilder(body: GraphqlBody, onEdit: (body: GraphqlBody) => void): QueryBuilder {
   const store = createStore<QueryBuilderState>(() =>
     withResults({
       schema: indexIntrospection(null),
@@ -95,6 +100,7 @@ export function createQueryBuilder(
       parked: emptyStructure,
       open: new Set(),
       hidesDeprecated: true,
+      operationName: body.operationName,
       ...ownTexts(body),
     }),
   )
@@ -102,9 +108,24 @@ export function createQueryBuilder(
   function change(patch: Partial<Source>) {
     const before = store.getState()
     const after = patch.structure ? withResults({ ...before, ...patch }) : { ...before, ...patch }
-    store.setState(after)
-    const [query, variables] = [queryOf(after), variablesOf(after)]
-    if (query !== queryOf(before) || variables !== variablesOf(before)) onEdit({ query, variables })
+    const [query, variables, { operationName }] = [queryOf(after), variablesOf(after), after]
+    const isSame =
+      query === queryOf(before) && variables === variablesOf(before) && operationName === before.operationName
+    store.setState(isSame ? after : { ...after, taken: undefined })
+    if (isSame) return
+    // A text without it has none to choose.
+    const isThere = operationName !== undefined && query.includes(operationName)
+    onEdit({ query, variables, ...(isThere && { operationName }) })
+  }
+
+  /** Typed work that goes with one click can come back with another. */
+  function take(by: NonNullable<QueryBuilderState['taken']>['by'], patch: Partial<Source>) {
+    const before = store.getState()
+    const names = Object.keys(patch) as (keyof Source)[]
+    change(patch)
+    store.setState({
+      taken: { by, source: Object.fromEntries(names.map((name) => [name, before[name]])) },
+    })
   }
 
   return {
@@ -136,12 +157,30 @@ export function createQueryBuilder(
     type: (part, text) => change({ [part]: { text, typed: true } }),
     takeBack(part) {
       const { variables } = store.getState()
-      change(part === 'document' ? withoutStored({ variables }) : { variables: undefined })
+      take(part, part === 'document' ? withoutStored({ variables }) : { variables: undefined })
     },
     clear: () =>
-      change({ structure: emptyStructure, open: new Set(), ...ownTexts({ query: '', variables: '' }) }),
+      take('clear', {
+        structure: emptyStructure,
+        open: new Set(),
+        ...ownTexts({ query: '', variables: '' }),
+      }),
+    bringBack() {
+      const { taken } = store.getState()
+      if (taken) change(taken.source)
+      return taken !== undefined
+    },
+    chooseRun: (operationName) => change({ operationName }),
     follow: (body) =>
-      store.setState(withResults({ ...store.getState(), structure: emptyStructure, ...ownTexts(body) })),
+      store.setState(
+        withResults({
+          ...store.getState(),
+          structure: emptyStructure,
+          operationName: body.operationName,
+          taken: undefined,
+          ...ownTexts(body),
+        }),
+      ),
     takeSchema(introspection) {
       const schema = indexIntrospection(introspection)
       if (schema.types.size === 0) return

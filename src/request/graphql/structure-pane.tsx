@@ -1,5 +1,5 @@
 import { useVirtualizer } from '@tanstack/react-virtual'
-import { Eye, EyeOff, FoldVertical, RefreshCw, RotateCcw } from 'lucide-react'
+import { Eye, EyeOff, FoldVertical, RefreshCw, RotateCcw, Undo2 } from 'lucide-react'
 import { useDeferredValue, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useShallow } from 'zustand/react/shallow'
@@ -25,13 +25,14 @@ const noFields: readonly GraphqlField[] = []
 export function StructurePane({ hasSchema, loading, onRefreshSchema }: StructurePaneProps) {
   const { t } = useTranslation()
   const builder = useBuilder()
-  const { schema, operation, hidesDeprecated, isFlat, isEmpty } = useBuilderState(
+  const { schema, operation, hidesDeprecated, isFlat, isEmpty, isCleared } = useBuilderState(
     useShallow((state) => ({
       schema: state.schema,
       operation: state.operation,
       hidesDeprecated: state.hidesDeprecated,
       isFlat: state.open.size === 0 && state.structure.expanded.size === 0,
       isEmpty: state.structure.roots.length === 0 && !state.document && !state.variables,
+      isCleared: state.taken?.by === 'clear',
     })),
   )
   const [search, setSearch] = useState('')
@@ -86,10 +87,10 @@ export function StructurePane({ hasSchema, loading, onRefreshSchema }: Structure
             onClick={builder.collapseAll}
           />
           <IconButton
-            icon={<RotateCcw />}
-            label={t('graphql.clear')}
-            disabled={isEmpty}
-            onClick={builder.clear}
+            icon={isCleared ? <Undo2 /> : <RotateCcw />}
+            label={t(isCleared ? 'common.undo' : 'graphql.clear')}
+            disabled={isEmpty && !isCleared}
+            onClick={isCleared ? builder.bringBack : builder.clear}
           />
         </div>
       </header>

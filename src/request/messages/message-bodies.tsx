@@ -1,5 +1,5 @@
 import { Check, MessageSquarePlus, Pencil, Trash2 } from 'lucide-react'
-import { useContext, useState } from 'react'
+import { useContext, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { newId } from '../../base/id'
 import { LazyCodeEditor } from '../../editor'
@@ -42,6 +42,8 @@ export function MessageBodies(props: MessageBodiesProps) {
   const actions = useContext(MessageActionsContext)
   const message = messages.find(({ id }) => id === props.selected) ?? messages[0]
   const [isAdding, setAdding] = useState(false)
+  /** Whoever has named a message goes on with its text. */
+  const added = useRef('')
   const [renaming, setRenaming] = useState('')
   const [removing, setRemoving] = useState('')
   const [menu, setMenu] = useState<{ id: string; x: number; y: number }>()
@@ -53,6 +55,7 @@ export function MessageBodies(props: MessageBodiesProps) {
   function add(name: string) {
     const id = newId()
     onChange([...messages, { id, name, type: fixedType ?? 'text', body: fixedType === 'json' ? '{}' : '' }])
+    added.current = id
     onSelect(id)
     setAdding(false)
   }
@@ -134,8 +137,14 @@ export function MessageBodies(props: MessageBodiesProps) {
               schema={inlineSchema(message.requestSchema, schemas.document) ?? schemas.request}
               variables={variables}
               value={message.body}
-              readOnly={readOnly}
-              onChange={(body) => change(message.id, { body })}
+              // The one before is not what is about to be written.
+              readOnly={readOnly || isAdding}
+              onMount={(editor) => {
+                if (added.current === message.id) editor.focus()
+                added.current = ''
+              }}
+              // The captured reply answered other words.
+              onChange={(body) => change(message.id, { body, response: undefined })}
             />
             {actions && <div className="kr-message-actions">{actions}</div>}
           </div>

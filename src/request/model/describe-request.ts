@@ -4,33 +4,45 @@ import { tryJson } from '../../base/try-json'
 import type { Operation, Parameter, Schema } from '../../openapi/document'
 import { groupBy } from '../../openapi/import/group-by'
 import { schemaOf, typedValue } from '../../openapi/import/infer-schema'
-import { readPairs } from '../../openapi/import/read-address'
+import { readSentFields } from './credentials-of-request'
 import { type FormFieldRow, isFormType, parseFormRows } from './form-rows'
-import type { SavedDebugRequest } from './saved-debug-request'
+import { parameterKey, type SavedDebugRequest } from './saved-debug-request'
 
 /**
  * What an operation says of a request that nobody has documented: the names and types of what it sends. The values stay
  * with the request, as some of them are secret.
  */
-export function describeRequest({
-  url,
-  parameters,
-  body,
-  bodyType,
-}: SavedDebugRequest): Pick<Operation, 'parameters' | 'requestBody'> {
+export function describeRequest(
+  request: SavedDebugRequest,
+): Pick<Operation, 'requestBody'> & { parameters: Parameter[] } {
+  const { body, bodyType } = request
   const schema = body.trim() && bodySchema(body, bodyType)
   return {
-    parameters: [...parameters, ...queryParameters(url, parameters)],
+    parameters: describeParameters(request),
     ...(schema && { requestBody: { content: { [bodyType]: { schema } } } }),
   }
 }
 
-function queryParameters(url: string, parameters: readonly Parameter[]): Parameter[] {
-  const [, query = ''] = /^[^?#]*\?([^#]*)/.exec(url) ?? []
-  const isKnown = (name: string) => parameters.some((known) => known.in === 'query' && known.name === name)
-  return [...groupBy(readPairs(query), ({ name }) => name)]
-    .filter(([name]) => name.trim() && !hasBraces(name) && !isKnown(name))
-    .map(([name, pairs]) => ({ name, in: 'query', schema: fieldSchema(pairs) }))
+/** Those of its rows that an API could ask for, and what was typed without a row. */
+export function describeParameters(
+  request: Pick<SavedDebugRequest, 'url' | 'parameters' | 'values'>,
+): Parameter[] {
+  const { parameters: sent } = readSentFields(request)
+  const isSame = (parameter: Parameter) => (field: { in: string; name: string }) =>
+    parameter.in === field.in && parameter.name === field.name
+  const rows = request.parameters.filter(
+    (parameter) => !/^(?:query|header|cookie)$/.test(parameter.in ?? '') || sent.some(isSame(parameter)),
+  )
+  const typed = sent.filter(
+    (field) => field.name.trim() && !hasBraces(field.name) && !rows.some((row) => isSame(row)(field)),
+  )
+  return [
+    ...rows,
+    ...[...groupBy(typed, (field) => parameterKey(field.in, field.name)).values()].map((fields) => {
+      const [{ name, in: place }] = fields as [(typeof fields)[0]]
+      return { name, in: place, schema: fieldSchema(fields) }
+    }),
+  ]
 }
 
 /** The names and types of what a body holds. */

@@ -10,6 +10,8 @@ const fields = [
   'method',
   'body',
   'bodyType',
+  'otherBodies',
+  'bodyFiles',
   'headers',
   'values',
   'scripts',

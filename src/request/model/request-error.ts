@@ -17,6 +17,8 @@ const kinds = [
   'missing_value',
   // Its user has said so.
   'credentials_kept',
+  // The credentials of the request are missing or no longer good: it never went out.
+  'sign_in',
 ] as const
 
 export type RequestErrorKind = (typeof kinds)[number] | 'unknown'
@@ -110,6 +112,7 @@ export function errorDisplayKind({ code, message = '' }: FailureText): ErrorDisp
     case 'response_size':
     case 'invalid_request':
     case 'missing_value':
+    case 'sign_in':
       return 'config'
   }
   const text = message.toLowerCase()

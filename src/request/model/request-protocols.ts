@@ -1,4 +1,4 @@
-import { isRecord, type JsonObject } from '../../base/record'
+import { isRecord, type JsonObject, recordOf } from '../../base/record'
 import { tryJson } from '../../base/try-json'
 import type { Protocol } from '../../openapi/operation-protocol'
 import { a2aConfigFromBody, DefaultA2AConfig, defaultA2ARequestBody } from './a2a'
@@ -17,7 +17,7 @@ export interface RequestProtocol {
   /** The body of a request that nobody has edited; without it the operation's documentation has one. */
   body?: (config: JsonObject) => string
   /** What an edited request changes in the object, beside the URL and the messages. */
-  changes?: (config: JsonObject, url: string, body: string) => JsonObject
+  changes?: (config: JsonObject, url: string, body: string) => JsonObject | undefined
   /** For protocols that send named messages. */
   messageType?: MessageGroup['type']
 }
@@ -52,7 +52,10 @@ export const requestProtocols: Record<Protocol, RequestProtocol> = {
     config: { query: anyQuery },
     body: ({ query, variables, operationName }) =>
       jsonText({ query: query || anyQuery, variables: variables ?? {}, operationName }),
-    changes: (_, __, body) => membersOf(body),
+    changes: (_, __, body) => {
+      const written = membersOf(body)
+      return written && { variables: undefined, operationName: undefined, ...written }
+    },
   },
   grpc: {
     method: 'POST',
@@ -69,8 +72,17 @@ export const requestProtocols: Record<Protocol, RequestProtocol> = {
     url: 'http://localhost:3000/mcp',
     urlMember: 'endpoint',
     config: { method: 'tools/list' },
-    body: ({ method, name, uri, arguments: values }) =>
-      jsonText({ method: method || 'tools/list', params: { name, uri, arguments: values } }),
+    body: ({ method, params, name, uri, arguments: values }) =>
+      jsonText({
+        method: method || 'tools/list',
+        params: { ...recordOf(params), name, uri, arguments: values },
+      }),
+    changes: (_, __, body) => {
+      const { method, params } = membersOf(body) ?? {}
+      if (!method) return undefined
+      const { name, uri, arguments: values, ...others } = recordOf(params)
+      return { method, name, uri, arguments: values, params: isEmpty(others) ? undefined : others }
+    },
   },
   a2a: {
     method: 'POST',
@@ -92,7 +104,10 @@ function a2aBody(config: JsonObject): JsonObject {
   }
 }
 
-function membersOf(jsonBody: string): JsonObject {
+const isEmpty = (record: JsonObject): boolean => Object.keys(record).length === 0
+
+/** Undefined for what somebody is still typing. */
+function membersOf(jsonBody: string): JsonObject | undefined {
   const members = tryJson(jsonBody)
-  return isRecord(members) ? members : {}
+  return isRecord(members) ? members : undefined
 }

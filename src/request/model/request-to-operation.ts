@@ -1,18 +1,13 @@
-import { inBraces, namesInBraces } from '../../base/names-in-braces'
 import { isRecord, recordOf } from '../../base/record'
 import type { Operation, Parameter } from '../../openapi/document'
-import { templateNames } from '../../openapi/path-template'
 import { joinUrl, splitUrl } from '../../openapi/server-url'
-import { describeRequest } from './describe-request'
+import { describeParameters, describeRequest } from './describe-request'
 import { dropAbsentMembers } from './drop-absent-members'
+import { realAddress } from './real-address'
 import { requestProtocols } from './request-protocols'
-import {
-  debugRequestKey,
-  type ParameterValues,
-  parameterKey,
-  type SavedDebugRequest,
-} from './saved-debug-request'
+import { debugRequestKey, parameterKey, type SavedDebugRequest } from './saved-debug-request'
 import type { ScratchRequest } from './scratch-request'
+import { withoutMark } from './sending/url-parameters'
 
 /** Where a request is about to stand in a document. */
 export interface OperationTarget {
@@ -35,12 +30,16 @@ export function requestToOperation(
   const { url, body } = request
   const isAimed = target !== undefined && (protocol === 'http' || protocol === 'sse')
   const aim = isAimed ? aimAt(target, request) : undefined
-  const { parameters = request.parameters, requestBody } = isAimed ? describeRequest(request) : {}
+  const aimed = { ...request, ...aim?.request }
+  const { parameters, requestBody } = isAimed
+    ? describeRequest(aimed)
+    : // The query of these stands in the address that they have of their own.
+      { parameters: target ? describeParameters({ ...request, url: '' }) : request.parameters }
   return dropAbsentMembers({
     ...operation,
-    parameters: eachOnce(parameters.filter(isNamed)),
+    parameters: eachOnce(parameters.filter(isNamed).map(withoutMark)),
     ...(requestBody && { requestBody }),
-    [debugRequestKey]: { ...request, parameters, ...aim?.request },
+    [debugRequestKey]: aimed,
     ...(urlMember && {
       [key]: {
         ...config,
@@ -49,7 +48,7 @@ export function requestToOperation(
         ...changes?.(config, url, body),
       },
     }),
-    ...(aim && { servers: aim.servers }),
+    ...(aim?.server && { servers: [{ url: aim.server }] }),
   })
 }
 
@@ -71,27 +70,23 @@ function eachOnce(parameters: readonly Parameter[]): Parameter[] {
 const isNamed = (parameter: Parameter | undefined): boolean =>
   typeof parameter?.$ref === 'string' || (typeof parameter?.name === 'string' && parameter.name.trim() !== '')
 
-/** A URL that still holds {{baseUrl}} can't be taken apart and stays as it is. */
+/** What stood in the places of the path is the request's own. A URL that still holds {{baseUrl}} has no server yet. */
 function aimAt({ serverUrl, path, method }: OperationTarget, { url, values }: SavedDebugRequest) {
-  const parts = URL.canParse(url) ? splitUrl(url) : undefined
-  if (!parts) return undefined
+  const isWhole = URL.canParse(url) && splitUrl(url) !== undefined
   // Not as written: that may hold a user name and password.
-  const base = serverUrl || new URL(url).origin
-  const query = parts.suffix.replace(/#.*$/s, '')
+  const server = isWhole ? serverUrl || new URL(url).origin : undefined
+  const [, address = '', query = ''] = /^([^?#]*)(\?[^#]*)?/s.exec(url)!
+  const real = realAddress(address, path, server)
+  const placed = Object.entries(real?.values ?? {}).map(([name, value]) => [
+    parameterKey('path', name),
+    { value, enabled: true },
+  ])
   return {
-    servers: [{ url: base }],
+    server,
     request: {
-      url: joinUrl(base, path) + query,
+      url: server ? joinUrl(server, path) + query : (real?.url ?? address) + query,
       method: method.toUpperCase(),
-      values: { ...values, ...variablesOfPath(path, url) },
+      values: { ...values, ...Object.fromEntries(placed) },
     },
   }
-}
-
-/** Where the URL had a variable, the path now has a parameter of its name: the variable is its value. */
-function variablesOfPath(path: string, url: string): ParameterValues {
-  const variables = templateNames(path).filter((name) => namesInBraces(url).includes(name))
-  return Object.fromEntries(
-    variables.map((name) => [parameterKey('path', name), { value: inBraces(name), enabled: true }]),
-  )
 }

@@ -1,4 +1,5 @@
 import type { Parameter } from '../../openapi/document'
+import type { BodyFile } from './body-formats'
 import type { DocumentedRequest } from './follow-document'
 import type { RunnerSettings } from './runner-settings'
 
@@ -36,6 +37,10 @@ export interface SavedDebugRequest {
   body: string
   /** The media type. */
   bodyType: string
+  /** What was typed in other formats, by media type. */
+  otherBodies?: Record<string, string> | undefined
+  /** By media type: the file that goes out in place of `body`. */
+  bodyFiles?: Record<string, BodyFile> | undefined
   /** JSON text of an object from header name to value. */
   headers: string
   values: ParameterValues

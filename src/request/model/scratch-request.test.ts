@@ -54,17 +54,16 @@ test.each([
   expect(operation['x-korrindal-request']).toMatchObject({ url, method: 'GET' })
 })
 
-test('a query in the URL is described by parameters, and keeps its values for itself', () => {
+test('a query in the URL is described by parameters, and keeps its values and its key for itself', () => {
   const parameters = [{ name: 'sort', in: 'query' }]
-  const url = '{{baseUrl}}/pets?sort=up&limit=5&key=secret&tag=a&tag=b&{{more}}#top'
+  const url = '{{baseUrl}}/pets?sort=up&limit=5&key=secret&tag=a&tag=b&{{more}}'
   const operation = requestToOperation(http(url, { parameters }), { path: '/pets', method: 'get' })
   expect(operation.parameters).toEqual([
     ...parameters,
     { name: 'limit', in: 'query', schema: { type: 'integer' } },
-    { name: 'key', in: 'query', schema: { type: 'string' } },
     { name: 'tag', in: 'query', schema: { type: 'array', items: { type: 'string' } } },
   ])
-  expect(operation['x-korrindal-request']).toMatchObject({ url, parameters: operation.parameters })
+  expect(operation['x-korrindal-request']).toMatchObject({ url, parameters })
 })
 
 const form = (fields: object[]) =>
@@ -130,7 +129,7 @@ test.each([
   ['http', 'https://a.example/pets/{{id}}', undefined, '/pets/{id}', 'https://a.example'],
   ['sse', 'https://me:secret@a.example/v1', 'https://b.example', '/v1', 'https://a.example'],
   ['websocket', 'ws://a.example/api/live', 'http://a.example/api', '/live', undefined],
-  ['http', '{{baseUrl}}/pets', 'https://a.example', '/resource', undefined],
+  ['http', '{{baseUrl}}/pets?a=1', 'https://a.example', '/pets', undefined],
   ['http', 'ftp://a.example/pets', undefined, '/resource', undefined],
   ['grpc', 'localhost:50051', 'https://a.example', '/grpc', undefined],
 ] as const)('%s %s on %s goes to %s', (protocol, url, server, path, serverUrl) => {

@@ -1,3 +1,5 @@
+import type { OpenApiDocument } from '../../openapi/document'
+import { pathOfDocument } from '../../openapi/path-of-document'
 import { splitUrl } from '../../openapi/server-url'
 import { relativeRequestPath } from './request-url'
 import type { ScratchRequest } from './scratch-request'
@@ -6,12 +8,17 @@ import type { ScratchRequest } from './scratch-request'
  * The path to propose when a quick request joins its document, and the server that goes with it.
  *
  * @param serverUrl the server that the request's session uses
+ * @param document whose paths it may lead on from
  */
 export function suggestOperationPath(
   { protocol, suggestedPath, request }: Pick<ScratchRequest, 'protocol' | 'suggestedPath' | 'request'>,
   serverUrl?: string,
+  document: OpenApiDocument = {},
 ): { path: string; serverUrl?: string } {
   const { url } = request
+  const isHttp = protocol === 'http' || protocol === 'sse'
+  const [, below] = /^\s*\{\{\s*baseUrl\s*\}\}(\/[^?#]*)/.exec(url) ?? []
+  if (isHttp && below) return { path: pathOfDocument(document, below) }
   const parts = protocol !== 'grpc' && URL.canParse(url) ? splitUrl(url) : undefined
   if (!parts || (serverUrl && !URL.canParse(serverUrl))) return { path: suggestedPath || '/new-request' }
 
@@ -20,6 +27,9 @@ export function suggestOperationPath(
   const written = isOnServer ? relative.replace(/[?#].*$/s, '') : parts.path
   // A path has parameters where a URL has variables.
   const path = written.replace(/\{(\{[^{}]+\})\}/g, '$1')
-  if (protocol !== 'http' && protocol !== 'sse') return { path }
-  return { path, serverUrl: isOnServer ? serverUrl.replace(/\/$/, '') : new URL(url).origin }
+  if (!isHttp) return { path }
+  return {
+    path: pathOfDocument(document, path),
+    serverUrl: isOnServer ? serverUrl.replace(/\/$/, '') : new URL(url).origin,
+  }
 }

@@ -19,6 +19,8 @@ export interface Variable {
   serverId?: string
   /** Of what all documents could use: those that may see it, though it is secret. */
   givenTo?: readonly string[]
+  /** Of an address its server, as its user has typed or brought it; a script or a model may have changed the value since. */
+  typedOrigin?: string | undefined
 }
 
 /** An environment of the user's own, shared by all documents. */

@@ -4,6 +4,7 @@ import { HttpRequest } from '../editor/http-request'
 import { DebugSchemaProvider } from '../editor-schemas/debug-schema-context'
 import { MessageBodies } from '../messages/message-bodies'
 import type { AuthConfig } from '../model/auth/auth-config'
+import { bodyFileOf, withBodyFile, withBodyType } from '../model/body-formats'
 import type { MessageGroup } from '../model/message-group'
 import { RunnerDefaults } from '../model/runner-settings'
 import type { SavedDebugRequest } from '../model/saved-debug-request'
@@ -51,6 +52,13 @@ export function WholeRequest({ protocol = 'http' }: { protocol?: 'http' | 'webso
             body={request.body}
             contentType={request.bodyType}
             onBodyChange={(body, bodyType) => change({ body, bodyType })}
+            bodyChoice={{
+              documented: [],
+              typed: Object.keys(request.otherBodies ?? {}),
+              choose: (type) => setRequest((now) => ({ ...now, ...withBodyType(now, type, () => '') })),
+              file: bodyFileOf(request),
+              chooseFile: (file) => setRequest((now) => ({ ...now, ...withBodyFile(now, file) })),
+            }}
             scripts={request.scripts}
             onScriptsChange={(scripts) => change({ scripts })}
             auth={auth}

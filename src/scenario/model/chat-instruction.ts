@@ -1,15 +1,15 @@
 import { planLimits } from './plan/scenario-plan'
+import { type RunClause, type RunSettings, readRunCommand } from './run-command'
+import type { NamedServer } from './server-kinds'
 
-/** What a message asks of the latest plan. A member that is missing was not spoken of. */
-export interface ScenarioInstruction {
+/** What a message asks of the latest plan. A setting that is missing was not spoken of. */
+export interface ScenarioInstruction extends RunSettings {
   run: boolean
+  /** The plan is to change first: the message says more than how often, where and how far it is to run. */
   refine: boolean
-  iterations?: number
-  stopOnFailure?: boolean
 }
 
 const number = '(?:\\d+|[一二两三四五六七八九十]+)'
-const failure = '(?:错误|失败|报错|异常)'
 const addOrChange = '添加|增加|新增|补充|修改|调整|更新|删除|移除|去掉|改成|设为|设置'
 const ofTests = 'test data|data rows?|assertions?|test cases?'
 const ofTestsInChinese = '测试数据|数据行|断言|用例'
@@ -27,12 +27,9 @@ const theTest =
   '(?:(?:<the|this|that|my|our|all|whole|entire|current|existing|active|latest|same|prepared|test|scenario>)\\s+)*<scenario|tests?|flow|plan>'
 const end =
   '(?=\\s*(?:$|[.,;:!?]|<and|then|but|again|now|once|twice|one more time|please|with|against|on|until|for me|\\d+>))'
-const atOnce = '(?:\\s+<again|now|please|once more|one more time>)*\\s*(?:$|[.,;!?])'
 /** The same in Chinese, where no blank parts the words. */
 const chineseCommand =
   '(?:^|[，。；：！？、,.;:!?\\s])(?:好的?|行|可以|请|麻烦|帮我|给我|你|能不能|能|我[要想]|现在|马上|立即|直接|去|来|然后|接着|先|再|重新|[把将](?:这个|该|此|当前|所有)?(?:测试|场景|流程|计划|用例|它们?))*'
-const chineseEnd = '(?:吧|了|吗|看看)*\\s*(?=$|[，。；！？,.;!?])'
-const haltInChinese = `停(?:止|下来?)?(?:执行|运行|测试)?${chineseEnd}`
 
 /** What a test has as well as an API. */
 const designed =
@@ -47,25 +44,6 @@ const questions = [
   english('^<when> <do|does|did|is|are|can|should|will>'),
   chinese('怎么|怎样|如何'),
 ]
-
-const runs = [
-  chinese(`${chineseCommand}开始(?:测试|执行|运行|跑)(?![的时日前后])`),
-  chinese(`${chineseCommand}跑一?下`),
-  chinese(`${chineseCommand}(?:执行|运行|跑|测试?(?=一))(?:一下|下|一次|一遍|它们?)*${chineseEnd}`),
-  chinese(
-    `${chineseCommand}(?:执行|运行|跑|启动)(?:一下|下|一次|一遍)?(?:这个|该|此|这些)?(?:场景|流程|测试|用例|接口|api|API|计划)(?![的时日前后])`,
-  ),
-  english(
-    `${command}<start|begin|run|rerun|re-run|repeat|retry|execute|perform|go ahead with>\\s+${theTest}${end}`,
-  ),
-  english(`${command}<run|rerun|re-run|repeat|retry>${atOnce}`),
-  english("<let's> <run|test>(?: <it|this|them>)?\\s*(?:[.!]|$)"),
-]
-
-/** They mean the test unless something else was spoken of before. */
-const runsOfIt = english(
-  `${command}(?:<run|rerun|re-run|execute>\\s+<it|this|them>${end}|<start|begin|go ahead with|test>\\s+<it|this|them>${atOnce})`,
-)
 
 const change = 'add|include|append|create|generate|build|update|change|modify|adjust|set|remove|delete|drop'
 const refinements = [
@@ -93,79 +71,44 @@ const vagueRefinements = [
   english(`<steps?|dataset>${gap(32)}<add|include|update|change|modify|remove|delete|generate>`),
 ]
 
-const counts = [
-  chinese(`${chineseCommand}循环(?:执行|运行|跑)?${gap(8)}[次遍轮]`),
-  chinese(`${chineseCommand}(?:执行|运行|跑|重复)${gap(8)}${number}\\s*[次遍轮]`),
-  chinese(`${chineseCommand}${number}\\s*[次遍轮]\\s*(?:循环|重复)`),
-  english(`${command}<run|execute|repeat|loop>\\s+(?:(?:${theTest}|<it|this|them>)\\s+)?<\\d+>\\s*<times?>`),
-  english('(?:^|[.,;]\\s*)<\\d+>\\s*<times|iterations|loops|runs>\\s*(?:$|[.,;!])'),
-  english(`${command}<loop>\\s+(?:<it|this>\\s+)?<\\d+>`),
-]
-
-const continuations = [
-  chinese(`(?:不要|不用|无需|别)${haltInChinese}`),
-  chinese(
-    `${chineseCommand}(?:(?:遇到?|测试|步骤|有)?${failure}|出错)(?:时|后|了)?(?:也|仍|继续)(?:要|然|继续|执行|运行|跑|测试)*${chineseEnd}`,
-  ),
-  chinese(`${chineseCommand}(?:继续执行|忽略(?:所有)?(?:错误|失败))${chineseEnd}`),
-  english(
-    `${command}<continue|proceed|keep going>${gap(24)}<on|despite|past|through|after|when|if>${gap(12)}<errors?|failures?|fails?|failing steps?>${end}`,
-  ),
-  english(`${command}<don'?t|do not> stop(?=\\s*(?:$|[.,;!]|<on|at|when|if|after>))`),
-  english(`${command}<ignore>\\s+(?:<the|all|any>\\s+)?<errors?|failures?|failings?>${end}`),
-]
-
-const stops = [
-  chinese(`(?:遇到?${failure}|出错)${gap(6)}${haltInChinese}`),
-  english(
-    `${command}<stop>\\s+(?:<it|this>\\s+)?<on|at|after|when>${gap(12)}<errors?|failures?|fails?>${end}`,
-  ),
-  english('<halt on>'),
-]
-
-const holds = [
-  /(?:不要|别|不必|无需|不)(?:立即|马上|现在)?(?:运行|执行|启动)/,
-  english("<do not|don'?t|not yet|never>\\s+<run|execute|start>"),
-]
-
-/** Says nothing of how often. */
-const onceMore = /再[^，。\d]{0,6}一[次遍]/
-const runVerb = /执行|运行|跑|重复|run|execute|loop|repeat/i
-
-/** Reads English and Chinese. A question about a run asks for nothing. */
-export function parseScenarioInstruction(message: string): ScenarioInstruction {
+/**
+ * Reads what a message asks of a plan. What is not understood to its last word runs nothing by itself.
+ *
+ * @param servers that the user can name
+ */
+export function parseScenarioInstruction(
+  message: string,
+  servers: readonly NamedServer[] = [],
+): ScenarioInstruction {
   const text = message.trim().replaceAll('’', "'")
-  const says = (phrases: readonly RegExp[]) => phrases.some((phrase) => phrase.test(text))
-  if (!text || says(questions)) return { run: false, refine: false }
-  const isCounted = says(counts) && !onceMore.test(text)
-  const iterations = isCounted ? countIn(text) : undefined
-  const itself = runsOfIt.exec(text)
-  const isOfIt = itself !== null && !designed.test(text.slice(0, itself.index))
-  const asksToRun = isOfIt || says(runs) || (isCounted && runVerb.test(text))
-  const stopOnFailure = says(continuations) ? false : says(stops) ? true : undefined
-  return {
-    run: asksToRun && !says(holds),
-    refine: says(refinements) || (says(vagueRefinements) && !designed.test(text)),
-    ...(iterations && { iterations: Math.min(iterations, planLimits.iterations) }),
-    ...(stopOnFailure !== undefined && { stopOnFailure }),
-  }
+  const nothing = { run: false, refine: false }
+  if (!text || questions.some((phrase) => phrase.test(text))) return nothing
+
+  const { clauses, settings } = readRunCommand(text, servers)
+  const { iterations } = settings
+  if (iterations) settings.iterations = Math.min(iterations, planLimits.iterations)
+  const first = clauses.findIndex(({ asksToRun }) => asksToRun)
+  const { isOfIt, start } = clauses[first] ?? {}
+  const isOfOther = isOfIt && designed.test(text.slice(0, start))
+  const run = first >= 0 && !isOfOther && !clauses.some(({ holds }) => holds)
+  const rest = clauses.filter(({ isRead }) => !isRead)
+  if (rest.length === 0) return isOfOther ? nothing : { ...settings, run, refine: false }
+
+  /** And not of a wish of its own, for the API. */
+  const isOfTest = (clause: RunClause) =>
+    clause.asksToRun ||
+    clause.isLimit ||
+    asksToRefine(clause.text) ||
+    (clauses.indexOf(clause) > first && !designed.test(clause.text))
+  if (run) return rest.every(isOfTest) ? { ...settings, run, refine: true } : nothing
+  return asksToRefine(text) ? { ...settings, ...nothing, refine: true } : nothing
 }
+
+const asksToRefine = (text: string): boolean =>
+  refinements.some((phrase) => phrase.test(text)) ||
+  (!designed.test(text) && vagueRefinements.some((phrase) => phrase.test(text)))
 
 /** Whether a message that names endpoints wants them tested. A path may hold the same words. */
 export const asksForTest = (message: string): boolean =>
   !questions.some((phrase) => phrase.test(message.trim())) &&
   /(?<![\w/{.-])(?:run|execute|tests?)\b|测试|执行|运行|跑/i.test(message)
-
-const digits = '一二三四五六七八九'
-const digitValue = (digit: string): number => (digit === '两' ? 2 : digits.indexOf(digit) + 1)
-
-/** The number of times, or else the first of the whole message. */
-function countIn(text: string): number | undefined {
-  const counted = /\d+(?=\s*(?:times?|iterations|loops|runs)\b)/i.exec(text) ?? /\d+/.exec(text)
-  const written = Number(counted?.[0])
-  if (written > 0 && Number.isFinite(written)) return written
-  const [, tens, units] = /([二三四五六七八九]?)十([一二三四五六七八九]?)/.exec(text) ?? []
-  if (tens !== undefined) return 10 * digitValue(tens || '一') + (units ? digitValue(units) : 0)
-  const digit = /[一二两三四五六七八九]/.exec(text)?.[0]
-  return digit ? digitValue(digit) : undefined
-}

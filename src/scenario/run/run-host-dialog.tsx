@@ -5,7 +5,9 @@ import { Form } from '../../platform/form'
 import { MockButton } from '../../tools/mock/mock-button'
 import { Button } from '../../ui-kit/button'
 import { Modal } from '../../ui-kit/modal'
+import { Notice } from '../../ui-kit/notice'
 import { TextInput } from '../../ui-kit/text-input'
+import { isProduction } from '../model/server-kinds'
 import { type RunHostRequest, useRunHostChooser } from './run-host-chooser'
 import './run-host-dialog.css'
 
@@ -24,8 +26,12 @@ export function RunHostDialog() {
       onClose={() => finish(null)}
       size="sm"
       title={t('debug.runHostTitle')}
-      // Enter is enough where the address is right.
-      initialFocusEl={() => field.current}
+      // Enter is enough where the address is right, and opens the list where there is none yet.
+      initialFocusEl={() =>
+        request?.options.length && !request.initialUrl
+          ? (field.current?.form?.querySelector('button') ?? null)
+          : field.current
+      }
       footer={
         <>
           <Button onClick={() => finish(null)}>{t('common.cancel')}</Button>
@@ -57,6 +63,7 @@ function HostForm({ id, request, field, onValidity, onChoose }: HostFormProps) {
   const [optionId, setOptionId] = useState(options.find((option) => option.url === initialUrl)?.id ?? '')
   const fieldId = useId()
   const isValid = isBaseUrl(url.trim())
+  const server = options.find(({ id }) => id === optionId) ?? { name: '', url }
   useEffect(() => onValidity(isValid), [isValid, onValidity])
 
   function submit(event: FormEvent) {
@@ -70,6 +77,7 @@ function HostForm({ id, request, field, onValidity, onChoose }: HostFormProps) {
       <EnvironmentSelect
         appearance="chip"
         isClosed
+        placeholder={url || options.length === 0 ? undefined : t('debug.runHostWhich')}
         servers={options}
         value={optionId}
         onSelect={(chosen) => {
@@ -92,6 +100,7 @@ function HostForm({ id, request, field, onValidity, onChoose }: HostFormProps) {
       {documentId && window.mockApi && !initialUrl && options.length === 0 && !url && (
         <MockButton documentId={documentId} onStarted={setUrl} />
       )}
+      {isValid && isProduction(server) && <Notice variant="warning">{t('debug.runHostProduction')}</Notice>}
       <em role="status">{url.trim() !== '' && !isValid && t('debug.runHostInvalid')}</em>
     </Form>
   )

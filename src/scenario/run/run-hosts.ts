@@ -7,7 +7,7 @@ import type { OpenApiDocument } from '../../openapi/document'
 import { operationsOf, ownServers } from '../../openapi/reading/operations'
 import { serversOf } from '../../openapi/reading/servers'
 import { credentialWish } from '../../request/model/credentials/credential-wish'
-import { environmentsFor, serverRows } from '../../request/model/server-rows'
+import { environmentRows, environmentsFor, serverRows } from '../../request/model/server-rows'
 import { webAddress } from '../model/plan/scenario-server-url'
 import { type RunHost, type RunHostRequest, useRunHostChooser } from './run-host-chooser'
 
@@ -23,8 +23,17 @@ export function documentHosts(document: OpenApiDocument): RunHost[] {
   return rows.filter(({ url }, index) => rows.findIndex((row) => row.url === url) === index)
 }
 
+/** The user's environments and the servers of the document: where a run can go. */
+export const runHosts = (document: OpenApiDocument, documentId: string): RunHost[] =>
+  [
+    ...environmentRows(environmentsFor(documentId, useVariablesStore.getState()).servers),
+    ...documentHosts(document),
+  ].map((host) => ({ ...host, url: webAddress(host.url) ?? host.url }))
+
 interface Aim extends Pick<RunHostRequest, 'initialUrl' | 'hasLocalSteps'> {
   documentId: string
+  /** The user has named that server. */
+  isNamed?: boolean
   /** With which the steps sign in. */
   secrets: readonly string[]
 }
@@ -35,22 +44,19 @@ interface Aim extends Pick<RunHostRequest, 'initialUrl' | 'hasLocalSteps'> {
  */
 export async function chooseRunHost(
   document: OpenApiDocument,
-  { secrets, ...request }: Aim,
+  { secrets, isNamed, ...request }: Aim,
 ): Promise<string | null> {
   const { documentId, initialUrl } = request
-  const hosts = documentHosts(document)
-  const chosen = await useRunHostChooser.getState().choose({
-    ...request,
-    options: [...environmentsFor(documentId, useVariablesStore.getState()).servers, ...hosts],
-  })
+  const options = runHosts(document, documentId)
+  const chosen = await useRunHostChooser.getState().choose({ ...request, options })
   if (chosen === null) return null
   // What merely stood there is no choice.
-  if (chosen !== initialUrl) belongsAt(documentId, chosen)
+  if (isNamed || chosen !== initialUrl) belongsAt(documentId, chosen)
   const home = await credentialHome(documentId, { document, secrets })
   const header = secrets.map((value) => ({ key: 'Authorization', value }))
   const wish = await credentialWish({ url: chosen, header }, home)
   if (!wish) return chosen
-  const own = hosts.find(({ url }) => webAddress(url))?.url
+  const own = documentHosts(document).find(({ url }) => webAddress(url))?.url
   let sentHome: string | undefined
   const onSentHome = () => {
     sentHome = own

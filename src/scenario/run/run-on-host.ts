@@ -6,6 +6,7 @@ import { credentialHome } from '../../documents/credentials/credential-home'
 import type { OpenApiDocument } from '../../openapi/document'
 import { rememberSecrets, secretsOfPage } from '../../platform/secrets-of-page'
 import { settingsService } from '../../platform/settings/settings-service'
+import type { AuthConfig } from '../../request/model/auth/auth-config'
 import type { ScenarioDefinition } from '../model/plan/scenario-plan'
 import { addAssertionEvidence } from '../model/run/assertion-evidence'
 import { openReport, secretsOfReport } from '../model/run/mask-secrets'
@@ -18,6 +19,8 @@ export interface ScenarioRun {
   document: OpenApiDocument
   serverUrl?: string
   documentId: string
+  /** As whom each step goes out. */
+  signIns: readonly (AuthConfig | null)[]
   /** What must not stand in the report, whatever its name there. */
   secrets: readonly string[]
   signal: AbortSignal
@@ -29,7 +32,7 @@ const frame = 60
 
 /** Runs a plan. Answers its report without the secrets, also when somebody stopped it; nothing where there is none. */
 export async function runOnHost(run: ScenarioRun): Promise<ScenarioReport | undefined> {
-  const { plan, document: spec, serverUrl, signal, onProgress } = run
+  const { plan, document: spec, serverUrl, signIns, signal, onProgress } = run
   const api = window.scenarioApi!
   const jobId = newId()
   let state = createRunState(jobId, plan)
@@ -51,7 +54,7 @@ export async function runOnHost(run: ScenarioRun): Promise<ScenarioReport | unde
     // The next question to a model may tell of this run.
     rememberSecrets(run.secrets)
     const home = await credentialHome(run.documentId, { document: spec, secrets: run.secrets })
-    const answer = await api.run({ jobId, scenario: plan, spec, config: runConfig(serverUrl), home })
+    const answer = await api.run({ jobId, scenario: plan, spec, config: runConfig(serverUrl), signIns, home })
     const found = addAssertionEvidence(granted(answer).report, plan)
     rememberSecrets(await inSteps(secretsOfReport(found)))
     const report = await inSteps(openReport(found, await secretsOfPage()))

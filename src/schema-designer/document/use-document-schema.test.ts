@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { act, renderHook } from '@testing-library/react'
 import { expect, test } from 'vitest'
+import { flushEdits, HeldEdit } from '../../base/held-edits'
 import { useDocumentStore } from '../../documents/use-document-store'
 import type { Schema } from '../../openapi/document'
 import { setAt } from '../model/paths'
@@ -25,4 +26,14 @@ test('an edit keeps what was typed into a long text that has not been read since
   expect(useDocumentStore.getState().documents[0]!.value).toBe(
     document({ id: { ...other, description: 'Its number' }, designed, typed }),
   )
+})
+
+test('who saves gets what a cell still holds', () => {
+  const facts = { id: 'b', name: 'b', path: null, hash: null, dirty: false, closed: false }
+  useDocumentStore.setState({ documents: [{ ...facts, value: document({}) }], activeId: 'b' })
+  const { result } = renderHook(() => useDocumentSchema('b', ['components', 'schemas', 'Pet']))
+  const cell = new HeldEdit(() => result.current[1]({ type: 'string' }))
+  cell.hold()
+  act(flushEdits)
+  expect(useDocumentStore.getState().documents[0]!.value).toContain('"Pet":{"type":"string"}')
 })

@@ -82,6 +82,9 @@ export function AdvancedOptionsSection({ schema, change }: SectionProps) {
 function LessCommonOptions({ schema, change }: SectionProps) {
   const labels = useDesignerLabels()
   const offers = useNewKeywords(schema)
+  const { dialect } = useDesigner()
+  /** Version 2.0 has neither. */
+  const isKnown = (keyword: string) => dialect !== 'swagger' || schema[keyword] !== undefined
   const docs = isRecord(schema.externalDocs) ? schema.externalDocs : {}
   const flag = (keyword: 'deprecated' | 'writeOnly', label: string) => (
     <SwitchField
@@ -100,11 +103,13 @@ function LessCommonOptions({ schema, change }: SectionProps) {
           onChange={(value) => change({ [keyword]: value })}
         />
       ))}
-      <div className="kr-schema-field">
-        <span>{labels.writeOnly}</span>
-        {flag('writeOnly', labels.hiddenFromResponses)}
-      </div>
-      {flag('deprecated', labels.deprecated)}
+      {isKnown('writeOnly') && (
+        <div className="kr-schema-field">
+          <span>{labels.writeOnly}</span>
+          {flag('writeOnly', labels.hiddenFromResponses)}
+        </div>
+      )}
+      {isKnown('deprecated') && flag('deprecated', labels.deprecated)}
       <TextField
         wide
         label={labels.externalDocsUrl}

@@ -9,6 +9,7 @@ import { SwitchField } from './fields'
 import { NestedSchemaCard } from './nested-schema-card'
 import { NumberFields } from './number-fields'
 import type { SectionProps } from './section'
+import { useEntryKeys } from './use-entry-keys'
 
 const limits = ['minItems', 'maxItems'] as const
 const containsLimits = ['minContains', 'maxContains'] as const
@@ -60,6 +61,7 @@ function PrefixItems({ schema, change }: SectionProps) {
   const labels = useDesignerLabels()
   const { disabled } = useDesigner()
   const items = prefixItemsOf(schema)
+  const keys = useEntryKeys(items)
   const set = (list: Schema[]) => change(setSchemaList('prefixItems', list))
   return (
     <section className="krDesignerSchemaSection">
@@ -80,7 +82,7 @@ function PrefixItems({ schema, change }: SectionProps) {
         const title = fillLabel(labels.prefixItem, { index: at + 1 })
         return (
           <NestedSchemaCard
-            key={at}
+            key={keys[at]}
             title={title}
             description={labels.prefixItemDescription}
             configureLabel={fillLabel(labels.configureItem, { name: title })}

@@ -6,6 +6,8 @@ import { changeAndFocus } from '../../ui-kit/change-and-focus'
 import { Tabs } from '../../ui-kit/tabs'
 import { useDesignerLabels } from '../labels/designer-labels'
 import { fillLabel } from '../labels/fill-label'
+import { changeSchemaType } from '../model/change-schema-type'
+import { inferSchemaType } from '../model/designer-type'
 import {
   type CompositionKeyword,
   compositionKeywords,
@@ -15,15 +17,24 @@ import {
 import { useDesigner } from './designer-context'
 import { NestedSchemaCard } from './nested-schema-card'
 import type { SectionProps } from './section'
+import { useEntryKeys } from './use-entry-keys'
+
+/** Says nothing about what is allowed, but for the type. */
+const isRemark = (keyword: string) =>
+  /^(?:type|title|description|readOnly|writeOnly|deprecated|externalDocs|x-.*)$/.test(keyword)
 
 export function CompositionTabs(section: SectionProps) {
+  const { dialect } = useDesigner()
   const count = (keyword: CompositionKeyword) => schemaListOf(section.schema, keyword).length
+  const offered = compositionKeywords.filter(
+    (keyword) => keyword === 'allOf' || dialect !== 'swagger' || count(keyword) > 0,
+  )
   return (
     <Tabs
       keepPages
       listClassName="krDesignerSchemaTabsList"
       defaultValue={compositionKeywords.find(count)}
-      pages={compositionKeywords.map((keyword) => ({
+      pages={offered.map((keyword) => ({
         value: keyword,
         label: (
           <>
@@ -42,13 +53,17 @@ function CompositionList({ schema, change, keyword }: SectionProps & { keyword: 
   const { disabled } = useDesigner()
   const section = useRef<HTMLElement>(null)
   const entries = schemaListOf(schema, keyword)
+  const keys = useEntryKeys(entries)
   const set = (list: Schema[]) => change(setSchemaList(keyword, list))
 
   function add() {
-    const list = [...entries, { type: 'object', properties: {} }]
-    // Nothing is both a text and one of these objects: the type that a new schema begins with gives way.
-    const isBare = Object.keys(schema).length === 1 && schema.type !== 'object'
-    change({ ...(isBare && { type: undefined }), ...setSchemaList(keyword, list) })
+    // Nothing is both a text and one of several objects: the type that a new schema begins with gives way, and one that
+    // more is said about is that of its alternatives, too.
+    const type = inferSchemaType(schema)
+    const isBare = typeof schema.type === 'string' && Object.keys(schema).every(isRemark)
+    const list = [...entries, changeSchemaType(isBare || type === 'any' ? 'object' : type)]
+    const givesWay = isBare && type !== 'object'
+    change({ ...(givesWay && { type: undefined }), ...setSchemaList(keyword, list) })
   }
   return (
     <section ref={section} className="krDesignerSchemaSection">
@@ -57,7 +72,7 @@ function CompositionList({ schema, change, keyword }: SectionProps & { keyword: 
         const place = { key: keyword, index: at + 1 }
         return (
           <NestedSchemaCard
-            key={at}
+            key={keys[at]}
             title={`${keyword}[${at}]`}
             panelTitle={`${keyword} · ${at + 1}`}
             configureLabel={fillLabel(labels.configureCompositionItem, place)}

@@ -1,4 +1,5 @@
 import type { KeyboardEvent } from 'react'
+import { sameValue } from '../../openapi/text/same-value'
 import { LinesInput } from '../../ui-kit/lines-input'
 import { TextArea } from '../../ui-kit/text-area'
 import { TextInput } from '../../ui-kit/text-input'
@@ -33,8 +34,8 @@ export function DraftField(props: DraftFieldProps) {
   const { text, sound, type } = draft
   const undoRefused = useRefusedUndo({ text, sound, isRefused: () => isRefused(text), write: type })
   function change({ target }: { target: { value: string } }) {
-    type(target.value)
-    if (!isRefused(target.value)) onChange(parse(target.value))
+    const typed = type(target.value)
+    if (!isRefused(target.value) || !sameValue(typed, value)) onChange(typed)
   }
   function onKeyDown(event: KeyboardEvent) {
     if (undoRefused(event) || event.key !== 'Escape' || !isRefused(text) || event.nativeEvent.isComposing)
@@ -45,7 +46,7 @@ export function DraftField(props: DraftFieldProps) {
   return (
     <Field label={label} error={errorOf?.(text)} wide={wide}>
       {(control) => {
-        const own = { disabled, value: text, onChange: change, onKeyDown }
+        const own = { disabled, value: text, onChange: change, onKeyDown, onBlur: draft.leave }
         const shared = { ...rest, ...control, ...own, 'data-own-escape': isRefused(text) || undefined }
         if (isLong) return <TextArea {...shared} className="kr-text-area kr-schema-code" rows={4} />
         if (rest.inputMode) return <TextInput {...shared} size="xs" autoComplete="off" />

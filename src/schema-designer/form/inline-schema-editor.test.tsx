@@ -58,7 +58,9 @@ test('another type is reported as a whole, as a change, and by name', async () =
 
 test.each<[string, Schema, string, string, Schema]>([
   ['Min length', { type: 'string' }, 'Core', '3.5', { type: 'string', minLength: 3.5 }],
-  ['Min length', { type: 'string', minLength: 1 }, 'Core', 'abc', { type: 'string' }],
+  ['Min length', { type: 'string', minLength: 1 }, 'Core', 'abc', { type: 'string', minLength: 1 }],
+  ['Minimum', { type: 'number' }, 'Core', '1,5', { type: 'number' }],
+  ['Minimum', { type: 'number', minimum: 7 }, 'Core', '1,5', { type: 'number', minimum: 7 }],
   ['Description', { type: 'null', description: 'd' }, 'Core', '', { type: 'null' }],
   ['Example', { type: 'integer', example: 1 }, 'Advanced', '1.5', { type: 'integer', example: 1 }],
   ['Example', { type: 'number', example: 1 }, 'Advanced', '', { type: 'number' }],
@@ -138,10 +140,22 @@ test('Enter leads from one allowed value to the next, and begins one after the l
   await openTab('Validation')
   await userEvent.click(button('Add value'))
   await userEvent.keyboard('dog{Enter}cat{Enter}{Enter}')
-  expect(now()).toEqual({ type: 'string', enum: ['dog', 'cat', ''] })
+  expect(now()).toEqual({ type: 'string', enum: ['dog', 'cat'] })
   await userEvent.click(field('Value 1'))
   await userEvent.keyboard('{Enter}s')
-  expect(now()).toEqual({ type: 'string', enum: ['dog', 'cats', ''] })
+  expect(now()).toEqual({ type: 'string', enum: ['dog', 'cats'] })
+})
+
+test('an allowed value counts once something stands in it', async () => {
+  const now = show({ type: 'integer' })
+  await openTab('Validation')
+  await userEvent.click(button('Add value'))
+  expect([now(), screen.queryByRole('alert')]).toEqual([{ type: 'integer' }, null])
+  await userEvent.keyboard('1{Enter}2{Enter}-1{Enter}3,')
+  expect(now()).toEqual({ type: 'integer', enum: [1, 2, -1] })
+  await userEvent.click(screen.getAllByRole('button', { name: 'Remove value' })[3]!)
+  expect(screen.queryByRole('textbox', { name: 'Value 4' })).toBeNull()
+  expect(now()).toEqual({ type: 'integer', enum: [1, 2, -1] })
 })
 
 test('an example keeps the order of its members, and an entry that goes takes its text along', async () => {
@@ -192,6 +206,24 @@ test('what properties are allowed besides', async () => {
   ])
 })
 
+test.each([
+  [
+    { type: 'string', maxLength: 2 },
+    { type: 'string', maxLength: 2, oneOf: [{ type: 'string' }] },
+  ],
+  [
+    { type: 'string', description: 'd' },
+    { description: 'd', oneOf: [{ type: 'object', properties: {} }] },
+  ],
+])('%j and its first alternative allow something together', async (schema, expected) => {
+  const now = show(schema)
+  await openTab('Validation')
+  await userEvent.click(screen.getByText(/^Composition rules/))
+  await openTab('oneOf')
+  await userEvent.click(button('Add oneOf item'))
+  expect(now()).toEqual(expected)
+})
+
 test('alternatives take the place of the type that a new schema begins with', async () => {
   const now = show({ type: 'string' })
   await openTab('Validation')
@@ -207,6 +239,19 @@ test('alternatives take the place of the type that a new schema begins with', as
   await userEvent.click(panel.getByRole('button', { name: 'Close settings' }))
   await userEvent.click(button('Remove oneOf item 1'))
   expect(now()).toEqual({})
+})
+
+test('a form stays with the alternative that it shows when another one comes above it', async () => {
+  const [cash, card] = ['Cash', 'Card'].map((title) => ({ type: 'object', title }))
+  const onChange = vi.fn()
+  const editor = (...oneOf: unknown[]) => <InlineSchemaEditor value={{ oneOf }} onChange={onChange} />
+  const { rerender } = render(editor(cash))
+  await openTab('Validation')
+  await userEvent.click(button('Configure oneOf item 1'))
+  const panel = within(await screen.findByRole('dialog'))
+  rerender(editor(card, cash))
+  await userEvent.type(panel.getByRole('textbox', { name: 'Description' }), 'c')
+  expect(onChange.mock.lastCall![0]).toEqual({ oneOf: [card, { ...cash, description: 'c' }] })
 })
 
 test('a reference hides the rest, and gives it back', async () => {
@@ -272,6 +317,20 @@ test('a document of 3.0 gets what 3.0 allows, and gets rid of the rest', async (
   expect(screen.queryByRole('button', { name: 'Add example' })).toBeNull()
   await userEvent.clear(field('Const'))
   expect(now()).toEqual({ type: 'number', minimum: 3, exclusiveMinimum: true, nullable: true })
+})
+
+test('what is said of a reference counts in 3.0, and 2.0 is offered what it has', async () => {
+  const now = show({ $ref: '#/x' }, { fullSchema: { openapi: '3.0.3' } })
+  await userEvent.click(screen.getByRole('switch', { name: 'Read only' }))
+  await userEvent.type(field('Description'), 'xy')
+  expect(now()).toEqual({ allOf: [{ $ref: '#/x' }], readOnly: true, description: 'xy' })
+  expect(screen.queryByRole('tab')).toBeNull()
+  cleanup()
+  show({ type: 'object' }, { fullSchema: { swagger: '2.0' } })
+  await openTab('Validation')
+  expect(screen.queryByRole('tab', { name: 'oneOf' })).toBeNull()
+  await openTab('Advanced')
+  expect(screen.queryByRole('switch', { name: 'Deprecated' })).toBeNull()
 })
 
 test('a text keeps its lines while it is edited, and all digits of a number are shown', async () => {

@@ -7,6 +7,7 @@ import {
   SchemaEditorLabelsProvider,
   useDesignerLabels,
 } from '../labels/designer-labels'
+import { aroundReference, asReference } from '../model/around-reference'
 import { dialectOf } from '../model/dialect'
 import { pathId } from '../model/expanded-ids'
 import { type Patch, patched } from '../model/paths'
@@ -51,11 +52,13 @@ export const inlineSchemaEditorClassNames = {
 export function InlineSchemaEditor(props: InlineSchemaEditorProps) {
   const { schema, value = schema ?? {}, fullSchema, disabled = false, nested = false, labels } = props
   const { showLiveJson = true, path = [] } = props
+  const dialect = dialectOf(fullSchema)
+  const shown = isRecord(value) ? asReference(value, dialect) : value
 
   function change(patch: Patch) {
-    const next = patched(isRecord(value) ? value : {}, patch)
-    if (disabled || next === value) return
-    props.onChange?.(next)
+    const next = patched(isRecord(shown) ? shown : {}, patch)
+    if (disabled || next === shown) return
+    props.onChange?.(aroundReference(next, dialect))
     props.update?.(patch)
     if ('example' in patch) props.onExampleChange?.(patch.example)
     if ('default' in patch) props.onDefaultChange?.(patch.default)
@@ -63,16 +66,16 @@ export function InlineSchemaEditor(props: InlineSchemaEditorProps) {
 
   const surroundings: DesignerSurroundings = {
     document: fullSchema,
-    dialect: dialectOf(fullSchema),
+    dialect,
     disabled,
     renderEditor: (editor) => (
       <InlineSchemaEditor {...editor} nested fullSchema={fullSchema} disabled={disabled} />
     ),
   }
-  const form = isRecord(value) ? (
-    <InlineSchemaForm {...props} nested={nested} schema={value} change={change} />
+  const form = isRecord(shown) ? (
+    <InlineSchemaForm {...props} nested={nested} schema={shown} change={change} />
   ) : (
-    <BooleanSchemaPanel {...props} value={value} configure={() => change({})} />
+    <BooleanSchemaPanel {...props} value={shown} configure={() => change({})} />
   )
   return (
     <SchemaEditorLabelsProvider labels={labels}>

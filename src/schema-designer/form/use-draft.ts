@@ -22,16 +22,28 @@ export function useDraft({ name, value, parse, isRefused, indent }: Drafted) {
   const { document } = useDesigner()
   const written = () => valueToText(value, indent, document)
   const refused = useRefusedText(name)
-  const [draft, setDraft] = useState(() => ({ text: refused?.read(value) ?? written(), value }))
-  let { text } = draft
+  const [draft, setDraft] = useState(() => ({
+    text: refused?.read(value) ?? written(),
+    value,
+    /** What stood there before the typing. */
+    begun: value,
+  }))
+  let { text, begun } = draft
   if (!sameValue(draft.value, value)) {
-    if (!sameValue(parse(text), value)) text = written()
-    setDraft({ text, value })
+    if (!sameValue(parse(text), value)) {
+      text = written()
+      begun = value
+    }
+    setDraft({ text, value, begun })
   }
-  function type(typed: string) {
+  /** Answers the value that the field has now: the beginning of a text that is refused was none. */
+  function type(typed: string): unknown {
     noteDigits(typed)
-    setDraft({ text: typed, value })
-    refused?.keep(isRefused(typed) ? typed : undefined, value)
+    const isSound = !isRefused(typed)
+    const standing = isSound ? value : begun
+    setDraft({ text: typed, value: standing, begun })
+    refused?.keep(isSound ? undefined : typed, standing)
+    return isSound ? parse(typed) : begun
   }
-  return { text, type, sound: written }
+  return { text, type, sound: written, leave: () => setDraft({ ...draft, begun: value }) }
 }

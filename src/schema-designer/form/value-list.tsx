@@ -24,27 +24,29 @@ interface ValueListProps {
   onChange: (values: unknown[] | undefined) => void
 }
 
-const firstValues: Partial<Record<DesignerType, unknown>> = {
-  boolean: true,
-  integer: 0,
-  number: 0,
-  null: null,
-  array: [],
-  object: {},
-}
-
 /** A list of values of one type, each in a line of its own. */
 export function ValueList(props: ValueListProps) {
   const { title, addLabel, emptyLabel, entryLabel, removeLabel, values, type, errorOf, onChange } = props
   const { disabled } = useDesigner()
   const section = useRef<HTMLElement>(null)
   const [removals, setRemovals] = useState(0)
+  /** An entry at the end that counts once something stands in it. */
+  const [isBegun, setIsBegun] = useState(false)
+  const entries = isBegun ? [...values, undefined] : values
   const fields = () => [...section.current!.querySelectorAll<HTMLTextAreaElement>('input, textarea')]
   const add = () =>
     changeAndFocus(
-      () => onChange([...values, type in firstValues ? firstValues[type] : '']),
+      () => setIsBegun(true),
       () => fields().at(-1),
     )
+
+  function write(at: number, value: unknown) {
+    // What was typed last turned out to be the beginning of no value.
+    const isNone = value === undefined
+    if (isNone || at === values.length) setIsBegun(isNone)
+    const changed = isNone ? values.toSpliced(at, 1) : values.toSpliced(at, 1, value)
+    onChange(changed.length > 0 ? changed : undefined)
+  }
 
   /** Enter leads on to the next entry, and begins one after the last. */
   function goOn(event: KeyboardEvent) {
@@ -55,7 +57,7 @@ export function ValueList(props: ValueListProps) {
       return
     if (value === '') return
     event.preventDefault()
-    if (at < values.length - 1) fields()[at + 1]!.focus()
+    if (at < entries.length - 1) fields()[at + 1]!.focus()
     else add()
   }
 
@@ -67,8 +69,8 @@ export function ValueList(props: ValueListProps) {
           {addLabel}
         </Button>
       </header>
-      {values.length === 0 && <p>{emptyLabel}</p>}
-      {values.map((value, at) => (
+      {entries.length === 0 && <p>{emptyLabel}</p>}
+      {entries.map((value, at) => (
         // biome-ignore lint/a11y/noStaticElementInteractions: hears of a key in its field
         <div key={at} className="krDesignerSchemaNestedCard" onKeyDown={goOn}>
           <DraftField
@@ -78,9 +80,9 @@ export function ValueList(props: ValueListProps) {
             value={value}
             // A list has no gaps: what stands for no value is null.
             parse={(text) => parseValueText(text, type) ?? null}
-            errorOf={errorOf}
+            errorOf={(text) => (text === '' && at === values.length ? undefined : errorOf(text))}
             inputMode={inputModeOf(type)}
-            onChange={(changed) => onChange(values.with(at, changed))}
+            onChange={(changed) => write(at, changed)}
           />
           <IconButton
             className="krDesignerSchemaIconButton"
@@ -89,7 +91,8 @@ export function ValueList(props: ValueListProps) {
             disabled={disabled}
             onClick={() => {
               setRemovals(removals + 1)
-              onChange(values.length > 1 ? values.toSpliced(at, 1) : undefined)
+              if (at === values.length) setIsBegun(false)
+              else onChange(values.length > 1 ? values.toSpliced(at, 1) : undefined)
             }}
           />
         </div>

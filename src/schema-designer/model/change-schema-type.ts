@@ -1,11 +1,12 @@
 import { isRecord, type JsonObject } from '../../base/record'
 import { cloneSchema } from './clone-schema'
-import { type DesignerType, inferSchemaType } from './designer-type'
+import { type DesignerType, inferSchemaType, typeOfValue } from './designer-type'
 import { mayBeNull } from './dialect'
-import { patched } from './paths'
+import { type Patch, patched } from './paths'
+import { type CompositionKeyword, compositionKeywords, schemaListOf, setSchemaList } from './sub-schemas'
 
 /** What another type has no use for. */
-const typeSpecificKeywords = [
+export const typeSpecificKeywords = [
   'format',
   'minLength',
   'maxLength',
@@ -38,9 +39,9 @@ const typeSpecificKeywords = [
   'contentMediaType',
   'discriminator',
 ]
-const valueKeywords = ['default', 'example', 'examples', 'enum', 'const']
+export const valueKeywords = ['default', 'example', 'examples', 'enum', 'const']
 
-const without = (keywords: string[]): JsonObject =>
+export const without = (keywords: readonly string[]): Patch =>
   Object.fromEntries(keywords.map((keyword) => [keyword, undefined]))
 
 /** The schema rebuilt for another type; the schema itself when it has that type already. */
@@ -48,10 +49,45 @@ export function changeSchemaType(type: DesignerType, schema?: unknown): JsonObje
   if (isRecord(schema) && inferSchemaType(schema) === type) return schema
   const kept = patched(isRecord(schema) ? cloneSchema(schema) : {}, without(typeSpecificKeywords))
   if (type === 'any') return patched(kept, { type: undefined })
-  if (type === 'null') return patched(kept, { type, ...without(valueKeywords) })
+  const fitting = { ...valuesOf(kept, type), ...alternativesOf(kept, type) }
+  if (type === 'null') return patched(kept, { type, ...fitting, ...without(valueKeywords) })
   const parts = { object: { properties: {} }, array: { items: { type: 'string' } } }
   return patched(kept, {
+    ...fitting,
     type: Array.isArray(kept.type) && mayBeNull(kept) ? [type, 'null'] : type,
     ...(type in parts && parts[type as keyof typeof parts]),
   })
+}
+
+const isOf = (own: DesignerType, type: DesignerType): boolean =>
+  own === type || (own === 'integer' && type === 'number')
+
+/** Values of the old type would forbid all those of the new one, or be handed out as examples. */
+function valuesOf(schema: JsonObject, type: DesignerType): Patch {
+  const fits = (value: unknown) => isOf(typeOfValue(value), type) || (value === null && mayBeNull(schema))
+  const patch: Patch = {}
+  for (const keyword of valueKeywords.filter((keyword) => keyword in schema)) {
+    const value = schema[keyword]
+    if (keyword === 'enum' || keyword === 'examples') {
+      const left = Array.isArray(value) ? value.filter(fits) : []
+      // Null alone is left of a list that said nothing about the new type.
+      patch[keyword] = left.some((each) => each !== null) ? left : undefined
+    } else patch[keyword] = fits(value) ? value : undefined
+  }
+  return patch
+}
+
+/** Nothing is both a text and one of several objects. */
+function alternativesOf(schema: JsonObject, type: DesignerType): Patch {
+  const fits = (part: unknown) => {
+    // What has a name is hardly ever anything but an object.
+    const own = isRecord(part) && part.$ref ? 'object' : inferSchemaType(part)
+    return own === 'any' || isOf(own, type)
+  }
+  const left = (keyword: CompositionKeyword) => {
+    const parts = schemaListOf(schema, keyword)
+    return keyword === 'allOf' && !parts.every(fits) ? [] : parts.filter(fits)
+  }
+  const present = compositionKeywords.filter((keyword) => keyword in schema)
+  return Object.assign({}, ...present.map((keyword) => setSchemaList(keyword, left(keyword))))
 }

@@ -36,7 +36,7 @@ export function inferSchemaType(schema: unknown): DesignerType {
   return Array.isArray(values) && values.length > 0 ? typeOfValue(values[0]) : 'any'
 }
 
-function typeOfValue(value: unknown): DesignerType {
+export function typeOfValue(value: unknown): DesignerType {
   if (value === null) return 'null'
   if (Array.isArray(value)) return 'array'
   if (typeof value === 'number') return Number.isInteger(value) ? 'integer' : 'number'

@@ -3,6 +3,8 @@ import { isRecord, type JsonObject } from '../../base/record'
 import type { Schema } from '../../openapi/document'
 import { percentDecoded, valueAt } from '../../openapi/json-pointer'
 import { localKeys } from '../../openapi/references/local-reference'
+import { asReference } from './around-reference'
+import { type Dialect, dialectOf } from './dialect'
 import { pathId } from './expanded-ids'
 import { type ReportError, report, runGuarded } from './guard'
 import type { SchemaPath } from './paths'
@@ -35,6 +37,8 @@ export interface SchemaTreeNode {
   /** Belongs to what a reference points at. */
   readOnly: boolean
   sortable: boolean
+  /** How its document writes schemas. */
+  dialect: Dialect
 }
 
 export interface FlattenOptions {
@@ -79,6 +83,7 @@ class Flattening {
   private readonly nodes: SchemaTreeNode[] = []
   private readonly limit: number
   private readonly lookupRoot: unknown
+  private readonly dialect: Dialect
   private overflow = false
   /** The references that are being unfolded. */
   private readonly open: string[] = []
@@ -86,6 +91,7 @@ class Flattening {
   constructor(private readonly options: FlattenOptions) {
     this.limit = rowLimit(options.maxRows)
     this.lookupRoot = options.document ?? options.root
+    this.dialect = dialectOf(options.document)
   }
 
   run(): FlatSchemaTree {
@@ -111,7 +117,7 @@ class Flattening {
     const { key, path, parentPath, depth, required = false, inReference } = place
     const isRoot = path.length === 0
     const id = isRoot ? rootRowId : pathId(path)
-    const schema = isRecord(value) ? value : {}
+    const schema = isRecord(value) ? asReference(value, this.dialect) : {}
     const reference = typeof schema.$ref === 'string' ? schema.$ref : undefined
     const recursive = reference !== undefined && this.open.includes(reference)
     const target = reference === undefined || recursive ? undefined : this.resolve(reference)
@@ -144,6 +150,7 @@ class Flattening {
       refSegment,
       readOnly: inReference,
       sortable: isProperty && !inReference,
+      dialect: this.dialect,
     })
     if (!expanded) return
     if (reference === undefined) {

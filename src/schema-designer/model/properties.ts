@@ -3,14 +3,16 @@ import type { Schema } from '../../openapi/document'
 import { insertAfter, renameKey } from './keys'
 import { getAt, objectPathOf, patched, removeAt, type SchemaPath, setAt } from './paths'
 import { renameRequiredAt, setRequiredAt } from './required'
-import { typeWith } from './sub-schemas'
+import { compositionKeywords, typeWith } from './sub-schemas'
 
 /** Adds a property, or gives the one of that name another schema. A new one follows the anchor, or comes last. */
 export function setProperty(schema: JsonObject, name: string, value: Schema, anchor?: string): JsonObject {
   const { properties } = schema
   const isKnown = isRecord(properties) && Object.hasOwn(properties, name)
+  // What a schema is made of says its type.
+  const isMadeOfOthers = ['$ref', ...compositionKeywords].some((keyword) => schema[keyword])
   return patched(schema, {
-    type: typeWith(schema, 'object'),
+    ...(!(isMadeOfOthers && schema.type === undefined) && { type: typeWith(schema, 'object') }),
     properties: isKnown ? setAt(properties, [name], value) : insertAfter(properties, anchor, name, value),
   })
 }

@@ -1,7 +1,9 @@
 import { memberNames } from '../../base/members'
 import { isRecord, type JsonObject } from '../../base/record'
 import { pointerTo, valueAt } from '../../openapi/json-pointer'
+import { typeSpecificKeywords, valueKeywords, without } from './change-schema-type'
 import type { Patch } from './paths'
+import { compositionKeywords } from './sub-schemas'
 
 const homes = [['components', 'schemas'], ['$defs'], ['definitions']]
 
@@ -16,10 +18,12 @@ export function refTargets(document: unknown): string[] {
 export const targetName = (target: string): string => target.slice(target.lastIndexOf('/') + 1)
 
 /**
- * Makes a schema another one. What it says besides stays, and counts again when the reference goes. Only what a new
- * schema begins with gives way: nothing is both a text and the object that it refers to.
+ * Makes a schema another one. What tells of it besides stays, and so do fields that are added to the other one. All that
+ * narrows it was said of what it was before, and could forbid what the other one allows.
  */
 export function referencePatch({ properties }: JsonObject, target: string): Patch {
   const hasFields = isRecord(properties) && memberNames(properties).length > 0
-  return { $ref: target, type: undefined, ...(!hasFields && { properties: undefined }) }
+  const narrowing = ['type', ...typeSpecificKeywords, ...valueKeywords, ...compositionKeywords]
+  const isAdded = (keyword: string) => hasFields && ['properties', 'required'].includes(keyword)
+  return { $ref: target, ...without(narrowing.filter((keyword) => !isAdded(keyword))) }
 }

@@ -72,6 +72,11 @@ test('names like "10" and "__proto__" stay in their place through every operatio
   expect(Object.prototype).not.toHaveProperty('title')
 })
 
+test('what is made of others gets no type beside them with its first property', () => {
+  const allOf = [{ $ref: '#/x' }]
+  expect(setProperty({ allOf }, 'a', true)).toEqual({ allOf, properties: { a: true } })
+})
+
 test('a property that may be null stays so when it gets properties', () => {
   const type = ['object', 'null']
   expect(setProperty({ type }, 'a', true)).toEqual({ type, properties: { a: true } })
@@ -121,6 +126,14 @@ test.each([
   ['string', { type: ['string', 'null'] }, { type: ['string', 'null'] }],
   ['object', undefined, { type: 'object', properties: {} }],
   ['null', { enum: [1], 'x-a': 1 }, { 'x-a': 1, type: 'null' }],
+  ['integer', { type: 'string', enum: ['free', 'sold'], default: 'free' }, { type: 'integer' }],
+  ['number', { type: 'integer', enum: [1, 2], example: 1 }, { type: 'number', enum: [1, 2], example: 1 }],
+  ['string', { allOf: [{ $ref: '#/x' }], title: 't' }, { title: 't', type: 'string' }],
+  [
+    'string',
+    { oneOf: [{ type: 'string', maxLength: 1 }, { type: 'object' }] },
+    { oneOf: [{ type: 'string', maxLength: 1 }], type: 'string' },
+  ],
 ] as const)('the type becomes %s', (type, schema, expected) => {
   expect(changeSchemaType(type, schema)).toEqual(expected)
 })

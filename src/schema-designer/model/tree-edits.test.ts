@@ -7,8 +7,14 @@ import { addField, editRow, type RowEdit } from './tree-edits'
 const names = (properties: unknown) => memberNames(properties as JsonObject).join(' ')
 
 /** Edits the row that the table shows for the field. */
-function edit(root: JsonObject, id: string, change: RowEdit, expanded: ReadonlySet<string> = new Set()) {
-  const node = flattenSchemaTree({ root, expanded }).nodes.find((row) => row.id === id)!
+function edit(
+  root: JsonObject,
+  id: string,
+  change: RowEdit,
+  expanded: ReadonlySet<string> = new Set(),
+  document?: JsonObject,
+) {
+  const node = flattenSchemaTree({ root, expanded, document }).nodes.find((row) => row.id === id)!
   return editRow({ root, expanded }, node, change)
 }
 const abcd = { type: 'object', properties: { a: {}, b: {}, c: {}, d: {} }, required: ['a', 'c'] }
@@ -60,10 +66,25 @@ test('another type replaces a reference, and tells what a list holds', () => {
   expect([...expanded]).toEqual(['properties/a'])
 })
 
-test('a field that becomes another schema keeps its description', () => {
-  const root = { properties: { a: { type: 'string', description: 'd' } } }
+test('a field that becomes another schema keeps its description, and nothing that narrows it', () => {
+  const root = { properties: { a: { type: 'string', enum: ['x'], description: 'd' } } }
   const referring = edit(root, 'properties/a', { kind: 'refer', target: '#/components/schemas/B' })
   expect(referring.root).toEqual({
     properties: { a: { $ref: '#/components/schemas/B', description: 'd' } },
   })
 })
+
+test.each(['2.0', '3.0.3'])(
+  'in a document of %s, what is said of a reference stands around it',
+  (version) => {
+    const document = version === '2.0' ? { swagger: version } : { openapi: version }
+    const row = (root: JsonObject, change: RowEdit) =>
+      edit(root, 'properties/a', change, new Set(), document).root as { properties: { a: JsonObject } }
+    const described = row({ properties: { a: { $ref: '#/x' } } }, { kind: 'describe', text: 'd' })
+    expect(described.properties.a).toEqual({ allOf: [{ $ref: '#/x' }], description: 'd' })
+    expect(row(described, { kind: 'describe', text: 'd' })).toBe(described)
+    const other = row(described, { kind: 'refer', target: '#/y' })
+    expect(other.properties.a).toEqual({ allOf: [{ $ref: '#/y' }], description: 'd' })
+    expect(row(other, { kind: 'describe', text: '' }).properties.a).toEqual({ $ref: '#/y' })
+  },
+)

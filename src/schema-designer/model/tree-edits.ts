@@ -2,11 +2,12 @@ import { memberNames } from '../../base/members'
 import { isRecord, type JsonObject } from '../../base/record'
 import { uniqueName } from '../../base/unique-name'
 import type { Schema } from '../../openapi/document'
-import { type Dialect, mayBeNull, nullPatch } from './dialect'
+import { aroundReference } from './around-reference'
+import { mayBeNull, nullPatch } from './dialect'
 import { pathId, pruneExpandedIds, renameExpandedIds } from './expanded-ids'
 import type { SchemaTreeNode } from './flatten-schema-tree'
 import { insertAfter, moveKey } from './keys'
-import { getAt, mergeAt, objectPathOf, type SchemaPath, setAt } from './paths'
+import { getAt, objectPathOf, type Patch, patched, type SchemaPath, setAt } from './paths'
 import { removePart, renameMember, setProperty } from './properties'
 import { referencePatch } from './ref-targets'
 import { setRequiredAt } from './required'
@@ -18,7 +19,7 @@ export type RowEdit =
   | { kind: 'describe'; text: string }
   | { kind: 'type'; type: SchemaTreeType }
   | { kind: 'refer'; target: string }
-  | { kind: 'null'; dialect: Dialect }
+  | { kind: 'null' }
   | { kind: 'required'; required: boolean }
   | { kind: 'move'; target: number }
   | { kind: 'add-below' }
@@ -41,12 +42,18 @@ const freshName = (siblings: unknown) =>
   uniqueName('newField', (name) => isRecord(siblings) && Object.hasOwn(siblings, name), '')
 
 export function editRow({ root, expanded }: SchemaTree, node: SchemaTreeNode, edit: RowEdit): SchemaTree {
-  const { path, parentPath, key, schema } = node
+  const { path, parentPath, key, schema, dialect } = node
   const owner = objectPathOf(parentPath)
   const changed = (next: unknown, ids = expanded, added?: SchemaPath): SchemaTree =>
     next === root
       ? { root, expanded }
       : { root: next as JsonObject, expanded: ids, added: added && pathId(added) }
+
+  /** The root with the row's schema patched. */
+  const patchedRow = (patch: Patch): unknown => {
+    const next = patched(schema, patch)
+    return next === schema ? root : setAt(root, path, aroundReference(next, dialect))
+  }
 
   switch (edit.kind) {
     case 'rename': {
@@ -54,7 +61,7 @@ export function editRow({ root, expanded }: SchemaTree, node: SchemaTreeNode, ed
       return changed(renameMember(root, parentPath, key, edit.name), ids)
     }
     case 'describe':
-      return changed(mergeAt(root, path, { description: edit.text.trim() || undefined }))
+      return changed(patchedRow({ description: edit.text.trim() || undefined }))
     case 'type': {
       const isKnown = isRecord(node.value) && declaredType(node.resolved) === edit.type
       if (isKnown) return { root, expanded }
@@ -64,12 +71,9 @@ export function editRow({ root, expanded }: SchemaTree, node: SchemaTreeNode, ed
       return changed(setAt(root, path, treeTypeChange(schema, edit.type)), ids)
     }
     case 'refer':
-      return changed(
-        mergeAt(root, path, referencePatch(schema, edit.target)),
-        pruneExpandedIds(expanded, path),
-      )
+      return changed(patchedRow(referencePatch(schema, edit.target)), pruneExpandedIds(expanded, path))
     case 'null':
-      return changed(mergeAt(root, path, nullPatch(schema, !mayBeNull(schema), edit.dialect)))
+      return changed(patchedRow(nullPatch(schema, !mayBeNull(schema), dialect)))
     case 'required':
       return changed(owner ? setRequiredAt(root, owner, key, edit.required) : root)
     case 'move':

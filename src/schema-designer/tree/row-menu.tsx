@@ -72,7 +72,7 @@ function typeItems(
       key: 'nullable',
       label: `${current} | null`,
       icon: mark(mayBeNull(node.schema)),
-      onSelect: () => void edit(node, { kind: 'null', dialect }),
+      onSelect: () => void edit(node, { kind: 'null' }),
     },
     ...named,
   ]

@@ -139,6 +139,21 @@ test('an edit on an older state of the schema is dropped', async () => {
   expect(screen.getByDisplayValue('theirs')).toBeTruthy()
 })
 
+test('settings stay with the alternative that they show when another one comes above it', async () => {
+  const [cash, card] = ['Cash', 'Card'].map((title) => ({ type: 'object', title, properties: {} }))
+  const onChange = vi.fn()
+  const editor = (...oneOf: unknown[]) => (
+    <SchemaTreeEditor value={{ oneOf }} defaultExpanded={['$root']} onChange={onChange} />
+  )
+  const { rerender } = render(editor(cash))
+  const user = userEvent.setup()
+  await user.click(row('oneOf[0]').getByRole('button', { name: 'Advanced settings' }))
+  const settings = within(await screen.findByRole('dialog'))
+  rerender(editor(card, cash))
+  await user.type(settings.getByRole('textbox', { name: 'Description' }), 'c')
+  expect(onChange.mock.lastCall![0]).toEqual({ oneOf: [card, { ...cash, description: 'c' }] })
+})
+
 test("an owner's faults are told to it and harm nothing", async () => {
   const onError = vi.fn()
   const problems = () => onError.mock.calls.map(([{ scope, message }]) => `${scope}: ${message}`)

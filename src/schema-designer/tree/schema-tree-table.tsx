@@ -106,12 +106,14 @@ export function SchemaTreeTable(props: SchemaTreeTableProps) {
   }
 
   const [menu, setMenu] = useState<OpenMenu>()
-  const [settings, setSettings] = useState<{ id: string; anchor: HTMLElement }>()
-  const shownNode = settings && nodes.find(({ id }) => id === settings.id)
+  /** By the key of its row, which goes where the field goes. */
+  const [settings, setSettings] = useState<{ row: number; anchor: HTMLElement }>()
+  const shownNode = settings && nodes[keys.indexOf(settings.row)]
   const hasSettings = renderSettings !== undefined
   const dialect = dialectOf(document)
-  const latest = useRef({ edit })
-  latest.current = { edit }
+  const rowOf = (node: SchemaTreeNode) => keys[nodes.findIndex(({ id }) => id === node.id)]!
+  const latest = useRef({ edit, rowOf })
+  latest.current = { edit, rowOf }
   const handlers = useMemo(
     (): SchemaRowHandlers => ({
       labels,
@@ -128,7 +130,10 @@ export function SchemaTreeTable(props: SchemaTreeTableProps) {
         setMenu({ kind, node, x: left, y: bottom })
       },
       openSettings: hasSettings
-        ? ({ id }, anchor) => setSettings((open) => (open?.id === id ? undefined : { id, anchor }))
+        ? (node, anchor) => {
+            const row = latest.current.rowOf(node)
+            setSettings((open) => (open?.row === row ? undefined : { row, anchor }))
+          }
         : undefined,
     }),
     [labels, readOnly, showType, showRequired, showDescription, dialect, setExpanded, hasSettings],
@@ -235,7 +240,7 @@ export function SchemaTreeTable(props: SchemaTreeTableProps) {
       )}
       {shownNode && (
         <Popover
-          key={shownNode.id}
+          key={settings.row}
           anchor={settings.anchor}
           onClose={() => setSettings(undefined)}
           className={settingsPopover}

@@ -68,33 +68,33 @@ test('a failed save says so, unless a newer change is on its way', async () => {
   expect(useAppSettingsStore.getState().settings.maxRedirects).toBe(5)
 })
 
-test('nothing is saved while the proxy address is wrong, then everything', async () => {
+test('while the proxy address is wrong the proxy waits alone', async () => {
   const proxy = { ...defaultSettings.proxy, mode: 'custom' as const, url: 'http://proxy:8080' }
   useAppSettingsStore.setState({ settings: { ...defaultSettings, proxy } })
   render(<WorkspaceSettings />)
   const url = screen.getByRole('textbox', { name: 'Proxy URL' })
   fireEvent.change(url, { target: { value: 'http://proxy/path' } })
   type('Max redirects', '3')
-  await pass(1000)
-  expect(save).not.toHaveBeenCalled()
+  await pass(2000)
+  expect(save.mock.calls).toEqual([[{ ...defaultSettings, maxRedirects: 3, proxy }]])
+  expect(status()).toBe('Changes saved')
   expect(screen.getByRole('alert').textContent).toMatch(/^Enter a valid HTTP/)
 
   fireEvent.change(url, { target: { value: 'http://other:8080' } })
   await pass(450)
-  expect(save.mock.calls).toEqual([
+  expect(save.mock.calls.slice(1)).toEqual([
     [{ ...defaultSettings, maxRedirects: 3, proxy: { ...proxy, url: 'http://other:8080' } }],
   ])
 })
 
-test('what waits for a right proxy address is there again the next time, beside what was saved since', async () => {
+test('a proxy address that is not right yet is there again the next time, beside what was saved since', async () => {
   const kept = new Map<string, unknown>()
   keepFormsWith({ read: async (name) => kept.get(name), keep: (name, value) => void kept.set(name, value) })
   const proxy = { ...defaultSettings.proxy, mode: 'custom' as const, url: 'http://proxy:8080' }
   useAppSettingsStore.setState({ settings: { ...defaultSettings, proxy } })
   const { unmount } = render(<WorkspaceSettings />)
   const url = () => screen.getByRole<HTMLInputElement>('textbox', { name: 'Proxy URL' })
-  fireEvent.change(url(), { target: { value: 'proxy:80' } })
-  type('Max redirects', '3')
+  fireEvent.change(url(), { target: { value: 'http://' } })
   await pass(1000)
   unmount()
   expect(save).not.toHaveBeenCalled()
@@ -103,12 +103,10 @@ test('what waits for a right proxy address is there again the next time, beside 
   useAppSettingsStore.setState({ settings })
   render(<WorkspaceSettings />)
   await pass(0)
-  expect([url().value, field('Max redirects').value]).toEqual(['proxy:80', '3'])
+  expect(url().value).toBe('http://')
   fireEvent.change(url(), { target: { value: 'http://proxy:80' } })
   await pass(450)
-  expect(save.mock.calls).toEqual([
-    [{ ...settings, maxRedirects: 3, proxy: { ...proxy, url: 'http://proxy:80' } }],
-  ])
+  expect(save.mock.calls).toEqual([[{ ...settings, proxy: { ...proxy, url: 'http://proxy:80' } }]])
   expect([...kept.values()]).toEqual([undefined])
 })
 

@@ -47,13 +47,13 @@ export function Editors({ specPath, baseUrl, transport, status, attempt, onError
     }
   }, [load])
 
-  async function toggle({ id: target, configured }: DevMcpTarget) {
+  async function toggle({ id: target, configured, serves }: DevMcpTarget) {
     setBusyId(target)
     await attempt(async () => {
       const { url = '', token = '' } = status
       const server = isHttp ? ({ transport: 'http', url, token } as const) : { baseUrl }
       granted(
-        configured
+        configured || serves === ''
           ? await window.devmcpApi!.remove({ target, specPath })
           : await window.devmcpApi!.set({ target, specPath, ...server }),
       )
@@ -69,7 +69,9 @@ export function Editors({ specPath, baseUrl, transport, status, attempt, onError
     >
       <ul className="kr-mcp-editors">
         {targets.map((target) => {
-          const { id, path, scope, configured } = target
+          const { id, path, scope, configured, serves } = target
+          // An entry whose server is off is of no use to anybody else.
+          const isKnown = configured || serves === ''
           const label = said(target.label)
           const isShared = isHttp && scope === 'workspace'
           const isOutOfReach = isHttp && (isShared || !status.running || !status.url)
@@ -80,17 +82,24 @@ export function Editors({ specPath, baseUrl, transport, status, attempt, onError
                 <strong>{label}</strong>
                 <code title={path}>{path}</code>
                 {isShared && <small>{t('mcpDev.workspaceTokenWarning')}</small>}
+                {serves !== undefined && (
+                  <small title={serves}>
+                    {serves
+                      ? t('mcpDev.serves', { document: serves.replace(/.*[\\/]/, '') })
+                      : t('mcpDev.serverIsOff')}
+                  </small>
+                )}
               </div>
               <mark data-tone={configured ? 'success' : undefined}>
                 {t(configured ? 'mcpDev.configured' : 'mcpDev.available')}
               </mark>
               <Button
                 size="xs"
-                aria-label={`${t(configured ? 'mcpDev.disconnect' : 'mcpDev.connect')}: ${label}`}
-                disabled={busyId === id || (!configured && isOutOfReach)}
+                aria-label={`${t(isKnown ? 'mcpDev.disconnect' : 'mcpDev.connect')}: ${label}`}
+                disabled={busyId === id || (!isKnown && isOutOfReach)}
                 onClick={() => void toggle(target)}
               >
-                {busyId === id ? '…' : t(configured ? 'mcpDev.disconnect' : 'mcpDev.connect')}
+                {busyId === id ? '…' : t(isKnown ? 'mcpDev.disconnect' : 'mcpDev.connect')}
               </Button>
             </li>
           )

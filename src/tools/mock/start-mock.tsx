@@ -28,6 +28,7 @@ export function StartMock({ choice, form, onChange, busy, error, onStart }: Star
   const [isOpen, setOpen] = useState(false)
 
   const { overrides } = form
+  const simulated = Object.values(overrides).filter(({ status, body }) => status || body.trim()).length
   useEffect(() => {
     const kept = withRoutes(overrides, routes)
     if (choice.read && kept !== overrides) onChange({ overrides: kept })
@@ -70,6 +71,7 @@ export function StartMock({ choice, form, onChange, busy, error, onStart }: Star
       {routes.length > 0 && (
         <Disclosure open={isOpen} onToggle={setOpen}>
           {t('mockServer.simulate')}
+          {simulated > 0 && ` (${simulated})`}
         </Disclosure>
       )}
       {isOpen && routes.length > 0 && (

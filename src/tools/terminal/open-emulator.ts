@@ -1,6 +1,7 @@
 import { FitAddon } from '@xterm/addon-fit'
 import { Unicode11Addon } from '@xterm/addon-unicode11'
 import { Terminal as Emulator } from '@xterm/xterm'
+import { i18n } from '../../locales/i18n'
 import { isOwnWindow } from '../../platform/is-desktop'
 import { openExternal } from '../../platform/open-external'
 import { copyText } from '../../ui-kit/copy-text'
@@ -14,10 +15,12 @@ const fonts = "ui-monospace, SFMono-Regular, Menlo, Monaco, Consolas, 'Liberatio
  * Shows the host's terminal in an element. Answers what takes it down; the shell lives on.
  *
  * @param onExit learns whether the shell has failed by itself: then the user has to read why
+ * @param startAnew called with the first key after that
  */
 export function openEmulator(
   frame: HTMLElement,
   onExit: (hasFailed: boolean) => void,
+  startAnew: () => void,
   onMenu: (place: TerminalMenuPlace) => void,
 ): () => void {
   const terminal = window.terminalApi!
@@ -80,7 +83,15 @@ export function openEmulator(
     terminal.resize(size.cols, size.rows).catch(() => {})
   }
   const say = (line: string) => isOpen && emulator.write(`\r\n${line}`)
-  const sayFailure = (reason = 'unknown error') => say(`[terminal] failed to start: ${reason}`)
+  let isOver = false
+  const sayOver = () => {
+    isOver = true
+    say(`[${i18n.t('panels.terminalOver')}]\r\n`)
+  }
+  const sayFailure = (reason = 'unknown error') => {
+    say(`[terminal] failed to start: ${reason}`)
+    sayOver()
+  }
 
   const sizes = new ResizeObserver(fitSoon)
   sizes.observe(frame)
@@ -93,14 +104,23 @@ export function openEmulator(
     hasTyped = true
   })
   const endings = [
-    terminal.onData(({ data }) => emulator.write(data)),
+    terminal.onData(({ data }) => {
+      isOver = false
+      emulator.write(data)
+    }),
     terminal.onExit(({ code }) => {
       say(`[process exited${code === undefined ? '' : ` with code ${code}`}]\r\n`)
-      onExit(code !== 0 && !hasTyped)
+      const hasFailed = code !== 0 && !hasTyped
+      if (hasFailed) sayOver()
+      onExit(hasFailed)
       hasTyped = false
     }),
   ]
-  emulator.onData((data) => void terminal.write(data).catch(() => {}))
+  emulator.onData((data) => {
+    if (!isOver) return void terminal.write(data).catch(() => {})
+    isOver = false
+    startAnew()
+  })
   terminal.start({}).then(
     ({ started, error }) => {
       if (!started) sayFailure(error)

@@ -1,10 +1,11 @@
-import { useEffect, useRef, useState } from 'react'
+import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { errorText } from '../../base/error-text'
 import { documentRecords } from '../../documents/records/document-records'
 import { useDocumentStore } from '../../documents/use-document-store'
+import { said } from '../../locales/said'
 import { useHostedLinks } from '../../reference/docs-tool/hosting/hosted-links'
-import { takeBackDocument } from '../../reference/docs-tool/hosting/request-cloud-hosting'
+import { takeBackDocument, usePublishing } from '../../reference/docs-tool/hosting/publishing'
 import { Button } from '../../ui-kit/button'
 import { ConfirmActionDialog, type ConfirmActionDialogProps } from '../../ui-kit/confirm-action-dialog'
 import { removeDocument } from './remove-document'
@@ -57,47 +58,42 @@ function RemovalText({ documentId }: { documentId: string }) {
   // As it was when the question came up: the text stays while the dialog fades.
   const [document] = useState(() => useDocumentStore.getState().documents.find(({ id }) => id === documentId))
   const isUnsaved = document?.path === null
-  return [
+  const text = [
     t(isUnsaved ? 'shell.delete.unsavedDescription' : 'shell.delete.description', { name: document?.name }),
     t('shell.delete.belongings'),
     ...(document?.dirty && !isUnsaved ? [t('workspace.removeDirtyWarning')] : []),
   ].join(' ')
+  return (
+    <>
+      {text}
+      {/* Several may have one name. */}
+      {document?.path && <p>{document.path}</p>}
+    </>
+  )
 }
 
 /** What is published stays so without its document, and only this program knows where. */
 function PublicationText({ documentId }: { documentId: string }) {
   const { t } = useTranslation()
   const isPublished = useHostedLinks((links) => links[documentId] !== undefined)
-  const [told, setTold] = useState('')
-  const [isWaiting, setIsWaiting] = useState(false)
-  const run = useRef<AbortController>(null)
+  const { isWaiting, status, error } = usePublishing(documentId)
+  const [unread, setUnread] = useState('')
   useEffect(() => {
     // Of a document that nobody has looked at yet, its records lie on the disk.
-    documentRecords.fill(documentId).catch((error) => setTold(errorText(error)))
-    return () => run.current?.abort(new DOMException('Canceled', 'AbortError'))
+    documentRecords.fill(documentId).catch((error) => setUnread(errorText(error)))
   }, [documentId])
 
-  async function takeBack() {
+  function takeBack() {
     const { documents } = useDocumentStore.getState()
-    const name = documents.find(({ id }) => id === documentId)?.name || 'API'
-    run.current = new AbortController()
-    setIsWaiting(true)
-    setTold(t('docs.hosting.continue'))
-    try {
-      await takeBackDocument(documentId, name, run.current.signal)
-      setTold(t('docs.hosting.unpublished'))
-    } catch (error) {
-      const reason = errorText(error)
-      setTold(reason.startsWith('docs.') ? t(reason) : reason)
-    }
-    setIsWaiting(false)
+    void takeBackDocument(documentId, documents.find(({ id }) => id === documentId)?.name || 'API')
   }
+  const told = said(error) || status || unread
   return (
     <>
       {isPublished && (
         <p>
           {t('shell.delete.published')}{' '}
-          <Button size="xs" disabled={isWaiting} onClick={() => void takeBack()}>
+          <Button size="xs" disabled={isWaiting} onClick={takeBack}>
             {t('docs.hosting.unpublish')}
           </Button>
         </p>

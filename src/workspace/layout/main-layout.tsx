@@ -3,6 +3,7 @@ import { type ReactNode, useEffect, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useLocation } from 'react-router'
 import { useShallow } from 'zustand/react/shallow'
+import { errorText } from '../../base/error-text'
 import type { DocumentStore } from '../../documents/document-state'
 import { EnvironmentDialogHost } from '../../documents/environment/environment-dialog-host'
 import { useDocumentStore } from '../../documents/use-document-store'
@@ -10,6 +11,7 @@ import { activeDocument } from '../../documents/workspace-document'
 import { openSettings as openSettingsDialog } from '../../platform/open-settings'
 import { useShortcut } from '../../platform/shortcuts/use-shortcut'
 import { DesktopTitleBar } from '../../platform/title-bar/desktop-title-bar'
+import { resumePublishing } from '../../reference/docs-tool/hosting/publishing'
 import { changeAndFocus } from '../../ui-kit/change-and-focus'
 import { IconButton } from '../../ui-kit/icon-button'
 import { SkipLink } from '../../ui-kit/skip-link'
@@ -45,6 +47,9 @@ export function MainLayout({ children, onSettings = openSettingsDialog, ...listA
     if (isByKeyboard && document.activeElement === document.body) stage.current!.focus()
   }, [])
 
+  useEffect(() => {
+    resumePublishing().catch((error) => console.error('[publishing]', errorText(error)))
+  }, [])
   useScriptsNotice()
   useShortcut('view.settings', () => {
     onSettings()

@@ -3,6 +3,7 @@ import { useLocation, useNavigate } from 'react-router'
 import { PromoteScratchDialog } from '../../debugger/add-request/promote-scratch-dialog'
 import { deleteQuickRequest } from '../../debugger/delete-quick-request'
 import type { ExplorerNode } from '../../debugger/explorer/explorer-tree'
+import { followOperations } from '../../debugger/follow-operations'
 import { TestDrawer } from '../../debugger/lazy-test-drawer'
 import { saveOperation } from '../../debugger/save-operation'
 import type { TabNode } from '../../debugger/tabs/open-tabs'
@@ -46,6 +47,7 @@ export function WorkspaceView({ documentId, conversationId, collapseButton }: Wo
   })
 
   useUndoKeys(documentId)
+  useEffect(() => followOperations(documentId), [documentId])
 
   const remove = ({ metadata, ...node }: ExplorerNode) => {
     const { scratchId, pointer } = metadata ?? {}

@@ -1,4 +1,5 @@
-import { isRecord, isText, recordOf } from '../../../base/record'
+import { isRecord, isText } from '../../../base/record'
+import { spokenName } from '../../../base/secret-name'
 import { ownMember, setMember } from '../../../openapi/document'
 import { valueAt } from '../../../openapi/json-pointer'
 import { removed } from '../../../openapi/secrets/stand-in'
@@ -10,50 +11,99 @@ import { placeOf } from './fit-ops'
  * A model sees the document without its secrets, and writes back what it saw. Where the text around a secret is still
  * the same, the secret stays.
  *
- * @param otherwise what becomes of a text that stands for a secret somewhere else
+ * @param otherwise what becomes of a text that stands for a secret somewhere else, in the member of that name
  */
 export const restoreSecrets = (
   ops: readonly PatchOp[],
   document: unknown,
-  otherwise: (text: string) => string = (text) => text,
+  otherwise: (text: string, name: string) => string = (text) => text,
 ): PatchOp[] =>
   ops.map((op) => {
     if (op.op === 'remove') return op
     const current = valueAt(document, placeOf(op.path, document))
-    return { ...op, value: restore(op.value, current, otherwise) }
+    return { ...op, value: restore(op.value, current, otherwise, String(op.path.at(-1) ?? '')) }
   })
 
-function restore(proposed: unknown, current: unknown, otherwise: (text: string) => string): unknown {
+type Otherwise = NonNullable<Parameters<typeof restoreSecrets>[2]>
+
+function restore(proposed: unknown, current: unknown, otherwise: Otherwise, name: string): unknown {
   if (typeof proposed === 'string') {
-    if (typeof current === 'string' && isSeenAs(current, proposed)) return current
-    return proposed.includes(removed) ? otherwise(proposed) : proposed
+    if (isSeenAs(current, proposed)) return current
+    return proposed.includes(removed) ? otherwise(proposed, name) : proposed
   }
   if (Array.isArray(proposed)) {
-    const old = Array.isArray(current) ? current : []
-    return proposed.map((item, index) => restore(item, itemBefore(item, old) ?? old[index], otherwise))
+    const before = itemsBefore(proposed, Array.isArray(current) ? current : [])
+    return proposed.map((item, index) => restore(item, before[index], otherwise, name))
   }
   if (!isRecord(proposed)) return proposed
   const restored = {}
   for (const [key, value] of Object.entries(proposed)) {
-    setMember(restored, key, restore(value, ownMember(current, key), otherwise))
+    setMember(restored, key, restore(value, ownMember(current, key), otherwise, key))
   }
   return restored
 }
 
-/** Parameters and servers may have moved in their list, and each has secrets of its own. */
-function itemBefore(item: unknown, old: unknown[]): unknown {
-  const { in: place, name, url } = recordOf(item)
-  return old.find((each) => {
-    const before = recordOf(each)
-    return isText(name)
-      ? before.name === name && before.in === place
-      : isText(url) && isText(before.url) && isSeenAs(before.url, url)
+/**
+ * What each item of a list was before. Items move, come and go, and each has secrets of its own: they are known by what
+ * else they hold, and by their place only where all that were there still are.
+ */
+function itemsBefore(proposed: readonly unknown[], old: readonly unknown[]): unknown[] {
+  const hasAll = old.length <= proposed.length && old.every((item, index) => isSeenAs(item, proposed[index]))
+  if (hasAll) return [...old]
+  return proposed.map((item) => {
+    if (!mayHide(item)) return undefined
+    const alike = old.filter((each) => isSeenAs(each, item))
+    return onlyOne(alike.length > 0 ? alike : old.filter((each) => isSameThing(each, item)))
   })
 }
 
-/** Whether a text looks like this without its secrets: all of it but for what was removed. */
-function isSeenAs(text: string, seen: string): boolean {
-  // Of an address with a password, nothing tells that there was one.
+/** Of an address with a password, nothing tells that there was one. */
+const mayHide = (item: unknown): boolean => /\[redacted\]|:\/\//.test(JSON.stringify(item) ?? '')
+
+function onlyOne(items: readonly unknown[]): unknown {
+  const [first] = items
+  const written = JSON.stringify(first)
+  return items.every((item) => JSON.stringify(item) === written) ? first : undefined
+}
+
+/** What tells one thing from another of its kind. */
+const identity = /(?:^| )(?:id|name|user|username|login|e ?mail|mail|code|number)$/
+
+/** Parameters and servers have a name, and so have people; of others, all that can be seen in both has to agree. */
+function isSameThing(before: unknown, item: unknown): boolean {
+  if (!isRecord(before) || !isRecord(item)) return false
+  if (isText(item.name) && isText(item.in)) return before.name === item.name && before.in === item.in
+  if (isText(item.url)) return isText(before.url) && isSeenAs(before.url, item.url)
+  const seen = Object.keys(item).filter((key) => Object.hasOwn(before, key) && !mayHide(item[key]))
+  const names = seen.filter((key) => identity.test(spokenName(key)))
+  return seen.length > 0 && (names.length > 0 ? names : seen).every((key) => isSeenAs(before[key], item[key]))
+}
+
+/** Whether a value looks like this without its secrets. */
+function isSeenAs(value: unknown, seen: unknown): boolean {
+  if (typeof seen === 'string') {
+    return typeof value === 'string'
+      ? isTextSeenAs(value, seen)
+      : seen === removed && typeof value === 'number'
+  }
+  if (Array.isArray(seen)) {
+    return (
+      Array.isArray(value) &&
+      value.length === seen.length &&
+      seen.every((item, index) => isSeenAs(value[index], item))
+    )
+  }
+  if (!isRecord(seen)) return value === seen
+  const keys = Object.keys(seen)
+  return (
+    isRecord(value) &&
+    Object.keys(value).length === keys.length &&
+    keys.every((key) => Object.hasOwn(value, key) && isSeenAs(value[key], seen[key]))
+  )
+}
+
+/** All of a text has to be there but for what was removed. */
+function isTextSeenAs(text: string, seen: string): boolean {
   if (!seen.includes(removed)) return publicText(text) === seen
   const pieces = seen.split(removed)
   const end = pieces.pop()!

@@ -127,3 +127,28 @@ test('a stored query makes way for what is ticked, and comes back without it', (
   builder.edit((structure) => removeRootField(structure, 'user#1'))
   expect(body()).toBe(stored)
 })
+
+test('typed texts that a click takes away come back with another', () => {
+  const { builder, pick, body } = open(stored)
+  pick('user')
+  builder.type('document', 'query Typed { pets }')
+  builder.type('variables', '{"typed": true}')
+  const typed = body()
+  for (const take of [() => builder.takeBack('document'), builder.clear]) {
+    take()
+    expect(body()).not.toContain('Typed')
+    expect([builder.bringBack(), body(), builder.bringBack()]).toEqual([true, typed, false])
+  }
+  builder.clear()
+  builder.type('document', '{ new }')
+  expect(builder.bringBack()).toBe(false)
+})
+
+test('one of several operations is chosen to run', () => {
+  const { builder, body } = open(stored.replace(',\n  "operationName": "B"', ''))
+  expect(JSON.parse(body()).operationName).toBeUndefined()
+  builder.chooseRun('A')
+  expect(JSON.parse(body()).operationName).toBe('A')
+  builder.type('document', '{ pets }')
+  expect(JSON.parse(body()).operationName).toBeUndefined()
+})

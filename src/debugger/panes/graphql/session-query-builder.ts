@@ -9,20 +9,15 @@ export function queryBuilderOf(store: DebugSessionStore): QueryBuilder {
   const known = builders.get(store)
   if (known) return known
   let written = store.getState().body
-  let { operationName } = readGraphqlBody(written)
   const builder = createQueryBuilder(readGraphqlBody(written), (edited) => {
-    // One of several queries in the text is the one to run; a text without it has none to choose.
-    const isThere = operationName !== undefined && edited.query.includes(operationName)
-    written = writeGraphqlBody({ ...edited, ...(isThere && { operationName }) })
+    written = writeGraphqlBody(edited)
     store.setState({ body: written })
   })
   builder.takeSchema(store.getState().discovery?.introspection?.raw)
   store.subscribe(({ body, discovery }, before) => {
     if (body !== written) {
       written = body
-      const read = readGraphqlBody(body)
-      operationName = read.operationName
-      builder.follow(read)
+      builder.follow(readGraphqlBody(body))
     }
     // No schema for a while is no other schema: the address may be on its way back.
     if (discovery !== before.discovery) builder.takeSchema(discovery?.introspection?.raw)

@@ -1,17 +1,20 @@
 import { errorText } from '../../../base/error-text'
 import type { JsonObject } from '../../../base/record'
+import { tryJson } from '../../../base/try-json'
 import { granted } from '../../../bridge/answers'
 import { whileSending } from '../../../documents/credentials/credential-questions'
 import { i18n } from '../../../locales/i18n'
+import { isCredentialHeader } from '../../../openapi/secrets/credential-header'
 import type { DiscoveryResult } from '../../../request/model/discovery-result'
 import { classifyRequestError, requestError } from '../../../request/model/request-error'
 import { discoveryConnection } from '../../../request/model/sending/discovery-connection'
 import type { RequestContext } from '../../../request/model/sending/request-context'
 import { connectionErrorKey } from '../../../request/model/troubleshoot'
+import { valueText } from '../../../request/model/value-text'
+import { hasFreshToken } from '../../../request/refresh-token'
 import { showErrorToast } from '../../../ui-kit/app-toaster'
 import type { DebugSessionState } from '../model/session-state'
 import { homeOfRequest, letPass } from '../run/credentials'
-import { hasFreshToken } from '../run/refresh-token'
 import { type RequestSource, readyToSend, requestContext } from '../run/request-context'
 import { introspect } from './introspect'
 
@@ -35,8 +38,15 @@ const asksAnother = (state: DebugSessionState, before: DebugSessionState): boole
   (state.auth !== before.auth && !hasFreshToken(state.auth)) ||
   wayFields.some((field) => state.protocolConfig[field] !== before.protocolConfig[field])
 
+/** Those that say who asks. */
 const headerRows = ({ values }: DebugSessionState): string =>
-  JSON.stringify(Object.entries(values).filter(([key]) => key.startsWith('["header"')))
+  JSON.stringify(
+    Object.entries(values).filter(([key, { value, enabled }]) => {
+      const [place, name] = tryJson(key) as string[]
+      const text = valueText(value)
+      return place === 'header' && enabled && text !== '' && isCredentialHeader(name!, text)
+    }),
+  )
 
 export function createDiscovery(source: RequestSource): Discovery & { end: () => void } {
   const { t } = i18n
@@ -103,6 +113,7 @@ export function createDiscovery(source: RequestSource): Discovery & { end: () =>
       store
         .getState()
         .setProtocolConfig((config) => ({ ...config, reflection: false, protoPaths, includeDirs }))
+      await discover()
     } catch (error) {
       fail(errorText(error), 'protocol-import')
     }

@@ -15,6 +15,8 @@ const savedRequestOf = (state: RequestState, shared: RunnerSettings): SavedDebug
   method: state.requestMethod,
   body: state.body,
   bodyType: state.bodyType,
+  otherBodies: state.otherBodies,
+  bodyFiles: state.bodyFiles,
   headers: state.headersText,
   values: state.values,
   scripts: state.scripts,

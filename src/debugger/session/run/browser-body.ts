@@ -1,5 +1,5 @@
 import { ChosenFormFiles } from '../../../request/chosen-form-files'
-import type { FormFieldRow } from '../../../request/model/form-rows'
+import { type FormFieldRow, isFormType } from '../../../request/model/form-rows'
 import { styledRows } from '../../../request/model/sending/form-pairs'
 import type { Sending } from './sending'
 
@@ -8,10 +8,11 @@ export function browserBody({
   context,
   request,
   parsed,
-}: Sending): string | URLSearchParams | FormData | undefined {
+}: Sending): string | URLSearchParams | FormData | File | undefined {
   const { payload } = request
   if (!Array.isArray(payload)) return payload
   const { bodyType } = context.request
+  if (!isFormType(bodyType)) return filesOf(payload[0]!)[0]
   const rows = styledRows(payload, bodyType, parsed)
   if (bodyType !== 'multipart/form-data') {
     return new URLSearchParams(rows.map(({ key, value }) => [key, value]))

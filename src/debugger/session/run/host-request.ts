@@ -46,9 +46,9 @@ function resultOf(answer: ProtocolSendAnswer, { t, request }: RequestContext): P
   const { code, message } = answer.result.error
   switch (code) {
     case 'OAUTH_TOKEN_REQUIRED':
-      throw requestError('invalid_request', t('auth.oauth2.tokenRequired'))
+      throw requestError('sign_in', t('auth.oauth2.tokenRequired'))
     case 'AUTH_CONFIGURATION':
-      throw requestError('invalid_request', `${t('debug.errors.authConfiguration')}\n${message}`)
+      throw requestError('sign_in', `${t('debug.errors.authConfiguration')}\n${message}`)
     case 'HELD_BACK':
       throw heldBack('invalid_request', message)
     case 'CREDENTIALS_KEPT':

@@ -12,8 +12,8 @@ import {
   withGenerated,
 } from '../../../request/model/sending/request-context'
 import { homeOfDocument, variablesForServer } from '../../../request/model/variables'
+import { refreshExpiringOAuth2Token } from '../../../request/refresh-token'
 import type { DebugSessionStore } from '../debug-session-store'
-import { refreshExpiringOAuth2Token } from './refresh-token'
 
 /** Of a session, what its requests are made from. */
 export interface RequestSource {
@@ -54,7 +54,7 @@ export function requestContext({
     protocol,
     document: parsed().doc,
     template: template(),
-    auth: filledAuth(state.auth, parsed()),
+    auth: filledAuth(state.auth),
     variables: variablesForServer(variables, variableHome(), homeOfDocument(documentId)),
     variableHome: variableHome(),
     documentId,
@@ -75,9 +75,10 @@ export async function readyToSend(
   isWanted: () => boolean,
 ): Promise<RequestContext | undefined> {
   if (isLocalProcess(context)) return context
-  const { auth, variables, t } = context
-  const fresh = await refreshExpiringOAuth2Token(auth, variables, window.oauth2Api, t)
+  const { auth } = context
+  const fresh = await refreshExpiringOAuth2Token(auth, context)
   if (!isWanted()) return undefined
-  if (fresh !== auth) store.getState().setAuth(fresh)
+  // What was typed meanwhile stays.
+  if (fresh !== auth && store.getState().auth === auth) store.getState().setAuth(fresh)
   return withGenerated({ ...context, auth: fresh })
 }

@@ -1,3 +1,4 @@
+import { isCookie } from '../../../request/model/auth/auth-fields'
 import { requestError } from '../../../request/model/request-error'
 import { checkRequest } from '../../../request/model/sending/check-request'
 import { checkSecrets } from '../../../request/model/sending/check-secrets'
@@ -45,7 +46,7 @@ export async function startRequest(start: Start): Promise<Connection | undefined
   }
   const { url, headers, payload } = request
   await letPass({ url, text: typeof payload === 'string' ? payload : JSON.stringify(payload) }, headers, home)
-  if (Object.keys(request.cookies).length > 0) {
+  if (Object.keys(request.cookies).length > 0 || isCookie(context.auth)) {
     throw requestError('desktop_required', t('debug.errors.customCookieDesktop'))
   } else if (connects) return connectInBrowser(sending)
   else await sendInBrowser(sending)

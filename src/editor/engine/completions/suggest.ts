@@ -1,6 +1,7 @@
 import { isRecord, type JsonObject } from '../../../base/record'
 import { type EditorMode, notationOf } from '../editor-mode'
 import { has, type JsonSchema } from '../schema/json-schema'
+import { accepting } from '../schema/members'
 import { TextLines } from '../text-lines'
 import type { Position, TextRange } from '../text-range'
 import { mayBeNew } from './document-words'
@@ -77,6 +78,7 @@ function listAt(request: SuggestRequest): SuggestionList | null {
       suggestions: jsonCompletions(text, context, schema),
       keepWhitespace: true,
       missingComma: context.missingComma === undefined ? undefined : lines.positionAt(context.missingComma),
+      mayBeNew: context.kind !== 'property-key' && isFree(context.valueSchemas),
     }
   }
   const context = yamlCompletionContext(text, cursor, schema)
@@ -88,9 +90,17 @@ function listAt(request: SuggestRequest): SuggestionList | null {
     range: yamlRange(context, cursor),
     suggestions,
     keepWhitespace: true,
-    mayBeNew: context.valueSchemas.some((schema) => has(schema, mayBeNew)),
+    // An item may also begin with the key of an object.
+    mayBeNew:
+      isFree(context.valueSchemas) &&
+      (context.kind !== 'sequence-item' || accepting(context.valueSchemas, 'object').length === 0),
   }
 }
+
+/** Whether the value is for the writer to say: what is offered then are examples. */
+const isFree = (schemas: JsonObject[]): boolean =>
+  schemas.some((schema) => has(schema, mayBeNew)) ||
+  (schemas.length > 0 && !schemas.some((schema) => isChoice(schema) || has(schema, 'const')))
 
 const isJsonChoice = ({ kind, valueSchemas, insideQuotes }: JsonCompletionContext): boolean =>
   kind === 'property-key' ? insideQuotes : valueSchemas.some(isChoice)

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import type { AgentServer } from '../../../bridge/agent-servers'
 import type { Agent } from './agents'
-import { configureAgent, isConfigured } from './configure-agent'
+import { configureAgent, servedTo } from './configure-agent'
 
 function agentWith(text: string | null, name = 'mcp.json', keys = ['mcpServers', 'korrindal-dev']): Agent {
   const folder = mkdtempSync(join(tmpdir(), 'agent-'))
@@ -43,12 +43,12 @@ test.each([
   ],
 ])('an entry is added to %s, and taken away again', async (_, before, after) => {
   const agent = agentWith(before)
-  expect(await isConfigured(agent, '/api.yaml')).toBe(false)
+  expect(await servedTo(agent)).toBeUndefined()
   await configureAgent(agent, server)
   expect(textOf(agent)).toBe(after)
-  expect(await isConfigured(agent, '/api.yaml')).toBe(true)
+  expect(await servedTo(agent, '/api.yaml')).toEqual({ specPath: '/api.yaml' })
   await configureAgent(agent, undefined)
-  expect(await isConfigured(agent, '/api.yaml')).toBe(false)
+  expect(await servedTo(agent)).toBeUndefined()
   if (before?.includes('"b"')) expect(textOf(agent)).toBe(before.replace('{},\n\t}', '{}\n\t}'))
 })
 

@@ -35,18 +35,15 @@ async function entryOf(agent: Agent): Promise<JsonObject | undefined> {
 }
 
 /**
- * Whether the agent knows our server for this document.
- *
- * @param served the document of the server that runs for agents which come over HTTP
+ * The document that our server has for an agent, if the agent knows it. One that comes over HTTP gets that of the server
+ * which runs: none as long as none does.
  */
-export async function isConfigured(agent: Agent, specPath: string, served?: string): Promise<boolean> {
+export async function servedTo(agent: Agent, running?: string): Promise<{ specPath?: string } | undefined> {
   const entry = await entryOf(agent)
-  if (!entry) return false
+  if (!entry) return undefined
   const args = listOf(entry.args)
   const spec = args[args.indexOf('--spec') + 1]
-  if (args.includes('--spec')) return resolve(dirname(agent.path), textOf(spec)) === resolve(specPath)
-  // Which one it will serve is said when it starts.
-  return served === undefined || served === specPath
+  return { specPath: args.includes('--spec') ? resolve(dirname(agent.path), textOf(spec)) : running }
 }
 
 /** Writes our entry into the agent's configuration, or takes it away. Nothing else in the file changes. */

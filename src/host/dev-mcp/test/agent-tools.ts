@@ -24,7 +24,7 @@ export async function agentTools(
   const specification = new Specification(path)
   const server = createDevMcpServer({
     ...{ specification, baseUrl, engine, folder, mocks },
-    documentation: new Documentation(),
+    documentation: new Documentation(folder),
     startedMocks: new Map(),
   })
   const client = new Client({ name: 'agent', version: '1' })

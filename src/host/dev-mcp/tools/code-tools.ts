@@ -1,5 +1,5 @@
 import { stat } from 'node:fs/promises'
-import { isAbsolute } from 'node:path'
+import { isAbsolute, resolve } from 'node:path'
 import { frameworksByLanguage } from '../../../codescan/model/frameworks'
 import type { ScanResult } from '../../../codescan/model/records'
 import { largestFile } from '../../../source-code/project-files'
@@ -67,11 +67,16 @@ export const codeTools: Tool[] = [
     parameters: { root: rootParameter },
     required: ['root'],
     effect: 'acts',
-    async run({ root }, { documentation }, signal) {
-      const { document } = await scan(String(root), signal)
+    async run({ root: given }, { documentation }, signal) {
+      const root = resolve(String(given))
+      const { document } = await scan(root, signal)
       const operations = operationsOf(document).length
       if (operations === 0) throw new Error('The code of this folder serves no API that a scan can find.')
-      const { id, address } = await documentation.show(document.info!.title!, JSON.stringify(document))
+      const { id, address } = await documentation.show({
+        root,
+        name: document.info!.title!,
+        text: JSON.stringify(document),
+      })
       await openUnseen(address)
       return { id, address, operations, publishing: publishing() }
     },

@@ -11,6 +11,9 @@ import { encodedForm, type Outgoing } from './outgoing'
 
 const signsAddress = ['digest', 'oauth1', 'hawk', 'awsv4', 'edgegrid']
 
+/** The signer of Hawk encodes these before it signs, so they go out encoded as well. */
+const encodedByHawk = /['"<>\\^`{|}]/g
+
 /** Signs the steps of one exchange. Some kinds need a server's challenge first. */
 export class Authenticator {
   readonly #type: string
@@ -29,9 +32,10 @@ export class Authenticator {
   async sign(request: Outgoing): Promise<Outgoing> {
     const { method, header, form } = request
     // So write browsers, and so it is signed.
-    const url = signsAddress.includes(this.#type)
+    const address = signsAddress.includes(this.#type)
       ? request.url.replace(/\?.*/s, (query) => query.replaceAll("'", '%27'))
       : request.url
+    const url = this.#type === 'hawk' ? address.replace(encodedByHawk, percentOf) : address
     const signsForm = this.#type === 'oauth1' && form
     const signed = new Request({
       method,
@@ -74,6 +78,8 @@ function withoutReplaced<F extends { key: string; system?: boolean }>(header: F[
   const added = new Set(header.filter(({ system }) => system).map(({ key }) => key.toLowerCase()))
   return header.filter(({ key, system }) => system || !added.has(key.toLowerCase()))
 }
+
+const percentOf = (mark: string): string => `%${mark.charCodeAt(0).toString(16).toUpperCase()}`
 
 const plainField = ({ key, value }: { key: string; value: unknown }): Field => ({ key, value: String(value) })
 

@@ -1,9 +1,12 @@
 import { createPrivateKey } from 'node:crypto'
+import { errorText } from '../../../base/error-text'
 import { isRecord } from '../../../base/record'
 import type { AuthConfig } from '../../../request/model/auth/auth-config'
 import { AuthCapabilityTable } from '../../../request/model/auth/capability-table'
+import { missingField } from '../../../request/model/auth/missing-field'
 import { encodeComponent } from '../../../snippets/text'
 import { RequestFailure } from '../../network/request-failure'
+import { signedToken } from './json-web-token'
 
 /** What a request is signed with, in the signing library's own words. */
 export interface Credentials {
@@ -11,19 +14,20 @@ export interface Credentials {
   fields: Record<string, unknown>
 }
 
-/** Without one of these a kind would send the request unsigned. */
-const required: Partial<Record<AuthConfig['type'], readonly string[]>> = {
-  apikey: ['key'],
-  digest: ['username'],
-  ntlm: ['username'],
-  hawk: ['authId', 'authKey'],
-  aws4: ['accessKey', 'secretKey'],
-  edgegrid: ['accessToken', 'clientToken', 'clientSecret'],
-  oauth1: ['consumerKey'],
+/** Fills variables into the fields. In JSON, such as the claims of a token, a value keeps its marks. */
+export interface AuthFilling {
+  text: (text: string) => string
+  json: (json: string) => string
 }
 
+const jsonFields: readonly string[] = ['payload', 'header', 'claims']
+
 /** The record's credentials with every variable filled in; nothing for a request without any. */
-export function credentialsOf(auth: AuthConfig, fill: (text: string) => string): Credentials | undefined {
+export async function credentialsOf(
+  auth: AuthConfig,
+  fill: AuthFilling,
+  isAsItIs = false,
+): Promise<Credentials | undefined> {
   const kind = AuthCapabilityTable.find(({ type }) => type === auth.type)
   if (!kind) throw new RequestFailure(`Unknown authentication type: ${auth.type}`, 'AUTH_CONFIGURATION')
   if (kind.type === 'none') return undefined
@@ -32,22 +36,27 @@ export function credentialsOf(auth: AuthConfig, fill: (text: string) => string):
     ? { ...kind.defaults, ...withoutEmpty(auth.parameters ?? {}) }
     : { token, username, password, key, value, in: place ?? 'header' }
   const fields: Record<string, unknown> = Object.fromEntries(
-    Object.entries(given).map(([name, text]) => [name, typeof text === 'string' ? fill(text) : text]),
+    Object.entries(given).map(([name, text]) => {
+      if (typeof text !== 'string') return [name, text]
+      return [name, jsonFields.includes(name) ? fill.json(text) : fill.text(text)]
+    }),
   )
 
   for (const { key: name } of kind.groups.flatMap((group) => group.fields.filter(isBoolean))) {
     fields[name] = String(fields[name]) === 'true'
   }
   if (kind.type === 'oauth2') {
-    fields.accessToken ||= auth.oauth2Token?.accessToken
+    // A token that somebody has taken out of its field isn't sent.
+    if (auth.parameters?.accessToken === undefined) fields.accessToken = auth.oauth2Token?.accessToken
     if (!fields.accessToken) throw new RequestFailure('There is no access token.', 'OAUTH_TOKEN_REQUIRED')
   }
-  if (kind.type === 'jwt' && fields.addTokenTo === 'queryParams') fields.addTokenTo = 'queryParam'
   if (typeof fields.privateKey === 'string') fields.privateKey = asPkcs8(fields.privateKey)
-  const secret = /^RSA/.test(String(fields.signatureMethod)) ? 'privateKey' : 'consumerSecret'
-  const needed = [...(required[kind.type] ?? []), ...(kind.type === 'oauth1' ? [secret] : [])]
-  const missing = needed.find((name) => !String(fields[name] ?? '').trim())
-  if (missing) throw new RequestFailure(`The authentication has no ${missing}.`, 'AUTH_CONFIGURATION')
+  const missing = missingField(kind.type, fields)
+  if (missing && (kind.requiresDesktop || missing === 'key' || !isAsItIs)) {
+    throw new RequestFailure(`The authentication has no ${missing}.`, 'AUTH_CONFIGURATION')
+  }
+  if (kind.type === 'jwt') return asCredential(fields, await signedToken(fields).catch(refuse))
+  if (kind.type === 'asap' && fields.exp) fields.exp = secondsIn(String(fields.exp))
   // The library writes them into the address as they are: "+" would arrive as a blank.
   const inQuery =
     kind.type === 'apikey' && fields.in === 'query'
@@ -57,6 +66,27 @@ export function credentialsOf(auth: AuthConfig, fill: (text: string) => string):
         : []
   for (const name of inQuery) fields[name] = encodeComponent(String(fields[name]))
   return { type: kind.type === 'aws4' ? 'awsv4' : kind.type, fields }
+}
+
+const refuse = (reason: unknown): never => {
+  throw new RequestFailure(errorText(reason), 'AUTH_CONFIGURATION')
+}
+
+/** A token that is signed already, where its fields say. */
+const asCredential = (fields: Record<string, unknown>, token: string): Credentials => ({
+  type: 'apikey',
+  fields: /^queryParams?$/.test(String(fields.addTokenTo))
+    ? { in: 'query', key: encodeComponent(String(fields.queryParamKey || 'token')), value: token }
+    : { in: 'header', key: 'Authorization', value: `${fields.headerPrefix || 'Bearer'} ${token}` },
+})
+
+const unitSeconds: Record<string, number> = { '': 1, s: 1, m: 60, h: 3600, d: 86_400 }
+
+/** A lifetime as people write it, such as "1h". */
+function secondsIn(lifetime: string): number {
+  const [, count, unit = ''] = /^\s*(\d+)\s*([smhd]?)\s*$/i.exec(lifetime) ?? []
+  if (count) return Number(count) * unitSeconds[unit.toLowerCase()]!
+  return refuse(new Error(`The expiry "${lifetime}" is no time: write seconds, or 30m, 1h, 7d.`))
 }
 
 /** Those of a request that a script has made: in the library's words already, each field as a pair. */

@@ -1,5 +1,7 @@
 import { fillBraces, namePattern, namesInBraces, type ValueFor } from '../../../base/names-in-braces'
+import { isXmlMedia } from '../../../openapi/example-value/xml-text'
 import { fillAnyJson, fillJson } from '../../../request/model/fill-json'
+import { fillXml } from '../../../request/model/fill-xml'
 import { requestError } from '../../../request/model/request-error'
 import { sanitizeHeaderValue } from '../../../snippets/serialize-parameter'
 import { type Draft, type DraftBody, type Field, headerOf } from './draft'
@@ -35,15 +37,15 @@ export function fillDraft(draft: Draft, valueFor: ValueFor, isAsItIs = false): D
     ...(body && { body: fillBody(body, headerOf(header, 'content-type')?.value) }),
   }
 
+  function fillerFor(contentType: string) {
+    if (/[/+]json\s*(?:;|$)/i.test(contentType)) return isAsItIs ? fillAnyJson : fillJson
+    return isXmlMedia(contentType) ? fillXml : fillBraces
+  }
+
   function fillBody(body: DraftBody, contentType = ''): DraftBody {
     switch (body.mode) {
       case 'raw':
-        return {
-          mode: 'raw',
-          raw: /[/+]json\s*(?:;|$)/i.test(contentType)
-            ? (isAsItIs ? fillAnyJson : fillJson)(body.raw, valueFor)
-            : fill(body.raw),
-        }
+        return { mode: 'raw', raw: fillerFor(contentType)(body.raw, valueFor) }
       case 'urlencoded':
         return { mode: 'urlencoded', urlencoded: body.urlencoded.map(fillField) }
       case 'formdata':

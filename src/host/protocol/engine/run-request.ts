@@ -3,6 +3,7 @@ import { fillBraces } from '../../../base/names-in-braces'
 import { answerPart, type ProtocolSendAnswer } from '../../../bridge/services/protocol'
 import type { SessionEvent } from '../../../bridge/services/session'
 import { operationProtocol } from '../../../openapi/operation-protocol'
+import { fillAnyJson } from '../../../request/model/fill-json'
 import { generatedFor } from '../../../request/model/generated-values'
 import { hasScripts } from '../../../request/model/has-scripts'
 import { isHeldBack } from '../../../request/model/request-error'
@@ -118,8 +119,11 @@ export async function runRequest(
     const generated = isOpen ? await generatedFor([draft, order.auth, scopes]) : undefined
     const valueFor = valuesOfScopes(scopes, order.baseUrl, generated)
     const filled = isOpen ? fillAll(valueFor, (value) => fillDraft(draft, value, order.isAsItIs)) : draft
-    const fill = (text: string) => (isOpen ? fillBraces(text, valueFor) : text)
-    const credentials = order.auth && credentialsOf(order.auth, fill)
+    const fill = {
+      text: (text: string) => (isOpen ? fillBraces(text, valueFor) : text),
+      json: (json: string) => (isOpen ? fillAnyJson(json, valueFor) : json),
+    }
+    const credentials = order.auth && (await credentialsOf(order.auth, fill, order.isAsItIs))
 
     const outgoing = await outgoingOf(filled)
     const isTurned = before.trim() !== '' && new URL(outgoing.url).origin !== order.serverUrl

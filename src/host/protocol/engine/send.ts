@@ -60,8 +60,10 @@ export async function send(
   { stream, growing, onSend }: Listener = {},
 ): Promise<Received> {
   const authenticator = credentials && new (await import('./authenticator')).Authenticator(credentials)
-  // NTLM vouches for a connection, not for a request: nobody else may use it.
-  const connections = credentials?.type === 'ntlm' ? new Connections({ maxSockets: 1 }) : shared
+  // NTLM vouches for a connection, not for a request: nobody else may use it, and HTTP/2 has no such lines.
+  const isNtlm = credentials?.type === 'ntlm'
+  const connections = isNtlm ? new Connections({ maxSockets: 1 }) : shared
+  const transport: Transport = isNtlm ? { ...rules.transport, protocolVersion: 'http1' } : rules.transport
   const { origin } = new URL(first.url)
   const warnings = new Set<string>()
   try {
@@ -85,7 +87,7 @@ export async function send(
   }
 
   async function answerTo(request: Outgoing, signer: Authenticator | undefined, isRedirected: boolean) {
-    const way = await wayTo(new URL(request.url), rules.transport)
+    const way = await wayTo(new URL(request.url), transport)
     if (way.warning) warnings.add(way.warning)
     for (let signatures = 1; ; signatures++) {
       const signed = signer ? await signer.sign(request) : request

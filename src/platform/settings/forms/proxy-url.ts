@@ -4,8 +4,10 @@ import type { ProxySettings } from '../app-settings'
 /** Whether requests can go out with these proxy settings; only a custom proxy can be wrong. */
 export function isValidProxyUrl({ mode, url }: Pick<ProxySettings, 'mode' | 'url'>): boolean {
   if (mode !== 'custom') return true
-  if (!URL.canParse(url)) return false
-  const { protocol, hostname, pathname, search, hash } = new URL(url)
+  // Everybody writes host and port alone.
+  const address = url.includes('://') ? url : `http://${url}`
+  if (!URL.canParse(address)) return false
+  const { protocol, hostname, pathname, search, hash } = new URL(address)
   return (
     isProxyProtocol(protocol) &&
     hostname !== '' &&

@@ -7,7 +7,7 @@ import type { Hosting } from './use-hosting'
 import './hosting-bar.css'
 
 /** Tells how publishing goes, and manages what is published. Nothing while there is nothing to tell. */
-export function HostingBar({ link, isWaiting, status, setStatus, hostDocumentation, cancel }: Hosting) {
+export function HostingBar({ link, isWaiting, status, setStatus, takeBack, cancel }: Hosting) {
   const { t } = useTranslation()
   if (!link && !status && !isWaiting) return null
 
@@ -24,7 +24,7 @@ export function HostingBar({ link, isWaiting, status, setStatus, hostDocumentati
       )}
       {link && (
         <>
-          <Button size="xs" disabled={isWaiting} onClick={() => void hostDocumentation('unpublish')}>
+          <Button size="xs" disabled={isWaiting} onClick={takeBack}>
             {t('docs.hosting.unpublish')}
           </Button>
           <Button size="xs" variant="ghost" onClick={() => void openExternal(consoleAddress(link))}>

@@ -7,7 +7,7 @@ import { cloudOrigin, mcpAddress } from './cloud-address'
 import type { Hosting } from './use-hosting'
 
 /** Publishes the active document, where there is a Cloud to publish in. */
-export function HostingControls({ link, isWaiting, error, hostDocumentation }: Hosting) {
+export function HostingControls({ link, isWaiting, error, publish }: Hosting) {
   const { t } = useTranslation()
   const isBlank = useIsBlank()
   return (
@@ -19,12 +19,7 @@ export function HostingControls({ link, isWaiting, error, hostDocumentation }: H
         </Button>
       )}
       {cloudOrigin() && (
-        <Button
-          variant="primary"
-          loading={isWaiting}
-          disabled={isBlank}
-          onClick={() => void hostDocumentation()}
-        >
+        <Button variant="primary" loading={isWaiting} disabled={isBlank} onClick={publish}>
           {isWaiting ? t('docs.cloud.waiting') : t(link ? 'docs.hosting.update' : 'docs.cloud.host')}
         </Button>
       )}

@@ -2,42 +2,50 @@ import { granted } from '../../../bridge/answers'
 import { exchangeWithCloud } from '../../../bridge/cloud/exchange'
 import { type HostedDocumentLink, parseHostedDocumentLink } from '../../../bridge/cloud/hosted-document-link'
 import type { WithLongText } from '../../../bridge/long-text'
-import type { CloudHostingRequest } from '../../../bridge/services/cloud-hosting'
+import type { CloudHostingRequest, CloudHostingRequests } from '../../../bridge/services/cloud-hosting'
 import { cloudOrigin } from './cloud-address'
-import { setHostedLink, useHostedLinks } from './hosted-links'
 
-/** Ends the publication of a document, whether or not it is the active one. */
-export async function takeBackDocument(id: string, name: string, signal: AbortSignal): Promise<void> {
-  const existing = useHostedLinks.getState()[id]
-  await requestCloudHosting(async () => ({ name, text: '', existing, action: 'unpublish' }), signal)
-  setHostedLink(id)
-}
+type Prepare = () => Promise<WithLongText<CloudHostingRequest, 'text'>>
 
-/** Publishes a document or takes it back. */
+/**
+ * Publishes a document or takes it back. Once Cloud has the document, `canceled` ends nothing any more: it settles when
+ * Cloud has answered or its window is closed.
+ */
 export async function requestCloudHosting(
-  prepare: () => Promise<WithLongText<CloudHostingRequest, 'text'>>,
-  signal: AbortSignal,
+  documentId: string,
+  prepare: Prepare,
+  canceled: AbortSignal,
 ): Promise<HostedDocumentLink> {
   const host = window.cloudHostingApi
-  if (!host) {
-    if (!cloudOrigin()) throw new Error('docs.hosting.notSetUp')
-    const prepareWhole = async () => {
-      const { text, ...request } = await prepare()
-      return { ...request, text: typeof text === 'string' ? text : JSON.parse(await text.text()) }
-    }
-    return exchangeWithCloud(cloudOrigin(), prepareWhole, signal)
-  }
+  if (!host) return requestFromTab(prepare, canceled)
   const request = await prepare()
-  signal.throwIfAborted()
-  const cancel = () => void host.cancel().catch(() => {})
-  signal.addEventListener('abort', cancel, { once: true })
+  canceled.throwIfAborted()
+  return heardFromHost(documentId, host.start(documentId, request), canceled)
+}
+
+/** The same from a page in the browser where the user is signed in to Cloud. */
+export async function requestFromTab(prepare: Prepare, canceled: AbortSignal): Promise<HostedDocumentLink> {
+  if (!cloudOrigin()) throw new Error('docs.hosting.notSetUp')
+  const prepareWhole = async () => {
+    const { text, ...request } = await prepare()
+    return { ...request, text: typeof text === 'string' ? text : JSON.parse(await text.text()) }
+  }
+  return exchangeWithCloud(cloudOrigin(), prepareWhole, { canceled })
+}
+
+/** What the host will say of a document that Cloud is being asked about. */
+export async function heardFromHost(
+  documentId: string,
+  answer: Promise<ReturnType<CloudHostingRequests['cloud-hosting:start']>>,
+  canceled: AbortSignal,
+): Promise<HostedDocumentLink> {
+  const cancel = () => void window.cloudHostingApi!.cancel(documentId).catch(() => {})
+  canceled.addEventListener('abort', cancel, { once: true })
   try {
-    const answer = await host.start(request)
-    signal.throwIfAborted()
-    const link = parseHostedDocumentLink(granted(answer, 'docs.hosting.invalidResult').link)
+    const link = parseHostedDocumentLink(granted(await answer, 'docs.hosting.invalidResult').link)
     if (!link) throw new Error('docs.hosting.invalidResult')
     return link
   } finally {
-    signal.removeEventListener('abort', cancel)
+    canceled.removeEventListener('abort', cancel)
   }
 }

@@ -25,6 +25,8 @@ export function applyBrowserAuth(
     case 'apikey':
       if (!key.trim()) throw requestError('invalid_request', translate('auth.enterApiKeyName'))
       if (auth.in === 'query') query[key] = value
+      else if (auth.in === 'cookie')
+        headers.Cookie = [headers.Cookie ?? [], `${key}=${value}`].flat().join('; ')
       else setHeader(headers, key, value)
       break
     default:

@@ -16,6 +16,10 @@ export type AuthKind =
 /** The authentication of one request. Copied on every change. */
 export interface AuthConfig {
   type: AuthKind
+  /** Of the document's way to sign in, where the request follows it: all that follow one share what was entered. */
+  scheme?: string
+  /** As they were left when their user looked at another kind. */
+  others?: Partial<Record<AuthKind, AuthConfig>>
   /** The fields of the kinds that only the desktop can apply. */
   parameters?: Record<string, string | boolean>
 
@@ -24,7 +28,7 @@ export interface AuthConfig {
   /** Basic. */
   username?: string
   password?: string
-  /** API key: the name of the header or query parameter, its value and its place ("header" when absent). */
+  /** API key: the name of the header, query parameter or cookie, its value and its place ("header" when absent). */
   key?: string
   value?: string
   in?: string

@@ -1,5 +1,6 @@
 import type { AuthCapability } from './auth-capability'
 import type { AuthConfig } from './auth-config'
+import { missingField } from './missing-field'
 
 type FieldValue = string | boolean
 
@@ -18,6 +19,13 @@ export const writeAuthField = (
   key: string,
   value: FieldValue,
 ): AuthConfig => withField(auth, key, value, capability.requiresDesktop)
+
+/** Whether the credential is a cookie, which travels with the others. */
+export const isCookie = ({ type, in: place }: AuthConfig): boolean => type === 'apikey' && place === 'cookie'
+
+/** The first field without which the request would go out as nobody. */
+export const emptyAuthField = (auth: AuthConfig, { type, requiresDesktop, defaults }: AuthCapability) =>
+  missingField(type, requiresDesktop ? { ...defaults, ...auth.parameters } : auth)
 
 /** Where the credential goes: "header", or another option of the kind. */
 export function authTarget({ type, target }: AuthCapability, auth: AuthConfig): string {

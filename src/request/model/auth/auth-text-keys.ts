@@ -10,5 +10,7 @@ export const authFieldLabelKey = (type: string, field: string): string =>
 export const authGroupKey = (id: AuthFieldGroup['id']): string =>
   id === 'advanced' ? 'auth.group.advanced' : 'auth.group.configuration'
 
-export const authTargetKey = (option: string): string =>
-  option.startsWith('query') ? 'auth.target.queryParameters' : 'auth.target.requestHeaders'
+export function authTargetKey(option: string): string {
+  if (option === 'cookie') return 'debug.tabCookies'
+  return option.startsWith('query') ? 'auth.target.queryParameters' : 'auth.target.requestHeaders'
+}

@@ -44,6 +44,13 @@ export const defaultAuthFor = (type: AuthKind): AuthConfig => ({
   parameters: { ...AuthCapabilityTable.find((capability) => capability.type === type)?.defaults },
 })
 
+/** The record as another kind, the way it was left; what was typed for this one waits. */
+export function withAuthKind({ others, ...auth }: AuthConfig, type: AuthKind): AuthConfig {
+  const { scheme: _, ...left } = auth
+  const { [type]: known = defaultAuthFor(type), ...rest } = { ...others, [auth.type]: left }
+  return { ...known, others: rest }
+}
+
 /** What the page applies by itself; all else, also what we don't know, is left to the desktop. */
 export const browserAuthKinds: ReadonlySet<string> = new Set(
   AuthCapabilityTable.filter(({ requiresDesktop }) => !requiresDesktop).map(({ type }) => type),

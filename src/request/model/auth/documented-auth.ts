@@ -1,7 +1,6 @@
 import { isRecord, type JsonObject, recordOf, textOf } from '../../../base/record'
 import type { OpenApiDocument, Operation } from '../../../openapi/document'
 import { signInWays } from '../../../openapi/reading/sign-in'
-import type { ParsedOperation } from '../sending/parsed-operation'
 import type { AuthConfig, OAuth2Config } from './auth-config'
 
 export interface DocumentedAuth {
@@ -23,7 +22,7 @@ export function documentedAuth(document: OpenApiDocument, operation: Operation):
 function authOf(scheme: JsonObject, scopes: readonly string[]): AuthConfig | undefined {
   switch (scheme.type) {
     case 'apiKey':
-      return scheme.in === 'header' || scheme.in === 'query'
+      return scheme.in === 'header' || scheme.in === 'query' || scheme.in === 'cookie'
         ? { type: 'apikey', key: textOf(scheme.name), in: scheme.in }
         : undefined
     case 'oauth2':
@@ -75,5 +74,5 @@ export function lacksCredentials({ type, parameters, ...auth }: AuthConfig): boo
 }
 
 /** What to send. A sign-in that only the document asks for, and nobody has filled in, is none: many servers do without. */
-export const filledAuth = (auth: AuthConfig, { doc, op }: ParsedOperation): AuthConfig =>
-  lacksCredentials(auth) && documentedAuth(doc, op)?.auth.type === auth.type ? { type: 'none' } : auth
+export const filledAuth = (auth: AuthConfig): AuthConfig =>
+  auth.scheme !== undefined && lacksCredentials(auth) ? { type: 'none' } : auth

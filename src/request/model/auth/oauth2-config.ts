@@ -15,6 +15,20 @@ type EffectiveConfig = OAuth2Config & Required<Pick<OAuth2Config, keyof typeof d
 
 export const effectiveOAuth2Config = ({ oauth2 }: AuthConfig): EffectiveConfig => ({ ...defaults, ...oauth2 })
 
+const endpoints = ['authUrl', 'tokenUrl', 'refreshUrl'] as const
+
+/** A document may name its endpoints as seen from its server: "token". */
+export function withWholeEndpoints(config: OAuth2Config, baseUrl = ''): OAuth2Config {
+  const base = `${baseUrl.split(/[?#]/, 1)[0]!.replace(/\/$/, '')}/`
+  const whole = endpoints.flatMap((name) => {
+    const text = config[name]?.trim()
+    // "login.example.com/token" lacks its scheme.
+    const isRelative = text && !URL.canParse(text) && !/^[\w-]+(?:\.[\w-]+)+[/:]/.test(text)
+    return isRelative && URL.canParse(text, base) ? [[name, new URL(text, base).href]] : []
+  })
+  return { ...config, ...Object.fromEntries(whole) }
+}
+
 type TextField =
   | 'tokenName'
   | 'callbackUrl'
@@ -78,8 +92,8 @@ export function checkOAuth2Config(config: OAuth2Config, isRefresh: boolean, tran
     needEndpoint('callbackUrl')
   }
   if (config.grantType !== 'implicit') needEndpoint('tokenUrl')
-  needText('clientId')
-  if (config.grantType === 'password') needText('username')
+  // Who signs in with a password needs no client of their own.
+  needText(config.grantType === 'password' ? 'username' : 'clientId')
 }
 
 /** What a failed flow tells the user; nothing when the user ended it. */

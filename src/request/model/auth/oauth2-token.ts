@@ -11,16 +11,13 @@ export const mergeOAuth2Token = (auth: AuthConfig, token: OAuth2Token): AuthConf
   },
 })
 
-/** Not every server sends a new refresh token: then the old one stays good. */
-export const refreshedToken = ({ oauth2Token }: AuthConfig, answer: OAuth2Token): OAuth2Token => ({
-  ...answer,
-  refreshToken: answer.refreshToken || oauth2Token?.refreshToken,
-})
+/** What the server said of the token that is sent; nothing of one that somebody has typed or pasted in its place. */
+export const tokenInUse = ({ parameters, oauth2Token }: AuthConfig): OAuth2Token | undefined =>
+  (parameters?.accessToken ?? oauth2Token?.accessToken) === oauth2Token?.accessToken ? oauth2Token : undefined
 
 /** The record after its token was refreshed; the saved copy of the old one follows. */
-export function withRefreshedToken(auth: AuthConfig, answer: OAuth2Token): AuthConfig {
+export function withRefreshedToken(auth: AuthConfig, token: OAuth2Token): AuthConfig {
   const old = auth.oauth2Token
-  const token = refreshedToken(auth, answer)
   const oauth2Tokens = auth.oauth2Tokens?.map((saved) =>
     saved.accessToken === old?.accessToken ? { ...saved, ...token } : saved,
   )

@@ -25,8 +25,13 @@ export function sanitizeStoredAuth(auth: unknown): AuthConfig {
   const parameters = isRecord(auth.parameters)
     ? pick(auth.parameters, openSignInFields, 'string', 'number', 'boolean')
     : {}
+  const others = Object.entries(isRecord(auth.others) ? auth.others : {})
   const kept = {
     type: (typeof auth.type === 'string' && auth.type) || 'none',
+    ...(typeof auth.scheme === 'string' && { scheme: auth.scheme }),
+    ...(others.length > 0 && {
+      others: Object.fromEntries(others.map(([kind, other]) => [kind, sanitizeStoredAuth(other)])),
+    }),
     ...pick(auth, ['username', 'key', 'in'], 'string'),
     ...(Object.keys(parameters).length > 0 && { parameters }),
     ...(isRecord(auth.oauth2) && {

@@ -1,4 +1,5 @@
 import { parseConstValue, valueFromASTUntyped } from 'graphql'
+import { tryJson } from '../../../base/try-json'
 import {
   type GraphqlSchemaIndex,
   type GraphqlType,
@@ -61,5 +62,7 @@ export function coerceGraphqlScalar({ kind, name }: GraphqlType, value: string):
   if (name === 'Int') return Number.isFinite(number) ? Math.trunc(number) : value
   if (name === 'Float') return Number.isFinite(number) ? number : value
   if (name === 'Boolean' && /^(true|false)$/i.test(value)) return value.toLowerCase() === 'true'
-  return value
+  // A scalar of the server's own may well hold a whole object.
+  const json = /^\s*[[{]/.test(value) ? tryJson(value) : undefined
+  return json ?? value
 }

@@ -1,6 +1,8 @@
+import { emptyAuthField } from '../auth/auth-fields'
+import { authFieldLabelKey } from '../auth/auth-text-keys'
 import { AuthCapabilityTable } from '../auth/capability-table'
 import { hasScripts } from '../has-scripts'
-import { requestError } from '../request-error'
+import { heldBack, requestError } from '../request-error'
 import { isLocalProcess, isSessionProtocol, type RequestContext } from './request-context'
 
 /** Fails for what the protocol, or a browser tab, can never send. */
@@ -19,6 +21,13 @@ export function checkRequest(context: RequestContext): void {
       requestError('invalid_request', t('auth.unsupported', { type, protocol }))
     const capability = AuthCapabilityTable.find(({ type }) => type === auth.type)
     if (!capability?.protocols.includes(protocol)) throw refuse(auth.type)
+    const empty = emptyAuthField(auth, capability)
+    if (empty && !context.isAsItIs) {
+      const field = t(authFieldLabelKey(auth.type, empty))
+      // What needs no signature, a server can judge as it is.
+      const fail = capability.requiresDesktop ? requestError : heldBack
+      throw fail('sign_in', t('auth.oauth2.fieldRequired', { field }))
+    }
     const goesIntoQuery = auth.type === 'oauth2' && auth.parameters?.addTokenTo === 'queryParams'
     if (goesIntoQuery && isSessionProtocol(protocol)) throw refuse('OAuth 2.0 (query)')
   }

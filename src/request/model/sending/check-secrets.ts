@@ -1,14 +1,19 @@
 import { namesInBraces } from '../../../base/names-in-braces'
+import { isRecord, type JsonObject, listOf } from '../../../base/record'
+import { isSecretName } from '../../../base/secret-name'
 import { heldBack } from '../request-error'
 import { isSecretVariable } from '../variables'
-import type { RequestContext } from './request-context'
+import { isLocalProcess, type RequestContext } from './request-context'
 
 /**
  * Fails where a secret that the request names has no value: files don't bring any along, and a browser forgets them. Its
  * server would only say that nobody is signed in.
  */
-export function checkSecrets({ request, auth, variables, isAsItIs, t }: RequestContext): void {
+export function checkSecrets(context: RequestContext): void {
+  const { request, auth, variables, isAsItIs, t } = context
   if (isAsItIs) return
+  const missing = isLocalProcess(context) ? missingInProgram(request.protocolConfig) : undefined
+  if (missing) throw heldBack('missing_value', t('debug.errors.emptyForProgram', { name: missing }))
   const { url, body, headersText, values, scripts } = request
   const sent = Object.values(values).flatMap(({ enabled, value }) => (enabled ? [value] : []))
   const named = (name: string) =>
@@ -22,4 +27,11 @@ export function checkSecrets({ request, auth, variables, isAsItIs, t }: RequestC
     if (isEmpty && !scripts.before.includes(name))
       throw heldBack('missing_value', t('debug.errors.emptySecret', { name }))
   }
+}
+
+/** Documents have a name in angle brackets among the arguments, and nothing for a variable of the environment. */
+function missingInProgram({ args, env }: JsonObject): string | undefined {
+  const [, argument] = /(?:^|=|\n)<([\w.-]+)>(?=\n|$)/.exec(listOf(args).join('\n')) ?? []
+  const variables = Object.entries(isRecord(env) ? env : {})
+  return argument ?? variables.find(([name, value]) => value === '' && isSecretName(name))?.[0]
 }

@@ -9,7 +9,7 @@ export function discoveryConnection(context: RequestContext): Pick<PreparedReque
   const { auth, protocol } = context
   if (auth.type !== 'oauth2') return connectionOf(context)
   const { parameters = {}, oauth2Token } = auth
-  const token = String(parameters.accessToken || oauth2Token?.accessToken || '')
+  const token = String(parameters.accessToken ?? oauth2Token?.accessToken ?? '')
   if (!token) throw new Error('Select an OAuth access token before discovery.')
   const fill = (text: string) => filledIn(text, context)
   const { url, headers } = connectionOf({ ...context, auth: { type: 'none' } })

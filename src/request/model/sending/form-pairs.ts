@@ -6,7 +6,7 @@ import { readerOf } from '../../../openapi/references/resolve-reference'
 import { formEncoding } from '../../../snippets/normalize'
 import type { FieldEncoding } from '../../../snippets/request'
 import { asWritten, serializeParameter } from '../../../snippets/serialize-parameter'
-import type { FormFieldRow } from '../form-rows'
+import { type FormFieldRow, isFormType } from '../form-rows'
 import { documentedMedia, type ParsedOperation } from './parsed-operation'
 
 type FormPair = [key: string, value: string | { __file: string }, mediaType?: string]
@@ -40,6 +40,14 @@ export function styledRows(
 function structureIn(text: string): unknown {
   const typed = /^\s*[[{]/.test(text) ? tryJson(quoteLargeIntegers(text)) : undefined
   return typed ?? text
+}
+
+/** What the host sends of rows: a form, or the file that is the whole body. */
+export function bodyOfRows(rows: readonly FormFieldRow[], bodyType: string, parsed: ParsedOperation) {
+  if (isFormType(bodyType)) return formPairs(rows, bodyType, parsed)
+  const path = rows[0]?.value
+  if (!path) throw new Error('Select the file of the body again.')
+  return { __file: path }
 }
 
 /** A form as the host sends it: a file goes by its path, a part has the type that the document gives it. */

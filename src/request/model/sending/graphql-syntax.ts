@@ -13,3 +13,14 @@ export function graphqlSyntaxLocation(query: unknown): { line: number; column: n
     return { line, column }
   }
 }
+
+/** The operations in a query, of which a server runs one. None while somebody is still typing. */
+export function graphqlOperations(query: string): string[] {
+  try {
+    return parse(query).definitions.flatMap((definition) =>
+      definition.kind === 'OperationDefinition' ? (definition.name?.value ?? []) : [],
+    )
+  } catch {
+    return []
+  }
+}

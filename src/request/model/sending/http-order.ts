@@ -1,9 +1,10 @@
 import { isRecord, type JsonObject } from '../../../base/record'
 import type { Operation } from '../../../openapi/document'
 import { setOperation } from '../../../openapi/path-item'
+import { isCookie } from '../auth/auth-fields'
 import { isFormType } from '../form-rows'
 import { scopeValues } from '../variables'
-import { formPairs } from './form-pairs'
+import { bodyOfRows } from './form-pairs'
 import type { ParsedOperation } from './parsed-operation'
 import type { PreparedRequest } from './prepared-request'
 import { queryWithout, typedPath, typedQuery } from './request-address'
@@ -14,7 +15,8 @@ import { isResolvedByHost, type RequestContext } from './request-context'
  * changed, and signs. The way through the network is for whoever sends to add.
  */
 export function httpOrder(request: PreparedRequest, context: RequestContext, parsed: ParsedOperation) {
-  const { variables, auth, baseUrl, isLiteral, isAsItIs } = context
+  const { variables, baseUrl, isLiteral, isAsItIs } = context
+  const { others: _, ...auth } = context.auth
   const { settings, scripts, bodyType } = context.request
   const { timeoutMs, maxStreamMs, maxEvents, maxResponseSize, ...requester } = settings
   const { op } = parsed
@@ -45,10 +47,10 @@ export function httpOrder(request: PreparedRequest, context: RequestContext, par
       cookie: cookies,
       ...(typed !== undefined && { querystring: queryWithout(typed, Object.keys(query)) }),
       query,
-      body: Array.isArray(payload) ? formPairs(payload, bodyType, parsed) : payload,
+      body: Array.isArray(payload) ? bodyOfRows(payload, bodyType, parsed) : payload,
     },
     ...{ timeoutMs, maxStreamMs, maxEvents, maxResponseSize },
-    ...(isOpen && auth.type !== 'none' && { auth }),
+    ...(isOpen && auth.type !== 'none' && !isCookie(auth) && { auth }),
     runner: { requester },
   }
 }

@@ -56,6 +56,8 @@ export function initialRequest(source: RequestSource): RequestState {
     settings: request.settings,
     body: request.body,
     bodyType: request.bodyType,
+    otherBodies: request.otherBodies,
+    bodyFiles: request.bodyFiles,
     headersText: '{}',
     scripts: request.scripts,
     protocolConfig: {

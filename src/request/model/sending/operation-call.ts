@@ -6,6 +6,7 @@ import type { EndpointLocation } from '../../../openapi/move-operation'
 import { operationProtocol, type Protocol } from '../../../openapi/operation-protocol'
 import { findOperation } from '../../../openapi/reading/operations'
 import { joinUrl } from '../../../openapi/server-url'
+import type { AuthConfig } from '../auth/auth-config'
 import { type FormFieldRow, isFormType } from '../form-rows'
 import { protocolConfigOf } from '../grpc-call-kind'
 import { operationRequest, specServerRows } from '../operation-request'
@@ -34,6 +35,8 @@ export interface OperationCall {
   /** Without them every brace goes out as it stands. */
   variables?: Record<string, string>
   scripts?: { before: string; after: string }
+  /** Whoever calls has filled it in. */
+  auth?: AuthConfig | null
   settings?: Partial<RunnerSettings>
 }
 
@@ -63,7 +66,7 @@ export class OwnFile {
 
 /** The call as the other functions of this folder take it. Fails for an operation that the document doesn't have. */
 export function callContext(
-  { document, place, values = {}, serverUrl, variables, scripts, settings }: OperationCall,
+  { document, place, values = {}, serverUrl, variables, scripts, auth, settings }: OperationCall,
   t: Translate,
 ): { context: RequestContext; parsed: ParsedOperation } {
   const found = findOperation(document, place)
@@ -101,7 +104,7 @@ export function callContext(
       },
       protocol,
       document,
-      auth: { type: 'none' },
+      auth: auth ?? { type: 'none' },
       variables: Object.entries(variables ?? {}).map(asVariable),
       isLiteral: !variables,
       baseUrl: variables?.baseUrl ?? serverUrl ?? servers[0]?.url ?? '',

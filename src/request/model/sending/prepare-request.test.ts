@@ -219,7 +219,7 @@ test.each<[string, Case]>([
     {
       onDesktop: true,
       operation: { 'x-grpc': { service: 'a', method: 'b' } },
-      auth: { type: 'apikey', key: 'k', in: 'query' },
+      auth: { type: 'apikey', key: 'k', value: 'v', in: 'query' },
     },
   ],
   ['GRPC debugging requires the desktop client.', { operation: { 'x-grpc': {} } }],

@@ -1,5 +1,7 @@
 import { base64 } from '../../../base/base64'
 import { fillTexts, halfBraces, inBraces } from '../../../base/names-in-braces'
+import { isCookie } from '../auth/auth-fields'
+import { bodyFileOf } from '../body-formats'
 import { isFormType, isFullFormType } from '../form-rows'
 import { heldBack, requestError } from '../request-error'
 import { valueText } from '../value-text'
@@ -32,7 +34,7 @@ export function connectionOf(context: RequestContext): Omit<PreparedRequest, 'pa
   const headers = requestHeaders(context, header)
   const isComplete = isResolvedByHost(context)
   if (!isComplete && !isLocalProcess(context)) authenticate(context, headers, query)
-  const { request, isLiteral } = context
+  const { request, isLiteral, auth } = context
   const open = withoutOpenPairs(request.url, isComplete && !isLiteral ? query : {})
   const url = open.restore(requestAddress({ ...context, request: { ...request, url: open.url } }, path ?? {}))
   // What stands in the address already goes out as it was typed there.
@@ -45,7 +47,7 @@ export function connectionOf(context: RequestContext): Omit<PreparedRequest, 'pa
     const kind = context.protocol === 'websocket' ? 'useWsUrl' : 'useHttpUrl'
     throw requestError('invalid_request', context.t(`debug.errors.${kind}`))
   }
-  if (hasQuery && context.auth.type === 'none' && !hasHeader(headers, 'authorization')) {
+  if (hasQuery && auth.type === 'none' && !hasHeader(headers, 'authorization')) {
     Object.assign(headers, credentialsIn(url))
   }
   return {
@@ -53,7 +55,10 @@ export function connectionOf(context: RequestContext): Omit<PreparedRequest, 'pa
     method: context.request.requestMethod,
     query,
     headers,
-    cookies: requestCookies(context.request.parameters, cookie),
+    cookies: {
+      ...requestCookies(context.request.parameters, cookie),
+      ...(isComplete && isCookie(auth) && { [filledInHere(auth.key ?? '', context)]: auth.value ?? '' }),
+    },
   }
 }
 
@@ -106,6 +111,12 @@ function withContentType(headers: Headers, { request, protocol }: RequestContext
   const [, typed = ''] = Object.entries(headers).find(([name]) => /^content-type$/i.test(name)) ?? []
   if (isFullFormType(typed, bodyType)) return headers
   if (isFormType(bodyType)) return { ...withoutHeaders(headers, 'content-type'), 'Content-Type': bodyType }
-  if (!body || !bodyType || isSessionProtocol(protocol) || hasHeader(headers, 'content-type')) return headers
+  if (
+    !(body || bodyFileOf(request)) ||
+    !bodyType ||
+    isSessionProtocol(protocol) ||
+    hasHeader(headers, 'content-type')
+  )
+    return headers
   return { ...headers, 'Content-Type': bodyType }
 }

@@ -3,6 +3,7 @@ import type { OpenApiDocument } from '../../../openapi/document'
 import type { Protocol } from '../../../openapi/operation-protocol'
 import type { AuthConfig } from '../auth/auth-config'
 import { fillJson } from '../fill-json'
+import { fillXml } from '../fill-xml'
 import { generatedFor } from '../generated-values'
 import { isOpenJson } from '../strict-json'
 import type { Translate } from '../translate'
@@ -85,6 +86,12 @@ export const filledJson = (
   json: string,
   { variables, baseUrl, isLiteral, generated }: RequestContext,
 ): string => (isLiteral ? json : substituteVariables(json, variables, baseUrl, generated, fillJson))
+
+/** The same in XML. */
+export const filledXml = (
+  xml: string,
+  { variables, baseUrl, isLiteral, generated }: RequestContext,
+): string => (isLiteral ? xml : substituteVariables(xml, variables, baseUrl, generated, fillXml))
 
 /** The same in a message, which is JSON where it reads like it. */
 export const filledMessage = (text: string, context: RequestContext): string =>

@@ -84,9 +84,9 @@ export function authenticate(context: RequestContext, headers: Headers, query: R
 
 function addToken(context: RequestContext, headers: Headers): void {
   const { parameters, oauth2Token } = context.auth
-  const token = parameters?.accessToken || oauth2Token?.accessToken
+  const token = parameters?.accessToken ?? oauth2Token?.accessToken
   if (!token || hasHeader(headers, 'authorization')) return
-  const prefix = String(oauth2Token?.tokenType || parameters?.headerPrefix || 'Bearer').trim() || 'Bearer'
+  const prefix = String(parameters?.headerPrefix || oauth2Token?.tokenType || 'Bearer').trim() || 'Bearer'
   const scheme = prefix.toLowerCase() === 'bearer' ? 'Bearer' : prefix
   headers.Authorization = `${scheme} ${filledInHere(String(token), context)}`
 }

@@ -2,23 +2,27 @@ import { isJsonType } from '../../../base/media-type'
 import { hasBraces } from '../../../base/names-in-braces'
 import { isRecord } from '../../../base/record'
 import { tryJson } from '../../../base/try-json'
+import { isXmlMedia } from '../../../openapi/example-value/xml-text'
+import { bodyFileOf, rowOfFile } from '../body-formats'
 import { type FormFieldRow, isFormType, parseFormRows } from '../form-rows'
+import { readGraphqlBody } from '../graphql/graphql-body'
 import { parseJsonOrRequestError } from '../parse-json'
 import { heldBack, requestError } from '../request-error'
 import { strictJson } from '../strict-json'
-import { graphqlSyntaxLocation } from './graphql-syntax'
+import { graphqlOperations, graphqlSyntaxLocation } from './graphql-syntax'
 import {
   filledIn,
   filledInHere,
   filledJson,
   filledMessage,
+  filledXml,
   isLocalProcess,
   isResolvedByHost,
   type RequestContext,
 } from './request-context'
 
 /**
- * A body as typed, or the fields of a form that are switched on. JSON is read only to check it: a parsed value has lost
+ * A body as typed, the fields of a form that are switched on, or a file alone. JSON is read only to check it: a parsed value has lost
  * the digits of its large numbers.
  */
 export type Payload = string | FormFieldRow[] | undefined
@@ -29,13 +33,17 @@ export function requestPayload(context: RequestContext): Payload {
   const { request, protocol, t } = context
   const { body, bodyType } = request
   if (isLocalProcess(context)) return undefined
+  const file = bodyFileOf(request)
+  if (file) return [rowOfFile(file)]
   if (body.length > longestBody) throw requestError('invalid_request', t('debug.errors.bodyTooLarge'))
   if (isFormType(bodyType)) return formFields(context)
   const isHttp = protocol === 'http' || protocol === 'sse'
   const isJson = isHttp ? isJsonType(bodyType) : protocol !== 'websocket'
   const written = isJson && !context.isLiteral ? strictJson(body) : body
-  const fill = isJson ? filledJson : protocol === 'websocket' ? filledMessage : filledIn
-  const text = isResolvedByHost(context) ? written : fill(written, context)
+  const fillOther = isXmlMedia(bodyType) ? filledXml : filledIn
+  const fill = isJson ? filledJson : protocol === 'websocket' ? filledMessage : fillOther
+  const filled = isResolvedByHost(context) ? written : fill(written, context)
+  const text = protocol === 'graphql' ? withChosenOperation(filled) : filled
   if (isHttp ? bodyType === 'application/json' : isJson) {
     if (!text.trim()) return undefined
     // {"count": {{count}}} is JSON only when the host has filled it in.
@@ -47,6 +55,13 @@ export function requestPayload(context: RequestContext): Payload {
     }
   }
   return text || undefined
+}
+
+/** The first counts unless somebody chooses: a server refuses to guess which of several is meant. */
+function withChosenOperation(body: string): string {
+  const { query, operationName } = readGraphqlBody(body)
+  const [first, second] = operationName ? [] : graphqlOperations(query)
+  return second ? body.replace(/\}\s*$/, `, "operationName": ${JSON.stringify(first)}}`) : body
 }
 
 const formFields = (context: RequestContext): FormFieldRow[] =>

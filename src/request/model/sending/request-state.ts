@@ -1,6 +1,7 @@
 import type { JsonObject } from '../../../base/record'
 import type { Parameter } from '../../../openapi/document'
 import type { AuthConfig } from '../auth/auth-config'
+import type { BodyFile } from '../body-formats'
 import type { GrpcCallKind } from '../grpc-call-kind'
 import type { MessageGroup } from '../message-group'
 import type { RunnerSettings } from '../runner-settings'
@@ -31,6 +32,10 @@ export interface RequestState {
   body: string
   /** The media type; empty for none. */
   bodyType: string
+  /** What was typed in other formats, by media type. */
+  otherBodies?: Record<string, string> | undefined
+  /** By media type: the file that goes out in place of `body`. */
+  bodyFiles?: Record<string, BodyFile> | undefined
   /** JSON text of an object from header name to value. */
   headersText: string
   scripts: { before: string; after: string }

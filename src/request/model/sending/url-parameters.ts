@@ -24,6 +24,9 @@ export function withUrlParameters(parameters: Parameter[], url: string): Paramet
   return [...kept, ...missing.map(derivedParameter)]
 }
 
+/** As a document has it. */
+export const withoutMark = ({ [derivedKey]: _, ...parameter }: Parameter): Parameter => parameter
+
 const derivedParameter = (name: string): Parameter => ({
   name,
   in: 'path',

@@ -21,6 +21,8 @@ export type ScenarioPlanCard = {
   dataReady: boolean
   ready: boolean
   raw: ScenarioDefinition
+  /** What it was before a model has changed it. */
+  before?: ScenarioDefinition
   specVersion?: number
   /** The document has changed since. */
   stale?: true

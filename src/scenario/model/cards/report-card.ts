@@ -12,6 +12,8 @@ export type ScenarioReportCard = {
   steps: ReportCardStep[]
   /** All of it, with its credentials masked. */
   report: ScenarioReport
+  /** What a model may know of it, without what its user has typed. */
+  digest?: string
 }
 
 /** All executions of one step. */

@@ -54,7 +54,7 @@ function isSame(actual: unknown, expected: unknown, valueFor: ValueFor): boolean
   if (typeof expected === 'string') {
     const name = onlyNameInBraces(expected)
     const value = name && valueFor(name)
-    return value === undefined || value === ''
+    return value === undefined
       ? actual === fillBraces(expected, valueFor)
       : actual !== undefined && writtenValue(actual) === value
   }

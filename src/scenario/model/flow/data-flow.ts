@@ -86,7 +86,7 @@ export function analyzeScenarioDataFlow(
 ): ScenarioDataFlow {
   const { steps, unknownRefs } = resolveSteps(plan, inventory)
   const producers = [...seededBy(plan), ...steps.flatMap(extractedBy)]
-  const consumers = steps.flatMap(consumersOf)
+  const consumers = [...askedByRows(plan), ...steps.flatMap(consumersOf)]
 
   const isGiven = ({ name, stepIndex }: DataConsumer) =>
     Object.hasOwn(userValues, name) ||
@@ -148,11 +148,15 @@ function seededBy({ variables = {}, data = [] }: ScenarioDefinition): DataProduc
 const extractedBy = ({ index, raw }: ResolvedScenarioStep): DataProducer[] =>
   (raw.request?.extract ?? []).map((extract) => ({ ...extract, stepIndex: index, via: 'extract' }))
 
+/** A cell may stand for a value that its user has yet to give. */
+const askedByRows = ({ data }: ScenarioDefinition): DataConsumer[] =>
+  collectPlaceholders(data).map((name) => ({ name, stepIndex: 0, location: 'body' }))
+
 const locations: readonly Location[] = ['path', 'header', 'query', 'body']
 
 function consumersOf({ index, raw }: ResolvedScenarioStep): DataConsumer[] {
-  const values = raw.request?.values ?? {}
-  return collectPlaceholders(values).map((name) => ({
+  const { values = {}, data } = raw.request ?? {}
+  return collectPlaceholders([values, data]).map((name) => ({
     name,
     stepIndex: index,
     location: locations.find((place) => collectPlaceholders(values[place]).includes(name)) ?? 'body',
@@ -182,7 +186,7 @@ function inputsFor(missing: readonly DataConsumer[]): DataInput[] {
 
 /** Whether a value is a number the document says, once it is sent: "number" may be that of a flight. */
 const kindOf = (name: string): DataInput['kind'] =>
-  /password|secret|api[_-]?key|token|credential/i.test(name) ? 'secret' : 'text'
+  /password|secret|api[_-]?key|token|credential|authorization|cookie/i.test(name) ? 'secret' : 'text'
 
 export function humanizeVariableName(name: string): string {
   const words = name

@@ -32,7 +32,7 @@ test('a variable loses its quotes where the document wants no text and has not g
     total: '{{yes}}',
     none: null,
   }
-  expect(jsonTemplate(body, schema, document, (name) => values[name])).toBe(
+  expect(jsonTemplate(body, schema, document, (name) => values[name], true)).toBe(
     '{"lines":[{"count":{{two}},"sku":"{{two}}","gift":{{yes}}},{"count":"{{word}}","sku":"x {{two}}","gift":"{{two}}"},{"count":{{later}},"more":"{{two}}"}],"total":"{{yes}}","none":null}',
   )
 })
@@ -42,7 +42,7 @@ test.each([
   [{ type: 'string' }, '400', false],
   [{ type: 'integer' }, 'LH400', false],
   [{ anyOf: [{ type: 'integer' }, { type: 'null' }] }, '4', true],
-  [{ anyOf: [{ type: 'integer' }, { type: 'null' }] }, 'null', true],
+  [{ anyOf: [{ type: 'integer' }, { type: 'null' }] }, '-4', true],
   [{ oneOf: [{ type: 'integer' }, { type: 'string' }] }, '4', false],
   [{ enum: [1, 2, 4] }, '4', true],
   [{ const: 'null' }, 'null', false],
@@ -54,6 +54,22 @@ test.each([
   const expected = isBare ? '{"a":{{a}}}' : '{"a":"{{a}}"}'
   expect(text({ properties: { a: member } })).toBe(expected)
   expect(text({ oneOf: [{ additionalProperties: member }] })).toBe(expected)
+})
+
+test.each([
+  // What the document says, the cell, what becomes of it.
+  [{ type: ['integer', 'null'] }, '', '{"a":null}'],
+  [{ type: ['string', 'null'] }, 'NULL', '{"a":null}'],
+  [{ type: 'integer', nullable: true }, 'null', '{"a":null}'],
+  [{ type: 'integer' }, '', '{}'],
+  [{ type: 'string' }, '', '{"a":"{{a}}"}'],
+  [{ type: 'string' }, 'Null', '{"a":"{{a}}"}'],
+])('of %j the empty cell "%s" makes %s', (member, cell, expected) => {
+  const text = (schema: object) => jsonTemplate({ a: '{{a}}' }, schema, {}, () => cell)
+  expect(text({ properties: { a: member } })).toBe(expected)
+  const whole = { required: ['a'], properties: { a: member } }
+  if (expected === '{}') expect(() => text(whole)).toThrow('The value of "a" is empty.')
+  else expect(text(whole)).toBe(expected)
 })
 
 test('many kinds that name their base, which names them all, hold up nobody', () => {

@@ -2,12 +2,11 @@ import type { AiChatClient } from '../../../ai/model/chat-client'
 import type { CompletionMessage } from '../../../ai/model/completion'
 import { languageDirective } from '../../../ai/model/language-rule'
 import { startOf } from '../../../base/clipped'
-import { isFilled } from '../../../base/record'
+import { isFilled, type JsonObject } from '../../../base/record'
 import type { Translate } from '../../../request/model/translate'
 import { parseScenarioPlan } from './parse-plan'
 import { scenarioPrompt, scenarioRepairInstruction } from './plan-prompt'
 import { type PlanTable, tableInShort } from './plan-tables'
-import type { ScenarioDefinition } from './scenario-plan'
 
 export interface ScenarioPlanRequest {
   /** The inventory of the document. */
@@ -20,7 +19,7 @@ export interface ScenarioPlanRequest {
   /** Endpoints as "METHOD /path", in the order in which they are to run. */
   refs?: string[]
   /** What is to change, with its data flow in words. */
-  currentPlan?: ScenarioDefinition
+  currentPlan?: JsonObject
   dataFlow?: string
   databaseContext?: string
   runtimeContext?: string

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { i18n } from '../../../locales/i18n'
 import { normalizeScenarioPlan, parseScenarioPlan } from './parse-plan'
+import { tableInShort, withRowsAside } from './plan-tables'
 
 const { t } = i18n
 const read = (plan: object) => normalizeScenarioPlan(plan, t)
@@ -165,4 +166,31 @@ test('a plan takes the rows of a table that the user keeps, by its name', () => 
   const { plan, warnings } = parseScenarioPlan(JSON.stringify({ data: 'Table 1', steps: [step] }), t, [table])
   expect(plan.data).toEqual(rows)
   expect(warnings).toEqual(['Step 1: data rows must be an array of row objects and were ignored.'])
+})
+
+test('a plan goes to the model without its rows, and comes back with those that are meant', () => {
+  const rows = [
+    { user: 'Eva Meier', city: 'Kiel', plan: 'basic' },
+    { user: 'Max', city: 'Bonn', plan: 'pro' },
+  ]
+  const aside = withRowsAside({ name: 'A', data: rows, steps: [{ ref: 'GET /a', request: { data: rows } }] })
+  expect(aside.plan).toMatchObject({
+    data: 'rows of the scenario',
+    steps: [{ request: { data: 'rows of step 1' } }],
+  })
+  const { name: table, ...short } = tableInShort(aside.tables[0]!)
+  expect(short).toEqual({
+    columns: ['user', 'city', 'plan'],
+    rowCount: 2,
+    firstRow: { user: '[redacted]', city: 'Kiel', plan: 'basic' },
+  })
+  const rowsOf = (data: unknown) =>
+    parseScenarioPlan(JSON.stringify({ data, steps: [{ ref: 'GET /a' }] }), t, aside.tables).plan.data
+  expect(rowsOf(table)).toEqual(rows)
+  expect(rowsOf({ table, without: 'eva' })).toEqual([rows[1]])
+  expect(rowsOf({ table, only: ['Max'], set: { city: 'Ulm' }, add: [{ user: 'Tom' }] })).toEqual([
+    { ...rows[1], city: 'Ulm' },
+    { user: 'Tom' },
+  ])
+  expect(() => rowsOf({ table, without: ['Ev'] })).toThrow('No row of "rows of the scenario" holds "Ev".')
 })

@@ -20,7 +20,7 @@ DATA-DRIVEN LOOPS:
 - Top-level "data": a list of rows, each an object of texts. Every row runs the whole sequence in a variable scope of its own.
 - "request":{"data":[…]} of a step: that one request runs once for each row; only what the last row extracts carries on.
 - Cells are used as "{{column}}". At most ${planLimits.scenarioRows} scenario rows, ${planLimits.stepRows} step rows and ${planLimits.columns} columns a row; every cell is a text.
-- The user message may list "tables" that the user has filled with test data. To run with the rows of one, write its name in place of the rows, as in "data":"table 1", and use its columns as "{{column}}". Never copy its rows.
+- The rows that the user has stand in "tables". You see the first of each, with "[redacted]" for what is private. To run with the rows of one, write its name in place of the rows, as in "data":"table 1", and use its columns as "{{column}}". Never copy its rows. To run with some or with others write {"table":"table 1"} with "only":["Max"] or "without":["Eva"] (rows in which any cell holds these words), "set":{"city":"Kiel"} (the same in each row) or "add":[…] (more rows).
 - A plain repeat sets the top-level integer "iterations" (1 to ${planLimits.iterations}). With data rows the larger of the two counts is run.
 - A count that the user names is a contract: give exactly that many rows or iterations. Added rows and loops keep every existing step, extraction and assertion.
 

@@ -72,3 +72,16 @@ test('what a plan wants on purpose need not be documented, but for its body', ()
     ['made true', 'body false'],
   ])
 })
+
+test('null in an answer is a value', () => {
+  const judgement = { findings: [] }
+  const extract = [{ name: 'parent', from: 'body' as const, path: '$.parent' }]
+  const assertions = [
+    { name: 'has it', assert: 'jsonPath' as const, path: '$.parent', exists: true },
+    { name: 'is the same', assert: 'jsonPath' as const, path: '$.parent', equals: '{{before}}' },
+  ]
+  const response = { status: 200, body: { parent: null } }
+  expect(judgeAnswer({ extract, assertions }, { response, judgement }, () => '')).toMatchObject({
+    ...{ status: 'passed', extracted: { parent: '' } },
+  })
+})

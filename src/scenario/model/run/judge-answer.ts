@@ -95,14 +95,14 @@ function extractAll(extract: readonly ScenarioExtract[], response: ReportRespons
   return { extracted, problems }
 }
 
-/** Fails where there is nothing: the next step would fail without a visible cause. */
+/** Fails where there is nothing: the next step would fail without a visible cause. Null is a value, and written as none. */
 function extractedText(extract: ScenarioExtract, response: ReportResponse, valueFor: ValueFor): string {
   const { name, from } = extract
   if (from === 'status') return String(response.status)
   const place = fillBraces(from === 'header' ? extract.key : extract.path, valueFor)
   const value =
     from === 'header' ? headerOf(response.headers, place) : valueAtJsonPath(bodyOf(response), place)
-  if (value === undefined || value === null) {
+  if (value === undefined) {
     throw new Error(
       `The answer has no ${from === 'header' ? 'header ' : ''}${place} for the variable "${name}".`,
     )

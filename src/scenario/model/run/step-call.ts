@@ -1,10 +1,18 @@
-import { fillTexts, inBraces, nestedValues, type ValueFor } from '../../../base/names-in-braces'
+import {
+  fillTexts,
+  inBraces,
+  nestedValues,
+  onlyNameInBraces,
+  type ValueFor,
+} from '../../../base/names-in-braces'
 import { isRecord, type JsonObject, recordOf } from '../../../base/record'
 import type { OpenApiDocument, Operation } from '../../../openapi/document'
 import { judgedKinds, longestAnswer } from '../../../openapi/judge/verdict'
 import { operationProtocol } from '../../../openapi/operation-protocol'
 import { parseOperationRef } from '../../../openapi/operation-ref'
 import { findOperation, operationParameters, type PlacedOperation } from '../../../openapi/reading/operations'
+import { choicesOf } from '../../../openapi/schemas/parts-of'
+import type { AuthConfig } from '../../../request/model/auth/auth-config'
 import { fillJson } from '../../../request/model/fill-json'
 import { operationRequest } from '../../../request/model/operation-request'
 import { typedBaseUrl } from '../../../request/model/request-url'
@@ -16,7 +24,7 @@ import {
   type OperationCall,
 } from '../../../request/model/sending/operation-call'
 import { defined } from '../../../request/model/variables'
-import { jsonTemplate } from '../flow/json-template'
+import { isEmptyCell, jsonTemplate, typesOf } from '../flow/json-template'
 import { type ScenarioStep, type ScenarioValues, stepRef } from '../plan/scenario-plan'
 import { webAddress } from '../plan/scenario-server-url'
 import { writtenValue } from '../written-value'
@@ -33,10 +41,12 @@ export interface StepOrder {
   isWritten?: (name: string) => boolean
   /** What {{$guid}} and its like make up. */
   generated?: ValueFor
+  /** As whom it goes out, where it doesn't sign in by itself. */
+  auth?: AuthConfig | null | undefined
 }
 
 /** The call that a step stands for. Fails for a variable that nobody has given a value. */
-export function stepCall({ step, document, config, variables, isWritten, generated }: StepOrder): {
+export function stepCall({ step, document, config, variables, isWritten, generated, auth }: StepOrder): {
   found: PlacedOperation
   call: OperationCall
 } {
@@ -74,6 +84,7 @@ export function stepCall({ step, document, config, variables, isWritten, generat
     document,
     place,
     ...(server && { serverUrl: server }),
+    ...(auth && { auth }),
     values: callValues(protocol === 'http' ? withAccept(values, document, found) : values, {
       document,
       found,
@@ -129,13 +140,33 @@ interface Filling {
 function callValues(values: ScenarioValues, filling: Filling): CallValues {
   const { valueFor, isOpen } = filling
   const fill = <Value>(value: Value) => (isOpen ? value : fillTexts(value, valueFor)) as Value
-  const { path, query, header, cookie, querystring, body, contentType } = values
+  const { path, querystring, body, contentType } = values
+  const [query, header, cookie] = (['query', 'header', 'cookie'] as const).map(
+    (place) => values[place] && withoutEmpty(values[place], place, filling),
+  )
   return {
     ...fill({ path, query, header, cookie }),
     ...(querystring && { querystring: queryText(fillTexts(querystring, valueFor)) }),
     ...(contentType && { contentType }),
     ...(body !== undefined && { body: jsonBody(values, filling) ?? fill(body) }),
   }
+}
+
+/** Without the parameters that want a number, a list or the like, and have an empty cell. */
+function withoutEmpty(members: JsonObject, place: string, { document, found, known, isOpen }: Filling) {
+  if (isOpen) return members
+  const parameters = operationParameters(document, found).filter((each) => each.in === place)
+  const isSent = ([name, value]: [string, unknown]) => {
+    const variable = typeof value === 'string' ? onlyNameInBraces(value) : undefined
+    const cell = variable && known.get(variable)
+    if (cell === undefined || !isEmptyCell(cell)) return true
+    const parameter = parameters.find((each) => each.name === name)
+    const types = typesOf(choicesOf(parameter?.schema, document))
+    if (types.length === 0 || types.includes('string')) return true
+    if (parameter?.required === true) throw new Error(`The value of the parameter "${name}" is empty.`)
+    return false
+  }
+  return Object.fromEntries(Object.entries(members).filter(isSent))
 }
 
 /** The text of a body that goes out as JSON; nothing for any other. */
@@ -147,7 +178,9 @@ function jsonBody({ body, contentType, header = {} }: ScenarioValues, filling: F
   const written = fillTexts(body, inBraces)
   const schema = requestSchemaFor(found.operation, type, document)
   const text =
-    typeof written === 'string' ? written : jsonTemplate(written, schema, document, (name) => known.get(name))
+    typeof written === 'string'
+      ? written
+      : jsonTemplate(written, schema, document, (name) => known.get(name), isOpen)
   return isOpen ? text : fillJson(text, valueFor)
 }
 

@@ -3,7 +3,7 @@ import { type AuthCapability, allProtocols } from '../auth-capability'
 export const apiKey: AuthCapability = {
   type: 'apikey',
   protocols: allProtocols,
-  target: { mode: 'field', field: 'in', options: ['header', 'query'], denyQueryOn: ['grpc'] },
+  target: { mode: 'field', field: 'in', options: ['header', 'query', 'cookie'], denyQueryOn: ['grpc'] },
   groups: [
     {
       id: 'basic',

@@ -1,0 +1,157 @@
+// @vitest-environment jsdom
+import { beforeEach, expect, test, vi } from 'vitest'
+import { isRunning } from '../../chat/conversation/conversation-state'
+import { useConversationStore } from '../../chat/history/conversation-store'
+import { useDocumentStore } from '../../documents/use-document-store'
+import type { ScenarioDefinition } from '../../scenario/model/plan/scenario-plan'
+import { useRunHostChooser } from '../../scenario/run/run-host-chooser'
+import { type LiveConversation, openConversation } from '../live-conversation'
+
+const value = `openapi: 3.1.0
+info: {title: Pets, version: '1'}
+servers:
+  - {url: 'https://api.pets.test', description: Production}
+  - {url: 'https://staging.pets.test', description: Staging}
+paths:
+  /pets: {post: {responses: {'201': {description: Created}}}}
+  /pets/{id}:
+    parameters: [{name: id, in: path, required: true, schema: {type: string}}]
+    get: {responses: {'200': {description: OK}}}
+    delete: {responses: {'204': {description: Gone}}}
+`
+const create = { ref: 'POST /pets', request: { extract: [{ name: 'id', from: 'body', path: '$.id' }] } }
+const ofPet = (ref: string) => ({ ref, request: { values: { path: { id: '{{id}}' } } } })
+const plan = { name: 'Pets', steps: [create, ofPet('GET /pets/{id}'), ofPet('DELETE /pets/{id}')] }
+
+/** Where each run went, and what it was to do. */
+let runs: { server?: string; scenario: ScenarioDefinition }[]
+/** What the model has been asked. */
+let asked: string[]
+/** The plan that it answers with. */
+let next: object
+let chat: LiveConversation
+
+beforeEach(async () => {
+  runs = []
+  asked = []
+  next = plan
+  const document = { id: 'pets', name: 'Pets', value, path: null, hash: null, dirty: false, closed: false }
+  useDocumentStore.setState({ documents: [document], activeId: 'pets' })
+  // A model that understands no condition, and answers with the plan as it is.
+  const request = async ({ url, body }: { url: string; body: string }) => {
+    if (!url.endsWith('/chat/completions'))
+      return { success: true, status: 404, statusText: '', bodyText: '' }
+    const { messages } = JSON.parse(body)
+    asked.push(messages.at(-1).content)
+    const isPlan = messages[0].content.startsWith('You design executable')
+    const content = JSON.stringify(isPlan ? next : { message: 'As you like.' })
+    const bodyText = JSON.stringify({ choices: [{ message: { content }, finish_reason: 'stop' }] })
+    return { success: true, status: 200, statusText: '', bodyText }
+  }
+  const run = async ({
+    scenario,
+    config,
+  }: {
+    scenario: ScenarioDefinition
+    config: { serverUrl?: string }
+  }) => {
+    runs.push({ server: config.serverUrl, scenario })
+    return { success: false, error: 'No network here.' }
+  }
+  Object.assign(window, {
+    aiChatApi: { request, cancel: async () => {} },
+    scenarioApi: { run, onEvent: () => () => {}, cancel: async () => {} },
+  })
+  chat = openConversation('pets', useConversationStore.getState().create('pets'))
+  await vi.waitFor(() => expect(chat.store.getState().history).toBe('read'))
+  chat.scenarios.planScenario('Try the pets')
+  await vi.waitFor(() => expect(chat.scenarios.latestPlanCardId()).toBeDefined())
+  await idle()
+  asked = []
+  return () => useConversationStore.getState().remove('pets', chat.id)
+})
+
+const idle = () => vi.waitFor(() => expect(isRunning(chat.store.getState())).toBe(false))
+
+/** Says it, and presses Enter in the dialog that may follow: the address that stood there, if any did. */
+async function say(words: string): Promise<string> {
+  const before = asked.length
+  chat.send(words)
+  const seen = await vi.waitFor(() => {
+    const { request } = useRunHostChooser.getState()
+    if (!request && asked.length === before) throw new Error(`Nothing has come of "${words}".`)
+    return request
+  })
+  useRunHostChooser.getState().finish(seen?.initialUrl || null)
+  await idle()
+  return seen ? seen.initialUrl.replace(/https:..(\w+).*/, '$1') || 'which?' : 'model'
+}
+
+const said: Record<string, string[]> = {
+  staging: [
+    ...[
+      'Run it on staging',
+      'Yes, run it again against the staging server, please',
+      'Run the test on staging 2 times',
+    ],
+    ...['Führ ihn auf Staging aus', 'Starte den Test auf dem Staging-Server', '在预发布环境上运行测试'],
+  ],
+  api: ['Run it on production', 'Lass den Test auf Produktion laufen', '在生产环境运行'],
+  'which?': ['Run it', 'Run it, not on production', 'Führ ihn nochmal aus', '再跑一遍'],
+  model: [
+    ...[
+      'Run it but skip the delete',
+      'Run it without deleting anything',
+      "Run it on staging, but don't delete the pet",
+    ],
+    ...['Run the test and leave out the last step', 'Run it on Friday', 'Run it when the server is up'],
+    ...[
+      "Don't run it on production",
+      'Should I run it on production?',
+      'If staging is down, run it on production',
+    ],
+    ...[
+      'Führ ihn aus, aber behalte das Tier',
+      'Starte den Test ohne das Löschen',
+      'Führ ihn nicht auf Produktion aus',
+    ],
+    ...[
+      'Starte den Test auf Produktion, falls Staging nicht geht',
+      'Führ ihn nur bis zum zweiten Schritt aus',
+    ],
+    ...[
+      '运行测试，但是不要删除',
+      '跑一遍，但跳过最后一步',
+      '不要在生产环境上运行',
+      '如果预发布环境正常就运行测试',
+    ],
+  ],
+}
+
+test.each(Object.entries(said).flatMap(([outcome, all]) => all.map((words) => [words, outcome])))(
+  '"%s": %s',
+  async (words, outcome) => {
+    expect(await say(words)).toBe(outcome)
+    const server = { staging: 'https://staging.pets.test', api: 'https://api.pets.test' }[outcome]
+    expect(runs.map((run) => run.server)).toEqual(server ? [server] : [])
+  },
+)
+
+test('what a change drops is said, and comes back', async () => {
+  const card = () =>
+    chat.store
+      .getState()
+      .messages.flatMap(({ cards = [] }) => cards)
+      .find(({ type }) => type === 'scenario-plan')
+  const refs = () => (card() as { steps: { ref: string }[] }).steps.map(({ ref }) => ref)
+  const all = refs()
+  next = { ...plan, steps: [create] }
+  chat.send('Run it, but check the name of the pet')
+  await vi.waitFor(() => expect(refs()).toEqual(['POST /pets']))
+  await idle()
+  const { content, actions = [] } = chat.store.getState().messages.at(-1)!
+  expect(content).toContain('No longer part of it: GET /pets/{id}, DELETE /pets/{id}')
+  chat.doMessageAction(actions.find(({ id }) => id.startsWith('restore'))!.id)
+  await vi.waitFor(() => expect(refs()).toEqual(all))
+  expect(runs).toEqual([])
+})

@@ -1,0 +1,101 @@
+import { namesInBraces } from '../../base/names-in-braces'
+import { openingAuth, storeSignIn } from '../../debugger/session/keep-auth'
+import { useVariablesStore } from '../../documents/variables/variables-store'
+import { i18n } from '../../locales/i18n'
+import type { OpenApiDocument } from '../../openapi/document'
+import { parseOperationRef } from '../../openapi/operation-ref'
+import { findOperation } from '../../openapi/reading/operations'
+import { applyBrowserAuth } from '../../request/model/auth/apply-browser-auth'
+import type { AuthConfig } from '../../request/model/auth/auth-config'
+import { browserAuthKinds } from '../../request/model/auth/capability-table'
+import { filledAuth } from '../../request/model/auth/documented-auth'
+import { secretsOfAuth } from '../../request/model/auth/secrets-of-auth'
+import { fillAnyJson } from '../../request/model/fill-json'
+import { environmentsFor } from '../../request/model/server-rows'
+import {
+  homeOfDocument,
+  substituteVariables,
+  variableHome,
+  variablesForServer,
+} from '../../request/model/variables'
+import { refreshExpiringOAuth2Token } from '../../request/refresh-token'
+import { type ScenarioDefinition, type ScenarioStep, stepRef } from '../../scenario/model/plan/scenario-plan'
+
+/** Nobody renews a token while a scenario runs, so it has to live longer than most of them. */
+const longRunMs = 10 * 60_000
+
+/**
+ * How each step of a plan signs in: as the same request does in Test, with the credentials that the user has entered
+ * there. A step that signs in by itself, or wants to be refused, has none.
+ */
+export async function signInsOf(
+  plan: ScenarioDefinition,
+  document: OpenApiDocument,
+  documentId: string,
+  serverUrl = '',
+) {
+  const all = useVariablesStore.getState()
+  const { servers, activeServerId } = environmentsFor(documentId, all)
+  const home = variableHome(documentId, [activeServerId], servers)
+  const variables = variablesForServer(all.variables, home, homeOfDocument(documentId))
+  const context = { variables, baseUrl: serverUrl, t: i18n.t }
+
+  async function signInOf(step: ScenarioStep): Promise<AuthConfig | null> {
+    const place = parseOperationRef(stepRef(step))
+    const found = place && findOperation(document, place)
+    if (!found || wantsRefusal(step)) return null
+    const target = { documentId, ...place }
+    const parsed = { doc: document, op: found.operation }
+    const auth = filledAuth(openingAuth(target, parsed))
+    if (auth.type === 'none' || signsInItself(step, auth)) return null
+    // One that can't be renewed is good for as long as it lives.
+    const fresh = await refreshExpiringOAuth2Token(auth, context, longRunMs).catch(() =>
+      refreshExpiringOAuth2Token(auth, context),
+    )
+    if (fresh !== auth) storeSignIn(target, fresh)
+    return filled(fresh)
+  }
+
+  /** Nobody at the host knows the variables of the user's environment. */
+  function filled({ others: _, oauth2: __, oauth2Tokens: ___, ...auth }: AuthConfig): AuthConfig {
+    const fill = (fields: object) =>
+      Object.fromEntries(
+        Object.entries(fields).map(([name, value]) => {
+          if (typeof value !== 'string' || namesInBraces(value).length === 0) return [name, value]
+          const isJson = /^\s*\{(?!\{)/.test(value)
+          return [
+            name,
+            substituteVariables(value, variables, serverUrl, undefined, isJson ? fillAnyJson : undefined),
+          ]
+        }),
+      )
+    return {
+      ...auth,
+      ...fill(auth),
+      ...(auth.parameters && { parameters: fill(auth.parameters) }),
+    } as AuthConfig
+  }
+
+  const signIns: (AuthConfig | null)[] = []
+  for (const step of plan.steps) signIns.push(await signInOf(step))
+  return {
+    signIns,
+    secrets: signIns.flatMap((auth) => (auth ? [...secretsOfAuth(auth), ...proofOf(auth)] : [])),
+  }
+}
+
+const wantsRefusal = ({ request: { assertions = [] } = {} }: ScenarioStep): boolean =>
+  assertions.some((check) => check.assert === 'status' && check.value === 401)
+
+function signsInItself({ request: { values } = {} }: ScenarioStep, { type, key = '' }: AuthConfig): boolean {
+  const place = type === 'apikey' ? key.toLowerCase() : 'authorization'
+  const own = Object.keys({ ...values?.header, ...values?.query, ...values?.cookie })
+  return own.some((name) => name.toLowerCase() === place)
+}
+
+/** What stands in the request itself: a name and a password go out as one text. */
+function proofOf(auth: AuthConfig): string[] {
+  const header: Record<string, string> = {}
+  if (browserAuthKinds.has(auth.type)) applyBrowserAuth(auth, header, {}, i18n.t)
+  return Object.values(header)
+}

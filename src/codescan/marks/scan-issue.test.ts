@@ -1,0 +1,73 @@
+// @vitest-environment jsdom
+import { expect, test, vi } from 'vitest'
+import { useDocumentStore } from '../../documents/use-document-store'
+import { routeOf } from '../gaps/gap-review'
+import type { GapReview, ScanOperation } from '../model/records'
+import { issueKey, leaveIssue, openIssue, resumeIssue, reviewIssue, useLiveIssues } from './scan-issue'
+
+const operation: ScanOperation = {
+  method: 'GET',
+  path: '/pets/{id}',
+  parameters: [],
+  responses: [],
+  gaps: [],
+  confidence: 'low',
+}
+const review: GapReview = {
+  id: 'GET /pets/{id}',
+  method: 'GET',
+  path: '/pets/{id}',
+  gaps: [],
+  request: { handlerSource: 'list()', gaps: [], contract: {} },
+}
+const runReview = vi.fn(async () => ({
+  success: true,
+  project: { operations: [operation], components: [], unresolved: [] },
+  gapReviews: [review],
+}))
+window.codeScanApi = {
+  runReview,
+  proposeGap: async () => ({
+    success: true,
+    resolution: { bodySchema: { title: 'Pet' }, confidence: 'high' },
+  }),
+  applyGap: async () => ({ success: true, applied: true, operation }),
+  validateDocument: async () => ({ success: true, document: {}, documentValid: true }),
+  cancel: async () => ({ success: true }),
+} as unknown as typeof window.codeScanApi
+
+test('a review that was opened from a mark is there again after the application has ended', async () => {
+  const value = JSON.stringify({
+    paths: { '/pets/{name}': { get: {} } },
+    'x-korrindal-scan': { root: '../server' },
+  })
+  const shop = {
+    id: 'shop',
+    name: 'Shop',
+    value,
+    path: '/shop/docs/api.json',
+    hash: null,
+    dirty: false,
+    closed: false,
+  }
+  useDocumentStore.setState({ documents: [shop], activeId: 'shop' })
+  const issue = openIssue({ documentId: 'shop', path: '/pets/{name}', method: 'get' })!
+  const run = () => useLiveIssues.getState()[issueKey(issue)]?.run
+  const state = () => routeOf(run()!.store.getState(), review)
+
+  await reviewIssue(issue)
+  expect(runReview).toHaveBeenCalledWith('/shop/server', undefined, undefined, ['GET /pets/{name}'])
+  await vi.waitFor(() => expect(state().status).toBe('proposed'))
+  run()!.reject(review)
+
+  useLiveIssues.setState({}, true)
+  await resumeIssue(issue)
+  expect(state()).toMatchObject({ status: 'rejected', resolution: { bodySchema: { title: 'Pet' } } })
+  run()!.undo(review)
+  expect(state().status).toBe('proposed')
+
+  leaveIssue(issue)
+  useLiveIssues.setState({}, true)
+  await resumeIssue(issue)
+  expect(run()).toBeUndefined()
+})

@@ -1,0 +1,15 @@
+import { ownMember } from '../../openapi/document'
+
+/** The names of all schemas that a value refers to, those of others included. */
+export function namedSchemas(value: unknown, schemas: unknown): string[] {
+  const found = new Set<string>()
+  const follow = (part: unknown): void => {
+    for (const [, name] of JSON.stringify(part ?? null).matchAll(/"#\/components\/schemas\/([^"]+)"/g)) {
+      if (found.has(name!)) continue
+      found.add(name!)
+      follow(ownMember(schemas, name!))
+    }
+  }
+  follow(value)
+  return [...found]
+}

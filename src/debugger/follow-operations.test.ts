@@ -1,0 +1,46 @@
+// @vitest-environment jsdom
+import { IDBFactory } from 'fake-indexeddb'
+import { expect, test, vi } from 'vitest'
+import { getActiveSpec } from '../documents/active-document/active-spec'
+import { documentRecords } from '../documents/records/document-records'
+import { readDebugDraft, writeDebugDraft } from '../documents/requests/debug-drafts'
+import { keepNamedRequests, readNamedRequests } from '../documents/requests/named-requests'
+import { useDocumentStore } from '../documents/use-document-store'
+import { followOperations } from './follow-operations'
+
+const facts = { id: 'd', name: 'd', path: null, hash: null, closed: false, dirty: true }
+const show = (paths: object) =>
+  useDocumentStore.setState({
+    documents: [{ ...facts, value: JSON.stringify({ openapi: '3.1.0', paths }) }],
+    activeId: 'd',
+  })
+const pets = { get: { operationId: 'pets' }, post: { summary: 'Add' } }
+
+test('what is kept for operations follows them to other paths, there and back, while the document is shown or not', async () => {
+  vi.stubGlobal('indexedDB', new IDBFactory())
+  await documentRecords.fill('d')
+  const kept = (path: string) => [
+    readDebugDraft('d', path, 'post')?.summary,
+    readNamedRequests('d', { path, method: 'get' })
+      .map(({ name }) => name)
+      .join(),
+  ]
+  show({ '/pets': pets })
+  writeDebugDraft('d', '/pets', 'post', { summary: 'Mine' })
+  keepNamedRequests('d', { path: '/pets', method: 'get' }, [{ name: 'All' }])
+
+  let stop = followOperations('d')
+  await vi.waitFor(() => expect(documentRecords.get('d/operations')).toHaveLength(2))
+  for (const path of ['/v1/pets', '/pets', '/animals']) {
+    show({ [path]: pets, '/other': pets })
+    await vi.waitFor(() => expect(kept(path)).toEqual(['Mine', 'All']))
+  }
+  stop()
+  show({ '/api/animals': pets })
+  expect(getActiveSpec().documentId).toBe('d')
+  stop = followOperations('d')
+  await vi.waitFor(() => expect(kept('/api/animals')).toEqual(['Mine', 'All']))
+  expect(kept('/animals')).toEqual([undefined, ''])
+  stop()
+  await documentRecords.written()
+})

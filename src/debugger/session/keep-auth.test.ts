@@ -1,0 +1,59 @@
+// @vitest-environment jsdom
+import { expect, onTestFinished, test } from 'vitest'
+import type { OpenApiDocument } from '../../openapi/document'
+import type { AuthKind } from '../../request/model/auth/auth-config'
+import { AuthCapabilityTable, withAuthKind } from '../../request/model/auth/capability-table'
+import { openDebugSession } from './open-debug-session'
+
+const document = {
+  components: { securitySchemes: { staff: { type: 'http', scheme: 'bearer' } } },
+  security: [{ staff: [] }],
+  paths: { '/a': { get: {} }, '/b': { get: {} } },
+} as unknown as OpenApiDocument
+
+function open(path: string, documentId: string) {
+  const session = openDebugSession({ documentId, path, method: 'get' }, document)!
+  onTestFinished(session.end)
+  const { store } = session
+  return {
+    ...session,
+    auth: () => store.getState().auth,
+    choose: (type: AuthKind) => store.getState().setAuth((auth) => withAuthKind(auth, type)),
+    type: (fields: object) => store.getState().setAuth((auth) => ({ ...auth, ...fields })),
+  }
+}
+
+test('what was typed for each kind of sign-in is there after a look at all the others, and after a restart', () => {
+  const first = open('/a', 'kinds')
+  const kinds = AuthCapabilityTable.filter(({ type }) => type !== 'none')
+  for (const { type, requiresDesktop } of kinds) {
+    first.choose(type)
+    first.type(requiresDesktop ? { parameters: { username: type } } : { username: type, token: type })
+  }
+  first.choose('none')
+  first.end()
+  const again = open('/a', 'kinds')
+  expect(again.auth().type).toBe('none')
+  for (const { type, requiresDesktop } of kinds) {
+    again.choose(type)
+    const { username, parameters } = again.auth()
+    expect(requiresDesktop ? parameters?.username : username, type).toBe(type)
+  }
+})
+
+test('after a test without sign-in a request can sign in as its document says again', () => {
+  const [one, other] = [open('/a', 'follow'), open('/b', 'follow')]
+  one.type({ token: 'ann' })
+  expect(other.auth().token).toBe('ann')
+  one.choose('none')
+  expect([one.auth().type, other.auth().token]).toEqual(['none', 'ann'])
+  // Another person, for this request alone.
+  one.choose('bearer')
+  one.type({ token: 'tom' })
+  expect([one.auth().token, other.auth().token]).toEqual(['tom', 'ann'])
+  other.type({ token: 'ann, later' })
+  one.followSignIn()
+  expect(one.auth().token).toBe('ann, later')
+  one.end()
+  expect(open('/a', 'follow').auth()).toMatchObject({ token: 'ann, later', scheme: 'staff' })
+})

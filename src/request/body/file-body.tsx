@@ -1,0 +1,53 @@
+import { X } from 'lucide-react'
+import { useRef } from 'react'
+import { useTranslation } from 'react-i18next'
+import { newId } from '../../base/id'
+import { Button } from '../../ui-kit/button'
+import { IconButton } from '../../ui-kit/icon-button'
+import { ChosenFormFiles } from '../chosen-form-files'
+import type { BodyFile } from '../model/body-formats'
+
+export interface FileBodyProps {
+  file: BodyFile | undefined
+  readOnly: boolean
+  onChange: (file: BodyFile | undefined) => void
+}
+
+/** A body that nobody types: the file that goes out as it is. */
+export function FileBody({ file, readOnly, onChange }: FileBodyProps) {
+  const { t } = useTranslation()
+  const input = useRef<HTMLInputElement>(null)
+
+  function choose(chosen: File) {
+    const id = newId()
+    ChosenFormFiles.set(id, [chosen])
+    onChange({ id, name: chosen.name, path: window.workspaceApi?.getPathForFile(chosen) ?? '' })
+  }
+  return (
+    <div className="kr-file-body">
+      <input
+        ref={input}
+        type="file"
+        hidden
+        aria-label={t('request.form.chooseFile')}
+        onChange={({ target }) => {
+          if (target.files?.[0]) choose(target.files[0])
+          // The same file can be chosen again.
+          target.value = ''
+        }}
+      />
+      <Button size="xs" disabled={readOnly} onClick={() => input.current!.click()}>
+        {t('request.form.chooseFile')}
+      </Button>
+      <span title={file?.path || file?.name}>{file ? file.name : t('request.form.noFile')}</span>
+      {file && (
+        <IconButton
+          icon={<X />}
+          label={t('debug.schemaEditor.removeItem', { name: file.name })}
+          disabled={readOnly}
+          onClick={() => onChange(undefined)}
+        />
+      )}
+    </div>
+  )
+}
