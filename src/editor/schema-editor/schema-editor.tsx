@@ -118,7 +118,6 @@ export function SchemaEditor({
   const { status, findings, isCurrent } = useDiagnostics(session, {
     enabled: checks,
     delay: diagnosticsDebounceMs,
-    value,
     mode: language,
     schema,
     check: diagnosticsMode,
