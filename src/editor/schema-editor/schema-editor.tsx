@@ -128,7 +128,7 @@ export function SchemaEditor({
   useReferences(session, language)
   useVariableCompletions(session, variables)
   usePlace(session, language, value, place)
-  useProblems(session, value, problems)
+  useProblems(session, problems)
 
   useEffect(() => {
     if (!session || !isCurrent || readOnly) return

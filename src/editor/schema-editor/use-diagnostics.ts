@@ -3,6 +3,7 @@ import { i18n } from '../../locales/i18n'
 import type { AnalyseRequest, Analysis } from '../engine/diagnostics/analyse'
 import type { EditorDiagnostic } from '../engine/diagnostics/diagnostic'
 import { maxAnalysedLength } from '../engine/editor-mode'
+import { movedRanges } from '../engine/moved-ranges'
 import { textOf } from '../monaco/model-text'
 import { editor, MarkerSeverity } from '../monaco/monaco'
 import { editorRange } from './editor-range'
@@ -50,13 +51,16 @@ export function useDiagnostics(
     const model = session?.instance.getModel()
     if (!session || !model) return
     let known: Set<string> | undefined
-    let markers: editor.IMarkerData[] = []
-    const mark = () => editor.setModelMarkers(model, markerOwner, markers.map(saidMarker))
-    const show = (diagnostics: EditorDiagnostic[]) => {
-      known = new Set(diagnostics.map(nameOf))
-      markers = diagnostics.map(marker)
+    let shown: EditorDiagnostic[] = []
+    const mark = () => editor.setModelMarkers(model, markerOwner, shown.map(marker).map(saidMarker))
+    const place = (diagnostics: EditorDiagnostic[]) => {
+      shown = diagnostics
       mark()
       setFindings(diagnostics)
+    }
+    const show = (diagnostics: EditorDiagnostic[]) => {
+      known = new Set(diagnostics.map(nameOf))
+      place(diagnostics)
       setIsCurrent(true)
       report(diagnostics)
     }
@@ -86,8 +90,10 @@ export function useDiagnostics(
     setStatus('Checking')
     i18n.on('languageChanged', mark)
     let timer = setTimeout(pass)
-    const changes = model.onDidChangeContent(() => {
+    const changes = model.onDidChangeContent((event) => {
       setIsCurrent(false)
+      const moved = movedRanges(shown, event.changes)
+      if (moved !== shown) place(moved)
       clearTimeout(timer)
       timer = setTimeout(pass, isLarge() ? largeDelay : delay)
     })
