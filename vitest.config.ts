@@ -5,6 +5,7 @@ import { defineConfig } from 'vitest/config'
 const alone = [
   'src/{host,desktop}/**/*.test.ts',
   'scripts/**/*.test.ts',
+  'src/debugger/add-request/public-requests.test.ts',
   'src/debugger/session/requests.test.ts',
   'src/debugger/session/credentials.test.ts',
   'src/debugger/session/imported-requests.test.ts',

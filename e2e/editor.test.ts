@@ -77,6 +77,27 @@ test('a mistake in a parameter is marked at its place until it is mended', async
   await page.waitForSelector('.squiggly-error', { hidden: true })
 })
 
+test('in a long document, too, words are offered and mistakes marked, which move with their lines', async () => {
+  const { page } = preview
+  const path = (at: number) =>
+    `  /p${at}:\n    get:\n      summary: ${'x'.repeat(3000)}\n      tags: [shop]\n`
+  const paths = Array.from({ length: 300 }, (_, at) => path(at)).join('')
+  await openText(`${pets}${paths}components: {}\n`)
+  await goTo('in: query')
+  await press('Enter')
+  await page.keyboard.type('exp', { delay: 30 })
+  await expect.poll(async () => (await suggestions())[0]).toBe('explode')
+  await press('Enter')
+  await press('Escape')
+  await page.keyboard.type('maybe')
+  await expect.poll(async () => (await problems()).join(), { timeout: 10_000 }).toContain('Line 9,')
+  await goTo('openapi: 3.1.0')
+  await press('Enter')
+  await expect
+    .poll(async () => (await problems()).join(), { interval: 20, timeout: 500 })
+    .toContain('Line 10,')
+})
+
 test('what is still being written is no mistake until the writer rests', async () => {
   const { page } = preview
   await openText(pets)
@@ -190,6 +211,45 @@ test('a comment typed in front of a line leaves the line, and Enter leaves a new
   await expect.poll(text).toContain('tags: [pet]\n')
 })
 
+test('Enter replaces nothing that was typed where any text may stand', async () => {
+  await openText(`${pets}servers:\n`)
+  await goTo('servers:')
+  await press('Enter')
+  await preview.page.keyboard.type('- url: https://x.com', { delay: 30 })
+  await press('Enter')
+  await preview.page.keyboard.type('description: ours')
+  await expect.poll(text).toContain('- url: https://x.com\n    description: ours')
+})
+
+/** Pastes as from another program. */
+const paste = (content: string) =>
+  preview.page.evaluate((pasted) => {
+    const clipboardData = new DataTransfer()
+    clipboardData.setData('text/plain', pasted)
+    document.activeElement!.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }))
+  }, content)
+
+test('lines pasted into a text keep what they have, each behind the indentation of the text', async () => {
+  const described = pets.replace('paths:', 'x-notes: |\n    first\n    last\npaths:')
+  const lines = 'How to pay:\n  - cash\n\n\tcode {\n\t}'
+  const inside = lines.replace(/\n(?=.*\S)/g, '\n    ')
+  await openText(described)
+  await goTo('first')
+  await paste(lines)
+  await expect.poll(text).toContain(`    first${inside}\n    last\npaths:`)
+  await openText(described)
+  await goTo('first')
+  await press('Enter')
+  await paste(lines)
+  await expect.poll(text).toContain(`    first\n    ${inside}\n    last\npaths:`)
+  await openText(described)
+  await goTo('last')
+  await press('Home')
+  await press('Home')
+  await paste(`${lines}\n`)
+  await expect.poll(text).toContain(`    first\n    ${inside}\n    last\npaths:`)
+})
+
 test('there is a way back from a definition, also from one nearby', async () => {
   const line = () =>
     preview.page.$eval('.line-numbers.active-line-number', (number) => Number(number.textContent))
@@ -211,11 +271,7 @@ test('a large text arrives whole, once the typing pauses or the focus goes', asy
   await openText('a: 1\n')
   await goTo('a: 1')
   const pasted = `# ${'x\u0000é\u2028😀\r\n'.repeat(200_000)}`
-  await page.evaluate((content) => {
-    const clipboardData = new DataTransfer()
-    clipboardData.setData('text/plain', content)
-    document.activeElement!.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }))
-  }, pasted)
+  await paste(pasted)
   await page.keyboard.type('end')
   await (await control('radio', 'light'))!.focus()
   const arrived = await text()

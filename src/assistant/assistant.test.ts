@@ -244,7 +244,10 @@ test('what was done last is undone at a word, and done again only when somebody 
   await vi.waitFor(() =>
     expect(cardsOf(state().messages, 'tool-confirm')).toMatchObject([{ status: 'applied' }]),
   )
-  await ask('Undo that', {})
+  chat.send('Undo that')
+  await vi.waitFor(() =>
+    expect(cardsOf(state().messages, 'tool-confirm')).toMatchObject([{ isTakenBack: true }]),
+  )
   expect(text()).toContain('/b')
 })
 

@@ -9,7 +9,7 @@ import { parseOperationRef } from '../openapi/operation-ref'
 import { goTo } from '../platform/navigation'
 import { openExternal } from '../platform/open-external'
 import { createButtonActions } from './buttons/button-actions'
-import { confirmTool } from './buttons/confirm-tool'
+import { confirmTool, forgetUndos, undoTool } from './buttons/confirm-tool'
 import { doMessageAction } from './buttons/message-actions'
 import { rewriteClientCode } from './buttons/rewrite-client-code'
 import { createMenu } from './capability-menu'
@@ -67,11 +67,14 @@ export function createAssistant(
   const proposals = createProposals(conversation, stage, nextStep)
   // Whoever changes the document may have more to do at once.
   const unfollow = useDocumentStore.subscribe(() => queueMicrotask(proposals.follow))
-  const answerTool = (card: ToolConfirmCard, isApproved: boolean) =>
-    void (tools && confirmTool(conversation, tools, card, isApproved, (text) => ask(text)))
+  function answerTool(card: ToolConfirmCard, answer: boolean | 'undo') {
+    if (!tools) return
+    if (answer === 'undo') void undoTool(conversation, tools, card)
+    else void confirmTool(conversation, tools, card, answer, (text) => ask(text))
+  }
 
   const route = createMessageRouter(conversation, {
-    ...{ stage, proposals, scenarios, confirmTool: answerTool, showMenu: menu.show },
+    ...{ stage, proposals, scenarios, answerTool, showMenu: menu.show },
     ask,
     importOf: (text) => importOf(conversation, text),
   })
@@ -110,6 +113,7 @@ export function createAssistant(
       if (!isStored) return menu.greet()
       proposals.follow()
       reopen(conversation)
+      if (tools) forgetUndos(conversation, tools)
       scenarios.restore()
     },
     ask,

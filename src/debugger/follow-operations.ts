@@ -3,7 +3,12 @@ import { findOperationNode, getActiveSpec, onActiveSpec } from '../documents/act
 import { documentRecords } from '../documents/records/document-records'
 import { recordKey } from '../documents/records/record-store'
 import { operationAuthKey, readStoredAuth, storeAuth } from '../documents/requests/auth-storage'
-import { forgetDebugDraft, moveDebugDraft, readDebugDraft } from '../documents/requests/debug-drafts'
+import {
+  forgetDebugDraft,
+  moveDebugDraft,
+  movedDraft,
+  readDebugDraft,
+} from '../documents/requests/debug-drafts'
 import { moveNamedRequests, readNamedRequests } from '../documents/requests/named-requests'
 import type { OpenApiDocument } from '../openapi/document'
 import type { EndpointLocation } from '../openapi/move-operation'
@@ -42,22 +47,32 @@ export function followOperations(documentId: string): () => void {
   }
 
   async function follow() {
-    const { document, documentId: shownId, isBroken } = getActiveSpec()
+    // Operations may stand in other files.
+    const { whole: document, documentId: shownId, isBroken } = getActiveSpec()
     if (isFollowing || isBroken || !document || document === last || shownId !== documentId) return
     isFollowing = true
+    try {
+      await moveAll(document)
+    } finally {
+      isFollowing = false
+    }
+    // Somebody has typed on meanwhile.
+    void follow()
+  }
+
+  async function moveAll(document: OpenApiDocument) {
     note()
     const marks = known()
     const before = last
+    last = document
     const wasThere = (place: EndpointLocation) =>
       marks.some((mark) => nameOf(mark) === nameOf(place)) || findOperation(before, place) !== undefined
     const moved = await inSteps(movedOperations(marks, document, wasThere))
     for (const [from, to] of moved) moveBelongings(documentId, document, from, to)
     keep(marks.filter((mark) => !moved.some(([from]) => from === mark)))
-    last = document
+    // Operations may have gone since the tabs were stored. Later on a tab outlives its operation: somebody may be typing.
+    if (!before) tabActions(documentId).closeLost(document)
     note()
-    isFollowing = false
-    // Somebody has typed on meanwhile.
-    void follow()
   }
 
   // Whatever is kept for an operation was made in its tab.
@@ -119,7 +134,8 @@ function moveBelongings(
   ]
   const edits = readJournal(oldJournal)
   if (edits && !readJournal(newJournal)) {
-    writeJournal(newJournal, edits)
+    const { saved, edited } = edits
+    writeJournal(newJournal, { saved: movedDraft(saved, from, to), edited: movedDraft(edited, from, to) })
     clearJournal(oldJournal)
   }
   moveDebugSession(documentId, from, to)

@@ -39,6 +39,7 @@ export const openInTerminal = (id: string): Promise<LocationAnswer> =>
     const { dir } = granted(await api.locateDocument(id), 'Could not locate the document folder.')
     const command = changeFolderCommand(dir, window.desktopApi?.platform ?? '')
     if (!command) throw new Error('No terminal can be told the name of this folder.')
-    useBottomPanelStore.getState().requestTerminalCommand(command)
+    const problem = await useBottomPanelStore.getState().requestTerminalCommand(command)
+    if (problem) throw new Error(problem)
     return { dir }
   })

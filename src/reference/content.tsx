@@ -3,8 +3,10 @@ import { type KeyboardEvent, type Ref, useEffect, useImperativeHandle, useRef, u
 import { useTranslation } from 'react-i18next'
 import { textOf } from '../base/record'
 import { Button } from '../ui-kit/button'
+import { headingAt } from '../ui-kit/markdown/fragment-links'
 import { Markdown } from '../ui-kit/markdown/markdown'
 import { useText } from './localization'
+import type { NavigationGroup } from './model/navigation-groups'
 import type { ReferenceOperation } from './model/operations'
 import { ownServerUrl } from './model/server-url'
 import { MoreAbout } from './more-about'
@@ -19,12 +21,15 @@ import { useViewedDocument } from './viewed-document'
 export interface ContentHandle {
   /** Without an operation: to the top. */
   scrollTo(operation: ReferenceOperation | undefined): void
+  /** To a heading of the introduction or of a guide; without one to the top. */
+  scrollToText(fragment?: string): void
   isAtTop(): boolean
 }
 
 interface ContentProps extends OperationActions {
   ref: Ref<ContentHandle>
   operations: ReferenceOperation[]
+  guides: NavigationGroup[]
   /** Where the reader begins. */
   selected: ReferenceOperation | undefined
   serverUrl: string
@@ -40,6 +45,7 @@ export const columnsWidth = 780
 export function Content({
   ref,
   operations,
+  guides,
   selected,
   serverUrl,
   showCodeExamples,
@@ -67,6 +73,12 @@ export function Content({
     scrollTo(operation) {
       startJump()
       if (operation) list.current?.scrollTo(operation)
+      else region?.scrollTo({ top: 0 })
+    },
+    scrollToText(fragment) {
+      startJump()
+      const heading = fragment && region && headingAt(region, fragment)
+      if (heading) heading.scrollIntoView({ block: 'start' })
       else region?.scrollTo({ top: 0 })
     },
     isAtTop: () => region !== null && region.scrollTop === 0 && region.scrollHeight > region.clientHeight,
@@ -116,6 +128,13 @@ export function Content({
         {description && <Markdown className="kre-oas-markdown" text={description} />}
         <Terms info={document.info} />
         <MoreAbout docs={document.externalDocs} />
+        {guides.map(({ id, label, description = '', externalDocs }) => (
+          <section key={id} aria-label={label}>
+            <h2 dir="auto">{label}</h2>
+            <Markdown className="kre-oas-markdown" text={description} />
+            <MoreAbout docs={externalDocs} />
+          </section>
+        ))}
       </header>
       {region && (
         <OperationList

@@ -2,7 +2,11 @@
 import { cleanup, fireEvent, render, screen } from '@testing-library/react'
 import { afterEach, expect, test, vi } from 'vitest'
 import { isRecord } from '../base/record'
+import { atOnce } from '../base/steps'
+import { filterTree } from '../base/tree'
 import { Specleaf } from '.'
+import { loadApiReference } from './model/load-api-reference'
+import { viewerNavigation } from './model/navigation'
 
 afterEach(cleanup)
 
@@ -89,6 +93,20 @@ test('of thousands of parameters, a page draws as many as somebody reads', async
   fireEvent.click(more)
   expect(rows()).toBe(701)
   expect(screen.queryByText('Show more')).toBeNull()
+})
+
+test('guides are read, searched and linked', async () => {
+  const document = shop()
+  document.tags.push({ name: 'Billing', description: 'How to **cancel**.\n\n## Refunds\n\nIn a week.' })
+  document.paths['/pets'].post.description = 'About [refunds](#refunds)'
+  const reached = vi.fn()
+  Element.prototype.scrollIntoView = reached
+  render(<Specleaf input={document} autoUpgrade={false} />)
+  fireEvent.click(await screen.findByRole('link', { name: 'refunds' }))
+  expect(reached.mock.contexts.at(-1)).toMatchObject({ textContent: 'Refunds' })
+
+  const { tree } = atOnce(viewerNavigation(await loadApiReference(document, { autoUpgrade: false })))
+  expect(filterTree(tree, { query: 'how cancel' }).map(({ name }) => name)).toEqual(['Billing'])
 })
 
 test('links in descriptions lead to operations and headings, or are text', async () => {

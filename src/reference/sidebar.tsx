@@ -1,10 +1,12 @@
-import { FolderClosed } from 'lucide-react'
+import { BookOpen, FolderClosed } from 'lucide-react'
 import { type Ref, useCallback, useMemo } from 'react'
 import { textOf } from '../base/record'
 import type { TreeNode } from '../base/tree'
+import { asFragment } from '../ui-kit/markdown/fragments'
 import type { TreeRowContext } from '../ui-kit/tree/tree-row'
 import { TreeView, type TreeViewHandle } from '../ui-kit/tree/tree-view'
 import { useText } from './localization'
+import { introductionId } from './model/navigation'
 import type { ReferenceOperation } from './model/operations'
 import { viewerProtocolOf } from './model/viewer-protocol'
 import { MethodLabel } from './operation/method-label'
@@ -21,9 +23,14 @@ interface SidebarProps {
   serverUrl: string
   onServerChange: (url: string) => void
   onSelect: (operation: ReferenceOperation) => void
+  /** A chapter that is only text; without a link to it, the introduction. */
+  onSelectText: (fragment?: string) => void
 }
 
-export function Sidebar({ tree, treeRef, operationOf, onSelect, ...server }: SidebarProps) {
+const isText = ({ metadata, children = [] }: TreeNode): boolean =>
+  metadata?.kind === 'text' || (metadata?.kind === 'tag' && children.length === 0)
+
+export function Sidebar({ tree, treeRef, operationOf, onSelect, onSelectText, ...server }: SidebarProps) {
   const text = useText()
   const version = textOf(useViewedDocument().info?.version)
   const labels = useMemo(
@@ -39,13 +46,21 @@ export function Sidebar({ tree, treeRef, operationOf, onSelect, ...server }: Sid
   )
   // All other names are the document's own.
   const nodes = useMemo(
-    () => tree.map((node) => (node.id === 'section:webhooks' ? { ...node, name: text('Webhooks') } : node)),
+    () =>
+      tree.map((node) =>
+        node.id === 'section:webhooks' || node.id === introductionId
+          ? { ...node, name: text(node.name) }
+          : node,
+      ),
     [tree, text],
   )
   const renderIcon = useCallback(
     ({ node }: TreeRowContext) => {
       const operation = node.metadata?.kind === 'operation' ? operationOf(node) : undefined
-      if (!operation) return <FolderClosed className="kre-oas-tree-folder" size={15} />
+      if (!operation) {
+        const Icon = isText(node) ? BookOpen : FolderClosed
+        return <Icon className="kre-oas-tree-folder" size={15} />
+      }
       const protocol = viewerProtocolOf(operation.raw)
       return protocol === 'http' || protocol === 'sse' ? (
         <MethodLabel method={operation.method} inTree />
@@ -74,6 +89,8 @@ export function Sidebar({ tree, treeRef, operationOf, onSelect, ...server }: Sid
         onSelect={(node) => {
           const operation = node.metadata?.kind === 'operation' ? operationOf(node) : undefined
           if (operation) onSelect(operation)
+          else if (node.id === introductionId) onSelectText()
+          else if (isText(node)) onSelectText(asFragment(node.name))
         }}
       />
       <ServerSelector urls={server.serverUrls} value={server.serverUrl} onChange={server.onServerChange} />

@@ -80,7 +80,7 @@ function Viewer(props: SpecleafProps) {
   const text = useText()
   const { showTree = true, showCodeExamples = true, defaultOperationId } = props
   const { reference, navigation, isLoading } = useReferenceDocument(props.input, props.autoUpgrade ?? true)
-  const { tree, operations, operationOf } = navigation
+  const { tree, operations, operationOf, guides, headingPlace } = navigation
   const { theme, setTheme } = useTheme(props.theme ?? 'light', props.controlledTheme)
   const root = useRef<HTMLDivElement>(null)
   const width = useElementWidth(root)
@@ -114,10 +114,12 @@ function Viewer(props: SpecleafProps) {
   const { follow } = useSteadyCallbacks({ follow: select })
   const findFragment = useCallback(
     (fragment: string) => {
-      const operation = linkedOperation(operations, fragment)
-      return operation && (() => follow(operation))
+      const place = headingPlace(fragment)
+      const operation = linkedOperation(operations, fragment) ?? place?.operation
+      if (operation) return () => follow(operation)
+      return place && (() => content.current?.scrollToText(fragment))
     },
-    [operations, follow],
+    [operations, headingPlace, follow],
   )
   // The tree marks what is selected, however it came to be; in a drawer the tree comes later.
   useEffect(() => {
@@ -150,6 +152,7 @@ function Viewer(props: SpecleafProps) {
       <Content
         ref={content}
         operations={operations}
+        guides={guides}
         selected={selected}
         serverUrl={serverUrl}
         showCodeExamples={showCodeExamples}
@@ -173,6 +176,10 @@ function Viewer(props: SpecleafProps) {
       serverUrl={serverUrl}
       onServerChange={setChosenUrl}
       onSelect={select}
+      onSelectText={(fragment) => {
+        setIsNavigationOpen(false)
+        content.current?.scrollToText(fragment)
+      }}
     />
   )
 

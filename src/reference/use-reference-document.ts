@@ -5,7 +5,13 @@ import { type ApiReference, loadApiReference } from './model/load-api-reference'
 import { findFields, type ViewerNavigation, viewerNavigation } from './model/navigation'
 
 const patience = 300
-const nothing: ViewerNavigation = { tree: [], operations: [], operationOf: () => undefined }
+const nothing: ViewerNavigation = {
+  tree: [],
+  operations: [],
+  operationOf: () => undefined,
+  guides: [],
+  headingPlace: () => undefined,
+}
 
 interface Loaded {
   /** Undefined for a document that is still being checked. */

@@ -68,9 +68,9 @@ export function createButtonActions(conversation: Conversation, parts: ButtonPar
       sendPrepared(writeDocs + (others.length > 0 ? exceptFor(others.map(({ id }) => id)) : ''), label)
     },
     'terminal.open': () => useBottomPanelStore.getState().openTab('terminal'),
-    'terminal.run'({ command }) {
+    async 'terminal.run'({ command }) {
       try {
-        runCommand(command)
+        await runCommand(command)
         succeed()
       } catch (error) {
         fail(errorText(error))

@@ -2,7 +2,7 @@ import { hasModel } from '../../ai/ai-backend'
 import { clipped } from '../../base/clipped'
 import type { Conversation } from '../../chat/conversation/conversation'
 import type { QueuedSend } from '../../chat/conversation/conversation-state'
-import type { ToolConfirmCard } from '../../chat/model/cards'
+import type { ChatCard, ToolConfirmCard } from '../../chat/model/cards'
 import { cardsOf, changeCards, findCard } from '../../chat/model/change-cards'
 import type { ChatMessage } from '../../chat/model/chat-session'
 import { latestReply, openProposals, takenBack } from '../../chat/model/open-proposals'
@@ -23,15 +23,18 @@ export interface MessageRouterParts {
   proposals: Proposals
   scenarios: ScenarioFlow
   ask: (text: string, about: AskedAbout) => void
-  confirmTool: (card: ToolConfirmCard, isApproved: boolean) => void
+  answerTool: (card: ToolConfirmCard, answer: boolean | 'undo') => void
   showMenu: () => void
   /** The work of importing the text, where it is something that can be imported. */
   importOf: (text: string) => (() => void) | undefined
 }
 
+const isApplied = (card: ChatCard): boolean =>
+  (card.type === 'patch' || card.type === 'tool-confirm') && card.status === 'applied'
+
 /** Does what a message asks for. What needs no model is done at once. */
 export function createMessageRouter({ store, say }: Conversation, parts: MessageRouterParts) {
-  const { stage, proposals, scenarios, ask, confirmTool, showMenu, importOf } = parts
+  const { stage, proposals, scenarios, ask, answerTool, showMenu, importOf } = parts
 
   /** Proposals of which the user was told what they delete. */
   const warned = new Set<string>()
@@ -84,7 +87,9 @@ export function createMessageRouter({ store, say }: Conversation, parts: Message
     if (changed) return () => void scenarios.restorePlan(changed)
     if (reply === 'undo') {
       const last = proposals.lastApplied()
-      return last === undefined ? undefined : () => void proposals.revert(last)
+      if (last !== undefined) return () => void proposals.revert(last)
+      const done = messages.flatMap(({ cards = [] }) => cards).findLast(isApplied)
+      return done?.type === 'tool-confirm' && done.canUndo ? () => answerTool(done, 'undo') : undefined
     }
     const tool = cardsOf(latest, 'tool-confirm').find(({ status }) => status === 'awaiting')
     const isRefusal = reply === 'no' || reply === 'reject all'
@@ -99,7 +104,7 @@ export function createMessageRouter({ store, say }: Conversation, parts: Message
     const prepared = !tool && !isRefusal && offered('run-plan')
     if (open.length === 0 && prepared) return () => scenarios.run(prepared)
     if (open.length === 0) {
-      return tool && (isNamed || isRefusal) ? () => confirmTool(tool, !isRefusal) : undefined
+      return tool && (isNamed || isRefusal) ? () => answerTool(tool, !isRefusal) : undefined
     }
     const meant = reply === 'apply all' || reply === 'reject all' ? open : open.slice(-1)
     return () => {

@@ -42,7 +42,7 @@ test('the model learns which variables there are, and never what they hold', asy
 test('a variable gets its value where it stands, else it is added', async () => {
   const set = (args: object) => callTool('env.setVariable', { name: 'token', ...args })
   expect(await set({ value: 42 })).toMatchObject({
-    asked: 'token = 42 in environment scope',
+    asked: 'token = 42 in the environment Live',
     status: 'applied',
   })
   await set({ value: 'new', serverId: 'live' })
@@ -51,7 +51,7 @@ test('a variable gets its value where it stands, else it is added', async () => 
     ...[
       ['a', 'new'],
       ['b', 's3cret'],
-      ['c', '42'],
+      ['c', 's3cret'],
     ],
     [expect.any(String), '{"a":1}'],
   ])
@@ -135,10 +135,21 @@ test.each([
 test('a command runs in the terminal as it was shown', async () => {
   const panel = useBottomPanelStore.getState
   const run = (command?: string) => callTool('terminal.run', { command })
+  const typed: string[] = []
+  let problem: string | undefined
+  const leave = useBottomPanelStore.subscribe(({ pendingCommand, consumeTerminalCommand }) => {
+    if (!pendingCommand) return
+    typed.push(pendingCommand.text)
+    consumeTerminalCommand(pendingCommand.nonce)
+    pendingCommand.answer(problem)
+  })
   expect(await run('ls')).toMatchObject({ error: 'This action is only available in the desktop app.' })
   vi.stubGlobal('workspaceApi', { locateDocument: async () => ({ success: true, dir: '/my $(apis)' }) })
   expect(await run('  ls  ')).toEqual({ asked: 'ls', status: 'applied' })
-  expect(panel().pendingCommand).toMatchObject({ text: 'ls' })
+  expect([typed, panel().activeTab]).toEqual([['ls'], 'terminal'])
+  problem = 'vim is running in it.'
+  expect(await run('ls')).toMatchObject({ status: 'error', error: problem })
+  problem = undefined
   expect(await run('ls \u202e sr')).toMatchObject({ status: 'error' })
   expect(await run()).toMatchObject({ error: 'A non-empty shell command is required.' })
 
@@ -146,7 +157,8 @@ test('a command runs in the terminal as it was shown', async () => {
   expect((await open()).error).toMatch('Save this specification to a file first')
   openDocument('', '/my $(apis)/shop.yaml')
   expect((await open()).output).toMatchObject({ cwd: '/my $(apis)' })
-  expect(panel().pendingCommand).toMatchObject({ text: "cd '/my $(apis)'" })
+  expect(typed.at(-1)).toBe("cd '/my $(apis)'")
+  leave()
   vi.unstubAllGlobals()
 })
 

@@ -1,6 +1,7 @@
 import { errorText } from '../../base/error-text'
 import type { JsonObject } from '../../base/record'
 import type { CardOf } from '../../chat/model/cards'
+import { changeForNow } from '../../documents/environment/take-back'
 import { i18n } from '../../locales/i18n'
 import type { ApiInventory } from '../../openapi/inventory/api-inventory'
 
@@ -29,8 +30,29 @@ export type ToolCard =
   | Omit<CardOf<'sql'>, 'cardId'>
 
 export type ToolResult =
-  | { ok: true /** Names the step to the user. */; label: string; output: unknown; card?: ToolCard }
+  | {
+      ok: true
+      /** Names the step to the user. */
+      label: string
+      output: unknown
+      card?: ToolCard
+      /** Takes back what was done; throws where that was changed since. */
+      undo?: Undo
+    }
   | { ok: false; label: string; error: string }
+
+export type Undo = () => unknown
+
+/** What the user is asked. */
+export interface ToolQuestion {
+  title: string
+  /** Exactly what would happen. */
+  detail: string
+  /** What goes or is written over. A model reads the rest of the card, and not this. */
+  before?: string
+  /** What the words mean without saying it all: where that has changed since, the user is asked anew. */
+  about?: unknown
+}
 
 export interface ToolParameters {
   type: 'object'
@@ -56,8 +78,8 @@ export interface AssistantTool {
   description: string
   /** Throws why a call can't work, before the user is asked about it. */
   check?: (args: JsonObject, context: ToolContext) => unknown
-  /** Tells the user exactly what would happen. */
-  describe?: (args: JsonObject) => { title: string; detail: string }
+  /** As things stand now: once more when the user agrees. */
+  describe?: (args: JsonObject, context: ToolContext) => ToolQuestion
   run: (args: JsonObject, context: ToolContext) => ToolResult | Promise<ToolResult>
 }
 
@@ -75,12 +97,30 @@ export const toolText = (key: string, values?: JsonObject): string => i18n.t(`ai
 
 export const toolFailure = (label: string, error: string): ToolResult => ({ ok: false, label, error })
 
-/** For bodies that throw what went wrong, as one sentence. */
-export async function attempt(label: string, work: () => unknown): Promise<ToolResult> {
+/** For bodies that throw what went wrong, as one sentence. What they do can be taken back if they hand on how. */
+export async function attempt(
+  label: string,
+  work: (canUndo: (undo: Undo) => void) => unknown,
+): Promise<ToolResult> {
+  let undo: Undo | undefined
   try {
-    return { ok: true, label, output: await work() }
+    const output = await work((given) => {
+      undo = given
+    })
+    return { ok: true, label, output, ...(undo && { undo }) }
   } catch (error) {
     return toolFailure(label, errorText(error))
+  }
+}
+
+/** For whoever takes back something that is no longer as it was left. */
+export const changedSince = (): Error => new Error(toolText('harness.changedSince'))
+
+/** Changes environments and variables, and answers how to take it back. */
+export function changeEnvironments(change: () => void): Undo {
+  const takeBack = changeForNow(change)
+  return () => {
+    if (!takeBack()) throw changedSince()
   }
 }
 

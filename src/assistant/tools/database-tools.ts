@@ -163,11 +163,11 @@ export const databaseTools: AssistantTool[] = [
       'Opens the dialog for a new connection on the data-model page, filled in with dialect, host, port, user and database; the user checks it and enters the password. Passwords are never accepted here. Use it to create, add, connect or configure a database connection.',
     check: checkConnectionDraft,
     describe(args) {
-      const dialect = isDialect(args.dialect) ? args.dialect : 'mysql'
-      const host = startOf(textOf(args.host).trim(), 200) || '—'
+      const { dialect, host, port, name, user, database } = checkConnectionDraft(args)
+      const rest = [name, port && `:${port}`, user, database].filter(Boolean).join(', ')
       return {
         title: toolText('db.prefillTitle'),
-        detail: toolText('db.prefillDetail', { dialect, host }),
+        detail: [toolText('db.prefillDetail', { dialect, host }), rest].filter(Boolean).join('\n'),
       }
     },
     run: (args) =>

@@ -9,11 +9,14 @@ import { useVariablesStore } from '../../documents/variables/variables-store'
 import { serversOf } from '../../openapi/reading/servers'
 import { isValidBaseUrl } from '../../request/model/request-url'
 import { environmentsFor, serverRows } from '../../request/model/server-rows'
+import type { EnvironmentProfile } from '../../request/model/variables'
 import {
   type AssistantTool,
   attempt,
+  changeEnvironments,
   emptyToolParameters,
   parametersOf,
+  type ToolQuestion,
   toolText,
   trimmedArgument,
 } from './assistant-tool'
@@ -134,18 +137,27 @@ export const environmentTools: AssistantTool[] = [
       const name =
         old && given && given !== old ? `${old} → ${given}` : (old ?? given ?? (url || 'environment'))
       const detail = trimmedArgument(args.id) ? 'env.upsertUpdateDetail' : 'env.upsertCreateDetail'
+      const { id, activate } = checkServerArgs(args)
       const lines = [
         toolText(detail, { name, url }),
-        ...(checkServerArgs(args).activate ? [toolText('env.selectDetail', { name: given ?? name })] : []),
+        ...(activate ? [toolText('env.selectDetail', { name: given ?? name })] : []),
       ]
-      return { title: toolText('env.upsertTitle'), detail: lines.join('\n') }
+      const before = [environmentOf(id), activate ? environmentOf(activeId()) : undefined]
+      return {
+        ...{ title: toolText('env.upsertTitle'), detail: lines.join('\n') },
+        ...whatGoes(before.flatMap((environment) => environment ?? [])),
+      }
     },
     run: (args) =>
-      attempt(toolText('env.upsert'), () => {
+      attempt(toolText('env.upsert'), (canUndo) => {
         const { id: given, name, url, activate } = checkServerArgs(args)
-        const id = given || addEnvironment({ name, url })
-        if (given) changeEnvironment(id, { url, ...(isText(args.name) && { name }) })
-        if (activate) store.getState().setActiveServerId(id)
+        let id = given
+        const change = () => {
+          if (given) changeEnvironment(id, { url, ...(isText(args.name) && { name }) })
+          else id = addEnvironment({ name, url })
+          if (activate) store.getState().setActiveServerId(id)
+        }
+        canUndo(changeEnvironments(change))
         const active = store.getState().activeServerId === id
         return { applied: true, id, created: !given, active }
       }),
@@ -169,14 +181,20 @@ export const environmentTools: AssistantTool[] = [
       'Chooses the custom environment that gives new request tabs and scenario runs their base URL, by an id from env.listServers, or none with an empty id. Tabs that are open keep theirs. Servers of the document are its own default and can not be selected here.',
     check: chosenEnvironment,
     describe(args) {
-      const title = toolText('env.selectTitle')
-      if (isText(args.id) && !args.id.trim()) return { title, detail: toolText('env.selectManualDetail') }
-      return { title, detail: toolText('env.selectDetail', { name: nameOf(args) }) }
+      const chosen = environmentOf(chosenEnvironment(args))
+      const before = environmentOf(activeId())
+      return {
+        title: toolText('env.selectTitle'),
+        detail: chosen
+          ? toolText('env.selectDetail', { name: titleOf(chosen) })
+          : toolText('env.selectManualDetail'),
+        ...whatGoes(before ? [before] : [], chosen?.url),
+      }
     },
     run: (args) =>
-      attempt(toolText('env.select'), () => {
+      attempt(toolText('env.select'), (canUndo) => {
         const id = chosenEnvironment(args)
-        store.getState().setActiveServerId(id)
+        canUndo(changeEnvironments(() => store.getState().setActiveServerId(id)))
         return { applied: true, manual: id === '', active: id !== '' }
       }),
   },
@@ -194,24 +212,46 @@ export const environmentTools: AssistantTool[] = [
     description:
       'Deletes a custom environment by its id, with the environment variables that belong to it. Only custom environments from env.listServers, never servers of the document.',
     check: removableEnvironment,
-    describe: (args) => ({
-      title: toolText('env.removeTitle'),
-      detail: toolText('env.removeDetail', { name: nameOf(args) }),
-    }),
+    describe(args) {
+      const environment = environmentOf(removableEnvironment(args))!
+      const own = store.getState().variables.filter(({ serverId }) => serverId === environment.id)
+      const values = own.map(({ name, value, enabled }) => [name, value, enabled])
+      return {
+        title: toolText('env.removeTitle'),
+        detail: toolText('env.removeDetail', { name: titleOf(environment) }),
+        ...whatGoes([environment], values),
+        before: [environment.url, ...own.map(({ name }) => name)].filter(Boolean).join(', '),
+      }
+    },
     run: (args) =>
-      attempt(toolText('env.remove'), () => {
+      attempt(toolText('env.remove'), (canUndo) => {
         const id = removableEnvironment(args)
-        removeEnvironment(id)
+        canUndo(changeEnvironments(() => removeEnvironment(id)))
         return { applied: true, id }
       }),
   },
 ]
 
+const activeId = () => store.getState().activeServerId
+
 /** What the user knows an environment by, whatever the model calls it. */
+const titleOf = ({ name, url }: EnvironmentProfile): string => name.trim() || url
+
 function knownName({ id }: JsonObject): string | undefined {
   const environment = environmentOf(trimmedArgument(id) ?? '')
-  return environment?.name.trim() || environment?.url
+  return environment && titleOf(environment)
 }
 
-const nameOf = (args: JsonObject): string =>
-  knownName(args) ?? trimmedArgument(args.name) ?? trimmedArgument(args.id) ?? 'environment'
+/** Those that a change writes over or leaves, for its card. */
+function whatGoes(
+  environments: readonly EnvironmentProfile[],
+  more?: unknown,
+): Pick<ToolQuestion, 'before' | 'about'> {
+  const shown = environments.map((environment) =>
+    environment.name.trim() ? `${environment.name.trim()} (${environment.url})` : environment.url,
+  )
+  return {
+    ...(shown.length > 0 && { before: shown.join(', ') }),
+    about: [environments.map(({ id, name, url }) => [id, name, url]), more],
+  }
+}

@@ -17,8 +17,9 @@ const parameters = parametersOf({
   path: { type: 'string', description: 'Absolute path of a file; the active document when omitted.' },
 })
 
-/** What the user is asked about. The same name may stand in other folders. */
-const shownPath = (path: unknown): string => trimmedArgument(path) ?? 'the active document'
+/** What the user is asked about: the same name may stand in other folders, and a document may get another file. */
+const shownPath = ({ path }: JsonObject, { documentId }: ToolContext): string =>
+  trimmedArgument(path) ?? documentPath(documentId) ?? 'the active document'
 
 /** Nothing for the folder of the document. */
 function revealablePath(args: JsonObject, { documentId }: ToolContext): string | undefined {
@@ -52,7 +53,7 @@ export const fileTools: AssistantTool[] = [
     description:
       'Shows the folder of the active document (the project directory) in the file manager of the system, or a given file by its absolute path. Use it when the user wants to open the project folder in the file manager. It is not the integrated terminal: that is terminal.open, with {"cwd":"document"} for the project folder.',
     check: revealablePath,
-    describe: ({ path }) => ({ title: toolText('host.revealTitle'), detail: shownPath(path) }),
+    describe: (...call) => ({ title: toolText('host.revealTitle'), detail: shownPath(...call) }),
     run: (args, context) =>
       attempt(toolText('host.reveal'), async () => {
         const path = revealablePath(args, context)
@@ -73,7 +74,7 @@ export const fileTools: AssistantTool[] = [
     description:
       'Opens the active document, or a given document file such as .yaml, .json or .md, with the default application of the system. It opens a document and not the integrated terminal: that is terminal.open.',
     check: openablePath,
-    describe: ({ path }) => ({ title: toolText('host.openFileTitle'), detail: shownPath(path) }),
+    describe: (...call) => ({ title: toolText('host.openFileTitle'), detail: shownPath(...call) }),
     run: (args, context) =>
       attempt(toolText('host.openFile'), async () => {
         const path = openablePath(args, context)

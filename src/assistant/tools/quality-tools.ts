@@ -45,6 +45,12 @@ const changesOf = (changes: readonly FileChange[]) => ({
 
 const entryOf = ({ entry }: JsonObject) => trimmedArgument(entry)
 
+/** What is asked about the chosen project, which may be another one by then. */
+const aboutProject = (title: string, detail: string, ...more: string[]) => ({
+  title: toolText(title),
+  detail: [detail, project().snapshot?.root, ...more].filter(Boolean).join('\n'),
+})
+
 /** The review of a local project's code. */
 export const qualityTools: AssistantTool[] = [
   {
@@ -79,7 +85,7 @@ export const qualityTools: AssistantTool[] = [
       const detail = entry
         ? toolText('quality.reviewEntryDetail', { entry })
         : toolText('quality.reviewDetail')
-      return { title: toolText('quality.review'), detail }
+      return aboutProject('quality.review', detail)
     },
     run: (args) =>
       attempt(toolText('quality.review'), async () => {
@@ -122,7 +128,7 @@ export const qualityTools: AssistantTool[] = [
     parameters: emptyToolParameters,
     description:
       'Reads the chosen project again and finds out what has changed since. Changes none of its files.',
-    describe: () => ({ title: toolText('quality.refresh'), detail: toolText('quality.refreshDetail') }),
+    describe: () => aboutProject('quality.refresh', toolText('quality.refreshDetail')),
     run: () =>
       attempt(toolText('quality.refresh'), async () =>
         changesOf((await afterwards(project().refresh())).changes),
@@ -136,10 +142,7 @@ export const qualityTools: AssistantTool[] = [
     description:
       'Has the AI model draft new test files with the framework and fixtures of the chosen project. Uses up allowance. The drafts are only shown; no file is written.',
     check: needsProject,
-    describe: () => ({
-      title: toolText('quality.proposeTests'),
-      detail: toolText('quality.proposeTestsDetail'),
-    }),
+    describe: () => aboutProject('quality.proposeTests', toolText('quality.proposeTestsDetail')),
     run: () =>
       attempt(toolText('quality.proposeTests'), async () => {
         needsProject()
@@ -155,14 +158,13 @@ export const qualityTools: AssistantTool[] = [
     description:
       "Writes the drafted test files into the chosen project. The system's own dialog lists them first; no existing file is overwritten, and no test runs.",
     check: needsDrafts,
-    describe: () => ({
-      title: toolText('quality.createTests'),
-      // Nobody agrees to what he has not read.
-      detail: [
+    // Nobody agrees to what he has not read.
+    describe: () =>
+      aboutProject(
+        'quality.createTests',
         toolText('quality.createTestsDetail'),
-        ...project().drafts.map(({ path, content }) => `${path}\n\n${content}`),
-      ].join('\n\n'),
-    }),
+        ...project().drafts.map(({ path, content }) => `\n${path}\n\n${content}`),
+      ),
     run: () =>
       attempt(toolText('quality.createTests'), async () => {
         needsDrafts()

@@ -1,6 +1,12 @@
 import { isRecord, isText, type JsonObject, recordOf, textOf } from '../../base/record'
 import { supportedLocales } from '../../locales/supported-locales'
-import { protocolVersions, proxyModes } from '../../platform/settings/app-settings'
+import { valueAt } from '../../openapi/json-pointer'
+import {
+  type ClientCertificate,
+  normalizeClientCertificates,
+  protocolVersions,
+  proxyModes,
+} from '../../platform/settings/app-settings'
 import { withoutLogin } from '../../platform/settings/settings-patch'
 import { settingsService } from '../../platform/settings/settings-service'
 
@@ -81,11 +87,20 @@ function readCertificate(entry: unknown): JsonObject {
   return certificate
 }
 
-/** The hosts of certificates that are there, which the model knows by their ids. */
-const hostsOf = (ids: unknown[]): string[] =>
-  settingsService
-    .getSettings()
-    .tls.clientCertificates.flatMap(({ id, host }) => (ids.includes(id) ? host : []))
+/** As they would be stored: for which server, and from which files. */
+const certificatesAs = (entries: readonly ClientCertificate[]): string =>
+  entries
+    .map(({ host, port, certPath, keyPath, pfxPath }) => {
+      const files = (pfxPath ? [pfxPath] : [certPath, keyPath]).filter(Boolean).join(', ')
+      return `${port ? `${host}:${port}` : host} (${files})`
+    })
+    .join(', ')
+
+const ownCertificates = () => settingsService.getSettings().tls.clientCertificates
+
+/** Those that are there, which the model knows by their ids. */
+const certificatesWith = (ids: readonly unknown[]): string =>
+  certificatesAs(ownCertificates().filter(({ id }) => ids.includes(id)))
 
 /** What can be set, in the order in which the user is told. */
 export const settingArguments: Record<string, SettingArgument> = {
@@ -147,18 +162,18 @@ export const settingArguments: Record<string, SettingArgument> = {
     ...text('Address of the custom proxy, for example a local address with a port.'),
     place: 'proxy.url',
     read: (value) => (isText(value) && value.trim()) || undefined,
-    phrase: (value) => `proxy URL: ${withoutLogin(textOf(value).trim())}`,
+    phrase: (value) => `proxy URL: ${withoutLogin(textOf(value).trim()) || 'none'}`,
   },
   proxyUsername: {
     ...text('User name for the proxy.'),
     place: 'proxy.username',
     read: textOf,
-    phrase: () => 'proxy username',
+    phrase: (value) => `proxy username: ${textOf(value) || 'none'}`,
   },
   proxyPassword: {
     ...text('Password for the proxy; the empty text clears it.'),
     place: 'proxy.password',
-    phrase: () => 'proxy password',
+    phrase: (value) => (value === '' ? 'no proxy password' : 'proxy password'),
   },
   proxyBypass: {
     ...text('Hosts that go past the proxy, with commas between them.'),
@@ -188,8 +203,9 @@ export const settingArguments: Record<string, SettingArgument> = {
     place: 'tls.addClientCertificates',
     read: (value) => oneOrMany(value).map(readCertificate),
     phrase(value) {
-      const hosts = oneOrMany(value).map((entry) => textOf(recordOf(entry).host).trim())
-      return ['client certificate', hosts.filter(Boolean).join(', ')].filter(Boolean).join(' for ')
+      const added = normalizeClientCertificates(oneOrMany(value))
+      const replaced = certificatesWith(added.map(({ id }) => id))
+      return `client certificate for ${certificatesAs(added)}${replaced && `, in place of ${replaced}`}`
     },
   },
   removeClientCertificateId: {
@@ -201,13 +217,43 @@ export const settingArguments: Record<string, SettingArgument> = {
     place: 'tls.removeClientCertificateIds',
     read: (value, name) => oneOrMany(value).map((id) => readText(id, name)),
     phrase: (value) =>
-      ['remove client certificate', hostsOf(oneOrMany(value)).join(', ')].filter(Boolean).join(' for '),
+      ['remove client certificate', certificatesWith(oneOrMany(value))].filter(Boolean).join(' for '),
   },
   clearClientCertificates: {
     ...boolean('Removes every client certificate.'),
     place: 'tls.clearClientCertificates',
-    phrase: (value) => isTrue(value, 'clear all client certificates', ''),
+    phrase: (value) =>
+      isTrue(value, `clear all client certificates: ${certificatesAs(ownCertificates())}`, ''),
   },
+}
+
+/** Where the certificates stand that these places of a patch change. */
+const placeInSettings = (place: string): string =>
+  place.includes('ClientCertificate') ? 'tls.clientCertificates' : place
+
+/** The settings that the arguments would change, as they are now. */
+export const settingsNow = (args: JsonObject): [place: string, value: unknown][] =>
+  [...new Set(given(args).map(([, { place }]) => placeInSettings(place)))].map((place) => [
+    place,
+    valueAt(settingsService.getSettings(), place.split('.')),
+  ])
+
+/** The same for the user. Those that a certificate takes the place of stand beside it. */
+export const describeSettingsNow = (args: JsonObject): string =>
+  given(args)
+    .filter(([, { place }]) => placeInSettings(place) === place)
+    .map(([, { place, phrase }]) => phrase(valueAt(settingsService.getSettings(), place.split('.'))))
+    .filter(Boolean)
+    .join('; ')
+
+export function patchOf(values: readonly (readonly [place: string, value: unknown])[]): JsonObject {
+  const patch: JsonObject = {}
+  for (const [place, value] of values) {
+    const [key, part] = place.split('.').reverse() as [string, string?]
+    if (part) patch[part] = { ...recordOf(patch[part]), [key]: value }
+    else patch[key] = value
+  }
+  return patch
 }
 
 const given = (args: JsonObject) =>
@@ -215,14 +261,8 @@ const given = (args: JsonObject) =>
 
 /** What the arguments change, as the settings take it; throws what is wrong with the first that is no good. */
 export function buildSettingsPatch(args: JsonObject): JsonObject {
-  const patch: JsonObject = {}
-  for (const [name, { place, read }] of given(args)) {
-    const value = read(args[name], name)
-    const [key, part] = place.split('.').reverse() as [string, string?]
-    if (value === undefined) continue
-    if (part) patch[part] = { ...recordOf(patch[part]), [key]: value }
-    else patch[key] = value
-  }
+  const values = given(args).map(([name, { place, read }]) => [place, read(args[name], name)] as const)
+  const patch = patchOf(values.filter(([, value]) => value !== undefined))
   if (Object.keys(patch).length > 0) return patch
   throw new Error(
     'Provide at least one setting to update: language, timeout, SSL/redirect/cookie flags, protocol version, proxy or TLS.',

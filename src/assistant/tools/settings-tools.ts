@@ -1,6 +1,21 @@
+import { sameValue } from '../../openapi/text/same-value'
 import { settingsService } from '../../platform/settings/settings-service'
-import { type AssistantTool, attempt, emptyToolParameters, parametersOf, toolText } from './assistant-tool'
-import { buildSettingsPatch, describeSettings, settingArguments } from './setting-arguments'
+import {
+  type AssistantTool,
+  attempt,
+  changedSince,
+  emptyToolParameters,
+  parametersOf,
+  toolText,
+} from './assistant-tool'
+import {
+  buildSettingsPatch,
+  describeSettings,
+  describeSettingsNow,
+  patchOf,
+  settingArguments,
+  settingsNow,
+} from './setting-arguments'
 
 const settings = Object.entries(settingArguments)
 const schemas = Object.fromEntries(settings.map(([name, { schema }]) => [name, schema]))
@@ -35,12 +50,24 @@ export const settingsTools: AssistantTool[] = [
     description:
       "Changes settings: the language ('auto' or '' to follow the system, or one of the listed codes), time-out, strictSSL, followRedirects, maxRedirects, protocolVersion, disableCookies, the proxy (mode, URL, user name, password, bypass), a CA of the user's own and client certificates (mTLS) by host. The proxy password and passphrases can be written, an empty text clearing them, and are never read back. For wishes about the application that have nothing to do with API design: another interface language, a proxy, ignoring certificate errors, redirects, cookies, the HTTP version, the time-out, certificates. Handle them with this tool and do not ask for an API need.",
     check: buildSettingsPatch,
-    describe: (args) => ({ title: toolText('host.updateSettingsTitle'), detail: detailOf(args) }),
+    describe(args) {
+      const before = describeSettingsNow(args)
+      return {
+        ...{ title: toolText('host.updateSettingsTitle'), detail: detailOf(args) },
+        ...{ ...(before && { before }), about: settingsNow(args) },
+      }
+    },
     run: (args) =>
-      attempt(toolText('host.updateSettings'), async () => {
+      attempt(toolText('host.updateSettings'), async (canUndo) => {
         // What was there before the change tells what it was.
         const changes = detailOf(args)
+        const before = settingsNow(args)
         await settingsService.updateSettings(buildSettingsPatch(args))
+        const after = settingsNow(args)
+        canUndo(async () => {
+          if (!sameValue(settingsNow(args), after)) throw changedSince()
+          await settingsService.updateSettings(patchOf(before))
+        })
         return { applied: true, changes }
       }),
   },

@@ -15,14 +15,15 @@ function commandOf(given: unknown): string {
 }
 
 /** Has the terminal run a command that a model has written and the user has read. */
-export function runCommand(given: unknown): string {
+export async function runCommand(given: unknown): Promise<string> {
   const command = commandOf(given)
   const { openTab, requestTerminalCommand } = useBottomPanelStore.getState()
   if (!isDesktop()) {
     openTab('terminal')
     throw new Error(i18n.t('aiChat.host.desktopOnlyAction'))
   }
-  requestTerminalCommand(command)
+  const problem = await requestTerminalCommand(command)
+  if (problem) throw new Error(problem)
   return command
 }
 
@@ -76,6 +77,6 @@ export const terminalTools: AssistantTool[] = [
       detail: trimmedArgument(command) ?? '—',
     }),
     run: ({ command }) =>
-      attempt(toolText('host.runTerminalTitle'), () => ({ command: runCommand(command) })),
+      attempt(toolText('host.runTerminalTitle'), async () => ({ command: await runCommand(command) })),
   },
 ]

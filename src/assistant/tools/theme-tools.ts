@@ -2,6 +2,7 @@ import type { JsonObject } from '../../base/record'
 import { useThemeStore } from '../../ui-kit/theme/theme-store'
 import {
   type AssistantTool,
+  changedSince,
   emptyToolParameters,
   parametersOf,
   toolText,
@@ -72,11 +73,16 @@ export const themeTools: AssistantTool[] = [
     }),
     run(args) {
       const theme = themeOf(args)
-      useThemeStore.getState().setTheme(theme)
+      const { preference, setTheme } = useThemeStore.getState()
+      setTheme(theme)
       return {
         ok: true,
         label: toolText('theme.setTo', { theme }),
         output: { applied: true, current: theme },
+        undo() {
+          if (useThemeStore.getState().preference !== theme) throw changedSince()
+          setTheme(preference)
+        },
       }
     },
   },

@@ -42,10 +42,12 @@ test('what changes something waits for the user, and their word counts once', as
   expect(card).toMatchObject({ title: 'Change UI theme', detail: 'Switch to dark mode', status: 'awaiting' })
   expect(theme()).toBe('light')
   expect(await Promise.all([confirm(), confirm()])).toEqual([
-    { status: 'applied' },
+    { status: 'applied', canUndo: true },
     { status: 'missing', error: 'This request has expired.' },
   ])
   expect(theme()).toBe('dark')
+  await harness.takeBack(card.confirmId)
+  expect([theme(), harness.canTakeBack(card.confirmId)]).toEqual(['light', false])
   expect(harness.drainTrace()).toEqual([{ label: 'Set theme to dark', ok: true }])
   expect([harness.drainTrace(), harness.takeCards()]).toEqual([[], []])
 })

@@ -6,9 +6,10 @@ import type { HostCard } from '../../chat/model/cards'
 import type { ToolCall } from '../../chat/model/reply/tool-call'
 import { useDocumentStore } from '../../documents/use-document-store'
 import { removed } from '../../openapi/secrets/stand-in'
+import { sameValue } from '../../openapi/text/same-value'
 import type { ConversationTools } from '../turn/conversation-tools'
 import type { ToolCallOutcome } from '../turn/tool-rounds'
-import { type AssistantTool, type ToolResult, toolText } from './assistant-tool'
+import { type AssistantTool, type ToolQuestion, type ToolResult, toolText, type Undo } from './assistant-tool'
 import { createLongResults, resultText } from './long-results'
 import { descriptionsOf, isForDescriptions, meantCall, offerTools } from './offered-tools'
 import { runToolWithTimeout } from './run-tool'
@@ -20,6 +21,8 @@ interface WaitingCall {
   documentId: string
   tool: AssistantTool
   args: JsonObject
+  /** What its card says. */
+  question?: ToolQuestion
   /** What it has read, word by word as the user sees it. */
   found?: string
   /** The user has turned to another document since. */
@@ -28,6 +31,9 @@ interface WaitingCall {
 
 /** Those of all conversations, by the id of their confirmation. */
 const waiting = new Map<string, WaitingCall>()
+
+/** How to take back what was done. It may hold secrets, and goes with the page. */
+const undos = new Map<string, Undo>()
 
 useDocumentStore.subscribe(({ activeId }, before) => {
   if (activeId === before.activeId) return
@@ -71,21 +77,25 @@ export function createToolHarness(documentId: string): ConversationTools {
     return result
   }
 
+  /** Throws why it can't be done. */
+  function questionOf(tool: AssistantTool, args: JsonObject): ToolQuestion {
+    tool.check?.(args, context)
+    return tool.describe?.(args, context) ?? { title: tool.id, detail: toolText('harness.confirmReview') }
+  }
+
   function askUser(tool: AssistantTool, args: JsonObject): ToolCallOutcome {
+    let question: ToolQuestion
     try {
-      tool.check?.(args, context)
+      question = questionOf(tool, args)
     } catch (error) {
       return { ok: false, error: errorText(error) }
     }
     const confirmId = newId()
-    const { title, detail } = tool.describe?.(args) ?? {
-      title: tool.id,
-      detail: toolText('harness.confirmReview'),
-    }
-    waiting.set(confirmId, { documentId, tool, args })
+    const { title, detail, before } = question
+    waiting.set(confirmId, { documentId, tool, args, question })
     cards.push({
       ...{ type: 'tool-confirm', cardId: newId(), confirmId, tool: tool.id },
-      ...{ title, detail, status: 'awaiting' },
+      ...{ title, detail, status: 'awaiting', ...(before && { before }) },
     })
     return {
       ok: true,
@@ -137,8 +147,24 @@ export function createToolHarness(documentId: string): ConversationTools {
         const error = 'The active document changed. Regenerate this action before confirming.'
         return { status: 'error', error }
       }
+      try {
+        const question = questionOf(tool, args)
+        if (!sameValue(question, call.question)) {
+          waiting.set(confirmId, { ...call, question })
+          return { status: 'changed', question }
+        }
+      } catch (error) {
+        return { status: 'error', error: errorText(error) }
+      }
       const result = await run(tool, args)
-      return result.ok ? { status: 'applied' } : { status: 'error', error: result.error }
+      if (!result.ok) return { status: 'error', error: result.error }
+      if (result.undo) undos.set(confirmId, result.undo)
+      return { status: 'applied', canUndo: result.undo !== undefined }
+    },
+    canTakeBack: (confirmId) => undos.has(confirmId),
+    async takeBack(confirmId) {
+      await undos.get(confirmId)?.()
+      undos.delete(confirmId)
     },
     takeCards() {
       const taken = cards

@@ -1,16 +1,53 @@
 import { type JsonObject, textOf } from '../../base/record'
-import { setVariable } from '../../documents/environment/change-variables'
+import { findVariable, setVariable } from '../../documents/environment/change-variables'
 import { useVariablesStore } from '../../documents/variables/variables-store'
-import type { Variable, VariableScope } from '../../request/model/variables'
-import { type AssistantTool, attempt, parametersOf, toolText, trimmedArgument } from './assistant-tool'
+import { isOpenVariable } from '../../request/model/secret-variables'
+import { environmentsFor } from '../../request/model/server-rows'
+import {
+  homeOfDocument,
+  type Variable,
+  type VariableScope,
+  variableHome,
+  variablesForServer,
+} from '../../request/model/variables'
+import {
+  type AssistantTool,
+  attempt,
+  changeEnvironments,
+  parametersOf,
+  type ToolContext,
+  toolText,
+  trimmedArgument,
+} from './assistant-tool'
 
+/** Of two with the same name the one in the later scope counts. */
 const variableScopes: readonly VariableScope[] = ['globals', 'collection', 'environment', 'local']
 const scopesHint = variableScopes.map((scope) => `"${scope}"`).join('|')
 const mostShown = 200
 
 const scopeOf = (value: unknown) => variableScopes.find((scope) => scope === value)
 
-function variableOf(args: JsonObject): Omit<Variable, 'id' | 'secret'> {
+/** Where the variable stands that the document's requests use now: another one would change nothing for them. */
+function placeInUse(
+  name: string,
+  wanted: VariableScope | undefined,
+  documentId: string,
+): Pick<Variable, 'scope' | 'serverId'> {
+  const state = useVariablesStore.getState()
+  const { servers, activeServerId } = environmentsFor(documentId, state)
+  const home = variableHome(documentId, [activeServerId], servers)
+  const namesakes = variablesForServer(state.variables, home, homeOfDocument(documentId)).filter(
+    (variable) => variable.enabled && variable.name.trim() === name,
+  )
+  const scopes = wanted ? [wanted] : variableScopes.toReversed()
+  return (
+    scopes.flatMap((scope) => namesakes.findLast((variable) => variable.scope === scope) ?? [])[0] ?? {
+      scope: wanted ?? 'environment',
+    }
+  )
+}
+
+function variableOf(args: JsonObject, { documentId }: ToolContext): Omit<Variable, 'id' | 'secret'> {
   const name = trimmedArgument(args.name)
   if (!name) throw new Error('Argument "name" is required and must be a non-empty string.')
   if (name.length > 128) throw new Error('Variable name must be at most 128 characters.')
@@ -23,14 +60,22 @@ function variableOf(args: JsonObject): Omit<Variable, 'id' | 'secret'> {
   const isNested = typeof args.value === 'object' && args.value !== null
   const value = isNested ? JSON.stringify(args.value) : textOf(args.value)
   if (value.length > 16_000) throw new Error('Variable value must be at most 16000 characters.')
-  const scope = scopeOf(args.scope) ?? 'environment'
-  const serverId = scope === 'environment' && trimmedArgument(args.serverId)
+  const wanted = scopeOf(args.scope)
+  const named = (wanted ?? 'environment') === 'environment' && trimmedArgument(args.serverId)
   const { servers, variables } = useVariablesStore.getState()
   const homes = [...servers.map(({ id }) => id), ...variables.map((other) => other.serverId)]
-  if (serverId && !homes.includes(serverId)) {
-    throw new Error(`Custom environment "${serverId}" does not exist.`)
-  }
+  if (named && !homes.includes(named)) throw new Error(`Custom environment "${named}" does not exist.`)
+  const { scope, serverId } = named
+    ? { scope: 'environment' as const, serverId: named }
+    : placeInUse(name, wanted, documentId)
   return { name, value, scope, enabled: args.enabled !== false, ...(serverId && { serverId }) }
+}
+
+/** What it belongs to, as the user knows it. */
+function environmentName({ scope, serverId }: Pick<Variable, 'scope' | 'serverId'>): string | undefined {
+  const { servers } = useVariablesStore.getState()
+  const environment = scope === 'environment' && servers.find(({ id }) => id === serverId)
+  return environment ? environment.name.trim() || environment.url : undefined
 }
 
 /** Variables of requests. The model gets to know that one has a value, and never which. */
@@ -77,8 +122,8 @@ export const variableTools: AssistantTool[] = [
         },
         value: { type: 'string', description: 'The value; stored as text.' },
         scope: {
-          ...{ type: 'string', enum: variableScopes, default: 'environment' },
-          description: 'The scope; "environment" when omitted.',
+          ...{ type: 'string', enum: variableScopes },
+          description: 'The scope; that of the variable which requests use when omitted, else "environment".',
         },
         enabled: {
           ...{ type: 'boolean', default: true },
@@ -93,18 +138,30 @@ export const variableTools: AssistantTool[] = [
       'name',
     ),
     description:
-      'Creates or updates one variable, found by name and scope. The scope is "environment" unless given, and the variable counts for every server unless "serverId" is given. Use it to set, add or change a variable such as a token, a base URL or a parameter value: that is a setting of the application and no change of the API document, so do not ask for an API need.',
+      'Creates or updates one variable, found by name: without a scope or "serverId" it is the one that requests use now, so leave both out unless the user names them. Use it to set, add or change a variable such as a token, a base URL or a parameter value: that is a setting of the application and no change of the API document, so do not ask for an API need.',
     check: variableOf,
-    describe(args) {
-      const { enabled, ...variable } = variableOf(args)
-      const lines = [toolText('env.setDetail', variable), ...(enabled ? [] : [toolText('env.setOff')])]
-      return { title: toolText('env.setTitle'), detail: lines.join('\n') }
+    describe(args, context) {
+      const { enabled, ...variable } = variableOf(args, context)
+      const environment = environmentName(variable)
+      const lines = [
+        environment
+          ? toolText('env.setDetailIn', { ...variable, environment })
+          : toolText('env.setDetail', variable),
+        ...(enabled ? [] : [toolText('env.setOff')]),
+      ]
+      const old = findVariable(variable)
+      return {
+        title: toolText('env.setTitle'),
+        detail: lines.join('\n'),
+        ...(old?.value && { before: isOpenVariable(old) ? old.value : '••••••' }),
+        about: [variable.serverId, old?.id, old?.value, old?.enabled],
+      }
     },
-    run: (args) =>
-      attempt(toolText('env.set'), () => {
-        const entry = variableOf(args)
+    run: (args, context) =>
+      attempt(toolText('env.set'), (canUndo) => {
+        const entry = variableOf(args, context)
         const { name, scope, enabled } = entry
-        setVariable(entry)
+        canUndo(changeEnvironments(() => setVariable(entry)))
         return { applied: true, name, scope, enabled }
       }),
   },

@@ -18,7 +18,7 @@ export interface CardActions {
   /** The operation to show, as "METHOD /path". */
   'operation-list': string
   /** Whether the tool may run. */
-  'tool-confirm': boolean
+  'tool-confirm': boolean | 'undo'
   'tool-trace': never
   'client-code': { language: string; client: string }
   sql: never

@@ -1,4 +1,4 @@
-import { Ban, Check, CircleAlert, ShieldQuestion, X } from 'lucide-react'
+import { Ban, Check, CircleAlert, ShieldQuestion, Undo2, X } from 'lucide-react'
 import { memo } from 'react'
 import { useTranslation } from 'react-i18next'
 import { said } from '../../locales/said'
@@ -17,13 +17,25 @@ const labels = {
 /** Says exactly what a tool would do, before it does. */
 export default memo(function ToolConfirmCard({ card, act, disabled }: CardProps<'tool-confirm'>) {
   const { t } = useTranslation()
-  const { title, detail, status, error } = card
+  const { title, detail, before, status, isAskedAnew, isTakenBack, canUndo, error } = card
   const Icon = icons[status]
-  const label = <span role="status">{t(`aiChat.cards.toolConfirm.${labels[status]}`)}</span>
+  const label = (
+    <span role="status">{t(`aiChat.cards.toolConfirm.${isTakenBack ? 'takenBack' : labels[status]}`)}</span>
+  )
   return (
     <CardFrame icon={<Icon />} title={title} aside={label} status={status}>
       <p className="kr-card-detail">{detail}</p>
-      {status === 'error' && error && <p className="kr-card-alert">{said(error)}</p>}
+      {before && (
+        <p className="kr-card-detail">
+          {t('aiChat.cards.toolConfirm.before')} {before}
+        </p>
+      )}
+      {status === 'awaiting' && isAskedAnew && (
+        <p className="kr-card-alert" role="alert">
+          {t('aiChat.cards.toolConfirm.askedAnew')}
+        </p>
+      )}
+      {error && <p className="kr-card-alert">{said(error)}</p>}
       {status === 'awaiting' && (
         <footer>
           <Button size="xs" variant="primary" disabled={disabled} onClick={() => act(true)}>
@@ -37,6 +49,13 @@ export default memo(function ToolConfirmCard({ card, act, disabled }: CardProps<
             onClick={() => act(false)}
           >
             {t('common.cancel')}
+          </Button>
+        </footer>
+      )}
+      {canUndo && (
+        <footer>
+          <Button size="xs" leadingIcon={<Undo2 />} disabled={disabled} onClick={() => act('undo')}>
+            {t('common.undo')}
           </Button>
         </footer>
       )}

@@ -167,7 +167,14 @@ export type ToolConfirmCard = {
   tool: string
   title: string
   detail: string
+  /** What goes or is written over, for the user alone. */
+  before?: string
   status: 'awaiting' | 'applied' | 'denied' | 'error'
+  /** The user has agreed to something else before: it has changed since. */
+  isAskedAnew?: true
+  canUndo?: true
+  /** It was applied, and then undone. */
+  isTakenBack?: true
   error?: string
   /** The detail is what a tool has read of the user's own: the model gets it once they agree. */
   isShownFirst?: true

@@ -4,16 +4,15 @@ import { withSignIn } from '../../openapi/edit/sign-in'
 import { findOperation, withChangedOperation } from '../../openapi/reading/operations'
 import type { AuthConfig } from '../../request/model/auth/auth-config'
 import { readSentFields } from '../../request/model/credentials-of-request'
-import { type NamedSecrets, operationForOthers } from '../../request/model/operation-for-others'
+import { operationForOthers, type Writer } from '../../request/model/operation-for-others'
 import { requestToOperation } from '../../request/model/request-to-operation'
 import type { ScratchRequest } from '../../request/model/scratch-request'
 import { addChosenOperation, inChosenFolder } from './add-chosen-operation'
 import type { OperationChoice } from './add-to-spec-modal'
 
-interface Sender {
+interface Sender extends Writer {
   /** As whom it was sent. */
   auth?: AuthConfig | undefined
-  secrets?: NamedSecrets
 }
 
 /**
@@ -26,13 +25,13 @@ export function addScratch(
   document: OpenApiDocument,
   scratch: ScratchRequest,
   choice: OperationChoice,
-  { auth, secrets }: Sender = {},
+  { auth, ...writer }: Sender = {},
 ): { document: OpenApiDocument; operation: Operation } {
-  const operation = requestToOperation(scratch, choice)
   const found = findOperation(document, choice)
-  // Only a title that somebody has typed for it takes the place of one in the document.
-  const title = found && choice.title === scratch.title.trim() ? '' : choice.title
-  const sent = operationForOthers({ ...operation, ...(title && { summary: title }) }, secrets)
+  const { summary: before, ...untitled } = requestToOperation(scratch, choice)
+  const summary = choice.title || (found ? undefined : before)
+  const operation = { ...(summary && { summary }), ...untitled }
+  const sent = operationForOthers(operation, writer)
   const { proofs } = readSentFields(scratch.request, auth)
   const signedIn = withSignIn(document, found?.operation ?? sent, proofs)
   if (!found) {
@@ -41,6 +40,6 @@ export function addScratch(
   const asking = withChangedOperation(signedIn.document, found, signedIn.operation)
   return {
     operation,
-    document: inChosenFolder(addWhatIsSent(asking, choice, { summary: title, sent }), choice),
+    document: inChosenFolder(addWhatIsSent(asking, choice, { summary, sent }), choice),
   }
 }

@@ -33,6 +33,7 @@ export function HttpResponsePane({ session }: { session: DebugSession }) {
 function TextOfStream({ session: { store, clearMessages } }: { session: DebugSession }) {
   const { t } = useTranslation()
   const messages = useDebugSessionStore(store, (state) => state.messages)
+  const forgotten = useDebugSessionStore(store, (state) => state.forgottenMessages)
   const contentPath = useDebugSessionStore(store, (state) => state.protocolConfig.contentPath)
   return (
     <ChunkErrorBoundary
@@ -41,6 +42,7 @@ function TextOfStream({ session: { store, clearMessages } }: { session: DebugSes
     >
       <StreamPreview
         messages={messages}
+        forgotten={forgotten}
         onClear={clearMessages}
         customPath={typeof contentPath === 'string' ? contentPath : ''}
         onCustomPathChange={(path) =>

@@ -19,10 +19,11 @@ export interface RunStreamProps {
 /** The events of a run, as they arrive. */
 export function RunStream({ session, protocol, preview }: RunStreamProps) {
   const { t } = useTranslation()
-  const { messages, result, state, ...failure } = useDebugSessionStore(
+  const { messages, forgotten, result, state, ...failure } = useDebugSessionStore(
     session.store,
-    useShallow(({ messages, result, state, error, errorCode, requestMethod, url }) => ({
+    useShallow(({ messages, forgottenMessages, result, state, error, errorCode, requestMethod, url }) => ({
       messages,
+      forgotten: forgottenMessages,
       result,
       state,
       error,
@@ -31,7 +32,7 @@ export function RunStream({ session, protocol, preview }: RunStreamProps) {
       requestUrl: url,
     })),
   )
-  const list = <StreamMessageList messages={messages} onClear={session.clearMessages} />
+  const list = <StreamMessageList messages={messages} forgotten={forgotten} onClear={session.clearMessages} />
   return (
     <HttpResponse
       {...failure}

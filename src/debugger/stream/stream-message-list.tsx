@@ -1,7 +1,17 @@
 import { useVirtualizer } from '@tanstack/react-virtual'
 import { ArrowDownToLine } from 'lucide-react'
-import { type KeyboardEvent, memo, useCallback, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import {
+  type KeyboardEvent,
+  memo,
+  useCallback,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from 'react'
 import { useTranslation } from 'react-i18next'
+import { numberText } from '../../locales/written'
 import { Button } from '../../ui-kit/button'
 import { Splitter, SplitterHandle, SplitterPanel } from '../../ui-kit/splitter'
 import { TextInput } from '../../ui-kit/text-input'
@@ -16,6 +26,8 @@ import './stream.css'
 export interface StreamMessageListProps {
   /** The oldest first. */
   messages: readonly StreamEvent[]
+  /** How many older ones have made way for these. */
+  forgotten?: number
   onClear?: () => void
 }
 
@@ -25,6 +37,7 @@ const nearEnd = 40
 /** The events of a run in a list that follows the newest, with the chosen one in full beside it. */
 export const StreamMessageList = memo(function StreamMessageList({
   messages,
+  forgotten = 0,
   onClear,
 }: StreamMessageListProps) {
   const { t } = useTranslation()
@@ -105,11 +118,25 @@ export const StreamMessageList = memo(function StreamMessageList({
     select(shown[place]!)
   }
 
-  const selected = messages.find(({ id }) => id === selectedId)
+  // Who reads an event keeps it, whatever has taken its place in the list.
+  const read = useRef<StreamEvent>(undefined)
+  const selected =
+    messages.find(({ id }) => id === selectedId) ??
+    (forgotten > 0 && read.current?.id === selectedId ? read.current : undefined)
+  useEffect(() => {
+    read.current = selected
+  }, [selected])
   return (
     <div ref={ref} className="kr-stream">
       <header>
-        <span>{t('debug.stream.countLabel', { count: messages.length })}</span>
+        <span>
+          {forgotten > 0
+            ? t('debug.stream.countOfAll', {
+                shown: numberText(messages.length),
+                all: numberText(messages.length + forgotten),
+              })
+            : t('debug.stream.countLabel', { count: messages.length })}
+        </span>
         <TextInput
           size="xs"
           aria-label={t('debug.stream.filterAria')}

@@ -3,15 +3,12 @@ import { useTranslation } from 'react-i18next'
 import { Button } from '../../ui-kit/button'
 import { SegmentedControl } from '../../ui-kit/segmented-control'
 import { TextInput } from '../../ui-kit/text-input'
-import type { StreamEvent } from '../session/model/stream-event'
 import { streamProviderOf } from '../session/model/stream-text'
 import { StreamMarkdownPreview } from './stream-markdown-preview'
-import { StreamMessageList } from './stream-message-list'
+import { StreamMessageList, type StreamMessageListProps } from './stream-message-list'
 import './stream.css'
 
-interface StreamPreviewProps {
-  messages: readonly StreamEvent[]
-  onClear?: () => void
+interface StreamPreviewProps extends StreamMessageListProps {
   /** Where the text stands in each event, for a server whose way of streaming is its own. */
   customPath?: string
   onCustomPathChange?: (path: string) => void
@@ -23,6 +20,7 @@ const telling = 50
 /** The text that a model streams, or the events that it arrives in. */
 export default memo(function StreamPreview({
   messages,
+  forgotten,
   onClear,
   customPath = '',
   onCustomPathChange,
@@ -62,7 +60,7 @@ export default memo(function StreamPreview({
       {isRendered ? (
         <StreamMarkdownPreview messages={messages} customPath={customPath} />
       ) : (
-        <StreamMessageList messages={messages} onClear={onClear} />
+        <StreamMessageList messages={messages} forgotten={forgotten} onClear={onClear} />
       )}
     </div>
   )

@@ -2,7 +2,7 @@ import { type JsonObject, recordOf, textOf } from '../../base/record'
 import type { Operation } from '../../openapi/document'
 import type { EndpointLocation } from '../../openapi/move-operation'
 import { sameValue } from '../../openapi/text/same-value'
-import { type NamedSecrets, operationForOthers } from '../../request/model/operation-for-others'
+import { operationForOthers, type Writer } from '../../request/model/operation-for-others'
 import { requestProtocols } from '../../request/model/request-protocols'
 import { relativeRequestPath } from '../../request/model/request-url'
 import { moveToServer, serverOf } from '../../request/model/sending/request-server'
@@ -49,10 +49,10 @@ export function withSettings(
   operation: Operation,
   key: string,
   edited: JsonObject,
-  secrets: NamedSecrets,
+  writer: Writer = {},
 ): Operation {
   if (Object.keys(edited).length === 0) return operation
-  const open = recordOf(operationForOthers({ [key]: edited }, secrets)[key])
+  const open = recordOf(operationForOthers({ [key]: edited }, writer)[key])
   const settings = Object.entries({ ...recordOf(operation[key]), ...open })
   return { ...operation, [key]: Object.fromEntries(settings.filter(([, value]) => value !== undefined)) }
 }

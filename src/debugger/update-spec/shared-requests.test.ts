@@ -199,7 +199,7 @@ test.each(Object.keys(lives) as Protocol[])(
     const second = replaceOperationInText(
       first,
       ...([place.path, place.method] as const),
-      withSettings(updated, `x-${protocol}`, editedSettings(author, place), new Map()),
+      withSettings(updated, `x-${protocol}`, editedSettings(author, place)),
     )
     expect(second).not.toBe(first)
     expect(first + second).not.toMatch(/\w+-one/)

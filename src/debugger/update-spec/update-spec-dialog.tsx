@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next'
 import { errorText } from '../../base/error-text'
 import { memberNames } from '../../base/members'
 import { isRecord } from '../../base/record'
+import { documentPath } from '../../documents/document-location'
 import { useNamedSecrets } from '../../documents/variables/named-secrets'
 import type { Operation } from '../../openapi/document'
 import { documentPart } from '../../openapi/document-part'
@@ -77,7 +78,10 @@ function Dialog({ session, source, secrets, onSave, onClose }: DialogProps) {
     const choice = { summary, parameters, bodyExample, ...bodies }
     const updated = updatedOperation({ doc, op }, source, request, choice, secrets.keys())
     return updated && isSentTold && !isHttp
-      ? withSettings(updated, `x-${session.protocol}`, settings, secrets)
+      ? withSettings(updated, `x-${session.protocol}`, settings, {
+          secrets,
+          file: documentPath(session.documentId),
+        })
       : updated
   }, [summary, parameters, isSentTold, bodies])
   const part = useMemo(

@@ -47,11 +47,8 @@ export function DebugOperationView({ target, onEdit, onSave, onPromoteScratch }:
     if (isUnsaved) onEdit()
   }, [isUnsaved])
   const isGone = useActiveSpec(
-    ({ documentId, document }) =>
-      'path' in target &&
-      documentId === target.documentId &&
-      document !== null &&
-      !findOperation(document, target),
+    ({ documentId, whole }) =>
+      'path' in target && documentId === target.documentId && whole !== null && !findOperation(whole, target),
   )
   const [isUpdating, setIsUpdating] = useState(false)
   const documentation = useProtocolDocsEditor()

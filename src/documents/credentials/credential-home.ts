@@ -48,9 +48,10 @@ export async function credentialHome(
       serverId === homeOfDocument(documentId) ? (originOf(value) ?? []) : [],
     ),
   ]
+  const { name = '', path } = useDocumentStore.getState().documents.find(({ id }) => id === documentId) ?? {}
   return {
-    documentId,
-    name: useDocumentStore.getState().documents.find(({ id }) => id === documentId)?.name ?? '',
+    ...{ documentId, name },
+    ...(path && { file: path }),
     origins: [
       ...originsOf(documentId, named, signsIn),
       // Many an environment names its servers by variables.

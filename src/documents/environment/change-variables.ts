@@ -50,15 +50,23 @@ export function addVariable(place: Pick<Variable, 'scope' | 'serverId'>): string
   return variable.id
 }
 
+/** The variable of this name and place. */
+export function findVariable({
+  name,
+  scope,
+  serverId = '',
+}: Pick<Variable, 'name' | 'scope' | 'serverId'>): Variable | undefined {
+  const namesakes = getState().variables.filter(
+    (other) => other.name.trim() === name && other.scope === scope && (other.serverId ?? '') === serverId,
+  )
+  // One that is switched off is an alternative that the user keeps.
+  return namesakes.find(({ enabled }) => enabled) ?? namesakes[0]
+}
+
 /** Gives a variable of this name and place its value, or adds it. Its secret mark stays. */
 export const setVariable = (entry: Omit<Variable, 'id' | 'secret'>) =>
   setState(({ variables }) => {
-    const { name, scope, serverId = '' } = entry
-    const namesakes = variables.filter(
-      (other) => other.name.trim() === name && other.scope === scope && (other.serverId ?? '') === serverId,
-    )
-    // One that is switched off is an alternative that the user keeps.
-    const old = namesakes.find(({ enabled }) => enabled) ?? namesakes[0]
+    const old = findVariable(entry)
     return {
       variables: old
         ? variables.map((other) => (other === old ? { ...old, ...entry } : other))

@@ -56,11 +56,17 @@ export function moveDebugDraft(documentId: string, from: EndpointLocation, to: E
   const newKey = draftKey(documentId, to.path, to.method)
   if (oldKey === newKey) return
   const draft = drafts.get(oldKey)
-  const moved = ({ request, ...others }: DebugDraft): DebugDraft => ({
-    ...others,
-    request: request?.url ? { ...request, url: withMovedPath(request.url, from.path, to.path) } : request,
-  })
-  if (draft) remember(newKey, moved(draft))
+  if (draft) remember(newKey, movedDraft(draft, from, to))
   const stored = documentRecords.get(oldKey)
-  if (stored !== undefined) documentRecords.keep(newKey, moved(stored as DebugDraft))
+  if (stored !== undefined) documentRecords.keep(newKey, movedDraft(stored as DebugDraft, from, to))
 }
+
+/** It goes to where its operation is now. */
+export const movedDraft = (
+  { request, ...others }: DebugDraft,
+  from: EndpointLocation,
+  to: EndpointLocation,
+): DebugDraft => ({
+  ...others,
+  request: request?.url ? { ...request, url: withMovedPath(request.url, from.path, to.path) } : request,
+})

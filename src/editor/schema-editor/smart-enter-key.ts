@@ -3,6 +3,7 @@ import { editor, type IDisposable, KeyCode, Range, Selection } from '../monaco/m
 import { focusedEditor } from './focused-editor'
 
 const smartEnter = 'schema-editor-smart-enter'
+const plainEnter = 'schema-editor-plain-enter'
 const smartEnterContext = 'smartEnter'
 /** The list offers words to which the writer may add a new one, and nobody has chosen in it. */
 const onlyIdeas = 'suggestionsAreIdeas'
@@ -33,6 +34,7 @@ export function addSmartEnter(instance: editor.IStandaloneCodeEditor): IDisposab
 
 /** Tells of each list that opens whether Enter may leave the typed word as it is. */
 export function watchIdeas(instance: editor.IStandaloneCodeEditor) {
+  registerSmartEnter()
   const areIdeas = instance.createContextKey<boolean>(onlyIdeas, false)
   const keys = instance.onKeyDown(({ keyCode }) => {
     if (choosingKeys.includes(keyCode)) areIdeas.set(false)
@@ -52,12 +54,22 @@ function registerSmartEnter() {
   if (registered) return
   registered = true
   editor.addCommand({
+    id: plainEnter,
+    run: () => focusedEditor()?.trigger('keyboard', 'type', { text: '\n' }),
+  })
+  editor.addCommand({
     id: smartEnter,
     run() {
       const instance = focusedEditor()
       if (!instance || endComment(instance) || startLine(instance)) return
       instance.trigger('keyboard', 'type', { text: '\n' })
     },
+  })
+  // Elsewhere Enter does what it does without a list.
+  editor.addKeybindingRule({
+    keybinding: KeyCode.Enter,
+    command: plainEnter,
+    when: `!${smartEnterContext} && editorTextFocus && !editorReadonly && suggestWidgetVisible && ${onlyIdeas}`,
   })
   editor.addKeybindingRule({
     keybinding: KeyCode.Enter,

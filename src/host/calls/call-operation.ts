@@ -77,7 +77,8 @@ export async function callOperation(
     request = sentRequest(prepared, context)
     const guard = new CredentialGuard(road.home, road.grant ?? (async () => false))
     if (isSessionProtocol(context.protocol)) {
-      const order = { ...sessionOrder(prepared, context), sessionId: newId(), network: road.network }
+      const { network, home } = road
+      const order = { ...sessionOrder(prepared, context), sessionId: newId(), network, home }
       await guard.letPass({ ...leavingWith(order), text: String(prepared.payload ?? '') })
       return { request, ...(await converse(order, messageOf(prepared, context), road.folder, signal)) }
     }

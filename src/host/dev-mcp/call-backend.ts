@@ -1,3 +1,4 @@
+import { resolve } from 'node:path'
 import { type JsonObject, textOf } from '../../base/record'
 import type { ProtocolResponse } from '../../bridge/services/protocol'
 import type { OpenApiDocument } from '../../openapi/document'
@@ -41,9 +42,13 @@ export function backendOf(document: OpenApiDocument, context: ToolContext, wante
 }
 
 /** What an agent signs in with goes to the document's servers and to the backend that its user has named, nowhere else. */
-export const homeOfBackend = (document: OpenApiDocument, { baseUrl }: ToolContext): CredentialHome => ({
+export const homeOfBackend = (
+  document: OpenApiDocument,
+  { baseUrl, specification }: ToolContext,
+): CredentialHome => ({
   documentId: '',
   name: textOf(document.info?.title) || 'this document',
+  file: resolve(specification.path),
   origins: [...documentOrigins(document), originOf(environmentUrl(baseUrl) ?? '') ?? []].flat(),
   environments: [],
   secrets: [],

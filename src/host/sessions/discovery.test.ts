@@ -77,10 +77,21 @@ const pet = {
   },
 }
 
+const nowhere = { documentId: 'd', name: '', origins: [], environments: [], secrets: [], foreign: [] }
+
 test.each([
   ['reflection', 'both', {}],
   ['the older reflection', 'v1alpha', {}],
   ['files', 'none', { reflection: false, protoPaths: [join(protoFolder, 'shop.proto')], includeDirs: [] }],
+  [
+    'files beside the document',
+    'none',
+    {
+      reflection: false,
+      protoPaths: ['protos/shop.proto'],
+      home: { ...nowhere, file: join(protoFolder, '../api.yaml') },
+    },
+  ],
 ] as const)('gRPC: services by %s', async (_, reflection, options) => {
   const server = await startGrpcServer({ reflection })
   onTestFinished(server.close)

@@ -46,6 +46,10 @@ export class Terminal {
     return this.#starting
   }
 
+  get isAlive(): boolean {
+    return this.#shell !== undefined
+  }
+
   write(data: string): void {
     this.#shell?.write(data)
   }
@@ -53,7 +57,7 @@ export class Terminal {
   /** Types a command where the shell reads it. Answers the program that would have got it instead. */
   async run(command: string): Promise<string | undefined> {
     const shell = this.#shell
-    if (!shell) return
+    if (!shell) throw new Error('The shell has ended.')
     // What a shell starts by itself, or ran just now, is soon over.
     const patience = performance.now() + longestStart
     let busyWith = await programInFront(shell.pid)
@@ -70,7 +74,7 @@ export class Terminal {
     this.#shell?.resize(cols, rows)
   }
 
-  /** For a page that has seen nothing yet. What fills the screen draws itself anew when its width changes. */
+  /** For a screen that has seen nothing yet. What fills the screen draws itself anew when its width changes. */
   redraw(): void {
     this.page.onData(this.#past.replace(questions, '') + this.#modes)
     const { cols, rows } = this.#size

@@ -83,7 +83,7 @@ function* sections(
   return [...folders, last]
 }
 
-/** A heading that others stand under says something by itself. */
+/** A heading that others stand under says something by itself, and so does a chapter of a guide, which is only text. */
 const withoutEmpty = (nodes: NavigationNode[]): NavigationNode[] =>
   nodes
     .filter(({ metadata, children }) => !isPlainTag(metadata) || (children ?? []).length > 0)
@@ -92,7 +92,7 @@ const withoutEmpty = (nodes: NavigationNode[]): NavigationNode[] =>
     )
 
 const isPlainTag = (metadata: NavigationNode['metadata']): boolean =>
-  metadata?.kind === 'tag' && metadata.source !== 'oas32-parent'
+  metadata?.kind === 'tag' && metadata.source !== 'oas32-parent' && !metadata.description
 
 const webhooksNode = (children: NavigationNode[]): NavigationNode => ({
   id: 'section:webhooks',

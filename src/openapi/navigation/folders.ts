@@ -22,7 +22,7 @@ export function* foldersOf(
   const declared = readTags(document)
   const tags = [...declared, ...undeclaredTags(declared, used.keys())]
   const tagNode = (
-    { name, displayName, description }: TagRecord,
+    { name, displayName, description, externalDocs }: TagRecord,
     source: NavigationSource,
     order?: number,
   ): TagNode => ({
@@ -30,7 +30,12 @@ export function* foldersOf(
     name: displayName,
     order,
     children: sortTreeNodes((used.get(name) ?? []).map((operation) => toNode(operation, name, source))),
-    metadata: { ...(description && { description }), source, kind: 'tag' },
+    metadata: {
+      ...(description && { description }),
+      ...(externalDocs !== undefined && { externalDocs }),
+      source,
+      kind: 'tag',
+    },
   })
   if (nestsTags(document)) {
     return buildTagForest(tags, (tag) => tagNode(tag, 'oas32-parent', tag.order), warnings)

@@ -25,6 +25,8 @@ export interface NavigationMetadata extends TreeMetadata {
   operationId?: string
   summary?: string
   description?: string
+  /** Of a tag, as the document has it. */
+  externalDocs?: unknown
   /** Names the node's object in the document, each key percent-encoded. Not a JSON Pointer. */
   pointer?: string
   statusCode?: string

@@ -11,6 +11,7 @@ export interface TagRecord {
   name: string
   displayName: string
   description?: string
+  externalDocs?: unknown
   parent?: string
   order?: number
 }
@@ -24,6 +25,7 @@ export function readTags(document: JsonObject): TagRecord[] {
       name,
       displayName: readText(tag['x-displayName']) ?? name,
       description: readText(tag.description),
+      externalDocs: tag.externalDocs,
       parent: parentOf(tag),
       order: readOrder(tag),
     }

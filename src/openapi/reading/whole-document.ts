@@ -1,8 +1,9 @@
 import { isRecord } from '../../base/record'
 import { atOnce, type Steps } from '../../base/steps'
 import type { OpenApiDocument } from '../document'
-import { parseSpec, rememberSource } from '../parse-spec'
+import { readSpec, rememberSource, textOfSpec } from '../parse-spec'
 import { upgradeFrom20 } from '../upgrade/from-20-to-30'
+import { versionAsWritten } from '../version-text'
 import { joinFiles } from './join-files'
 import type { ReferredFiles } from './other-files'
 
@@ -24,9 +25,17 @@ export function* readWhole(document: OpenApiDocument, files?: ReferredFiles): St
   const known = readings.get(document)
   if (known && (!files || files === known.files)) return known.whole
   const joined = files ? joinFiles(document, files) : document
-  const whole = rememberSource(yield* upgradeFrom20(joined), document)
+  const whole = rememberSource(yield* upgradeFrom20(withVersionText(joined, document)), document)
   readings.set(document, { files, whole }).set(whole, { files, whole })
   return whole
+}
+
+function withVersionText(document: OpenApiDocument, source: OpenApiDocument): OpenApiDocument {
+  const { info } = document
+  const version: unknown = info?.version
+  if (typeof version !== 'number') return document
+  const text = versionAsWritten(version, textOfSpec(source) ?? '')
+  return { ...document, info: { ...info, version: text } }
 }
 
 /** The same for who can't wait; a document that somebody else has read before is there at once. */
@@ -41,7 +50,7 @@ export interface DocumentText {
 
 /** What it says there. Fails for a text that can't be read. */
 export function wholeOfText({ text, files }: DocumentText): OpenApiDocument {
-  const { document } = parseSpec(text)
+  const { document } = readSpec(text)
   if (!isRecord(document)) throw new Error('The document is not a valid OpenAPI specification.')
   return atOnce(readWhole(document, files))
 }

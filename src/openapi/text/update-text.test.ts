@@ -129,3 +129,25 @@ test('a change in many places of a large JSON object leaves the rest of its text
       .replace(/^ +(?="\/9")/m, '')
   expect(updateText(write(before), before, after)).toBe(write(after))
 })
+
+test.each([
+  [
+    'first entry comes',
+    'paths: # ours\n  # by team\n\nx: 1\n',
+    'paths: # ours\n  # by team\n  /a:\n    get: {}\n\nx: 1\n',
+  ],
+  [
+    'first entry comes into brackets',
+    'paths: {} # ours\nx: 1\n',
+    'paths: # ours\n  /a:\n    get: {}\nx: 1\n',
+  ],
+  [
+    'last entry leaves',
+    'paths: # ours\n  # by team\n\n  # the old one\n  /b: {get: {}} # gone soon\n  # more to come\nx: 1\n',
+    'paths: {} # ours\n  # by team\n  # more to come\nx: 1\n',
+    {},
+  ],
+])('the comments of a block stay when its %s', (_, text, expected, paths: object = { '/a': { get: {} } }) => {
+  const before = parseYaml(text) as object
+  expect(updateText(text, before, { ...before, paths })).toBe(expected)
+})

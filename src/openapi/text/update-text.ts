@@ -12,7 +12,7 @@ import { type Notation, readNotation } from './notation'
 import { type Collection, type Layout, type Place, placeOf, readCollection } from './read-collection'
 import { sameValue } from './same-value'
 import { writeAnew, writeEntry } from './write-anew'
-import { writeFlowKey, writeKey } from './write-value'
+import { memberNames, writeFlowKey, writeKey } from './write-value'
 
 /**
  * The text with `after` as its content, given that it now holds `before`. Only what differs is written anew, in the
@@ -168,7 +168,25 @@ function rewrite(job: Job, place: Place, before: unknown, after: unknown): strin
   const isScalar = !isRecord(after) && !Array.isArray(after)
   if (isSame && isScalar && !/^\s*\*/.test(source)) return source
   dropAnchors(job, source)
-  return writeAnew(job.text, place, after, job.notation)
+  const isFilled = typeof after === 'object' && after !== null
+  return writeAnew(job.text, place, after, job.notation, isFilled ? commentsLeft(job, place) : [])
+}
+
+/**
+ * The comments in a block that gets its first entry or loses its last one, on lines of their own: they tell of the whole
+ * of it. Those at an entry go with that.
+ */
+function commentsLeft({ text, notation }: Job, place: Place): string[] {
+  if (notation.json || place.holder !== 'member' || place.layout !== 'block') return []
+  const source = text.slice(place.start, place.end)
+  const commentsIn = (lines: string) => (lines.match(/(?<=\n[ \t]*)#.*/g) ?? []).map((line) => line.trimEnd())
+  const { entries = [], start = 0 } = readCollection(text, place) ?? {}
+  if (entries.length === 0) {
+    const isEmpty = /^(?:\{\s*\}|\[\s*\])?$/.test(source.replace(/(?<!\S)#.*/g, '').trim())
+    return isEmpty ? commentsIn(source) : []
+  }
+  const gaps = entries.map((entry, index) => text.slice(entries[index - 1]?.end ?? start, entry.start))
+  return [...gaps.map(detachedComments), text.slice(entries.at(-1)!.end, place.end)].flatMap(commentsIn)
 }
 
 /** The collection in the place, if `after` can be made from its entries. */
@@ -204,7 +222,8 @@ function dropMovedAnchors(job: Job, entries: Entry[], parts: Part[]): void {
 
 /** Where an object stood before it left its place. */
 function findOrigin(job: Job, value: unknown): Origin | undefined {
-  if (!isRecord(value) || job.placed.has(value)) return undefined
+  // An empty one looks the same everywhere.
+  if (!isRecord(value) || memberNames(value).length === 0 || job.placed.has(value)) return undefined
   job.origins ??= findOrigins(job.before, job.after)
   const object = job.origins.get(value)
   const found = object && findEntry(job.text, job.root, object.keys)

@@ -28,8 +28,18 @@ export function writeEntry(
     : writeFlowMember(key, value, notation, margin)
 }
 
-/** The text for the place when it gets a new value: quotes and the comment beside the old one stay. */
-export function writeAnew(text: string, place: Place, value: unknown, notation: Notation): string {
+/**
+ * The text for the place when it gets a new value: quotes and the comment beside the old one stay.
+ *
+ * @param left comments on lines of their own that stay as well
+ */
+export function writeAnew(
+  text: string,
+  place: Place,
+  value: unknown,
+  notation: Notation,
+  left: string[] = [],
+): string {
   const { start, end, holder, indent, layout } = place
   const content = skipBlanks(text, start, end)
   const above = text.slice(start, content)
@@ -52,7 +62,8 @@ export function writeAnew(text: string, place: Place, value: unknown, notation: 
   }
   const write = holder === 'member' ? writeMemberValue : writeItemValue
   const written = quoted ? ` ${quoted}` : write(value, notation, indent)
-  return written.replace(/\r?\n|$/, (lineEnd) => firstComment(text.slice(start, end)) + lineEnd)
+  const lines = left.map((comment) => notation.lineBreak + indent + notation.step + comment).join('')
+  return written.replace(/\r?\n|$/, (lineEnd) => firstComment(text.slice(start, end)) + lines + lineEnd)
 }
 
 /** A text takes over the quotes of the one before it, unless it needs escapes or several lines. */

@@ -1,10 +1,9 @@
-import { FAILSAFE_SCHEMA, load } from 'js-yaml'
 import { errorText } from '../../base/error-text'
 import { isRecord, type JsonObject } from '../../base/record'
-import { valueAt } from '../json-pointer'
 import { parseSpec } from '../parse-spec'
 import { assertTree } from '../tree-limits'
 import { detectVersion, type OpenApiVersion } from '../version'
+import { versionAsWritten } from '../version-text'
 import { cookieParameterIssues } from './cookie-parameters'
 import { OpenApiErrorTexts, type ValidationIssue, withoutRepeats } from './issue'
 import { pathParameterIssues } from './path-parameters'
@@ -51,17 +50,7 @@ const refusal = (message: string): OpenApiValidationResult => ({ valid: false, e
 function withVersionText(document: JsonObject, input: unknown): JsonObject {
   const { info } = document
   if (!isRecord(info) || typeof info.version === 'string') return document
-  const version = typeof info.version === 'number' ? (versionAsWritten(input) ?? info.version) : '0.1.0'
-  return { ...document, info: { ...info, version: String(version) } }
-}
-
-/** "1.0" where the parser sees the number 1. */
-function versionAsWritten(input: unknown): unknown {
-  if (typeof input !== 'string') return undefined
-  try {
-    return valueAt(load(input, { schema: FAILSAFE_SCHEMA }), ['info', 'version'])
-  } catch {
-    // An explicit "!!int" somewhere.
-    return undefined
-  }
+  const text = typeof input === 'string' ? input : ''
+  const version = typeof info.version === 'number' ? versionAsWritten(info.version, text) : '0.1.0'
+  return { ...document, info: { ...info, version } }
 }

@@ -9,7 +9,7 @@ export type BottomPanelTab = 'console' | 'application' | 'terminal'
 export interface BottomPanelStore {
   isCollapsed: boolean
   activeTab: BottomPanelTab
-  pendingCommand: { nonce: number; text: string } | null
+  pendingCommand: { nonce: number; text: string; answer: (problem?: string) => void } | null
   /**
    * Whether an opened terminal takes the keys. The assistant may open it while somebody writes: what they write, and
    * their Enter, must not reach a shell.
@@ -19,7 +19,8 @@ export interface BottomPanelStore {
   setCollapsed: (isCollapsed: boolean) => void
   setActiveTab: (tab: BottomPanelTab) => void
   openTab: (tab: BottomPanelTab) => void
-  requestTerminalCommand: (text: string) => void
+  /** Settles once the shell has the command, or with the reason why it does not. */
+  requestTerminalCommand: (text: string) => Promise<string | undefined>
   /** Clears the command unless a newer one has come. */
   consumeTerminalCommand: (nonce: number) => void
 }
@@ -41,7 +42,8 @@ export const useBottomPanelStore = create<BottomPanelStore>()(
       openTab: (activeTab) => set({ isCollapsed: false, activeTab, takesFocus: isNobodyWriting() }),
       requestTerminalCommand(text) {
         get().openTab('terminal')
-        set({ pendingCommand: { nonce: ++lastNonce, text } })
+        get().pendingCommand?.answer('Another command came before it had run.')
+        return new Promise((answer) => set({ pendingCommand: { nonce: ++lastNonce, text, answer } }))
       },
       consumeTerminalCommand: (nonce) =>
         get().pendingCommand?.nonce === nonce && set({ pendingCommand: null }),

@@ -39,7 +39,10 @@ test('a terminal opens in the folder of a saved document only', async () => {
   })
   expect(await openInTerminal('new')).toEqual({ ok: false })
   expect(await revealDocument('saved')).toEqual({ ok: false, error: 'late' })
-  expect(await openInTerminal('saved')).toEqual({ ok: true, dir: '/my apis' })
+  const opening = openInTerminal('saved')
+  await vi.waitFor(() => expect(panel().pendingCommand).not.toBeNull())
+  panel().pendingCommand!.answer()
+  expect(await opening).toEqual({ ok: true, dir: '/my apis' })
   expect(locateDocument.mock.calls).toEqual([['saved']])
   expect(panel()).toMatchObject({
     isCollapsed: false,

@@ -116,6 +116,12 @@ function certificateOfOldRecord(tls: Record<string, unknown>): ClientCertificate
   ]
 }
 
+/** People write "https://api.example:8443" where a name and a port are asked for. */
+function serverIn(typed: string, port: string) {
+  const address = /^(?:https?:\/\/)?(\[[^\]]*\]|[^/?#:]*)(?::(\d+))?(?:[/?#].*)?$/.exec(typed)
+  return address ? { host: address[1]!, port: port || (address[2] ?? '') } : { host: typed, port }
+}
+
 /** Keeps the entries that can be used: with a host, and a certificate or a bundle. */
 export function normalizeClientCertificates(value: unknown): ClientCertificate[] {
   if (!Array.isArray(value)) return []
@@ -123,8 +129,7 @@ export function normalizeClientCertificates(value: unknown): ClientCertificate[]
     .filter(isRecord)
     .map((entry) => ({
       id: text(entry.id) || newId(),
-      host: text(entry.host).trim().toLowerCase(),
-      port: text(entry.port).trim(),
+      ...serverIn(text(entry.host).trim().toLowerCase(), text(entry.port).trim()),
       certPath: text(entry.certPath),
       keyPath: text(entry.keyPath),
       pfxPath: text(entry.pfxPath),

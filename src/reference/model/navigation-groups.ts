@@ -7,6 +7,8 @@ export interface NavigationGroup {
   id: string
   label: string
   description?: string
+  externalDocs?: unknown
+  /** None in a chapter of a guide, which is only text. */
   operations: ReferenceOperation[]
 }
 
@@ -22,9 +24,14 @@ export function groupOperations(
   for (const { node } of walkTree([...tree])) {
     const children = (node.children ?? []).filter(({ metadata }) => metadata?.kind === 'operation')
     const own = children.flatMap((child) => find(child) ?? [])
-    if (own.length === 0) continue
-    const description = textOf(node.metadata?.description)
-    groups.push({ id: node.id, label: node.name, ...(description && { description }), operations: own })
+    const description = node.metadata?.kind === 'tag' ? textOf(node.metadata.description) : ''
+    if (own.length === 0 && !description) continue
+    const { externalDocs } = node.metadata ?? {}
+    groups.push({
+      ...{ id: node.id, label: node.name, operations: own },
+      ...(description && { description }),
+      ...(externalDocs !== undefined && { externalDocs }),
+    })
   }
   const listed = new Set(groups.flatMap((group) => group.operations))
   const left = operations.filter((operation) => !listed.has(operation))

@@ -1,10 +1,12 @@
-import { recordOf } from '../../base/record'
+import { recordOf, textOf } from '../../base/record'
 import type { Steps } from '../../base/steps'
 import { type TreeMetadata, type TreeNode, walkTree } from '../../base/tree'
 import { ownMember } from '../../openapi/document'
 import { localKeys } from '../../openapi/references/local-reference'
 import { isReference } from '../../openapi/references/resolve-reference'
+import { type HeadingPlace, headingFinder } from './headings'
 import type { ApiReference } from './load-api-reference'
+import type { NavigationGroup } from './navigation-groups'
 import { operationFinder, type ReferenceOperation } from './operations'
 import { schemaFields } from './schema-fields'
 
@@ -13,19 +15,32 @@ export interface ViewerNavigation {
   tree: TreeNode[]
   operations: ReferenceOperation[]
   operationOf: (node: TreeNode) => ReferenceOperation | undefined
+  /** Texts that describe no operation: how to sign in, what errors mean. They follow the introduction. */
+  guides: NavigationGroup[]
+  headingPlace: (link: string) => HeadingPlace | undefined
 }
 
+/** Leads to the beginning. */
+export const introductionId = 'introduction'
+
 export function* viewerNavigation(reference: ApiReference): Steps<ViewerNavigation> {
-  const tree = viewerTree(reference)
+  const { document, navigationGroups } = reference
+  const about = textOf(document?.info?.description)
+  const introduction = { id: introductionId, name: 'Introduction', metadata: { kind: 'text', fields: about } }
+  const tree = [introduction, ...viewerTree(reference)]
   yield
   const operationOf = operationFinder(reference.operations)
   yield
   for (const { node } of walkTree(tree)) {
     const operation = node.metadata?.kind === 'operation' ? operationOf(node) : undefined
-    if (operation) node.metadata = withFields(node.metadata, () => fieldNames(operation, reference.document))
+    if (operation) node.metadata = withFields(node.metadata, () => fieldNames(operation, document))
+    else if (node.metadata?.kind === 'tag')
+      node.metadata = { ...node.metadata, fields: textOf(node.metadata.description) }
     yield
   }
-  return { tree, operations: navigationOrder(tree, reference.operations, operationOf), operationOf }
+  const operations = navigationOrder(tree, reference.operations, operationOf)
+  const guides = navigationGroups.filter((group) => group.operations.length === 0)
+  return { tree, operations, operationOf, guides, headingPlace: headingFinder(about, guides, operations) }
 }
 
 /** Only a search reads them, and those of a large document take longer than the rest of it. */

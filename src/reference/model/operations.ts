@@ -15,6 +15,7 @@ export interface ReferenceOperation {
   /** Lower case. */
   method: string
   summary: string
+  /** Its own, then what its path says of all that can be done there. */
   description?: string
   operationId?: string
   deprecated: boolean
@@ -83,7 +84,7 @@ export function describeOperation(
     path,
     method,
     summary: textOf(raw.summary) || operationId || `${method.toUpperCase()} ${path}`,
-    description: textOf(raw.description) || undefined,
+    description: descriptionOf(found) || undefined,
     operationId,
     deprecated: raw.deprecated === true,
     tags: Array.isArray(raw.tags) ? raw.tags.filter((tag) => typeof tag === 'string') : [],
@@ -93,6 +94,13 @@ export function describeOperation(
     ...(hasCallbacks && raw.callbacks && { callbacks: callbacksOf(document, raw) }),
     raw,
   }
+}
+
+function descriptionOf({ operation, pathItems }: PlacedOperation): string {
+  const ofPath = pathItems.map(({ description, summary }) => textOf(description) || textOf(summary))
+  return [textOf(operation.description), ofPath.find(Boolean)]
+    .filter((text, at) => text && (at === 0 || text !== operation.summary))
+    .join('\n\n')
 }
 
 /** Whoever has only begun to write the content has described none yet. */

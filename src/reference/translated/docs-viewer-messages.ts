@@ -37,6 +37,7 @@ const textKeys: Record<string, string> = {
   License: 'docsViewer.license',
   'Terms of service': 'docsViewer.termsOfService',
   'The API sends these requests to an address of yours.': 'docsViewer.callbacksHint',
+  Introduction: 'docsViewer.introduction',
   Links: 'docsViewer.links',
   Webhooks: 'docsViewer.webhooks',
   'Bidirectional connection. Client messages and server messages have separate contracts; captured examples do not define required fields.':

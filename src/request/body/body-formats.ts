@@ -28,7 +28,12 @@ const usualFormats: readonly BodyFormat[] = [
 export function offeredFormats(documented: readonly string[], others: readonly string[]): BodyFormat[] {
   const usual = usualFormats.map(({ type }) => type)
   const types = new Set([...documented, ...usual, ...others])
-  return [...types].map((type) => usualFormats.find((each) => each.type === type) ?? { type, short: type })
+  // Those of documents differ at their ends.
+  const shortOf = (type: string) =>
+    documented.includes(type) ? type.replace(/^application\/(?:vnd\.)?/, '') : type
+  return [...types].map(
+    (type) => usualFormats.find((each) => each.type === type) ?? { type, short: shortOf(type) },
+  )
 }
 
 const mediaType = /^[a-z0-9!#$&^_.+-]+\/[a-z0-9!#$&^_.+-]+$/

@@ -1,3 +1,4 @@
+import { pathBeside } from '../../base/file-path'
 import { inBraces } from '../../base/names-in-braces'
 import { isPlainWord } from '../../base/plain-word'
 import { isRecord, type JsonObject } from '../../base/record'
@@ -15,21 +16,42 @@ import { addressWithoutSignIn } from './credentials-of-request'
 /** Values that are secret wherever they stand, with the variables that hold them. */
 export type NamedSecrets = ReadonlyMap<string, string | undefined>
 
+/** What its user knows, and the document must not say. */
+export interface Writer {
+  secrets?: NamedSecrets
+  /** Where the document lies. */
+  file?: string | undefined
+}
+
 /**
  * What was edited as a request, as its document may hold it, which others read and send: the name of a variable stands in
  * place of each secret, so that whoever lacks it is told which.
  */
-export function operationForOthers(edited: Operation, known: NamedSecrets = new Map()): Operation {
+export function operationForOthers(
+  edited: Operation,
+  { secrets: known = new Map(), file }: Writer = {},
+): Operation {
   const { names, asVariable } = variablesFor(known)
   const operation = { ...stripDebugRequest(edited) }
   for (const key of PROTOCOLS.map((protocol) => `x-${protocol}`)) {
     const settings = operation[key]
     if (!isRecord(settings)) continue
-    const open = openSettings(settings, asVariable)
+    const open = withFilesBeside(file, openSettings(settings, asVariable))
     // What one place tells to be secret may stand in the words of another.
     operation[key] = withoutKnown(open, names.keys(), asVariable)
   }
   return withoutKnown(operation, known.keys(), asVariable) as Operation
+}
+
+/** Somebody else has the folder of the document somewhere else. */
+function withFilesBeside(file: string | undefined, settings: JsonObject): JsonObject {
+  if (!file) return settings
+  const paths = ['protoPaths', 'includeDirs'].flatMap((name) =>
+    Array.isArray(settings[name])
+      ? [[name, settings[name].map((path) => pathBeside(file, String(path)))] as const]
+      : [],
+  )
+  return { ...settings, ...Object.fromEntries(paths) }
 }
 
 /** The same secret has one name, and each name one secret. */

@@ -15,7 +15,8 @@ export async function verifyInTerminal(): Promise<void> {
   const path = activeDocument(useDocumentStore.getState())?.path ?? 'openapi.json'
   const { language } = i18n
   const spoken = isReportLanguage(language) && language !== defaultLocale ? ` --language ${language}` : ''
-  useBottomPanelStore
+  // The terminal says by itself what is in the way.
+  void useBottomPanelStore
     .getState()
     .requestTerminalCommand(
       `node ${program} --spec ${word(path)} --format json,cli,html --output ./specprobe-report${spoken}`,

@@ -1,10 +1,12 @@
 import { i18n } from '../../locales/i18n'
 import { showErrorToast } from '../../ui-kit/app-toaster'
 
-/** Has the shell run a command, or says which program is in the way. */
-export async function runCommand(command: string): Promise<void> {
+/** Has the shell run a command. Says, and answers, which program is in the way. */
+export async function runCommand(command: string): Promise<string | undefined> {
   const { busyWith: program } = await window.terminalApi!.run(command)
-  if (!program) return
+  if (!program) return undefined
   const { t } = i18n
-  showErrorToast(t('panels.terminalBusy'), t('panels.terminalBusyTip', { program, command }), 'terminal-busy')
+  const problem = t('panels.terminalBusyTip', { program, command })
+  showErrorToast(t('panels.terminalBusy'), problem, 'terminal-busy')
+  return `${t('panels.terminalBusy')}: ${problem}`
 }

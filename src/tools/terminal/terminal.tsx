@@ -1,4 +1,5 @@
 import { type RefObject, useCallback, useEffect, useRef, useState } from 'react'
+import { errorText } from '../../base/error-text'
 import { useBottomPanelStore } from '../../platform/panels/bottom-panel-store'
 import { useKeepAliveVisible } from '../../ui-kit/keep-alive'
 import { openEmulator } from './open-emulator'
@@ -32,21 +33,22 @@ export function Terminal() {
   }, [isCollapsed])
   useTerminalFocus(frame)
   const run = useCallback(async (command: string, takesFocus: boolean) => {
-    await runCommand(command).catch(() => {})
+    const problem = await runCommand(command).catch(errorText)
     if (takesFocus) focusTerminal(frame.current)
+    return problem
   }, [])
   useEffect(() => {
     if (!pendingCommand) return
-    const { nonce, text } = pendingCommand
+    const { nonce, text, answer } = pendingCommand
     let isLatest = true
     const runPending = async () => {
-      const { started } = await window.terminalApi!.start({})
-      if (!started || !isLatest) return
+      const { started, error = 'The shell could not start.' } = await window.terminalApi!.start({})
+      if (!isLatest) return
+      // One that could not run now must not run later, when nobody expects it.
       consumeTerminalCommand(nonce)
-      await run(text, useBottomPanelStore.getState().takesFocus)
+      answer(started ? await run(text, useBottomPanelStore.getState().takesFocus) : error)
     }
-    // The terminal itself says why it does not start.
-    runPending().catch(() => {})
+    runPending().catch((error) => answer(errorText(error)))
     return () => {
       isLatest = false
     }

@@ -22,5 +22,6 @@ export async function callTool(tool: string, args: JsonObject = {}) {
     return { output, status, error, cards }
   }
   const outcome = await harness.resolveConfirmation(question.confirmId, true)
-  return { asked: question.detail, status: outcome.status, error: outcome.error }
+  const error = 'error' in outcome ? outcome.error : undefined
+  return { asked: question.detail, status: outcome.status, error }
 }

@@ -20,24 +20,34 @@ export function WebSocketResponsePane({ session }: { session: DebugSession }) {
   const { store, clearMessages } = session
   const schemas = useDebugSchemas()
   const waiting = useWaiting(store)
-  const { connected, messages, error, errorCode, url, showSessionLog, setShowSessionLog, ...groups } =
-    useDebugSessionStore(
-      store,
-      useShallow((state) => ({
-        connected: state.connected,
-        messages: state.messages,
-        error: state.error,
-        errorCode: state.errorCode,
-        url: state.url,
-        showSessionLog: state.showSessionLog,
-        setShowSessionLog: state.setShowSessionLog,
-        messageGroups: state.messageGroups,
-        selectedMessage: state.selectedMessage,
-      })),
-    )
+  const {
+    connected,
+    messages,
+    forgotten,
+    error,
+    errorCode,
+    url,
+    showSessionLog,
+    setShowSessionLog,
+    ...groups
+  } = useDebugSessionStore(
+    store,
+    useShallow((state) => ({
+      connected: state.connected,
+      messages: state.messages,
+      error: state.error,
+      errorCode: state.errorCode,
+      forgotten: state.forgottenMessages,
+      url: state.url,
+      showSessionLog: state.showSessionLog,
+      setShowSessionLog: state.setShowSessionLog,
+      messageGroups: state.messageGroups,
+      selectedMessage: state.selectedMessage,
+    })),
+  )
   const message = selectedMessageGroup(groups)
   const reply = message?.response
-  const count = messages.length
+  const count = messages.length + forgotten
   const showsLog = showSessionLog || (reply === undefined && (connected || count > 0))
   const status = connected ? 'connectedFrames' : count > 0 ? 'closedFrames' : 'disconnected'
 
@@ -67,7 +77,7 @@ export function WebSocketResponsePane({ session }: { session: DebugSession }) {
       {error ? (
         <ResponseError message={error} code={errorCode} url={url} protocol="WebSocket" />
       ) : showsLog ? (
-        <StreamMessageList messages={messages} onClear={clearMessages} />
+        <StreamMessageList messages={messages} forgotten={forgotten} onClear={clearMessages} />
       ) : reply !== undefined ? (
         <LazyCodeEditor
           readOnly

@@ -113,6 +113,7 @@ export function createDiscovery(source: RequestSource): Discovery & { end: () =>
       store
         .getState()
         .setProtocolConfig((config) => ({ ...config, reflection: false, protoPaths, includeDirs }))
+      await discover()
     } catch (error) {
       fail(errorText(error), 'protocol-import')
     }

@@ -26,6 +26,8 @@ export interface RunState {
   scriptReport: ScriptReport | null
   consoleEntries: ConsoleEntry[]
   messages: StreamEvent[]
+  /** How many older ones have made way for these. */
+  forgottenMessages: number
   /** A connection is open. */
   connected: boolean
   /** A request is under way, or a connection is being opened. */
@@ -56,6 +58,7 @@ export const idleRun: RunState = {
   scriptReport: null,
   consoleEntries: [],
   messages: [],
+  forgottenMessages: 0,
   connected: false,
   running: false,
   startedAt: 0,

@@ -20,12 +20,13 @@ let count = 0
 export function createEventQueue(store: DebugSessionStore): EventQueue {
   let waiting: StreamEvent[] = []
   let frame: number | undefined
+  let skipped = 0
 
   const flush = () => {
     frame = undefined
     const events = waiting
     waiting = []
-    const { settings, setMessages, state, messages } = store.getState()
+    const { settings, state, messages, forgottenMessages } = store.getState()
     for (const { data } of events.slice(0, Math.max(0, mostRead - messages.length))) {
       const body = typeof data === 'string' ? data : JSON.stringify(data)
       rememberSecrets(credentialsOf(null, { headers: {}, body }))
@@ -34,7 +35,13 @@ export function createEventQueue(store: DebugSessionStore): EventQueue {
     if (state === 'Connecting' && events.some(({ direction }) => direction === 'in')) {
       store.setState({ state: 'Connected' })
     }
-    setMessages((messages) => mergeStreamEvents(messages, events, settings.maxEvents))
+    const merged = mergeStreamEvents(messages, events, settings.maxEvents)
+    const count = new Set([...messages, ...events].map(({ id }) => id)).size
+    store.setState({
+      messages: merged,
+      forgottenMessages: forgottenMessages + skipped + count - merged.length,
+    })
+    skipped = 0
   }
 
   return {
@@ -48,13 +55,14 @@ export function createEventQueue(store: DebugSessionStore): EventQueue {
         data: cutPayload(data),
       })
       const spare = waiting.length - store.getState().settings.maxEvents
-      if (spare > 0) waiting.splice(0, spare)
+      if (spare > 0) skipped += waiting.splice(0, spare).length
       frame ??= requestAnimationFrame(flush)
     },
     drop() {
       if (frame !== undefined) cancelAnimationFrame(frame)
       frame = undefined
       waiting = []
+      skipped = 0
     },
   }
 }

@@ -36,6 +36,7 @@ const cutBy: Partial<Record<RequestErrorKind, DebugResponse['cut']>> = {
   network_error: 'lost',
 }
 
+const noMessages = { messages: [], forgottenMessages: 0 }
 const noAnswer = { result: null, sent: null, scriptReport: null, consoleEntries: [] }
 
 /** Sends the requests of one session, one at a time. Whatever an earlier one still answers is dropped. */
@@ -79,7 +80,7 @@ export function createRunner(source: RequestSource): Runner {
       error: '',
       errorCode: null,
       isHeldBack: false,
-      messages: [],
+      ...noMessages,
       // An answer stays in view until the next one takes its place; a list of events starts anew.
       ...((protocol === 'sse' || isSessionProtocol(protocol)) && noAnswer),
     })
@@ -102,8 +103,11 @@ export function createRunner(source: RequestSource): Runner {
       store.setState({ connected: false, state: code === 'timeout' ? 'Timed out' : 'Failed' })
       const cut = cutBy[code]
       if (own.hasBegun && cut) return cutAnswer(cut, own.sent)
+      const hasAnswered = streams && store.getState().messages.some(({ direction }) => direction === 'in')
       const message = isLate
-        ? t('responseError.noAnswerInTime', { time: secondsText(limitMs) })
+        ? t(hasAnswered ? 'responseError.streamTooLong' : 'responseError.noAnswerInTime', {
+            time: secondsText(limitMs),
+          })
         : messageOf(error, code)
       store.setState({ isHeldBack: isHeldBack(error) })
       reportRunError(store, message, code, own.sent)
@@ -194,7 +198,7 @@ export function createRunner(source: RequestSource): Runner {
     stopWaiting: reply.forget,
     clearMessages() {
       events.drop()
-      store.setState({ messages: [] })
+      store.setState(noMessages)
     },
   }
 }

@@ -1,6 +1,8 @@
 import { isRecord, type JsonObject } from '../../../base/record'
 import { type EditorMode, notationOf } from '../editor-mode'
+import { askAround, movedRange } from '../excerpt'
 import { has, type JsonSchema } from '../schema/json-schema'
+import { accepting } from '../schema/members'
 import { TextLines } from '../text-lines'
 import type { Position, TextRange } from '../text-range'
 import { mayBeNew } from './document-words'
@@ -47,7 +49,11 @@ export interface InlineSuggestion {
 
 /** For the suggestion list; null when there is nothing to offer. */
 export function suggest(request: SuggestRequest): SuggestionList | null {
-  const list = listAt(request)
+  const list = askAround(request, listAt, ({ missingComma: comma, ...answer }, lines) => ({
+    ...answer,
+    range: movedRange(answer.range, lines),
+    missingComma: comma && { ...comma, line: comma.line + lines },
+  }))
   return list && list.suggestions.length > 0 ? list : null
 }
 
@@ -77,6 +83,7 @@ function listAt(request: SuggestRequest): SuggestionList | null {
       suggestions: jsonCompletions(text, context, schema),
       keepWhitespace: true,
       missingComma: context.missingComma === undefined ? undefined : lines.positionAt(context.missingComma),
+      mayBeNew: context.kind !== 'property-key' && isFree(context.valueSchemas),
     }
   }
   const context = yamlCompletionContext(text, cursor, schema)
@@ -88,9 +95,17 @@ function listAt(request: SuggestRequest): SuggestionList | null {
     range: yamlRange(context, cursor),
     suggestions,
     keepWhitespace: true,
-    mayBeNew: context.valueSchemas.some((schema) => has(schema, mayBeNew)),
+    // An item may also begin with the key of an object.
+    mayBeNew:
+      isFree(context.valueSchemas) &&
+      (context.kind !== 'sequence-item' || accepting(context.valueSchemas, 'object').length === 0),
   }
 }
+
+/** Whether the value is for the writer to say: what is offered then are examples. */
+const isFree = (schemas: JsonObject[]): boolean =>
+  schemas.some((schema) => has(schema, mayBeNew)) ||
+  (schemas.length > 0 && !schemas.some((schema) => isChoice(schema) || has(schema, 'const')))
 
 const isJsonChoice = ({ kind, valueSchemas, insideQuotes }: JsonCompletionContext): boolean =>
   kind === 'property-key' ? insideQuotes : valueSchemas.some(isChoice)
@@ -101,7 +116,10 @@ const isYamlChoice = (context: YamlCompletionContext): boolean => {
 }
 
 /** The ghost text: in an empty JSON text a whole sample, else a value that the schema states, in scripts a snippet. */
-export function suggestInline(request: SuggestRequest): InlineSuggestion | null {
+export const suggestInline = (request: SuggestRequest): InlineSuggestion | null =>
+  askAround(request, inlineAt, (answer, lines) => ({ ...answer, range: movedRange(answer.range, lines) }))
+
+function inlineAt(request: SuggestRequest): InlineSuggestion | null {
   const { text, mode, cursor } = request
   if (mode === 'javascript') return inlineSnippet(request)
   const schema = rootOf(request)

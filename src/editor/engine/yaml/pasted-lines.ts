@@ -28,6 +28,14 @@ function likelyIndent(first: string, second: string): number {
   return Math.max(0, indentationOf(second) - deeper)
 }
 
+/** Lines pasted into a text: each but the first, which stands already, gets the same in front and is left as it is. */
+export const indentText = (text: string, indent: number): string =>
+  text.replace(/\n(?=[^\n]*\S)/g, `\n${' '.repeat(indent)}`)
+
+/** Lines as they read without the indentation that they have in a document; it may lack before the first of them. */
+export const withoutIndent = (text: string, indent: number): string =>
+  text.replace(new RegExp(`^ {1,${Math.max(1, indent)}}`, 'gm'), '')
+
 /** Elsewhere a tab is one level of indentation; YAML knows none. */
 export const withoutTabs = (text: string): string =>
   text.replace(/^[ \t]+/gm, (indentation) => indentation.replaceAll('\t', '  '))

@@ -1,3 +1,4 @@
+import { wholePath } from '../../../base/file-path'
 import type { GrpcDefinitionOptions } from '../../../bridge/services/session'
 import type { Routed } from '../../../request/model/transport-options'
 import type { Definitions } from './definitions'
@@ -15,11 +16,15 @@ export async function withDefinitions<Result>(
     reflection,
     protoPaths = [],
     includeDirs = [],
-  }: Routed<GrpcDefinitionOptions>,
+    home: { file = '' } = {},
+  }: Routed<GrpcDefinitionOptions & { home?: { file?: string } }>,
   stopped: AbortSignal,
   use: (definitions: Definitions) => Promise<Result>,
 ): Promise<Result> {
-  if (reflection === false) return use(await readProtoFiles(protoPaths, includeDirs))
+  if (reflection === false) {
+    const whole = (path: string) => wholePath(file, path)
+    return use(await readProtoFiles(protoPaths.map(whole), includeDirs.map(whole)))
+  }
   // A client of its own: the user's limit for answers is none for descriptions.
   const client = await openGrpcClient({ address, tls, network })
   const definitions = await reflect(client, metadataFrom(metadata), stopped).finally(() => client.close())

@@ -79,6 +79,37 @@ GET /a\`b`)
   expect(details).toMatch(/^### \/c\n\nGET \/c\n[\s\S]+\n### List <pets>\n[\s\S]+\S\n$/)
 })
 
+test('guides, further reading and what is said of a path are told, too', async () => {
+  const externalDocs = (place: string) => ({
+    url: `https://docs.test/${place}`,
+    description: `More of ${place}`,
+  })
+  const document = api({
+    info: { title: 'Shop', version: '1', description: 'See <a href="https://docs.test/a_b">the guide</a>.' },
+    externalDocs: externalDocs('shop'),
+    tags: [
+      { name: 'Signing in', description: 'Ask for a key.\n\n# Limits\n\n60 a minute.' },
+      { name: 'orders', externalDocs: externalDocs('orders') },
+    ],
+    paths: {
+      '/orders': {
+        description: 'Those of this year.',
+        get: { tags: ['orders'], description: 'All orders.', externalDocs: externalDocs('lists'), responses },
+      },
+    },
+  } as OpenApiDocument)
+  const { markdown } = await buildDocsMarkdown(document, labels)
+  expect(markdown).toContain(
+    'See [the guide](<https://docs.test/a_b>).\n\n[More of shop](https://docs.test/shop)',
+  )
+  expect(markdown).toContain('- **Signing in**\n- **orders** (1)')
+  expect(markdown).toContain('## Signing in\n\nAsk for a key.\n\n### Limits\n\n60 a minute.')
+  expect(markdown).toContain('## orders\n\n[More of orders](https://docs.test/orders)')
+  expect(markdown).toContain(
+    'All orders.\n\nThose of this year.\n\n[More of lists](https://docs.test/lists)\n\n#### Request',
+  )
+})
+
 test('a document without anything to tell says so', async () => {
   const { title, markdown } = await buildDocsMarkdown(api({}), labels)
   expect(title).toBe('API Documentation')

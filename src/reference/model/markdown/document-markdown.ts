@@ -7,6 +7,7 @@ import { digitsFrom } from '../../../openapi/exact-json'
 import { serverAddress, serversOf } from '../../../openapi/reading/servers'
 import { detectVersion } from '../../../openapi/version'
 import { documentTerms } from '../document-terms'
+import { furtherReadingText } from '../further-reading'
 import { type ApiReference, loadApiReference } from '../load-api-reference'
 import { linkedOperation, type ReferenceOperation } from '../operations'
 import { allCredentials, type Credential } from '../sign-in'
@@ -80,12 +81,15 @@ export async function buildDocsMarkdown(
   const details: DocsSection[] = []
   const ids = new Map<ReferenceOperation | undefined, string>()
   const taken = new Set<string>()
-  for (const [at, { label: name, description, operations }] of navigationGroups.entries()) {
+  for (const [at, { label: name, description, externalDocs, operations }] of navigationGroups.entries()) {
     const label = operations[0]?.isIncoming ? translate(name) : name
     const groupId = `group-${at + 1}`
-    contents.push(`- ${link(`**${escaped(label)}**`, groupId)} (${operations.length})`)
+    const count = operations.length > 0 ? ` (${operations.length})` : ''
+    contents.push(`- ${link(`**${escaped(label)}**`, groupId)}${count}`)
     details.push({ id: groupId, markdown: `## ${escaped(label)}` })
     if (description) details.push({ markdown: withHeadingsBelow(2, asProse(description)) })
+    const further = furtherReadingText(externalDocs)
+    if (further) details.push({ markdown: further })
     for (const operation of operations) {
       // An address that still leads there when others have joined the document.
       const plain = operation.id.replace(/[^\w.~-]+/g, '-').replace(/^-|-$/g, '')
@@ -104,7 +108,7 @@ export async function buildDocsMarkdown(
     details.push({ id: 'schemas', markdown: `## ${title}` })
     for (const { id, markdown } of schemas) details.push({ id, markdown: exact(markdown) })
   }
-  const contentsLines = operations.length > 0 ? contents : [labels.noOperations]
+  const contentsLines = contents.length > 0 ? contents : [labels.noOperations]
   const hasPlaceholders = details.some(({ markdown }) => hasBraces(markdown))
   const sections = [
     ...openingBlocks(document, title, labels, context.schemas, translate).map((markdown) => ({ markdown })),
@@ -134,6 +138,7 @@ function openingBlocks(
     ...(version ? [`**${labels.version}:** ${escaped(version)}`] : []),
     ...(description ? [withHeadingsBelow(1, asProse(description))] : []),
     ...aboutLines(info, translate),
+    ...[furtherReadingText(document.externalDocs) ?? []].flat(),
     ...(addresses.length > 0 ? [`## ${labels.baseUrl}`, addresses.join('\n')] : []),
   ]
 }

@@ -2,13 +2,18 @@ import { Lexer, type Token } from 'marked'
 
 // What the authors of a document wrote, made fit to stand within a larger text.
 
-/** Code, which may hold what looks like a tag, or else the beginning of a tag. An address in angle brackets is none. */
+/** Code, which may hold what looks like a tag, or else a link, or the beginning of another tag. An address in angle brackets is none. */
 const codeOrTag =
-  /^ {0,3}(`{3,}|~{3,}).*(?:\n(?! {0,3}\1).*)*(?:\n.*)?|^(?: {4}|\t).*|(?<!`)(`+)(?!`)[\s\S]*?(?<!`)\2(?!`)|<(?=[a-z/!?])(?![a-z][a-z\d+.-]*:|[^\s<>@]+@)/gim
+  /^ {0,3}(`{3,}|~{3,}).*(?:\n(?! {0,3}\1).*)*(?:\n.*)?|^(?: {4}|\t).*|(?<!`)(`+)(?!`)[\s\S]*?(?<!`)\2(?!`)|<a\s[^<>]*?\bhref=(["'])([^"'\s<>]+)\3[^<>]*>([^<]*)<\/a>|<(?=[a-z/!?])(?![a-z][a-z\d+.-]*:|[^\s<>@]+@)/gim
 
-/** Markdown of the document's author, whose HTML tags show as the text that they are. */
+/** Markdown of the document's author, whose HTML tags show as the text that they are; but a link stays one. */
 export const asProse = (markdown: string) =>
-  withClosedCode(markdown.replace(codeOrTag, (found) => (found === '<' ? '&lt;' : found)))
+  withClosedCode(
+    markdown.replace(codeOrTag, (found, _fence, _marks, _quote, address?: string, text?: string) => {
+      if (address) return `[${text}](<${address.replaceAll('&amp;', '&')}>)`
+      return found === '<' ? '&lt;' : found
+    }),
+  )
 
 /** The text's blocks; their sources make up the text. Lines alone don't tell where code begins: it may stand in a list. */
 function blocksOf(markdown: string): Token[] {

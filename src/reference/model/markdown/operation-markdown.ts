@@ -1,8 +1,10 @@
 import type { OpenApiDocument } from '../../../openapi/document'
 import { publicProse } from '../../../openapi/secrets/text'
+import { furtherReadingText } from '../further-reading'
 import type { ReferenceOperation } from '../operations'
 import { translatorOf, type ViewerMessages } from '../viewer-messages'
 import type { OperationContext } from './call-details'
+import { withClosedCode } from './foreign-markdown'
 import { httpBlocks } from './http-blocks'
 import { protocolBlocks } from './protocol-blocks'
 import { createSchemaWriter } from './schema-writer'
@@ -41,10 +43,12 @@ export function operationText(
   { language = 'shell', client = 'curl', serverUrl }: ProgramChoice = {},
 ): string {
   const { raw } = operation
+  const texts = [withClosedCode(operation.description ?? ''), furtherReadingText(raw.externalDocs)]
+  const described = { ...operation, description: texts.filter(Boolean).join('\n\n') }
   const protocol = protocols.find((name) => raw['x-protocol'] === name || raw[`x-${name}`])
   const blocks = protocol
-    ? protocolBlocks(operation, protocol, context)
-    : httpBlocks(operation, { language, client, serverUrl }, context)
+    ? protocolBlocks(described, protocol, context)
+    : httpBlocks(described, { language, client, serverUrl }, context)
   return publicProse(blocks.filter(Boolean).join('\n\n'))
 }
 

@@ -3,6 +3,8 @@ export interface CredentialHome {
   documentId: string
   /** What its user calls the document. */
   name: string
+  /** Where the document lies: by this, others that it names are found. */
+  file?: string
   /** Of the servers that it names, and of those that its user has chosen or typed for it. */
   origins: readonly string[]
   /** Of the user's environments: one at the site of an own server is meant as well. */
