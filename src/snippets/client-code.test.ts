@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { clientCodeGroups, clientLabel, sendable } from './client-code'
+import { clientCodeGroups, clientLabel, generateClientCode, sendable } from './client-code'
 import { generate } from './generate'
 import { buildHttpRequest } from './http-request'
 import type { SnippetRequest } from './request'
