@@ -29,14 +29,14 @@ function signInOfDocument(
 
 /** Keeps how a request signs in: what it shares with others where those find it. */
 export function storeSignIn(target: SessionTarget, auth: AuthConfig): void {
-  const { scheme, others, ...shared } = auth
+  const { scheme, others, ...rest } = auth
   const key = authKeyOf(target)
   const own = readStoredAuth(key)
   if (scheme === undefined) storeAuth(key, auth)
   else {
     const isKnown = own ? own.scheme === scheme && own.others === others : !others
     if (!isKnown) storeAuth(key, { type: auth.type, scheme, ...(others && { others }) })
-    storeAuth(signInKeyOf(target.documentId, scheme), shared)
+    storeAuth(signInKeyOf(target.documentId, scheme), others ? { ...rest, scheme } : auth)
   }
 }
 
@@ -63,7 +63,9 @@ export function keepAuth(
   const stopListening = onAuthStored((key, shared) => {
     const { scheme, others } = store.getState().auth
     if (scheme === undefined || key !== signInKeyOf(target().documentId, scheme)) return
-    pass(() => store.setState({ auth: { ...shared, scheme, ...(others && { others }) } }))
+    // The same object where it can be: it tells what has changed.
+    const isWhole = shared.scheme === scheme && !others
+    pass(() => store.setState({ auth: isWhole ? shared : { ...shared, scheme, ...(others && { others }) } }))
   })
   return {
     /** The document may ask for another sign-in now; what was entered stays. */
