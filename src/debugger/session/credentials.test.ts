@@ -253,7 +253,10 @@ test('a question may take its time', async () => {
   const { open, take } = await world('send')
   const { store, start } = open('slow', 'http://slow.test')
   store.getState().setAuth(key)
-  store.setState({ url: 'http://else.example/x', settings: { ...store.getState().settings, timeoutMs: 2000 } })
+  store.setState({
+    url: 'http://else.example/x',
+    settings: { ...store.getState().settings, timeoutMs: 2000 },
+  })
   await start()
   expect([store.getState().state, take()]).toEqual([
     'Complete',
