@@ -3,7 +3,8 @@ import { writeFileSync } from 'node:fs'
 import { createServer, get } from 'node:http'
 import { type AddressInfo, connect, createServer as createTunnel, type Socket } from 'node:net'
 import { join } from 'node:path'
-import puppeteer, { type Browser, type BrowserContext, type Page } from 'puppeteer-core'
+import { buffer } from 'node:stream/consumers'
+import puppeteer, { type Browser, type BrowserContext, type ElementHandle, type Page } from 'puppeteer-core'
 import { expect, onTestFinished, test } from 'vitest'
 import { needBrowser } from '../scripts/browser.mjs'
 import { temporaryHome } from './app'
@@ -120,6 +121,52 @@ test('a browser tab opens the file itself, and a second one takes over with ever
   expect(documents).toMatchObject([
     { id, path, value: expect.stringMatching(/typed in the first tab.*ours/), dirty: true },
   ])
+  await program.quit()
+})
+
+test('a file that is chosen in a tab is sent from the machine of the program, to the byte', async () => {
+  const home = temporaryHome()
+  const bytes = Buffer.from(Array.from({ length: 70_000 }, (_, at) => at % 251))
+  writeFileSync(join(home, 'größe 1.png'), bytes)
+  let received: Buffer = Buffer.alloc(0)
+  const server = createServer(async (request, response) => {
+    received = await buffer(request)
+    response.end('{"fine":true}')
+  })
+  await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
+  onTestFinished(() => void server.close())
+  const program = await startWithoutDisplay(home, { KORRINDAL_PORT: '0' })
+  const browser = await puppeteer.launch({ executablePath: needBrowser(), args: ['--no-sandbox'] })
+  onTestFinished(() => browser.close())
+  const page = await newPage(browser)
+  await page.goto(program.link)
+  await page.waitForFunction(() => document.querySelector('#root > *'))
+  await page.evaluate(() => location.assign('#/test'))
+  const store = await documentStoreOf(page)
+  const schema = '{ type: object, properties: { photo: { type: string, format: binary } } }'
+  await store.call(
+    'importText',
+    'photos.yaml',
+    `openapi: 3.0.3
+info: { title: Photos, version: '1' }
+servers: [{ url: 'http://127.0.0.1:${(server.address() as AddressInfo).port}' }]
+paths:
+  /photos:
+    post:
+      summary: Add a photo
+      requestBody: { content: { multipart/form-data: { schema: ${schema} } } }
+      responses: { '200': { description: ok } }
+`,
+  )
+  await page.locator('.kr-explorer [role="treeitem"]::-p-text(Add a photo)').click()
+  await page.locator('[role="tab"]::-p-text(Body)').click()
+  const chooser = await page.waitForSelector('.kr-form-files input[type="file"]')
+  await (chooser as ElementHandle<HTMLInputElement>).uploadFile(join(home, 'größe 1.png'))
+  await page.waitForSelector('.kr-form-file ::-p-text(größe 1.png)')
+  await page.locator('::-p-aria([name="Send"][role="button"])').click()
+  await page.waitForSelector('::-p-text(fine)')
+  expect(received.includes(bytes)).toBe(true)
+  expect(received.toString()).toContain('filename="größe 1.png"')
   await program.quit()
 })
 

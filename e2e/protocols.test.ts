@@ -1,6 +1,7 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { beforeEach, onTestFinished, test } from 'vitest'
+import { beforeEach, expect, onTestFinished, test } from 'vitest'
+import { documentStoreOf } from './document-store'
 import { startGraphqlServer } from './servers/graphql'
 import { startGrpcServer } from './servers/grpc'
 import { mcpProgram, startMcpServer } from './servers/mcp'
@@ -12,7 +13,7 @@ const app = sharedApp('/spec')
 const click = (name: string, role = 'button') =>
   app.page.locator(`::-p-aria([name="${name}"][role="${role}"])`).click()
 
-async function chord(...keys: ('Control' | 'a')[]) {
+async function chord(...keys: ('Control' | 'a' | 'z')[]) {
   for (const key of keys) await app.page.keyboard.down(key)
   for (const key of keys.toReversed()) await app.page.keyboard.up(key)
 }
@@ -77,6 +78,21 @@ test('a GraphQL query is ticked together, sent and answered', async () => {
   await app.page.waitForSelector('[aria-invalid="true"]::-p-aria([name="Alias for user"])')
 })
 
+test('one of two queries is chosen to run, and what a click takes away comes back', async () => {
+  const server = await startGraphqlServer({ needsToken: false })
+  onTestFinished(server.close)
+  await openRequest('GRAPHQL', server.endpoint)
+  const two = 'query One { pets { id } } query Two { user(id: 7) { name } }'
+  await write('.kr-query-output .view-lines', two)
+  await app.page.select('::-p-aria([name="Operation to run"])', 'Two')
+  await click('Send')
+  await answers('"name": "User 7"')
+  await click('Clear structure')
+  await app.page.waitForSelector('.kr-query-output ::-p-text(Add at least one root field)')
+  await chord('Control', 'z')
+  await shows('.kr-query-output', two.slice(0, 20))
+})
+
 test('a WebSocket answers the message that was sent, and tells the news', async () => {
   const server = await startWebSocketServer()
   onTestFinished(server.close)
@@ -137,4 +153,23 @@ test('an MCP server is asked over HTTP, or started when the user allows its prog
   await click('Send request')
   await answers('"text": ""')
   await click('Disconnect')
+})
+
+test('a message joins the specification, and so does its next version, but never its password', async () => {
+  const documents = await documentStoreOf(app.page)
+  const text = async () => (await documents.state()).documents[0]!.value
+  await openRequest('WEBSOCKET', 'ws://127.0.0.1:9/live?token=hush1')
+  await write(message, '{"hello": 1, "password": "hush2"}')
+  await click('Save to spec')
+  await app.page.waitForSelector('.kr-modal input:focus')
+  await click('Save to specification')
+  await expect.poll(text).toContain('"password": "{{password}}"')
+
+  await write(message, '{"hello": 2, "password": "hush3"}')
+  await click('Update spec…')
+  await app.page.waitForSelector('.kr-modal ::-p-text(Update what is sent)')
+  await app.page.locator('.kr-modal [type=submit]').click()
+  await expect.poll(text).toContain('"hello": 2')
+  expect(await text()).not.toContain('hush')
+  await shows('.kr-message-editor', 'hush3')
 })

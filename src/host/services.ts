@@ -19,6 +19,7 @@ import { serveRecords } from './records/serve-records'
 import { serveReview } from './review/serve-review'
 import { serveScenario } from './scenario/serve-scenario'
 import { serveFolders } from './serve-folders'
+import { serveKeptFiles } from './serve-kept-files'
 import { serveWindow } from './serve-window'
 import { serveLiveProtocols } from './sessions/serve-live-protocols'
 import { serveSettings } from './settings/serve-settings'
@@ -30,6 +31,7 @@ import { serveVariables } from './variables/serve-variables'
 export async function serveAll(host: Host): Promise<void> {
   serveWindow(host)
   serveFolders(host)
+  serveKeptFiles(host)
   serveSettings(host)
   serveAccount(host)
   const conversations = serveConversations(host)

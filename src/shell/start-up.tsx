@@ -37,6 +37,10 @@ export async function startUp() {
   }
 
   try {
+    if (!keepsSiteData()) {
+      await i18nReady
+      throw new Error(i18n.t('startup.noSiteData'))
+    }
     // Without its bridge the page would take itself for one without a host, and show none of the user's files.
     if (document.querySelector('script[src="/bridge.js"]') && !window.desktopApi) {
       void loadAgainWhenReachable()
@@ -73,6 +77,15 @@ export async function startUp() {
   } catch (error) {
     console.error('[korrindal-startup] boot failed', error)
     show(<StartupFailureScreen failure={error} />)
+  }
+}
+
+/** A browser can be told to keep nothing of a page: then even to ask for its storage fails. */
+function keepsSiteData(): boolean {
+  try {
+    return localStorage !== null && sessionStorage !== null
+  } catch {
+    return false
   }
 }
 

@@ -106,7 +106,8 @@ export function createRuns(conversation: Conversation, plans: PlanCards) {
       const isOther = hosts.some(({ url }) => url !== address)
       return isOther && hosts.some((host) => host.url === address && isProduction(host))
     }
-    const { secrets } = await signInsOf(plan, document, documentId, serverUrl)
+    // What keeps its user from signing in, the run tells.
+    const { secrets } = await signInsOf(plan, document, documentId, serverUrl).catch(() => ({ secrets: [] }))
     if (signal.aborted) return undefined
     const dismiss = () => useRunHostChooser.getState().finish(null)
     signal.addEventListener('abort', dismiss)
@@ -133,16 +134,9 @@ export function createRuns(conversation: Conversation, plans: PlanCards) {
     let error: string | null = null
     const isShown = () => findCard(store.getState().messages, runCardId) !== undefined
     let isNew = true
-    const { signIns, secrets } = await signInsOf(plan, target.document, documentId, target.serverUrl)
     const report = await runOnHost({
-      ...{
-        ...target,
-        plan,
-        signIns,
-        documentId,
-        signal,
-        secrets: [...secrets, ...plans.secretsOf(planCardId)],
-      },
+      ...{ ...target, plan, documentId, signal, secrets: plans.secretsOf(planCardId) },
+      signIn: () => signInsOf(plan, target.document, documentId, target.serverUrl),
       onProgress(state) {
         error = state.error
         const card = scenarioRunCard(runCardId, state, planCardId)

@@ -12,6 +12,7 @@ info: {title: Pets, version: '1'}
 servers:
   - {url: 'https://api.pets.test', description: Production}
   - {url: 'https://staging.pets.test', description: Staging}
+  - {url: 'https://eu-1.pets.test', description: 'EU-West (new/old) [1]'}
 paths:
   /pets: {post: {responses: {'201': {description: Created}}}}
   /pets/{id}:

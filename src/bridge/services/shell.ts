@@ -1,6 +1,6 @@
 import type { CredentialWish } from '../../request/model/credentials/credential-home'
 import type { Answer } from '../answers'
-import { operationsOver } from '../invoker'
+import { type Ask, operationsOver, same } from '../invoker'
 import type { Line } from '../line'
 import type { FileFilter } from './app-settings'
 
@@ -47,6 +47,8 @@ export interface ShellRequests {
   /** Without a path: the folder where people start. */
   'shell:list-folder': (ask: { path?: string }) => Answer<{ listing: FolderListing }>
   'shell:create-folder': (ask: { parent: string; name: string }) => Answer<{ path: string }>
+  /** Keeps a copy of a file that lies where the host can't read it, in base 64, until the program ends. */
+  'shell:keep-file': (ask: { name: string; data: string }) => Answer<{ path: string }>
   /** The real paths of files that the user dropped or picked, by the ticket under which the window keeps them. */
   'shell:file-paths': (ask: { ticket: string; count: number }) => string[]
 }
@@ -73,6 +75,7 @@ export function shellApi(line: Line, window: { seesFilePaths: boolean }) {
       paths,
     })),
     listFolder: invoker('shell:list-folder', (path?: string) => ({ path })),
+    keepFile: invoker('shell:keep-file', same<Ask<ShellRequests, 'shell:keep-file'>>),
     createFolder: invoker('shell:create-folder', (parent: string, name: string) => ({ parent, name })),
   }
 }

@@ -21,7 +21,7 @@ export function buildDocument(project: ScanProject): OpenApiDocument {
   }
   return {
     openapi: '3.2.0',
-    info: { title: project.title?.trim() || 'Scanned API', version: '1.0.0' },
+    info: { title: project.title?.trim() || 'Scanned API', version: project.version ?? '1.0.0' },
     ...(Array.isArray(project.servers) && { servers: project.servers }),
     paths,
     ...(Object.keys(components).length > 0 && { components }),

@@ -54,6 +54,8 @@ export interface UnresolvedFinding extends JsonObject {
 export interface ScanProject extends JsonObject {
   /** The project's own name; `Scanned API` stands for none. */
   title?: string
+  /** That of its package. */
+  version?: string
   operations: ScanOperation[]
   components: ScanComponent[]
   /** What the document that it goes into defines beside schemas, by section. */

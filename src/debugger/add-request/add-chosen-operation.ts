@@ -1,8 +1,9 @@
 import type { OpenApiDocument, Operation } from '../../openapi/document'
 import { createFolder, listInGroups, moveOperationToFolder } from '../../openapi/edit/folders'
 import { tidyOperation } from '../../openapi/edit/tidy-operation'
+import { findOperation } from '../../openapi/reading/operations'
 import { addOperationToDocument } from '../../request/model/add-operation'
-import type { OperationChoice } from './add-to-spec-modal'
+import { folderOf, type OperationChoice } from './add-to-spec-modal'
 
 /** The document with a new operation where the user wants it. */
 export function addChosenOperation(
@@ -15,11 +16,12 @@ export function addChosenOperation(
   return tidyOperation(grouped, choice)
 }
 
-/** An operation that stands there already stays in its folders unless its user has chosen one. */
+/** An operation that stands there already stays in its folders unless its user has chosen another one. */
 export function inChosenFolder(
   document: OpenApiDocument,
   { folder, newFolders = [], path, method }: OperationChoice,
 ): OpenApiDocument {
+  const operation = findOperation(document, { path, method })?.operation ?? {}
   const created = newFolders.reduce(createFolder, document)
-  return folder ? moveOperationToFolder(created, { path, method }, folder) : created
+  return folder === folderOf(operation) ? created : moveOperationToFolder(created, { path, method }, folder)
 }

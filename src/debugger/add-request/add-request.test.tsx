@@ -94,7 +94,9 @@ test('a new folder in a folder becomes the choice; its keys mean the folder, not
 })
 
 test('an operation is replaced only with a consent, which another method takes back', async () => {
-  const { onConfirm } = openDialog({ checkExists: (path, method) => path === '/pets' && method !== 'put' })
+  const { onConfirm } = openDialog({
+    operationAt: ({ path, method }) => (path === '/pets' && method !== 'put' ? {} : undefined),
+  })
   const consent = () => screen.getByRole<HTMLInputElement>('checkbox')
   expect(button('Update operation').disabled).toBe(true)
   await userEvent.click(consent())

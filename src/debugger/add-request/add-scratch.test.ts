@@ -3,6 +3,7 @@ import type { JsonObject } from '../../base/record'
 import type { OpenApiDocument } from '../../openapi/document'
 import type { Protocol } from '../../openapi/operation-protocol'
 import { parseSpecCached } from '../../openapi/parse-spec'
+import { findOperation } from '../../openapi/reading/operations'
 import { updateSpecText } from '../../openapi/update-spec'
 import { validateOpenApiDocument } from '../../openapi/validate/validate-document'
 import type { SavedDebugRequest } from '../../request/model/saved-debug-request'
@@ -164,7 +165,11 @@ const saveAt = (url: string, fields: Partial<SavedDebugRequest> = {}, text = sho
   const scratch = request('http', { ...fields, url })
   const document = parseSpecCached(text) as OpenApiDocument
   const suggestion = suggestOperationPath(scratch, /^.*\/v1/.exec(url)?.[0], document)
-  const choice = { method: 'get', title: scratch.title, folder: null, overwrite: true, ...suggestion }
+  const known = findOperation(document, { path: suggestion.path, method: 'get' })?.operation
+  const { title, folder } = known
+    ? { title: known.summary!, folder: 'Customers' }
+    : { ...scratch, folder: null }
+  const choice = { method: 'get', title, folder, overwrite: true, ...suggestion }
   const { document: changed, operation } = addScratch(document, scratch, choice)
   return { text: updateSpecText(text, changed), request: operation['x-korrindal-request'] }
 }

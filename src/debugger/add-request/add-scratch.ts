@@ -27,11 +27,11 @@ export function addScratch(
   choice: OperationChoice,
   { auth, ...writer }: Sender = {},
 ): { document: OpenApiDocument; operation: Operation } {
-  const operation = requestToOperation(scratch, choice)
   const found = findOperation(document, choice)
-  // Only a title that somebody has typed for it takes the place of one in the document.
-  const title = found && choice.title === scratch.title.trim() ? '' : choice.title
-  const sent = operationForOthers({ ...operation, ...(title && { summary: title }) }, writer)
+  const { summary: before, ...untitled } = requestToOperation(scratch, choice)
+  const summary = choice.title || (found ? undefined : before)
+  const operation = { ...(summary && { summary }), ...untitled }
+  const sent = operationForOthers(operation, writer)
   const { proofs } = readSentFields(scratch.request, auth)
   const signedIn = withSignIn(document, found?.operation ?? sent, proofs)
   if (!found) {
@@ -40,6 +40,6 @@ export function addScratch(
   const asking = withChangedOperation(signedIn.document, found, signedIn.operation)
   return {
     operation,
-    document: inChosenFolder(addWhatIsSent(asking, choice, { summary: title, sent }), choice),
+    document: inChosenFolder(addWhatIsSent(asking, choice, { summary, sent }), choice),
   }
 }

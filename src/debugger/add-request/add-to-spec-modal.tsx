@@ -1,9 +1,11 @@
 import { type FormEvent, useDeferredValue, useId, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { errorText } from '../../base/error-text'
-import type { OpenApiDocument, Server, Tag } from '../../openapi/document'
+import { listOf, textOf } from '../../base/record'
+import type { OpenApiDocument, Operation, Server, Tag } from '../../openapi/document'
 import type { NamedBody } from '../../openapi/edit/named-bodies'
 import { HTTP_METHODS } from '../../openapi/method'
+import type { EndpointLocation } from '../../openapi/move-operation'
 import { type Protocol, protocolName } from '../../openapi/operation-protocol'
 import { Form } from '../../platform/form'
 import { SpecDefinitionPreview } from '../../reference/definition/spec-definition-preview'
@@ -20,6 +22,9 @@ import { isRequestPath, normalPath } from './request-path'
 import { takesBody } from './takes-body'
 import './add-to-spec-modal.css'
 
+/** An operation may lie in several; the first is where people look for it. */
+export const folderOf = ({ tags }: Operation): string | null => textOf(listOf(tags)[0]) || null
+
 /** Where a quick request is to stand in the document. */
 export interface OperationChoice {
   path: string
@@ -29,7 +34,7 @@ export interface OperationChoice {
   /** Null for the root. */
   folder: string | null
   newFolders?: { name: string; parent?: string }[]
-  /** Replaces what stands at the path and method. */
+  /** Something stands at the path and method. */
   overwrite: boolean
   serverUrl?: string
   /** What goes out and comes back: a schema that the document names. */
@@ -56,10 +61,10 @@ export interface AddToSpecModalProps {
   /** The names of those that bodies can have; without any the dialog asks for no bodies. */
   schemas?: readonly string[]
   protocol?: Protocol
-  exists?: boolean
   /** A path as the document has it. */
   spell?: (path: string) => string
-  checkExists?: (path: string, method: string) => boolean
+  /** What stands at a place already. */
+  operationAt?: (place: EndpointLocation) => Operation | undefined
   /** The part of the document that the choice would make. Fails with a message for the user. */
   buildPreview?: (choice: OperationChoice) => OpenApiDocument | undefined
   /** The same part as it stands in the document. */
@@ -78,13 +83,13 @@ function Dialog(props: Omit<AddToSpecModalProps, 'open'>) {
   const { t } = useTranslation()
   const form = useId()
   const titleField = useRef<HTMLInputElement>(null)
-  const [title, setTitle] = useState(props.initialTitle ?? '')
+  const [typedTitle, setTitle] = useState<string>()
   const [method, setMethod] = useState(props.initialMethod.toLowerCase())
   const [typedPath, setTypedPath] = useState(props.initialPath)
   const [serverUrl, setServerUrl] = useState(props.serverUrl)
   const [requestBody, setRequestBody] = useState<NamedBody>()
   const [responseBody, setResponseBody] = useState<NamedBody>()
-  const [folder, setFolder] = useState(props.initialFolder ?? null)
+  const [chosenFolder, setFolder] = useState(props.initialFolder)
   const [newFolders, setNewFolders] = useState<{ name: string; parent?: string }[]>([])
   const [creatingIn, setCreatingIn] = useState<string | null>()
   const [replaces, setReplaces] = useState(false)
@@ -93,7 +98,11 @@ function Dialog(props: Omit<AddToSpecModalProps, 'open'>) {
 
   const path = props.spell?.(normalPath(typedPath)) ?? normalPath(typedPath)
   const isValid = isRequestPath(path)
-  const exists = props.exists || (props.checkExists?.(path, method) ?? false)
+  const known = props.operationAt?.({ path, method })
+  const exists = known !== undefined
+  // Nobody wants to describe anew what is described.
+  const title = typedTitle ?? (known ? textOf(known.summary) : (props.initialTitle ?? ''))
+  const folder = chosenFolder ?? (chosenFolder === undefined && known ? folderOf(known) : null)
   const isCreating = creatingIn !== undefined
   const canSave = isValid && !isSaving && !isCreating && (!exists || replaces)
   const isHttp = protocol === 'http' || protocol === 'sse'
@@ -154,7 +163,7 @@ function Dialog(props: Omit<AddToSpecModalProps, 'open'>) {
           <Button disabled={isSaving} onClick={onClose}>
             {t('addToSpec.cancel')}
           </Button>
-          <Button type="submit" form={form} variant={exists ? 'danger' : 'primary'} disabled={!canSave}>
+          <Button type="submit" form={form} variant="primary" disabled={!canSave}>
             {t(`addToSpec.${isSaving ? 'saving' : exists ? 'overwrite' : 'confirm'}`)}
           </Button>
         </>

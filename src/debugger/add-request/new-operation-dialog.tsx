@@ -74,7 +74,7 @@ export function NewOperationDialog({ documentId, folder, onClose, onAdded }: New
       initialMethod="get"
       initialFolder={folder}
       spell={(path) => spelledAsInDocument(document, path)}
-      checkExists={(path, method) => findOperation(document, { path, method }) !== undefined}
+      operationAt={(place) => findOperation(document, place)?.operation}
       buildPreview={preview}
     />
   )

@@ -117,13 +117,15 @@ export function PromoteScratchDialog({
       serverUrl={suggested.serverUrl}
       protocol={scratch.protocol}
       spell={(path) => spelledAsInDocument(document, path)}
-      checkExists={(path, method) => findOperation(document, { path, method }) !== undefined}
-      buildPreview={(choice) => {
-        const { swagger, host, basePath, schemes, servers, paths } = add(document, choice).document
-        const address = { swagger, host, basePath, schemes, servers }
-        return { ...address, paths: { [choice.path]: paths![choice.path]! } }
-      }}
-      original={({ path }) => ({ paths: { [path]: document.paths![path]! } })}
+      operationAt={(place) => findOperation(document, place)?.operation}
+      buildPreview={(choice) => partAt(add(document, choice).document, choice.path)}
+      original={({ path }) => partAt(document, path)}
     />
   )
+}
+
+/** Where the path lies, and what it holds. */
+function partAt(document: OpenApiDocument, path: string): OpenApiDocument {
+  const { swagger, host, basePath, schemes, servers, paths } = document
+  return { ...{ swagger, host, basePath, schemes, servers }, paths: { [path]: paths![path]! } }
 }

@@ -25,6 +25,7 @@ import { openDebugSession } from '../session/open-debug-session'
 import { connectPage } from '../session/test/connect-page'
 import { updatedOperation } from '../update-spec/updated-operation'
 import { addScratch } from './add-scratch'
+import { folderOf } from './add-to-spec-modal'
 
 // Requests as the pages of public APIs show them, to be pasted. What holds "hush" is secret, and "mine" somebody's own.
 
@@ -135,7 +136,9 @@ test.each(['2.0', '3.0.3', '3.1.0'])(
       const document = read(text)
       const { path, serverUrl } = suggestOperationPath(scratch, server, document)
       const place = { path: typedPaths[path] ?? path, method: scratch.request.method.toLowerCase() }
-      const choice = { ...place, title: scratch.title, folder: null, overwrite: true, serverUrl }
+      const known = findOperation(document, place)?.operation
+      const [title, folder] = known ? [known.summary ?? '', folderOf(known)] : [scratch.title, null]
+      const choice = { ...place, title, folder, overwrite: true, serverUrl }
       const saved = addScratch(document, scratch, choice, { auth: scratch.auth })
       text = updateSpecText(text, saved.document)
       writeDebugDraft(documentId, place.path, place.method, saved.operation)

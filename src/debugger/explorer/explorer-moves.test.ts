@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { moveTreeNode, reparentTreeNode } from '../../base/tree'
 import type { OpenApiDocument } from '../../openapi/document'
 import { parseSpecCached } from '../../openapi/parse-spec'
+import { createScratchRequest } from '../../request/model/scratch-request'
 import { canDrag, canDrop, describeMove } from './explorer-moves'
 import { type ExplorerNode, explorerTree } from './explorer-tree'
 
@@ -49,4 +50,11 @@ test('a drop names the new folder, and the places when they matter', () => {
     orderedNames: ['pets', 'admin'],
     siblingOrder: [ref, 'pets', 'admin'],
   })
+})
+
+test('a saved quick request is listed with the method that it has now', () => {
+  const saved = createScratchRequest('d', 'http')
+  const request = { ...saved.request, method: 'DELETE' }
+  const [quick] = explorerTree({}, [{ ...saved, request }], (key) => key)
+  expect(quick?.children?.[0]?.metadata?.method).toBe('DELETE')
 })

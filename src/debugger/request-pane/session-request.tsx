@@ -8,6 +8,7 @@ import type { DebugSession } from '../session/debug-session'
 import { useDebugSessionStore } from '../session/debug-session-store'
 import { bodyHistoryOf } from '../session/session-registry'
 import { isQuickSession } from '../session/session-target'
+import { CertificateBar } from './certificate-bar'
 import { NamedRequestsBar } from './named-requests-bar'
 import './session-request.css'
 import { SignInBar } from './sign-in-bar'
@@ -29,6 +30,7 @@ export interface SessionRequestProps
     | 'key'
     | 'store'
     | 'parsed'
+    | 'baseUrl'
     | 'protocol'
     | 'variableHome'
     | 'namedRequests'
@@ -68,6 +70,7 @@ export function SessionRequest({ session, ...panels }: SessionRequestProps) {
   return (
     <div className="kr-session-request">
       <SignInBar session={session} />
+      <CertificateBar session={session} />
       <NamedRequestsBar session={session} />
       <HttpRequest
         {...request}

@@ -132,6 +132,20 @@ test('an event stream that answers a plain request keeps the names of its events
   ])
 })
 
+test('a long stream tells how much it was, and that its time was up', async () => {
+  const url = await serve((_, response) => {
+    response.setHeader('content-type', 'text/event-stream')
+    for (let count = 1; count <= 30; count++) response.write(`data: ${count}\n\n`)
+  })
+  const { start, state, messages } = open({ 'x-protocol': 'sse' })
+  state().setUrl(url)
+  state().setSettings((settings) => ({ ...settings, maxEvents: 10, maxStreamMs: 1500 }))
+  await start()
+  await expect.poll(messages).toHaveLength(10)
+  expect([messages().at(-1)![2], state().forgottenMessages]).toEqual(['30', 20])
+  expect(state().error).toBe("The stream was ended after 1.5 seconds, as the request's settings say.")
+})
+
 test('a gRPC call shows what both sides said', async () => {
   const server = await startGrpcServer()
   onTestFinished(server.close)

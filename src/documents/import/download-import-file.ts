@@ -14,6 +14,8 @@ export class UrlImportError extends Error {
       location?: string
       /** What the system says about a connection that failed. */
       reason?: string
+      /** The browser got nothing that this page may read, and doesn't say why. */
+      isUnread?: boolean
     } = {},
   ) {
     super(code)
@@ -62,13 +64,10 @@ async function downloadByHost(url: URL, signal: AbortSignal): Promise<string> {
 }
 
 async function downloadByPage(url: URL, signal: AbortSignal): Promise<string> {
-  const response = await fetch(url, { signal, credentials: 'omit', redirect: 'error' }).catch(
-    (error: unknown) => {
-      signal.throwIfAborted()
-      // A browser doesn't tell a redirect from a server that can't be reached.
-      throw new UrlImportError('request', { reason: String(error) })
-    },
-  )
+  const response = await fetch(url, { signal, credentials: 'omit', redirect: 'error' }).catch(() => {
+    signal.throwIfAborted()
+    throw new UrlImportError('request', { isUnread: true })
+  })
   const reader = response.body?.getReader()
   try {
     if (!response.ok) throw new UrlImportError('request', { status: response.status })

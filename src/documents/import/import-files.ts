@@ -150,7 +150,7 @@ async function importFile(file: File, address?: string): Promise<ImportedFile> {
   if (detected.format === 'unknown' && text.trim())
     throw new ImportFailed('unsupported', '', whyRefused(text))
   // A browser tab can't tell where a file lies. Its text stays as it is, so that saving it there loses nothing.
-  const staysAsItIs = detected.format === 'openapi' && !address && window.shellApi?.seesFilePaths === false
+  const staysAsItIs = detected.format === 'openapi' && !address
   const {
     name: wanted,
     value,

@@ -31,11 +31,15 @@ export function urlErrorText(error: unknown, t: Translate): ErrorText {
     case 'sign_in':
       return { title: t('import.fail.unsupported'), hint: t('import.url.signIn') }
     case 'request': {
-      const { status, reason } = details
+      const { status, reason, isUnread } = details
       const title = t('debug.errors.requestFailed')
       return {
         title: status ? `${title} · HTTP ${status}` : title,
-        hint: reason ? explainConnectionError(reason, t) : statusHint(details, t),
+        hint: isUnread
+          ? t('import.url.notReadable')
+          : reason
+            ? explainConnectionError(reason, t)
+            : statusHint(details, t),
       }
     }
   }

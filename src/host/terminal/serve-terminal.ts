@@ -3,7 +3,7 @@ import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { errorText } from '../../base/error-text'
 import type { TerminalStart } from '../../bridge/services/terminal'
-import type { Caller, Host } from '../host'
+import type { Host } from '../host'
 import { Terminal } from './terminal'
 
 /** The terminal of the bottom panel. Its shell outlives the page and ends with the program. */
@@ -14,15 +14,12 @@ export function serveTerminal(host: Host, activePath: () => Promise<string | nul
   })
   host.onShutdown(() => terminal.end())
 
-  let shownTo: Caller | undefined
-  async function start({ cwd }: { cwd?: string }, caller: Caller): Promise<TerminalStart> {
+  async function start({ cwd }: { cwd?: string }): Promise<TerminalStart> {
     try {
       await terminal.start(cwd ?? (await usualFolder()))
     } catch (error) {
       return { started: false, error: errorText(error) }
     }
-    if (shownTo?.gone.aborted) terminal.redraw()
-    shownTo = caller
     return { started: true }
   }
   /** Where the user's document lies. */
@@ -35,12 +32,18 @@ export function serveTerminal(host: Host, activePath: () => Promise<string | nul
 
   /** Whoever opens the terminal types at once: that waits for the shell. */
   let started: Promise<unknown> = Promise.resolve()
-  const open = (...ask: Parameters<typeof start>) => {
-    const answer = start(...ask)
+  const open = (ask: { cwd?: string }) => {
+    const answer = start(ask)
     started = answer
     return answer
   }
-  host.handle('terminal:start', open)
+  // Each new screen asks for it, and knows nothing of what the shell has said before.
+  host.handle('terminal:start', async (ask) => {
+    const { isAlive } = terminal
+    const answer = await open(ask)
+    if (isAlive) terminal.redraw()
+    return answer
+  })
   // A shell that a command has started meanwhile must live on.
   host.handle('terminal:restart', open)
   host.handle('terminal:write', async ({ data }) => {

@@ -46,6 +46,10 @@ export class Terminal {
     return this.#starting
   }
 
+  get isAlive(): boolean {
+    return this.#shell !== undefined
+  }
+
   write(data: string): void {
     this.#shell?.write(data)
   }
@@ -70,7 +74,7 @@ export class Terminal {
     this.#shell?.resize(cols, rows)
   }
 
-  /** For a page that has seen nothing yet. What fills the screen draws itself anew when its width changes. */
+  /** For a screen that has seen nothing yet. What fills the screen draws itself anew when its width changes. */
   redraw(): void {
     this.page.onData(this.#past.replace(questions, '') + this.#modes)
     const { cols, rows } = this.#size

@@ -13,7 +13,7 @@ import { fitOperation } from './fit-operation'
 export function addWhatIsSent(
   document: OpenApiDocument,
   place: EndpointLocation,
-  { summary, sent }: { summary?: string; sent: Operation },
+  { summary, sent }: { summary: string | undefined; sent: Operation },
 ): OpenApiDocument {
   const found = findOperation(document, place)
   if (!found) throw new Error('Endpoint no longer exists.')

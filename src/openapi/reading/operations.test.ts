@@ -100,14 +100,6 @@ test('an operation has what its path says, wherever that stands', () => {
     { ref: 'DELETE /round', parameters: [], servers: ['https://shop.example'] },
   ])
   expect(findOperation(shop, { path: '/pets/{id}', method: 'PUT' })?.operation.summary).toBe('Elsewhere')
-
-  const old = {
-    swagger: '2.0',
-    host: 'a.example',
-    schemes: ['https'],
-    paths: { '/': { get: { schemes: ['http'] } } },
-  }
-  expect(operationServers(old, operationsOf(old)[0]!)).toEqual([{ url: 'http://a.example' }])
 })
 
 test('an operation of another file is not changed from here, and nobody calls it gone', () => {

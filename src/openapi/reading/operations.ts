@@ -13,7 +13,6 @@ import type { EndpointLocation } from '../move-operation'
 import { listOperations, operationKeyPath, withOperation } from '../path-item'
 import { localKeys } from '../references/local-reference'
 import { dereference } from '../references/resolve-reference'
-import { documentServers } from '../upgrade/servers-20-to-30'
 
 // Several paths may share one description: then `paths` holds a reference to it, and its operations stand elsewhere.
 
@@ -110,13 +109,11 @@ export const ownServers = ({ operation, pathItems }: DescribedOperation): Server
     .map(({ servers }) => listOf(servers).filter(isRecord))
     .find((servers) => servers.length > 0)
 
-/** The servers that an operation may be sent to: its own, else its path's, else the document's. */
-export function operationServers(document: OpenApiDocument, described: DescribedOperation): Server[] {
-  const { schemes } = described.operation
-  // In 2.0 an operation only chooses among the schemes.
-  const chosen = document.swagger && Array.isArray(schemes) ? { ...document, schemes } : document
-  return ownServers(described) ?? documentServers(chosen)
-}
+/** As the document writes them: an operation's own servers, else its path's, else the document's. */
+export const operationServers = (
+  { servers }: OpenApiDocument,
+  described: DescribedOperation = { operation: {}, pathItems: [] },
+): Server[] => ownServers(described) ?? listOf(servers).filter(isRecord)
 
 /** The document with another operation in the place of this one; everything else is shared. */
 export function withChangedOperation(

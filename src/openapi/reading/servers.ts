@@ -1,8 +1,8 @@
 import { isRecord, textOf } from '../../base/record'
 import { type OpenApiDocument, ownMember, type Server } from '../document'
 import { splitUrl } from '../server-url'
-import { documentServers } from '../upgrade/servers-20-to-30'
 import { type DescribedOperation, operationServers } from './operations'
+import { wholeOf } from './whole-document'
 
 /** Where the requests of a document go that does not name its host. */
 export const guessedServer = 'http://localhost:8080'
@@ -23,8 +23,7 @@ export interface KnownServer {
  * chooses: one whose host is known, where there is any.
  */
 export function serversOf(document: OpenApiDocument, described?: DescribedOperation): KnownServer[] {
-  const servers = described ? operationServers(document, described) : documentServers(document)
-  return servers
+  return operationServers(document, described)
     .map((server, place) => ({
       ...{ url: serverAddress(document, server), server, place },
       isGuessed: homeOf(document) === guessedServer && isPath(textOf(server.url)),
@@ -71,6 +70,6 @@ export function wholeAddress(url: string, home: string): string {
 
 /** Where on its host the API stands, such as "/v1"; empty where it has the host for itself. */
 export function serverPath(document: unknown): string {
-  const [first] = isRecord(document) ? serversOf(document) : []
+  const [first] = isRecord(document) ? serversOf(wholeOf(document)) : []
   return splitUrl(first?.url ?? '')?.path.replace(/\/$/, '') ?? ''
 }

@@ -62,7 +62,7 @@ export default function ProtocolDocumentationEditor({
     setDraft(text || name in operation ? { ...draft, [name]: text } : rest)
   }
 
-  function close() {
+  function end() {
     kept.forget()
     onClose()
   }
@@ -72,7 +72,7 @@ export default function ProtocolDocumentationEditor({
     setIsSaving(true)
     setError('')
     try {
-      if ((await onSave(draft)) !== false) return close()
+      if ((await onSave(draft)) !== false) return end()
       setError(t('protocolDocs.saveFailed'))
     } catch (reason) {
       setError((reason instanceof Error && reason.message) || t('protocolDocs.saveFailed'))
@@ -84,14 +84,15 @@ export default function ProtocolDocumentationEditor({
     <Modal
       open
       size="lg"
-      onClose={() => !isSaving && close()}
+      // Escape is pressed by mistake, too: what was typed comes back when it is opened again.
+      onClose={() => !isSaving && onClose()}
       title={t('protocolDocs.edit')}
       description={t('protocolDocs.hint')}
       closeOnInteractOutside={false}
       bodyClassName="kr-protocol-docs"
       footer={
         <>
-          <Button variant="ghost" disabled={isSaving} onClick={close}>
+          <Button variant="ghost" disabled={isSaving} onClick={end}>
             {t('common.cancel')}
           </Button>
           <Button variant="primary" type="submit" form={form} loading={isSaving}>

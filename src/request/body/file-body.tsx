@@ -1,10 +1,12 @@
 import { X } from 'lucide-react'
 import { useRef } from 'react'
 import { useTranslation } from 'react-i18next'
+import { errorText } from '../../base/error-text'
 import { newId } from '../../base/id'
+import { showErrorToast } from '../../ui-kit/app-toaster'
 import { Button } from '../../ui-kit/button'
 import { IconButton } from '../../ui-kit/icon-button'
-import { ChosenFormFiles } from '../chosen-form-files'
+import { ChosenFormFiles, pathOfChosen } from '../chosen-form-files'
 import type { BodyFile } from '../model/body-formats'
 
 export interface FileBodyProps {
@@ -18,10 +20,10 @@ export function FileBody({ file, readOnly, onChange }: FileBodyProps) {
   const { t } = useTranslation()
   const input = useRef<HTMLInputElement>(null)
 
-  function choose(chosen: File) {
+  async function choose(chosen: File) {
     const id = newId()
     ChosenFormFiles.set(id, [chosen])
-    onChange({ id, name: chosen.name, path: window.workspaceApi?.getPathForFile(chosen) ?? '' })
+    onChange({ id, name: chosen.name, path: await pathOfChosen(chosen) })
   }
   return (
     <div className="kr-file-body">
@@ -31,7 +33,7 @@ export function FileBody({ file, readOnly, onChange }: FileBodyProps) {
         hidden
         aria-label={t('request.form.chooseFile')}
         onChange={({ target }) => {
-          if (target.files?.[0]) choose(target.files[0])
+          if (target.files?.[0]) choose(target.files[0]).catch((error) => showErrorToast(errorText(error)))
           // The same file can be chosen again.
           target.value = ''
         }}

@@ -27,6 +27,9 @@ function readRows(text: string): FormFieldRow[] | undefined {
   }
 }
 
+/** A browser tells no path of a file. */
+const isEmpty = ({ value, files }: Partial<FormFieldRow>) => !value && !files?.length
+
 /** The fields of a form, some of which may be files. */
 export function FormBody({ value, type, onChange, readOnly = false, serverId }: FormBodyProps) {
   const { t } = useTranslation()
@@ -47,7 +50,7 @@ export function FormBody({ value, type, onChange, readOnly = false, serverId }: 
     update: (id: string, next: Partial<FormFieldRow>) =>
       change((all) =>
         all.map((row) =>
-          row.id === id ? { ...row, ...(!row.value && next.value && { enabled: true }), ...next } : row,
+          row.id === id ? { ...row, ...(isEmpty(row) && !isEmpty(next) && { enabled: true }), ...next } : row,
         ),
       ),
     remove: (id: string) => change((all) => all.filter((row) => row.id !== id)),

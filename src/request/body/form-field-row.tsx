@@ -7,7 +7,7 @@ import { NativeSelect } from '../../ui-kit/native-select'
 import { stepByArrow } from '../../ui-kit/step-by-arrow'
 import { ChosenFormFiles } from '../chosen-form-files'
 import type { EditorVariable } from '../model/editor-variables'
-import type { FormFieldRow } from '../model/form-rows'
+import { asFileRow, type FormFieldRow } from '../model/form-rows'
 import { SubmitRequest } from '../submit-request'
 import { VariableTextEditor } from '../variable-text/variable-text-editor'
 import { FormFileCell } from './form-file-cell'
@@ -69,11 +69,7 @@ export const FormFieldRowView = memo(function FormFieldRowView({
           aria-label={`${t('request.form.kind')} ${n}`}
           value={isFile ? 'file' : 'text'}
           disabled={readOnly || !canHoldFiles}
-          onChange={(event) => {
-            ChosenFormFiles.delete(row.id)
-            const file = event.target.value === 'file'
-            update(row.id, { file, value: '', fileName: undefined, files: undefined })
-          }}
+          onChange={({ target }) => update(row.id, asFileRow(row, target.value === 'file'))}
         >
           <option value="text">{t('request.form.text')}</option>
           <option value="file">{t('request.form.file')}</option>

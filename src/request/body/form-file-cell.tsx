@@ -1,9 +1,11 @@
 import { X } from 'lucide-react'
 import { useRef } from 'react'
 import { useTranslation } from 'react-i18next'
+import { errorText } from '../../base/error-text'
+import { showErrorToast } from '../../ui-kit/app-toaster'
 import { Button } from '../../ui-kit/button'
 import { IconButton } from '../../ui-kit/icon-button'
-import { ChosenFormFiles } from '../chosen-form-files'
+import { ChosenFormFiles, pathOfChosen } from '../chosen-form-files'
 import type { FormFieldRow } from '../model/form-rows'
 
 export interface FormFileCellProps {
@@ -32,14 +34,10 @@ export function FormFileCell({ row, number: n, readOnly, update }: FormFileCellP
     else ChosenFormFiles.delete(row.id)
     update(row.id, { files: next, value: next[0]?.path ?? '', fileName: next[0]?.name })
   }
-  function add(list: FileList) {
-    const chosen = [...list]
+  async function add(chosen: File[]) {
     if (chosen.length === 0) return
-    const entries = chosen.map((file) => ({
-      name: file.name,
-      path: window.workspaceApi?.getPathForFile(file) ?? '',
-    }))
-    setFiles(entries, chosen)
+    const entries = chosen.map(async (file) => ({ name: file.name, path: await pathOfChosen(file) }))
+    setFiles(await Promise.all(entries), chosen)
   }
 
   return (
@@ -51,7 +49,7 @@ export function FormFileCell({ row, number: n, readOnly, update }: FormFileCellP
         hidden
         aria-label={`${t('request.form.chooseFile')} ${n}`}
         onChange={({ target }) => {
-          add(target.files!)
+          add([...target.files!]).catch((error) => showErrorToast(errorText(error)))
           // The same file can be chosen again.
           target.value = ''
         }}

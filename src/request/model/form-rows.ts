@@ -14,7 +14,15 @@ export interface FormFieldRow {
   fileName?: string
   /** The path is empty in a browser. */
   files?: { name: string; path: string }[]
+  /** What was typed before somebody made it a file. */
+  text?: string
 }
+
+/** As a file or as a text; what was chosen or typed for the other waits. */
+export const asFileRow = ({ file, files, value, text = '' }: FormFieldRow, isFile: boolean) =>
+  isFile === (file === true)
+    ? {}
+    : { file: isFile, value: isFile ? (files?.[0]?.path ?? '') : text, text: isFile ? value : undefined }
 
 export const isFormType = (mediaType: string): boolean =>
   mediaType === 'multipart/form-data' || mediaType === 'application/x-www-form-urlencoded'

@@ -19,9 +19,11 @@ export function TransportSections() {
         </SettingsCard>
       </div>
       <SettingsSectionLabel>{t('request.settings.certificates')}</SettingsSectionLabel>
-      <SettingsCard>
-        <CertificatesSection {...section} />
-      </SettingsCard>
+      <div data-request-setting="certificates">
+        <SettingsCard>
+          <CertificatesSection {...section} />
+        </SettingsCard>
+      </div>
     </>
   )
 }

@@ -1,3 +1,5 @@
+import { literalPattern } from '../../base/literal-pattern'
+
 /** A server as its user knows it. */
 export interface NamedServer {
   name: string
@@ -52,7 +54,7 @@ export function serverWords(servers: readonly NamedServer[]): Map<string, string
     }
   }
   for (const [word, urls] of named) {
-    if (word.length > 1) meant.set(word.replace(/[\\^$.*+?()[\]{}|/-]/g, '\\$&'), urls)
+    if (word.length > 1) meant.set(literalPattern(word), urls)
   }
   return meant
 }

@@ -78,8 +78,11 @@ export function FileChooser({ question, onAnswer }: FileChooserProps) {
       setError(undefined)
       return setReplacing(true)
     }
-    if (isFile ? kind !== 'open-folder' : kind === 'save-file' && answer.code === 'ENOENT')
-      return finish([path], parentPath(path))
+    const isNew = kind === 'save-file' && answer.code === 'ENOENT'
+    const [ending] = filters[filter]?.extensions ?? []
+    // Without one it would be no file of its kind, and never be listed again.
+    if (isNew && ending && !/\.[^\\/]+$/.test(path)) return acceptTyped(`${path}.${ending}`)
+    if (isFile ? kind !== 'open-folder' : isNew) return finish([path], parentPath(path))
     if (answer.success) setName('')
     show(answer)
   }

@@ -50,13 +50,14 @@ export function operationOf(
   const isDynamic = /\{[^}]*\?\}/.test(path)
   const name = contract.operationId ?? nameIn(handler?.name ?? code?.name)
   const summary = firstSentence(code?.doc) ?? contract.summary ?? (name && sentenceOf(name))
+  const description = contract.description ?? restOf(code?.doc)
   const security = [...contract.security].map(([scheme, { scopes }]) => ({ [scheme]: scopes }))
   return {
     method: contract.method,
     path,
     ...(name && { operationId: name }),
     ...(summary && { summary }),
-    ...(contract.description && contract.description !== summary && { description: contract.description }),
+    ...(description && description !== summary && { description }),
     tags: contract.tags.length > 0 ? contract.tags : tags,
     ...(contract.deprecated && { deprecated: true }),
     parameters,
@@ -226,12 +227,22 @@ const saysOnlyObject = ({ type, properties, additionalProperties, allOf, anyOf, 
   !(properties ?? allOf ?? anyOf ?? oneOf) &&
   (additionalProperties === undefined || additionalProperties === true)
 
+const sentenceEnd = /\n\s*\n|(?<=\.)\s/
+
 /** What a comment says first. */
 export const firstSentence = (doc: string | undefined) =>
-  doc
-    ?.split(/\n\s*\n|(?<=\.)\s/)[0]
-    ?.replace(/\s+/g, ' ')
-    .trim()
+  doc?.split(sentenceEnd)[0]?.replace(/\s+/g, ' ').trim()
+
+/** Where a comment begins to list what the program takes and gives: the contract tells that better. */
+const lists =
+  /^[ \t]*(?:(?:args|arguments|parameters|params|returns?|raises|throws|yields|responses?)[ \t]*:?[ \t]*$|:\w+|<\/?\w+|---)/im
+
+/** What it says after that. */
+function restOf(doc = ''): string | undefined {
+  const end = sentenceEnd.exec(doc)
+  const rest = end ? doc.slice(end.index + end[0].length) : ''
+  return rest.slice(0, lists.exec(rest)?.index).trim() || undefined
+}
 
 /** Names that every handler could have say nothing. */
 const nameIn = (name: string | undefined) =>

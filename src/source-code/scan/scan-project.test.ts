@@ -1200,6 +1200,16 @@ test.each([
 })
 
 test.each([
+  ['package.json', '{"name":"cars","version":"2.4.0"}'],
+  ['pyproject.toml', '[project]\nname = "cars"\nversion = "2.4.0"'],
+  ['pom.xml', '<project><parent><version>9</version></parent><version>2.4.0</version></project>'],
+])('a project has the version that its %s says', async (name, text) => {
+  const root = mkdtempSync(join(tmpdir(), 'scan-'))
+  writeFileSync(join(root, name), text)
+  expect((await scanProject(root, () => {})).project.version).toBe('2.4.0')
+})
+
+test.each([
   [
     'a package that nobody here knows',
     {

@@ -62,7 +62,7 @@ import { modulesBeside } from './modules-beside'
 import { firstSentence, operationOf } from './operation-of'
 import { programAround } from './program-around'
 import { isBeside, type Leading, Starts } from './starts'
-import { titleOf } from './title'
+import { titleOf, versionOf } from './title'
 import { unloadedFiles } from './unloaded-routes'
 import { mayAnswer, unreadIn } from './unread-routes'
 
@@ -170,7 +170,7 @@ export async function scanProject(root: string, report: ReportScan): Promise<Sca
       if (file) found.fail({ file }, message)
     }
   }
-  return found.result(titleOf(program, root), sources.length)
+  return found.result({ title: titleOf(program, root), version: versionOf(program) }, sources.length)
 }
 
 /** `router.GET(common.UsersRoute, list)`: a package that isn't here says the address, and its name says which that is. */
@@ -545,7 +545,7 @@ class Findings {
     this.#fresh = []
   }
 
-  result(title: string | undefined, filesScanned: number): ScanFindings {
+  result({ title, version }: { title?: string; version?: string }, filesScanned: number): ScanFindings {
     for (const [file, message] of this.program.unread) this.fail({ file }, message)
     const operations = withoutNumbered([...this.#operations.values()])
     askOnlyForNeeded(operations, this.#components, (one) => this.#needingWhole.has(one))
@@ -558,6 +558,7 @@ class Findings {
     return {
       project: {
         title: title ?? 'Scanned API',
+        ...(version && { version }),
         ...servers,
         operations,
         components: inUse(this.#components, operations),

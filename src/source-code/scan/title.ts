@@ -3,6 +3,22 @@ import { recordOf } from '../../base/record'
 import { tryJson } from '../../base/try-json'
 import type { Program } from '../program/program'
 
+/** The version that the project's own package has; a template's placeholder is none. */
+export function versionOf({ settings }: Program): string | undefined {
+  const json = (name: string) => recordOf(tryJson(settings.get(name) ?? '')).version
+  const toml = settings.get('pyproject.toml') ?? settings.get('Cargo.toml')
+  const maven = ownPart(settings.get('pom.xml'))
+  const version =
+    json('package.json') ??
+    json('composer.json') ??
+    /^version\s*=\s*"([^"]+)"/m.exec(toml ?? '')?.[1] ??
+    /<version>\s*([^<\s]+)/.exec(maven)?.[1]
+  return typeof version === 'string' && /^v?\d/.test(version) ? version : undefined
+}
+
+/** Without what the project builds on, and with. */
+const ownPart = (pom = ''): string => pom.replace(/<(parent|dependencies|build)>[\s\S]*?<\/\1>/g, '')
+
 /** What the project calls itself. */
 export function titleOf({ settings }: Program, root: string): string | undefined {
   const json = (name: string) => recordOf(tryJson(settings.get(name) ?? '')).name
@@ -11,7 +27,7 @@ export function titleOf({ settings }: Program, root: string): string | undefined
   const toml = settings.get('pyproject.toml') ?? settings.get('Cargo.toml')
   const [, name] = /^name\s*=\s*"([^"]+)"/m.exec(toml ?? '') ?? []
   if (name) return name
-  const maven = (settings.get('pom.xml') ?? '').replace(/<(parent|dependencies|build)>[\s\S]*?<\/\1>/g, '')
+  const maven = ownPart(settings.get('pom.xml'))
   const gradle = settings.get('settings.gradle') ?? settings.get('settings.gradle.kts') ?? ''
   const java =
     /<artifactId>\s*([^<\s]+)/.exec(maven)?.[1] ?? /rootProject\.name\s*=\s*['"]([^'"]+)/.exec(gradle)?.[1]

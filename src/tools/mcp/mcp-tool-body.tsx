@@ -85,7 +85,7 @@ export default function McpToolBody() {
       title={t('mcpDev.title')}
       subtitle={t('mcpDev.subtitle')}
     >
-      {!specPath && (
+      {!specPath && window.devmcpApi && (
         <Notice
           variant="warning"
           title={t('mcpDev.saveFirstTitle')}

@@ -4,6 +4,7 @@ import { parseYaml as parseQuickly } from '../../../openapi/parse-spec'
 import { displayPath } from '../document-path'
 import { type EditorMode, maxAnalysedLength, notationOf } from '../editor-mode'
 import { JsonDocumentModel } from '../json-document-model'
+import { locate } from '../locate'
 import { fixEdits } from '../quick-fixes'
 import { validateAgainstSchema } from '../schema/check'
 import type { JsonSchema } from '../schema/json-schema'
@@ -12,7 +13,7 @@ import type { Position, TextRange } from '../text-range'
 import { load } from '../yaml/read'
 import { documentSchema } from '../yaml/tag-types'
 import { YamlError } from '../yaml/yaml-error'
-import type { EditorDiagnostic } from './diagnostic'
+import type { EditorDiagnostic, Finding } from './diagnostic'
 import { diagnosticRange } from './diagnostic-range'
 import { lintMappingColons } from './lint-mapping-colons'
 import { lintReferences } from './lint-references'
@@ -26,12 +27,7 @@ export interface AnalyseRequest {
   check: 'schema' | 'syntax'
 }
 
-export type AnalysisStatus =
-  | 'Checked'
-  | 'Syntax checked'
-  | 'Language diagnostics'
-  | 'Validation paused: large document'
-  | 'Validation unavailable'
+export type AnalysisStatus = 'Checked' | 'Syntax checked' | 'Language diagnostics' | 'Validation unavailable'
 
 export interface Analysis {
   status: AnalysisStatus
@@ -45,7 +41,7 @@ export function analyse({ text, mode, schema, check }: AnalyseRequest): Analysis
   // A body that nobody has begun to write is no mistake.
   if (notation === 'json' && !/\S/.test(text)) return { status: 'Syntax checked', diagnostics: [] }
   const isLarge = text.length > maxAnalysedLength
-  const warnings = notation === 'yaml' && !isLarge ? lintWarnings(text) : []
+  const warnings = notation === 'yaml' ? lintWarnings(text) : []
   const filled = mode === 'json' ? withValues(text) : text
   const parsed =
     notation === 'json' ? parseJson(filled, mode) : isLarge ? parseLargeYaml(text) : parseYaml(text)
@@ -57,19 +53,21 @@ export function analyse({ text, mode, schema, check }: AnalyseRequest): Analysis
       diagnostics: [{ ...range, message, severity: 'error', source: notation, path: [] }, ...warnings],
     }
   }
-  if (isLarge) return { status: 'Validation paused: large document', diagnostics: [] }
   // What the variables will hold is for the API to judge.
   if (check === 'syntax' || schema === undefined || filled !== text)
     return { status: 'Syntax checked', diagnostics: warnings }
   try {
-    const findings = validateAgainstSchema(parsed.value, schema, { notation }).map(
-      ({ path, ...finding }): EditorDiagnostic => ({
+    const found = validateAgainstSchema(parsed.value, schema, { notation })
+    // A model of a long text takes more time and memory than all else together.
+    const ranges = isLarge ? locateNearest(text, found) : undefined
+    const findings = found.map(
+      ({ path, ...finding }, index): EditorDiagnostic => ({
         ...finding,
-        ...diagnosticRange(path, text, notation),
+        ...(ranges?.[index] ?? diagnosticRange(path, text, notation)),
         path: displayPath(path),
         semanticPath: path,
         edits:
-          notation === 'json'
+          notation === 'json' && !isLarge
             ? fixEdits({ ...finding, path }, JsonDocumentModel.of(text), schema)
             : undefined,
       }),
@@ -78,6 +76,17 @@ export function analyse({ text, mode, schema, check }: AnalyseRequest): Analysis
   } catch {
     return { status: 'Validation unavailable', diagnostics: [] }
   }
+}
+
+/** Where each finding stands, or what holds it; nothing for those about the whole document. */
+function locateNearest(text: string, findings: Finding[]): (TextRange | undefined)[] {
+  const places = findings.flatMap(({ path }, finding) =>
+    path.map((_, above) => ({ finding, keys: path.slice(0, path.length - above).map(String) })),
+  )
+  const ranges = locate({ text, paths: places.map(({ keys }) => keys) })
+  return findings.map(
+    (_, index) => ranges.find((range, at) => range && places[at]!.finding === index) ?? undefined,
+  )
 }
 
 type Parsed = { value: unknown } | SyntaxFault

@@ -1,0 +1,26 @@
+import { randomUUID } from 'node:crypto'
+import { mkdir, rm, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { answering } from './answering'
+import type { Host } from './host'
+
+/** Files that somebody chose in a browser on another machine, to be sent with requests from here. */
+export function serveKeptFiles(host: Host): void {
+  const folder = join(host.folder, 'chosen-files')
+  const empty = () => rm(folder, { recursive: true, force: true })
+  // A crash leaves them behind.
+  const emptied = empty().catch(() => {})
+  host.onShutdown(empty)
+
+  host.handle('shell:keep-file', ({ name, data }) =>
+    answering(async () => {
+      await emptied
+      const place = join(folder, randomUUID())
+      await mkdir(place, { recursive: true, mode: 0o700 })
+      // Servers see its name.
+      const path = join(place, name.replace(/[\\/:*?"<>|\0]/g, '_').slice(-200) || 'file')
+      await writeFile(path, Buffer.from(data, 'base64'), { mode: 0o600 })
+      return { path }
+    }),
+  )
+}
