@@ -122,10 +122,12 @@ export function createRunner(source: RequestSource): Runner {
   }
 
   /** What has come of an answer stays in view. */
-  function cutAnswer(cut: DebugResponse['cut'], { sent = null, report = null }: Partial<Run> = {}) {
+  function cutAnswer(cut: DebugResponse['cut'], of?: Run) {
     store.setState(({ result }) => ({
       result: result && { ...result, cut },
-      ...{ sent, scriptReport: report, warnings: [] },
+      sent: of?.sent ?? null,
+      scriptReport: of?.report ?? null,
+      warnings: [],
     }))
   }
 
