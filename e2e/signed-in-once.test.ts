@@ -57,6 +57,9 @@ test('a sign-in with a password and a relative address lasts: its short tokens a
   })
   await open('Who am I')
   await click('Set up sign-in')
+  const token = page.locator('input[aria-label="Access token"]')
+  await token.fill('pasted')
+  expect(await send()).toBe('/me Bearer pasted')
   await page.locator('::-p-aria([name="Username"])').click()
   await page.keyboard.type('ann', { delay: 20 })
   await page.locator('input[aria-label="Password"]').fill('sesame')
@@ -68,6 +71,6 @@ test('a sign-in with a password and a relative address lasts: its short tokens a
   expect(asked).toEqual(['password ann', 'refresh_token again 1'])
 
   await page.locator('.kr-request-tabs [role=tab]::-p-text(Auth)').click()
-  await page.locator('input[aria-label="Access token"]').fill('tom')
+  await token.fill('tom')
   expect(await send()).toBe('/notes Bearer tom')
 })

@@ -27,6 +27,14 @@ function signInOfDocument(
   return { ...(shared ?? auth), ...(scheme !== undefined && { scheme }), ...(others && { others }) }
 }
 
+/** How a saved request signs in: as its document says, unless it has something else to show. */
+export function namedAuth(target: SessionTarget, found: ParsedOperation, auth: AuthConfig): AuthConfig {
+  const documented = signInOfDocument(target, found)
+  const { scheme, ...shared } = documented
+  const isDocumented = scheme !== undefined && shared.type === auth.type
+  return isDocumented && (lacksCredentials(auth) || sameValue(auth, shared)) ? documented : auth
+}
+
 /** Keeps how a request signs in: what it shares with others where those find it. */
 export function storeSignIn(target: SessionTarget, auth: AuthConfig): void {
   const { scheme, others, ...rest } = auth

@@ -178,17 +178,17 @@ test.each([
   expect(Object.keys(convertSource('curl', command).document.paths!)).toEqual([path])
 })
 
-test('a field whose value lies in a file stays a field', () => {
+test('a field whose value lies in a file waits for it as a variable', () => {
   const { document, warnings } = convertSource(
     'curl',
     "curl a.example/b --data-urlencode note@a.txt --data-urlencode text@- <<< 'x=y'",
   )
   const { requestBody } = document.paths!['/b']!.post as Operation
   expect(requestBody!.content!['application/x-www-form-urlencoded']!.example).toEqual({
-    note: '',
+    note: '{{a.txt}}',
     text: 'x=y',
   })
-  expect(warnings).toEqual(['Files are not part of a document and have to be chosen again: curl.'])
+  expect(warnings).toEqual(['Define these variables in an environment before you send requests: a.txt.'])
 })
 
 test('each request keeps its own values, under its name', () => {

@@ -51,10 +51,11 @@ test('headings stay outside of what is drawn late, methods and code have colours
 })
 
 test('lists and tables follow the direction of their text', () => {
-  const [arabic, english] = renderSections([{ markdown: '- أولاً' }, { markdown: '- a' }])
-  expect([arabic!.html, english!.html]).toEqual([
+  const lists = ['- أولاً', '- a', '- `a` string أولاً'].map((markdown) => ({ markdown }))
+  expect(renderSections(lists).map(({ html }) => html)).toEqual([
     '<ul dir="auto">\n<li>أولاً</li>\n</ul>\n',
     '<ul>\n<li>a</li>\n</ul>\n',
+    '<ul>\n<li><code>a</code> string أولاً</li>\n</ul>\n',
   ])
 })
 

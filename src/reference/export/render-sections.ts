@@ -44,9 +44,9 @@ const unfinishedTag = /<(?:img|input) /
 
 const fromRightToLeft = /[\u0590-\u08ff]/
 
-/** The marks of a list and the columns of a table follow its text. */
+/** The marks of a list and the columns of a table follow its text, those of a list of names the page. */
 const withDirection = (html: string): string =>
-  fromRightToLeft.test(html) ? html.replace(/<(?:ul|ol|table)\b/g, '$& dir="auto"') : html
+  fromRightToLeft.test(html) ? html.replace(/<(?:ul|ol|table)\b(?!>\s*<li><code>)/g, '$& dir="auto"') : html
 
 function renderBlock(block: Token, mayBeLong: boolean): Pick<DocsFragment, 'html' | 'isForeign'> {
   const check = (text: string, longest: number) => {
