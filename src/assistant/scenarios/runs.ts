@@ -1,3 +1,4 @@
+import { errorText } from '../../base/error-text'
 import { newId } from '../../base/id'
 import { recordOf } from '../../base/record'
 import type { Conversation } from '../../chat/conversation/conversation'
@@ -8,6 +9,7 @@ import { useVariablesStore } from '../../documents/variables/variables-store'
 import { i18n } from '../../locales/i18n'
 import { parseOperationRef } from '../../openapi/operation-ref'
 import { findOperation } from '../../openapi/reading/operations'
+import { redactSecrets } from '../../request/model/redact-secrets'
 import { environmentsFor } from '../../request/model/server-rows'
 import { scenarioReportCard } from '../../scenario/model/cards/report-card'
 import { scenarioRunCard } from '../../scenario/model/cards/run-card'
@@ -43,6 +45,8 @@ export function createRuns(conversation: Conversation, plans: PlanCards) {
         const prepared = await prepare(planCardId, isForced)
         const aimed = prepared && (await aim(planCardId, prepared, signal))
         if (aimed && !signal.aborted) await execute(planCardId, aimed, signal)
+      } catch (error) {
+        append(say('runFailed', { message: redactSecrets(errorText(error)) }), [], { isFailure: true })
       } finally {
         store.setState({ status: null })
       }
