@@ -7,6 +7,7 @@ import { Modal } from '../../ui-kit/modal'
 import { DiffPlaceholder } from '../../ui-kit/placeholders'
 import { useDocumentStore } from '../use-document-store'
 import type { DiskChange } from '../workspace-document'
+import { useTypingPause } from './use-typing-pause'
 import './file-sync-dialog.css'
 
 const diffOptions: ComponentProps<typeof DiffCodeEditor>['options'] = {
@@ -40,9 +41,10 @@ export function FileSyncDialog() {
   )
   const { resolve, relocate } = useDocumentStore.getState()
   const message = useRef<HTMLParagraphElement>(null)
+  const isOpen = useTypingPause(conflict !== undefined)
   return (
     <Modal
-      open={conflict !== undefined}
+      open={isOpen}
       onClose={keepOpen}
       title={t('dialogs.fileSync.title')}
       description={<span title={conflict?.path}>{conflict?.path}</span>}
