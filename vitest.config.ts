@@ -8,6 +8,7 @@ const alone = [
   'src/debugger/add-request/public-requests.test.ts',
   'src/debugger/session/requests.test.ts',
   'src/debugger/session/credentials.test.ts',
+  'src/debugger/session/copied-commands.test.ts',
   'src/debugger/session/imported-requests.test.ts',
   'src/debugger/update-spec/shared-requests.test.ts',
   'src/ui-kit/chunk-error-boundary.test.tsx',

@@ -77,6 +77,27 @@ test('a mistake in a parameter is marked at its place until it is mended', async
   await page.waitForSelector('.squiggly-error', { hidden: true })
 })
 
+test('in a long document, too, words are offered and mistakes marked, which move with their lines', async () => {
+  const { page } = preview
+  const path = (at: number) =>
+    `  /p${at}:\n    get:\n      summary: ${'x'.repeat(3000)}\n      tags: [shop]\n`
+  const paths = Array.from({ length: 300 }, (_, at) => path(at)).join('')
+  await openText(`${pets}${paths}components: {}\n`)
+  await goTo('in: query')
+  await press('Enter')
+  await page.keyboard.type('exp', { delay: 30 })
+  await expect.poll(async () => (await suggestions())[0]).toBe('explode')
+  await press('Enter')
+  await press('Escape')
+  await page.keyboard.type('maybe')
+  await expect.poll(async () => (await problems()).join(), { timeout: 10_000 }).toContain('Line 9,')
+  await goTo('openapi: 3.1.0')
+  await press('Enter')
+  await expect
+    .poll(async () => (await problems()).join(), { interval: 20, timeout: 500 })
+    .toContain('Line 10,')
+})
+
 test('what is still being written is no mistake until the writer rests', async () => {
   const { page } = preview
   await openText(pets)
@@ -227,6 +248,18 @@ test('lines pasted into a text keep what they have, each behind the indentation 
   await press('Home')
   await paste(`${lines}\n`)
   await expect.poll(text).toContain(`    first\n    ${inside}\n    last\npaths:`)
+
+  // What comes from such a text has its indentation already.
+  await openText(described)
+  await goTo('first')
+  await press('Home')
+  await press('Shift', 'ArrowDown')
+  await press('Shift', 'End')
+  await press('Control', 'c')
+  await press('ArrowRight')
+  await press('Enter')
+  await press('Control', 'v')
+  await expect.poll(text).toContain('    first\n    last\n    first\n    last\npaths:')
 })
 
 test('there is a way back from a definition, also from one nearby', async () => {

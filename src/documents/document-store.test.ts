@@ -227,9 +227,10 @@ test.each([
     state().update('pets', lines('mine', 'b', 'c', 'd', 'e', 'my f'))
     state().diskChanged(change({ value: lines('theirs', 'b', 'their c', 'd', 'e', 'f') }))
     expect(state().conflicts).toHaveLength(1)
-    expect(document().value).toBe(lines('mine', 'b', 'c', 'd', 'e', 'my f'))
+    // The question comes when the typing rests.
+    state().update('pets', lines('mine', 'b', 'c', 'd', 'e', 'my last f'))
     state().resolve('pets', takeDisk)
-    expect(document().value).toBe(lines(name, 'b', 'their c', 'd', 'e', 'my f'))
+    expect(document().value).toBe(lines(name, 'b', 'their c', 'd', 'e', 'my last f'))
     expect(document()).toMatchObject({ dirty: true, hash: 'h2' })
   },
 )

@@ -79,7 +79,8 @@ export function documentTexts(
     const merged = mergeInPage({ base: begun!.value, own, disk: change.value! })
     if (!(merged instanceof Promise)) return take(merged)
     merge.task = merged.then(take, () => {
-      if (merges.get(id) === merge) ask(change)
+      // Then it is one text or the other.
+      if (merges.get(id) === merge) ask({ id, path: change.path, value: change.value, hash, missing: false })
     })
     return merge.task
   }
@@ -140,6 +141,9 @@ export function documentTexts(
       if (!document || document.value === value) return
       forgetPieces((text) => text === document.value)
       patch(id, rules.typed(document, value))
+      // The question waits until its user rests, and is about what stands there then.
+      const asked = get().conflicts.find((conflict) => conflict.id === id)
+      if (asked?.merged) void get().diskChanged(asked)
     },
 
     async save(id) {
@@ -188,14 +192,14 @@ export function documentTexts(
     },
 
     resolve(id, takeDisk) {
-      const change = get().conflicts.find((conflict) => conflict.id === id)
-      if (!change) return
       // What an editor still holds belongs to the text that is decided about.
       flushEdits()
+      const change = get().conflicts.find((conflict) => conflict.id === id)
+      if (!change) return
       const document = find(id)
       const { merged } = change
-      // What was asked about is another text by now.
-      if (merged && document && merged.from !== document.value) return void get().diskChanged(change)
+      // Asked about an earlier text: a long one takes a moment to be brought together with what was typed last.
+      if (merged && merged.from !== document?.value) return void get().diskChanged(change)
       if (document) patch(id, rules.resolved(document, change, takeDisk))
       dropConflict(id)
       say(null)

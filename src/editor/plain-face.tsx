@@ -37,7 +37,6 @@ export function PlainFace(props: CodeEditorProps) {
   useDiagnostics(session, {
     enabled: notation !== undefined && schema !== undefined,
     delay: 300,
-    value,
     mode: notation ?? 'json',
     schema,
     check: 'schema',

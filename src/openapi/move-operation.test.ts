@@ -57,7 +57,7 @@ test('a moved operation takes along what it had from its path, and references fo
       {
         summary: 'Pets',
         parameters: shared,
-        get: { ...operation, parameters: [shared[0], { name: 'q', in: 'query', description: 'own' }] },
+        get: operation,
       },
     ],
   ])

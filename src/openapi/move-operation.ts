@@ -7,6 +7,7 @@ import { templateNames } from './path-template'
 import { plainCopy } from './plain-copy'
 import { dereference } from './references/resolve-reference'
 import { stripDebugRequest } from './strip-debug-request'
+import { sameValue } from './text/same-value'
 import { assertTree } from './tree-limits'
 import { withVersionForMethod } from './version-for-method'
 
@@ -47,9 +48,10 @@ export function moveOperation(
   const versioned = withVersionForMethod(document, to.method)
 
   const own = stripDebugRequest(plainCopy(operation))
-  const stored = isNewPath ? withMembersOfPath(own, source, document) : own
   const left = isMoved ? withoutOperation(source, from.method) : source
   const host = isNewPath ? (isRecord(target) ? target : pathMembers(source)) : left
+  // A new path has all that the old one says itself.
+  const stored = isNewPath && isRecord(target) ? withMembersOfPath(own, source, target, document) : own
   const changed = withOperation(host, to.method, stored)
 
   const entries = Object.entries(paths!).flatMap(([path, pathItem]): [string, PathItem][] => {
@@ -86,15 +88,20 @@ const pathMembers = (pathItem: PathItem): PathItem =>
   )
 
 /** Takes along what the operation had from its path: parameters, unless it has its own, and servers. */
-function withMembersOfPath(operation: Operation, pathItem: PathItem, document: OpenApiDocument): Operation {
+function withMembersOfPath(
+  operation: Operation,
+  pathItem: PathItem,
+  target: PathItem,
+  document: OpenApiDocument,
+): Operation {
   // One may be a reference and the other not.
   const keyOf = (written: unknown) => {
     const parameter = dereference(written, document) as Parameter
     return parameter?.$ref ?? `${parameter?.in}:${parameter?.name}`
   }
-  const parameters = new Map(
-    [...listOf(pathItem.parameters), ...listOf(operation.parameters)].map((each) => [keyOf(each), each]),
-  )
+  const isThere = (written: unknown) => listOf(target.parameters).some((each) => sameValue(each, written))
+  const taken = listOf(pathItem.parameters).filter((each) => !isThere(each))
+  const parameters = new Map([...taken, ...listOf(operation.parameters)].map((each) => [keyOf(each), each]))
   const result = { ...operation }
   if (parameters.size > 0) result.parameters = [...parameters.values()] as Parameter[]
   if (!result.servers && pathItem.servers) result.servers = pathItem.servers

@@ -57,7 +57,7 @@ function WholeList({ ref, operations, region, renderOperation }: OperationListPr
     const section = region.querySelector(`[data-op-section="${CSS.escape(target.id)}"]`)
     // A part of the one above will be seen. It takes its true height now, or it would push this one down later.
     const above = section?.previousElementSibling
-    if (above instanceof HTMLElement) above.style.contentVisibility = 'visible'
+    if (above instanceof HTMLElement) above.dataset.above = ''
     const scroll = () => section?.scrollIntoView()
     scroll()
     const frame = requestAnimationFrame(scroll)

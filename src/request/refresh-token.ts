@@ -17,12 +17,11 @@ export const hasFreshToken = (auth: AuthConfig): boolean => renewed.has(auth)
 export async function refreshExpiringOAuth2Token(
   auth: AuthConfig,
   { variables, baseUrl, t }: Pick<RequestContext, 'variables' | 'baseUrl' | 't'>,
-  neededMs = leastLifeMs,
 ): Promise<AuthConfig> {
   const { oauth2 = {} } = auth
   const config = effectiveOAuth2Config(auth)
   const token = tokenInUse(auth)
-  if (auth.type !== 'oauth2' || !config.autoRefresh || !token || !endsWithin(token, neededMs)) return auth
+  if (auth.type !== 'oauth2' || !config.autoRefresh || !token || !endsWithin(token, leastLifeMs)) return auth
   const { oauth2Api } = window
   const fail = (text: string) => requestError('sign_in', text)
   const isGrantedAnew = !token.refreshToken && config.grantType === 'client_credentials'

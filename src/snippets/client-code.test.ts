@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { clientCodeGroups, clientLabel, sendable } from './client-code'
+import { clientCodeGroups, clientLabel, generateClientCode, sendable } from './client-code'
 import { generate } from './generate'
 import { buildHttpRequest } from './http-request'
 import type { SnippetRequest } from './request'
@@ -77,4 +77,16 @@ test('of the credentials that go to one place, only the first goes out', () => {
     ['key', 'c'],
     ['Authorization', 'Bearer {{token}}'],
   ])
+})
+
+test('who signs in with a name and a password fills in just these', () => {
+  const document = {
+    openapi: '3.1.0',
+    security: [{ login: [] }],
+    components: { securitySchemes: { login: { type: 'http', scheme: 'basic' } } },
+    paths: { '/pets': { get: {} } },
+  }
+  const program = generateClientCode(document, { path: '/pets', method: 'get' }, 'shell', 'curl')
+  expect(program).toContain("--user '{{name}}:{{password}}'")
+  expect(program).not.toContain('Authorization')
 })

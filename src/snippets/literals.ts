@@ -20,6 +20,25 @@ const inBraces = (code: number): string => `\\u{${code.toString(16)}}`
 /** JavaScript, Python, Go, F# and Clojure. */
 export const quoteDouble = doubleQuotes(fourDigits)
 
+/**
+ * What JSON can hold, as such a language writes it over several lines.
+ *
+ * @param words that stand for true, false and null
+ */
+export function quoteJson(value: unknown, words = ['true', 'false', 'null'], indent = ''): string {
+  if (typeof value === 'string') return quoteDouble(value)
+  if (typeof value === 'boolean') return words[value ? 0 : 1]!
+  if (typeof value !== 'object' || value === null) return value === null ? words[2]! : JSON.stringify(value)
+  const inner = `${indent}  `
+  const members = Array.isArray(value)
+    ? value.map((item) => quoteJson(item, words, inner))
+    : Object.entries(value).map(([name, item]) => `${quoteDouble(name)}: ${quoteJson(item, words, inner)}`)
+  const [open, close] = Array.isArray(value) ? '[]' : '{}'
+  return members.length > 0
+    ? `${open}\n${members.map((member) => `${inner}${member},\n`).join('')}${indent}${close}`
+    : `${open}${close}`
+}
+
 /** Rust, Swift and OCaml. */
 export const quoteDoubleBraces = doubleQuotes(inBraces)
 

@@ -1,4 +1,5 @@
 import { mediaTypeOf } from '../base/media-type'
+import { tryJson } from '../base/try-json'
 import { ownMember } from '../openapi/document'
 import { sampleFileName } from '../openapi/example-value/sample-files'
 import { buildHttpRequest } from './http-request'
@@ -29,7 +30,8 @@ export type OutgoingBody =
   | { kind: 'none' }
   /** Only for targets that ask for it: servers want a length even of a POST without a body. */
   | { kind: 'empty' }
-  | { kind: 'text'; text: string; mediaType: string }
+  /** `json` is what the text says, for languages that write such a value as easily. */
+  | { kind: 'text'; text: string; mediaType: string; json?: object }
   | { kind: 'file'; file: PartFile; mediaType: string }
   | { kind: 'multipart'; parts: Part[] }
 
@@ -111,7 +113,15 @@ function bodyOf(request: SnippetRequest, method: string, { emptyBody, anyMethod 
   const mediaType = requestContentType(request)
   return isFileValue(body.value)
     ? { kind: 'file', file: fileOf(body.value), mediaType: mediaType ?? 'application/octet-stream' }
-    : { kind: 'text', text: bodyText(request, body), mediaType: mediaType ?? 'text/plain' }
+    : textBody(request, body, mediaType)
+}
+
+function textBody(request: SnippetRequest, body: SnippetBody, mediaType = 'text/plain'): OutgoingBody {
+  const text = bodyText(request, body)
+  const json = isJsonBody(request) && typeof body.value !== 'string' ? tryJson(text) : undefined
+  // A field "__proto__" means something else in a program.
+  const isPlain = typeof json === 'object' && json !== null && !text.includes('"__proto__"')
+  return { kind: 'text', text, mediaType, ...(isPlain && { json }) }
 }
 
 /** The media type of the body, as it or a header of the request says. */

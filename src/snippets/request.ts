@@ -12,7 +12,7 @@ export interface SnippetRequest {
   headers: SnippetParameter[]
   body?: SnippetBody | undefined
   security: SnippetSecurity[]
-  /** 0 is no limit; 30 seconds where absent. */
+  /** 30 seconds where absent. 0 is no limit: the answer may never end, so programs print what arrives. */
   timeoutMs?: number | undefined
 }
 

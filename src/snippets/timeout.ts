@@ -9,6 +9,9 @@ export function resolveTimeoutMs({ timeoutMs }: SnippetRequest): number {
   return resolved
 }
 
+/** Whether the program prints an answer while it arrives: one without a limit may have no end. */
+export const printsAsItArrives = (request: SnippetRequest): boolean => resolveTimeoutMs(request) === 0
+
 /** For clients that keep the time in a 32-bit number. */
 export function resolveTimeoutWithin32Bits(request: SnippetRequest, problem: string): number {
   const resolved = resolveTimeoutMs(request)

@@ -1,3 +1,4 @@
+import { errorText } from '../../base/error-text'
 import { newId } from '../../base/id'
 import { recordOf } from '../../base/record'
 import type { Conversation } from '../../chat/conversation/conversation'
@@ -8,6 +9,7 @@ import { useVariablesStore } from '../../documents/variables/variables-store'
 import { i18n } from '../../locales/i18n'
 import { parseOperationRef } from '../../openapi/operation-ref'
 import { findOperation } from '../../openapi/reading/operations'
+import { redactSecrets } from '../../request/model/redact-secrets'
 import { environmentsFor } from '../../request/model/server-rows'
 import { scenarioReportCard } from '../../scenario/model/cards/report-card'
 import { scenarioRunCard } from '../../scenario/model/cards/run-card'
@@ -43,6 +45,8 @@ export function createRuns(conversation: Conversation, plans: PlanCards) {
         const prepared = await prepare(planCardId, isForced)
         const aimed = prepared && (await aim(planCardId, prepared, signal))
         if (aimed && !signal.aborted) await execute(planCardId, aimed, signal)
+      } catch (error) {
+        append(say('runFailed', { message: redactSecrets(errorText(error)) }), [], { isFailure: true })
       } finally {
         store.setState({ status: null })
       }
@@ -106,7 +110,8 @@ export function createRuns(conversation: Conversation, plans: PlanCards) {
       const isOther = hosts.some(({ url }) => url !== address)
       return isOther && hosts.some((host) => host.url === address && isProduction(host))
     }
-    const { secrets } = await signInsOf(plan, document, documentId, serverUrl)
+    // What keeps its user from signing in, the run tells.
+    const { secrets } = await signInsOf(plan, document, documentId, serverUrl).catch(() => ({ secrets: [] }))
     if (signal.aborted) return undefined
     const dismiss = () => useRunHostChooser.getState().finish(null)
     signal.addEventListener('abort', dismiss)
@@ -133,16 +138,9 @@ export function createRuns(conversation: Conversation, plans: PlanCards) {
     let error: string | null = null
     const isShown = () => findCard(store.getState().messages, runCardId) !== undefined
     let isNew = true
-    const { signIns, secrets } = await signInsOf(plan, target.document, documentId, target.serverUrl)
     const report = await runOnHost({
-      ...{
-        ...target,
-        plan,
-        signIns,
-        documentId,
-        signal,
-        secrets: [...secrets, ...plans.secretsOf(planCardId)],
-      },
+      ...{ ...target, plan, documentId, signal, secrets: plans.secretsOf(planCardId) },
+      signIn: () => signInsOf(plan, target.document, documentId, target.serverUrl),
       onProgress(state) {
         error = state.error
         const card = scenarioRunCard(runCardId, state, planCardId)

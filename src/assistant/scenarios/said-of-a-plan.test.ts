@@ -12,6 +12,7 @@ info: {title: Pets, version: '1'}
 servers:
   - {url: 'https://api.pets.test', description: Production}
   - {url: 'https://staging.pets.test', description: Staging}
+  - {url: 'https://eu-1.pets.test', description: 'EU-West (new/old) [1]'}
 paths:
   /pets: {post: {responses: {'201': {description: Created}}}}
   /pets/{id}:
@@ -94,7 +95,7 @@ const said: Record<string, string[]> = {
       'Yes, run it again against the staging server, please',
       'Run the test on staging 2 times',
     ],
-    ...['Führ ihn auf Staging aus', 'Starte den Test auf dem Staging-Server', '在预发布环境上运行测试'],
+    ...['Führ ihn auf Staging aus', 'Nein, bitte auf Staging starten', '在预发布环境上运行测试'],
   ],
   api: ['Run it on production', 'Lass den Test auf Produktion laufen', '在生产环境运行'],
   'which?': ['Run it', 'Run it, not on production', 'Führ ihn nochmal aus', '再跑一遍'],

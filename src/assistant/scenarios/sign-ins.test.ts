@@ -42,7 +42,7 @@ test('a scenario signs in as the same requests do by hand', async () => {
     onTestFinished(session.end)
     session.store.getState().setAuth((now) => ({ ...now, ...auth }))
   }
-  const ending = { accessToken: 'ann 1', refreshToken: 'again', expiresAt: Date.now() + 60_000 }
+  const ending = { accessToken: 'ann 1', refreshToken: 'again', expiresAt: Date.now() + 10_000 }
   signIn('/nobody', { oauth2Token: ending, parameters: { accessToken: 'ann 1' } })
   const password = { id: 'p', name: 'password', value: 'abc', scope: 'globals', enabled: true } as const
   useVariablesStore.setState({ variables: [password] })

@@ -21,9 +21,6 @@ import {
 import { refreshExpiringOAuth2Token } from '../../request/refresh-token'
 import { type ScenarioDefinition, type ScenarioStep, stepRef } from '../../scenario/model/plan/scenario-plan'
 
-/** Nobody renews a token while a scenario runs, so it has to live longer than most of them. */
-const longRunMs = 10 * 60_000
-
 /**
  * How each step of a plan signs in: as the same request does in Test, with the credentials that the user has entered
  * there. A step that signs in by itself, or wants to be refused, has none.
@@ -48,10 +45,7 @@ export async function signInsOf(
     const parsed = { doc: document, op: found.operation }
     const auth = filledAuth(openingAuth(target, parsed))
     if (auth.type === 'none' || signsInItself(step, auth)) return null
-    // One that can't be renewed is good for as long as it lives.
-    const fresh = await refreshExpiringOAuth2Token(auth, context, longRunMs).catch(() =>
-      refreshExpiringOAuth2Token(auth, context),
-    )
+    const fresh = await refreshExpiringOAuth2Token(auth, context)
     if (fresh !== auth) storeSignIn(target, fresh)
     return filled(fresh)
   }

@@ -1,5 +1,6 @@
 import { textAsItLeaves } from '../../ai/create-chat-client'
 import { errorText } from '../../base/error-text'
+import { flushEdits } from '../../base/held-edits'
 import { newId } from '../../base/id'
 import type { JsonObject } from '../../base/record'
 import type { HostCard } from '../../chat/model/cards'
@@ -147,6 +148,8 @@ export function createToolHarness(documentId: string): ConversationTools {
         const error = 'The active document changed. Regenerate this action before confirming.'
         return { status: 'error', error }
       }
+      // What is still being typed somewhere counts, too.
+      flushEdits()
       try {
         const question = questionOf(tool, args)
         if (!sameValue(question, call.question)) {

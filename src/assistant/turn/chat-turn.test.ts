@@ -242,6 +242,18 @@ test('a model that finds the request too long gets a shorter one, now and later'
   const lengths = [...first.asked, ...second.asked].map((each) => JSON.stringify(each).length)
   expect(lengths.map((length) => length < 20_000)).toEqual([false, true, true])
   forgetLimits()
+
+  // A file that was sent before is shortened first, and the model is none the smaller for it.
+  const table = { kind: 'text' as const, name: 'a.csv', text: 'y'.repeat(100_000) }
+  const asked = await turn({ ...long, earlierFiles: [table] }, refusal, reply({ message: 'C' }))
+  const after = await turn(long, reply({ message: 'D' }))
+  const all = [...asked.asked, ...after.asked].map((each) => JSON.stringify(each))
+  expect(all.map((each) => [each.length > 100_000, each.length > 50_000])).toEqual([
+    [true, true],
+    [false, true],
+    [false, true],
+  ])
+  expect(all[1]).toContain('(sent earlier, and too long to be shown whole) [File: a.csv]')
 })
 
 test('a failed step of a scenario comes as evidence, apart from its task', async () => {

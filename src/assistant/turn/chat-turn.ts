@@ -27,7 +27,7 @@ export const chat = (client: AiChatClient, request: ChatRequest): Promise<ChatRe
 
 /** A model that finds the request too long gets a shorter one, now and later. */
 async function answer(client: AiChatClient, request: ChatRequest): Promise<ChatReply> {
-  const { signal, toolHarness } = request
+  const { signal, toolHarness, files = [], earlierFiles = [] } = request
   const model = `${client.config.baseURL}|${client.config.model}`
   let hasRunTools = false
   const execute: TurnTools['execute'] = (call) => {
@@ -35,15 +35,21 @@ async function answer(client: AiChatClient, request: ChatRequest): Promise<ChatR
     return toolHarness!.execute(call)
   }
   const watched = toolHarness ? { ...request, toolHarness: { ...toolHarness, execute } } : request
-  try {
-    return await answerWithin(smallModels.has(model) ? smallRoom : usualRoom, client, watched)
-  } catch (error) {
-    if (!(error instanceof TooLongForModelError) || signal.aborted || smallModels.has(model)) throw error
-    smallModels.add(model)
-    // What waits for the user's word would wait twice.
-    if (hasRunTools) throw error
-    return answerWithin(smallRoom, client, request)
+  const shorter =
+    earlierFiles.length > 0 ? [{ ...usualRoom, files: smallRoom.files }, smallRoom] : [smallRoom]
+  const answerIn = async (room: Room, next?: Room, ...others: Room[]): Promise<ChatReply> => {
+    try {
+      return await answerWithin(room, client, watched)
+    } catch (error) {
+      if (!(error instanceof TooLongForModelError) || signal.aborted || !next) throw error
+      // A long file says nothing of the model.
+      if (hasRunTools || (files.length === 0 && next === smallRoom)) smallModels.add(model)
+      // What waits for the user's word would wait twice.
+      if (hasRunTools) throw error
+      return answerIn(next, ...others)
+    }
   }
+  return smallModels.has(model) ? answerIn(smallRoom) : answerIn(usualRoom, ...shorter)
 }
 
 async function answerWithin(room: Room, client: AiChatClient, request: ChatRequest): Promise<ChatReply> {

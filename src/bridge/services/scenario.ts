@@ -20,6 +20,8 @@ export interface ScenarioRequests {
     /** Whose credentials these are. */
     home?: CredentialHome
   }) => Answer<{ report: ScenarioReport }>
+  /** Those of a run that goes on, after a token was renewed. */
+  'scenario:sign-in': (ask: { jobId: string; signIns: readonly (AuthConfig | null)[] }) => Answer
   /** Without an id every run stops. One that nobody knows has ended already. */
   'scenario:cancel': (ask: { jobId?: string }) => Answer
 }
@@ -35,6 +37,7 @@ export function scenarioApi(line: Line) {
   })
   return {
     run: invoker('scenario:run', same<Ask<ScenarioRequests, 'scenario:run'>>),
+    signIn: invoker('scenario:sign-in', same<Ask<ScenarioRequests, 'scenario:sign-in'>>),
     cancel: invoker('scenario:cancel', (jobId?: string) => ({ jobId })),
     onEvent: subscriber('scenario:event'),
   }

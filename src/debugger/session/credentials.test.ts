@@ -25,6 +25,9 @@ beforeEach(() => useVariablesStore.setState({ servers: [], activeServerId: '', v
 
 type Answer = Parameters<typeof answerQuestion>[1]
 
+/** How long the user thinks about a question. */
+let thinksMs = 100
+
 /** Every name of the world leads through one proxy to one server. Whoever is asked gives these answers. */
 async function world(...answers: Answer[]) {
   const heard: string[] = []
@@ -48,7 +51,7 @@ async function world(...answers: Answer[]) {
     if (!question || question === before) return
     const { origin, ledBy, foreign } = question.wish
     asked.push([origin, ledBy, ...foreign.map(({ name }) => name)].filter(Boolean).join(' '))
-    setTimeout(() => void answerQuestion(question, answers.shift() ?? 'keep'), 100)
+    setTimeout(() => void answerQuestion(question, answers.shift() ?? 'keep'), thinksMs)
   })
   onTestFinished(stop)
   const open = (documentId: string, server: string, path = '/charges', post: Operation = {}) => {
@@ -243,10 +246,17 @@ test('a redirect takes no credential elsewhere, not even in a body', async () =>
 })
 
 test('a question may take its time', async () => {
+  thinksMs = 2500
+  onTestFinished(() => {
+    thinksMs = 100
+  })
   const { open, take } = await world('send')
   const { store, start } = open('slow', 'http://slow.test')
   store.getState().setAuth(key)
-  store.setState({ url: 'http://else.example/x', settings: { ...store.getState().settings, timeoutMs: 50 } })
+  store.setState({
+    url: 'http://else.example/x',
+    settings: { ...store.getState().settings, timeoutMs: 2000 },
+  })
   await start()
   expect([store.getState().state, take()]).toEqual([
     'Complete',

@@ -18,7 +18,7 @@ function open(path: string, documentId: string) {
   return {
     ...session,
     auth: () => store.getState().auth,
-    choose: (type: AuthKind) => store.getState().setAuth((auth) => withAuthKind(auth, type)),
+    chooseKind: (type: AuthKind) => store.getState().setAuth((auth) => withAuthKind(auth, type)),
     type: (fields: object) => store.getState().setAuth((auth) => ({ ...auth, ...fields })),
   }
 }
@@ -27,15 +27,15 @@ test('what was typed for each kind of sign-in is there after a look at all the o
   const first = open('/a', 'kinds')
   const kinds = AuthCapabilityTable.filter(({ type }) => type !== 'none')
   for (const { type, requiresDesktop } of kinds) {
-    first.choose(type)
+    first.chooseKind(type)
     first.type(requiresDesktop ? { parameters: { username: type } } : { username: type, token: type })
   }
-  first.choose('none')
+  first.chooseKind('none')
   first.end()
   const again = open('/a', 'kinds')
   expect(again.auth().type).toBe('none')
   for (const { type, requiresDesktop } of kinds) {
-    again.choose(type)
+    again.chooseKind(type)
     const { username, parameters } = again.auth()
     expect(requiresDesktop ? parameters?.username : username, type).toBe(type)
   }
@@ -45,15 +45,27 @@ test('after a test without sign-in a request can sign in as its document says ag
   const [one, other] = [open('/a', 'follow'), open('/b', 'follow')]
   one.type({ token: 'ann' })
   expect(other.auth().token).toBe('ann')
-  one.choose('none')
+  one.chooseKind('none')
   expect([one.auth().type, other.auth().token]).toEqual(['none', 'ann'])
   // Another person, for this request alone.
-  one.choose('bearer')
+  one.chooseKind('bearer')
   one.type({ token: 'tom' })
   expect([one.auth().token, other.auth().token]).toEqual(['tom', 'ann'])
   other.type({ token: 'ann, later' })
   one.followSignIn()
   expect(one.auth().token).toBe('ann, later')
+  // A saved request that shows the same person goes on following.
+  one.choose({
+    name: 'As ann',
+    request: { url: '{{baseUrl}}/a' },
+    auth: { type: 'bearer', token: 'ann, later' },
+  })
+  other.type({ token: 'ann, renewed' })
+  expect(one.auth().token).toBe('ann, renewed')
+  one.choose({ name: 'As tom', request: { url: '{{baseUrl}}/a' }, auth: { type: 'bearer', token: 'tom' } })
+  expect([one.auth().token, other.auth().token]).toEqual(['tom', 'ann, renewed'])
+  one.followSignIn()
+  other.type({ token: 'ann, later' })
   one.end()
   expect(open('/a', 'follow').auth()).toMatchObject({ token: 'ann, later', scheme: 'staff' })
 })

@@ -27,16 +27,24 @@ function signInOfDocument(
   return { ...(shared ?? auth), ...(scheme !== undefined && { scheme }), ...(others && { others }) }
 }
 
+/** How a saved request signs in: as its document says, unless it has something else to show. */
+export function namedAuth(target: SessionTarget, found: ParsedOperation, auth: AuthConfig): AuthConfig {
+  const documented = signInOfDocument(target, found)
+  const { scheme, ...shared } = documented
+  const isDocumented = scheme !== undefined && shared.type === auth.type
+  return isDocumented && (lacksCredentials(auth) || sameValue(auth, shared)) ? documented : auth
+}
+
 /** Keeps how a request signs in: what it shares with others where those find it. */
 export function storeSignIn(target: SessionTarget, auth: AuthConfig): void {
-  const { scheme, others, ...shared } = auth
+  const { scheme, others, ...rest } = auth
   const key = authKeyOf(target)
   const own = readStoredAuth(key)
   if (scheme === undefined) storeAuth(key, auth)
   else {
     const isKnown = own ? own.scheme === scheme && own.others === others : !others
     if (!isKnown) storeAuth(key, { type: auth.type, scheme, ...(others && { others }) })
-    storeAuth(signInKeyOf(target.documentId, scheme), shared)
+    storeAuth(signInKeyOf(target.documentId, scheme), others ? { ...rest, scheme } : auth)
   }
 }
 
@@ -63,7 +71,9 @@ export function keepAuth(
   const stopListening = onAuthStored((key, shared) => {
     const { scheme, others } = store.getState().auth
     if (scheme === undefined || key !== signInKeyOf(target().documentId, scheme)) return
-    pass(() => store.setState({ auth: { ...shared, scheme, ...(others && { others }) } }))
+    // The same object where it can be: it tells what has changed.
+    const isWhole = shared.scheme === scheme && !others
+    pass(() => store.setState({ auth: isWhole ? shared : { ...shared, scheme, ...(others && { others }) } }))
   })
   return {
     /** The document may ask for another sign-in now; what was entered stays. */

@@ -21,7 +21,7 @@ import type { RequestState } from '../../request/model/sending/request-state'
 import { environmentsFor, type ServerRow } from '../../request/model/server-rows'
 import { findScratchRequest, useScratchRequestStore } from '../../request/scratch-request-store'
 import { sharedSettings } from './follow-settings'
-import { openingAuth } from './keep-auth'
+import { namedAuth, openingAuth } from './keep-auth'
 import { journalKeyOf, type SessionTarget } from './session-target'
 
 /** What a target is in its document as it stands now. */
@@ -106,7 +106,7 @@ export function fieldsOfNamed(
 ): Partial<RequestState> {
   if (request.url !== undefined) {
     const { auth: known, ...fields } = requestReader(target, found)({ request, summary: name })
-    return { ...fields, auth: auth ?? known }
+    return { ...fields, auth: auth ? namedAuth(target, found, auth) : known }
   }
   // What a document gives as an example says nothing of the rest.
   const { body, bodyType, values: given } = request

@@ -1,8 +1,8 @@
-import { type JsonObject, recordOf, textOf } from '../../base/record'
+import { isRecord, type JsonObject, recordOf, textOf } from '../../base/record'
 import type { Operation } from '../../openapi/document'
 import type { EndpointLocation } from '../../openapi/move-operation'
 import { sameValue } from '../../openapi/text/same-value'
-import { operationForOthers, type Writer } from '../../request/model/operation-for-others'
+import { operationForOthers, type Writer, withFilesBeside } from '../../request/model/operation-for-others'
 import { requestProtocols } from '../../request/model/request-protocols'
 import { relativeRequestPath } from '../../request/model/request-url'
 import { moveToServer, serverOf } from '../../request/model/sending/request-server'
@@ -17,13 +17,17 @@ import { describedRequest, findTarget } from '../session/open-request'
  * changed are missing; those that are gone are undefined.
  */
 export function editedSettings(
-  session: Pick<DebugSession, 'documentId' | 'protocol' | 'parsed' | 'validServers' | 'buildOperation'>,
+  session: Pick<
+    DebugSession,
+    'documentId' | 'protocol' | 'parsed' | 'validServers' | 'isOwn' | 'buildOperation'
+  >,
   place: EndpointLocation,
 ): JsonObject {
   const { documentId, protocol, parsed, validServers } = session
   const target = { documentId, ...place }
   const found = findTarget(target, parsed.doc)
-  if (protocol === 'http' || !found) return {}
+  // One that is its document's has other ids each time, and nothing to tell.
+  if (protocol === 'http' || !found || !session.isOwn()) return {}
   const key = `x-${protocol}`
   const untouched = describedRequest(target, found)
   const before = recordOf(buildEditedOperation(found.op, protocol, untouched, sharedSettings())[key])
@@ -51,8 +55,10 @@ export function withSettings(
   edited: JsonObject,
   writer: Writer = {},
 ): Operation {
-  if (Object.keys(edited).length === 0) return operation
+  const written = operation[key]
+  if (!isRecord(written)) return operation
   const open = recordOf(operationForOthers({ [key]: edited }, writer)[key])
-  const settings = Object.entries({ ...recordOf(operation[key]), ...open })
+  // The document may have had no place of its own when these were written.
+  const settings = Object.entries(withFilesBeside(writer.file, { ...written, ...open }))
   return { ...operation, [key]: Object.fromEntries(settings.filter(([, value]) => value !== undefined)) }
 }

@@ -206,6 +206,8 @@ test.each(Object.keys(lives) as Protocol[])(
     expect((await validateOpenApiDocument(second)).errors).toEqual([])
 
     const colleague = open(`${protocol}-colleague`, second)
+    // Nobody has changed anything here.
+    expect(editedSettings(colleague, place)).toEqual({})
     const variables = namesInBraces(second).map((name) => ({
       ...{ id: name, name, value: 'mine', scope: 'environment' as const, enabled: true },
       serverId: homeOfDocument(`${protocol}-colleague`),

@@ -138,8 +138,8 @@ function useFileDrag(onDrop: (files: File[]) => void): boolean {
 
 /** Gives files to the field that they fell on, as if they had been chosen there. False where there is none. */
 function giveToField(place: EventTarget | null, files: FileList): boolean {
-  const field = place instanceof Element && place.closest('[data-takes-files]')
-  const input = field && field.querySelector<HTMLInputElement>('input[type="file"]:enabled')
+  const field = place instanceof Element ? place.closest('[data-takes-files]') : null
+  const input = field?.querySelector<HTMLInputElement>('input[type="file"]:enabled')
   if (!input) return false
   input.files = files
   input.dispatchEvent(new Event('change', { bubbles: true }))

@@ -24,9 +24,10 @@ export function FileSyncDialog() {
   )
   const { resolve, relocate } = useDocumentStore.getState()
   const message = useRef<HTMLParagraphElement>(null)
+  const isOpen = useTypingPause(conflict !== undefined)
   return (
     <Modal
-      open={conflict !== undefined}
+      open={isOpen}
       onClose={keepOpen}
       title={t('dialogs.fileSync.title')}
       description={<span title={conflict?.path}>{conflict?.path}</span>}

@@ -3,6 +3,7 @@ import { isRecord } from '../../base/record'
 import { aboutKey } from './completions/proposal'
 import type { DocumentPath } from './document-path'
 import { type EditorMode, notationOf } from './editor-mode'
+import { askAround, movedRange } from './excerpt'
 import { JsonDocumentModel } from './json-document-model'
 import type { JsonSchema } from './schema/json-schema'
 import { schemasAtPath } from './schema/members'
@@ -26,7 +27,10 @@ export interface Description {
 }
 
 /** What the schema says about the key at the cursor. */
-export function describe({ text, mode, cursor, schema }: DescribeRequest): Description | null {
+export const describe = (request: DescribeRequest): Description | null =>
+  askAround(request, describeKey, (answer, lines) => ({ ...answer, range: movedRange(answer.range, lines) }))
+
+function describeKey({ text, mode, cursor, schema }: DescribeRequest): Description | null {
   if (!isRecord(schema) || mode === 'javascript') return null
   const key = notationOf(text, mode) === 'json' ? jsonKeyAt(text, cursor) : yamlKeyAt(text, cursor)
   if (!key) return null

@@ -1,7 +1,7 @@
 /** What the schema editor edits; the value is also the code editor's language. */
 export type EditorMode = 'json' | 'yaml' | 'javascript'
 
-/** Longer texts get no diagnostics and no suggestions. */
+/** What would read a longer text as a whole while somebody types waits for a pause, or makes do with a part of it. */
 export const maxAnalysedLength = 512_000
 
 /** The YAML editor also shows JSON documents, and they stay JSON. */

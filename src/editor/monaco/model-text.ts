@@ -31,6 +31,11 @@ interface Owner {
   isInSight?: () => boolean
 }
 
+const followers = new WeakMap<editor.ITextModel, ModelText>()
+
+/** What an editor shows now. The component itself would put a long text together anew for each who asks. */
+export const textOf = (model: editor.ITextModel): string => followers.get(model)?.text ?? model.getValue()
+
 /** Keeps a code editor's model and its owner's text in step, in both directions. */
 export class ModelText implements HeldText, HistoryEditor {
   readonly documentId: string | undefined
@@ -51,6 +56,7 @@ export class ModelText implements HeldText, HistoryEditor {
   constructor(model: editor.ITextModel, start: string, text: string, owner: Owner) {
     this.documentId = owner.documentId
     this.#model = model
+    followers.set(model, this)
     this.#owner = owner
     this.#echoes = [text]
     this.#keepSource(start)
@@ -79,7 +85,7 @@ export class ModelText implements HeldText, HistoryEditor {
     }
     this.#held.take()
     if (this.documentId !== undefined) {
-      const before = this.#text
+      const before = this.text
       this.#history.text = before
       this.#history.edit(before, text)
       return
@@ -102,7 +108,7 @@ export class ModelText implements HeldText, HistoryEditor {
       for (const { offset, length, content } of edits.toReversed())
         this.#edited.change({ rangeOffset: offset, rangeLength: length, text: content })
       if (known !== undefined) this.#edited = new EditedText(known)
-    } else this.#showInstead(known ?? applyEdits(this.#text, edits), known !== undefined)
+    } else this.#showInstead(known ?? applyEdits(this.text, edits), known !== undefined)
     this.#replacing = false
     if (known === undefined) this.#hold()
     else this.#expect(known)
@@ -113,7 +119,7 @@ export class ModelText implements HeldText, HistoryEditor {
   flush = () => this.#held.flush()
 
   #tell() {
-    const text = this.#text
+    const text = this.text
     this.#expect(text)
     this.#history.text = text
     this.#owner.handOut(text)
@@ -150,7 +156,7 @@ export class ModelText implements HeldText, HistoryEditor {
     if (this.#model.getValueLength() <= maxAnalysedLength) this.flush()
   }
 
-  get #text(): string {
+  get text(): string {
     return this.#source ?? this.#edited.toString()
   }
 

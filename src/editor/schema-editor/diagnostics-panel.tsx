@@ -21,7 +21,6 @@ const statusTexts = {
   Checked: 'editorDiagnostics.noIssues',
   'Syntax checked': 'editorDiagnostics.syntax',
   'Language diagnostics': 'editorDiagnostics.language',
-  'Validation paused: large document': 'editorDiagnostics.large',
   'Validation unavailable': 'editorDiagnostics.unavailable',
 } satisfies Record<DiagnosticsPanelProps['status'], string>
 

@@ -118,7 +118,6 @@ export function SchemaEditor({
   const { status, findings, isCurrent } = useDiagnostics(session, {
     enabled: checks,
     delay: diagnosticsDebounceMs,
-    value,
     mode: language,
     schema,
     check: diagnosticsMode,
@@ -129,7 +128,7 @@ export function SchemaEditor({
   useReferences(session, language)
   useVariableCompletions(session, variables)
   usePlace(session, language, value, place)
-  useProblems(session, value, problems)
+  useProblems(session, problems)
 
   useEffect(() => {
     if (!session || !isCurrent || readOnly) return

@@ -1,6 +1,6 @@
 import type { CompletionProposal } from '../engine/completions/proposal'
 import type { SuggestionList, SuggestRequest } from '../engine/completions/suggest'
-import { maxAnalysedLength } from '../engine/editor-mode'
+import { textOf } from '../monaco/model-text'
 import { editor, type IDisposable, type IEvent, languages, type Position } from '../monaco/monaco'
 import { editorRange } from './editor-range'
 import { focusedEditor } from './focused-editor'
@@ -39,11 +39,10 @@ export function addSuggestions(
 ): () => void {
   const own = instance.getModel()!
   // Providers serve every editor of their language.
-  const serves = (model: editor.ITextModel) =>
-    model === own && !instance.getRawOptions().readOnly && own.getValueLength() <= maxAnalysedLength
+  const serves = (model: editor.ITextModel) => model === own && !instance.getRawOptions().readOnly
   const request = ({ lineNumber, column }: Position): SuggestRequest => ({
     ...settings,
-    text: own.getValue(),
+    text: textOf(own),
     indentSize: own.getOptions().indentSize,
     cursor: { line: lineNumber, column },
   })

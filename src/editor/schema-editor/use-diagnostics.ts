@@ -3,6 +3,8 @@ import { i18n } from '../../locales/i18n'
 import type { AnalyseRequest, Analysis } from '../engine/diagnostics/analyse'
 import type { EditorDiagnostic } from '../engine/diagnostics/diagnostic'
 import { maxAnalysedLength } from '../engine/editor-mode'
+import { movedRanges } from '../engine/moved-ranges'
+import { textOf } from '../monaco/model-text'
 import { editor, MarkerSeverity } from '../monaco/monaco'
 import { editorRange } from './editor-range'
 import { saidMarker } from './said-marker'
@@ -10,7 +12,7 @@ import type { EditorSession } from './use-editor-session'
 
 const markerOwner = 'schema-editor'
 
-/** A large text is handed to its owner after a pause only, and takes a moment to read. */
+/** A large text takes a moment to read. */
 const largeDelay = 1000
 
 /** How long a new mistake waits that may be none once the line or the object is written. */
@@ -31,34 +33,34 @@ interface DiagnosticsSettings extends Omit<AnalyseRequest, 'text'> {
   enabled: boolean
   /** Milliseconds of quiet before a pass. */
   delay: number
-  /** The text as its owner has it: to put a large one together again would hold up the typing. */
-  value: string
   onDiagnostics?: (diagnostics: EditorDiagnostic[]) => void
 }
 
 /** Checks an editor's text whenever it rests, and marks what is wrong. */
 export function useDiagnostics(
   session: EditorSession | null,
-  { enabled, delay, value, mode, schema, check, onDiagnostics }: DiagnosticsSettings,
+  { enabled, delay, mode, schema, check, onDiagnostics }: DiagnosticsSettings,
 ) {
   const [status, setStatus] = useState<Analysis['status'] | 'Checking'>('Checking')
   const [findings, setFindings] = useState<EditorDiagnostic[]>([])
   /** Whether the findings are about exactly the present text. */
   const [isCurrent, setIsCurrent] = useState(false)
-  const ownedText = useEffectEvent(() => value)
   const report = useEffectEvent((diagnostics: EditorDiagnostic[]) => onDiagnostics?.(diagnostics))
 
   useEffect(() => {
     const model = session?.instance.getModel()
     if (!session || !model) return
     let known: Set<string> | undefined
-    let markers: editor.IMarkerData[] = []
-    const mark = () => editor.setModelMarkers(model, markerOwner, markers.map(saidMarker))
-    const show = (diagnostics: EditorDiagnostic[]) => {
-      known = new Set(diagnostics.map(nameOf))
-      markers = diagnostics.map(marker)
+    let shown: EditorDiagnostic[] = []
+    const mark = () => editor.setModelMarkers(model, markerOwner, shown.map(marker).map(saidMarker))
+    const place = (diagnostics: EditorDiagnostic[]) => {
+      shown = diagnostics
       mark()
       setFindings(diagnostics)
+    }
+    const show = (diagnostics: EditorDiagnostic[]) => {
+      known = new Set(diagnostics.map(nameOf))
+      place(diagnostics)
       setIsCurrent(true)
       report(diagnostics)
     }
@@ -71,7 +73,7 @@ export function useDiagnostics(
     const isLarge = () => model.getValueLength() > maxAnalysedLength
     const pass = async () => {
       const version = model.getVersionId()
-      const text = isLarge() ? ownedText() : model.getValue()
+      const text = textOf(model)
       const analysis = await session.engine
         .ask('analyse', { text, mode, schema, check })
         .catch(() => unavailable)
@@ -88,8 +90,10 @@ export function useDiagnostics(
     setStatus('Checking')
     i18n.on('languageChanged', mark)
     let timer = setTimeout(pass)
-    const changes = model.onDidChangeContent(() => {
+    const changes = model.onDidChangeContent((event) => {
       setIsCurrent(false)
+      const moved = movedRanges(shown, event.changes)
+      if (moved !== shown) place(moved)
       clearTimeout(timer)
       timer = setTimeout(pass, isLarge() ? largeDelay : delay)
     })

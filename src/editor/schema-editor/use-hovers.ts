@@ -1,6 +1,7 @@
 import { useEffect } from 'react'
-import { type EditorMode, maxAnalysedLength } from '../engine/editor-mode'
+import type { EditorMode } from '../engine/editor-mode'
 import type { JsonSchema } from '../engine/schema/json-schema'
+import { textOf } from '../monaco/model-text'
 import { languages } from '../monaco/monaco'
 import { editorRange } from './editor-range'
 import type { EditorSession } from './use-editor-session'
@@ -12,9 +13,9 @@ export function useHovers(session: EditorSession | null, mode: EditorMode, schem
     if (!session || !own || !schema) return
     const provider = languages.registerHoverProvider(mode, {
       async provideHover(model, { lineNumber, column }) {
-        if (model !== own || own.getValueLength() > maxAnalysedLength) return
+        if (model !== own) return
         const cursor = { line: lineNumber, column }
-        const found = await session.engine.ask('describe', { text: own.getValue(), mode, cursor, schema })
+        const found = await session.engine.ask('describe', { text: textOf(own), mode, cursor, schema })
         if (!found) return
         const contents = [found.detail && `\`${found.detail}\``, found.documentation]
         return {

@@ -1,5 +1,6 @@
 import { useEffect } from 'react'
 import type { EditorMode } from '../engine/editor-mode'
+import { textOf } from '../monaco/model-text'
 import { languages } from '../monaco/monaco'
 import { editorRange } from './editor-range'
 import type { EditorSession } from './use-editor-session'
@@ -13,7 +14,7 @@ export function useReferences(session: EditorSession | null, mode: EditorMode) {
       async provideDefinition(model, { lineNumber, column }) {
         if (model !== own) return
         const cursor = { line: lineNumber, column }
-        const places = await session.engine.ask('followReference', { text: own.getValue(), mode, cursor })
+        const places = await session.engine.ask('followReference', { text: textOf(own), mode, cursor })
         if (!places) return
         const { reference, target } = places
         return [{ uri: own.uri, range: editorRange(target), originSelectionRange: editorRange(reference) }]

@@ -1,5 +1,4 @@
 import { execFile, spawnSync } from 'node:child_process'
-import { createServer } from 'node:net'
 import { promisify } from 'node:util'
 import { expect, test } from 'vitest'
 import type { OpenApiDocument, Parameter } from '../../openapi/document'
@@ -14,7 +13,8 @@ import type { RequestState } from '../../request/model/sending/request-state'
 import { withUrlParameters } from '../../request/model/sending/url-parameters'
 import { englishText } from '../texts'
 import { useEngine } from './test/engine-for-tests'
-import { echo, listen, serve } from './test/servers'
+import { comparable, startRecorder } from './test/recorder'
+import { echo, serve } from './test/servers'
 
 const engine = useEngine()
 
@@ -27,40 +27,6 @@ interface Typed {
   address?: string
   headers?: Record<string, string>
   body?: string
-}
-
-/** Writes down every byte of a request, and answers once it is complete. */
-async function startRecorder() {
-  const requests: string[] = []
-  const server = createServer((socket) => {
-    let heard = ''
-    socket.on('error', () => {})
-    socket.on('data', (data) => {
-      heard += data.toString('latin1')
-      const [, head, body = ''] = /^(.*?\r\n)\r\n(.*)$/s.exec(heard) ?? []
-      if (head === undefined) return
-      const length = Number(/^content-length: *(\d+)/im.exec(head)?.[1] ?? 0)
-      if (body.length < length) return
-      requests.push(heard)
-      socket.end('HTTP/1.1 200 OK\r\nContent-Length: 0\r\nConnection: close\r\n\r\n')
-    })
-  })
-  return { host: await listen(server as never), requests }
-}
-
-/** These every client has of its own, unless somebody types them. */
-const ownHeaders = ['user-agent', 'accept', 'accept-encoding', 'connection']
-
-function comparable(request: string, { headers = {} }: Typed): string {
-  const [head, ...body] = request.split('\r\n\r\n')
-  const [line, ...fields] = head!.split('\r\n')
-  const typed = Object.keys(headers).map((name) => name.toLowerCase())
-  const kept = fields.filter((field) => {
-    const name = field.split(':')[0]!.toLowerCase()
-    // That there is no body may be said or left out.
-    return typed.includes(name) || !(ownHeaders.includes(name) || field === 'Content-Length: 0')
-  })
-  return [line, ...kept.map((field) => field.trimEnd()).sort(), '', body.join('\r\n\r\n')].join('\n')
 }
 
 async function byCommandLine(url: string, { method = 'GET', headers = {}, body }: Typed) {
@@ -186,7 +152,7 @@ test.skipIf(!isInstalled)('200 requests leave as the plainest client sends them,
     )
     return recorded
       .splice(0)
-      .map((request) => comparable(request, typed))
+      .map((request) => comparable(request, Object.keys(typed.headers ?? {})))
       .join('\n\n')
       .concat(problem)
   }
@@ -221,6 +187,13 @@ curl -b 'a=1; b="x y"' HOST
 curl --path-as-is HOST/a/../b//
 curl -H "X-Q: a\"b" -H 'X-S: a'"'"'b' -I HOST
 curl -H 'Accept:' -H 'User-Agent:' -H 'X-Empty;' HOST
+TOKEN='a b%20c'; curl -d "password=$TOKEN" -H "X-Token: $TOKEN" HOST
+A=1 && B=$A$A; curl "HOST/$B"
+echo 'cpu,host=a value=1' | curl --data-binary @- HOST
+echo -n a b | curl -d @- HOST
+printf '%s\n' 'x=1' | curl -d @- HOST
+cat <<< '{"a": 1}' | curl --json @- HOST
+curl --data-binary @- HOST <<< 'a=1'
 `
   .trim()
   .split('\n')
@@ -228,11 +201,10 @@ curl -H 'Accept:' -H 'User-Agent:' -H 'X-Empty;' HOST
 test.skipIf(!isInstalled)('a command that is pasted into the address sends what it says', async () => {
   const { host, requests: recorded } = await startRecorder()
   for (const written of commands) {
-    const names = Array.from(written.matchAll(/-H ["']([\w-]+)/g), ([, name]) => [name, ''])
-    const heard = () =>
-      recorded.splice(0).map((request) => comparable(request, { headers: Object.fromEntries(names) }))
+    const names = Array.from(written.matchAll(/-H ["']([\w-]+)/g), ([, name]) => name!)
+    const heard = () => recorded.splice(0).map((request) => comparable(request, names))
     const command = written.replace('HOST', `http://${host}`)
-    await promisify(execFile)('bash', ['-c', command.replace('curl', 'curl --silent --noproxy "*"')])
+    await promisify(execFile)('bash', ['-c', command.replace('curl ', 'curl --silent --noproxy "*" ')])
     const theirs = heard()
     const pasted = withPasted({ parameters: [], values: {}, url: '' }, readPasted(command)!)
     await sendEdited(pasted.url!, pasted)

@@ -1,3 +1,4 @@
+import type { AuthConfig } from '../../request/model/auth/auth-config'
 import { answering } from '../answering'
 import type { Host } from '../host'
 import type { RequestEngine } from '../protocol/request-engine'
@@ -6,11 +7,13 @@ import { routed } from '../settings/stored-transport'
 
 /** Runs scenarios for the windows. A run ends with the window that has started it. */
 export function serveScenario(host: Host, engine: RequestEngine): void {
-  const running = new Map<string, AbortController>()
+  const running = new Map<string, { cancelling: AbortController; signIns: (AuthConfig | null)[] }>()
 
-  host.handle('scenario:run', async ({ jobId, home, ...order }, caller) => {
+  host.handle('scenario:run', async ({ jobId, home, signIns: given = [], ...order }, caller) => {
     const cancelling = new AbortController()
-    running.set(jobId, cancelling)
+    // Each step looks at them when it begins.
+    const signIns = [...given]
+    running.set(jobId, { cancelling, signIns })
     const stopped = AbortSignal.any([cancelling.signal, caller.gone])
     const grant: Grant = async (wish) =>
       'documentId' in wish
@@ -27,7 +30,7 @@ export function serveScenario(host: Host, engine: RequestEngine): void {
     const road = await routed({ engine, folder: host.folder, home, grant }, host.folder)
     try {
       return await answering(async () => ({
-        report: await runScenario(order, road, stopped, (event) =>
+        report: await runScenario({ ...order, signIns }, road, stopped, (event) =>
           host.broadcast('scenario:event', { jobId, event }),
         ),
       }))
@@ -36,8 +39,13 @@ export function serveScenario(host: Host, engine: RequestEngine): void {
     }
   })
 
+  host.handle('scenario:sign-in', ({ jobId, signIns }) => {
+    running.get(jobId)?.signIns.splice(0, Infinity, ...signIns)
+    return { success: true }
+  })
+
   host.handle('scenario:cancel', ({ jobId }) => {
-    for (const [id, job] of running) if (jobId === undefined || id === jobId) job.abort()
+    for (const [id, { cancelling }] of running) if (jobId === undefined || id === jobId) cancelling.abort()
     return { success: true }
   })
 }

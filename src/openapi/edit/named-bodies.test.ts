@@ -52,3 +52,20 @@ test('an operation without bodies gets its first', () => {
     responses: { 200: { content: json({ $ref: '#/components/schemas/Visit' }) } },
   })
 })
+
+test('a body has the type that the server takes, and none comes with 204', () => {
+  const body = { schema: 'Visit', isList: false }
+  const schema = { $ref: '#/components/schemas/Visit' }
+  const form = 'application/x-www-form-urlencoded'
+  const operation: Operation = {
+    requestBody: { content: { [form]: { schema: {} } } },
+    responses: { 204: { description: 'Done' } },
+  }
+  const changed = withNamedBodies(document, operation, { requestBody: body, responseBody: body })
+  expect(changed.requestBody).toEqual({ content: { [form]: { schema } } })
+  expect(changed.responses).toEqual({
+    200: { description: 'Successful response', content: json(schema) },
+    204: { description: 'Done' },
+  })
+  expect(bodiesOf(document, changed)).toEqual({ requestBody: body, responseBody: body })
+})

@@ -53,15 +53,16 @@ export function bodiesOf(document: OpenApiDocument, operation: Operation) {
 const requestOf = (document: OpenApiDocument, { requestBody }: Operation) =>
   dereference(requestBody ?? { required: true }, document) as RequestBody
 
-/** What comes back when all went well, and its status. */
+/** What comes back when all went well, and its status; with 204 and 205 nothing does. */
 function successOf(document: OpenApiDocument, { responses }: Operation): [string, Response] {
-  const status = Object.keys(responses ?? {}).find((each) => /^2/.test(each)) ?? '200'
+  const status = Object.keys(responses ?? {}).find((each) => /^2(?!0[45])/.test(each)) ?? '200'
   const response = responses?.[status] ?? { description: 'Successful response' }
   return [status, dereference(response, document) as Response]
 }
 
-const jsonTypeOf = ({ content }: RequestBody | Response): string | undefined =>
-  Object.keys(content ?? {}).find(isJsonType)
+/** The type whose schema is meant: JSON where there is any, else what the server has. */
+const typeOf = ({ content = {} }: RequestBody | Response): string | undefined =>
+  Object.keys(content).find(isJsonType) ?? Object.keys(content)[0]
 
 function withBody<Holder extends RequestBody | Response>(
   document: OpenApiDocument,
@@ -69,16 +70,16 @@ function withBody<Holder extends RequestBody | Response>(
   body: NamedBody,
 ): Holder {
   // An example of what was there before would say otherwise.
-  return { ...holder, content: { ...holder.content, ...namedContent(document, body, jsonTypeOf(holder)) } }
+  return { ...holder, content: { ...holder.content, ...namedContent(document, body, typeOf(holder)) } }
 }
 
 function bodyOf(
   document: OpenApiDocument,
-  { content = {} }: RequestBody | Response,
+  holder: RequestBody | Response,
 ): NamedBody | 'unnamed' | undefined {
-  const types = Object.keys(content)
-  if (types.length === 0) return undefined
-  const schema = content[types.find(isJsonType) ?? '']?.schema
+  const type = typeOf(holder)
+  if (type === undefined) return undefined
+  const schema = holder.content?.[type]?.schema
   const isList = isRecord(schema) && schema.type === 'array'
   const named = isList ? schema.items : schema
   const keys = isRecord(named) && typeof named.$ref === 'string' ? fragmentKeys(named.$ref.slice(1)) : []

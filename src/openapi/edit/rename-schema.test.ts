@@ -60,3 +60,16 @@ test('a name is never taken from another schema', () => {
   expect(() => renamed('Pet', 'Owner')).toThrow('already exists')
   expect(() => renamed('Cat', 'Dog')).toThrow('does not exist')
 })
+
+test('what a discriminator sends stays when a schema gets another name', () => {
+  const dog = { allOf: [{ $ref: '#/components/schemas/Pet' }] }
+  const pet = { type: 'object', discriminator: { propertyName: 'kind' } }
+  const choice = { oneOf: [{ $ref: '#/components/schemas/Dog' }], discriminator: { propertyName: 'kind' } }
+  const document = { openapi: '3.1.0', components: { schemas: { Dog: dog, Pet: pet, Choice: choice } } }
+  const discriminator = { propertyName: 'kind', mapping: { Dog: '#/components/schemas/Hound' } }
+  expect(renameSchema(document as OpenApiDocument, 'Dog', 'Hound').components!.schemas).toEqual({
+    Hound: dog,
+    Pet: { ...pet, discriminator },
+    Choice: { oneOf: [{ $ref: '#/components/schemas/Hound' }], discriminator },
+  })
+})

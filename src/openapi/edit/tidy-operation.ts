@@ -4,6 +4,7 @@ import type { EndpointLocation } from '../move-operation'
 import { getOperation, listOperations, withOperation } from '../path-item'
 import { templateNames } from '../path-template'
 import { serversOf } from '../reading/servers'
+import { wholeOf } from '../reading/whole-document'
 import { dereference } from '../references/resolve-reference'
 import { documentServers } from '../upgrade/servers-20-to-30'
 import { detectVersion } from '../version'
@@ -75,7 +76,9 @@ function inUsualOrder(operation: Operation): Operation {
 function shareServer(document: OpenApiDocument, servers: Server[] = []) {
   const [server, ...more] = servers
   if (!server || more.length > 0) return { document, isShared: false }
-  const shared = serversOf(document)
+  // All the rest of a large document would be read for nothing.
+  const { paths: _, definitions: __, ...head } = document
+  const shared = serversOf(wholeOf({ ...head, paths: {} }))
   if (documentServers(document).length > 0) {
     const isShared = shared.some(({ url }) => url.replace(/\/$/, '') === server.url)
     if (!isShared && detectVersion(document) === '2.0' && shared.some(({ isGuessed }) => !isGuessed)) {

@@ -130,7 +130,7 @@ interface NamedSchemas {
   named(name: string): { $ref: string }
   nameOf(schema: unknown): string | undefined
   /** The schemas that build on this one. */
-  heirsOf(base: unknown): readonly unknown[]
+  heirsOf(base: unknown): readonly { $ref: string }[]
 }
 
 /** A large document has thousands, and each of its operations asks. */
@@ -143,7 +143,7 @@ export function namedSchemas(document: unknown): NamedSchemas {
   const home = schemaHome(document)
   const named = (name: string) => ({ $ref: /[/#]/.test(name) ? name : `#/${home.join('/')}/${name}` })
   const names = new Map<unknown, string>()
-  const heirs = new Map<unknown, unknown[]>()
+  const heirs = new Map<unknown, { $ref: string }[]>()
   for (const [name, schema] of Object.entries(recordOf(valueAt(document, home)))) {
     names.set(dereference(schema, document), name)
     for (const part of listOf(ownMember(schema, 'allOf'))) {

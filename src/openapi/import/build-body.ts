@@ -8,15 +8,14 @@ import { publicMarkup } from '../secrets/text'
 import { publicExample } from '../secrets/value'
 import { joinUrl } from '../server-url'
 import { expandVariables } from './expand-variables'
+import { formFieldsIn, formType } from './form-in-text'
 import { groupBy } from './group-by'
 import { type HoldsPlace, mergeSchemas, schemaOf, schemaOfTexts, typedValue } from './infer-schema'
 import type { PlacedRequest } from './placed-request'
-import { readPairs } from './read-address'
 import { readLooseJson } from './read-json'
 import type { SourceBody, SourceFormField } from './source-api'
 import type { Warnings } from './warnings'
 
-const formType = 'application/x-www-form-urlencoded'
 const multipart = 'multipart/form-data'
 const file = { contentMediaType: 'application/octet-stream' }
 
@@ -79,8 +78,10 @@ interface ReadBody extends Omit<Sample, 'label'> {
 function readBody(body: SourceBody, declared: string): ReadBody {
   const stated = mediaTypeOf(declared)
   switch (body.kind) {
-    case 'file':
-      return { mediaType: stated || body.mediaType || 'application/octet-stream', schema: {}, hasFile: true }
+    case 'file': {
+      const said = body.mediaType === formType ? '' : body.mediaType
+      return { mediaType: stated || said || 'application/octet-stream', schema: {}, hasFile: true }
+    }
     case 'graphql': {
       const { kind, text, ...content } = body
       return sampleOf('application/json', content)
@@ -96,10 +97,16 @@ function readBody(body: SourceBody, declared: string): ReadBody {
       // A curl command that says nothing sends everything as a form, and people send JSON all the same.
       if (json && isStructure && mediaType === formType)
         return sampleOf('application/json', json.value, json.holdsPlace)
-      if (mediaType === formType && text.includes('=')) return readForm(formType, readPairs(text))
+      const fields = mediaType === formType ? formFieldsIn(text) : undefined
+      if (fields) return readForm(formType, fields)
       const parts = mediaType === multipart ? readParts(text, declared) : undefined
       if (parts) return readForm(multipart, parts)
-      return { mediaType, schema: { type: 'string' }, example: publicMarkup(text) }
+      const isOnlySaid = mediaType === formType && !stated
+      return {
+        mediaType: isOnlySaid ? 'text/plain' : mediaType,
+        schema: { type: 'string' },
+        example: publicMarkup(text),
+      }
     }
   }
 }

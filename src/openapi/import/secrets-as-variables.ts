@@ -1,11 +1,14 @@
+import { unescapeHtml } from '../../base/escape-html'
 import { fillBraces, inBraces } from '../../base/names-in-braces'
 import { isRecord } from '../../base/record'
 import { tryJson } from '../../base/try-json'
 import { uniqueName } from '../../base/unique-name'
+import { isXmlMedia } from '../example-value/xml-text'
 import { isCredential, openSignInFields } from '../secrets/credentials'
 import { holdsOnlyVariables } from '../secrets/stand-in'
 import { withoutSecrets } from '../secrets/without-secrets'
 import { decoded } from './read-address'
+import { readLooseJson } from './read-json'
 import type {
   SourceApi,
   SourceBody,
@@ -69,7 +72,8 @@ export class SecretsAsVariables {
     const { url, query, querystring, headers, body, auth } = request
     const login = /^([^/?#]*\/\/)([^/?#@]+)@/.exec(url)
     const hasOwn = auth || headers.some(({ name }) => /^authorization$/i.test(name))
-    const [user = '', ...password] = (login?.[2] ?? '').split(':').map(decoded)
+    // Unlike in a query, a plus is one.
+    const [user = '', ...password] = (login?.[2] ?? '').replaceAll('+', '%2B').split(':').map(decoded)
     const signIn = login &&
       !hasOwn && { type: 'basic', fields: { username: user, password: password.join(':') } }
     const proof =
@@ -82,7 +86,7 @@ export class SecretsAsVariables {
       headers: headers.map((field) =>
         /^cookie$/i.test(field.name) ? this.#cookies(field) : this.#field(field),
       ),
-      ...(body && { body: this.#body(body) }),
+      ...(body && { body: this.#body(body, headers) }),
       ...(proof?.signIn ? { auth: { ...proof, signIn: this.#signIn(proof.signIn) } } : { auth: proof }),
     }
   }
@@ -123,12 +127,15 @@ export class SecretsAsVariables {
     })
   }
 
-  #body(body: SourceBody): SourceBody {
+  #body(body: SourceBody, headers: readonly SourceField[]): SourceBody {
     switch (body.kind) {
       case 'form':
         return { ...body, fields: body.fields.map((field) => this.#field(field)) }
-      case 'text':
-        return { ...body, text: this.#within(body.text) }
+      case 'text': {
+        const declared = headers.find(({ name }) => /^content-type$/i.test(name))?.value
+        const isXml = isXmlMedia(declared ?? body.mediaType ?? '')
+        return { ...body, text: this.#within(body.text, isXml ? unescapeHtml : undefined) }
+      }
       case 'graphql':
         return { ...body, text: this.#within(body.text) }
       case 'file':
@@ -148,14 +155,16 @@ export class SecretsAsVariables {
     return { type, fields: Object.fromEntries(open) }
   }
 
-  /** A text that may hold secrets anywhere. */
-  #within(text: string): string {
-    const isJson = isStructure(tryJson(text))
+  /**
+   * A text that may hold secrets anywhere.
+   *
+   * @param meaning of what is written there
+   */
+  #within(text: string, meaning = isOpenStructure(text) ? textInJson : (written: string) => written): string {
     const written = new Map<string, string>()
     const open = withoutSecrets(text, [], (secret) => {
       const [, name, element] = nameBefore.exec(text.slice(0, text.indexOf(secret)).slice(-200)) ?? []
-      const value = isJson ? tryJson(`"${secret}"`) : undefined
-      const reference = this.#variable(typeof value === 'string' ? value : secret, name ?? element)
+      const reference = this.#variable(meaning(secret), name ?? element)
       written.set(reference, secret)
       return reference
     })
@@ -166,4 +175,12 @@ export class SecretsAsVariables {
   }
 }
 
-const isStructure = (value: unknown): boolean => isRecord(value) || Array.isArray(value)
+const isOpenStructure = (text: string): boolean => {
+  const value = readLooseJson(text)?.value
+  return isRecord(value) || Array.isArray(value)
+}
+
+function textInJson(written: string): string {
+  const value = tryJson(`"${written}"`)
+  return typeof value === 'string' ? value : written
+}

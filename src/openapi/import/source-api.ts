@@ -20,7 +20,8 @@ export interface SourceFormField extends SourceField {
 export type SourceBody =
   | { kind: 'text'; mediaType?: string; text: string }
   | { kind: 'form'; mediaType: string; fields: SourceFormField[] }
-  | { kind: 'file'; mediaType?: string }
+  /** `path`: on the disk of whoever has written the request. */
+  | { kind: 'file'; mediaType?: string; path?: string }
   /** `text`: as it is sent, with variables where a value belongs. */
   | { kind: 'graphql'; query: string; variables?: unknown; operationName?: string; text: string }
 

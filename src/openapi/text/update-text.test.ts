@@ -151,3 +151,20 @@ test.each([
   const before = parseYaml(text) as object
   expect(updateText(text, before, { ...before, paths })).toBe(expected)
 })
+
+test.each([
+  ['>-\n    We sell pets\n    and houses\n    for them.', 'houses', 'homes'],
+  ['>\n    We sell pets\n    and houses\n\n    for them.\n', 'them', 'all of them'],
+  ['|\n    - pets\n      and houses\n\n    - more\n', 'and ', ''],
+  ['|\n    - pets\n    - more\n', 'pets', 'pets\n- cats'],
+  ['We sell pets\n    and houses\n    for them # all', 'sell pets', 'buy dogs'],
+  ['"We sell pets\n    and houses\n    for them"', 'them', 'all'],
+  ['>-\n    We sell pets\n    and houses\n    for them.', ' them.', ''],
+])('a text of several lines keeps those that nobody has changed: %j', (source, old, now) => {
+  const text = `info:\n  description: ${source}\n  title: a\n`
+  const before = parseYaml(text) as { info: { description: string } }
+  const description = before.info.description.replace(old, now)
+  const lines = now.includes('\n') ? now.replace('\n', '\n    ') : now
+  const expected = text.replace(old, lines)
+  expect(updateText(text, before, { info: { ...before.info, description } })).toBe(expected)
+})

@@ -1,4 +1,5 @@
 import { firstComment } from './comments'
+import { editLines } from './edit-lines'
 import type { Notation } from './notation'
 import type { Collection, Place } from './read-collection'
 import { skipBlanks } from './read-flow'
@@ -60,6 +61,8 @@ export function writeAnew(
     const blank = holder === 'member' && !notation.json ? ' ' : ''
     return (above || blank) + (quoted ?? writeFlow(value, notation, layout === 'lines' ? indent : undefined))
   }
+  const edited = holder === 'member' ? editLines(text.slice(start, end), value, indent) : undefined
+  if (edited !== undefined) return edited
   const write = holder === 'member' ? writeMemberValue : writeItemValue
   const written = quoted ? ` ${quoted}` : write(value, notation, indent)
   const lines = left.map((comment) => notation.lineBreak + indent + notation.step + comment).join('')

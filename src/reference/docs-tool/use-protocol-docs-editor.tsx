@@ -7,6 +7,8 @@ import type { OpenApiDocument, Operation } from '../../openapi/document'
 import { fitOperation } from '../../openapi/edit/fit-operation'
 import type { EndpointLocation } from '../../openapi/move-operation'
 import { findOperation, withChangedOperation } from '../../openapi/reading/operations'
+import { sameValue } from '../../openapi/text/same-value'
+import { mergeEdit } from '../../schema-designer/document/merge-edit'
 
 const ProtocolDocumentationEditor = lazy(() => import('./protocol-documentation-editor'))
 
@@ -42,13 +44,18 @@ export function useProtocolDocsEditor(): { edit: (location: EndpointLocation) =>
   }
 }
 
-/** Fails when the operation is no longer what the user has seen: an edit must not undo another one. */
+/**
+ * Joins the edit with what others have made of the operation meanwhile. Fails where both changed the same: an edit must
+ * not undo another one that its user has not seen.
+ */
 function write({ documentId, path, method, operation }: Edit, updated: Operation) {
   const refuse = () => new Error(i18n.t('protocolDocs.changed'))
   if (useDocumentStore.getState().activeId !== documentId) throw refuse()
   changeDocument(documentId, (document: OpenApiDocument) => {
     const place = findOperation(document, { path, method })
-    if (!place || JSON.stringify(place.operation) !== JSON.stringify(operation)) throw refuse()
-    return withChangedOperation(document, place, fitOperation(document, updated))
+    if (!place) throw refuse()
+    const joined = mergeEdit(operation, updated, place.operation) as Operation
+    if (!sameValue(joined, mergeEdit(operation, place.operation, updated), false)) throw refuse()
+    return withChangedOperation(document, place, fitOperation(document, joined))
   })
 }

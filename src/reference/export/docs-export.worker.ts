@@ -6,7 +6,7 @@ import { normalizeSpecForPreview } from '../model/normalize-for-preview'
 import { dumpSpecForPublishing, publishedDocument } from '../model/published-document'
 import { connectLinks } from './connect-links'
 import { renderDocsHtmlPage } from './docs-page'
-import { type DocsFragment, renderSections } from './render-sections'
+import { type DocsFragment, joinSections, renderSections } from './render-sections'
 
 /** "published" is the document itself, as `publishedText` says. */
 export type DocsExportWish =
@@ -72,18 +72,5 @@ async function cleanHtml(fragments: DocsFragment[]): Promise<string> {
     for (const [at, fragment] of some.entries()) fragment.html = clean[at]!
     post({ type: 'progress', percent: 50 + Math.round((start / foreign.length) * 49) })
   }
-  return inSections(fragments)
-}
-
-/** Operations and schemas have an element each, which a browser lays out only when it is seen: there may be thousands. */
-function inSections(fragments: DocsFragment[]): string {
-  const parts: string[] = []
-  let isOpen = false
-  for (const { html, id } of fragments) {
-    if (id && isOpen) parts.push('</section>')
-    if (id) isOpen = /^(?:operation|schema)-/.test(id)
-    if (id && isOpen) parts.push('<section>')
-    parts.push(id ? html.replace(/^<h\d/, `$& id="${id}"`) : html)
-  }
-  return parts.join('') + (isOpen ? '</section>' : '')
+  return joinSections(fragments)
 }

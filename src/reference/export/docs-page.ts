@@ -1,5 +1,6 @@
 import { escapeHtml } from '../../base/escape-html'
 import { onOfficialSite, selfHostPageUrl } from '../../base/web-addresses'
+import { isRtlLocale } from '../../locales/supported-locales'
 import type { DocsExportLabels } from '../model/markdown/document-markdown'
 import style from './docs-page.css?raw'
 
@@ -11,8 +12,9 @@ export function renderDocsHtmlPage(body: string, title: string, labels: DocsExpo
   const selfHost = selfHostPageUrl
     ? `\n<p><a href="${selfHostPageUrl}" title="${escapeHtml(labels.selfHostTitle)}">${escapeHtml(labels.selfHostLabel)}</a></p>`
     : ''
+  const language = labels.language || 'en'
   return `<!DOCTYPE html>
-<html lang="${escapeHtml(labels.language || 'en')}">
+<html lang="${escapeHtml(language)}" dir="${isRtlLocale(language) ? 'rtl' : 'ltr'}">
 <head>
 <meta charset="utf-8">
 <meta name="viewport" content="width=device-width, initial-scale=1">

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { renderSections } from './render-sections'
+import { joinSections, renderSections } from './render-sections'
 
 test('each section is rendered by itself, with the links that were defined before', () => {
   const html = renderSections([
@@ -33,11 +33,29 @@ test.each([
   if (!isForeign) expect(fragment!.html).not.toMatch(/href="(?!https?:|#)|"onclick/)
 })
 
+test('headings stay outside of what is drawn late, methods and code have colours', () => {
+  const html = joinSections(
+    renderSections([
+      { id: 'contents', markdown: '## Contents\n- [`GET` `/a`](#operation-a)' },
+      { id: 'operation-a', markdown: "### A\n\nGET /a\n\n#### Request\n\n```bash\ncurl --url '<a>'\n```" },
+      { id: 'schema-1', markdown: '### Pet\n\n```json\n{"a": 1}\n```' },
+    ]),
+  )
+  expect(html).toContain('<code data-method="GET">GET</code>')
+  expect(html).toContain(
+    '</nav><h3 id="operation-a">A</h3>\n<div><p class="call"><b data-method="GET">GET</b> /a</p>\n</div><h4>Request</h4>',
+  )
+  expect(html).toContain('<span class="name">--url</span> <span class="text">&#39;&lt;a&gt;&#39;</span>')
+  expect(html).toContain('{<span class="name">&quot;a&quot;</span>: <span class="value">1</span>}')
+  expect(html.match(/<div>/g)).toHaveLength(html.match(/<\/div>/g)!.length)
+})
+
 test('lists and tables follow the direction of their text', () => {
-  const [arabic, english] = renderSections([{ markdown: '- أولاً' }, { markdown: '- a' }])
-  expect([arabic!.html, english!.html]).toEqual([
+  const lists = ['- أولاً', '- a', '- `a` string أولاً'].map((markdown) => ({ markdown }))
+  expect(renderSections(lists).map(({ html }) => html)).toEqual([
     '<ul dir="auto">\n<li>أولاً</li>\n</ul>\n',
     '<ul>\n<li>a</li>\n</ul>\n',
+    '<ul>\n<li><code>a</code> string أولاً</li>\n</ul>\n',
   ])
 })
 

@@ -1,9 +1,9 @@
 import { Lexer, Marked, type Token } from 'marked'
-import { escapeHtml } from '../../base/escape-html'
 import { blockRenderer } from '../../ui-kit/markdown/block-renderer'
 import { nearEnds } from '../../ui-kit/markdown/near-ends'
 import { onlyFormatting } from '../../ui-kit/markdown/safe-html'
 import type { DocsSection } from '../model/markdown/document-markdown'
+import { coloredCode } from './colored-code'
 
 export interface DocsFragment {
   html: string
@@ -34,8 +34,8 @@ const marked = new Marked({
     link({ href, tokens }) {
       return /^(?:#|https?:\/\/|mailto:)/i.test(href) ? false : this.parser.parseInline(tokens)
     },
-    code: ({ text }) =>
-      `<pre${overflows.test(text) ? ' tabindex="0"' : ''}><code>${escapeHtml(text)}\n</code></pre>\n`,
+    code: ({ text, lang }) =>
+      `<pre${overflows.test(text) ? ' tabindex="0"' : ''}><code>${coloredCode(text, lang)}\n</code></pre>\n`,
   },
 })
 
@@ -44,9 +44,9 @@ const unfinishedTag = /<(?:img|input) /
 
 const fromRightToLeft = /[\u0590-\u08ff]/
 
-/** The marks of a list and the columns of a table follow its text. */
+/** The marks of a list and the columns of a table follow its text, those of a list of names the page. */
 const withDirection = (html: string): string =>
-  fromRightToLeft.test(html) ? html.replace(/<(?:ul|ol|table)\b/g, '$& dir="auto"') : html
+  fromRightToLeft.test(html) ? html.replace(/<(?:ul|ol|table)\b(?!>\s*<li><code>)/g, '$& dir="auto"') : html
 
 function renderBlock(block: Token, mayBeLong: boolean): Pick<DocsFragment, 'html' | 'isForeign'> {
   const check = (text: string, longest: number) => {
@@ -63,16 +63,52 @@ function renderBlock(block: Token, mayBeLong: boolean): Pick<DocsFragment, 'html
   }
 }
 
+const methods = 'GET|HEAD|OPTIONS|POST|PUT|PATCH|DELETE|TRACE|QUERY'
+const methodInContents = new RegExp(`<code>(${methods})</code>`, 'g')
+const methodOfCall = new RegExp(`^<p>(${methods}) `)
+
+/** Methods have their colours, in the contents and above each operation. */
+const withMethods = (html: string, id: string | undefined, at: number): string =>
+  id === 'contents'
+    ? html.replace(methodInContents, '<code data-method="$1">$1</code>')
+    : id?.startsWith('operation-') && at === 1
+      ? html.replace(methodOfCall, '<p class="call"><b data-method="$1">$1</b> ')
+      : html
+
 /** Each section by itself: what one of them leaves open ends with it. Links may be defined in an earlier one. */
 export function renderSections(sections: DocsSection[]): DocsFragment[] {
   const links = {}
   return sections.flatMap(({ id, markdown }) =>
-    blocksOf(markdown, links).map((block, at) => ({
+    blocksOf(markdown, links).map((block, at) => {
       // The table of contents grows with the document, a schema with its fields.
-      ...renderBlock(block, id === 'contents' || id?.startsWith('schema-') === true),
-      ...(at === 0 && id && { id }),
-    })),
+      const { html, isForeign } = renderBlock(block, id === 'contents' || id?.startsWith('schema-') === true)
+      return { html: withMethods(html, id, at), isForeign, ...(at === 0 && id && { id }) }
+    }),
   )
+}
+
+/**
+ * The sections one after the other. A browser lays out what stands below a heading only when it is seen, as there may be
+ * thousands; the headings themselves are there for whoever goes through a page by them.
+ */
+export function joinSections(fragments: DocsFragment[]): string {
+  const parts: string[] = []
+  let open = ''
+  let isPart = false
+  const change = (element: string) => {
+    if (element === open) return
+    parts.push(open && `</${open}>`, element && `<${element}>`)
+    open = element
+  }
+  for (const { html, id } of fragments) {
+    const isHeading = /^<h\d/.test(html)
+    if (id) isPart = /^(?:operation|schema)-/.test(id)
+    if (id === 'contents') change('nav')
+    else if (id || open !== 'nav') change(isPart && !isHeading ? 'div' : '')
+    parts.push(id ? html.replace(/^<h\d/, `$& id="${id}"`) : html)
+  }
+  change('')
+  return parts.join('')
 }
 
 function blocksOf(markdown: string, links: Lexer['tokens']['links']): Token[] {

@@ -30,6 +30,8 @@ export const compositionKind = (schema: unknown): CompositionKind | undefined =>
 export function compositionOptions(schema: unknown, document: unknown): CompositionOption[] {
   const kind = compositionKind(schema)
   if (!isRecord(schema) || kind === 'allOf') return []
+  // A choice among values is told as one.
+  if (kind && !hasFields(schema) && valuesOf(schema).length > 0) return []
   if (!kind) {
     return subtypes(schema).flatMap(({ value, written }) => {
       const target = follow(written, document)

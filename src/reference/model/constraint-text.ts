@@ -1,6 +1,6 @@
-import { isRecord, type JsonObject } from '../../base/record'
+import { isRecord, type JsonObject, recordOf } from '../../base/record'
 import { ownMember } from '../../openapi/document'
-import { allowedValues } from '../../openapi/reading/allowed-values'
+import { type AllowedValue, allowedValues } from '../../openapi/reading/allowed-values'
 import { displayValue } from './display-value'
 import type { Translate } from './viewer-messages'
 
@@ -82,6 +82,13 @@ function written(lower: Bound, upper: Bound): string | undefined {
 function bound(inclusive: unknown, exclusive: unknown): Bound {
   if (isNumber(exclusive)) return { value: exclusive, exclusive: true }
   return { value: isNumber(inclusive) ? inclusive : '', exclusive: exclusive === true }
+}
+
+/** The values of a schema with what the document says of them; none where it says nothing. */
+export function valueMeanings(schema: unknown, document: unknown): AllowedValue[] {
+  const values = allowedValues(schema, recordOf(document))
+  // Of an only value, the schema says it itself.
+  return values.length > 1 && values.some(({ title, description }) => title || description) ? values : []
 }
 
 /** The only values that a schema allows. */

@@ -12,7 +12,8 @@ export interface NavigationGroup {
   operations: ReferenceOperation[]
 }
 
-const untagged = 'Other'
+/** What has no tag is found there, in the reader's language. */
+export const untagged = 'Other'
 
 /** The folders of the documentation one after the other, with what stands in them itself. None of the operations is lost. */
 export function groupOperations(

@@ -201,7 +201,7 @@ test.each([
 
 test.each([
   [{ anyOf: [ref('Kind'), { type: 'null' }] }, 'string | null', 'enum: [dog, cat] = dog'],
-  [{ oneOf: [{ type: 'null' }, { enum: [1, 2] }] }, 'number', 'enum: [1, 2] nullable'],
+  [{ oneOf: [{ type: 'null' }, { enum: [1, 2] }] }, 'integer', 'enum: [1, 2] nullable'],
   [
     { allOf: [{ anyOf: [ref('Kind'), { type: 'null' }] }], default: 'cat' },
     'string | null',

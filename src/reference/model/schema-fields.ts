@@ -1,6 +1,7 @@
 import { isRecord, type JsonObject, listOf, recordOf, textOf } from '../../base/record'
 import type { Parameter } from '../../openapi/document'
-import { resolveLocalPointer } from '../../openapi/references/local-reference'
+import { namedSchemas } from '../../openapi/example-value/kinds'
+import { localKeys, resolveLocalPointer } from '../../openapi/references/local-reference'
 import { besideReference, isReference } from '../../openapi/references/resolve-reference'
 
 export interface SchemaField {
@@ -51,18 +52,31 @@ function createResolver(document: JsonObject) {
   }
 
   function resolveAnew(schema: JsonObject, path: Set<unknown>): JsonObject | undefined {
-    const { $ref, allOf, ...others } = schema
+    const known = withHeirs(schema)
+    const { $ref, allOf, ...others } = known
     if (typeof $ref === 'string') {
       if (path.has($ref)) return undefined
       const target = resolve(resolveLocalPointer($ref, document), path.add($ref))
       const beside = besideReference(schema, document)
       return target && Object.keys(beside).length > 0 ? mergeSchemas(target, beside) : target
     }
-    if (!Array.isArray(allOf) || allOf.length === 0) return schema
+    if (!Array.isArray(allOf) || allOf.length === 0) return known
     return [...allOf.map((member) => resolve(member, path)), others].reduce<JsonObject>(
       (merged, part) => (part ? mergeSchemas(merged, withoutKind(part, schema)) : merged),
       {},
     )
+  }
+
+  /** Without a list, the kinds of a schema are those that build on it, each under its own name. */
+  function withHeirs(schema: JsonObject): JsonObject {
+    const { discriminator, oneOf, anyOf } = schema
+    if (!isRecord(discriminator) || oneOf || anyOf || isFilled(discriminator.mapping)) return schema
+    const heirs = namedSchemas(document).heirsOf(schema)
+    if (heirs.length === 0) return schema
+    const mapping = Object.fromEntries(
+      heirs.map(({ $ref }) => [localKeys(document, $ref)?.at(-1) ?? $ref, $ref]),
+    )
+    return { ...schema, discriminator: { ...discriminator, mapping } }
   }
 
   /** `Pet` may be oneOf `Cat` and `Dog`, and `Cat` allOf `Pet` and more: which pets there are is no matter of a cat. */

@@ -69,6 +69,12 @@ function alternativesLabel(schema: JsonObject, kind: 'oneOf' | 'anyOf', place: P
 }
 
 const typeOf = (value: unknown): string =>
-  value === null ? 'null' : Array.isArray(value) ? 'array' : typeof value
+  value === null
+    ? 'null'
+    : Array.isArray(value)
+      ? 'array'
+      : Number.isInteger(value)
+        ? 'integer'
+        : typeof value
 
 const isFilled = (value: unknown): value is unknown[] => Array.isArray(value) && value.length > 0

@@ -14,6 +14,8 @@ export interface Credential {
   place?: string
   /** What it has to allow. */
   scopes: Scope[]
+  /** How it is written, in the viewer's English. */
+  hint?: string
   /** Often the only word on where a key comes from. */
   description?: string
   addresses: SignInAddress[]
@@ -84,7 +86,9 @@ const addressesOf = (holder: JsonObject): SignInAddress[] =>
     return url ? [{ label, url }] : []
   })
 
-function kindOf(scheme: JsonObject): Pick<Credential, 'kind' | 'place'> {
+const basicHint = 'Name and password, joined by a colon and encoded as Base64.'
+
+function kindOf(scheme: JsonObject): Pick<Credential, 'kind' | 'place' | 'hint'> {
   switch (scheme.type) {
     case 'apiKey':
       return { kind: 'API key', place: `${textOf(scheme.in)}: ${textOf(scheme.name)}` }
@@ -97,6 +101,6 @@ function kindOf(scheme: JsonObject): Pick<Credential, 'kind' | 'place'> {
   }
   const method = textOf(scheme.scheme).toLowerCase()
   if (method === 'bearer') return { kind: 'Bearer token' }
-  if (method === 'basic') return { kind: 'Basic auth' }
+  if (method === 'basic') return { kind: 'Basic auth', hint: basicHint }
   return { kind: 'HTTP', place: method }
 }

@@ -12,8 +12,8 @@ export function SignIn({ choices }: { choices: Credential[][] }) {
   const explained = new Map(
     choices
       .flat()
-      .filter(({ description, addresses, scopes }) =>
-        Boolean(description || addresses.length > 0 || scopes.some(({ meaning }) => meaning)),
+      .filter(({ description, hint, addresses, scopes }) =>
+        Boolean(description || hint || addresses.length > 0 || scopes.some(({ meaning }) => meaning)),
       )
       .map((credential) => [credential.name, credential]),
   )
@@ -54,12 +54,13 @@ export function SignIn({ choices }: { choices: Credential[][] }) {
 
 function Explanation({ credential }: { credential: Credential }) {
   const text = useText()
-  const { kind, name, description, addresses, scopes } = credential
+  const { kind, name, hint, description, addresses, scopes } = credential
   return (
     <section>
       <h4>
         {text(kind)} <code>{name}</code>
       </h4>
+      {hint && <p>{text(hint)}</p>}
       {description && <Markdown className="kre-oas-markdown" text={description} />}
       <dl>
         {addresses.map(({ label, url, flow }, position) => (

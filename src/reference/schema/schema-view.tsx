@@ -5,7 +5,8 @@ import { Markdown } from '../../ui-kit/markdown/markdown'
 import { useExactDigits } from '../exact-digits'
 import { useText } from '../localization'
 import { type CompositionOption, compositionKind, compositionOptions } from '../model/composition'
-import { constraintText, measureText } from '../model/constraint-text'
+import { constraintText, measureText, valueMeanings } from '../model/constraint-text'
+import { displayValue } from '../model/display-value'
 import { exampleTexts } from '../model/example-text'
 import {
   allowsNull,
@@ -50,6 +51,7 @@ export const SchemaView = memo(function SchemaView({ schema, depth = 0 }: Schema
           <TypeAndConstraints schema={resolved} />
         </div>
       )}
+      <Meanings schema={resolved} />
       {alternatives.length > 0 ? (
         <Alternatives {...{ alternatives, depth }} kind={compositionKind(inner) ?? 'oneOf'} />
       ) : (
@@ -169,6 +171,7 @@ function Row({ name, schema, description, examples, place, required, isDeprecate
         {required && <span className="kre-oas-badge kre-oas-badge-required">{text('required')}</span>}
       </div>
       <Description text={description} />
+      <Meanings schema={schema} />
       {examples.length > 0 && (
         <p className="kre-oas-example">
           {text('Example')}
@@ -184,6 +187,25 @@ function Row({ name, schema, description, examples, place, required, isDeprecate
 
 const Description = ({ text }: { text: unknown }) =>
   typeof text === 'string' && text !== '' && <Markdown className="kre-oas-markdown" text={text} />
+
+/** What the values stand for, where the document says so. */
+function Meanings({ schema }: { schema: unknown }) {
+  const document = useViewedDocument()
+  const exact = useExactDigits()
+  const values = valueMeanings(innerSchema(schema, document) ?? schema, document)
+  if (values.length === 0) return null
+  return (
+    <ul className="kre-oas-meanings">
+      <FirstRows items={values}>
+        {({ value, title, description }) => (
+          <li key={displayValue(value)}>
+            <code>{exact(displayValue(value))}</code> {[title, description].filter(Boolean).join(' – ')}
+          </li>
+        )}
+      </FirstRows>
+    </ul>
+  )
+}
 
 interface TypeProps {
   schema: unknown

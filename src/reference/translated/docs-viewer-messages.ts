@@ -38,6 +38,7 @@ const textKeys: Record<string, string> = {
   'Terms of service': 'docsViewer.termsOfService',
   'The API sends these requests to an address of yours.': 'docsViewer.callbacksHint',
   Introduction: 'docsViewer.introduction',
+  'Name and password, joined by a colon and encoded as Base64.': 'docsViewer.basicHint',
   Links: 'docsViewer.links',
   Webhooks: 'docsViewer.webhooks',
   'Bidirectional connection. Client messages and server messages have separate contracts; captured examples do not define required fields.':

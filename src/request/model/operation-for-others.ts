@@ -44,7 +44,7 @@ export function operationForOthers(
 }
 
 /** Somebody else has the folder of the document somewhere else. */
-function withFilesBeside(file: string | undefined, settings: JsonObject): JsonObject {
+export function withFilesBeside(file: string | undefined, settings: JsonObject): JsonObject {
   if (!file) return settings
   const paths = ['protoPaths', 'includeDirs'].flatMap((name) =>
     Array.isArray(settings[name])
@@ -68,7 +68,7 @@ function variablesFor(known: NamedSecrets): { names: NamedSecrets; asVariable: S
   }
 }
 
-function openSettings({ env, args, ...settings }: JsonObject, asVariable: StandIn): JsonObject {
+function openSettings({ env, args, callKind: _, ...settings }: JsonObject, asVariable: StandIn): JsonObject {
   const open = publicSettings(settings, asVariable)
   for (const name of ['url', 'endpoint', 'address', 'agentCardUrl']) {
     const address = settings[name]

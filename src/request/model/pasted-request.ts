@@ -4,7 +4,6 @@ import { onlyNameInBraces } from '../../base/names-in-braces'
 import { tryJson } from '../../base/try-json'
 import type { Parameter } from '../../openapi/document'
 import { readCurl } from '../../openapi/import/curl/read-curl'
-import { readPairs } from '../../openapi/import/read-address'
 import { readLooseJson } from '../../openapi/import/read-json'
 import type { SourceBody, SourceField, SourceFormField, SourceRequest } from '../../openapi/import/source-api'
 import { Warnings } from '../../openapi/import/warnings'
@@ -21,7 +20,7 @@ import { pathPlaceholders, withUrlParameters } from './sending/url-parameters'
 /** A request that somebody has copied elsewhere. Of an address alone the rest is not known. */
 export interface PastedRequest {
   url: string
-  more?: Pick<RequestState, 'requestMethod' | 'auth' | 'body' | 'bodyType'> & {
+  more?: Pick<RequestState, 'requestMethod' | 'auth' | 'body' | 'bodyType' | 'bodyFiles'> & {
     headers: SourceField[]
     cookies: SourceField[]
     /** Its owner keeps them, and doesn't send them. */
@@ -29,17 +28,21 @@ export interface PastedRequest {
   }
   /** Its body lies in a file that the command names. */
   lacksFile?: boolean
+  /** What of the command goes out otherwise, one sentence each. */
+  warnings?: string[]
 }
 
-const command = /^\s*(?:\S{0,80}[$>#%]\s+)?(?:sudo\s+)?curl(?:\.exe)?\s/i
+/** Also after other commands, which set its variables or print its data. */
+const command = /(?:^|[\n;|&(])\s*(?:\S{0,80}[$>#%]\s+)?(?:sudo\s+)?(?:\w+=\S*\s+)?curl(?:\.exe)?\s/i
 
 /** A whole address, or the first request of a curl command; nothing for any other text. */
 export function readPasted(text: string): PastedRequest | undefined {
   const typed = text.trim()
   if (isAbsoluteUrl(typed) && !/\s/.test(typed)) return { url: typed }
   if (!command.test(text)) return undefined
-  const [source] = readCurl(text, new Warnings()).requests
-  return source?.url ? fromSource(source) : undefined
+  const warnings = new Warnings()
+  const [source] = readCurl(text, warnings, true).requests
+  return source?.url ? { ...fromSource(source), warnings: warnings.list() } : undefined
 }
 
 /** What was saved in other programs reads like what is copied out of them. */
@@ -60,6 +63,11 @@ export function fromSource(source: Omit<SourceRequest, 'responses'>): PastedRequ
     ...(auth.type === 'none' ? [] : ['authorization']),
   ]
   const kept = headers.filter(({ name }) => !settled.includes(name.toLowerCase()))
+  // The format of the body says it.
+  const isTypeSaid =
+    !contentType ||
+    bodyType === contentType ||
+    (isFormType(bodyType) && !isFullFormType(contentType, bodyType))
   return {
     url:
       (/^[a-z][a-z\d+.-]*:\/\/|^\{\{/i.test(url) ? url : `http://${url}`) +
@@ -68,12 +76,10 @@ export function fromSource(source: Omit<SourceRequest, 'responses'>): PastedRequ
     more: {
       requestMethod: method.toUpperCase(),
       auth,
+      bodyFiles: undefined,
       ...content,
       bodyType,
-      headers:
-        bodyType === contentType || (isFormType(bodyType) && !isFullFormType(contentType, bodyType))
-          ? kept
-          : [...kept, { name: 'Content-Type', value: contentType }],
+      headers: isTypeSaid ? kept : [...kept, { name: 'Content-Type', value: contentType }],
       cookies: (areRows ? cookies : []).map((pair) => {
         const [, name = '', value = ''] = /^([^=]*)=?(.*)$/s.exec(pair)!
         return { name, value }
@@ -122,8 +128,11 @@ function plain(base64: string): string | undefined {
   }
 }
 
-function bodyOf(body: SourceBody | undefined, bodyType: string): Pick<RequestState, 'body' | 'bodyType'> {
-  if (!body) return { body: '', bodyType }
+function bodyOf(
+  body: SourceBody | undefined,
+  bodyType: string,
+): Pick<RequestState, 'body' | 'bodyType' | 'bodyFiles'> {
+  if (!body) return { body: '', bodyType: '' }
   const type = bodyType.split(';')[0]!.trim()
   const rows = (fields: readonly SourceFormField[]) =>
     JSON.stringify(
@@ -136,16 +145,20 @@ function bodyOf(body: SourceBody | undefined, bodyType: string): Pick<RequestSta
       ),
     )
   if (body.kind === 'form') return { body: rows(body.fields), bodyType: body.mediaType }
-  if (body.kind === 'file') return { body: '', bodyType }
+  if (body.kind === 'file') {
+    // A form has its files in its rows.
+    const shown = type && !isFormType(type) ? bodyType : 'application/octet-stream'
+    const [name = ''] = /[^\\/]*$/.exec(body.path ?? '')!
+    // Nothing goes out before somebody has chosen it: a command may name any file.
+    return { body: '', bodyType: shown, bodyFiles: { [shown]: { id: newId(), name, path: '' } } }
+  }
   // What is no JSON goes out as it was written.
   if (type === 'application/json' && !readLooseJson(body.text) && !onlyNameInBraces(body.text)) {
     return { body: body.text, bodyType: 'text/plain' }
   }
   if (!isFormType(type)) return { body: body.text, bodyType }
   // Often the type is only what the command says of everything.
-  return /^[^=&\s{["<]+=[^&]*(?:&[^=&\s]+=[^&]*)*$/.test(body.text)
-    ? { body: rows(readPairs(body.text)), bodyType: type }
-    : { body: body.text, bodyType: tryJson(body.text) === undefined ? 'text/plain' : 'application/json' }
+  return { body: body.text, bodyType: tryJson(body.text) === undefined ? 'text/plain' : 'application/json' }
 }
 
 /**

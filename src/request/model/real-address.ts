@@ -1,3 +1,4 @@
+import { literalPattern } from '../../base/literal-pattern'
 import { fillBraces } from '../../base/names-in-braces'
 import { relativeRequestPath } from './request-url'
 
@@ -38,7 +39,7 @@ export function realAddress(url: string, template: string, base = ''): RealAddre
     const form = pattern
       .split(/(\{[^{}]+\})/)
       .map((part, index) => {
-        if (index % 2 === 0) return escaped(part)
+        if (index % 2 === 0) return literalPattern(part)
         names.push(part.slice(1, -1))
         return '(.+?)'
       })
@@ -71,8 +72,6 @@ export function coversPlaces(url: string, template: string, base: string): boole
       .filter(Boolean).length
   return !/[{}]/.test(path) && piecesOf(path) >= piecesOf(template)
 }
-
-const escaped = (text: string): string => text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')
 
 /** What is sent as a value is encoded then. */
 function decoded(text: string): string {

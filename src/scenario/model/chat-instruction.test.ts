@@ -20,6 +20,8 @@ test.each([
   ['Re-run the test, please', { run: true }],
   ['Execute the plan one more time', { run: true }],
   ['Run again', { run: true }],
+  ['Repeat that', {}],
+  ['Repeat it', { run: true }],
   ["don't run it yet, loop 5 times", { iterations: 5 }],
   ['continue on failure', { stopOnFailure: false }],
   ["don't stop when it fails", { stopOnFailure: false }],

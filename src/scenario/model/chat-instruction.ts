@@ -71,6 +71,9 @@ const vagueRefinements = [
   english(`<steps?|dataset>${gap(32)}<add|include|update|change|modify|remove|delete|generate>`),
 ]
 
+/** Whoever writes more says more than "run it". */
+const longestCommand = 500
+
 /**
  * Reads what a message asks of a plan. What is not understood to its last word runs nothing by itself.
  *
@@ -83,6 +86,7 @@ export function parseScenarioInstruction(
   const text = message.trim().replaceAll('’', "'")
   const nothing = { run: false, refine: false }
   if (!text || questions.some((phrase) => phrase.test(text))) return nothing
+  if (text.length > longestCommand) return { ...nothing, refine: asksToRefine(text) }
 
   const { clauses, settings } = readRunCommand(text, servers)
   const { iterations } = settings

@@ -84,7 +84,7 @@ function patternOf({ isUnspaced }: RunPhrases, source: string): RegExp {
  * only where each of its words is known.
  */
 export function readRunCommand(message: string, servers: readonly NamedServer[]) {
-  const words = serverWords(servers)
+  const words = serverWords(message, servers)
   const readings = languages.map((language) => {
     const pieces = piecesOf(message, [...language.rules, ...serverRules(language.phrases, words)])
     const clauses = clausesOf(pieces)
@@ -149,7 +149,7 @@ function readClause(pieces: readonly Piece[]): RunClause {
   const isRead = unknown < 0 && !says('limits')
   const asksToRun =
     (says('run') && (isRead || says('test', 'it', 'limits'))) ||
-    (says('start') && (says('test') || (isRead && says('it'))))
+    (says('start') && (says('test') || (isRead && says('it', 'server', 'times'))))
   return {
     text: pieces.map(({ text }) => text).join(' '),
     start: pieces[0]!.start,

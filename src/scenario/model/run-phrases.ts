@@ -41,8 +41,8 @@ const fehler =
 
 export const runPhrases: RunPhrases[] = [
   {
-    run: "# runs|run|rerun|re-run|repeat|retry|test (?:it|this|them)|let'?s test",
-    start: 'start|begin|execute|perform|launch|go ahead with',
+    run: "# runs|run|rerun|re-run|retry|test (?:it|this|them)|let'?s test",
+    start: 'start|begin|repeat|execute|perform|launch|go ahead with',
     test: 'tests?|scenarios?|flow|plan',
     it: 'it|this|them|everything',
     times: '# ?(?:x|times?|iterations|loops)|loop(?: it| this)? #(?: times)?|once|twice',
@@ -58,13 +58,13 @@ export const runPhrases: RunPhrases[] = [
     and: 'and then|and|then|so',
     but: 'but|only|though',
     around:
-      "please|pls|now|right now|again|ok|okay|yes|yeah|sure|great|thanks|thank you|just|can you|could you|would you|will you|let'?s|i want to|i want you to|i'd like you to|i'd like to|go ahead and|the|that|my|our|all|whole|entire|current|existing|active|latest|same|prepared|once more|one more time|at once|immediately|for me|well",
+      "no(?=,)|nope|please|pls|now|right now|again|ok|okay|yes|yeah|sure|great|thanks|thank you|just|can you|could you|would you|will you|let'?s|i want to|i want you to|i'd like you to|i'd like to|go ahead and|the|that|my|our|all|whole|entire|current|existing|active|latest|same|prepared|once more|one more time|at once|immediately|for me|well",
   },
   {
-    run: 'wiederhole?n?|führ(?:e|en)?|ausführen|ausgeführt|teste? (?:es|ihn|sie|das)|lauf(?:en)?',
-    start: 'starte?n?|beginne?n?',
+    run: 'führ(?:e|en)?|ausführen|ausgeführt|teste? (?:es|ihn|sie|das)|lauf(?:en)?',
+    start: 'starte?n?|beginne?n?|wiederhole?n?',
     test: 'tests?|testlauf|szenario|szenarien|ablauf|plan',
-    it: 'es|ihn|sie|das|alles|dies',
+    it: 'es|ihn|sie|alles',
     times: '#[- ]?(?:mal|durchläufe|durchgänge)',
     numbers: { ein: 1, zwei: 2, drei: 3, vier: 4, fünf: 5, zehn: 10 },
     goOn: `(?:mach|lauf|fahr)e? (?:bei|trotz|nach)${fehler} weiter|(?:halte?|stoppe?|brich)(?: (?:bei|nach|wenn)${fehler})? nicht (?:an|ab)|stoppe? nicht(?: (?:bei|nach|wenn)${fehler})?|ignoriere?(?: (?:die|alle))? fehler`,
@@ -78,7 +78,7 @@ export const runPhrases: RunPhrases[] = [
     and: 'und dann|und|dann',
     but: 'aber|jedoch|nur',
     around:
-      'bitte|jetzt|nochmals?|noch ?mal|noch einmal|erneut|wieder|ok|okay|ja|gut|danke|mal|doch|gleich|sofort|kannst du|könntest du|können sie|den|der|die|das|aus|durch|lass|lasse|ganzen?|aktuellen?|letzten?|selben?|einfach|los',
+      'nein|bitte|jetzt|nochmals?|noch ?mal|noch einmal|erneut|wieder|ok|okay|ja|gut|danke|mal|doch|gleich|sofort|kannst du|könntest du|können sie|den|der|die|das|aus|durch|lass|lasse|ganzen?|aktuellen?|letzten?|selben?|einfach|los',
   },
   {
     run: 'relance[rz]?(?:-l[ea]s?)?|répète[rz]?(?:-l[ea]s?)?|rejoue[rz]?(?:-l[ea]s?)?|teste(?:-l[ea]s?| ça)|exécute[rz]?(?:-l[ea]s?)?|lance[rz]?-l[ea]s?',
@@ -98,7 +98,7 @@ export const runPhrases: RunPhrases[] = [
     and: 'et puis|et|puis|ensuite',
     but: 'mais',
     around:
-      "s'il te plaît|s'il vous plaît|stp|svp|maintenant|encore une fois|encore|à nouveau|ok|oui|d'accord|merci|peux-tu|pouvez-vous|tu peux|vous pouvez|le|la|les|l'|ce|cette|de nouveau|tout de suite",
+      "non|s'il te plaît|s'il vous plaît|stp|svp|maintenant|encore une fois|encore|à nouveau|ok|oui|d'accord|merci|peux-tu|pouvez-vous|tu peux|vous pouvez|le|la|les|l'|ce|cette|de nouveau|tout de suite",
   },
   {
     run: 'ejecút(?:alo|ala|elo)|ejecuta(?:r|rlo|rla)?|ejecute|repit(?:e|elo|ela)|repítel[oa]|córrel[oa]|pruébal[oa]|lánzal[oa]',
@@ -118,7 +118,7 @@ export const runPhrases: RunPhrases[] = [
     and: 'y luego|y|luego|entonces',
     but: 'pero',
     around:
-      'por favor|ahora|otra vez|de nuevo|una vez más|vale|ok|sí|gracias|puedes|podrías|puede|el|la|los|las|lo|ya|mismo',
+      'no(?=,)|por favor|ahora|otra vez|de nuevo|una vez más|vale|ok|sí|gracias|puedes|podrías|puede|el|la|los|las|lo|ya|mismo',
   },
   {
     isUnspaced: true,

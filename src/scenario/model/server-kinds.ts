@@ -1,3 +1,5 @@
+import { literalPattern } from '../../base/literal-pattern'
+
 /** A server as its user knows it. */
 export interface NamedServer {
   name: string
@@ -14,45 +16,50 @@ const kinds = {
   mock: 'mock|模拟',
 }
 
+type Kind = keyof typeof kinds
+
 const plain = (text: string): string => text.normalize('NFKC').toLowerCase()
 
 /** Chinese and Japanese put no blanks between words. */
-const isCalled = (text: string, words: string): boolean =>
-  new RegExp(`(?<![\\p{Alphabetic}\\d-]|non-)(?:${words})(?![a-z\\d])|\\p{sc=Han}(?:${words})`, 'u').test(
-    plain(text),
-  )
+const called = Object.fromEntries(
+  Object.entries(kinds).map(([kind, words]) => [
+    kind,
+    new RegExp(`(?<![\\p{Alphabetic}\\d-]|non-)(?:${words})(?![a-z\\d])|\\p{sc=Han}(?:${words})`, 'u'),
+  ]),
+) as Record<Kind, RegExp>
+
+const isCalled = (text: string, kind: Kind): boolean => called[kind].test(plain(text))
 
 /** The address says what it is only in its host: "/live" may be anything. */
 const host = (url: string): string => (URL.canParse(url) ? new URL(url).hostname : url)
 
-const isOfKind = ({ name, url }: NamedServer, words: string): boolean =>
-  isCalled(name, words) || (!isKnownKind(name) && isCalled(host(url), words))
+const isOfKind = ({ name, url }: NamedServer, kind: Kind): boolean =>
+  isCalled(name, kind) || (!isKnownKind(name) && isCalled(host(url), kind))
 
-const isKnownKind = (name: string): boolean => Object.values(kinds).some((words) => isCalled(name, words))
+const isKnownKind = (name: string): boolean => Object.values(called).some((words) => words.test(plain(name)))
 
 /** Whether others work with what a request changes there. */
 export const isProduction = (server: NamedServer): boolean =>
-  isOfKind(server, kinds.production) && !isOfKind(server, kinds.staging)
+  isOfKind(server, 'production') && !isOfKind(server, 'staging')
 
 /**
- * All words that name a server, as pieces of regular expressions, with the addresses that they mean: none where somebody
- * speaks of a server that isn't there.
+ * The words of a message that may name a server, as pieces of regular expressions, with the addresses that they mean: none
+ * where somebody speaks of a server that isn't there.
  */
-export function serverWords(servers: readonly NamedServer[]): Map<string, string[]> {
+export function serverWords(message: string, servers: readonly NamedServer[]): Map<string, string[]> {
+  const text = plain(message)
   const meant = new Map<string, string[]>()
-  for (const words of Object.values(kinds)) {
-    const urls = servers.filter((server) => isOfKind(server, words)).map(({ url }) => url)
-    meant.set(words, [...new Set(urls)])
+  for (const kind of Object.keys(kinds) as Kind[]) {
+    if (!new RegExp(kinds[kind], 'u').test(text)) continue
+    const urls = servers.filter((server) => isOfKind(server, kind)).map(({ url }) => url)
+    meant.set(kinds[kind], [...new Set(urls)])
   }
-  const named = new Map<string, string[]>()
   for (const { name, url } of servers) {
-    for (const word of [name, host(url), url.replace(/\/+$/, '')]) {
-      const key = plain(word).trim()
-      named.set(key, [...new Set([...(named.get(key) ?? []), url])])
+    for (const word of [name, host(url), url.replace(/\/+$/, '')].map((each) => plain(each).trim())) {
+      if (word.length < 2 || !text.includes(word)) continue
+      const pattern = literalPattern(word)
+      meant.set(pattern, [...new Set([...(meant.get(pattern) ?? []), url])])
     }
-  }
-  for (const [word, urls] of named) {
-    if (word.length > 1) meant.set(word.replace(/[\\^$.*+?()[\]{}|/-]/g, '\\$&'), urls)
   }
   return meant
 }

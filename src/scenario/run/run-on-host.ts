@@ -19,8 +19,8 @@ export interface ScenarioRun {
   document: OpenApiDocument
   serverUrl?: string
   documentId: string
-  /** As whom each step goes out. */
-  signIns: readonly (AuthConfig | null)[]
+  /** As whom each step goes out, with the secrets of that; asked again while the run lasts, as tokens end. */
+  signIn: () => Promise<{ signIns: readonly (AuthConfig | null)[]; secrets: readonly string[] }>
   /** What must not stand in the report, whatever its name there. */
   secrets: readonly string[]
   signal: AbortSignal
@@ -29,10 +29,11 @@ export interface ScenarioRun {
 }
 
 const frame = 60
+const signInPause = 10_000
 
 /** Runs a plan. Answers its report without the secrets, also when somebody stopped it; nothing where there is none. */
 export async function runOnHost(run: ScenarioRun): Promise<ScenarioReport | undefined> {
-  const { plan, document: spec, serverUrl, signIns, signal, onProgress } = run
+  const { plan, document: spec, serverUrl, signal, onProgress } = run
   const api = window.scenarioApi!
   const jobId = newId()
   let state = createRunState(jobId, plan)
@@ -50,10 +51,25 @@ export async function runOnHost(run: ScenarioRun): Promise<ScenarioReport | unde
   })
   const cancel = () => void api.cancel(jobId).catch(() => {})
   signal.addEventListener('abort', cancel)
-  try {
+  const signIn = async () => {
+    const { signIns, secrets } = await run.signIn()
     // The next question to a model may tell of this run.
+    rememberSecrets(secrets)
+    return { signIns, secrets }
+  }
+  const renew = async () => {
+    const { signIns } = await signIn()
+    if (signIns.some((auth) => auth?.oauth2Token?.expiresAt)) await api.signIn({ jobId, signIns })
+  }
+  // A step whose token can't be renewed hears so from its server.
+  const renewing = setInterval(() => void renew().catch(() => {}), signInPause)
+  try {
+    const { signIns, secrets } = await signIn()
     rememberSecrets(run.secrets)
-    const home = await credentialHome(run.documentId, { document: spec, secrets: run.secrets })
+    const home = await credentialHome(run.documentId, {
+      document: spec,
+      secrets: [...secrets, ...run.secrets],
+    })
     const answer = await api.run({ jobId, scenario: plan, spec, config: runConfig(serverUrl), signIns, home })
     const found = addAssertionEvidence(granted(answer).report, plan)
     rememberSecrets(await inSteps(secretsOfReport(found)))
@@ -64,6 +80,7 @@ export async function runOnHost(run: ScenarioRun): Promise<ScenarioReport | unde
     state = reduceRunState(state, { type: 'fail', error: errorText(error) })
     return undefined
   } finally {
+    clearInterval(renewing)
     unsubscribe()
     signal.removeEventListener('abort', cancel)
     state = openRunState(state, await secretsOfPage())

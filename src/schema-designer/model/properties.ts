@@ -1,8 +1,9 @@
 import { isRecord, type JsonObject } from '../../base/record'
 import type { Schema } from '../../openapi/document'
+import { followName } from './follow-name'
 import { insertAfter, renameKey } from './keys'
 import { getAt, objectPathOf, patched, removeAt, type SchemaPath, setAt } from './paths'
-import { renameRequiredAt, setRequiredAt } from './required'
+import { setRequiredAt } from './required'
 import { compositionKeywords, typeWith } from './sub-schemas'
 
 /** Adds a property, or gives the one of that name another schema. A new one follows the anchor, or comes last. */
@@ -18,13 +19,16 @@ export function setProperty(schema: JsonObject, name: string, value: Schema, anc
 }
 
 /**
- * Gives a member another name: it keeps its place, and a property its entry in `required`. The same root when the name
+ * Gives a member another name: it keeps its place, and what its schema says of a property follows. The same root when the name
  * is taken.
  */
 export function renameMember(root: unknown, parentPath: SchemaPath, old: string, name: string): unknown {
   const renamed = setAt(root, parentPath, renameKey(getAt(root, parentPath), old, name))
   const owner = objectPathOf(parentPath)
-  return owner && renamed !== root ? renameRequiredAt(renamed, owner, old, name) : renamed
+  const schema = owner && getAt(renamed, owner)
+  return isRecord(schema) && renamed !== root
+    ? setAt(renamed, owner!, followName(schema, old, name))
+    : renamed
 }
 
 /** Takes a part of a schema away, and a property also out of `required`. */

@@ -88,3 +88,16 @@ test.each(['2.0', '3.0.3'])(
     expect(row(other, { kind: 'describe', text: '' }).properties.a).toEqual({ $ref: '#/y' })
   },
 )
+
+test('what a schema says of a field elsewhere follows its new name', () => {
+  const schema = (name: string) => ({
+    properties: { [name]: {}, b: { required: ['a'] } },
+    discriminator: { propertyName: name },
+    if: { properties: { [name]: { const: 1 } }, required: [name] },
+    else: { required: ['b'] },
+    dependentRequired: { b: [name] },
+    dependentSchemas: { [name]: { required: ['b'] } },
+    allOf: [{ oneOf: [{ required: [name] }, { $ref: '#/x' }] }],
+  })
+  expect(edit(schema('a'), 'properties/a', { kind: 'rename', name: 'c' }).root).toEqual(schema('c'))
+})

@@ -42,6 +42,7 @@ export function newRequest(request: SnippetRequest): string[] {
       resp, err := client.Do(req)
       ${orExit('perform request')}
 
+      ${timeoutMs === 0 && copyBody}
       responseBody, err := io.ReadAll(resp.Body)
       ${orExit('read response body')}
       ${orExit('close response body', 'resp.Body.Close()')}
@@ -101,6 +102,16 @@ const readFile = (body: Extract<OutgoingBody, { kind: 'file' }>): string[] => co
   ${pathNotes(body).map((note) => `// ${note}`)}
   requestBody, err := os.ReadFile(${q(body.file.path)})
   ${orExit('read request body file')}
+`
+
+/** Prints an answer that may never end. */
+const copyBody = code`
+  if resp.StatusCode < http.StatusMultipleChoices {
+    _, err = io.Copy(os.Stdout, resp.Body)
+    ${orExit('read response body')}
+    return
+  }
+
 `
 
 const writeParts = (parts: Part[]): string[] => code`

@@ -136,6 +136,7 @@ export function javaNetHttp(request: SnippetRequest): string[] {
         ? ['java.io.ByteArrayOutputStream', 'java.nio.file.Files', 'java.nio.file.Path', 'java.util.UUID']
         : []),
       ...(body.kind === 'file' ? ['java.nio.file.Path'] : []),
+      ...(timeoutMs === 0 ? ['java.util.stream.Stream'] : []),
     )}
 
     public final class Example {
@@ -156,21 +157,37 @@ export function javaNetHttp(request: SnippetRequest): string[] {
             .method(${q(method)}, ${publisher})
             .build();
 
-        HttpResponse<String> response = client.send(
-            httpRequest,
-            HttpResponse.BodyHandlers.ofString(StandardCharsets.UTF_8));
-        String responseBody = response.body();
-
-        if (response.statusCode() < 200 || response.statusCode() >= 300) {
-          throw new IllegalStateException(
-              "HTTP " + response.statusCode() + ": " + responseBody);
-        }
-
-        System.out.println(responseBody);
+        ${timeoutMs === 0 ? printLines : printText}
       }
     }
   `
 }
+
+const printText = code`
+  HttpResponse<String> response = client.send(
+      httpRequest,
+      HttpResponse.BodyHandlers.ofString(StandardCharsets.UTF_8));
+  String responseBody = response.body();
+
+  if (response.statusCode() < 200 || response.statusCode() >= 300) {
+    throw new IllegalStateException(
+        "HTTP " + response.statusCode() + ": " + responseBody);
+  }
+
+  System.out.println(responseBody);
+`
+
+/** An answer that may never end, while it arrives. */
+const printLines = code`
+  HttpResponse<Stream<String>> response = client.send(
+      httpRequest,
+      HttpResponse.BodyHandlers.ofLines());
+  response.body().forEach(System.out::println);
+
+  if (response.statusCode() < 200 || response.statusCode() >= 300) {
+    throw new IllegalStateException("HTTP " + response.statusCode());
+  }
+`
 
 function published(body: OutgoingBody): { publisher: string; type?: string } {
   const publishers = 'HttpRequest.BodyPublishers'

@@ -1,9 +1,9 @@
 import { code, spaced } from '../code'
-import { quoteDouble as q } from '../literals'
+import { quoteDouble as q, quoteJson } from '../literals'
 import { headerKey, normalizeMethod, type OutgoingBody, outgoing, type Part } from '../outgoing'
 import type { SnippetRequest } from '../request'
 import type { Pair } from '../serialize-parameter'
-import { resolveTimeoutMs } from '../timeout'
+import { printsAsItArrives, resolveTimeoutMs } from '../timeout'
 
 /** Writes a program for a page, or for Node.js, which may send headers that belong to the browser there. */
 export type JavaScriptTarget = (request: SnippetRequest, isOnServer?: boolean) => string[]
@@ -24,6 +24,7 @@ function inBrowser(request: SnippetRequest, isOnServer = false) {
     data: bodyExpression(body),
     timeout: request.timeoutMs === undefined ? '30_000' : timeoutMs,
     seconds: timeoutMs / 1000,
+    isStream: printsAsItArrives(request),
   }
 }
 
@@ -47,7 +48,8 @@ export const formText = ({ name, text, type }: Part): string => {
 function bodyExpression(body: OutgoingBody): string | undefined {
   if (body.kind === 'multipart') return 'formData'
   if (body.kind === 'file') return 'file'
-  return body.kind === 'text' ? q(body.text) : undefined
+  if (body.kind !== 'text') return undefined
+  return body.json ? `JSON.stringify(${quoteJson(body.json)})` : q(body.text)
 }
 
 const refusedByBrowsers =
@@ -79,7 +81,10 @@ const oneEach = (parameters: string[]): string[] =>
 
 export function axios(request: SnippetRequest, isOnServer = false): string[] {
   const name = functionNameFor(request)
-  const { method, url, headers, parameters, formData, data, timeout } = inBrowser(request, isOnServer)
+  const { method, url, headers, parameters, formData, data, timeout, isStream } = inBrowser(
+    request,
+    isOnServer,
+  )
   return code`
     // Requires a modern browser with File, FormData, Headers, and AbortController.
     // Requires Axios 1.7.x.
@@ -102,31 +107,33 @@ export function axios(request: SnippetRequest, isOnServer = false): string[] {
         headers,
         ${
           // As a file its own type would win over that of the request.
-          data !== undefined && [`data: ${data === 'file' ? 'await file.arrayBuffer()' : data},`]
+          data !== undefined && `data: ${data === 'file' ? 'await file.arrayBuffer()' : data},`.split('\n')
         }
         timeout: ${timeout},
-        responseType: "text",
-        transformResponse: [(value) => value],
-        validateStatus: () => true,
+        ${isStream ? ['adapter: "fetch",', 'responseType: "stream",'] : ['responseType: "text",', 'transformResponse: [(value) => value],', 'validateStatus: () => true,']}
       });
 
-      const responseText =
-        typeof response.data === "string"
-          ? response.data
-          : String(response.data ?? "");
-
-      if (response.status < 200 || response.status >= 300) {
-        throw new Error(
-          \`HTTP \${response.status} \${response.statusText}: \${responseText}\`,
-        );
-      }
-
-      console.log(responseText);
+      ${isStream ? readChunks('response.data') : axiosText}
     }
 
     ${parameters.length > 0 ? callWithFiles(name, parameters) : callWithoutFiles(name)}
   `
 }
+
+const axiosText = code`
+  const responseText =
+    typeof response.data === "string"
+      ? response.data
+      : String(response.data ?? "");
+
+  if (response.status < 200 || response.status >= 300) {
+    throw new Error(
+      \`HTTP \${response.status} \${response.statusText}: \${responseText}\`,
+    );
+  }
+
+  console.log(responseText);
+`
 
 const callWithFiles = (name: string, parameters: string[]): string[] => [
   '// Call the exported function with browser File objects:',
@@ -143,8 +150,25 @@ const callWithoutFiles = (name: string): string[] => code`
   });
 `
 
+/** Prints an answer that may never end. */
+const readChunks = (stream: string): string[] => code`
+  const reader = ${stream}.pipeThrough(new TextDecoderStream()).getReader();
+
+  for (let part = await reader.read(); !part.done; part = await reader.read()) {
+    console.log(part.value);
+  }
+`
+
+export const printChunks = code`
+  if (response.ok) {
+    ${readChunks('response.body')}
+    return;
+  }
+
+`
+
 export function fetch(request: SnippetRequest, isOnServer = false): string[] {
-  const { method, url, headers, parameters, formData, data, timeout, seconds } = inBrowser(
+  const { method, url, headers, parameters, formData, data, timeout, seconds, isStream } = inBrowser(
     request,
     isOnServer,
   )
@@ -171,10 +195,11 @@ export function fetch(request: SnippetRequest, isOnServer = false): string[] {
         const response = await fetch(${url}, {
           method: ${method},
           headers,
-          ${data !== undefined && [`body: ${data},`]}
+          ${data !== undefined && `body: ${data},`.split('\n')}
           signal: controller.signal,
         });
 
+        ${isStream && printChunks}
         const responseText = await response.text();
 
         if (!response.ok) {
@@ -200,7 +225,7 @@ export function fetch(request: SnippetRequest, isOnServer = false): string[] {
 }
 
 export function ofetch(request: SnippetRequest, isOnServer = false): string[] {
-  const { method, url, headers, parameters, formData, data, timeout, seconds } = inBrowser(
+  const { method, url, headers, parameters, formData, data, timeout, seconds, isStream } = inBrowser(
     request,
     isOnServer,
   )
@@ -219,17 +244,18 @@ export function ofetch(request: SnippetRequest, isOnServer = false): string[] {
       ${appended(headers)}
 
       try {
-        return await ofetch(
+        ${isStream ? 'const stream =' : 'return'} await ofetch(
           ${url},
           {
             method: ${method},
             headers,
-            ${data !== undefined && [`body: ${data},`]}
+            ${data !== undefined && `body: ${data},`.split('\n')}
             ${seconds > 0 && [`signal: AbortSignal.timeout(${timeout}),`]}
-            responseType: "text",
+            responseType: ${isStream ? '"stream"' : '"text"'},
             retry: 0,
           },
         );
+        ${isStream && readChunks('stream')}
       } catch (error) {
         if (error instanceof Error) {
           throw new Error(\`Request failed: \${error.message}\`, {
@@ -246,7 +272,7 @@ export function ofetch(request: SnippetRequest, isOnServer = false): string[] {
 }
 
 export function jquery(request: SnippetRequest): string[] {
-  const { method, url, headers, parameters, formData, data, timeout } = inBrowser(request)
+  const { method, url, headers, parameters, formData, data, timeout, isStream } = inBrowser(request)
   return code`
     // Requires a modern browser with FormData, File, and Headers.
     // Requires jQuery 3.7.1+.
@@ -264,9 +290,10 @@ export function jquery(request: SnippetRequest): string[] {
         method: ${method},
         headers: Object.fromEntries(headers.entries()),
         timeout: ${timeout},
-        ${data !== undefined && [`data: ${data},`, 'processData: false,']}
+        ${data !== undefined && [...`data: ${data},`.split('\n'), 'processData: false,']}
         ${data === 'formData' && ['contentType: false,']}
         dataType: "text",
+        ${isStream && ['xhrFields: { onprogress: (event) => console.log(event.currentTarget.responseText) },']}
       })
         .then(function (responseText, _textStatus, jqXHR) {
           if (jqXHR.status < 200 || jqXHR.status >= 300) {
@@ -294,7 +321,7 @@ export function jquery(request: SnippetRequest): string[] {
 }
 
 export function xhr(request: SnippetRequest): string[] {
-  const { method, url, headers, parameters, formData, data, timeout, seconds } = inBrowser(request)
+  const { method, url, headers, parameters, formData, data, timeout, seconds, isStream } = inBrowser(request)
   return code`
     // Requires a modern browser with XMLHttpRequest, FormData, and File.
     // Browsers may combine repeated request headers set through XMLHttpRequest.
@@ -309,6 +336,7 @@ export function xhr(request: SnippetRequest): string[] {
         xhr.responseType = "text";
         ${headers.map(([name, value]) => `xhr.setRequestHeader(${q(name)}, ${q(value)});`)}
 
+        ${isStream && ['xhr.onprogress = () => console.log(xhr.responseText);']}
         xhr.onload = () => {
           if (xhr.status >= 200 && xhr.status < 300) {
             resolve(xhr.responseText);
@@ -325,7 +353,7 @@ export function xhr(request: SnippetRequest): string[] {
           reject(new Error("Request timed out after ${seconds} seconds"));
         xhr.onabort = () => reject(new Error("Request aborted"));
 
-        xhr.send(${data ?? 'null'});
+        ${`xhr.send(${data ?? 'null'});`.split('\n')}
       });
     }
   `

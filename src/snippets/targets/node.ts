@@ -1,10 +1,10 @@
 import { code, spaced } from '../code'
-import { quoteDouble as q } from '../literals'
+import { quoteDouble as q, quoteJson } from '../literals'
 import { pathNotes } from '../notes'
 import { type Outgoing, outgoing, type Part } from '../outgoing'
 import type { SnippetRequest } from '../request'
-import { resolveTimeoutMs } from '../timeout'
-import { formText, type JavaScriptTarget } from './javascript'
+import { printsAsItArrives, resolveTimeoutMs } from '../timeout'
+import { formText, type JavaScriptTarget, printChunks } from './javascript'
 
 /** What the comments at the head of a program for a page say when it runs on a server. */
 const wordingOnServer: [RegExp, string][] = [
@@ -57,6 +57,7 @@ export function undici(request: SnippetRequest): string[] {
         ${timeoutMs > 0 && [`signal: AbortSignal.timeout(${timeoutMs}),`]}
       });
 
+      ${printsAsItArrives(request) && printChunks}
       const responseText = await response.text();
 
       if (!response.ok) {
@@ -79,7 +80,8 @@ export function undici(request: SnippetRequest): string[] {
 const bodyOption = (body: Outgoing['body']): string[] => {
   if (body.kind === 'multipart') return ['body: formData,']
   if (body.kind === 'file') return [`body: await readFile(${q(body.file.path)}),`]
-  return body.kind === 'text' ? [`body: ${q(body.text)},`] : []
+  if (body.kind !== 'text') return []
+  return body.json ? `body: JSON.stringify(${quoteJson(body.json)}),`.split('\n') : [`body: ${q(body.text)},`]
 }
 
 function formData(parts: Part[]): string[] {

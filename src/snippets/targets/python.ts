@@ -1,9 +1,9 @@
 import { code } from '../code'
-import { quoteDouble as q } from '../literals'
+import { quoteDouble as q, quoteJson } from '../literals'
 import { pathNotes } from '../notes'
-import { outgoing, type Part, type PartFile } from '../outgoing'
+import { headerKey, outgoing, type Part, type PartFile } from '../outgoing'
 import type { SnippetRequest } from '../request'
-import { resolveTimeoutMs } from '../timeout'
+import { printsAsItArrives, resolveTimeoutMs } from '../timeout'
 
 function inPython(request: SnippetRequest) {
   const timeoutMs = resolveTimeoutMs(request)
@@ -17,11 +17,42 @@ function inPython(request: SnippetRequest) {
     file: body.kind === 'file' ? `Path(${q(body.file.path)}).read_bytes()` : undefined,
     notes: pathNotes(body).map((note) => `# ${note}`),
     seconds: timeoutMs === 0 ? 'None' : String(timeoutMs / 1000),
+    isStream: printsAsItArrives(request),
   }
 }
 
+/** As people write it: only repeated headers, forms with files and streams need more. */
+function shortRequests(request: SnippetRequest): string[] | undefined {
+  const { method, url, headers, body } = outgoing(request)
+  const names = new Set(headers.map(([name]) => headerKey(name)))
+  const isSimple = body.kind === 'none' || body.kind === 'text'
+  if (!isSimple || names.size < headers.length || printsAsItArrives(request)) return undefined
+  const json = body.kind === 'text' ? body.json : undefined
+  // Python indents by four.
+  const data = json
+    ? `json=${quoteJson(json, ['True', 'False', 'None']).replace(/^ +/gm, '$&$&')},`.split('\n')
+    : body.kind === 'text' && [`data=${asBytes(body.text)},`]
+  return code`
+    # Requires Requests: python -m pip install requests
+
+    import requests
+
+    response = requests.request(
+        ${q(method)},
+        ${q(url)},
+        ${headers.length > 0 && ['headers={', ...headers.map(([name, value]) => `    ${q(name)}: ${q(value)},`), '},']}
+        ${data}
+        timeout=${resolveTimeoutMs(request) / 1000},
+    )
+    print(response.text)
+    response.raise_for_status()
+  `
+}
+
 export function requests(request: SnippetRequest): string[] {
-  const { method, url, headers, parts, text, file, notes, seconds } = inPython(request)
+  const short = shortRequests(request)
+  if (short) return short
+  const { method, url, headers, parts, text, file, notes, seconds, isStream } = inPython(request)
   return code`
     # Requires Python 3.10 or later.
     # Requires Requests 2.31 or later:
@@ -77,9 +108,11 @@ export function requests(request: SnippetRequest): string[] {
                         ${text !== undefined && [`data=${asBytes(text)},`]}
                         ${file && [`data=${file},`]}
                         timeout=${seconds},
+                        ${isStream && ['stream=True,']}
                     )
 
                     try:
+                        ${isStream && requestsLines}
                         response_text = response.text
 
                         if not 200 <= response.status_code < 300:
@@ -101,6 +134,14 @@ export function requests(request: SnippetRequest): string[] {
         main()
   `
 }
+
+const requestsLines = code`
+  if response.ok:
+      for line in response.iter_lines(chunk_size=1):
+          print(line.decode(errors="replace"), flush=True)
+      return
+
+`
 
 /** Requests refuses to send other letters as text. */
 const asBytes = (text: string): string => (/[^\0-\x7f]/.test(text) ? `${q(text)}.encode("utf-8")` : q(text))
@@ -140,7 +181,7 @@ const addFile = (name: string, file: PartFile): string[] => code`
 `
 
 export function aiohttp(request: SnippetRequest): string[] {
-  const { method, url, headers, parts, text, file, notes, seconds } = inPython(request)
+  const { method, url, headers, parts, text, file, notes, seconds, isStream } = inPython(request)
   return code`
     # Requires Python 3.10 or later.
     # Requires aiohttp 3.9 or later: python -m pip install 'aiohttp>=3.9'
@@ -176,6 +217,7 @@ export function aiohttp(request: SnippetRequest): string[] {
                         ${text !== undefined && [`data=${q(text)},`]}
                         ${file && [`data=${file},`]}
                     ) as response:
+                        ${isStream && aiohttpLines}
                         response_body = await response.text(errors='replace')
 
                         if not 200 <= response.status < 300:
@@ -192,6 +234,14 @@ export function aiohttp(request: SnippetRequest): string[] {
         asyncio.run(main())
   `
 }
+
+const aiohttpLines = code`
+  if response.ok:
+      async for line in response.content:
+          print(line.decode(errors="replace"), end="", flush=True)
+      return
+
+`
 
 /** Quoting would put other names of files into percent signs. */
 const hasPlainNames = (parts: Part[]): boolean =>
@@ -215,7 +265,7 @@ const addFormData =
   }
 
 export function httpClient(request: SnippetRequest): string[] {
-  const { method, url, headers, parts, text, file, notes, seconds } = inPython(request)
+  const { method, url, headers, parts, text, file, notes, seconds, isStream } = inPython(request)
   return code`
     # Requires Python 3.10 or later.
     # Uses only the Python standard library; no installation is required.
@@ -274,6 +324,7 @@ export function httpClient(request: SnippetRequest): string[] {
             response = connection.getresponse()
 
             try:
+                ${isStream && httpClientLines}
                 response_body = response.read()
                 charset = response.headers.get_content_charset() or 'utf-8'
                 response_text = response_body.decode(
@@ -300,6 +351,14 @@ export function httpClient(request: SnippetRequest): string[] {
         main()
   `
 }
+
+const httpClientLines = code`
+  if 200 <= response.status < 300:
+      for line in response:
+          print(line.decode(errors="replace"), end="", flush=True)
+      return
+
+`
 
 const multipartEncoder = code`
 
@@ -357,7 +416,7 @@ const encodedParts = (parts: Part[]): string[] => code`
 
 /** The program is the same whether it waits or not, but for a few words. */
 const httpx = (isAsync: boolean) => (request: SnippetRequest) => {
-  const { method, url, headers, parts, text, file, notes, seconds } = inPython(request)
+  const { method, url, headers, parts, text, file, notes, seconds, isStream } = inPython(request)
   const [asyncWord, awaitWord] = isAsync ? ['async ', 'await '] : ['', '']
   return code`
     # Requires Python 3.10 or later.
@@ -384,7 +443,7 @@ const httpx = (isAsync: boolean) => (request: SnippetRequest) => {
             ${parts && httpxFields(parts)}
             try:
                 ${asyncWord}with httpx.${isAsync ? 'AsyncClient' : 'Client'}(timeout=timeout) as client:
-                    response = ${awaitWord}client.request(
+                    ${isStream ? [`request = client.build_request(`] : [`response = ${awaitWord}client.request(`]}
                         ${method},
                         ${url},
                         headers=headers,
@@ -392,6 +451,7 @@ const httpx = (isAsync: boolean) => (request: SnippetRequest) => {
                         ${text !== undefined && [`content=${q(text)},`]}
                         ${file && [`content=${file},`]}
                     )
+                    ${isStream && httpxLines(isAsync)}
 
                     if not 200 <= response.status_code < 300:
                         raise RuntimeError(
@@ -407,6 +467,17 @@ const httpx = (isAsync: boolean) => (request: SnippetRequest) => {
         ${isAsync ? 'asyncio.run(main())' : 'main()'}
   `
 }
+
+const httpxLines = (isAsync: boolean): string[] => code`
+  response = ${isAsync ? 'await ' : ''}client.send(request, stream=True)
+
+  if response.is_success:
+      ${isAsync ? 'async ' : ''}for line in response.${isAsync ? 'aiter' : 'iter'}_lines():
+          print(line, flush=True)
+      return
+
+  ${isAsync ? 'await response.aread()' : 'response.read()'}
+`
 
 export const httpxAsync = httpx(true)
 export const httpxSync = httpx(false)

@@ -58,7 +58,7 @@ export function netHttp(request: SnippetRequest): string[] {
       http.write_timeout = ${seconds}
 
       response = http.start do |connection|
-        connection.request(request)
+        ${timeoutMs === 0 ? printPieces : ['connection.request(request)']}
       end
 
       unless response.is_a?(Net::HTTPSuccess)
@@ -67,7 +67,7 @@ export function netHttp(request: SnippetRequest): string[] {
         )
       end
 
-      puts response.body
+      ${timeoutMs > 0 && ['puts response.body']}
     rescue URI::InvalidURIError,
            SocketError,
            SystemCallError,
@@ -82,6 +82,16 @@ export function netHttp(request: SnippetRequest): string[] {
     main if $PROGRAM_NAME == __FILE__
   `
 }
+
+/** An answer that may never end, while it arrives. */
+const printPieces = code`
+  connection.request(request) do |answer|
+    if answer.is_a?(Net::HTTPSuccess)
+      $stdout.sync = true
+      answer.read_body { |piece| print piece }
+    end
+  end
+`
 
 /** Net::HTTP has values of its own for these, which ours would only join. */
 const hasDefault = (headers: Pair[]): boolean =>

@@ -32,6 +32,8 @@ export function curl(request: SnippetRequest): string[] {
   const { method, url, headers, body } = outgoing(request, { anyMethod: !isHead })
   const mediaType = requestContentType(request)
   const isTyped = headers.some(([name]) => headerKey(name) === 'content-type')
+  // Who has a name and a password need not know how they are encoded.
+  const isOpenBasic = headers.some(isBasicHeader)
   const added: Pair[] = 'mediaType' in body && mediaType && !isTyped ? [['Content-Type', mediaType]] : []
   return [
     ...comments(
@@ -42,7 +44,7 @@ export function curl(request: SnippetRequest): string[] {
       ...pathNotes(body),
     ),
     command(
-      'curl --fail-with-body --show-error --silent',
+      `curl --fail-with-body --show-error --silent${seconds === 0 ? ' --no-buffer' : ''}`,
       `  --connect-timeout ${seconds}`,
       `  --max-time ${seconds}`,
       // As a mere name, HEAD would have curl wait for the body that never comes.
@@ -52,13 +54,20 @@ export function curl(request: SnippetRequest): string[] {
       // And takes ".." out of a path.
       ...(/\/(?:\.|%2e){1,2}(?:[/?#]|$)/i.test(url) ? ['  --path-as-is'] : []),
       `  --url ${quoteShell(url)}`,
-      ...[...headers, ...added].map((header) => `  --header ${quoteShell(curlHeader(header))}`),
+      ...(isOpenBasic ? [`  --user '{{name}}:{{password}}'`] : []),
+      ...[...headers, ...added]
+        .filter((header) => !isOpenBasic || !isBasicHeader(header))
+        .map((header) => `  --header ${quoteShell(curlHeader(header))}`),
       ...(body.kind === 'multipart' ? body.parts.map(curlField) : []),
       ...(body.kind === 'text' ? [`  ${curlData(body.text)} ${quoteShell(body.text)}`] : []),
       ...(body.kind === 'file' ? [`  --data-binary ${quoteShell(`@${body.file.path}`)}`] : []),
     ),
   ]
 }
+
+/** A placeholder for what HTTP wants of a name and a password. */
+const isBasicHeader = ([name, value]: Pair): boolean =>
+  headerKey(name) === 'authorization' && /^Basic \{\{.*\}\}$/i.test(value)
 
 /** With "--data-binary", a text that begins with "@" names a file to send. */
 const curlData = (text: string): string => (text.startsWith('@') ? '--data-raw' : '--data-binary')

@@ -1,3 +1,4 @@
+import { tryJson } from '../../base/try-json'
 import type { Expected, ExpectedPart } from './cases'
 import type { Received } from './receiving-server'
 
@@ -20,12 +21,15 @@ export function differences(expected: Expected, received: Received[]): string[] 
       value.replace(/; charset=utf-8$/, ''),
     )
   }
-  if (expected.text !== undefined) compare('body', body.toString(), expected.text)
+  if (expected.text !== undefined) compare('body', readText(body.toString()), readText(expected.text))
   if (expected.form) compare('form', [...new URLSearchParams(body.toString())], expected.form)
   if (expected.parts)
     compare('parts', inOrder(readParts(headers['content-type'], body)), inOrder(expected.parts))
   return found
 }
+
+/** Where JSON has blanks makes no difference. */
+const readText = (text: string): unknown => tryJson(text) ?? text
 
 /** Clients differ in what they encode without need. */
 function readUrl(url: string) {

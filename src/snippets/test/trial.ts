@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
 import { generate } from '../generate'
+import type { SnippetRequest } from '../request'
 import { type Case, type Expected, uploaded } from './cases'
 import { differences } from './differences'
 import { pageFiles, startBrowser } from './in-browser'
@@ -62,6 +63,14 @@ export async function startTrial(browserPath?: string) {
           problems.push(`it printed ${JSON.stringify(output)}`)
       }
       return problems.length > 0 && errors ? [...problems, errors.slice(-2000)] : problems
+    },
+    /** What the target's program has printed after some seconds. */
+    async listen(target: string, request: SnippetRequest, seconds: number): Promise<string> {
+      const [language, client] = target.split('/') as [string, string]
+      const { file, command, beside } = toolchains[target]!
+      const place = `${language}-${client}/listen`
+      writeFiles(join(folder, place), { ...beside, [file]: generate({ language, client, request }) })
+      return (await runCommand(`timeout ${seconds} ${command}`, join(folder, place))).output
     },
     async close() {
       await browser?.close()

@@ -9,7 +9,7 @@ const override = (status: string, body: string) => ({ ...empty, overrides: { 'GE
 test.each([
   [empty, {}],
   [
-    { ...empty, port: '80.0', latencyMs: '12.7' },
+    { ...empty, port: '８０.0', latencyMs: '12.7' },
     { port: 80, latencyMs: 12 },
   ],
   [

@@ -6,6 +6,7 @@ import { said } from '../../../locales/said'
 import { parseCsv, toCsv } from '../../../platform/files/csv'
 import { downloadCsv } from '../../../platform/files/download'
 import { sanitizeFileName } from '../../../platform/files/file-name'
+import { decodeText, mediaTypeOfBody } from '../../../request/model/answer-text'
 import { Button } from '../../../ui-kit/button'
 import { useCopy } from '../../../ui-kit/use-copy'
 import { type DataTable, tableFromCsv, tableProblem } from '../../model/data-table'
@@ -49,8 +50,11 @@ export default memo(function DataTableCard({ card, act, disabled }: CardProps<'d
 
   async function upload(file: File) {
     try {
-      const text = new TextDecoder('utf-8', { fatal: true }).decode(await file.arrayBuffer())
-      setError(replace(tableFromCsv(parseCsv(text), card)) ?? '')
+      const bytes = new Uint8Array(await file.arrayBuffer())
+      const isText = mediaTypeOfBody(bytes) === undefined
+      setError(
+        isText ? (replace(tableFromCsv(parseCsv(decodeText(bytes)), card)) ?? '') : say('csvReadError'),
+      )
     } catch {
       setError(say('csvReadError'))
     }

@@ -1,5 +1,6 @@
 import { isRecord, type JsonObject } from '../../../base/record'
 import { type EditorMode, notationOf } from '../editor-mode'
+import { askAround, movedRange } from '../excerpt'
 import { has, type JsonSchema } from '../schema/json-schema'
 import { accepting } from '../schema/members'
 import { TextLines } from '../text-lines'
@@ -48,7 +49,11 @@ export interface InlineSuggestion {
 
 /** For the suggestion list; null when there is nothing to offer. */
 export function suggest(request: SuggestRequest): SuggestionList | null {
-  const list = listAt(request)
+  const list = askAround(request, listAt, ({ missingComma: comma, ...answer }, lines) => ({
+    ...answer,
+    range: movedRange(answer.range, lines),
+    missingComma: comma && { ...comma, line: comma.line + lines },
+  }))
   return list && list.suggestions.length > 0 ? list : null
 }
 
@@ -111,7 +116,10 @@ const isYamlChoice = (context: YamlCompletionContext): boolean => {
 }
 
 /** The ghost text: in an empty JSON text a whole sample, else a value that the schema states, in scripts a snippet. */
-export function suggestInline(request: SuggestRequest): InlineSuggestion | null {
+export const suggestInline = (request: SuggestRequest): InlineSuggestion | null =>
+  askAround(request, inlineAt, (answer, lines) => ({ ...answer, range: movedRange(answer.range, lines) }))
+
+function inlineAt(request: SuggestRequest): InlineSuggestion | null {
   const { text, mode, cursor } = request
   if (mode === 'javascript') return inlineSnippet(request)
   const schema = rootOf(request)

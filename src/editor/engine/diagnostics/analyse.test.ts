@@ -1,7 +1,7 @@
+import { dump } from 'js-yaml'
 import { expect, test } from 'vitest'
 import { metaSchemaOf } from '../../openapi-source/meta-schemas'
 import { applyEdits } from '../apply-edits'
-import { maxAnalysedLength } from '../editor-mode'
 import { analyse } from './analyse'
 
 const syntaxOf = (text: string, mode: 'yaml' | 'json') =>
@@ -209,12 +209,44 @@ test('a broken schema is one warning', () => {
 })
 
 test.each([
-  ['x'.repeat(maxAnalysedLength + 1), 'yaml', 'Validation paused: large document'],
   ['x = 1', 'javascript', 'Language diagnostics'],
   ['a: 1', 'yaml', 'Checked'],
   [' \n', 'json', 'Syntax checked'],
 ] as const)('the status tells what was checked', (text, mode, status) => {
   expect(analyse({ text, mode, schema: {}, check: 'schema' })).toEqual({ status, diagnostics: [] })
+})
+
+test.each(['yaml', 'json'] as const)('a long document in %s is checked like a short one', (notation) => {
+  const paths = Object.fromEntries(
+    Array.from({ length: 6000 }, (_, at) => [
+      `/p${at}`,
+      { get: { summary: 'x'.repeat(50), tags: at === 5000 ? 'a' : ['a'] } },
+    ]),
+  )
+  const document = { openapi: '3.1.0', info: { title: 'a', version: '1' }, paths }
+  const text = notation === 'json' ? JSON.stringify(document, null, 2) : dump(document)
+  expect(text.length).toBeGreaterThan(512_000)
+  const { status, diagnostics } = analyse({
+    text,
+    mode: notation,
+    schema: metaSchemaOf(text),
+    check: 'schema',
+  })
+  expect([
+    status,
+    diagnostics.map(({ path, line }) => [path.join(' '), text.split('\n')[line - 1]!.trim()]),
+  ]).toEqual(['Checked', [['paths /p5000 get tags', notation === 'json' ? '"tags": "a"' : 'tags: a']]])
+})
+
+test.each([
+  ['info:\n<<<<<<< HEAD\n  title: a\n=======\n  title: b\n>>>>>>> theirs\n', 2, /^Git has left two versions/],
+  ['items:\n  $ref: #/components/schemas/A\n', 2, /^This reference is a comment/],
+  // Only the reader of all other tools refuses it.
+  ['items: {\n k\n :\n v\n }\n', 3, /./],
+])('%j gets one sentence that helps', (text, line, message) => {
+  const items = { type: 'object', required: ['$ref'], properties: { $ref: { type: 'string' } } }
+  const { diagnostics } = analyse({ text, mode: 'yaml', schema: { properties: { items } }, check: 'schema' })
+  expect(diagnostics).toMatchObject([{ line, message: expect.stringMatching(message) }])
 })
 
 test('random characters harm nothing', () => {

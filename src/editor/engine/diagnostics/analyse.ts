@@ -1,9 +1,11 @@
 import { errorText } from '../../../base/error-text'
 import { fillJsonBraces } from '../../../base/names-in-braces'
-import { parseYaml as parseQuickly } from '../../../openapi/parse-spec'
+import { recordOf } from '../../../base/record'
+import { parseYaml as readYaml } from '../../../openapi/parse-spec'
 import { displayPath } from '../document-path'
 import { type EditorMode, maxAnalysedLength, notationOf } from '../editor-mode'
 import { JsonDocumentModel } from '../json-document-model'
+import { locate } from '../locate'
 import { fixEdits } from '../quick-fixes'
 import { validateAgainstSchema } from '../schema/check'
 import type { JsonSchema } from '../schema/json-schema'
@@ -12,11 +14,11 @@ import type { Position, TextRange } from '../text-range'
 import { load } from '../yaml/read'
 import { documentSchema } from '../yaml/tag-types'
 import { YamlError } from '../yaml/yaml-error'
-import type { EditorDiagnostic } from './diagnostic'
+import type { EditorDiagnostic, Finding } from './diagnostic'
 import { diagnosticRange } from './diagnostic-range'
 import { lintMappingColons } from './lint-mapping-colons'
 import { lintReferences } from './lint-references'
-import { explainJsonError, explainYamlError, type SyntaxFault } from './syntax-error'
+import { explainJsonError, explainMergeMarkers, explainYamlError, type SyntaxFault } from './syntax-error'
 
 export interface AnalyseRequest {
   text: string
@@ -26,12 +28,7 @@ export interface AnalyseRequest {
   check: 'schema' | 'syntax'
 }
 
-export type AnalysisStatus =
-  | 'Checked'
-  | 'Syntax checked'
-  | 'Language diagnostics'
-  | 'Validation paused: large document'
-  | 'Validation unavailable'
+export type AnalysisStatus = 'Checked' | 'Syntax checked' | 'Language diagnostics' | 'Validation unavailable'
 
 export interface Analysis {
   status: AnalysisStatus
@@ -45,39 +42,53 @@ export function analyse({ text, mode, schema, check }: AnalyseRequest): Analysis
   // A body that nobody has begun to write is no mistake.
   if (notation === 'json' && !/\S/.test(text)) return { status: 'Syntax checked', diagnostics: [] }
   const isLarge = text.length > maxAnalysedLength
-  const warnings = notation === 'yaml' && !isLarge ? lintWarnings(text) : []
+  const warnings = notation === 'yaml' ? lintWarnings(text) : []
   const filled = mode === 'json' ? withValues(text) : text
-  const parsed =
-    notation === 'json' ? parseJson(filled, mode) : isLarge ? parseLargeYaml(text) : parseYaml(text)
+  const parsed = notation === 'json' ? parseJson(filled, mode) : parseYaml(text)
   if ('offset' in parsed) {
-    const { message, offset } = parsed
+    const { message, offset } = explainMergeMarkers(text) ?? parsed
     const range = oneColumn(new TextLines(text).positionAt(offset))
     return {
       status: 'Checked',
       diagnostics: [{ ...range, message, severity: 'error', source: notation, path: [] }, ...warnings],
     }
   }
-  if (isLarge) return { status: 'Validation paused: large document', diagnostics: [] }
   // What the variables will hold is for the API to judge.
   if (check === 'syntax' || schema === undefined || filled !== text)
     return { status: 'Syntax checked', diagnostics: warnings }
   try {
-    const findings = validateAgainstSchema(parsed.value, schema, { notation }).map(
-      ({ path, ...finding }): EditorDiagnostic => ({
+    const found = validateAgainstSchema(parsed.value, schema, { notation })
+    // A model of a long text takes more time and memory than all else together.
+    const ranges = isLarge ? locateNearest(text, found) : undefined
+    const findings = found.map(
+      ({ path, ...finding }, index): EditorDiagnostic => ({
         ...finding,
-        ...diagnosticRange(path, text, notation),
+        ...(ranges?.[index] ?? diagnosticRange(path, text, notation)),
         path: displayPath(path),
         semanticPath: path,
         edits:
-          notation === 'json'
+          notation === 'json' && !isLarge
             ? fixEdits({ ...finding, path }, JsonDocumentModel.of(text), schema)
             : undefined,
       }),
     )
-    return { status: 'Checked', diagnostics: [...findings, ...warnings] }
+    // An unquoted reference, say, explains all that is missing on its line.
+    const isExplained = ({ line }: TextRange) => warnings.some((warning) => warning.line === line)
+    return { status: 'Checked', diagnostics: [...findings.filter((each) => !isExplained(each)), ...warnings] }
   } catch {
     return { status: 'Validation unavailable', diagnostics: [] }
   }
+}
+
+/** Where each finding stands, or what holds it; nothing for those about the whole document. */
+function locateNearest(text: string, findings: Finding[]): (TextRange | undefined)[] {
+  const places = findings.flatMap(({ path }, finding) =>
+    path.map((_, above) => ({ finding, keys: path.slice(0, path.length - above).map(String) })),
+  )
+  const ranges = locate({ text, paths: places.map(({ keys }) => keys) })
+  return findings.map(
+    (_, index) => ranges.find((range, at) => range && places[at]!.finding === index) ?? undefined,
+  )
 }
 
 type Parsed = { value: unknown } | SyntaxFault
@@ -100,9 +111,19 @@ function parseJson(text: string, mode: EditorMode): Parsed {
   }
 }
 
+/** Whether the text can be read, the reader says that all other tools use; ours knows best what is wrong and where. */
 function parseYaml(text: string): Parsed {
   try {
-    return { value: load(text, { schema: documentSchema }) }
+    return { value: readYaml(text) ?? null }
+  } catch (error) {
+    return explainedByOurs(text) ?? explainedByTheirs(text, error)
+  }
+}
+
+function explainedByOurs(text: string): SyntaxFault | undefined {
+  try {
+    load(text, { schema: documentSchema })
+    return undefined
   } catch (error) {
     return error instanceof YamlError
       ? explainYamlError(error, text)
@@ -110,13 +131,12 @@ function parseYaml(text: string): Parsed {
   }
 }
 
-/** Our reader knows best what is wrong and where, the other is several times as fast. */
-function parseLargeYaml(text: string): Parsed {
-  try {
-    return { value: parseQuickly(text) }
-  } catch {
-    return parseYaml(text)
-  }
+function explainedByTheirs(text: string, error: unknown): SyntaxFault {
+  const { reason, mark } = recordOf((error as Error).cause)
+  const offset = Number(recordOf(mark).position ?? 0)
+  return typeof reason === 'string'
+    ? explainYamlError(new YamlError(reason, text, offset), text)
+    : { message: errorText(error), offset }
 }
 
 const lintWarnings = (text: string): EditorDiagnostic[] =>

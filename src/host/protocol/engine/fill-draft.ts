@@ -3,6 +3,7 @@ import { isXmlMedia } from '../../../openapi/example-value/xml-text'
 import { fillAnyJson, fillJson } from '../../../request/model/fill-json'
 import { fillXml } from '../../../request/model/fill-xml'
 import { requestError } from '../../../request/model/request-error'
+import { isOpenJson } from '../../../request/model/strict-json'
 import { sanitizeHeaderValue } from '../../../snippets/serialize-parameter'
 import { type Draft, type DraftBody, type Field, headerOf } from './draft'
 
@@ -37,15 +38,17 @@ export function fillDraft(draft: Draft, valueFor: ValueFor, isAsItIs = false): D
     ...(body && { body: fillBody(body, headerOf(header, 'content-type')?.value) }),
   }
 
-  function fillerFor(contentType: string) {
+  function fillerFor(contentType: string, text: string) {
     if (/[/+]json\s*(?:;|$)/i.test(contentType)) return isAsItIs ? fillAnyJson : fillJson
-    return isXmlMedia(contentType) ? fillXml : fillBraces
+    if (isXmlMedia(contentType)) return fillXml
+    // People send JSON under whatever name their client gives to all.
+    return /^\s*[[{]/.test(text) && isOpenJson(text) ? fillAnyJson : fillBraces
   }
 
   function fillBody(body: DraftBody, contentType = ''): DraftBody {
     switch (body.mode) {
       case 'raw':
-        return { mode: 'raw', raw: fillerFor(contentType)(body.raw, valueFor) }
+        return { mode: 'raw', raw: fillerFor(contentType, body.raw)(body.raw, valueFor) }
       case 'urlencoded':
         return { mode: 'urlencoded', urlencoded: body.urlencoded.map(fillField) }
       case 'formdata':

@@ -1,4 +1,6 @@
+import { fillBraces, inBraces } from '../../../base/names-in-braces'
 import { isSecretValue } from '../../../base/secret-name'
+import { formType, withForm } from '../form-in-text'
 import { readPairs } from '../read-address'
 import { apiKeyScheme, httpScheme } from '../read-credentials'
 import type {
@@ -13,12 +15,29 @@ import type { Warnings } from '../warnings'
 import { type Argument, readArguments } from './options'
 import { readShell, type ShellCommand } from './read-shell'
 
+/** Of variables that name others. */
+const deepest = 5
+
 const before = /^(?:sudo|time|exec|command|nohup|if|while|until|then|do|!)$/
 
-/** The requests of all curl commands in a script; other commands say nothing about an API. */
-export function readCurl(text: string, warnings: Warnings): SourceApi {
+/**
+ * The requests of all curl commands in a script; other commands say nothing about an API.
+ *
+ * @param isAlone puts the variables that the script sets into its requests, which go where nobody knows them
+ */
+export function readCurl(text: string, warnings: Warnings, isAlone = false): SourceApi {
   const { commands, variables } = readShell(text)
-  const requests = commands.flatMap((command) => {
+  const fill = (word: string, depth = 0): string =>
+    fillBraces(word, (name) => {
+      const value = variables.get(name)
+      return value === undefined || depth > deepest ? undefined : fill(value, depth + 1)
+    })
+  const run = ({ words, input, ...others }: ShellCommand): ShellCommand => ({
+    ...others,
+    words: words.map((word) => fill(word)),
+    ...(input !== undefined && { input: fill(input) }),
+  })
+  const requests = (isAlone ? commands.map(run) : commands).flatMap((command) => {
     const start = command.words.findIndex((word) => !before.test(word))
     if (!/^(?:.*[\\/])?curl(?:\.exe)?$/i.test(command.words[start] ?? '')) return []
     return requestsOf(readArguments(command.words.slice(start + 1)), command, warnings)
@@ -54,14 +73,15 @@ function requestsOf(given: readonly Argument[], command: ShellCommand, warnings:
 const literal = (url: string) =>
   url.replace(/(?<!\{)\{(?![\w-]*\}|\{)[^{}]*\}/g, (braces) => `%7B${braces.slice(1, -1)}%7D`)
 
-/** What `-G` and `--url-query` add stands behind the URL's own query. */
+/** What `-G` and `--url-query` add stands behind the URL's own query, and an uploaded file's name ends a folder. */
 function aimed(
-  { querystring: added }: SourceRequest,
+  { querystring: added, body }: SourceRequest,
   url: string,
 ): Pick<SourceRequest, 'url' | 'query' | 'querystring'> {
   const [, target = '', own] = /^([^?#]*)(?:\?([^#]*))?/.exec(url)!
   const querystring = own || added ? [own, added].filter(Boolean).join('&') : own
-  return { url: target, query: readPairs(querystring ?? ''), querystring }
+  const file = body?.kind === 'file' && !body.mediaType && target.endsWith('/') ? fileName(body.path) : ''
+  return { url: target + encodeURIComponent(file), query: readPairs(querystring ?? ''), querystring }
 }
 
 function readRequest(given: readonly Argument[], command: ShellCommand, warnings: Warnings): SourceRequest {
@@ -80,17 +100,22 @@ function readRequest(given: readonly Argument[], command: ShellCommand, warnings
   if (has('json') && !headers.some(({ name }) => /^accept$/i.test(name))) {
     headers.push({ name: 'Accept', value: 'application/json' })
   }
+  if (has('socket')) {
+    const text = 'A socket of this machine can not be reached: these requests go to their address instead'
+    warnings.add(text, command.comment || 'curl')
+  }
   if (has('config') || valuesOf('header').some((header) => header.startsWith('@'))) {
     warnings.add('Files with options or headers were not read', command.comment || 'curl')
   }
 
-  const data = readData(given, command, warnings)
+  const data = readData(given, command)
   const isQuery = has('get')
-  const body = readForm(given) ?? (has('upload') ? ({ kind: 'file' } as const) : isQuery ? undefined : data)
+  const upload = valuesOf('upload').at(-1)
+  const body = readForm(given) ?? readUpload(upload, command) ?? (isQuery ? undefined : data)
   const method = valuesOf('method').at(-1)
   const auth = readProof(has, (option) => valuesOf(option).at(-1))
-  const natural = has('head') ? 'HEAD' : has('upload') ? 'PUT' : body ? 'POST' : 'GET'
-  return {
+  const natural = has('head') ? 'HEAD' : upload !== undefined ? 'PUT' : body ? 'POST' : 'GET'
+  return withForm({
     ...(command.comment && { name: command.comment }),
     method: method || natural,
     url: '',
@@ -103,7 +128,7 @@ function readRequest(given: readonly Argument[], command: ShellCommand, warnings
     ...(body && { body }),
     ...(auth && { auth }),
     responses: [],
-  }
+  })
 }
 
 function readProof(
@@ -130,45 +155,52 @@ function readHeader(text: string): SourceField[] {
   return match ? [{ name: (match[1] ?? match[3])!.trim(), value: match[2] ?? '' }] : []
 }
 
+const fileName = (path = ''): string => /[^\\/]*$/.exec(path)![0]
+
+/** Of a whole file nobody says what it is. */
+const readUpload = (path: string | undefined, { input }: ShellCommand): SourceBody | undefined =>
+  path === undefined
+    ? undefined
+    : /^[-.]$/.test(path) && input !== undefined
+      ? { kind: 'text', text: input }
+      : { kind: 'file', path }
+
 /** All pieces of data make one body. */
-function readData(
-  given: readonly Argument[],
-  { input, comment }: ShellCommand,
-  warnings: Warnings,
-): SourceBody | undefined {
-  let text: string | undefined
-  let hasFile = false
-  for (const { option, value } of given) {
-    let piece: string | undefined
-    if (option === 'raw') piece = value
-    else if (option === 'encoded') {
-      const [, name = '', path] = /^([^=@]*)@(.+)$/s.exec(value) ?? []
-      if (path === undefined) piece = encodePair(value)
-      else if (path === '-' && input !== undefined) piece = encodePair(`${name}=${input}`)
-      else {
-        // What the file holds is not known here, but its field is.
-        piece = name ? `${name}=` : undefined
-        warnings.add('Files are not part of a document and have to be chosen again', comment || 'curl')
-        hasFile = true
-      }
-    } else if (option === 'data' || option === 'json') {
-      const path = value.startsWith('@') ? value.slice(1) : undefined
-      piece = path === undefined ? value : path === '-' ? input : undefined
-      hasFile ||= piece === undefined
-    }
-    if (piece === undefined) continue
-    text = text === undefined ? piece : text + (option === 'json' ? '' : '&') + piece
+function readData(given: readonly Argument[], { input }: ShellCommand): SourceBody | undefined {
+  const pieces = given.filter(({ option }) => isData(option))
+  const isJson = pieces.some(({ option }) => option === 'json')
+  const mediaType = isJson ? 'application/json' : formType
+  const [only] = pieces
+  const path = pieces.length === 1 ? fileIn(only!) : undefined
+  if (path !== undefined && only!.option !== 'encoded' && !(path === '-' && input !== undefined)) {
+    return { kind: 'file', mediaType, path }
   }
-  const isJson = given.some(({ option }) => option === 'json')
-  const mediaType = isJson ? 'application/json' : 'application/x-www-form-urlencoded'
-  if (text !== undefined) return { kind: 'text', mediaType, text }
-  return hasFile ? { kind: 'file', ...(isJson && { mediaType }) } : undefined
+  const texts = pieces.map((piece) => {
+    const { option, value = '' } = piece
+    const path = fileIn(piece)
+    // Nobody knows here what the file holds. As a variable it waits for somebody who does.
+    const text =
+      path === '-' && input !== undefined ? input : path && inBraces(path.replace(/[^\w.-]+/g, '-'))
+    if (option === 'data' && text !== undefined && !/^\s*[[{]/.test(text)) return text.replace(/[\r\n]/g, '')
+    if (option !== 'encoded') return text ?? value
+    return text === undefined
+      ? encodePair(value)
+      : encodePair(`${value.slice(0, value.indexOf('@'))}=${text}`)
+  })
+  return texts.length > 0 ? { kind: 'text', mediaType, text: texts.join(isJson ? '' : '&') } : undefined
 }
+
+const isData = (option: Argument['option']): boolean =>
+  ['data', 'binary', 'raw', 'encoded', 'json'].includes(option)
+
+/** "@path", of an encoded piece also "name@path". */
+const fileIn = ({ option, value = '' }: Argument): string | undefined =>
+  option === 'raw' ? undefined : (option === 'encoded' ? /^[^=@]*@(.+)$/s : /^@(.+)$/s).exec(value)?.[1]
 
 /** "name=text", "=text" or "text". */
 function encodePair(text: string): string {
   const [, name = '', value = ''] = /^(?:([^=]*)=)?([\s\S]*)$/.exec(text)!
-  return (name && `${name}=`) + encodeURIComponent(value).replace(/%7B%7B(\w+)%7D%7D/g, '{{$1}}')
+  return (name && `${name}=`) + encodeURIComponent(value).replace(/%7B%7B([\w.-]+)%7D%7D/g, '{{$1}}')
 }
 
 function readForm(given: readonly Argument[]): SourceBody | undefined {

@@ -33,7 +33,7 @@ export function readBody(body: unknown, request: string, warnings: Warnings): So
       return form('multipart/form-data', fields)
     }
     case 'file':
-      return { kind: 'file' }
+      return { kind: 'file', ...(isRecord(body.file) && { path: textOf(body.file.src) }) }
     case 'graphql': {
       const { query, variables, operationName } = isRecord(body.graphql) ? body.graphql : {}
       const read = typeof variables === 'string' ? readLooseJson(variables)?.value : variables

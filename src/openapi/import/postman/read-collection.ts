@@ -3,6 +3,7 @@ import { isSecretValue } from '../../../base/secret-name'
 import { uniqueName } from '../../../base/unique-name'
 import { withoutSecrets } from '../../secrets/without-secrets'
 import { expandVariables } from '../expand-variables'
+import { withForm } from '../form-in-text'
 import type {
   SourceApi,
   SourceAuth,
@@ -148,7 +149,7 @@ function readItem(
   const headers = fieldsOf(request.header)
   const own = readScripts(item)
   const scripts = joinedScripts([...folder.scripts, ...(own ? [{ ...own, owner: name }] : [])])
-  return {
+  return withForm({
     ...(name && { name }),
     ...(description && { description }),
     ...(folder.tag && { folder: folder.tag }),
@@ -159,7 +160,7 @@ function readItem(
     auth: effective,
     ...(scripts && { scripts }),
     responses: recordsOf(item.response).map(readResponse),
-  }
+  })
 }
 
 function readResponse(response: JsonObject): SourceResponse {

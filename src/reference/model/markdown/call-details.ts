@@ -66,9 +66,10 @@ export const credentialTitle = ({ kind, name, place }: Credential, translate: Tr
 
 /** Where it comes from, and what it can allow. */
 export const credentialLines = (
-  { description, addresses, scopes }: Credential,
+  { description, hint, addresses, scopes }: Credential,
   translate: Translate,
 ): string[] => [
+  ...(hint ? [`- ${translate(hint)}`] : []),
   ...(description ? withProse(`- ${translate('Description')}`, description) : []),
   ...addresses.map(({ label, url, flow }) => `- ${translate(label)}${flow ? ` (${flow})` : ''}: ${url}`),
   ...scopes.flatMap(({ name, meaning }) => (meaning ? withProse(`- \`${name}\``, meaning) : [])),

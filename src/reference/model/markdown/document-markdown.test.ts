@@ -110,6 +110,29 @@ test('guides, further reading and what is said of a path are told, too', async (
   )
 })
 
+test('values have their meanings, and a base its kinds', async () => {
+  const period = [
+    { const: 60, title: 'ONE_HOUR', description: 'The last hour.' },
+    { const: 1440, title: 'ONE_DAY' },
+  ]
+  const schemas = {
+    Pet: {
+      type: 'object',
+      discriminator: { propertyName: 'kind' },
+      properties: { kind: { type: 'string' } },
+    },
+    Cat: { allOf: [{ $ref: '#/components/schemas/Pet' }, { properties: { lives: { type: 'integer' } } }] },
+  }
+  const content = { 'application/json': { schema: { $ref: '#/components/schemas/Pet' } } }
+  const parameters = [{ name: 'period', in: 'query', schema: { type: 'integer', oneOf: period } }]
+  const paths = { '/pets': { post: { parameters, requestBody: { content }, responses } } }
+  const { markdown } = await buildDocsMarkdown(api({ paths, components: { schemas } }), labels)
+  expect(markdown).toContain(
+    '- `period` integer · query\n  - `60` ONE_HOUR — The last hour.\n  - `1440` ONE_DAY\n',
+  )
+  expect(markdown).toContain('  - `kind` string\n  - `kind` = `Cat`: Cat')
+})
+
 test('a document without anything to tell says so', async () => {
   const { title, markdown } = await buildDocsMarkdown(api({}), labels)
   expect(title).toBe('API Documentation')

@@ -9,6 +9,7 @@ import { detectVersion } from '../../../openapi/version'
 import { documentTerms } from '../document-terms'
 import { furtherReadingText } from '../further-reading'
 import { type ApiReference, loadApiReference } from '../load-api-reference'
+import { untagged } from '../navigation-groups'
 import { linkedOperation, type ReferenceOperation } from '../operations'
 import { allCredentials, type Credential } from '../sign-in'
 import { type Translate, translatorOf, type ViewerMessages } from '../viewer-messages'
@@ -82,7 +83,7 @@ export async function buildDocsMarkdown(
   const ids = new Map<ReferenceOperation | undefined, string>()
   const taken = new Set<string>()
   for (const [at, { label: name, description, externalDocs, operations }] of navigationGroups.entries()) {
-    const label = operations[0]?.isIncoming ? translate(name) : name
+    const label = operations[0]?.isIncoming || name === untagged ? translate(name) : name
     const groupId = `group-${at + 1}`
     const count = operations.length > 0 ? ` (${operations.length})` : ''
     contents.push(`- ${link(`**${escaped(label)}**`, groupId)}${count}`)

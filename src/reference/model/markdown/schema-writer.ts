@@ -3,7 +3,7 @@ import { localKeys } from '../../../openapi/references/local-reference'
 import { follow, isReference } from '../../../openapi/references/resolve-reference'
 import { publicPart } from '../../../openapi/secrets/document'
 import { compositionOptions } from '../composition'
-import { measureText, valuesOf } from '../constraint-text'
+import { measureText, valueMeanings, valuesOf } from '../constraint-text'
 import { displayValue } from '../display-value'
 import {
   allowsNull,
@@ -108,6 +108,8 @@ export function createSchemaWriter(
     const reference = separateReference(schema)
     if (reference) return nameOf(reference)
     if (isReference(schema)) return type(follow(schema, document), depth + 1)
+    if (typeof schema.type === 'string' && valuesOf(schema).length > 0)
+      return asText(schemaTypeLabel({ type: schema.type, format: schema.format }))
     if (!hasFields(schema)) {
       const [only, ...others] = listOf(schema.allOf)
       if (only !== undefined && others.length === 0) return type(only, depth + 1)
@@ -174,18 +176,33 @@ export function createSchemaWriter(
       `${code(name)} ${type(schema)}`,
       place,
       required && `**${translate('required')}**`,
-      ...rules(own, name),
+      ...rules(own, name, !isNamed(schema)),
     ]
     return [
       ...withProse(`- ${head.filter(Boolean).join(' · ')}`, textOf(description) || textOf(own.description)),
+      ...indented(isNamed(schema) ? [] : meanings(own, name)),
       ...indented(fields(schema, around)),
     ]
   }
 
-  /** What a value has to be like, and what it is when nobody gives one. */
-  function rules(schema: JsonObject, name: string): string[] {
+  /** What each value stands for, a line for each, where the document says so. */
+  function meanings(schema: JsonObject, name: string): string[] {
+    const values = valueMeanings(innerSchema(schema, document) ?? schema, document)
+    const open = listOf(recordOf(publicPart({ enum: values.map(({ value }) => value) }, name)).enum)
+    return values.flatMap(({ title, description = '' }, at) =>
+      withProse(`- ${valueText(open[at])}${title ? ` ${asText(title)}` : ''}`, description),
+    )
+  }
+
+  /**
+   * What a value has to be like, and what it is when nobody gives one.
+   *
+   * @param isExplained the meanings of the values follow
+   */
+  function rules(schema: JsonObject, name: string, isExplained: boolean): string[] {
     const inner = innerSchema(schema, document) ?? schema
-    const open = recordOf(publicPart({ enum: valuesOf(inner), default: schema.default }, name))
+    const named = isExplained && valueMeanings(inner, document).length > 0 ? [] : valuesOf(inner)
+    const open = recordOf(publicPart({ enum: named, default: schema.default }, name))
     const values = listOf(open.enum)
     const { pattern, readOnly, writeOnly, deprecated } = schema
     return [
@@ -206,12 +223,14 @@ export function createSchemaWriter(
     const resolved = resolveViewSchema(schema, document) ?? {}
     const list = fields(schema)
     const kind = list.length > 0 ? [] : [type(follow(schema, document))]
-    const head = [...kind, ...rules({ ...resolved, description: undefined }, lastKey(reference))].join(' · ')
+    const head = [...kind, ...rules({ ...resolved, description: undefined }, lastKey(reference), true)].join(
+      ' · ',
+    )
     const blocks = [
       `### ${escaped(lastKey(reference))}`,
       prose(textOf(resolved.description)),
       head,
-      list.join('\n'),
+      [...meanings(resolved, lastKey(reference)), ...list].join('\n'),
     ]
     return { id, markdown: blocks.filter(Boolean).join('\n\n') }
   }

@@ -67,7 +67,7 @@ export function lacksCredentials({ type, parameters, ...auth }: AuthConfig): boo
     case 'digest':
       return !parameters?.password
     case 'oauth2':
-      return !auth.oauth2Token?.accessToken
+      return !(parameters?.accessToken ?? auth.oauth2Token?.accessToken)
     default:
       return false
   }

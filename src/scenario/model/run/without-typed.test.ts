@@ -13,7 +13,7 @@ test('what was typed for a run stands in none of its traces', () => {
     response: { status: 42, body: 'Hello Ann Lee' },
     variables: { name: 'Ann Lee', age: '42', id: '7' },
   }
-  expect(failureWithoutTyped(failure, ['Ann Lee', '42', ''])).toEqual({
+  expect(failureWithoutTyped(failure, ['Ann Lee', '42', '', 'a-b/c (d) [e]'])).toEqual({
     ...{ planCardId: '42', scenarioName: 'Sign up', stepIndex: 42 },
     response: { status: 42, body: 'Hello ••••••' },
     ref: 'GET /users/{name}',

@@ -1,3 +1,4 @@
+import { literalPattern } from '../../../base/literal-pattern'
 import { isRecord } from '../../../base/record'
 import { mask } from './mask-secrets'
 import type { ScenarioFailure } from './scenario-failure'
@@ -18,8 +19,10 @@ export function withoutTyped<Value>(told: Value, typed: Iterable<string>): Value
     JSON.stringify(value).slice(1, -1),
   ])
   const longestFirst = [...new Set(written)].sort((one, other) => other.length - one.length)
-  const escaped = longestFirst.map((value) => value.replace(/[\\^$.*+?()[\]{}|/-]/g, '\\$&'))
-  const pattern = new RegExp(`(?<![\\p{L}\\p{N}])(?:${escaped.join('|')})(?![\\p{L}\\p{N}])`, 'gu')
+  const pattern = new RegExp(
+    `(?<![\\p{L}\\p{N}])(?:${longestFirst.map(literalPattern).join('|')})(?![\\p{L}\\p{N}])`,
+    'gu',
+  )
   const open = (value: unknown): unknown => {
     if (typeof value === 'string') return value.replace(pattern, mask)
     if (typeof value === 'number') return values.includes(String(value)) ? mask : value
