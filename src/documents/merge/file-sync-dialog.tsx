@@ -5,6 +5,7 @@ import { Modal } from '../../ui-kit/modal'
 import { useDocumentStore } from '../use-document-store'
 import type { Conflict } from '../workspace-document'
 import { ComparedTexts } from './compared-texts'
+import { useTypingPause } from './use-typing-pause'
 
 const keepOpen = () => {}
 
