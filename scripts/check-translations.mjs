@@ -1,5 +1,6 @@
 // Every language says all that English says, and keeps what a screen, a program or a reader needs as it is.
-// `node scripts/check-translations.mjs ja-JP` reads only that one.
+// `node scripts/check-translations.mjs ja-JP` reads only that one. What is only missing stops a release (`--release`), not
+// whoever works on a text: until then its readers get the English one.
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 
@@ -50,7 +51,7 @@ function* faults(language) {
   for (const [key, original] of english) {
     const forms = texts.get(key)
     if (!forms) {
-      yield `${key}: is missing`
+      missing.push(`${language}/${key}`)
       continue
     }
     const wanted = 'other' in original ? plurals : ['']
@@ -77,11 +78,16 @@ function* faults(language) {
 
 const english = readTexts('en')
 const languages = readdirSync(root).filter((name) => existsSync(join(root, name, 'index.ts')))
-const chosen = process.argv.slice(2)
+const chosen = process.argv.slice(2).filter((word) => word !== '--release')
+const missing = []
 let count = 0
 for (const language of chosen.length > 0 ? chosen : ['en', ...languages])
   for (const fault of faults(language)) {
     count++
     console.error(`${language}/${fault}`)
   }
-process.exitCode = count > 0 ? 1 : 0
+if (missing.length > 0)
+  console.log(
+    `Still to be translated before a release: ${missing.slice(0, 20).join(', ')}${missing.length > 20 ? '…' : ''}`,
+  )
+process.exitCode = count > 0 || (missing.length > 0 && process.argv.includes('--release')) ? 1 : 0

@@ -29,6 +29,6 @@ const results = await Promise.all(
 )
 for (const { name, code, output } of results) {
   console.log(`${code === 0 ? '✓' : '✗'} ${name}`)
-  if (code !== 0) console.log(output.trimEnd())
+  if (code !== 0 || (name === 'translations' && output)) console.log(output.trimEnd())
 }
 process.exitCode = results.some(({ code }) => code !== 0) ? 1 : 0

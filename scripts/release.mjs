@@ -37,6 +37,9 @@ if (import.meta.url === pathToFileURL(process.argv[1]).href) {
   const [keyFile, feed = join(root, 'build'), channel, notesFile] = process.argv.slice(2)
   if (keyFile && process.argv.length < 4) throw new Error('Name the folder of the feed after the key.')
   await prepare()
+  execFileSync(process.execPath, [join(root, 'scripts/check-translations.mjs'), '--release'], {
+    stdio: 'inherit',
+  })
   await build()
   const { version } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'))
   const folder = mkdtempSync(join(tmpdir(), 'korrindal-release-'))

@@ -26,8 +26,6 @@ import { withSecretsOf } from './with-secrets-of'
 const say = (key: string, values?: object): string => i18n.t(`aiChat.scenarioFlow.${key}`, { ...values })
 const listed = (items: readonly string[]): string => items.map((item) => `\n- ${item}`).join('')
 
-export type Planner = ReturnType<typeof createPlanner>
-
 /** Makes plans and changes them, with the model's help or without. */
 export function createPlanner(conversation: Conversation, plans: PlanCards) {
   const { append, replaceCard, run, store } = conversation

@@ -75,7 +75,9 @@ export function Composer({ onSent, attachRef }: ComposerProps) {
   )
   const isLoading = useChatState((state) => state.history === 'reading')
   const isBusy = useChatState(isRunning)
-  const queued = useChatState((state) => state.queued?.text)
+  const queued = useChatState(
+    (state) => state.queued?.text || state.queued?.files?.map(({ name }) => name).join(', '),
+  )
   const quote = useChatState((state) => state.quote)
   const language = useAssistantPreferences((state) => state.language)
 

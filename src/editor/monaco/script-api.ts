@@ -102,7 +102,11 @@ declare const pm: {
   sendRequest(request: ScriptRequest): Promise<ScriptResponse>
 }
 
-declare const console: Record<'log' | 'info' | 'warn' | 'error' | 'debug', (...data: any[]) => void>
+declare const console: Record<
+  | 'log' | 'info' | 'warn' | 'error' | 'debug' | 'table' | 'group' | 'groupCollapsed' | 'groupEnd' | 'time'
+  | 'timeLog' | 'timeEnd' | 'count' | 'countReset' | 'assert' | 'dir' | 'trace',
+  (...data: any[]) => void
+>
 
 interface WordArray {
   toString(encoding?: Encoding): string

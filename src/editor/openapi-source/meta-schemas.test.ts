@@ -56,3 +56,13 @@ test.each([
   const { diagnostics } = analyse({ text, mode: 'yaml', schema: metaSchemaOf(text), check: 'schema' })
   expect(diagnostics.map(({ line, column, message }) => `${line}:${column} ${message}`)).toEqual(findings)
 })
+
+test.each([
+  ['type: object\nproperties:\n  id: {type: strin}\n', 3],
+  ['{\n  "type": "object",\n  "properties": {\n    "id": {"type": "strin"}\n  }\n}', 4],
+  ['get:\n  responses: {200: {description: a}}\n  tags: all\n', 3],
+])('a file with a part of a document is checked as that part: %j', (text, line) => {
+  const mode = text.startsWith('{') ? 'json' : 'yaml'
+  const { diagnostics } = analyse({ text, mode, schema: metaSchemaOf(text), check: 'schema' })
+  expect(diagnostics.map((each) => each.line)).toEqual([line])
+})

@@ -15,10 +15,36 @@ const versionLine = /^(?:[ \t{]*")?(openapi|swagger)"?[ \t]*:[ \t]*["']?(2\.0|3\
 /** The schema that describes what may stand in a document, by the version that its text declares. */
 export function metaSchemaOf(text: string): JsonObject {
   const [, name, version] = versionLine.exec(text) ?? []
+  const part = name ? undefined : partOfDocument(text)
+  if (part) {
+    readyParts[part] ??= partSchema(metaSchemaOf('openapi: 3.2.0'), part)
+    return readyParts[part]
+  }
   const isKnown = (name === 'swagger') === (version === '2.0')
   const chosen = isKnown && version ? (version as OpenApiVersion) : '3.2'
   ready[chosen] ??= build[chosen]()
   return ready[chosen]
+}
+
+type Part = 'schema' | 'path-item'
+const readyParts: Partial<Record<Part, JsonObject>> = {}
+
+const partSchema = ({ $schema, $defs }: JsonObject, part: Part): JsonObject => ({
+  $schema,
+  $defs,
+  $ref: `#/$defs/${part}`,
+})
+
+/** What a file holds that a document refers to, by its outermost keys. */
+function partOfDocument(text: string): Part | undefined {
+  const indent = /^\s*\{[ \t]*\r?\n([ \t]+)"/.exec(text)?.[1] ?? ''
+  const keys = [...text.matchAll(new RegExp(`^${indent}["']?([\\w$]+)["']?[ \\t]*:`, 'gm'))].map(
+    ([, key]) => key!,
+  )
+  const has = (names: RegExp) => keys.some((key) => names.test(key))
+  if (has(/^(?:info|paths|components|definitions|webhooks|servers|tags)$/)) return undefined
+  if (has(/^(?:\$schema|type|properties|allOf|anyOf|oneOf|enum|items)$/)) return 'schema'
+  return has(/^(?:get|put|post|delete|patch|head|options)$/) ? 'path-item' : undefined
 }
 
 /** The published schemas in the form that completions can follow: no draft-04, no dynamic reference. */

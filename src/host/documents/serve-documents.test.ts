@@ -344,7 +344,7 @@ test('a damaged index is set aside, an unreadable one is no empty workspace', as
 
 test('the text of a file is stored for edits to come, in whole characters, and not once it has changed', async () => {
   const { ask, open } = start()
-  const text = '\uFEFF' + 'aü€😀\r\n'.repeat(200_000)
+  const text = `\uFEFF${'aü€😀\r\n'.repeat(200_000)}`
   const { id, path, hash } = await open('large.yaml', text)
   const { pieces } = await ask('workspace:store-text', { id, hash: hash! })
   expect(pieces!.length).toBeGreaterThan(1)

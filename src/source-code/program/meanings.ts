@@ -1,4 +1,4 @@
-import { type Field, named, type Type, type TypeCode } from '../code'
+import type { Field, Type, TypeCode } from '../code'
 import type { Names } from './names'
 import type { Module, Typed, Value } from './values'
 
@@ -118,5 +118,3 @@ export class Meanings {
     return meaning.code.bases.map((type) => ({ type, module: meaning.module, bound: meaning.bound }))
   }
 }
-
-export const typedNamed = (name: string, module: Module): Typed => ({ type: named(name), module })

@@ -22,6 +22,7 @@ export async function sendThroughHost(
   })
   if (!isCurrent()) return
   run.sent = answer.result.request
+  run.report = answer.result.scripts
   if (run.signal.aborted) throw requestError('timeout', context.t('responseError.titleTimeout'))
   printScriptOutput(store, answer.result.scripts?.console)
   const { response, scripts } = resultOf(answer, context)

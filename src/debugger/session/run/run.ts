@@ -1,3 +1,4 @@
+import type { ScriptReport } from '../../../request/model/script-report'
 import type { SentRequest } from '../../../request/model/sent-request'
 
 /** Everything that one start has brought to life: connections, subscriptions, timers. */
@@ -6,6 +7,8 @@ export interface Run {
   readonly signal: AbortSignal
   /** Its request as the host has sent it. */
   sent?: SentRequest | undefined
+  /** What its scripts did. */
+  report?: ScriptReport | undefined
   /** The beginning of an answer is in view. */
   hasBegun?: boolean
   /** What was opened is closed here, whatever ends the run. */

@@ -19,7 +19,6 @@ import {
   isSessionProtocol,
   withGenerated,
 } from '../../../request/model/sending/request-context'
-import type { SentRequest } from '../../../request/model/sent-request'
 import type { Runner } from '../debug-session'
 import { createAwaitedReply } from './awaited-reply'
 import type { Connection } from './connection'
@@ -102,7 +101,7 @@ export function createRunner(source: RequestSource): Runner {
       own.end()
       store.setState({ connected: false, state: code === 'timeout' ? 'Timed out' : 'Failed' })
       const cut = cutBy[code]
-      if (own.hasBegun && cut) return cutAnswer(cut, own.sent)
+      if (own.hasBegun && cut) return cutAnswer(cut, own)
       const hasAnswered = streams && store.getState().messages.some(({ direction }) => direction === 'in')
       const message = isLate
         ? t(hasAnswered ? 'responseError.streamTooLong' : 'responseError.noAnswerInTime', {
@@ -123,8 +122,13 @@ export function createRunner(source: RequestSource): Runner {
   }
 
   /** What has come of an answer stays in view. */
-  function cutAnswer(cut: DebugResponse['cut'], sent: SentRequest | null = null) {
-    store.setState(({ result }) => ({ result: result && { ...result, cut }, sent, warnings: [] }))
+  function cutAnswer(cut: DebugResponse['cut'], of?: Run) {
+    store.setState(({ result }) => ({
+      result: result && { ...result, cut },
+      sent: of?.sent ?? null,
+      scriptReport: of?.report ?? null,
+      warnings: [],
+    }))
   }
 
   /** Uses the open connection; a failure of it is shown, and the connection stays. */

@@ -238,6 +238,17 @@ test.each(['yaml', 'json'] as const)('a long document in %s is checked like a sh
   ]).toEqual(['Checked', [['paths /p5000 get tags', notation === 'json' ? '"tags": "a"' : 'tags: a']]])
 })
 
+test.each([
+  ['info:\n<<<<<<< HEAD\n  title: a\n=======\n  title: b\n>>>>>>> theirs\n', 2, /^Git has left two versions/],
+  ['items:\n  $ref: #/components/schemas/A\n', 2, /^This reference is a comment/],
+  // Only the reader of all other tools refuses it.
+  ['items: {\n k\n :\n v\n }\n', 3, /./],
+])('%j gets one sentence that helps', (text, line, message) => {
+  const items = { type: 'object', required: ['$ref'], properties: { $ref: { type: 'string' } } }
+  const { diagnostics } = analyse({ text, mode: 'yaml', schema: { properties: { items } }, check: 'schema' })
+  expect(diagnostics).toMatchObject([{ line, message: expect.stringMatching(message) }])
+})
+
 test('random characters harm nothing', () => {
   const text = Array.from({ length: 200_000 }, (_, index) =>
     String.fromCharCode((index * 7919) % 65_536),

@@ -1,6 +1,7 @@
 import { errorText } from '../../../base/error-text'
 import { fillJsonBraces } from '../../../base/names-in-braces'
-import { parseYaml as parseQuickly } from '../../../openapi/parse-spec'
+import { recordOf } from '../../../base/record'
+import { parseYaml as readYaml } from '../../../openapi/parse-spec'
 import { displayPath } from '../document-path'
 import { type EditorMode, maxAnalysedLength, notationOf } from '../editor-mode'
 import { JsonDocumentModel } from '../json-document-model'
@@ -17,7 +18,7 @@ import type { EditorDiagnostic, Finding } from './diagnostic'
 import { diagnosticRange } from './diagnostic-range'
 import { lintMappingColons } from './lint-mapping-colons'
 import { lintReferences } from './lint-references'
-import { explainJsonError, explainYamlError, type SyntaxFault } from './syntax-error'
+import { explainJsonError, explainMergeMarkers, explainYamlError, type SyntaxFault } from './syntax-error'
 
 export interface AnalyseRequest {
   text: string
@@ -43,10 +44,9 @@ export function analyse({ text, mode, schema, check }: AnalyseRequest): Analysis
   const isLarge = text.length > maxAnalysedLength
   const warnings = notation === 'yaml' ? lintWarnings(text) : []
   const filled = mode === 'json' ? withValues(text) : text
-  const parsed =
-    notation === 'json' ? parseJson(filled, mode) : isLarge ? parseLargeYaml(text) : parseYaml(text)
+  const parsed = notation === 'json' ? parseJson(filled, mode) : parseYaml(text)
   if ('offset' in parsed) {
-    const { message, offset } = parsed
+    const { message, offset } = explainMergeMarkers(text) ?? parsed
     const range = oneColumn(new TextLines(text).positionAt(offset))
     return {
       status: 'Checked',
@@ -72,7 +72,9 @@ export function analyse({ text, mode, schema, check }: AnalyseRequest): Analysis
             : undefined,
       }),
     )
-    return { status: 'Checked', diagnostics: [...findings, ...warnings] }
+    // An unquoted reference, say, explains all that is missing on its line.
+    const isExplained = ({ line }: TextRange) => warnings.some((warning) => warning.line === line)
+    return { status: 'Checked', diagnostics: [...findings.filter((each) => !isExplained(each)), ...warnings] }
   } catch {
     return { status: 'Validation unavailable', diagnostics: [] }
   }
@@ -109,9 +111,19 @@ function parseJson(text: string, mode: EditorMode): Parsed {
   }
 }
 
+/** Whether the text can be read, the reader says that all other tools use; ours knows best what is wrong and where. */
 function parseYaml(text: string): Parsed {
   try {
-    return { value: load(text, { schema: documentSchema }) }
+    return { value: readYaml(text) ?? null }
+  } catch (error) {
+    return explainedByOurs(text) ?? explainedByTheirs(text, error)
+  }
+}
+
+function explainedByOurs(text: string): SyntaxFault | undefined {
+  try {
+    load(text, { schema: documentSchema })
+    return undefined
   } catch (error) {
     return error instanceof YamlError
       ? explainYamlError(error, text)
@@ -119,13 +131,12 @@ function parseYaml(text: string): Parsed {
   }
 }
 
-/** Our reader knows best what is wrong and where, the other is several times as fast. */
-function parseLargeYaml(text: string): Parsed {
-  try {
-    return { value: parseQuickly(text) }
-  } catch {
-    return parseYaml(text)
-  }
+function explainedByTheirs(text: string, error: unknown): SyntaxFault {
+  const { reason, mark } = recordOf((error as Error).cause)
+  const offset = Number(recordOf(mark).position ?? 0)
+  return typeof reason === 'string'
+    ? explainYamlError(new YamlError(reason, text, offset), text)
+    : { message: errorText(error), offset }
 }
 
 const lintWarnings = (text: string): EditorDiagnostic[] =>

@@ -52,6 +52,15 @@ export function explainJsonError(text: string, message: string): SyntaxFault {
   return { message: jsonMessages[name] ?? message, offset }
 }
 
+/** What git leaves where two changes meet. Such lines may also stand in a text: it counts only where something is wrong. */
+export function explainMergeMarkers(text: string): SyntaxFault | undefined {
+  const offset = text.search(/^<{7} /m)
+  if (offset === -1 || !/^={7}\r?$/m.test(text) || !/^>{7} /m.test(text)) return undefined
+  const message =
+    'Git has left two versions of these lines. Keep one of them, and remove the lines that begin with <<<<<<<, ======= and >>>>>>>.'
+  return { message, offset }
+}
+
 const yamlMessages: [reason: RegExp, message: string][] = [
   [/^tab characters/, 'Indent with spaces: YAML does not allow a tab here.'],
   [/^duplicated mapping key (.*)/, 'The key $1 stands here twice. Remove or rename one of them.'],

@@ -18,6 +18,10 @@ export class GrowingAnswer {
 
   constructor(private readonly tell: (part: AnswerPart) => void) {}
 
+  get hasBegun(): boolean {
+    return this.#head !== undefined
+  }
+
   /** A new head is that of another answer: the last one asked for a signature. */
   onData(head: ResponseHead, chunk: Uint8Array): void {
     if (head !== this.#head) {

@@ -97,6 +97,7 @@ export async function runRequest(
       scripts = new loaded.Scripts(order, guard.foreign, signal, cookies, async (draft, auth) => {
         const watched = {
           ...rules,
+          maxResponseSize: largestResponse,
           mayGo: (request: Outgoing) => permissions.letSpeak(request),
           mayCarry: (request: Outgoing) => guard.letPass(request, 'script'),
         }
@@ -107,7 +108,12 @@ export async function runRequest(
       })
     }
     const typed = draftOf(order)
-    const draft = scripts && before.trim() ? await scripts.run('prerequest', before, typed) : typed
+    const draft =
+      scripts && before.trim()
+        ? await scripts.run('prerequest', before, typed, {
+            cookies: await cookiesAfter(String(order.serverUrl), [], rules.cookies),
+          })
+        : typed
     if (scripts?.skipsRequest) throw new Error('The script before the request has called it off.')
     // Half signed or half filled in, it could do anything.
     const problem = scripts?.report.prerequest[0]?.error?.message
@@ -156,6 +162,7 @@ export async function runRequest(
   } catch (error) {
     // The beginning is all there will be of it.
     growing.flush()
+    if (growing.hasBegun && after.trim() && scripts?.report.test.length === 0) scripts.skipTests()
     const isLate = late.signal.aborted && !stopped.aborted
     const reason = isLate ? new RequestFailure(`Request timed out after ${limitMs} ms`, 'timeout') : error
     const code =
@@ -179,11 +186,16 @@ const sentRequest = ({ method, url, header, body }: Outgoing, draft: Draft): Sen
   ...(body && { body: bodyText(draft) }),
 })
 
-function rulesOf({ network, runner, maxResponseSize }: RequestOrder, cookies: Cookies): SendRules {
+function rulesOf(
+  { network, runner, scripts, maxResponseSize = 2 * 1024 * 1024 }: RequestOrder,
+  cookies: Cookies,
+): SendRules {
   const { followRedirects, maxRedirects, disableCookies } = runner?.requester ?? {}
+  // Half an answer can't be tested.
+  const isTested = Boolean(scripts?.after?.trim())
   return {
     transport: transportFrom(network, runner),
-    maxResponseSize: Math.min(maxResponseSize ?? 2 * 1024 * 1024, largestResponse),
+    maxResponseSize: isTested ? largestResponse : Math.min(maxResponseSize, largestResponse),
     followRedirects: followRedirects !== false,
     maxRedirects: maxRedirects ?? 10,
     ...(!disableCookies && { cookies }),

@@ -13,6 +13,7 @@ import {
 import type { Cookies } from './cookies'
 import type { Draft, Field } from './draft'
 import { only, type Scopes, scopesOf } from './scopes'
+import { withBeginning } from './script-beginning'
 import { takeScriptProcess } from './script-pool'
 import { asScope, draftFrom, messageOf, valuesOf } from './script-values'
 
@@ -31,27 +32,10 @@ export interface ScriptContext {
   cookies: object[]
 }
 
-/**
- * The library takes a test for passed once its function has returned. One that is `async` has only begun then: it
- * counts when it is over, and the script waits for it. All on one line, so that the script's own lines keep their numbers.
- */
-const asyncTests = `{
-  const plain = pm.test, later = setTimeout, stop = clearTimeout
-  pm.test = Object.assign((name, run) => plain(name, typeof run !== 'function' || run.length > 0 ? run : (done) => {
-    const result = run()
-    if (typeof result?.then !== 'function') return done()
-    const waiting = later(() => {}, 2 ** 31 - 1)
-    const end = (error) => { done(error); stop(waiting) }
-    result.then(() => end(), (error) => end(error || new Error('Rejected with ' + error)))
-  }), plain)
-}`.replace(/\n\s*/g, ';')
-
-/** The library wants its own mark to come first. */
-const withAsyncTests = (code: string) =>
-  code.replace(/^(['"]use sandbox2['"];)?/, (mark) => mark + asyncTests)
-
 /** More than anybody reads; a script in a loop would else fill the memory. */
 const longestOutput = 2 ** 25
+
+const testsSkipped = 'The tests did not run: they need the whole answer.'
 
 /** Sends a request of a script's own. */
 type SendForScript = (request: Draft, auth: unknown) => Promise<ScriptContext>
@@ -106,7 +90,7 @@ export class Scripts {
     phase: 'prerequest' | 'test',
     code: string,
     request: Draft,
-    answer?: ScriptContext,
+    answer: ScriptContext | Pick<ScriptContext, 'cookies'>,
   ): Promise<Draft> {
     const id = randomUUID()
     const entry: ScriptRun = { target: phase }
@@ -128,7 +112,7 @@ export class Scripts {
     try {
       const { error, result } = await this.#process
         .execute(
-          { listen: phase, script: { exec: [withAsyncTests(code)] } },
+          { listen: phase, script: { exec: [withBeginning(code)] } },
           {
             id,
             context,
@@ -143,7 +127,7 @@ export class Scripts {
         )
         .catch((error) => {
           // An answer that has come is shown, whatever becomes of the script that was to check it.
-          if (answer) return { error, result: undefined }
+          if ('response' in answer) return { error, result: undefined }
           throw error
         })
       if (error) entry.error ??= { message: messageOf(error) }
@@ -166,6 +150,14 @@ export class Scripts {
     } finally {
       stopListening()
     }
+  }
+
+  /** Nobody should take an answer for tested of which only the beginning has come. */
+  skipTests(): void {
+    const entry = { target: 'test', error: { message: testsSkipped } }
+    this.report.test.push(entry)
+    this.report.passed = false
+    this.#print('error', [testsSkipped])
   }
 
   /** Whoever reads what a request did has to know of those that its scripts have made. */

@@ -8,6 +8,7 @@ import { dynamicServiceOf } from './aspnet-dynamic-services'
 import { readHandler } from './aspnet-handlers'
 import { verbs } from './aspnet-marks'
 import { noteSignIn } from './aspnet-sign-in'
+import { dashed } from './dashed'
 
 // `options.ConventionalControllers.Create(typeof(ShopModule).Assembly)` makes a controller of each service of an
 // application: its name and those of its methods say what they answer.
@@ -44,8 +45,6 @@ const prefixes: Record<string, RegExp> = {
   PATCH: /^Patch/,
   POST: /^(?:Create|Add|Insert|Post)/,
 }
-
-export const dashed = (name: string) => name.replace(/([a-z\d])([A-Z])/g, '$1-$2').toLowerCase()
 
 /** `GetPhonesAsync(Guid id)` answers `GET {id}/phones`. */
 function addressOf({ name, parameters, marks }: Pick<FunctionCode, 'name' | 'parameters' | 'marks'>): {

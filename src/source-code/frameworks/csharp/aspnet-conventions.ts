@@ -15,6 +15,7 @@ import { each } from '../../types/basics'
 import { joinPaths } from '../routes'
 import { routeIn } from './aspnet-marks'
 import { noteOptions } from './aspnet-settings'
+import { dashed } from './dashed'
 
 // What a program says once for the addresses of all its controllers.
 
@@ -35,7 +36,6 @@ export function conventionsOf({ found }: Tracing): Conventions {
 }
 
 /** `UserRoles` becomes `user-roles`, as in the documentation of the framework. */
-const slugOf = (name: string) => name.replace(/([a-z\d])([A-Z])/g, '$1-$2').toLowerCase()
 
 /** `new RoutePrefixConvention(new RouteAttribute("api/v1"))`, or one that is given the text alone. */
 function prefixIn(tracer: Tracing, value: Value, depth = 0): string | undefined {
@@ -90,7 +90,7 @@ const options =
 const add = ({ tracer, args }: Call): Value => {
   const one = oneOf(args.at(-1))
   const conventions = conventionsOf(tracer)
-  if (one.is === 'outside' && /RouteTokenTransformer/.test(one.path)) conventions.written = slugOf
+  if (one.is === 'outside' && /RouteTokenTransformer/.test(one.path)) conventions.written = dashed
   if (isAboutTokens(tracer, one)) {
     const [name, value] = [...membersOf(one).values()]
     conventionsOf(tracer).tokens.set(textOf(name) ?? '', pathIn(value))

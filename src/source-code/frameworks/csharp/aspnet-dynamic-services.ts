@@ -6,6 +6,7 @@ import { Marks } from '../marks'
 import { joinPaths } from '../routes'
 import { verbs } from './aspnet-marks'
 import { settingNamed } from './aspnet-settings'
+import { dashed } from './dashed'
 
 // `class UserService : IDynamicApi`: any service may say that it is a controller. Three packages do so, each in its way.
 
@@ -31,8 +32,6 @@ const first = {
 }
 
 const { Change: _, ...withoutChange } = first
-
-const dashed = (name: string) => name.replace(/([a-z\d])([A-Z])/g, '$1-$2').toLowerCase()
 
 /** The settings of a program may change how names are written. */
 function configured(name: string, tracer: Tracing): string {
