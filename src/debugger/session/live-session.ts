@@ -24,6 +24,7 @@ import { collectValues } from '../../request/model/sending/request-values'
 import { withUrlParameters } from '../../request/model/sending/url-parameters'
 import { environmentsFor, type ServerRow } from '../../request/model/server-rows'
 import { isSecretVariable, substituteVariables, variableHome } from '../../request/model/variables'
+import { keepReadingPlace } from '../response/reading-place'
 import type { SessionActions } from './debug-session'
 import { createDebugSessionStore } from './debug-session-store'
 import { createDiscovery } from './discovery/discovery'
@@ -131,6 +132,7 @@ export function createLiveSession(firstTarget: SessionTarget, firstFound: Found)
   const unsubscribe = store.subscribe((state, before) => {
     if (isBusy(before) && !isBusy(state)) catchUp()
     const { sent, result } = state
+    if (result && before.result && result !== before.result) keepReadingPlace(before.result, result)
     if (sent !== before.sent || result !== before.result) rememberSecrets(credentialsOf(sent, result))
     if (hasScripts(state.scripts) && !hasScripts(before.scripts)) getReady()
   })
