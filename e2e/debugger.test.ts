@@ -22,8 +22,8 @@ beforeAll(async () => {
 afterAll(() => void server.close().closeAllConnections())
 
 /** A document of the user's own, with a comment that no edit may take. */
-async function openShop(): Promise<string> {
-  const path = join(app.home, 'shop.yaml')
+async function openShop(name = 'shop.yaml'): Promise<string> {
+  const path = join(app.home, name)
   const { port } = server.address() as AddressInfo
   const operation = (name: string) => `
     get:
@@ -271,7 +271,7 @@ test('Enter after a finished statement begins a new line, whatever was offered f
 })
 
 test('an operation that was moved comes back with one undo, and its open request with it', async () => {
-  const path = await openShop()
+  const path = await openShop('moved.yaml')
   await row('First')
   await typeAddress('?page=2')
   await button('Update spec…')
@@ -280,7 +280,8 @@ test('an operation that was moved comes back with one undo, and its open request
   await app.page.waitForSelector('.kr-modal', { hidden: true })
   await expect.poll(() => readFileSync(path, 'utf8')).toContain('/moved:')
   await button('Send')
-  await expect.poll(() => asked.at(-1)).toBe('GET /v1/moved?page=2')
+  // Wherever an environment leads.
+  await expect.poll(() => asked.at(-1)).toMatch(/\/moved\?page=2$/)
 
   await app.page.focus('.kr-explorer [role=treeitem][tabindex="0"]')
   await app.page.keyboard.down('Control')
@@ -290,11 +291,11 @@ test('an operation that was moved comes back with one undo, and its open request
   await expect.poll(address).toContain('/one?page=2')
   await canSend()
   await button('Send')
-  await expect.poll(() => asked.at(-1)).toBe('GET /v1/one?page=2')
+  await expect.poll(() => asked.at(-1)).toMatch(/\/one\?page=2$/)
 })
 
 test('a request that its specification has already teaches it a parameter, and the dialog shows what changes', async () => {
-  const path = await openShop()
+  const path = await openShop('taught.yaml')
   const before = readFileSync(path, 'utf8')
   const { port } = server.address() as AddressInfo
   await button('New quick request')

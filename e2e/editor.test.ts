@@ -248,6 +248,18 @@ test('lines pasted into a text keep what they have, each behind the indentation 
   await press('Home')
   await paste(`${lines}\n`)
   await expect.poll(text).toContain(`    first\n    ${inside}\n    last\npaths:`)
+
+  // What comes from such a text has its indentation already.
+  await openText(described)
+  await goTo('first')
+  await press('Home')
+  await press('Shift', 'ArrowDown')
+  await press('Shift', 'End')
+  await press('Control', 'c')
+  await press('ArrowRight')
+  await press('Enter')
+  await press('Control', 'v')
+  await expect.poll(text).toContain('    first\n    last\n    first\n    last\npaths:')
 })
 
 test('there is a way back from a definition, also from one nearby', async () => {

@@ -120,11 +120,15 @@ function Dialog(props: Omit<AddToSpecModalProps, 'open'>) {
     ...(hasBody && { requestBody }),
     responseBody,
   }
-  const folders = useMemo(() => folderTree([...tags, ...newFolders]), [tags, newFolders])
   const taken = useMemo(
     () => new Set([...tags, ...newFolders].map(({ name }) => name ?? '')),
     [tags, newFolders],
   )
+  const folders = useMemo(() => {
+    // Many operations name a tag that the document doesn't list.
+    const unlisted = folder !== null && !taken.has(folder) ? [{ name: folder }] : []
+    return folderTree([...tags, ...newFolders, ...unlisted])
+  }, [tags, newFolders, taken, folder])
 
   /** A consent or a complaint was about the place before. */
   const movedTo = (change: () => void) => {

@@ -7,6 +7,7 @@ import { readAuthField, writeAuthField } from '../../request/model/auth/auth-fie
 import { authFieldLabelKey, authLabelKey } from '../../request/model/auth/auth-text-keys'
 import { capabilityFor } from '../../request/model/auth/capability-table'
 import { documentedAuth, lacksCredentials } from '../../request/model/auth/documented-auth'
+import { carriesCredentials } from '../../request/model/credentials-of-request'
 import { SettingFocusContext } from '../../request/setting-focus'
 import { SubmitRequest } from '../../request/submit-request'
 import { useServerVariables } from '../../request/use-server-variables'
@@ -22,6 +23,10 @@ export function SignInBar({ session }: { session: Pick<DebugSession, 'store' | '
   const { store, parsed, protocol } = session
   const auth = useDebugSessionStore(store, (state) => state.auth)
   const isRefused = useDebugSessionStore(store, ({ result }) => result?.status === 401)
+  const isLacking = useDebugSessionStore(
+    store,
+    (state) => lacksCredentials(state.auth) && !carriesCredentials(state),
+  )
   const submit = useContext(SubmitRequest)
   const { open } = useContext(SettingFocusContext)
   const variables = useServerVariables(useDebugSchemas().serverId)
@@ -30,7 +35,7 @@ export function SignInBar({ session }: { session: Pick<DebugSession, 'store' | '
 
   const capability = capabilityFor(auth.type, protocol)
   const isAsked = documentedAuth(parsed.doc, parsed.op)?.auth.type === capability.type
-  if (!isAsked || !(hasFocus || isRefused || lacksCredentials(auth))) return null
+  if (!isAsked || !(hasFocus || isRefused || isLacking)) return null
 
   const fields = capability.groups
     .flatMap((group) => (group.id === 'basic' ? group.fields : []))

@@ -1,4 +1,5 @@
 import { i18n } from '../../locales/i18n'
+import { said } from '../../locales/said'
 import type { Protocol } from '../../openapi/operation-protocol'
 import { readPasted, withPasted } from '../../request/model/pasted-request'
 import { chooseServer, serverOf } from '../../request/model/sending/request-server'
@@ -52,6 +53,7 @@ export function createPasting(
         serverOverrideId: liesOn(chosen) ? before.serverOverrideId : liesOn(usual) ? null : '',
       })
       if (pasted.lacksFile) showErrorToast(i18n.t('responseError.localFileUnavailable'))
+      for (const warning of pasted.warnings ?? []) showErrorToast(said(warning))
       return true
     },
     takeBack: () => takeBack(),

@@ -13,6 +13,7 @@ import { useServerVariables } from '../../request/use-server-variables'
 import { EndpointRequestBar, type EndpointRequestBarProps } from '../request-bar/endpoint-request-bar'
 import type { DebugSession } from '../session/debug-session'
 import { useDebugSessionStore } from '../session/debug-session-store'
+import { pasteIntoAddress } from './paste-command'
 
 export type BarSettings = Partial<
   Pick<
@@ -72,10 +73,11 @@ export function SessionRequestBar({ session, hideEnvironment, ...bar }: SessionR
  * address on another server is the request's own from then on: no environment moves it.
  */
 function useAddress(
-  { documentId, store, protocol, paste, takeBack, settleAddress }: DebugSession,
+  session: DebugSession,
   currentBase: string | undefined,
   variables: readonly EditorVariable[],
 ) {
+  const { documentId, store, protocol, takeBack, settleAddress } = session
   const url = useDebugSessionStore(store, (state) => state.url)
   const [typed, setTyped] = useState<{
     text: string
@@ -116,7 +118,7 @@ function useAddress(
     },
     onUrlPaste(text: string) {
       before.current ??= url
-      return paste(text)
+      return pasteIntoAddress(session, text)
     },
     onUrlUndo: takeBack,
     onUrlBlur() {

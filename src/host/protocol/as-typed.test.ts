@@ -187,6 +187,13 @@ curl -b 'a=1; b="x y"' HOST
 curl --path-as-is HOST/a/../b//
 curl -H "X-Q: a\"b" -H 'X-S: a'"'"'b' -I HOST
 curl -H 'Accept:' -H 'User-Agent:' -H 'X-Empty;' HOST
+TOKEN='a b%20c'; curl -d "password=$TOKEN" -H "X-Token: $TOKEN" HOST
+A=1 && B=$A$A; curl "HOST/$B"
+echo 'cpu,host=a value=1' | curl --data-binary @- HOST
+echo -n a b | curl -d @- HOST
+printf '%s\n' 'x=1' | curl -d @- HOST
+cat <<< '{"a": 1}' | curl --json @- HOST
+curl --data-binary @- HOST <<< 'a=1'
 `
   .trim()
   .split('\n')
@@ -197,7 +204,7 @@ test.skipIf(!isInstalled)('a command that is pasted into the address sends what 
     const names = Array.from(written.matchAll(/-H ["']([\w-]+)/g), ([, name]) => name!)
     const heard = () => recorded.splice(0).map((request) => comparable(request, names))
     const command = written.replace('HOST', `http://${host}`)
-    await promisify(execFile)('bash', ['-c', command.replace('curl', 'curl --silent --noproxy "*"')])
+    await promisify(execFile)('bash', ['-c', command.replace('curl ', 'curl --silent --noproxy "*" ')])
     const theirs = heard()
     const pasted = withPasted({ parameters: [], values: {}, url: '' }, readPasted(command)!)
     await sendEdited(pasted.url!, pasted)

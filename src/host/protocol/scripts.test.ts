@@ -8,6 +8,29 @@ import { echo, fixture, serve } from './test/servers'
 
 const engine = useEngine()
 
+test('a request of a script has its variables and its type, and its failure says why', async () => {
+  const { send } = openProtocol(engine)
+  const url = await serve(echo)
+  const answer = await send(url, {
+    variables: { host: url, word: 'a "b"' },
+    scripts: {
+      before: `
+        pm.environment.set("step", "s 1")
+        const body = { mode: "raw", raw: '{"a": 1}', options: { raw: { language: "json" } } }
+        const header = { "X-Word": "{{word}}" }
+        const { method, url, headers } = (await pm.sendRequest({ url: "{{host}}/{{step}}", method: "POST", header, body })).json()
+        console.log(method, url, headers["content-type"], headers["x-word"])
+        await new Promise((done) => pm.sendRequest("http://127.0.0.1:1/", (error) => done(console.log(String(error)))))
+        await pm.sendRequest("http://127.0.0.1:1/").catch((error) => console.log(String(error)))`,
+      after: '',
+    },
+  })
+  const { console: said = [] } = answer.result.scripts ?? {}
+  expect(said[0]?.messages).toEqual(['POST', '/s%201', 'application/json', 'a "b"'])
+  expect(said[1]?.messages).toEqual([expect.stringMatching(/^Error: .*127\.0\.0\.1/)])
+  expect(said[2]?.messages).toEqual(said[1]?.messages)
+})
+
 test('scripts see and change variables, and leave all others alone', async () => {
   const { send } = openProtocol(engine)
   const url = await serve(echo)

@@ -182,6 +182,11 @@ test('cookies come back to their server with later requests of their document, u
   const asks = `pm.sendRequest("${url}/home", (error, response) => console.log(response.text(), pm.cookies.toObject()))`
   const script = await send(`${url}/home`, { home: homeFor('game'), scripts: { after: asks } })
   expect(script.result.scripts?.console[0]?.messages).toEqual(['none', {}])
+  const before = await send(`${url}/home`, {
+    home: homeFor('bank'),
+    scripts: { before: 'console.log(pm.cookies.get("session"))', after: '' },
+  })
+  expect(before.result.scripts?.console[0]?.messages).toEqual(['1'])
 })
 
 test('forms are encoded as their type says, files with them', async () => {

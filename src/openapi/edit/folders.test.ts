@@ -4,6 +4,8 @@ import { findTreeNode } from '../../base/tree'
 import type { OpenApiDocument } from '../document'
 import { buildNavigationTree } from '../navigation/build-navigation-tree'
 import { parseSpecCached } from '../parse-spec'
+import { readReferredFiles } from '../reading/other-files'
+import { readWhole } from '../reading/whole-document'
 import { updateSpecText } from '../update-spec'
 import {
   createFolder,
@@ -180,4 +182,17 @@ test.each<[string, (document: OpenApiDocument) => OpenApiDocument]>([
   ],
 ])('refuses: %s', (message, step) => {
   expect(() => edit(shop, step)).toThrow(message)
+})
+
+test('a folder that also holds operations of another file is not split by a new name', async () => {
+  const text = `${shop}  /cats: {$ref: cats.yaml}\n`.replace(
+    'webhooks:\n  sold:\n    post: {tags: [pets]}\n',
+    '',
+  )
+  const document = parseSpecCached(text) as OpenApiDocument
+  const files = await readReferredFiles(['cats.yaml'], 'api.yaml', async () => ({ get: { tags: ['pets'] } }))
+  atOnce(readWhole(document, files))
+  expect(() => renameFolder(document, 'pets', 'animals')).toThrow('stand in another file')
+  const renamed = renameFolder(document, 'admin', 'staff')
+  expect(renamed.paths!['/pets']).toMatchObject({ post: { tags: ['pets', 'staff'] } })
 })

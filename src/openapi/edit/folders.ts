@@ -1,12 +1,18 @@
 import { isRecord, type JsonObject } from '../../base/record'
-import { checkStandsHere } from '../check-stands-here'
+import { checkStandsHere, standsHere } from '../check-stands-here'
 import { type OpenApiDocument, type Operation, setMember, type Tag } from '../document'
 import { valueAt } from '../json-pointer'
 import type { EndpointLocation } from '../move-operation'
 import { readText } from '../navigation/read-members'
 import { isSameOperation } from '../operation-ref'
 import { getOperation, listOperations, withOperation } from '../path-item'
-import { findOperation, operationsOf, withChangedOperation } from '../reading/operations'
+import {
+  findOperation,
+  operationsOf,
+  type PlacedOperation,
+  withChangedOperation,
+} from '../reading/operations'
+import { wholeOf } from '../reading/whole-document'
 import { parentOf, withParent } from '../tag-parent'
 import { sameValue } from '../text/same-value'
 
@@ -58,6 +64,13 @@ export function renameFolder(document: OpenApiDocument, oldName: string, newName
   const known = folderNames(document)
   if (!known.has(from)) throw new Error(`Folder "${from}" does not exist.`)
   if (known.has(to)) throw new Error(`Folder "${to}" already exists.`)
+  // Renamed here alone, it would be two folders.
+  const isElsewhere = ({ path, operation }: PlacedOperation) =>
+    filingsOf(operation).includes(from) && !standsHere(document, path)
+  if (operationsOf(wholeOf(document)).some(isElsewhere))
+    throw new Error(
+      `Folder "${from}" also holds operations that stand in another file. Change its name in both files by hand.`,
+    )
   const renamed = (name: unknown) => (readText(name) === from ? to : name)
   const tags = mapTags(document, (tag) => {
     if (readText(tag.name) !== from) return parentOf(tag) === from ? withParent(document, tag, to) : tag

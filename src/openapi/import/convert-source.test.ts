@@ -144,6 +144,11 @@ test.each([
     'an old Windows prompt',
     'curl "https://a.example/pets?q=1" ^\n --data "{\\"a\\":\\"it\'s\\",\\"b\\":\\"x y\\"}"',
   ],
+  [
+    'an older browser on Windows',
+    'curl "https://a.example/pets?q=1" ^\r\n  --data-raw "^{^\\^"a^\\^":^\\^"it\'s^\\^",^\\^"b^\\^":^\\^"x y^\\^"^}" ^\r\n  --compressed',
+  ],
+  ['a page with gaps', `curl -d '{"a":"it\\u0027s","b":"x y"}'\n\n  https://a.example/pets?q=1`],
   ['PowerShell', 'curl.exe `\n  -d \'{"a":"it\\u0027s","b":"x y"}\' `\n "https://a.example/pets?q=1"'],
   [
     'a prompt, a path and joined options',
@@ -186,7 +191,7 @@ test('a field whose value lies in a file waits for it as a variable', () => {
   const { requestBody } = document.paths!['/b']!.post as Operation
   expect(requestBody!.content!['application/x-www-form-urlencoded']!.example).toEqual({
     note: '{{a.txt}}',
-    text: 'x=y',
+    text: 'x=y\n',
   })
   expect(warnings).toEqual(['Define these variables in an environment before you send requests: a.txt.'])
 })

@@ -42,6 +42,17 @@ export function readSentFields(
   )
 }
 
+/** Whether the request signs in with what somebody has typed into its address, its headers or its cookies. */
+export function carriesCredentials({
+  url,
+  parameters,
+  values,
+}: Pick<SavedDebugRequest, 'url' | 'parameters' | 'values'>): boolean {
+  const keys = parameterKeys(parameters)
+  const filled = parameters.filter((_, place) => valueText(values[keys[place]!]?.value) !== '')
+  return readSentFields({ url, parameters: filled, values }).proofs.length > 0
+}
+
 const userOfAddress = /^(\s*[a-z][a-z\d+.-]*:\/\/)[^/?#]*@/i
 
 /** The address without what signs in: a document says that in a place of its own. */

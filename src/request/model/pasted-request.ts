@@ -28,17 +28,21 @@ export interface PastedRequest {
   }
   /** Its body lies in a file that the command names. */
   lacksFile?: boolean
+  /** What of the command goes out otherwise, one sentence each. */
+  warnings?: string[]
 }
 
-const command = /^\s*(?:\S{0,80}[$>#%]\s+)?(?:sudo\s+)?curl(?:\.exe)?\s/i
+/** Also after other commands, which set its variables or print its data. */
+const command = /(?:^|[\n;|&(])\s*(?:\S{0,80}[$>#%]\s+)?(?:sudo\s+)?(?:\w+=\S*\s+)?curl(?:\.exe)?\s/i
 
 /** A whole address, or the first request of a curl command; nothing for any other text. */
 export function readPasted(text: string): PastedRequest | undefined {
   const typed = text.trim()
   if (isAbsoluteUrl(typed) && !/\s/.test(typed)) return { url: typed }
   if (!command.test(text)) return undefined
-  const [source] = readCurl(text, new Warnings()).requests
-  return source?.url ? fromSource(source) : undefined
+  const warnings = new Warnings()
+  const [source] = readCurl(text, warnings, true).requests
+  return source?.url ? { ...fromSource(source), warnings: warnings.list() } : undefined
 }
 
 /** What was saved in other programs reads like what is copied out of them. */

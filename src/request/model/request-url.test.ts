@@ -110,6 +110,7 @@ test.each([
   [' HTTP://b.example/x ', 'http', 'HTTP://b.example/x'],
   ['localhost:50051', 'grpc', 'localhost:50051'],
   ['localhost:3000/pets', 'http', 'http://localhost:3000/pets'],
+  ['api.example.com/v1', 'http', 'https://api.example.com/v1'],
   ['127.0.0.1:80?x=1', 'websocket', 'ws://127.0.0.1:80?x=1'],
   ['pets:adopt/1', 'http', 'https://a.example/v1/pets:adopt/1'],
 ] as const)('%s typed into the request bar (%s)', (text, protocol, expected) => {

@@ -17,6 +17,8 @@ const withBase = (text: string, base: string): string | undefined =>
 const absoluteUrl = /^\s*(?:https?|wss?):\/\//i
 /** This machine, or a host with its port, as one types it in a hurry. */
 const bareHost = /^(?:localhost|[\w.-]+:\d+)(?=[:/?#]|$)/i
+/** "api.example.com/v1". Without a slash behind it, "pets.json" may as well be a path. */
+const publicHost = /^(?:[a-z\d-]+\.)+[a-z]{2,}(?=\/)/i
 
 const withoutTrailingSlash = (text: string): string => text.replace(/\/$/, '')
 const httpFromWs = (url: string): string => url.replace(/^ws/i, 'http')
@@ -123,9 +125,12 @@ export function relativeRequestPath(url: string, base?: string): string {
   return path === undefined ? url : path + parts.suffix
 }
 
-/** With a scheme where somebody has left it out in a hurry: "localhost:3000" speaks HTTP. */
-export const withScheme = (url: string, protocol: Protocol): string =>
-  protocol !== 'grpc' && bareHost.test(url) ? `${protocol === 'websocket' ? 'ws' : 'http'}://${url}` : url
+/** With a scheme where somebody has left it out in a hurry: "localhost:3000" speaks HTTP, and the world HTTPS. */
+export function withScheme(url: string, protocol: Protocol): string {
+  const isPublic = publicHost.test(url)
+  if (protocol === 'grpc' || !(isPublic || bareHost.test(url))) return url
+  return `${protocol === 'websocket' ? 'ws' : 'http'}${isPublic ? 's' : ''}://${url}`
+}
 
 /**
  * Whether the text begins with a variable that stands for a whole server. One that nobody has defined yet is taken for
@@ -137,7 +142,7 @@ function beginsWithServer(text: string, valueFor: ValueFor): boolean {
   const value = valueFor(first.name)
   if (value === undefined || hasBraces(value)) return true
   const filled = value + text.slice(first.to)
-  return isAbsoluteUrl(filled) || bareHost.test(filled)
+  return isAbsoluteUrl(filled) || bareHost.test(filled) || publicHost.test(filled)
 }
 
 /** The absolute URL of what was typed into the request bar; one that begins with a variable stays as typed. */

@@ -91,8 +91,12 @@ export function editRow({ root, expanded }: SchemaTree, node: SchemaTreeNode, ed
     }
     case 'replace':
       return changed(setAt(root, path, edit.schema))
-    case 'delete':
-      return changed(removePart(root, path), pruneExpandedIds(expanded, path))
+    case 'delete': {
+      // Before 3.1 a list has to say what it holds, be it anything.
+      const isNeeded = dialect !== 'json-schema' && path.at(-1) === 'items' && node.kind === 'items'
+      const removed = isNeeded ? setAt(root, path, {}) : removePart(root, path)
+      return changed(removed, pruneExpandedIds(expanded, path))
+    }
   }
 }
 

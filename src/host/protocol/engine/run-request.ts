@@ -108,7 +108,12 @@ export async function runRequest(
       })
     }
     const typed = draftOf(order)
-    const draft = scripts && before.trim() ? await scripts.run('prerequest', before, typed) : typed
+    const draft =
+      scripts && before.trim()
+        ? await scripts.run('prerequest', before, typed, {
+            cookies: await cookiesAfter(String(order.serverUrl), [], rules.cookies),
+          })
+        : typed
     if (scripts?.skipsRequest) throw new Error('The script before the request has called it off.')
     // Half signed or half filled in, it could do anything.
     const problem = scripts?.report.prerequest[0]?.error?.message

@@ -33,7 +33,23 @@ const wholeConsole = `{
   console.dirxml = console.trace = log
 }`
 
-const beginning = `${asyncTests}\n${wholeConsole}`.replace(/\n\s*/g, ';')
+/**
+ * The library sends a script's own requests as they are written, and tells of a failure with an object that says nothing
+ * as a text. Here their variables have the values of that moment, and a failure is an error. `pm` lets nobody change this one.
+ */
+const filledRequests = `{
+  const own = pm, plain = pm.sendRequest
+  const members = (part) => Object.entries(typeof part.toJSON === 'function' ? part.toJSON() : part)
+  const within = (part) => Array.isArray(part) ? part.map(fill) : Object.fromEntries(members(part).map(([name, value]) => [name, fill(value)]))
+  const fill = (part) => typeof part === 'string' ? own.variables.replaceIn(part) : part && typeof part === 'object' ? within(part) : part
+  const asError = (error) => !error || error instanceof Error ? error : Object.assign(new Error(error.message), error)
+  const called = (request, done) => plain.call(own, fill(request), (error, ...answer) => done(asError(error), ...answer))
+  const awaited = (request) => plain.call(own, fill(request)).catch((error) => { throw asError(error) })
+  const sendRequest = (request, done) => typeof done === 'function' ? called(request, done) : awaited(request)
+  pm = Object.create(pm, { sendRequest: { value: sendRequest } })
+}`
+
+const beginning = `${asyncTests}\n${filledRequests}\n${wholeConsole}`.replace(/\n\s*/g, ';')
 
 /** The library wants its own mark to come first. */
 export const withBeginning = (code: string): string =>

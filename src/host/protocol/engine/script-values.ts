@@ -1,7 +1,8 @@
 import { Request, Url } from 'postman-collection'
-import { isRecord } from '../../../base/record'
+import { isRecord, recordOf } from '../../../base/record'
 import type { TextMap } from '../../../bridge/answers'
-import { type Draft, type DraftBody, encodeIllegal, type Field, type FormField } from './draft'
+import { rawLanguages } from '../../../openapi/import/postman/read-body'
+import { type Draft, type DraftBody, encodeIllegal, type Field, type FormField, headerOf } from './draft'
 
 /** Variables in the form in which scripts get and leave them. */
 export const asScope = (values: TextMap) => ({
@@ -33,12 +34,22 @@ export function draftFrom(given: unknown, before?: Draft): Draft {
   // Taken apart and put together again, an address is not always what it was.
   const isUntouched = before && new Url(before.url).toString() === written
   const found = body && !body.disabled && !body.isEmpty() ? bodyFrom(body, filesOf(before?.body)) : undefined
+  const header = headers.all().filter(isEnabled).map(plainField)
+  const type = found?.mode === 'raw' ? typeOfLanguage(body) : undefined
+  if (type && !headerOf(header, 'content-type')) header.push({ key: 'Content-Type', value: type })
   return {
     method: String(method).toUpperCase(),
     url: isUntouched ? before.url : encodeIllegal(written),
-    header: headers.all().filter(isEnabled).map(plainField),
+    header,
     ...(found && { body: found }),
   }
+}
+
+/** A raw body may name its language in place of a header. */
+function typeOfLanguage(body: unknown): string | undefined {
+  const { raw } = recordOf(recordOf(body).options)
+  const language = String(recordOf(raw).language)
+  return Object.hasOwn(rawLanguages, language) ? rawLanguages[language] : undefined
 }
 
 const isEnabled = ({ disabled }: { disabled?: boolean }) => !disabled

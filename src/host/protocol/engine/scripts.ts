@@ -90,7 +90,7 @@ export class Scripts {
     phase: 'prerequest' | 'test',
     code: string,
     request: Draft,
-    answer?: ScriptContext,
+    answer: ScriptContext | Pick<ScriptContext, 'cookies'>,
   ): Promise<Draft> {
     const id = randomUUID()
     const entry: ScriptRun = { target: phase }
@@ -127,7 +127,7 @@ export class Scripts {
         )
         .catch((error) => {
           // An answer that has come is shown, whatever becomes of the script that was to check it.
-          if (answer) return { error, result: undefined }
+          if ('response' in answer) return { error, result: undefined }
           throw error
         })
       if (error) entry.error ??= { message: messageOf(error) }

@@ -9,7 +9,7 @@ const meanings = {
   '-d': 'data',
   '--data': 'data',
   '--data-ascii': 'data',
-  '--data-binary': 'data',
+  '--data-binary': 'binary',
   '--data-raw': 'raw',
   '--data-urlencode': 'encoded',
   '--json': 'json',
@@ -30,6 +30,8 @@ const meanings = {
   '--referer': 'referer',
   '-r': 'range',
   '--range': 'range',
+  '--unix-socket': 'socket',
+  '--abstract-unix-socket': 'socket',
   '-K': 'config',
   '--config': 'config',
 } as const
@@ -58,7 +60,7 @@ const shortWithValue = 'cCDEmoPQtUwxyYz'
 
 /** Long options that take a value which says nothing about the request. */
 const longWithValue = new Set(
-  `abstract-unix-socket alt-svc cacert capath cert cert-type ciphers connect-timeout connect-to continue-at cookie-jar
+  `alt-svc cacert capath cert cert-type ciphers connect-timeout connect-to continue-at cookie-jar
   create-file-mode crlfile curves delegation dns-interface dns-ipv4-addr dns-ipv6-addr dns-servers doh-url dump-header
   ech egd-file engine etag-compare etag-save expect100-timeout ftp-account ftp-alternative-to-user ftp-method ftp-port
   ftp-ssl-ccc-mode happy-eyeballs-timeout-ms haproxy-clientip hostpubmd5 hostpubsha256 hsts interface ip-tos
@@ -69,7 +71,7 @@ const longWithValue = new Set(
   proxy-tls13-ciphers proxy-tlsauthtype proxy-tlspassword proxy-tlsuser proxy-user proxy1.0 pubkey quote random-file
   rate request-target resolve retry retry-delay retry-max-time sasl-authzid service-name socks4 socks4a socks5
   socks5-gssapi-service socks5-hostname speed-limit speed-time stderr telnet-option tftp-blksize time-cond tls-max
-  tls13-ciphers tlsauthtype tlspassword tlsuser trace trace-ascii trace-config unix-socket variable vlan-priority
+  tls13-ciphers tlsauthtype tlspassword tlsuser trace trace-ascii trace-config variable vlan-priority
   write-out`.split(/\s+/),
 )
 

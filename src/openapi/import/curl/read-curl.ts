@@ -1,4 +1,4 @@
-import { inBraces } from '../../../base/names-in-braces'
+import { fillBraces, inBraces } from '../../../base/names-in-braces'
 import { isSecretValue } from '../../../base/secret-name'
 import { formType, withForm } from '../form-in-text'
 import { readPairs } from '../read-address'
@@ -15,12 +15,29 @@ import type { Warnings } from '../warnings'
 import { type Argument, readArguments } from './options'
 import { readShell, type ShellCommand } from './read-shell'
 
+/** Of variables that name others. */
+const deepest = 5
+
 const before = /^(?:sudo|time|exec|command|nohup|if|while|until|then|do|!)$/
 
-/** The requests of all curl commands in a script; other commands say nothing about an API. */
-export function readCurl(text: string, warnings: Warnings): SourceApi {
+/**
+ * The requests of all curl commands in a script; other commands say nothing about an API.
+ *
+ * @param isAlone puts the variables that the script sets into its requests, which go where nobody knows them
+ */
+export function readCurl(text: string, warnings: Warnings, isAlone = false): SourceApi {
   const { commands, variables } = readShell(text)
-  const requests = commands.flatMap((command) => {
+  const fill = (word: string, depth = 0): string =>
+    fillBraces(word, (name) => {
+      const value = variables.get(name)
+      return value === undefined || depth > deepest ? undefined : fill(value, depth + 1)
+    })
+  const run = ({ words, input, ...others }: ShellCommand): ShellCommand => ({
+    ...others,
+    words: words.map((word) => fill(word)),
+    ...(input !== undefined && { input: fill(input) }),
+  })
+  const requests = (isAlone ? commands.map(run) : commands).flatMap((command) => {
     const start = command.words.findIndex((word) => !before.test(word))
     if (!/^(?:.*[\\/])?curl(?:\.exe)?$/i.test(command.words[start] ?? '')) return []
     return requestsOf(readArguments(command.words.slice(start + 1)), command, warnings)
@@ -82,6 +99,10 @@ function readRequest(given: readonly Argument[], command: ShellCommand, warnings
   for (const range of valuesOf('range')) headers.push({ name: 'Range', value: `bytes=${range}` })
   if (has('json') && !headers.some(({ name }) => /^accept$/i.test(name))) {
     headers.push({ name: 'Accept', value: 'application/json' })
+  }
+  if (has('socket')) {
+    const text = 'A socket of this machine can not be reached: these requests go to their address instead'
+    warnings.add(text, command.comment || 'curl')
   }
   if (has('config') || valuesOf('header').some((header) => header.startsWith('@'))) {
     warnings.add('Files with options or headers were not read', command.comment || 'curl')
@@ -160,6 +181,7 @@ function readData(given: readonly Argument[], { input }: ShellCommand): SourceBo
     // Nobody knows here what the file holds. As a variable it waits for somebody who does.
     const text =
       path === '-' && input !== undefined ? input : path && inBraces(path.replace(/[^\w.-]+/g, '-'))
+    if (option === 'data' && text !== undefined && !/^\s*[[{]/.test(text)) return text.replace(/[\r\n]/g, '')
     if (option !== 'encoded') return text ?? value
     return text === undefined
       ? encodePair(value)
@@ -168,7 +190,8 @@ function readData(given: readonly Argument[], { input }: ShellCommand): SourceBo
   return texts.length > 0 ? { kind: 'text', mediaType, text: texts.join(isJson ? '' : '&') } : undefined
 }
 
-const isData = (option: Argument['option']): boolean => ['data', 'raw', 'encoded', 'json'].includes(option)
+const isData = (option: Argument['option']): boolean =>
+  ['data', 'binary', 'raw', 'encoded', 'json'].includes(option)
 
 /** "@path", of an encoded piece also "name@path". */
 const fileIn = ({ option, value = '' }: Argument): string | undefined =>

@@ -25,12 +25,18 @@ export function readShell(text: string): ShellScript {
 
 /** "^x" is x, unless it stands in plain quotes; an escaped quote opens none. */
 function withoutCarets(text: string): string {
+  // Older copies escape inside of plain quotes as well.
+  const isEverywhere = text.includes('^\\^"')
   let quoted = false
   return text.replace(/\^\n\n|\^([\s\S])|"/g, (all, escaped?: string) => {
     if (all === '"') quoted = !quoted
     // A line break inside of a text takes two.
     if (all === '^\n\n') return '\n'
-    return escaped === undefined || (quoted && escaped !== '\n') ? all : escaped === '\n' ? ' ' : escaped
+    return escaped === undefined || (quoted && !isEverywhere && escaped !== '\n')
+      ? all
+      : escaped === '\n'
+        ? ' '
+        : escaped
   })
 }
 
@@ -70,8 +76,12 @@ class ShellReader {
   #step(): void {
     // Copied text has blanks behind the sign that the command goes on, and blanks that no keyboard types.
     if (this.#take(/[\\`][^\S\n]*\n|[^\S\n]+/y)) return
-    // It may also have lost that sign: no command begins like an option.
-    if (this.#words.length > 0 && this.#heredocs.length === 0 && this.#take(/\n(?=[ \t]*--?[a-z])/iy)) return
+    // It may also have lost that sign: no command begins like an option, or with the address that it still lacks.
+    if (this.#words.length > 0 && this.#heredocs.length === 0) {
+      if (this.#take(/\n(?=[ \t]*--?[a-z])/iy)) return
+      const lacksAddress = !this.#words.some((word) => word.includes('://'))
+      if (lacksAddress && this.#take(/\n\s*(?=["']?https?:\/\/)/iy)) return
+    }
     if (this.#take(/\n/y)) {
       this.#endCommand()
       this.#readHeredocs()
@@ -85,7 +95,7 @@ class ShellReader {
       return
     }
     if (!this.#windows && this.#take(/<<<[ \t]*/y)) {
-      this.#input = this.#readWord()
+      this.#input = `${this.#readWord()}\n`
       return
     }
     const heredoc = this.#windows ? null : this.#take(/<<-?[ \t]*(['"\\]?)([\w.-]+)['"]?/y)
@@ -100,8 +110,11 @@ class ShellReader {
       this.#isRedirected = true
       return
     }
-    if (this.#take(/&&|\|\|?|;|&/y)) {
+    const end = this.#take(/&&|\|\|?|;|&/y)
+    if (end) {
+      const words = this.#words
       this.#endCommand()
+      if (end[0] === '|') this.#pipe(words)
       return
     }
     const word = this.#readWord()
@@ -198,6 +211,13 @@ class ShellReader {
     for (const heredoc of this.#heredocs) if (heredoc.command.words === words) heredoc.command = command
   }
 
+  /** What a command prints feeds the next one. */
+  #pipe(words: readonly string[]): void {
+    const heredoc = this.#heredocs.find(({ command }) => command.words === words)
+    if (heredoc) heredoc.command = { words: this.#words, comment: '' }
+    else this.#input = printedBy(this.#script.commands.at(-1))
+  }
+
   #readHeredocs(): void {
     for (const { command, delimiter, isLiteral } of this.#heredocs.splice(0)) {
       const lines: string[] = []
@@ -207,10 +227,24 @@ class ShellReader {
         if (line.trim() === delimiter) break
         lines.push(line)
       }
-      const text = lines.join('\n')
+      const text = lines.map((line) => `${line}\n`).join('')
       command.input = isLiteral ? text : text.replace(/\$\{?([A-Za-z_]\w*)\}?/g, '{{$1}}')
     }
   }
+}
+
+function printedBy({ words = [], input }: Partial<ShellCommand> = {}): string | undefined {
+  const [name, ...given] = words
+  if (name === 'cat' && given.length === 0) return input
+  if (name === 'printf') {
+    const [format = '', ...values] = given
+    return unescapeAnsi(format.replace(/%s/g, () => values.shift() ?? ''))
+  }
+  if (name !== 'echo') return unknownOutput
+  const options = given.findIndex((word) => !/^-[neE]+$/.test(word))
+  const flags = given.slice(0, options).join('')
+  const text = given.slice(options).join(' ')
+  return (flags.includes('e') ? unescapeAnsi(text) : text) + (flags.includes('n') ? '' : '\n')
 }
 
 const isAssignment = (word: string): boolean => /^[A-Za-z_]\w*=/.test(word)

@@ -4,7 +4,8 @@ import type { SourceBody } from '../source-api'
 import type { Warnings } from '../warnings'
 import { fieldsOf, readField, recordsOf, textOf } from './read-fields'
 
-const languages: Record<string, string> = {
+/** What a raw body may be said to be written in. */
+export const rawLanguages: Record<string, string> = {
   json: 'application/json',
   xml: 'application/xml',
   html: 'text/html',
@@ -20,7 +21,7 @@ export function readBody(body: unknown, request: string, warnings: Warnings): So
     case 'raw': {
       const text = textOf(body.raw)
       const raw = isRecord(body.options) && isRecord(body.options.raw) ? body.options.raw : {}
-      const mediaType = languages[textOf(raw.language)]
+      const mediaType = rawLanguages[textOf(raw.language)]
       return /\S/.test(text) ? { kind: 'text', text, ...(mediaType && { mediaType }) } : undefined
     }
     case 'urlencoded':
