@@ -51,6 +51,18 @@ export async function documentStoreOf(page: Page) {
         id,
         text,
       ),
+    /** Changes a text as it stands at this moment. */
+    replace: (id: string, pattern: string, replacement: string) =>
+      page.evaluate(
+        (documentId, from, to) => {
+          const { documents, update } = (window as unknown as PageWithStore).documentStore.getState()
+          const { value } = documents.find((document) => document.id === documentId)!
+          update(documentId, value.replace(new RegExp(from), to))
+        },
+        id,
+        pattern,
+        replacement,
+      ),
     /** Waits until the page has stored what it was about to store. */
     rest: () =>
       page.evaluate(async () => {

@@ -299,9 +299,9 @@ test('an editor goes on suggesting after a comparison beside it was closed', asy
   await page.waitForSelector('.monaco-editor .view-line')
   await store.call('update', ids['pets.yaml']!, spec('Dogs'))
   writeFileSync(path('pets.yaml'), spec('Cats'))
-  await page.waitForSelector('.kr-file-sync-diff .monaco-diff-editor .view-line')
+  await page.waitForSelector('.kr-compared-texts .monaco-diff-editor .view-line')
   await page.locator('::-p-aria([name="Keep my edits"])').click()
-  await page.waitForSelector('.kr-file-sync-diff', { hidden: true })
+  await page.waitForSelector('.kr-compared-texts', { hidden: true })
 
   await page.locator('.monaco-editor .view-line ::-p-text(version)').click()
   await page.keyboard.press('End')

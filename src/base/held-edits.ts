@@ -22,12 +22,20 @@ export function holdEdit(deliver: () => void, text?: HeldText): () => void {
   return () => waiting.delete(deliver)
 }
 
+/** How many edits are on their way to their owners. */
+let deliveries = 0
+/** A cell holds what is typed in it, the schema that it belongs to what the cell hands out. */
+const mostHolders = 3
+
 /**
- * Makes every field hand out its text now. Call it before you save, send or replace what a field shows. Who gets a text
- * may hold it in turn, a schema that is being designed say, and is asked in the same round.
+ * Makes every field hand out its text now. Call it before you save, send or replace what a field shows. Whoever gets a
+ * text may hold it in turn, and is asked next; but not in the middle of a delivery, whose owner has yet to take it in.
  */
 export function flushEdits() {
-  for (const deliver of waiting.keys()) deliver()
+  const rounds = deliveries > 0 ? 1 : mostHolders
+  for (let round = 0; round < rounds && waiting.size > 0; round++) {
+    for (const deliver of [...waiting.keys()]) deliver()
+  }
 }
 
 /** For whoever keeps the user's work safe: a crash does not wait until the typing pauses. */
@@ -53,7 +61,15 @@ export class HeldEdit {
   #timer: ReturnType<typeof setTimeout> | undefined
 
   constructor(deliver: () => void, text?: HeldText) {
-    this.#deliver = () => this.take() && deliver()
+    this.#deliver = () => {
+      if (!this.take()) return
+      deliveries++
+      try {
+        deliver()
+      } finally {
+        deliveries--
+      }
+    }
     this.#text = text
   }
 

@@ -86,6 +86,32 @@ test('a key press in a long text writes only what lies around it', async () => {
   expect([...storage.entries.keys()]).toEqual(['/list'])
 })
 
+test.each([
+  ['short', 'a\nb\nc\n'],
+  ['long', long],
+])(
+  'what the edits of a %s text began with is there after a crash, and costs no second copy',
+  async (_, text) => {
+    const { keep, drafts, restored, storage, volumes } = await start()
+    const onDisk = { path: '/a.yaml', hash: 'h' }
+    const begun = { value: text, hash: 'h' }
+    keep(draft('a', text, { ...onDisk, dirty: false }))
+    await drafts.flush()
+    for (const word of ['one', 'two', 'three']) {
+      keep(draft('a', text.replace('a', word), { ...onDisk, begun }))
+      await drafts.flush()
+    }
+    expect((await restored()).documents[0]).toMatchObject({ value: text.replace('a', 'three'), begun })
+    expect(volumes().reduce((sum, volume) => sum + volume, 0)).toBeLessThan(text.length + 200_000)
+    keep(draft('a', text, { ...onDisk, dirty: false }))
+    await drafts.flush()
+    expect((await restored()).documents[0]!.begun).toBeUndefined()
+    keep()
+    await drafts.flush()
+    expect([...storage.entries.keys()]).toEqual(['/list'])
+  },
+)
+
 test('texts that lie on the disk are not stored again', async () => {
   const { keep, drafts, restored, storage } = await start()
   keep(draft('a', 'saved', { path: '/a.yaml', hash: 'h', dirty: false, pinned: true }))

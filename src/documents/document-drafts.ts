@@ -48,12 +48,19 @@ const pieceKey = (id: string, piece: TextPiece) => recordKey(id, 'text', piece.k
 /** The order of all documents belongs to none of them. */
 const listKey = recordKey('', 'list')
 
-export type StoredDocument = Omit<WorkspaceDocument, 'value'> & {
+export type StoredDocument = Omit<WorkspaceDocument, 'value' | 'begun'> & {
   pieces: TextPiece[]
+  /** What the edits began with. Most of its parts are those of the text. */
+  begun?: { hash: string | null; pieces: TextPiece[] }
   /** Parts of a long text that is on the disk as well: they go when the next page begins. */
   spare?: TextPiece[]
   /** What an editor has not handed out yet. */
   typed?: TextEdit
+}
+/** A text that is stored, in parts. */
+interface Kept {
+  text: string
+  pieces: TextPiece[]
 }
 /** What the host makes of a file. */
 interface Copy {
@@ -62,6 +69,10 @@ interface Copy {
   done: Promise<void>
 }
 type StoredList = { ids: string[]; activeId: string | null }
+
+const nothing: Kept = { text: '', pieces: [] }
+
+const piecesOf = ({ pieces, begun }: StoredDocument) => [...pieces, ...(begun?.pieces ?? [])]
 
 const bodyMissing =
   'Document recovery body is missing. The empty placeholder cannot be saved. Restore the file from disk or a backup.'
@@ -76,7 +87,7 @@ export function createDocumentDrafts(options: DraftOptions): DocumentDrafts {
   /** The record last stored of each document, and the text last cut into pieces. */
   const kept = new Map<
     string,
-    { document?: WorkspaceDocument; text: string; pieces: TextPiece[]; typed?: TextEdit; record?: string }
+    Kept & { document?: WorkspaceDocument; begun?: Kept; typed?: TextEdit; record?: string }
   >()
   let keptList: string | undefined
   /** Files whose texts are being stored ahead of the first key, or could not be. */
@@ -95,30 +106,34 @@ export function createDocumentDrafts(options: DraftOptions): DocumentDrafts {
 
   function collectChanges({ documents, activeId }: OpenDocuments) {
     for (const document of documents) {
-      const { value, ...fields } = document
+      const { value, begun, ...fields } = document
       const old = kept.get(document.id)
       const typed = typedInto(document)
       if (old?.document === document && !typed && !old.typed) continue
-      let { text, pieces } = old ?? { text: '', pieces: [] }
+      let { text, pieces }: Kept = old ?? nothing
+      let first = old?.begun
       const needed = needsText(document) || typed !== undefined
       const isAhead = !needed && value.length > longText && !(pieces.length === 0 && isCopied(document))
       const isStored = (needed || isAhead) && !document.recoveryBodyMissing
-      if (isStored && value !== text) {
-        const cut = cutIntoPieces(value, { text, pieces }, newId)
-        for (const [key, part] of cut.fresh) changes.set(recordKey(document.id, 'text', key), part)
-        removePieces(document.id, pieces, cut.pieces)
-        text = value
-        pieces = cut.pieces
+      // What is typed into a clean text begins with that.
+      const start = begun ?? (typed && !document.dirty && document.path ? document : undefined)
+      if (isStored) {
+        const before = { text, pieces }
+        first = start && (first?.text === start.value ? first : store(document.id, start.value, before))
+        ;({ text, pieces } = store(document.id, value, pieces.length > 0 ? before : (first ?? before)))
+        const left = [...before.pieces, ...(old?.begun?.pieces ?? [])]
+        removePieces(document.id, left, [...pieces, ...(first?.pieces ?? [])])
       }
       const stored: StoredDocument = {
         ...fields,
         loaded: needed && fields.loaded !== false,
         pieces: needed ? pieces : [],
-        ...(!needed && pieces.length > 0 && { spare: pieces }),
+        ...(!needed && pieces.length > 0 && { spare: [...pieces, ...(first?.pieces ?? [])] }),
+        ...(needed && start && first && { begun: { hash: start.hash, pieces: first.pieces } }),
         ...(typed && { typed, dirty: true }),
       }
       const record = recordWithoutText(stored)
-      kept.set(document.id, { document, text, pieces, typed, record })
+      kept.set(document.id, { document, text, pieces, begun: first, typed, record })
       // Each start makes all documents anew, and few of them differ.
       if (record !== undefined && record === old?.record) continue
       // After the parts that it names.
@@ -126,15 +141,23 @@ export function createDocumentDrafts(options: DraftOptions): DocumentDrafts {
       changes.set(draftKey(document.id), stored)
     }
     const ids = documents.map(({ id }) => id)
-    for (const [id, { pieces }] of kept) {
+    for (const [id, { pieces, begun }] of kept) {
       if (ids.includes(id)) continue
       changes.set(draftKey(id), undefined)
-      removePieces(id, pieces)
+      removePieces(id, [...pieces, ...(begun?.pieces ?? [])])
       kept.delete(id)
     }
     const list: StoredList = { ids, activeId }
     if (canonicalJson(list) !== keptList) changes.set(listKey, list)
     keptList = canonicalJson(list)
+  }
+
+  /** Only what differs from the text before is written. */
+  function store(id: string, text: string, before: Kept): Kept {
+    if (text === before.text) return before
+    const { pieces, fresh } = cutIntoPieces(text, before, newId)
+    for (const [key, part] of fresh) changes.set(recordKey(id, 'text', key), part)
+    return { text, pieces }
   }
 
   /** False when the page has to store the text of a file by itself. */
@@ -208,7 +231,7 @@ export function createDocumentDrafts(options: DraftOptions): DocumentDrafts {
     const mayGo = ([key, value]: [string, unknown]) => {
       if (!isAmong(key, ['draft'])) return value !== undefined && !later.has(key)
       const stored = value as StoredDocument | undefined
-      return stored?.pieces.every((piece) => !later.has(pieceKey(stored.id, piece)))
+      return stored && piecesOf(stored).every((piece) => !later.has(pieceKey(stored.id, piece)))
     }
     return new Map([...changes].filter(mayGo))
   }
@@ -268,15 +291,24 @@ export function createDocumentDrafts(options: DraftOptions): DocumentDrafts {
       stored.delete(listKey)
       const documents: WorkspaceDocument[] = []
       for (const entry of stored.values() as Iterable<StoredDocument>) {
-        const { pieces, spare = [], typed, ...fields } = entry
+        const { pieces, begun, spare = [], typed, ...fields } = entry
         const { id } = fields
         const unused = pieces.length > 0 ? await records.read(['text'], id) : new Map<string, unknown>()
-        const parts = pieces.map((piece) => unused.get(pieceKey(id, piece)))
-        for (const piece of pieces) unused.delete(pieceKey(id, piece))
+        const read = (from: TextPiece[]) => from.map((piece) => unused.get(pieceKey(id, piece)))
+        const joined = (from: TextPiece[], stored: unknown[]) =>
+          from.map((piece, at) => readPiece(String(stored[at]), piece)).join('')
+        const parts = read(pieces)
+        const oldParts = begun && read(begun.pieces)
+        for (const piece of piecesOf(entry)) unused.delete(pieceKey(id, piece))
         // Left behind by pages that are gone.
         for (const key of unused.keys()) changes.set(key, undefined)
         removePieces(id, spare)
-        const text = pieces.map((piece, at) => readPiece(String(parts[at]), piece)).join('')
+        const text = joined(pieces, parts)
+        // Without it the user is asked about more than would be needed.
+        const first =
+          oldParts && !oldParts.includes(undefined)
+            ? { text: joined(begun!.pieces, oldParts), pieces: begun!.pieces }
+            : undefined
         const value = typed ? applyEdits(text, [typed]) : text
         const document: WorkspaceDocument = parts.includes(undefined)
           ? {
@@ -287,10 +319,16 @@ export function createDocumentDrafts(options: DraftOptions): DocumentDrafts {
               recoveryBodyMissing: true,
               error: bodyMissing,
             }
-          : { ...fields, value, recoveryBodyMissing: undefined, error: undefined }
+          : {
+              ...fields,
+              value,
+              ...(first && { begun: { value: first.text, hash: begun!.hash } }),
+              recoveryBodyMissing: undefined,
+              error: undefined,
+            }
         documents.push(document)
         noteEdited(draftKey(id), entry)
-        kept.set(document.id, { document, text, pieces, typed, record: recordWithoutText(entry) })
+        kept.set(id, { document, text, pieces, begun: first, typed, record: recordWithoutText(entry) })
       }
       isRead = true
       const place = ({ id }: WorkspaceDocument) => (ids.includes(id) ? ids.indexOf(id) : ids.length)

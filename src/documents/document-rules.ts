@@ -1,27 +1,27 @@
-import type { DiskChange, WorkspaceDocument } from './workspace-document'
+import type { Baseline, Conflict, DiskChange, WorkspaceDocument } from './workspace-document'
 
 // What becomes of a document when something happens to it. Each rule answers the fields that change.
 
 type Changes = Partial<WorkspaceDocument>
 
-/** A state that is on the disk. */
-export interface Baseline {
-  value: string
-  hash: string | null
+/** The last text of its file that a document has known. */
+export function baselineOf({ value, hash, dirty, loaded, begun }: WorkspaceDocument): Baseline | undefined {
+  if (loaded === false) return undefined
+  return dirty ? begun : { value, hash }
 }
 
-/** Where the edits of a document begin, once it has any. */
-export const baselineOf = ({ value, hash, dirty, loaded }: WorkspaceDocument): Baseline | undefined =>
-  dirty || loaded === false ? undefined : { value, hash }
-
 /** Typing back to what is on the disk makes a document clean again. */
-export const typed = (document: WorkspaceDocument, value: string, baseline?: Baseline): Changes => ({
-  value,
-  dirty: baseline?.hash !== document.hash || baseline.value !== value,
+export const typed = (document: WorkspaceDocument, value: string): Changes => ({
+  ...editedFrom(baselineOf(document), value, document.hash),
   loaded: true,
   // What is typed into an empty placeholder is a text of its own, to be compared with the disk.
   ...(document.recoveryBodyMissing && { recoveryBodyMissing: undefined, error: undefined, hash: null }),
 })
+
+const editedFrom = (begun: Baseline | undefined, value: string, hash: string | null) => {
+  const dirty = begun?.hash !== hash || begun.value !== value
+  return { value, dirty, begun: dirty ? begun : undefined }
+}
 
 /** `sent` is what the document was when the saving began: it may have been edited and renamed since. */
 export const saved = (
@@ -34,32 +34,45 @@ export const saved = (
   hash: file.hash,
   name: sent.path || document.name !== sent.name ? document.name : file.name,
   dirty: isDoubtful || document.value !== sent.value,
+  begun: { value: sent.value, hash: file.hash },
 })
 
 /**
- * What another program's change means: nobody has seen the text it replaces; the document takes it over; the user has to
- * choose; or the file is back at the state that the edits began with.
+ * What another program's change means: nobody has seen the text it replaces; the document takes it over; it waits for its
+ * file, as a branch may not have it; both have changed, and the texts can be brought together or the user has to choose; or
+ * the file is back at the state that the edits began with.
  */
 export function judge(
   document: WorkspaceDocument,
   { value, hash, missing }: DiskChange,
-): 'unseen' | 'taken' | 'conflict' | 'settled' {
+): 'unseen' | 'taken' | 'away' | 'both' | 'conflict' | 'settled' {
   const { dirty, recoveryBodyMissing } = document
   if (recoveryBodyMissing) return 'conflict'
   if (document.loaded === false) return 'unseen'
   if (!missing && value !== null && (!dirty || value === document.value)) return 'taken'
-  return missing || hash === null || hash !== document.hash ? 'conflict' : 'settled'
+  if (!dirty) return 'away'
+  if (missing || hash === null || value === null) return 'conflict'
+  if (hash === document.hash) return 'settled'
+  return document.begun ? 'both' : 'conflict'
 }
 
+/** The text has the changes of both. */
+export const joined = (text: string, { value, hash }: DiskChange): Changes => ({
+  ...editedFrom({ value: value!, hash }, text, hash),
+  hash,
+  error: undefined,
+})
+
 /** The user has chosen between the disk's text and the own one. */
-export const resolved = (
-  document: WorkspaceDocument,
-  { value, hash }: DiskChange,
-  takeDisk: boolean,
-): Changes =>
-  takeDisk && value !== null
-    ? {
-        ...{ value, hash, dirty: false, recoveryBodyMissing: undefined, error: undefined },
-        revision: (document.revision ?? 0) + 1,
-      }
-    : { hash, dirty: true }
+export function resolved(document: WorkspaceDocument, conflict: Conflict, takeDisk: boolean): Changes {
+  const { value, hash, merged } = conflict
+  if (!takeDisk || value === null)
+    return value === null
+      ? { hash, dirty: true }
+      : { value: merged?.own ?? document.value, hash, dirty: true, begun: { value, hash } }
+  return {
+    ...joined(merged?.disk ?? value, conflict),
+    recoveryBodyMissing: undefined,
+    revision: (document.revision ?? 0) + 1,
+  }
+}

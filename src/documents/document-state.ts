@@ -1,6 +1,6 @@
 import type { StoreApi } from 'zustand'
 import type { DocumentMove, OpenFailure } from '../bridge/services/workspace'
-import type { DiskChange, WorkspaceDocument } from './workspace-document'
+import type { Conflict, DiskChange, WorkspaceDocument } from './workspace-document'
 
 export interface DocumentStore {
   /** In display order, closed ones included. */
@@ -15,7 +15,7 @@ export interface DocumentStore {
   /** Documents that are on their way to the disk. */
   saving: readonly string[]
   /** What the user has to settle: at most one change per document. */
-  conflicts: DiskChange[]
+  conflicts: Conflict[]
 
   initialize: () => Promise<void>
   create: (title?: string) => Promise<void>
@@ -35,7 +35,8 @@ export interface DocumentStore {
   relocate: (id: string) => Promise<void>
   /** Its file has got another name, or a folder above it. */
   moved: (move: DocumentMove) => void
-  diskChanged: (change: DiskChange) => void
+  /** Answers a promise while the change of a long text is brought together with the edits. */
+  diskChanged: (change: DiskChange) => void | Promise<void>
   resolve: (id: string, takeDisk: boolean) => void
 }
 

@@ -190,6 +190,65 @@ test.each([
   expect(host.saveDocument).toHaveBeenCalledWith({ id: 'pets', value, hash: 'h3' })
 })
 
+const lines = (...texts: string[]) => texts.map((text) => `${text}: 1\n`).join('')
+const pulled = lines('theirs', 'b', 'c', 'd')
+
+test('what a colleague has changed comes into the edits, and both can be taken back', async () => {
+  const { state, host, document } = await started([{ value: lines('a', 'b', 'c', 'd') }])
+  state().update('pets', lines('a', 'b', 'c', 'mine'))
+  state().diskChanged(change({ value: pulled }))
+  expect(state().conflicts).toEqual([])
+  expect(document()).toMatchObject({ value: lines('theirs', 'b', 'c', 'mine'), dirty: true, hash: 'h2' })
+  // The next one begins where this has ended: what was taken over is no edit of ours.
+  state().diskChanged(change({ value: lines('a', 'b', 'c', 'd'), hash: 'h1' }))
+  expect(document().value).toBe(lines('a', 'b', 'c', 'mine'))
+  state().diskChanged(change({ value: document().value, hash: 'h4' }))
+  expect(document()).toMatchObject({ dirty: false, hash: 'h4' })
+  expect(host.saveDocument).not.toHaveBeenCalled()
+})
+
+test('a save that meets a change of somebody else writes both', async () => {
+  const { state, host, document } = await started([{ value: lines('a', 'b', 'c', 'd') }])
+  host.saveDocument.mockResolvedValueOnce({ success: true, conflict: change({ value: pulled }) })
+  state().update('pets', lines('a', 'b', 'c', 'mine'))
+  expect(await state().save('pets')).toBe(true)
+  const value = lines('theirs', 'b', 'c', 'mine')
+  expect(host.saveDocument).toHaveBeenLastCalledWith({ id: 'pets', value, hash: 'h2' })
+  expect(document()).toMatchObject({ value, dirty: false })
+})
+
+test.each([
+  [true, 'theirs'],
+  [false, 'mine'],
+])(
+  'where both changed the same, the rest is there whatever the user takes; the disk: %s',
+  async (takeDisk, name) => {
+    const { state, document } = await started([{ value: lines('a', 'b', 'c', 'd', 'e', 'f') }])
+    state().update('pets', lines('mine', 'b', 'c', 'd', 'e', 'my f'))
+    state().diskChanged(change({ value: lines('theirs', 'b', 'their c', 'd', 'e', 'f') }))
+    expect(state().conflicts).toHaveLength(1)
+    // The question comes when the typing rests.
+    state().update('pets', lines('mine', 'b', 'c', 'd', 'e', 'my last f'))
+    state().resolve('pets', takeDisk)
+    expect(document().value).toBe(lines(name, 'b', 'their c', 'd', 'e', 'my last f'))
+    expect(document()).toMatchObject({ dirty: true, hash: 'h2' })
+  },
+)
+
+test('a document without edits waits for a file that a branch does not have, and takes it as it comes back', async () => {
+  const { state, host, document } = await started([{}])
+  const gone = change({ value: null, hash: null, missing: true })
+  state().diskChanged(gone)
+  expect(state().conflicts).toEqual([])
+  expect(document()).toMatchObject({ value: 'one', dirty: false })
+  state().diskChanged(change({}))
+  expect(document()).toMatchObject({ value: 'theirs', dirty: false, hash: 'h2' })
+  // Who saves it where there is no file decides about it.
+  host.saveDocument.mockResolvedValueOnce({ success: true, conflict: gone })
+  expect(await state().save('pets')).toBe(false)
+  expect(state().conflicts).toEqual([gone])
+})
+
 test('a document is not taken for a clean one while an editor still holds what was typed', async () => {
   const { state, document } = await started([{}])
   const release = holdEdit(() => {

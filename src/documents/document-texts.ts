@@ -3,23 +3,34 @@ import { flushEdits } from '../base/held-edits'
 import { forgetPieces } from '../base/joined-text'
 import { granted } from '../bridge/answers'
 import { historyOf } from '../editor/document-history'
+import { applyEdits } from '../editor/engine/apply-edits'
 import { i18n } from '../locales/i18n'
 import * as rules from './document-rules'
 import type { DocumentState, DocumentStore } from './document-state'
+import { tellArrival } from './merge/arrivals'
+import type { MergeEdits } from './merge/merge-edits'
+import { mergeInPage } from './merge/merge-in-page'
 import { bodyMissing } from './reconcile-with-host'
-import type { DiskChange, WorkspaceDocument } from './workspace-document'
+import type { Conflict, DiskChange, WorkspaceDocument } from './workspace-document'
 import { workspaceHost } from './workspace-host'
 import { writeDocument } from './write-document'
 
 type Actions = Pick<DocumentStore, 'update' | 'save' | 'diskChanged' | 'resolve'>
+
+/** Edits that are brought together with a state of the file. */
+interface Merge {
+  hash: string | null
+  own: string
+  task?: Promise<void>
+}
 
 /** The texts of documents, between the user who edits them and the disk. */
 export function documentTexts(
   state: DocumentState,
 ): Actions & { follow: (before: WorkspaceDocument[]) => void } {
   const { get, set, find, patch, say, otherConflicts, dropConflict } = state
-  /** Where the edits of each edited document began, or what was saved of it since. */
-  const baselines = new Map<string, rules.Baseline>()
+  /** Only the latest of each document counts. */
+  const merges = new Map<string, Merge>()
   const saves = new Map<string, { value: string; task: Promise<boolean> }>()
 
   /** Tells the host which state of the file is known now, so that it reports only what comes later. */
@@ -41,9 +52,42 @@ export function documentTexts(
     patch(id, { recoveryPending: undefined })
   }
 
+  const hasConflict = (id: string) => get().conflicts.some((conflict) => conflict.id === id)
+  const ask = (conflict: Conflict) => set({ conflicts: [...otherConflicts(conflict.id), conflict] })
+
+  /** Brings the edits and what another program has written together; asks where both have changed the same. */
+  const join = (change: DiskChange, { value: own, begun }: WorkspaceDocument): void | Promise<void> => {
+    const { id, hash } = change
+    const merge: Merge = { hash, own }
+    merges.set(id, merge)
+    const take = ({ edits, withDisk }: MergeEdits) => {
+      if (merges.get(id) !== merge) return
+      merges.delete(id)
+      flushEdits()
+      const document = find(id)
+      // Somebody has typed on.
+      if (document?.value !== own) return get().diskChanged(change)
+      const text = applyEdits(own, edits)
+      if (withDisk)
+        return ask({ ...change, merged: { from: own, own: text, disk: applyEdits(own, withDisk) } })
+      historyOf(id).join(own, edits, text)
+      patch(id, rules.joined(text, change))
+      dropConflict(id)
+      void advanceBaseline(change)
+      if (edits.length > 0) tellArrival({ id, name: document.name, before: own, after: text })
+    }
+    const merged = mergeInPage({ base: begun!.value, own, disk: change.value! })
+    if (!(merged instanceof Promise)) return take(merged)
+    merge.task = merged.then(take, () => {
+      // Then it is one text or the other.
+      if (merges.get(id) === merge) ask({ id, path: change.path, value: change.value, hash, missing: false })
+    })
+    return merge.task
+  }
+
   const write = async (document: WorkspaceDocument): Promise<boolean> => {
     const { id, value } = document
-    if (get().conflicts.some((conflict) => conflict.id === id)) {
+    if (hasConflict(id)) {
       say(i18n.t('workspace.reviewExternalChange'))
       return false
     }
@@ -53,24 +97,26 @@ export function documentTexts(
       say(errorText(error), 'save_failed')
       return false
     }
-    const outcome = await writeDocument(document, baselines.get(id))
+    const outcome = await writeDocument(document, rules.baselineOf(document))
     const current = find(id)
     switch (outcome.kind) {
       case 'saved': {
         const { file, warning } = outcome
-        if (current) {
-          baselines.set(id, { value, hash: file.hash })
-          patch(id, rules.saved(current, document, file, Boolean(warning)))
-        }
+        if (current) patch(id, rules.saved(current, document, file, Boolean(warning)))
         say(warning ?? null)
         return true
       }
       case 'downloaded':
         patch(id, { dirty: current?.value !== value })
         return true
-      case 'conflict':
-        get().diskChanged(outcome.change)
-        return false
+      case 'conflict': {
+        // Who saves a text wants it in a file, also one that was never edited here.
+        if (outcome.change.missing) ask(outcome.change)
+        else await get().diskChanged(outcome.change)
+        const merged = find(id)
+        if (!merged || hasConflict(id)) return false
+        return !merged.dirty || write(merged)
+      }
       case 'canceled':
         return false
       case 'failed':
@@ -81,7 +127,6 @@ export function documentTexts(
 
   return {
     follow(before) {
-      for (const id of baselines.keys()) if (!find(id)?.dirty) baselines.delete(id)
       for (const { id, value, loaded } of get().documents) {
         const old = before.find((document) => document.id === id)
         if (!old || old.value === value) continue
@@ -95,9 +140,10 @@ export function documentTexts(
       const document = find(id)
       if (!document || document.value === value) return
       forgetPieces((text) => text === document.value)
-      const begun = rules.baselineOf(document) ?? baselines.get(id)
-      if (begun) baselines.set(id, begun)
-      patch(id, rules.typed(document, value, begun))
+      patch(id, rules.typed(document, value))
+      // The question waits until its user rests, and is about what stands there then.
+      const asked = get().conflicts.find((conflict) => conflict.id === id)
+      if (asked?.merged) void get().diskChanged(asked)
     },
 
     async save(id) {
@@ -131,21 +177,29 @@ export function documentTexts(
       const { id, value, hash } = change
       const document = find(id)
       if (!document) return
+      const running = merges.get(id)
+      if (running?.hash === hash && running.own === document.value) return running.task
+      merges.delete(id)
       const verdict = rules.judge(document, change)
-      if (verdict === 'conflict') return set({ conflicts: [...otherConflicts(id), change] })
+      if (verdict === 'both') return join(change, document)
+      if (verdict === 'conflict') return ask(change)
+      if (verdict === 'away') return
       // A text that nobody sees is read from the disk when it is wanted.
       if (verdict === 'unseen') patch(id, { hash, error: undefined })
       else dropConflict(id)
-      if (verdict === 'taken') patch(id, { value: value!, hash, dirty: false, error: undefined })
+      if (verdict === 'taken') patch(id, rules.joined(value!, change))
       if (verdict !== 'settled') void advanceBaseline(change)
     },
 
     resolve(id, takeDisk) {
-      const change = get().conflicts.find((conflict) => conflict.id === id)
-      if (!change) return
       // What an editor still holds belongs to the text that is decided about.
       flushEdits()
+      const change = get().conflicts.find((conflict) => conflict.id === id)
+      if (!change) return
       const document = find(id)
+      const { merged } = change
+      // Asked about an earlier text: a long one takes a moment to be brought together with what was typed last.
+      if (merged && merged.from !== document?.value) return void get().diskChanged(change)
       if (document) patch(id, rules.resolved(document, change, takeDisk))
       dropConflict(id)
       say(null)

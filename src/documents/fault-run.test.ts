@@ -107,7 +107,10 @@ test(`nothing is lost in ${rounds} rounds of edits, saves, foreign changes and c
       const same = disk.kind === 'text' && String(disk.text) === value
       const based = (disk.kind === 'text' ? disk.hash : null) === hash
       const shown = app.store.getState().conflicts.some((conflict) => conflict.id === id)
-      expect(loaded === false || same || shown || (based && dirty), `${path} changed in silence`).toBe(true)
+      // It waits for its file.
+      const away = disk.kind === 'missing' && !dirty
+      const isTold = same || shown || away || (based && dirty)
+      expect(loaded === false || isTold, `${path} changed in silence`).toBe(true)
     }
   }
 

@@ -1,11 +1,25 @@
 import { partOf } from '../base/text-change'
-import type { WorkspaceDocument as HostDocument } from '../bridge/services/workspace'
+import type { DiskChange, WorkspaceDocument as HostDocument } from '../bridge/services/workspace'
 
-export type { DiskChange } from '../bridge/services/workspace'
+export type { DiskChange }
+
+/** A state that is on the disk. */
+export interface Baseline {
+  value: string
+  hash: string | null
+}
+
+/** A change that the user has to decide about. */
+export interface Conflict extends DiskChange {
+  /** What came of both texts: they differ only where both have changed the same. */
+  merged?: { from: string; own: string; disk: string }
+}
 
 export interface WorkspaceDocument extends HostDocument {
   /** The text differs from what is on disk, or the document was never saved. */
   dirty: boolean
+  /** What the edits of a dirty text began with, or was saved of them since: the last text that both sides know. */
+  begun?: Baseline
   /** Closed on the screen, kept in the list. */
   closed: boolean
   pinned?: boolean

@@ -5,8 +5,7 @@ import { asLongText, longText } from '../bridge/long-text'
 import type { ChangeOnDisk } from '../bridge/services/workspace'
 import { i18n } from '../locales/i18n'
 import { downloadFile } from '../platform/files/download'
-import type { Baseline } from './document-rules'
-import type { DiskChange, WorkspaceDocument } from './workspace-document'
+import type { Baseline, DiskChange, WorkspaceDocument } from './workspace-document'
 import { type WorkspaceHost, workspaceHost } from './workspace-host'
 
 export type WriteOutcome =

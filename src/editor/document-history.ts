@@ -125,6 +125,22 @@ export class DocumentHistory {
     if (after.length === length) this.#forgetTakenBack()
   }
 
+  /** What another program has changed in several places: whoever works between them is not disturbed. */
+  join(before: string, edits: readonly TextEdit[], after: string) {
+    if (after === this.text) return
+    this.begin(before)
+    let growth = 0
+    const exchanges = edits.map(({ offset, length, content }): Exchange => {
+      const start = offset + growth
+      growth += content.length - length
+      return { start, removed: before.slice(offset, offset + length), inserted: content }
+    })
+    const step = { exchanges }
+    this.push(step)
+    this.text = after
+    this.editor?.carryOut(step, after)
+  }
+
   /** What was typed in a field and given up there is nothing that somebody wants back. */
   #forgetTakenBack() {
     const { steps = 0 } = this.#stretch ?? {}

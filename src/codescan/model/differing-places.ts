@@ -1,5 +1,6 @@
 import { isRecord, type JsonObject, recordOf } from '../../base/record'
-import { isOneKind, isSame, itemKey, maps } from './merge-values'
+import { itemKey } from '../../openapi/merge/item-key'
+import { isOneKind, isSame, maps } from './merge-values'
 
 /**
  * Where a document says something else than the code, as people read it: `responses.200 (application/json).name`. What

@@ -1,6 +1,7 @@
 import { canonicalJson } from '../../base/canonical-json'
 import { isRecord, type JsonObject, listOf } from '../../base/record'
 import { setMember } from '../../openapi/document'
+import { itemKey } from '../../openapi/merge/item-key'
 
 export const isSame = (one: unknown, other: unknown) => canonicalJson(one) === canonicalJson(other)
 
@@ -57,13 +58,6 @@ function mergeMembers(ours: JsonObject, theirs: JsonObject, base: JsonObject, is
     if (!Object.hasOwn(ours, name) && !Object.hasOwn(base, name)) setMember(merged, name, value)
   }
   return merged
-}
-
-/** What tells the items of a list apart: a parameter its place and name, a tag its name, a text itself. */
-export const itemKey = (item: unknown): string | undefined => {
-  if (typeof item === 'string' || typeof item === 'number') return String(item)
-  if (!isRecord(item) || typeof item.name !== 'string') return undefined
-  return typeof item.in === 'string' ? `${item.in}.${item.name}` : item.name
 }
 
 function mergeList(ours: unknown[], theirs: unknown[], base: unknown[]): unknown[] {

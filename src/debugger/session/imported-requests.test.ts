@@ -87,3 +87,47 @@ test('requests of a collection go out as it says', async () => {
     'GET /v1/orders/7/a%20b?at=a%20b&wsdl (text/x, Bearer abc-123) ',
   ])
 })
+
+test('path values of version 2.0 and a request that follows no redirect stay what they are', async () => {
+  const heard: string[] = []
+  const url = await serve((request, response) => {
+    heard.push(`${request.method} ${request.url} ${request.headers['content-type']}`)
+    response.writeHead(302, { Location: '/elsewhere' }).end()
+  })
+  const { host } = hostForTests()
+  serveProtocol(host, engine)
+  serveSettings(host)
+  connectPage(host)
+  const collection = {
+    info: { name: 'Old', schema: 'https://schema.getpostman.com/json/collection/v2.0.0/collection.json' },
+    protocolProfileBehavior: { followRedirects: false },
+    item: [
+      {
+        name: 'Show',
+        request: {
+          method: 'GET',
+          url: { raw: `${url}/pets/:petId/photos`, variable: [{ id: 'petId', value: 'rex 7' }] },
+          header: 'Content-Type: application/json',
+        },
+      },
+      {
+        name: 'Follow',
+        protocolProfileBehavior: { followRedirects: true, maxRedirects: 1 },
+        request: `${url}/start`,
+      },
+    ],
+  }
+  const { document, beside } = convertSource('postman', JSON.stringify(collection))
+  const keepBeside = await readyBeside(document, beside)
+  keepBeside('old')
+  for (const { path, method } of beside.requests) {
+    const session = openDebugSession({ documentId: 'old', path, method }, document)!
+    onTestFinished(session.end)
+    await session.start()
+  }
+  expect(heard).toEqual([
+    'GET /pets/rex%207/photos application/json',
+    'GET /start undefined',
+    'GET /elsewhere undefined',
+  ])
+})

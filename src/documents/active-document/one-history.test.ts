@@ -131,14 +131,16 @@ test.each([
           useDocumentStore.setState(await drafts.restore())
           editor = isOpen ? open() : undefined
         },
-        'another program'() {
+        async 'another program'() {
           const value = edited(texts[now]!)
           flushEdits()
-          const { dirty } = stored()
-          store.diskChanged({ id, path: '/pets.yaml', value, hash: `${++words}`, missing: false })
-          const takeDisk = roll(2) === 0
-          if (dirty) store.resolve(id, takeDisk)
-          if (!dirty || takeDisk) note(value)
+          const before = stored()
+          const change = { id, path: '/pets.yaml', value, hash: `${++words}`, missing: false }
+          await store.diskChanged(change)
+          store.resolve(id, roll(2) === 0)
+          // With edits it is what came of both.
+          if (!before.dirty) note(value)
+          else if (stored().value !== before.value) note(stored().value)
         },
         save() {
           useDocumentStore.setState(({ documents }) => ({

@@ -92,6 +92,7 @@ function keptOperation(
       method: requestMethod!,
       serverOverrideId: isElsewhere ? '' : null,
       scripts: source.scripts ?? { before: '', after: '' },
+      ...(source.settings && { settings: source.settings }),
       documented,
     }
     return { name: label, request, auth }

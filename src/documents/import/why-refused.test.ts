@@ -13,6 +13,8 @@ test.each<[string, string, ReturnType<typeof whyRefused>]>([
   ['a file of globals', '{"values": [], "_postman_variable_scope": "globals"}', { kind: 'globals' }],
   ['an archive', 'PK\u0003\u0004\u0014', { kind: 'archive' }],
   ['a web page', '\n<!DOCTYPE html><html>', { kind: 'webPage' }],
+  ['a gRPC definition', '// Shop\nsyntax = "proto3";\nmessage A {}', { kind: 'proto' }],
+  ['a GraphQL schema', '""" Shop """\ntype Query {\n  me: User\n}', { kind: 'graphql' }],
   ['a letter', 'Dear all,', undefined],
 ])('%s is refused with what it is', (_, text, refusal) => {
   expect(whyRefused(text)).toEqual(refusal)

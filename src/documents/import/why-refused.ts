@@ -13,6 +13,8 @@ export interface Refusal {
     | 'backup'
     | 'globals'
     | 'webPage'
+    | 'proto'
+    | 'graphql'
     | 'limit'
   values?: Record<string, number>
 }
@@ -24,6 +26,14 @@ export const tooLarge: Refusal = { kind: 'limit', values: { limit: longestSource
 export function whyRefused(text: string): Refusal | undefined {
   if (text.startsWith('PK\u0003\u0004') || text.startsWith('\u001f')) return { kind: 'archive' }
   if (/^\s*(?:<!doctype html|<html)/i.test(text)) return { kind: 'webPage' }
+  if (/^\s*(?:syntax\s*=\s*["']proto\d["']|package [\w.]+;|message \w+\s*\{|service \w+\s*\{)/m.test(text)) {
+    return { kind: 'proto' }
+  }
+  if (
+    /^(?:extend )?(?:schema|type \w+|interface \w+|input \w+|enum \w+|union \w+)\b[^{}\n]*[{=]/m.test(text)
+  ) {
+    return { kind: 'graphql' }
+  }
   if (!/^\s*[[{]/.test(text)) return undefined
   const errors: ParseError[] = []
   const value: unknown = parse(text, errors)

@@ -11,9 +11,21 @@ export interface KeptRequest extends EndpointLocation {
 
 export const keptRequest = (
   place: EndpointLocation,
-  { label, method, url, pathValues, query, querystring, headers, body, auth, scripts }: PlacedRequest,
+  {
+    label,
+    method,
+    url,
+    pathValues,
+    query,
+    querystring,
+    headers,
+    body,
+    auth,
+    scripts,
+    settings,
+  }: PlacedRequest,
 ): KeptRequest => ({
   ...place,
   label,
-  source: { method, url, pathValues, query, querystring, headers, body, auth, scripts },
+  source: { method, url, pathValues, query, querystring, headers, body, auth, scripts, settings },
 })

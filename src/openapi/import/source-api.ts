@@ -59,6 +59,14 @@ export interface SourceVariable {
   secret: boolean
 }
 
+/** How a request is sent, where its owner has said so. */
+export interface SourceSettings {
+  followRedirects?: boolean
+  maxRedirects?: number
+  strictSSL?: boolean
+  disableCookies?: boolean
+}
+
 export interface SourceRequest {
   /** As people know it. */
   name?: string
@@ -79,6 +87,7 @@ export interface SourceRequest {
   /** Null for a request that does without on purpose; absent when the source doesn't say. */
   auth?: SourceAuth | null
   scripts?: SourceScripts
+  settings?: SourceSettings
   responses: SourceResponse[]
 }
 

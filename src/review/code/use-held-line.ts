@@ -1,6 +1,6 @@
 import type { Virtualizer } from '@tanstack/react-virtual'
 import { useLayoutEffect, useRef } from 'react'
-import { differences } from '../model/hunks'
+import { differences, lineNumbering } from '../../base/differences'
 import type { CodeRow } from './code-rows'
 
 /** While somebody writes above, what is being read stays where it is. */
@@ -23,12 +23,8 @@ export function useHeldLine(rows: readonly CodeRow[], virtualizer: Virtualizer<H
 
 /** Where a row stands among others that were made of the same file later. */
 export function placeNow(before: readonly CodeRow[], now: readonly CodeRow[], row: number): number {
-  const numbers = new Map<string, number>()
-  const numbered = (rows: readonly CodeRow[]) =>
-    Int32Array.from(rows, ({ text }) => {
-      if (!numbers.has(text)) numbers.set(text, numbers.size)
-      return numbers.get(text)!
-    })
+  const numbering = lineNumbering()
+  const numbered = (rows: readonly CodeRow[]) => numbering(rows.map(({ text }) => text))
   let place = row
   for (const { old, now: current } of differences(numbered(before), numbered(now))) {
     if (old[0] > row) break

@@ -1,4 +1,4 @@
-import { differences } from './hunks'
+import { differences } from '../../base/differences'
 
 /** More find little, and cost time. */
 const mostRounds = 8

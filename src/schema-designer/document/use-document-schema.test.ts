@@ -37,3 +37,15 @@ test('who saves gets what a cell still holds', () => {
   act(flushEdits)
   expect(useDocumentStore.getState().documents[0]!.value).toContain('"Pet":{"type":"string"}')
 })
+
+test('a name is written once when the next letter comes while the last one is on its way', () => {
+  const facts = { id: 'c', name: 'c', path: null, hash: null, dirty: false, closed: false }
+  useDocumentStore.setState({ documents: [{ ...facts, value: document({ a: {} }) }], activeId: 'c' })
+  const { result } = renderHook(() => useDocumentSchema('c', ['components', 'schemas', 'Pet']))
+  const rename = (name: string) => result.current[1]({ type: 'object', properties: { [name]: {} } }, 'name')
+  const cell = new HeldEdit(() => rename('abc'))
+  act(() => rename('ab'))
+  cell.hold()
+  act(flushEdits)
+  expect(useDocumentStore.getState().documents[0]!.value).toBe(document({ abc: {} }))
+})

@@ -4,7 +4,8 @@ import { conversationsOf, useConversationStore } from '../../chat/history/conver
 import { CodeScanDialog } from '../../codescan/code-scan-dialog'
 import { useCodeScanRequest } from '../../codescan/use-code-scan-request'
 import '../../documents/active-document/follow-title'
-import { FileSyncDialog } from '../../documents/import/file-sync-dialog'
+import { ArrivalDialog } from '../../documents/merge/arrival-dialog'
+import { FileSyncDialog } from '../../documents/merge/file-sync-dialog'
 import { useFilledRecords } from '../../documents/records/use-filled-records'
 import { bootstrapWorkspace, useDocumentStore } from '../../documents/use-document-store'
 import { useLineDown } from '../../platform/line-state'
@@ -78,6 +79,7 @@ export function WorkspacePage() {
       )}
       <RunHostDialog />
       <FileSyncDialog />
+      <ArrivalDialog />
       <CodeScanDialog open={codeScan.open} onClose={() => codeScan.setOpen(false)} />
       <ReportExportDialog />
       <CiGuideDialog />

@@ -10,6 +10,7 @@ import type {
   SourceRequest,
   SourceResponse,
   SourceScripts,
+  SourceSettings,
   SourceVariable,
 } from '../source-api'
 import type { Warnings } from '../warnings'
@@ -23,6 +24,7 @@ interface Folder {
   auth?: SourceAuth | null
   /** Those of the folders around it first. */
   scripts: NamedScripts[]
+  settings?: SourceSettings | undefined
 }
 
 interface NamedScripts extends SourceScripts {
@@ -61,11 +63,16 @@ export function readCollection(text: string, warnings: Warnings): SourceApi {
         tag: addTag(item, order, folder.tag, tags),
         auth: auth === undefined ? folder.auth : auth,
         scripts: [...folder.scripts, ...scriptsOf(item, item.name)],
+        settings: readSettings(item, folder.settings),
       })
     }
   }
   const auth = readAuth(collection.auth, variables)
-  read(collection.item, { auth, scripts: scriptsOf(collection, info.name) })
+  read(collection.item, {
+    auth,
+    scripts: scriptsOf(collection, info.name),
+    settings: readSettings(collection),
+  })
 
   return {
     title: textOf(info.name).trim() || 'Postman Collection',
@@ -76,6 +83,22 @@ export function readCollection(text: string, warnings: Warnings): SourceApi {
     auth,
     variables: [...ownVariables.values()],
   }
+}
+
+/** Those of the folders around it hold, unless it says otherwise. */
+function readSettings(
+  { protocolProfileBehavior: given }: JsonObject,
+  outer?: SourceSettings,
+): SourceSettings | undefined {
+  const { followRedirects, maxRedirects, strictSSL, disableCookies } = isRecord(given) ? given : {}
+  const settings = {
+    ...outer,
+    ...(typeof followRedirects === 'boolean' && { followRedirects }),
+    ...(typeof maxRedirects === 'number' && { maxRedirects }),
+    ...(typeof strictSSL === 'boolean' && { strictSSL }),
+    ...(typeof disableCookies === 'boolean' && { disableCookies }),
+  }
+  return Object.keys(settings).length > 0 ? settings : undefined
 }
 
 function readScripts({ event }: JsonObject): SourceScripts | undefined {
@@ -149,6 +172,7 @@ function readItem(
   const headers = fieldsOf(request.header)
   const own = readScripts(item)
   const scripts = joinedScripts([...folder.scripts, ...(own ? [{ ...own, owner: name }] : [])])
+  const settings = readSettings(item, folder.settings)
   return withForm({
     ...(name && { name }),
     ...(description && { description }),
@@ -159,6 +183,7 @@ function readItem(
     body: readBody(request.body, name, warnings),
     auth: effective,
     ...(scripts && { scripts }),
+    ...(settings && { settings }),
     responses: recordsOf(item.response).map(readResponse),
   })
 }

@@ -15,7 +15,8 @@ export function readUrl(url: unknown): Pick<SourceRequest, 'url' | 'query' | 'qu
   const querystring = sent.length > 0 ? sent.map(pairOf).join('&') : listed.length > 0 ? undefined : written
   return {
     url: target,
-    pathValues: fieldsOf(pieces.variable),
+    // Version 2.0 names them by their id, which is none in 2.1.
+    pathValues: fieldsOf(recordsOf(pieces.variable).map((each) => ({ ...each, key: each.key ?? each.id }))),
     query: listed.length > 0 ? fieldsOf(listed).filter(({ name }) => name) : readPairs(written ?? ''),
     ...(querystring !== undefined && { querystring }),
   }

@@ -1,35 +1,19 @@
-import { type ComponentProps, useRef } from 'react'
+import { useRef } from 'react'
 import { useTranslation } from 'react-i18next'
-import { DiffCodeEditor } from '../../editor/lazy-views'
 import { Button } from '../../ui-kit/button'
-import { ChunkErrorBoundary } from '../../ui-kit/chunk-error-boundary'
 import { Modal } from '../../ui-kit/modal'
-import { DiffPlaceholder } from '../../ui-kit/placeholders'
 import { useDocumentStore } from '../use-document-store'
-import type { DiskChange } from '../workspace-document'
+import type { Conflict } from '../workspace-document'
+import { ComparedTexts } from './compared-texts'
 import { useTypingPause } from './use-typing-pause'
-import './file-sync-dialog.css'
-
-const diffOptions: ComponentProps<typeof DiffCodeEditor>['options'] = {
-  readOnly: true,
-  originalEditable: false,
-  minimap: { enabled: false },
-  renderSideBySide: true,
-  automaticLayout: true,
-  fontSize: 13,
-}
-
-/** Nobody can choose between two texts that look the same. */
-const revealFirstDiff: ComponentProps<typeof DiffCodeEditor>['onMount'] = (instance) => {
-  instance.revealFirstDiff()
-}
 
 const keepOpen = () => {}
 
-function messageOf({ missing, value }: DiskChange) {
+function messageOf({ missing, value, merged }: Conflict) {
   if (missing) return 'dialogs.fileSync.missingMessage'
   // Another program may have written it in an encoding of its own.
-  return value === null ? 'import.fail.open' : 'dialogs.fileSync.compareMessage'
+  if (value === null) return 'import.fail.open'
+  return merged ? 'dialogs.fileSync.clashMessage' : 'dialogs.fileSync.compareMessage'
 }
 
 /** Another program changed a document with unsaved edits: the user has to say which of the two texts stays. */
@@ -73,22 +57,14 @@ export function FileSyncDialog() {
     >
       {conflict && (
         <>
-          <p ref={message} tabIndex={-1} className="kr-file-sync-message">
+          <p ref={message} tabIndex={-1} className="kr-compared-texts-message">
             {t(messageOf(conflict))}
           </p>
-          <div className="kr-file-sync-diff">
-            <ChunkErrorBoundary scope="file-sync-diff" loading={<DiffPlaceholder />}>
-              <DiffCodeEditor
-                key={conflict.id}
-                height="100%"
-                original={own}
-                modified={conflict.value ?? ''}
-                language="yaml"
-                options={diffOptions}
-                onMount={revealFirstDiff}
-              />
-            </ChunkErrorBoundary>
-          </div>
+          <ComparedTexts
+            key={`${conflict.id} ${conflict.hash}`}
+            original={conflict.merged?.own ?? own}
+            modified={conflict.merged?.disk ?? conflict.value ?? ''}
+          />
         </>
       )}
     </Modal>

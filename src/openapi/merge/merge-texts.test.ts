@@ -1,0 +1,113 @@
+import { expect, test } from 'vitest'
+import { parseSpec } from '../parse-spec'
+import { mergeTexts } from './merge-texts'
+
+const base = `openapi: 3.1.0
+info:
+  title: Shop
+  version: "1"
+tags:
+  - name: orders
+paths:
+  /orders:
+    get:
+      summary: All orders
+      responses:
+        "200": { description: ok }
+  /pets:
+    get:
+      # Slow
+      summary: All pets
+      responses:
+        "200": { description: ok }
+`
+const edit = (...pairs: [string | RegExp, string][]) =>
+  pairs.reduce((text, [from, to]) => {
+    const next = text.replace(from, to)
+    expect(next).not.toBe(text)
+    return next
+  }, base)
+const endpoint = (path: string) => `  ${path}:\n    get: { responses: { "200": { description: ok } } }\n`
+/** Who was first stands last. */
+const sameItems = (text: string) => {
+  const { tags, ...rest } = parseSpec(text).document as { tags: { name: string }[] }
+  return { ...rest, tags: new Set(tags) }
+}
+/** As a formatter would write it: other quotes, another indentation. */
+const formatted = base.replaceAll('"', "'").replaceAll(/^ +/gm, (blanks) => blanks.repeat(2))
+
+test.each<[string, string, string, string]>([
+  [
+    'lines far apart',
+    edit(['Shop', 'Our shop']),
+    edit(['All pets', 'Pets']),
+    edit(['Shop', 'Our shop'], ['All pets', 'Pets']),
+  ],
+  [
+    'the same change of both',
+    edit(['Shop', 'Our shop']),
+    edit(['Shop', 'Our shop']),
+    edit(['Shop', 'Our shop']),
+  ],
+  [
+    'neighbouring lines',
+    edit(['Shop', 'Our shop']),
+    edit(['"1"', '"2"']),
+    edit(['Shop', 'Our shop'], ['"1"', '"2"']),
+  ],
+  [
+    'an endpoint of each at the end',
+    base + endpoint('/mine'),
+    base + endpoint('/theirs'),
+    base + endpoint('/theirs') + endpoint('/mine'),
+  ],
+  [
+    'a tag of each',
+    edit(['- name: orders\n', '- name: orders\n  - name: mine\n']),
+    edit(['- name: orders\n', '- name: orders\n  - name: theirs\n']),
+    edit(['- name: orders\n', '- name: orders\n  - name: theirs\n  - name: mine\n']),
+  ],
+  [
+    'a text that is written anew',
+    edit(['All orders', 'Orders'], ['  /pets:\n', `${endpoint('/mine')}  /pets:\n`]),
+    formatted,
+    formatted
+      .replace('All orders', 'Orders')
+      .replace(
+        '    /pets:\n',
+        "    /mine:\n        get:\n            responses:\n                '200':\n                    description: ok\n    /pets:\n",
+      ),
+  ],
+])('%s come together, whoever was first', (_, own, other, expected) => {
+  const merged = mergeTexts(base, own, other)
+  expect(merged).toEqual({ text: expected, base: expect.any(String) })
+  const turned = mergeTexts(base, other, own)
+  expect(turned.other).toBeUndefined()
+  expect(sameItems(turned.text)).toEqual(sameItems(merged.text))
+})
+
+test.each<[string, string, string]>([
+  ['one line', edit(['Shop', 'My shop']), edit(['Shop', 'Their shop'])],
+  ['the name of an endpoint', edit(['/pets', '/my-pets']), edit(['/pets', '/their-pets'])],
+  ['what the other has deleted', edit(['All pets', 'Pets']), base.slice(0, base.indexOf('  /pets'))],
+  ['an endpoint of one name', `${base}${endpoint('/new')}`, `${base}${endpoint('/new').replace('ok', 'no')}`],
+])('only where both changed %s, both texts are there to choose from', (_, own, other) => {
+  const far = (text: string) => text.replace('openapi: 3.1.0', 'openapi: 3.1.1')
+  const merged = mergeTexts(base, own, far(other))
+  expect(merged.text).toBe(far(own))
+  expect(merged.other).toBe(far(other))
+  // The next change of the file settles nothing of it.
+  const next = mergeTexts(merged.base, merged.text, far(other).concat('# end\n'))
+  expect(next.other).toBeDefined()
+})
+
+test('the same endpoint that both added in other places is asked about, not written twice', () => {
+  const own = edit(['paths:\n', `paths:\n${endpoint('/new')}`])
+  const other = base + endpoint('/new').replace('ok', 'no')
+  expect(mergeTexts(base, own, other)).toEqual({ text: own, other, base })
+})
+
+test('a comment that a text written anew has no place for is asked about', () => {
+  const merged = mergeTexts(base, edit(['# Slow', '# Very slow']), formatted)
+  expect([merged.text.includes('# Very slow'), merged.other]).toEqual([true, formatted])
+})
