@@ -222,7 +222,8 @@ test('a document goes with its own file, not to another one that took an earlier
   const { ask, home, open, host } = start()
   const place = (name: string) => join(home, name)
   const { id } = await open('openapi.yaml', 'shop')
-  const at = async () => (await ask('workspace:list-documents', { lazy: true })).documents!.map((one) => one.path)
+  const at = async () =>
+    (await ask('workspace:list-documents', { lazy: true })).documents!.map((one) => one.path)
   renameSync(place('openapi.yaml'), place('shop.yaml'))
   await vi.waitFor(async () => expect(await at()).toEqual([place('shop.yaml')]))
   await ask('workspace:load-document', { id })
