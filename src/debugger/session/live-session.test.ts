@@ -279,6 +279,24 @@ test('a copied address or command lands in the fields of the request', async () 
   expect(state()).toMatchObject({ url: 'https://a.example/v1/images/{key}', serverOverrideId: null })
 })
 
+test('a user typed into the address signs in, unless a header does', async () => {
+  const { open } = await page()
+  const { state, settleAddress } = open({}, '/signed')
+  state().setUrl('https://ann:a&b%40c%@a.example/v1/signed')
+  settleAddress()
+  expect(state()).toMatchObject({
+    url: 'https://a.example/v1/signed',
+    auth: { type: 'basic', username: 'ann', password: 'a&b@c%' },
+  })
+
+  const other = open({}, '/other')
+  const url = 'https://ann:pw@a.example/v1/other'
+  other.state().setUrl(url)
+  other.state().setValues({ '["header","authorization"]': { value: 'Bearer t', enabled: true } })
+  other.settleAddress()
+  expect(pick(other.state(), 'url', 'auth')).toEqual([url, { type: 'none' }])
+})
+
 test('the variables of the chosen environment apply wherever a request goes', async () => {
   const { open, variables } = await page()
   const named = (id: string, value: string) =>
@@ -419,6 +437,17 @@ test.each<[object, string, string, string]>([
   expect(state().error).toContain(message)
   expect(state().sent).toEqual(gone)
   expect(state().consoleEntries).toMatchObject([{ kind: 'request-error', source: { method: 'POST' } }])
+})
+
+test('whoever sends again watches the same place of the next answer', async () => {
+  const { open } = await page()
+  const { readingPlaceOf } = await import('../response/reading-place')
+  const { store } = open({})
+  const [first, next] = ['[1]', '[2]'].map((body) => ({ headers: {}, body }))
+  store.setState({ result: first! })
+  Object.assign(readingPlaceOf(first!), { tab: 'Preview', treeTop: 280 })
+  store.setState({ result: next! })
+  expect(readingPlaceOf(next!)).toEqual({ tab: 'Preview', treeTop: 280 })
 })
 
 test('a request that takes too long ends at the host too, and what it still answers is dropped', async () => {
