@@ -1,8 +1,9 @@
+import { useTranslation } from 'react-i18next'
 import { findOperationNode, getActiveSpec, useActiveSpec } from '../../documents/active-document/active-spec'
 import { changeDocument, noteBeside } from '../../documents/active-document/edit-document'
 import { documentPath } from '../../documents/document-location'
 import { readStoredAuth, storeAuth } from '../../documents/requests/auth-storage'
-import { writeDebugDraft } from '../../documents/requests/debug-drafts'
+import { readDebugDraft, writeDebugDraft } from '../../documents/requests/debug-drafts'
 import { useNamedSecrets } from '../../documents/variables/named-secrets'
 import type { OpenApiDocument } from '../../openapi/document'
 import type { NavigationNode } from '../../openapi/navigation/node'
@@ -16,8 +17,9 @@ import { relativeRequestPath } from '../../request/model/request-url'
 import { isSpecServer } from '../../request/model/server-rows'
 import { suggestOperationPath } from '../../request/model/suggest-operation-path'
 import { findScratchRequest, useScratchRequestStore } from '../../request/scratch-request-store'
-import { liveSession } from '../session/session-registry'
-import { authKeyOf } from '../session/session-target'
+import { appToaster } from '../../ui-kit/app-toaster'
+import { isDraftDirty, liveSession } from '../session/session-registry'
+import { authKeyOf, sessionKeyOf } from '../session/session-target'
 import { tabActions } from '../tabs/workspace-tabs'
 import { addScratch } from './add-scratch'
 import { AddToSpecModal, type OperationChoice } from './add-to-spec-modal'
@@ -37,6 +39,7 @@ export function PromoteScratchDialog({
   onClose,
   onPromoted,
 }: PromoteScratchDialogProps) {
+  const { t } = useTranslation()
   const document = useActiveSpec((state) => state.document)
   const scratch = useScratchRequestStore((state) => findScratchRequest(state, scratchId))
   const secrets = useNamedSecrets()
@@ -72,6 +75,13 @@ export function PromoteScratchDialog({
 
   function confirm(choice: OperationChoice) {
     const { path, method } = choice
+    const hasRequest = isDraftDirty(sessionKeyOf({ documentId, path, method }))
+    if (findOperation(document!, choice) && (hasRequest || readDebugDraft(documentId, path, method))) {
+      // Somebody has typed another request there, and one of the two would be lost: this one stays what it is.
+      changeDocument(documentId, (current) => add(current, choice).document)
+      appToaster.create({ type: 'success', title: t('common.saved'), closable: true })
+      return onClose()
+    }
     changeDocument(documentId, (current) => {
       const { operation, document: changed } = add(current, choice)
       // First, while the quick request still holds everything, should the storage refuse it.
