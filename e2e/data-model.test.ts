@@ -32,6 +32,11 @@ test('a document is read as tables, whose names the user may change, and as thei
 
   await page.locator('::-p-aria([name="Physical table name"])').click({ count: 3 })
   await page.keyboard.type('clients')
+  // Whoever saves now has the name in the file, too.
+  await page.keyboard.press('Tab')
+  const store = await documentStoreOf(page)
+  const text = async () => (await store.state()).documents.find(({ name }) => name === 'shop.yaml')!.value
+  await expect.poll(text).toContain('x-table-name: clients')
 
   await click('ER diagram')
   await page.waitForSelector('.react-flow__edge-path')

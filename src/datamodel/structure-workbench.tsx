@@ -2,6 +2,7 @@ import { ArrowLeft, Cable, Check, Copy, Download } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { BrokenText } from '../documents/active-document/broken-text'
+import { tryToChange } from '../documents/active-document/edit-document'
 import { useKeptForm } from '../documents/records/use-kept-form'
 import { WorkspaceDocumentSelect } from '../documents/workspace-document-select'
 import { downloadText } from '../platform/files/download'
@@ -12,6 +13,7 @@ import { ToolPlaceholder } from '../ui-kit/placeholders'
 import { SegmentedControl } from '../ui-kit/segmented-control'
 import { useCopy } from '../ui-kit/use-copy'
 import type { TableOverrides } from './core/entities/entity'
+import { withNamedTable } from './core/entities/named-table'
 import type { DialectId } from './core/sql/dialects'
 import { DesignAssistant } from './designs/design-assistant'
 import { DesignStatus } from './designs/design-status'
@@ -60,6 +62,18 @@ export function StructureWorkbench(props: StructureWorkbenchProps) {
       modelSql(dialect, entities, leftOut),
       'application/sql;charset=utf-8;',
     )
+  /** The document has a place for most names, where colleagues find them. */
+  const settleName = (id: string) => {
+    const { [id]: name, ...others } = tableNames.value
+    if (name === undefined) return
+    let isSettled = false
+    tryToChange(documentId, 'name table', (document) => {
+      const named = withNamedTable(document, id, name)
+      isSettled = named !== undefined
+      return named ?? document
+    })
+    if (isSettled) tableNames.change(others)
+  }
   const isCopied = outcome === 'copied'
   const isEmpty = entities.length === 0
 
@@ -148,6 +162,7 @@ export function StructureWorkbench(props: StructureWorkbenchProps) {
                 onView={setView}
                 tableNames={tableNames.value}
                 onTableNames={design ? undefined : tableNames.change}
+                onNamed={settleName}
               />
             )}
           </div>

@@ -7,14 +7,16 @@ import { useDocumentStore } from '../../documents/use-document-store'
 import type { OpenApiDocument } from '../../openapi/document'
 import type { ApiInventory } from '../../openapi/inventory/api-inventory'
 import { buildApiInventory } from '../../openapi/inventory/build-inventory'
+import { isSecretVariable } from '../../request/model/variables'
 import { type DataFormCard, dataFormCard } from '../../scenario/model/cards/data-form-card'
 import { type ScenarioPlanCard, scenarioPlanCard } from '../../scenario/model/cards/plan-card'
-import { analyzeScenarioDataFlow, type ScenarioDataFlow } from '../../scenario/model/flow/data-flow'
+import type { ScenarioDataFlow } from '../../scenario/model/flow/data-flow'
 import { privateCells } from '../../scenario/model/plan/private-values'
 import type { ScenarioDefinition } from '../../scenario/model/plan/scenario-plan'
 import { assignPlanStepIds, type KnownPlan } from '../../scenario/model/plan/step-ids'
 import type { Variables } from '../../scenario/model/run/scenario-report'
 import { documentState } from '../document-text'
+import { analyzePlan, ownVariables } from './own-variables'
 
 /** A document as a plan is read against it. */
 export interface PlannedDocument {
@@ -54,7 +56,7 @@ export function createPlanCards(conversation: Conversation) {
   }
 
   const analyze = (cardId: string, plan: ScenarioDefinition, { inventory }: PlannedDocument) =>
-    analyzeScenarioDataFlow(plan, inventory, testData.getState()[cardId])
+    analyzePlan(documentId, plan, inventory, testData.getState()[cardId])
 
   function show(
     cardId: string,
@@ -81,18 +83,32 @@ export function createPlanCards(conversation: Conversation) {
   const formOf = (planCardId: string): DataFormCard | undefined =>
     cardsOf(store.getState().messages, 'data-form').findLast((card) => card.planCardId === planCardId)
 
+  const broughtFor = (planCardId: string) => {
+    const plan = find(planCardId)?.raw
+    return plan ? ownVariables(documentId, plan) : []
+  }
+
   /** What must not leave this machine: all that was typed for a plan, and what its rows tell of people. */
   const typedFor = (planCardId: string): string[] => {
     const { data = [], steps = [] } = find(planCardId)?.raw ?? {}
     const rows = [...data, ...steps.flatMap(({ request }) => request?.data ?? [])]
-    return [...Object.values(testData.getState()[planCardId] ?? {}), ...privateCells(rows)]
+    return [
+      ...Object.values(testData.getState()[planCardId] ?? {}),
+      ...broughtFor(planCardId).map(({ value }) => value),
+      ...privateCells(rows),
+    ]
   }
 
-  /** What the user has typed into fields for secrets. */
+  /** What the user has typed into fields for secrets, here or before. */
   const secretsOf = (planCardId: string): string[] => {
     const given = testData.getState()[planCardId] ?? {}
     const fields = formOf(planCardId)?.fields ?? []
-    return fields.flatMap(({ name, kind }) => (kind === 'secret' && given[name]) || [])
+    return [
+      ...fields.flatMap(({ name, kind }) => (kind === 'secret' && given[name]) || []),
+      ...broughtFor(planCardId)
+        .filter(isSecretVariable)
+        .map(({ value }) => value),
+    ]
   }
 
   /** Marks the plans that were made for another state of the document. */

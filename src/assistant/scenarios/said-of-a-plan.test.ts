@@ -3,6 +3,8 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { isRunning } from '../../chat/conversation/conversation-state'
 import { useConversationStore } from '../../chat/history/conversation-store'
 import { useDocumentStore } from '../../documents/use-document-store'
+import { useVariablesStore } from '../../documents/variables/variables-store'
+import { homeOfDocument } from '../../request/model/variables'
 import type { ScenarioDefinition } from '../../scenario/model/plan/scenario-plan'
 import { useRunHostChooser } from '../../scenario/run/run-host-chooser'
 import { type LiveConversation, openConversation } from '../live-conversation'
@@ -155,4 +157,18 @@ test('what a change drops is said, and comes back', async () => {
   chat.doMessageAction(actions.find(({ id }) => id.startsWith('restore'))!.id)
   await vi.waitFor(() => expect(refs()).toEqual(all))
   expect(runs).toEqual([])
+})
+
+test('a run knows what came with an imported request, and asks for nothing of it', async () => {
+  const own = { scope: 'collection', enabled: true, secret: true, serverId: homeOfDocument('pets') } as const
+  useVariablesStore.setState({ variables: [{ ...own, id: 'p', name: 'pets.password', value: 'hunter2-x' }] })
+  const body = { name: 'Rex', password: '{{pets.password}}' }
+  next = { name: 'Sign in', steps: [{ ref: 'POST /pets', request: { values: { body } } }] }
+  chat.scenarios.planScenario('Sign in')
+  await vi.waitFor(() => expect(asked).not.toHaveLength(0))
+  await idle()
+  await say('Run it on staging')
+  await vi.waitFor(() => expect(runs).toHaveLength(1))
+  expect(runs[0]!.scenario.variables).toMatchObject({ 'pets.password': 'hunter2-x' })
+  expect(JSON.stringify(chat.store.getState().messages)).not.toContain('hunter2-x')
 })

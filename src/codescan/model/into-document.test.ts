@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { OpenApiDocument } from '../../openapi/document'
-import { completeNames } from './complete-names'
+import { completeNames } from '../../openapi/edit/complete-names'
 import { folderBeside, folderFrom } from './folder-paths'
 import { isOfScan, withStateOfCode } from './state-of-code'
 

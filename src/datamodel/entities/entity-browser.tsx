@@ -8,7 +8,9 @@ import { EntityDetail, type EntityDetailProps } from './entity-detail'
 import { EntityList, type EntityListProps } from './entity-list'
 import './entities.css'
 
-interface EntityBrowserProps extends EntityListProps, Pick<EntityDetailProps, 'dialect' | 'view' | 'onView'> {
+interface EntityBrowserProps
+  extends EntityListProps,
+    Pick<EntityDetailProps, 'dialect' | 'view' | 'onView' | 'onNamed'> {
   tableNames: TableOverrides
   /** Absent while a saved design names the tables. */
   onTableNames?: (tableNames: TableOverrides) => void

@@ -1,6 +1,7 @@
 import { Download, KeyRound } from 'lucide-react'
-import { useMemo } from 'react'
+import { useEffect, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { HeldEdit } from '../../base/held-edits'
 import { downloadCsv } from '../../platform/files/download'
 import { sanitizeFileName } from '../../platform/files/file-name'
 import { Button } from '../../ui-kit/button'
@@ -24,6 +25,8 @@ export interface EntityDetailProps {
   onView: (view: EntityView) => void
   /** Absent while a saved design names the tables. */
   onTableName?: (name: string) => void
+  /** The user has typed a whole name. */
+  onNamed: (entityId: string) => void
   /** What the user typed; the derived name stands in the empty field. */
   typedName: string | undefined
 }
@@ -35,9 +38,15 @@ export function EntityDetail({
   view,
   onView,
   onTableName,
+  onNamed,
   typedName,
 }: EntityDetailProps) {
   const { t } = useTranslation()
+  const end = useRef(() => {})
+  end.current = () => onNamed(entity.id)
+  // Whoever saves wants the name that stands there, but no half one.
+  const [naming] = useState(() => new HeldEdit(() => end.current()))
+  useEffect(() => () => naming.flush(), [naming])
   const sql = useMemo(() => entitySql(dialect, entity, entities), [dialect, entity, entities])
   return (
     <div className="kr-entity-detail">
@@ -54,7 +63,12 @@ export function EntityDetail({
             value={typedName ?? entity.tableName}
             placeholder={entity.tableName}
             readOnly={!onTableName}
-            onChange={({ target }) => onTableName?.(target.value)}
+            onChange={({ target }) => {
+              onTableName?.(target.value)
+              naming.hold()
+              naming.rest()
+            }}
+            onBlur={() => naming.flush()}
           />
         </label>
         <SqlButtons sql={sql} name={entity.tableName} downloadLabel={<bdi dir="ltr">.sql</bdi>} />

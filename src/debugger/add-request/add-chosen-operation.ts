@@ -1,4 +1,5 @@
 import type { OpenApiDocument, Operation } from '../../openapi/document'
+import { completeNames } from '../../openapi/edit/complete-names'
 import { createFolder, listInGroups, moveOperationToFolder } from '../../openapi/edit/folders'
 import { tidyOperation } from '../../openapi/edit/tidy-operation'
 import { findOperation } from '../../openapi/reading/operations'
@@ -13,7 +14,7 @@ export function addChosenOperation(
 ): OpenApiDocument {
   const added = addOperationToDocument(document, { ...choice, folder: choice.folder ?? undefined, operation })
   const grouped = choice.folder ? listInGroups(added, choice.folder) : added
-  return tidyOperation(grouped, choice)
+  return tidyOperation(completeNames(grouped, document), choice)
 }
 
 /** An operation that stands there already stays in its folders unless its user has chosen another one. */

@@ -205,6 +205,7 @@ test('a new operation leads on from the paths, servers and sign-ins that the doc
       `  /customers/{customerId}/orders:
     get:
       summary: New request
+      operationId: getCustomersByCustomerIdOrders
       parameters:
         - $ref: '#/components/parameters/Id'
       responses:

@@ -40,14 +40,12 @@ test('a drop names the new folder, and the places when they matter', () => {
   const [get, post] = ['get', 'post'].map((method) => ({ path: '/pets', method }))
   expect(describeMove(between, health, 'tag:pets')).toEqual({
     ...{ kind: 'operation', ref, folder: 'pets', isReorder: false },
-    orderedRefs: [ref, get, post],
     siblingOrder: ['dogs', ref, get, post],
   })
 
   const { nodes, moved, parentId } = moveTreeNode(shop, 'tag:admin', 5)!
   expect(describeMove(nodes, moved, parentId, true)).toEqual({
     ...{ kind: 'folder', name: 'admin', parent: null },
-    orderedNames: ['pets', 'admin'],
     siblingOrder: [ref, 'pets', 'admin'],
   })
 })

@@ -47,13 +47,8 @@ export function describeMove(
   const parent = folderOf(parentId)
   const ref = refOf(moved)
   const name = folderOf(moved.id)
-  if (ref) {
-    const orderedRefs = siblingOrder?.filter((sibling) => typeof sibling !== 'string')
-    return { kind: 'operation', ref, folder: parent, isReorder, orderedRefs, siblingOrder }
-  }
-  if (name === null) return undefined
-  const orderedNames = siblingOrder?.filter((sibling) => typeof sibling === 'string')
-  return { kind: 'folder', name, parent, orderedNames, siblingOrder }
+  if (ref) return { kind: 'operation', ref, folder: parent, isReorder, siblingOrder }
+  return name === null ? undefined : { kind: 'folder', name, parent, siblingOrder }
 }
 
 function refOf({ metadata }: ExplorerNode): EndpointLocation | undefined {

@@ -279,6 +279,24 @@ test('a copied address or command lands in the fields of the request', async () 
   expect(state()).toMatchObject({ url: 'https://a.example/v1/images/{key}', serverOverrideId: null })
 })
 
+test('a user typed into the address signs in, unless a header does', async () => {
+  const { open } = await page()
+  const { state, settleAddress } = open({}, '/signed')
+  state().setUrl('https://ann:a&b%40c%@a.example/v1/signed')
+  settleAddress()
+  expect(state()).toMatchObject({
+    url: 'https://a.example/v1/signed',
+    auth: { type: 'basic', username: 'ann', password: 'a&b@c%' },
+  })
+
+  const other = open({}, '/other')
+  const url = 'https://ann:pw@a.example/v1/other'
+  other.state().setUrl(url)
+  other.state().setValues({ '["header","authorization"]': { value: 'Bearer t', enabled: true } })
+  other.settleAddress()
+  expect(pick(other.state(), 'url', 'auth')).toEqual([url, { type: 'none' }])
+})
+
 test('the variables of the chosen environment apply wherever a request goes', async () => {
   const { open, variables } = await page()
   const named = (id: string, value: string) =>

@@ -10,6 +10,9 @@ import { credentialsOf } from '../../openapi/secrets/secrets-of-exchange'
 import { sameValue } from '../../openapi/text/same-value'
 import { rememberSecrets } from '../../platform/secrets-of-page'
 import { clearJournal, readJournal } from '../../request/draft-journal'
+import { userOf, withoutUser } from '../../request/model/address-user'
+import { authKindsForProtocol, withAuthKind } from '../../request/model/auth/capability-table'
+import { filledAuth } from '../../request/model/auth/documented-auth'
 import { documentedRequests } from '../../request/model/documented-requests'
 import { followDocument, followMembers, followMessages } from '../../request/model/follow-document'
 import { hasScripts } from '../../request/model/has-scripts'
@@ -23,6 +26,7 @@ import type { RequestState } from '../../request/model/sending/request-state'
 import { collectValues } from '../../request/model/sending/request-values'
 import { withUrlParameters } from '../../request/model/sending/url-parameters'
 import { environmentsFor, type ServerRow } from '../../request/model/server-rows'
+import { valueText } from '../../request/model/value-text'
 import { isSecretVariable, substituteVariables, variableHome } from '../../request/model/variables'
 import type { SessionActions } from './debug-session'
 import { createDebugSessionStore } from './debug-session-store'
@@ -161,6 +165,20 @@ export function createLiveSession(firstTarget: SessionTarget, firstFound: Found)
     tracker.changeSaved(follow)
   }
 
+  /** The line shows only what lies behind its server, so a user typed there goes where requests sign in. */
+  function settleUser() {
+    const { url, auth, values } = store.getState()
+    const user = userOf(url)
+    const canSignIn = authKindsForProtocol(protocol).some(({ type }) => type === 'basic')
+    // Other credentials go out instead.
+    const hasHeader = Object.entries(values).some(
+      ([key, { value }]) => /^\["header","authorization"/i.test(key) && valueText(value),
+    )
+    if (!user || !canSignIn || hasHeader || filledAuth(auth).type !== 'none') return
+    const basic = auth.type === 'basic' ? auth : withAuthKind(auth, 'basic')
+    store.setState({ url: withoutUser(url), auth: { ...basic, ...user } })
+  }
+
   /** As somebody finds it who opens it for the first time, or after it was saved. */
   function openAnew() {
     const { auth: _, ...request } = openRequest(target, found.getState()).edited
@@ -211,6 +229,7 @@ export function createLiveSession(firstTarget: SessionTarget, firstFound: Found)
     },
     choose: (named) => replace(fieldsOfNamed(target, found.getState(), named, store.getState())),
     settleAddress() {
+      settleUser()
       const { url, values, parameters } = store.getState()
       const real = realAddress(url, template(), baseUrl())
       if (!real) return

@@ -2,11 +2,8 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type Connection, createConnection, type RowDataPacket } from 'mysql2/promise'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import type { LiveTable } from '../../datamodel/core/live/live-table'
-import { reconcileDataModel } from '../../datamodel/core/reconciliation/reconcile'
-import type { Reconciliation } from '../../datamodel/core/reconciliation/reconciliation'
 import { parseSpec } from '../../openapi/parse-spec'
-import { LiveDatabase } from './live-database'
+import { compareDatabase, statementsOf } from './test/compare-database'
 import { hasMariaDb, startMariaDb } from './test/maria-db-server'
 
 const read = (name: string) => readFileSync(join(import.meta.dirname, 'test', name), 'utf8')
@@ -25,23 +22,7 @@ afterAll(async () => {
   await server?.stop()
 })
 
-async function compared(): Promise<Reconciliation> {
-  const where = { host: '127.0.0.1', port: server.port, user: 'root', password: '', database: 'shop' }
-  const database = new LiveDatabase('mysql', { ...where, isEncrypted: false, trustServerCertificate: false })
-  const liveTables: LiveTable[] = []
-  for (const table of await database.listTables()) {
-    liveTables.push({ ...table, columns: await database.columns(table.name) })
-  }
-  const liveViews = await database.views()
-  const [liveForeignKeys, liveIndexes] = [await database.foreignKeys(), await database.indexes()]
-  database.close()
-  const doc = parseSpec(read('grown-shop.yaml')).document
-  return reconcileDataModel({ doc, liveTables, liveViews, liveForeignKeys, liveIndexes })
-}
-
-/** What runs when somebody runs the whole plan as it is. */
-const statementsOf = ({ migrationPlan }: Reconciliation) =>
-  migrationPlan.flatMap(({ sql }) => sql).filter((statement) => !statement.startsWith('--'))
+const compared = () => compareDatabase(server.port, 'shop', parseSpec(read('grown-shop.yaml')).document)
 
 const tableNames = async () =>
   (await ask("SHOW FULL TABLES WHERE table_type <> 'VIEW'")).map(([name]) => String(name))

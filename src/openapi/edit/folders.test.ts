@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { atOnce } from '../../base/steps'
+import { randomSequence } from '../../base/test/random-sequence'
 import { findTreeNode } from '../../base/tree'
 import type { OpenApiDocument } from '../document'
 import { buildNavigationTree } from '../navigation/build-navigation-tree'
@@ -15,6 +16,7 @@ import {
   moveFolder,
   moveOperationToFolder,
   renameFolder,
+  type Sibling,
 } from './folders'
 
 const edit = (text: string, step: (document: OpenApiDocument) => OpenApiDocument) =>
@@ -85,28 +87,56 @@ test.each<[string, (document: OpenApiDocument) => OpenApiDocument, [string, stri
       dragOperation(shop, {
         ref: { path: '/health', method: 'GET' },
         folder: 'pets',
-        orderedRefs: [
-          { path: '/health', method: 'get' },
-          { path: '/pets', method: 'get' },
-        ],
-        siblingOrder: [{ path: '/health', method: 'get' }, 'dogs', { path: '/pets', method: 'get' }],
+        siblingOrder: ['dogs', { path: '/health', method: 'get' }, { path: '/pets', method: 'get' }],
       }),
     [
-      ['{name: dogs, parent: pets}\n', '{name: dogs, parent: pets, x-order: 1}\n  - name: admin\n'],
-      ['summary: List}', 'summary: List, x-order: 2}'],
-      ['summary: Health\n', 'summary: Health\n      tags:\n        - pets\n      x-order: 0\n'],
+      ['{name: dogs, parent: pets}\n', '{name: dogs, parent: pets, x-order: 0}\n  - name: admin\n'],
+      ['summary: Health\n', 'summary: Health\n      tags:\n        - pets\n      x-order: 10\n'],
     ],
   ],
   [
     'a folder dragged to the root',
-    (shop) => dragFolder(shop, { name: 'dogs', parent: null, orderedNames: ['dogs', 'pets'] }),
-    [
-      ['description: Dogs & cats\n', 'description: Dogs & cats\n    x-order: 1\n'],
-      ['{name: dogs, parent: pets}\n', '{name: dogs, x-order: 0}\n  - name: admin\n'],
-    ],
+    (shop) => dragFolder(shop, { name: 'dogs', parent: null, siblingOrder: ['dogs', 'pets'] }),
+    [['{name: dogs, parent: pets}\n', '{name: dogs, x-order: -10}\n  - name: admin\n']],
   ],
 ])('%s changes its own lines only', (_, step, changes) => {
   expect(edit(shop, step)).toBe(changes.reduce((text, [old, changed]) => text.replace(old, changed), shop))
+})
+
+test.each([
+  [
+    'with folders in folders',
+    {
+      tags: [{ name: 'all' }, ...'abc'].map((tag) =>
+        typeof tag === 'string' ? { name: tag, parent: 'all' } : tag,
+      ),
+    },
+  ],
+  ['with folders side by side', { tags: [] }],
+])('%s, the navigator shows all as they were dropped, one after the other', (_, head) => {
+  const random = randomSequence(1)
+  const isNested = head.tags.length > 0
+  const paths = Array.from('qwertzuiop', (name) => [`/${name}`, { get: { tags: isNested ? ['all'] : [] } }])
+  let document = { openapi: '3.2.0', ...head, paths: Object.fromEntries(paths) } as OpenApiDocument
+  if (!isNested) for (const name of 'abc') document = createFolder(document, { name })
+  const shown = (): Sibling[] => {
+    const { root } = atOnce(buildNavigationTree(document))
+    const parent = findTreeNode([root], isNested ? 'tag:all' : 'section:apis')!
+    return parent.children!.map(({ id, metadata }) =>
+      metadata?.kind === 'tag' ? id.slice(4) : { path: metadata!.path!, method: 'get' },
+    )
+  }
+  for (let drag = 0; drag < 60; drag++) {
+    const siblingOrder = shown()
+    const [moved] = siblingOrder.splice(Math.floor(random() * siblingOrder.length), 1)
+    siblingOrder.splice(Math.floor(random() * siblingOrder.length), 0, moved!)
+    const parent = isNested ? 'all' : null
+    document =
+      typeof moved === 'string'
+        ? dragFolder(document, { name: moved, parent, siblingOrder })
+        : dragOperation(document, { ref: moved!, folder: parent, isReorder: true, siblingOrder })
+    expect(shown()).toEqual(siblingOrder)
+  }
 })
 
 test('a request that is put into a folder changes no other, and forgets its old place', () => {
@@ -123,7 +153,7 @@ test('a request that is put into a folder changes no other, and forgets its old 
 test('a request that is moved within its folder keeps its other folders', () => {
   const ref = { path: '/pets', method: 'post' }
   const text = edit(shop, (document) =>
-    dragOperation(document, { ref, folder: 'pets', isReorder: true, orderedRefs: [ref] }),
+    dragOperation(document, { ref, folder: 'pets', isReorder: true, siblingOrder: [ref] }),
   )
   expect(text).toContain('        - pets\n        - admin\n      x-order: 0\n')
 })

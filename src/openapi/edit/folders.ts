@@ -1,10 +1,10 @@
-import { isRecord, type JsonObject } from '../../base/record'
+import { isRecord, type JsonObject, listOf } from '../../base/record'
 import { checkStandsHere, standsHere } from '../check-stands-here'
 import { type OpenApiDocument, type Operation, setMember, type Tag } from '../document'
 import { valueAt } from '../json-pointer'
 import type { EndpointLocation } from '../move-operation'
-import { readText } from '../navigation/read-members'
-import { isSameOperation } from '../operation-ref'
+import { readOrder, readText } from '../navigation/read-members'
+import { nestsTags } from '../navigation/tags'
 import { getOperation, listOperations, withOperation } from '../path-item'
 import {
   findOperation,
@@ -15,6 +15,7 @@ import {
 import { wholeOf } from '../reading/whole-document'
 import { parentOf, withParent } from '../tag-parent'
 import { sameValue } from '../text/same-value'
+import { placeAmong } from './place-among'
 
 // A document's tags are its folders: an operation lies in those that it names, a tag's "parent" nests it, and
 // "x-order" is a place among the siblings. Each step answers a new document that shares what stays the same, or the
@@ -31,17 +32,13 @@ export interface OperationDrag {
   from?: string | null
   /** The operation stays where it lies, and in all its other folders: only its place changes. */
   isReorder?: boolean
-  /** The folder's operations; without them all places stay as they are. */
-  orderedRefs?: EndpointLocation[]
-  /** Folders and operations of the new parent together, as they stand after the drag. */
+  /** Folders and operations of the new parent, as they stand after the drag; without them all places stay as they are. */
   siblingOrder?: Sibling[]
 }
 
 export interface FolderDrag {
   name: string
   parent: string | null
-  /** The parent's folders; without them all places stay as they are. */
-  orderedNames?: string[]
   siblingOrder?: Sibling[]
 }
 
@@ -108,7 +105,7 @@ export function moveFolder(document: OpenApiDocument, folder: string, newParent:
   }
   return mapTags(declared, (tag) => {
     const isMoved = readText(tag.name) === name && parentOf(tag) !== parent
-    return isMoved ? withPlace(withParent(document, tag, parent), -1) : tag
+    return isMoved ? withoutPlace(withParent(document, tag, parent)) : tag
   })
 }
 
@@ -130,8 +127,8 @@ export function moveOperationToFolder(
   const tags = name ? [...others, name] : others
   if (sameValue(before, tags)) return declared
   // Its place among the former siblings means nothing here.
-  const { tags: _, ...loose } = withPlace(operation, -1)
-  const moved = tags.length > 0 ? { ...withPlace(operation, -1), tags } : loose
+  const { tags: _, ...loose } = withoutPlace(operation)
+  const moved = tags.length > 0 ? { ...withoutPlace(operation), tags } : loose
   const result = withChangedOperation(declared, place, moved)
   if (!name) return result
   if (!findTag(result, name)) result.tags = [...tagsOf(result), { name }]
@@ -156,48 +153,47 @@ export function listInGroups(document: OpenApiDocument, name: string, companions
 }
 
 export function dragOperation(document: OpenApiDocument, drag: OperationDrag): OpenApiDocument {
-  const { ref, folder, from, isReorder, orderedRefs, siblingOrder } = drag
+  const { ref, folder, from, isReorder, siblingOrder } = drag
   const moved = isReorder ? declareTags(document) : moveOperationToFolder(document, ref, folder, from)
-  return orderSiblings(orderedRefs ? reorderOperations(moved, folder, orderedRefs) : moved, siblingOrder)
+  return putInPlace(moved, ref, siblingOrder)
 }
 
 export function dragFolder(document: OpenApiDocument, drag: FolderDrag): OpenApiDocument {
-  const { name, parent, orderedNames, siblingOrder } = drag
-  const moved = moveFolder(document, name, parent)
-  return orderSiblings(orderedNames ? reorderFolders(moved, parent, orderedNames) : moved, siblingOrder)
+  const { name, parent, siblingOrder } = drag
+  return putInPlace(moveFolder(document, name, parent), name, siblingOrder)
 }
 
-/** Gives the folders of a parent their places; those that are not listed lose theirs. */
-export const reorderFolders = (document: OpenApiDocument, parent: string | null, orderedNames: string[]) =>
-  mapTags(declareTags(document), (tag) =>
-    (parentOf(tag) ?? null) === (parent?.trim() || null)
-      ? withPlace(tag, orderedNames.indexOf(readText(tag.name)!))
-      : tag,
-  )
+/** Colleagues who have moved others meet no line of this: only what needs a new place gets one. */
+function putInPlace(document: OpenApiDocument, moved: Sibling, siblings: Sibling[] = []): OpenApiDocument {
+  const place = siblings.findIndex((sibling) => keyOf(sibling) === keyOf(moved))
+  if (place < 0) return document
+  const known = ordersIn(document)
+  const orders = siblings.map((sibling) => known.get(keyOf(sibling)))
+  const places = new Map(placeAmong(orders, place).map((order, index) => [keyOf(siblings[index]!), order]))
+  const withOrder = <Entry extends JsonObject>(entry: Entry, sibling: Sibling) => {
+    const order = places.get(keyOf(sibling))
+    return order === undefined || order === known.get(keyOf(sibling))
+      ? entry
+      : withMember(entry, 'x-order', order)
+  }
+  const tags = mapTags(document, (tag) => withOrder(tag, readText(tag.name)!))
+  return mapOperations(tags, ['paths'], withOrder)
+}
 
-/** Gives the operations of a folder their places; those that are not listed lose theirs. */
-export function reorderOperations(
-  document: OpenApiDocument,
-  folder: string | null,
-  ordered: EndpointLocation[],
-) {
-  const name = folder?.trim()
-  const isInFolder = (filings: string[]) => (name ? filings.includes(name) : filings.length === 0)
-  return mapOperations(document, ['paths'], (operation, ref) => {
-    const place = ordered.findIndex((each) => isSameOperation(each, ref))
-    return isInFolder(filingsOf(operation)) ? withPlace(operation, place) : operation
+const keyOf = (sibling: Sibling): string =>
+  typeof sibling === 'string' ? sibling : `${sibling.method.toLowerCase()}\n${sibling.path}`
+
+/** Where the navigator shows folders and operations among their siblings. */
+function ordersIn(document: OpenApiDocument): Map<string, number | undefined> {
+  const isPlain = !nestsTags(document) && listOf(document['x-tagGroups']).length === 0
+  const tags = tagsOf(document).flatMap((tag, index) => {
+    const name = readText(tag?.name)
+    return name === undefined ? [] : [[name, readOrder(tag) ?? (isPlain ? index : undefined)] as const]
   })
-}
-
-function orderSiblings(document: OpenApiDocument, siblings: Sibling[] = []): OpenApiDocument {
-  const place = (entry: JsonObject, index: number) => (index < 0 ? entry : withPlace(entry, index))
-  const tags = mapTags(document, (tag) => place(tag, siblings.indexOf(readText(tag.name)!)))
-  return mapOperations(tags, ['paths'], (operation, ref) =>
-    place(
-      operation,
-      siblings.findIndex((sibling) => typeof sibling !== 'string' && isSameOperation(sibling, ref)),
-    ),
-  )
+  return new Map([
+    ...tags,
+    ...operationsOf(document).map((place) => [keyOf(place), readOrder(place.operation)] as const),
+  ])
 }
 
 const tagsOf = ({ tags }: OpenApiDocument): Tag[] => (Array.isArray(tags) ? tags : [])
@@ -225,8 +221,8 @@ function declareTags(document: OpenApiDocument): OpenApiDocument {
   return { ...document, tags: [...tagsOf(document), ...missing.map((name) => ({ name }))] }
 }
 
-const withPlace = <Entry extends JsonObject>(entry: Entry, index: number): Entry =>
-  withMember(entry, 'x-order', index < 0 ? undefined : index)
+const withoutPlace = <Entry extends JsonObject>(entry: Entry): Entry =>
+  withMember(entry, 'x-order', undefined)
 
 function withMember<Entry extends JsonObject>(entry: Entry, name: string, value: unknown): Entry {
   if (entry[name] === value) return entry

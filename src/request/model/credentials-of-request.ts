@@ -2,6 +2,7 @@ import { readAuth } from '../../openapi/import/postman/read-auth'
 import { readCredentials } from '../../openapi/import/read-credentials'
 import type { SourceAuth, SourceField } from '../../openapi/import/source-api'
 import { isApiKey } from '../../openapi/secrets/credentials'
+import { userOf, withoutUser } from './address-user'
 import type { AuthConfig, OAuth2Config } from './auth/auth-config'
 import { parameterKeys, type SavedDebugRequest } from './saved-debug-request'
 import { queryOf } from './sending/query-rows'
@@ -38,7 +39,7 @@ export function readSentFields(
         ...(cookies.length > 0 ? [{ name: 'Cookie', value: cookies.join(';') }] : []),
       ],
     },
-    { path: '', pathValues: [], hasUser: !isSignedIn && userOfAddress.test(url) },
+    { path: '', pathValues: [], hasUser: !isSignedIn && userOf(url) !== undefined },
   )
 }
 
@@ -53,11 +54,9 @@ export function carriesCredentials({
   return readSentFields({ url, parameters: filled, values }).proofs.length > 0
 }
 
-const userOfAddress = /^(\s*[a-z][a-z\d+.-]*:\/\/)[^/?#]*@/i
-
 /** The address without what signs in: a document says that in a place of its own. */
 export const addressWithoutSignIn = (url: string): string =>
-  url.replace(userOfAddress, '$1').replace(/\?([^#]*)/, (_, query: string) => {
+  withoutUser(url).replace(/\?([^#]*)/, (_, query: string) => {
     const left = query.split('&').filter((pair) => {
       const [name = '', value = ''] = pair.split('=')
       return !isApiKey(name, value)

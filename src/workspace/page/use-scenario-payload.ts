@@ -1,6 +1,7 @@
 import { useMemo } from 'react'
 import { useStore } from 'zustand'
 import type { LiveConversation } from '../../assistant/live-conversation'
+import { analyzePlan } from '../../assistant/scenarios/own-variables'
 import { planOf } from '../../assistant/scenarios/plan-cards'
 import { findCard } from '../../chat/model/change-cards'
 import { useActiveSpec } from '../../documents/active-document/active-spec'
@@ -12,6 +13,7 @@ import type { ScenarioPayload } from '../../scenario/panel/scenario-payload'
 
 /** What the user looks at of a plan or a run, as its card and the document stand now. */
 export function useScenarioPayload({
+  documentId,
   store,
   stage,
   scenarios,
@@ -32,6 +34,6 @@ export function useScenarioPayload({
     const plan = planOf(card as unknown as ScenarioPlanCard)
     // The list of what is asked for keeps what was given.
     if (kind === 'data') return { kind, plan: analyzeScenarioDataFlow(plan, inventory), values: values ?? {} }
-    return { kind, plan: analyzeScenarioDataFlow(plan, inventory, values ?? {}) }
+    return { kind, plan: analyzePlan(documentId, plan, inventory, values ?? {}) }
   }, [preview, card, values, document])
 }

@@ -60,7 +60,7 @@ function bringTable(plan: TablePlan, entity: DataModelEntity, before: Built): st
   return storedColumns(plan.dialectId, entity).flatMap((stored) => {
     const was = before.column(entity, stored.column)
     if (!was) return [addColumn(plan, entity, stored)]
-    return was.type === stored.type ? [] : [changeType(plan, entity, stored)]
+    return was.type === stored.type ? [] : [changeType(plan, entity, stored, { dataType: was.type })]
   })
 }
 

@@ -1,4 +1,4 @@
-import { isRecord, type JsonObject } from '../../../base/record'
+import { isRecord, type JsonObject, listOf } from '../../../base/record'
 import { allowedValues } from '../../../openapi/reading/allowed-values'
 import type { EntityColumn, JsonType } from './entity'
 import { componentName, type FlattenSchema, typesOf } from './flatten-schema'
@@ -46,10 +46,17 @@ function typeOf(schema: JsonObject): JsonType {
   const type = typesOf(schema).find((type) => type !== 'null')
   if (jsonTypes.has(type)) return type as JsonType
   if (isRecord(schema.properties)) return 'object'
-  const [first] = allowedValues(schema, {})
-  if (!first) return 'unknown'
-  return typeof first.value === 'number' ? 'number' : 'string'
+  const types = new Set(valuesOf(schema).map((value) => typeof value))
+  if (types.size === 0) return 'unknown'
+  const [first] = types
+  return types.size === 1 && (first === 'number' || first === 'boolean') ? first : 'string'
 }
+
+/** Those that the schema leaves the choice among. That none may stand there is no value. */
+const valuesOf = (schema: JsonObject): unknown[] =>
+  allowedValues(schema, {})
+    .map(({ value }) => value)
+    .filter((value) => value !== null)
 
 const limiting = 'pattern minLength minimum maximum exclusiveMinimum exclusiveMaximum multipleOf'.split(' ')
 
@@ -63,6 +70,7 @@ function acceptsNull(schema: unknown): boolean {
   const choices = [schema.oneOf, schema.anyOf].flatMap((members) => (Array.isArray(members) ? members : []))
   return (
     schema.nullable === true ||
+    listOf(schema.enum).includes(null) ||
     [schema, ...choices.filter(isRecord)].some((part) => typesOf(part).includes('null'))
   )
 }
@@ -70,7 +78,7 @@ function acceptsNull(schema: unknown): boolean {
 function enumOf(schema: JsonObject): Pick<EntityColumn, 'enumValues' | 'hasMoreValues'> {
   const isPlain = (value: unknown): value is string | number | boolean =>
     ['string', 'number', 'boolean'].includes(typeof value)
-  const values = allowedValues(schema, {}).map(({ value }) => value)
+  const values = valuesOf(schema)
   if (values.length === 0 || !values.every(isPlain)) return {}
   return {
     enumValues: values.slice(0, mostEnumValues),

@@ -89,3 +89,7 @@ export const keyColumns = ({ columns }: DataModelEntity): EntityColumn[] =>
 
 /** The column that others point to. */
 export const keyColumnName = (entity: DataModelEntity): string => keyColumns(entity)[0]?.columnName ?? 'id'
+
+/** "created_at" and the like. */
+export const isAuditColumn = (name: string): boolean =>
+  /^(?:created|updated|deleted)_(?:at|on)$|^(?:create|update)_(?:time|date)$/i.test(name)

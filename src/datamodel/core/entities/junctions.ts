@@ -2,16 +2,13 @@ import { isRecord } from '../../../base/record'
 import { ownMember } from '../../../openapi/document'
 import { follow } from '../../../openapi/references/resolve-reference'
 import { referencingColumns } from '../sql/foreign-keys'
-import { type DataModelEntity, type EntityColumn, keyColumnName } from './entity'
+import { type DataModelEntity, type EntityColumn, isAuditColumn, keyColumnName } from './entity'
 import { componentName, namedSchemas, typesOf } from './flatten-schema'
 import { freeName, pascalCase, pluralize, singularize, snakeCase } from './naming'
 import { withKey } from './reference-keys'
 
 const mostLinkTables = 100
 const deepest = 8
-
-/** "created_at" and the like. */
-const auditColumn = /^(?:created|updated|deleted)_(?:at|on)$|^(?:create|update)_(?:time|date)$/i
 
 /** Gives the tables that only join two others their key, and adds one for each pair that lists of references join. */
 export function detectJunctions(doc: unknown, entities: DataModelEntity[]): DataModelEntity[] {
@@ -38,7 +35,7 @@ function markJunction(entity: DataModelEntity, schemaIds: ReadonlySet<string>): 
   const targets = [...new Set(references.map(({ refEntityId }) => refEntityId))]
   const isLink = entity.columns.every(
     ({ primaryKey, refEntityId, columnName }) =>
-      primaryKey || refEntityId !== undefined || auditColumn.test(columnName),
+      primaryKey || refEntityId !== undefined || isAuditColumn(columnName),
   )
   if (targets.length !== 2 || !isLink || references.some(({ primaryKey }) => primaryKey)) return entity
   const pair = targets.map(

@@ -3,6 +3,7 @@ import { type DataModelEntity, type EntityColumn, keyColumnName, keyColumns } fr
 import { defaultTableName, physicalName, tableKey, withoutJoints } from '../entities/naming'
 import { referencingColumns } from '../sql/foreign-keys'
 import { findReferences } from './find-references'
+import { knownLinks } from './known-links'
 import { withLiveKey } from './live-key'
 import {
   findLiveColumn,
@@ -15,7 +16,7 @@ import { matchTables } from './match-tables'
 
 /**
  * The model in the words of the live database: its names of tables and columns, and in each reference the key that
- * stands there.
+ * stands there. Link tables for which it has a place already are left out.
  */
 export function asLive(
   entities: readonly DataModelEntity[],
@@ -24,6 +25,8 @@ export function asLive(
   isNamedLikeView: (entity: DataModelEntity) => boolean,
 ): DataModelEntity[] {
   const matches = matchTables(entities, tables)
+  const links = knownLinks(entities, matches, tables, foreignKeys)
+  for (const [id, table] of links.tables) matches.set(id, table)
   const byTable = groupBy(foreignKeys, ({ table }) => tableKey(table))
   const named = entities.map((entity) => {
     const table = matches.get(entity.id)
@@ -34,7 +37,8 @@ export function asLive(
   })
   const isKeptByKeys = listsKeptByKeys(named, matches, foreignKeys)
   const liveKey = liveKeys(named, matches, isNamedLikeView)
-  return named.map((entity) => {
+  const needed = named.filter(({ id }) => !links.unneeded.has(id))
+  return needed.map((entity) => {
     const keyOfNewTable = keyBeside(matches.get(entity.id))
     return {
       ...entity,

@@ -1,6 +1,7 @@
 import type { DataModelEntity, JsonType } from '../entities/entity'
 import type { DialectId } from '../sql/dialects'
-import { fitsLiveType, storedColumns } from '../sql/stored-columns'
+import { fitsLiveType } from '../sql/live-types'
+import { storedColumns } from '../sql/stored-columns'
 import { findLiveColumn, type LiveTable } from './live-table'
 
 /** A difference, with a sentence for reports. Screens word it themselves from `kind` and the fields. */

@@ -53,7 +53,7 @@ const holds = (column: LiveColumn, { dataType = '' }: LiveColumn): boolean =>
   sqlTypesCompatible(column.dataType ?? '', dataType)
 
 /** "customer_id" or "customer_number" for "customer"; "patient_nr" as well, where it can hold a key "pat_nr". */
-function namedAfter(name: string, table: LiveTable, keys: readonly LiveColumn[]): string | undefined {
+export function namedAfter(name: string, table: LiveTable, keys: readonly LiveColumn[]): string | undefined {
   const find = (wanted: string) => table.columns.find((column) => physicalName(column.name) === wanted)
   const keyNames = ['id', ...keys.map((key) => physicalName(key.name))]
   const wanted = keyNames.flatMap((key) => [`${name}_${key}`, ...(key.startsWith(`${name}_`) ? [key] : [])])

@@ -46,7 +46,7 @@ export function compareTables(
   const plan = planTables(dialectId, inLiveWords, liveTable)
   const byId = new Map(plan.entities.map((entity) => [entity.id, entity]))
   const compared = new Map(
-    plan.entities.map((entity) => {
+    plan.entities.map((entity): [string, LiveComparison] => {
       const owner = plan.twinOf(entity) ?? entity
       return [entity.id, compareWithLive(dialectId, owner, liveTable(owner.tableName))]
     }),
@@ -60,9 +60,10 @@ export function compareTables(
     relationships: relationshipsOf(plan, liveTables ? liveForeignKeys : []),
     liveTable,
     isNamedLikeView,
-    compare: ({ id }) => compared.get(id)!,
+    compare: (entity) => compared.get(entity.id) ?? coveredByOthers(entity),
     sync: ({ id }) => {
-      const entity = byId.get(id)!
+      const entity = byId.get(id)
+      if (!entity) return []
       const statements = planSync(plan, entity, liveTable(entity.tableName))
       if (!isNamedLikeView(entity)) return statements
       return statements.map((statement) => forReview('a view or the like has this name.', statement))
@@ -70,6 +71,12 @@ export function compareTables(
     orphans: unmodeled.filter((table) => !described.has(table)),
   }
 }
+
+/** A link table for which the database needs no table of its own. */
+const coveredByOthers = ({ id, name, tableName }: DataModelEntity): LiveComparison => ({
+  ...{ entityId: id, entityName: name, table: tableName },
+  ...{ status: 'matched', items: [], actionableCount: 0 },
+})
 
 const relationshipId = (child: string, column: string, parent: string): string =>
   `${tableKey(child)}::${column.trim().toLowerCase()}->${tableKey(parent)}`

@@ -126,19 +126,20 @@ test('names that others write in one word are the same', () => {
   expect(migrationPlan).toEqual([])
 })
 
-test('a column whose type changes keeps its comment, and no default of the old type', () => {
-  const live = table('posts', { id: 'bigint', words: 'varchar(20)', seen: 'timestamp' })
-  live.columns[1]!.attributes = "DEFAULT '' COMMENT 'How long'"
+test('a column whose type changes keeps its comment, and a default that the new type can have', () => {
+  const live = table('posts', { id: 'bigint', words: 'int(11)', seen: 'timestamp' })
+  live.columns[1]!.attributes = "DEFAULT 0 COMMENT 'How long'"
   live.columns[2]!.attributes = 'DEFAULT current_timestamp() ON UPDATE current_timestamp()'
-  const Post = { properties: { id, words: id, seen: id } }
+  const text = { type: 'string', maxLength: 40 }
+  const Post = { properties: { id, words: text, seen: text } }
   const { migrationPlan } = reconcileDataModel({
     doc: { components: { schemas: { Post } } },
     liveTables: [live],
   })
   const changes = migrationPlan.flatMap(({ sql }) => sql).map((text) => /MODIFY.*/.exec(text)?.[0])
   expect(changes).toEqual([
-    "MODIFY COLUMN `words` BIGINT NULL COMMENT 'How long'",
-    'MODIFY COLUMN `seen` BIGINT NULL',
+    "MODIFY COLUMN `words` VARCHAR(40) NULL DEFAULT 0 COMMENT 'How long'",
+    'MODIFY COLUMN `seen` VARCHAR(40) NULL',
   ])
 })
 

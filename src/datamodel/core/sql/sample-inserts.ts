@@ -113,6 +113,8 @@ function plainLiterals(dialectId: DialectId, stored: StoredColumn, count: number
   if (column.primaryKey && jsonType !== 'string') return numbers.map(String)
 
   const values = columnValues(storable(stored), count).map((value) => {
+    // "1" is a value of a list, 1 the first one.
+    if (jsonType === 'string' && value !== null && typeof value !== 'string') return text(String(value))
     if (typeof value === 'boolean') return String(Number(value))
     if (typeof value === 'number') return String(Number(value.toFixed(2)))
     const moment = momentText(column, String(value))

@@ -38,6 +38,7 @@ const int64 = { type: 'integer', format: 'int64' }
 
 test.each([
   ['tinyint(1) unsigned', { type: 'boolean' }],
+  ['bit(1)', { type: 'boolean' }],
   ['tinyint(4)', int32],
   ['bigint(20)', int64],
   ['NUMBER(19)', int64],

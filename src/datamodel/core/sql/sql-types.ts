@@ -49,7 +49,7 @@ export function jsonSchemaForSqlType(dataType = ''): JsonObject {
   if (list !== undefined) return { type: 'string', enum: enumValues(list) }
 
   const type = withoutSign(dataType).toLowerCase().replace(/\s/g, '')
-  if (/^(?:bit|tinyint\(1\)|bool|boolean)$/.test(type)) return { type: 'boolean' }
+  if (/^(?:bit(?:\(1\))?|tinyint\(1\)|bool|boolean)$/.test(type)) return { type: 'boolean' }
   if (/^(?:uniqueidentifier|uuid)$/.test(type)) return { type: 'string', format: 'uuid' }
   if (type.startsWith('json')) return { type: 'object' }
   if (/^(?:small)?datetime|^timestamp/.test(type)) return { type: 'string', format: 'date-time' }

@@ -158,17 +158,17 @@ test('a second table of the same name is left out, with a note that stays a note
 const live = (name: string, dataType?: string): LiveColumn => ({ name, dataType, isPrimaryKey: false })
 
 test.each<[DialectId, string, string]>([
-  ['mysql', 'ADD COLUMN `size` INT NULL', 'MODIFY COLUMN `id` BIGINT AUTO_INCREMENT NOT NULL'],
-  ['sqlserver', 'ADD [size] INT NULL', 'ALTER COLUMN [id] BIGINT NOT NULL'],
-  ['oracle', 'ADD ("size" NUMBER(10) NULL)', 'MODIFY ("id" NUMBER(19))'],
+  ['mysql', 'ADD COLUMN `size` INT NULL', 'MODIFY COLUMN `note` VARCHAR(80) NULL'],
+  ['sqlserver', 'ADD [size] INT NULL', 'ALTER COLUMN [note] NVARCHAR(80) NULL'],
+  ['oracle', 'ADD ("size" NUMBER(10) NULL)', 'MODIFY ("note" VARCHAR2(80 CHAR))'],
 ])('%s adds what is missing; what could harm data is only proposed', (dialect, add, change) => {
-  const entity = table('users', [id, column('size')])
-  const sync = (columns: LiveColumn[]) =>
-    compareTables(dialect, [entity], [{ name: 'users', columns }])
+  const entity = table('users', [id, column('size'), column('note', { jsonType: 'string', maxLength: 80 })])
+  const sync = (columns: LiveColumn[], note = 'varchar(200)') =>
+    compareTables(dialect, [entity], [{ name: 'users', columns: [...columns, live('note', note)] }])
       .sync(entity)
       .map((text) => text.replace(/.users. /g, ''))
   expect(sync([live('ID')])).toEqual([`ALTER TABLE ${add}`])
-  expect(sync([live('id', 'date'), live('size')])).toEqual([
+  expect(sync([live('id'), live('size')], 'char(20)')).toEqual([
     `-- REVIEW ONLY: type change may truncate data or alter constraints.\n-- ALTER TABLE ${change}`,
   ])
   expect(sync([live('size')])[0]).toMatch(

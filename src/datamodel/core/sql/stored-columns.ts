@@ -1,6 +1,6 @@
 import { type DataModelEntity, type EntityColumn, keyColumns } from '../entities/entity'
 import { type DialectId, sqlDialects } from './dialects'
-import { integerSize, jsonSchemaForSqlType, sqlTypesCompatible } from './sql-types'
+import { integerSize } from './sql-types'
 
 /** A column as the database holds it: its table's other columns have a say in that. */
 export interface StoredColumn {
@@ -54,7 +54,7 @@ export function storedColumns(dialectId: DialectId, entity: DataModelEntity): St
     return {
       column,
       type: storedType,
-      ...(collation && isText(storedType) && { collation }),
+      ...(isText(storedType) && lettersOf(dialectId, column, collation)),
       isIdentity,
       isNullable: !isKey && (column.nullable || (dialectId === 'oracle' && canBeEmpty(column))),
     }
@@ -67,21 +67,20 @@ export function storedColumns(dialectId: DialectId, entity: DataModelEntity): St
 const canBeEmpty = ({ jsonType, format, enumValues }: EntityColumn): boolean =>
   jsonType === 'string' && format === undefined && (!enumValues || enumValues.includes(''))
 
+/** A database may know no other letters than those of its own country, and would keep question marks. */
+function lettersOf(
+  dialectId: DialectId,
+  { enumValues = [] }: EntityColumn,
+  collation?: string,
+): Pick<StoredColumn, 'collation'> {
+  if (collation) return { collation }
+  const isForeign = dialectId === 'mysql' && /[^ -~]/.test(enumValues.join(''))
+  return isForeign ? { collation: 'CHARACTER SET utf8mb4' } : {}
+}
+
 /** What a column has to be to hold such a key. */
 const keyType = (liveType: string): string =>
   integerSize(liveType) ?? (liveType.includes("'") ? liveType : liveType.toUpperCase())
-
-/** Also where the live type says no more than the schema: "a number" may have any precision, "a text" any length. */
-export function fitsLiveType({ column, type }: StoredColumn, liveType: string): boolean {
-  if (column.jsonType === 'unknown') return true
-  const live = jsonSchemaForSqlType(liveType)
-  const isAsVague =
-    column.jsonType === live.type &&
-    column.format === live.format &&
-    column.maxLength === live.maxLength &&
-    column.enumValues === live.enum
-  return isAsVague || sqlTypesCompatible(type, liveType)
-}
 
 export const isText = (type: string): boolean => /CHAR|TEXT|ENUM/i.test(type)
 

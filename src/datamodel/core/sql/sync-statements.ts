@@ -2,16 +2,10 @@ import type { DataModelEntity } from '../entities/entity'
 import { findLiveColumn, type LiveColumn, type LiveTable } from '../live/live-table'
 import { columnDefinition, createTableText } from './create-tables'
 import { type DialectId, sqlDialects } from './dialects'
-import { sqlComment } from './sql-comment'
+import { changedType, fitsLiveType, keepsValues } from './live-types'
+import { onOneLine, sqlComment } from './sql-comment'
 import { integerSize } from './sql-types'
-import {
-  fitsLiveType,
-  isText,
-  longestRow,
-  rowBytes,
-  type StoredColumn,
-  storedColumns,
-} from './stored-columns'
+import { isText, longestRow, rowBytes, type StoredColumn, storedColumns } from './stored-columns'
 import type { TablePlan } from './table-plan'
 
 /** Brings a live table towards its entity without taking anything away. Without end marks. */
@@ -74,10 +68,17 @@ export function fitReference(
 export function changeType(
   plan: TablePlan,
   entity: DataModelEntity,
-  stored: StoredColumn,
-  live?: LiveColumn,
+  wanted: StoredColumn,
+  live?: Partial<LiveColumn>,
 ): string {
-  const change = changeColumn[plan.dialectId](plan.quote(stored.column.columnName), stored, live)
+  const type = changedType(plan.dialectId, wanted, live?.dataType)
+  const name = plan.quote(wanted.column.columnName)
+  if (live?.dataType && !keepsValues(live.dataType, type)) {
+    const place = `${plan.quoteTable(entity)}.${name}`
+    const reason = `${place} is ${live.dataType}, the model wants ${type}. Its values would become others: decide what each is to be, and copy them into a new column.`
+    return sqlComment(`REVIEW ONLY: ${onOneLine(reason)}`)
+  }
+  const change = changeColumn[plan.dialectId](name, { ...wanted, type }, live)
   const statement = `ALTER TABLE ${plan.quoteTable(entity)} ${change}`
   return forReview('type change may truncate data or alter constraints.', statement)
 }
@@ -93,24 +94,27 @@ const addition: Record<DialectId, (definition: string) => string> = {
 }
 
 /** Whether NULL may stand there is another matter than the type. */
-const nullability = ({ isNullable }: StoredColumn, live?: LiveColumn) =>
+const nullability = ({ isNullable }: StoredColumn, live?: Partial<LiveColumn>) =>
   (live?.nullable ?? isNullable) ? 'NULL' : 'NOT NULL'
 
-const collationOf = ({ type, collation }: StoredColumn, live?: LiveColumn) =>
+const collationOf = ({ type, collation }: StoredColumn, live?: Partial<LiveColumn>) =>
   isText(type) ? (collation ?? live?.collation) : undefined
 
 const kinds = [/^ENUM/i, /CHAR|TEXT/i, /DATE|TIME/i, /INT|DECIMAL|FLOAT|DOUBLE/i]
 const kindOf = (type: string) => kinds.findIndex((kind) => kind.test(type))
 
-/** No number begins as an empty text, and only times follow each change of their row. */
+/** A text can begin as any value did, but no number as an empty text, and only times follow each change of their row. */
 function attributesFor(type: string, { dataType = '', attributes }: Partial<LiveColumn> = {}) {
   const [from, to] = [kindOf(dataType), kindOf(type)]
-  if (from === to || (from === 0 && to === 1)) return attributes
+  if (from === to || (to === 1 && from !== 2)) return attributes
   return attributes?.replace(/^DEFAULT (?:b?'(?:[^']|'')*'|[^\s']+)(?: ON UPDATE \S+)? ?/, '')
 }
 
 /** The column keeps its keys: no database takes them with a change, or it makes second ones. */
-const changeColumn: Record<DialectId, (name: string, stored: StoredColumn, live?: LiveColumn) => string> = {
+const changeColumn: Record<
+  DialectId,
+  (name: string, stored: StoredColumn, live?: Partial<LiveColumn>) => string
+> = {
   mysql: (name, stored, live) => {
     const type = stored.isIdentity ? sqlDialects.mysql.identityType : stored.type
     // A value that is generated says itself whether it can be NULL.

@@ -1,5 +1,6 @@
 import { base64 } from '../../../base/base64'
 import { fillTexts, halfBraces, inBraces } from '../../../base/names-in-braces'
+import { userOf } from '../address-user'
 import { isCookie } from '../auth/auth-fields'
 import { bodyFileOf } from '../body-formats'
 import { isFormType, isFullFormType } from '../form-rows'
@@ -62,14 +63,10 @@ export function connectionOf(context: RequestContext): Omit<PreparedRequest, 'pa
   }
 }
 
-/** User and password as somebody has typed them into the address. */
 function credentialsIn(url: string): Headers {
-  const { username, password } = new URL(url)
-  if (!username && !password) return {}
-  // Unlike the usual decoder this one leaves a lone "%" as it is.
-  const decode = (text: string) => new URLSearchParams(`x=${text.replaceAll('+', '%2B')}`).get('x')
-  const credentials = new TextEncoder().encode(`${decode(username)}:${decode(password)}`)
-  return { Authorization: `Basic ${base64(credentials)}` }
+  const user = userOf(url)
+  if (!user) return {}
+  return { Authorization: `Basic ${base64(new TextEncoder().encode(`${user.username}:${user.password}`))}` }
 }
 
 /** Fails with a message for the user, and a code where the kind of failure is known. */

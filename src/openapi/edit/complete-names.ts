@@ -1,7 +1,7 @@
 import { listOf, recordOf } from '../../base/record'
 import { uniqueName } from '../../base/unique-name'
-import { type OpenApiDocument, ownMember, setMember } from '../../openapi/document'
-import { getOperation, listOperations, withOperation } from '../../openapi/path-item'
+import { type OpenApiDocument, ownMember, setMember } from '../document'
+import { getOperation, listOperations, withOperation } from '../path-item'
 
 /**
  * The document with an `operationId` for each operation that `before` did not have, and with the tags declared that
