@@ -106,7 +106,9 @@ function useFindKeys(place: RefObject<HTMLElement | null>) {
   useEffect(() => {
     function find(event: KeyboardEvent) {
       const isWanted = event.key.toLowerCase() === 'f' && (event.ctrlKey || event.metaKey) && !event.shiftKey
-      const isElsewhere = (event.target as Element).closest?.('.monaco-editor, .cm-editor, [aria-modal="true"]')
+      const isElsewhere = (event.target as Element).closest?.(
+        '.monaco-editor, .cm-editor, [aria-modal="true"]',
+      )
       if (!isWanted || isElsewhere || event.defaultPrevented || !place.current?.checkVisibility()) return
       const field = place.current.querySelector('input')
       if (!field) return
