@@ -439,6 +439,17 @@ test.each<[object, string, string, string]>([
   expect(state().consoleEntries).toMatchObject([{ kind: 'request-error', source: { method: 'POST' } }])
 })
 
+test('whoever sends again watches the same place of the next answer', async () => {
+  const { open } = await page()
+  const { readingPlaceOf } = await import('../response/reading-place')
+  const { store } = open({})
+  const [first, next] = ['[1]', '[2]'].map((body) => ({ headers: {}, body }))
+  store.setState({ result: first! })
+  Object.assign(readingPlaceOf(first!), { tab: 'Preview', treeTop: 280 })
+  store.setState({ result: next! })
+  expect(readingPlaceOf(next!)).toEqual({ tab: 'Preview', treeTop: 280 })
+})
+
 test('a request that takes too long ends at the host too, and what it still answers is dropped', async () => {
   const { open } = await page()
   let answer = (_: unknown) => {}

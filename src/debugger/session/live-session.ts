@@ -28,6 +28,7 @@ import { withUrlParameters } from '../../request/model/sending/url-parameters'
 import { environmentsFor, type ServerRow } from '../../request/model/server-rows'
 import { valueText } from '../../request/model/value-text'
 import { isSecretVariable, substituteVariables, variableHome } from '../../request/model/variables'
+import { keepReadingPlace } from '../response/reading-place'
 import type { SessionActions } from './debug-session'
 import { createDebugSessionStore } from './debug-session-store'
 import { createDiscovery } from './discovery/discovery'
@@ -135,6 +136,7 @@ export function createLiveSession(firstTarget: SessionTarget, firstFound: Found)
   const unsubscribe = store.subscribe((state, before) => {
     if (isBusy(before) && !isBusy(state)) catchUp()
     const { sent, result } = state
+    if (result && before.result && result !== before.result) keepReadingPlace(before.result, result)
     if (sent !== before.sent || result !== before.result) rememberSecrets(credentialsOf(sent, result))
     if (hasScripts(state.scripts) && !hasScripts(before.scripts)) getReady()
   })
