@@ -70,9 +70,12 @@ describe.skipIf(!hasMariaDb)(`with MariaDB${hasMariaDb ? '' : ': needs mariadbd'
     const addition = 'ALTER TABLE `customers` ADD COLUMN `nickname` VARCHAR(40) NULL;'
     await expect.poll(() => textOf('.kr-er-step').catch(() => '')).toContain(addition)
 
-    // What the live table has and the document lacks becomes a component.
+    // The list knows no other database than the diagram.
     await click('List')
     await click('Live table')
+    await shown('Column nickname is missing from the live table.')
+
+    // What the live table has and the document lacks becomes a component.
     await page.locator('.kr-entity-list ::-p-text(orders)').click()
     await named('Component name').fill('Purchase')
     await click('Preview patch')

@@ -100,6 +100,7 @@ test.each<[Answer | undefined, string[]]>([
         '行不行',
         'Why no?',
       ],
+      ...["don't undo that", 'Yes, but do not undo it', 'undo both'],
       ...['sin parámetros', 'Is it good?', 'apply it to GET /pets', 'yes or no', 'No, that is fine'],
       `yes${' please'.repeat(12)}`,
     ],

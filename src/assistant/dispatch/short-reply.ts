@@ -40,8 +40,11 @@ function readClause(clause: string): Answer[] | undefined {
     if (meaning !== 'around') found.push(meaning)
     at = end
   }
-  // "Don't stop" is no refusal.
-  return found.filter((meaning) => meaning === 'no').length > 1 ? undefined : found
+  // "Don't stop" is no refusal, "don't undo that" means the contrary, and "undo both" more than the last change.
+  const saysMore = found.includes('undo')
+    ? found.some((meaning) => !['undo', 'yes', 'act'].includes(meaning))
+    : found.filter((meaning) => meaning === 'no').length > 1
+  return saysMore ? undefined : found
 }
 
 const consents: readonly Answer[] = ['apply all', 'act', 'yes']

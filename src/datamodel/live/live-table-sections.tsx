@@ -57,7 +57,7 @@ export function LiveTableSections({ entity, entities, dialect }: LiveTableSectio
       </TitledSection>
       {difference && (
         <TitledSection title={t('database.live.syncTitle')}>
-          <SyncScript tableName={entity.tableName} statements={difference.statements} />
+          <SyncScript tableName={entity.tableName} dialect={dialect} statements={difference.statements} />
         </TitledSection>
       )}
       {match && table && (

@@ -86,8 +86,13 @@ export async function openNewRequest(protocol: Protocol): Promise<void> {
   if (server && (protocol === 'http' || protocol === 'sse')) {
     requests.updateRequest(id, { url: joinUrl(server, suggestedPath) })
   }
-  newest = id
-  tabActions(owner).openScratch(id)
+  showNewRequest(owner, id)
+}
+
+/** Whoever has made it goes on at its address. */
+export function showNewRequest(documentId: string, scratchId: string): void {
+  newest = scratchId
+  tabActions(documentId).openScratch(scratchId)
 }
 
 let newest: string | undefined

@@ -436,7 +436,8 @@ export class DocumentFiles {
       .update(await whereabouts(path))
       .digest('hex')
       .slice(0, 32)
-    return (await this.#documents()).has(id) ? randomUUID() : id
+    // One that has moved, or that can be taken back, has begun here.
+    return (await this.#documents()).has(id) || this.#removed.has(id) ? randomUUID() : id
   }
 
   #index(documents: Map<string, OpenDocument>): WorkspaceIndex {

@@ -23,12 +23,20 @@ export async function seeFile(
   const trail: string[] = []
   for (let place = path; trail.length === 0 || place !== dirname(place); place = dirname(place))
     trail.push((await markOf(place)) ?? '')
-  return { trail, hash, size: bytes.length, places }
+  // What stands there while this file stands here is another one.
+  const isFree = await Promise.all(places.map(async (place) => !(await markOf(place))))
+  return { trail, hash, size: bytes.length, places: places.filter((_, index) => isFree[index]) }
 }
 
-/** Where a file is that is gone from its place: at an earlier one, or beside it when it or a folder got another name. */
+/** Where a file is that is gone from its place: beside it when it or a folder got another name, else at an earlier one. */
 export async function findMoved(path: string, seen: Seen): Promise<string | undefined> {
+  const renamed = await findRenamed(path, seen)
+  if (renamed) return renamed
   for (const place of seen.places) if (await markOf(place)) return place
+  return undefined
+}
+
+async function findRenamed(path: string, seen: Seen): Promise<string | undefined> {
   const below: string[] = []
   let gone = path
   while (!(await markOf(dirname(gone)))) {

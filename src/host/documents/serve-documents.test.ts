@@ -218,6 +218,25 @@ test('a document follows its file into a folder with another name, and back', as
   await third.host.shutdown()
 })
 
+test('a document goes with its own file, not to another one that took an earlier place of it', async () => {
+  const { ask, home, open, host } = start()
+  const place = (name: string) => join(home, name)
+  const { id } = await open('openapi.yaml', 'shop')
+  const at = async () =>
+    (await ask('workspace:list-documents', { lazy: true })).documents!.map((one) => one.path)
+  renameSync(place('openapi.yaml'), place('shop.yaml'))
+  await vi.waitFor(async () => expect(await at()).toEqual([place('shop.yaml')]))
+  await ask('workspace:load-document', { id })
+  await writeFile(place('openapi.yaml'), 'pets')
+  renameSync(place('shop.yaml'), place('orders.yaml'))
+  await vi.waitFor(async () => expect(await at()).not.toEqual([place('shop.yaml')]))
+  expect(await at()).toEqual([place('orders.yaml')])
+  await ask('workspace:load-document', { id })
+  await rm(place('orders.yaml'))
+  expect(await ask('workspace:load-document', { id })).toMatchObject({ code: 'missing' })
+  await host.shutdown()
+})
+
 test('a file that is opened at another place is the document that has lost it, or the one that its user names', async () => {
   const { ask, home, answerOfUser, open } = start()
   for (const name of ['a.yaml', 'b.yaml', 'c.yaml']) {
