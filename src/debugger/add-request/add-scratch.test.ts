@@ -230,7 +230,8 @@ test('the answer that was seen is the one that is documented', () => {
   const saved = (text: string, answers: typeof created) => {
     const scratch = request('http', { url: 'https://shop.test/pets' })
     const document = parseSpecCached(save(text, scratch, { answers })) as OpenApiDocument
-    return Object.values(document.paths!)[0]!.get!.responses!
+    return findOperation(document, { path: Object.keys(document.paths!)[0]!, method: 'get' })!.operation
+      .responses
   }
   const text = empty('openapi: 3.1.0')
   expect(saved(text, created)).toEqual({
