@@ -231,7 +231,7 @@ test('the answer that was seen is the one that is documented', () => {
     const scratch = request('http', { url: 'https://shop.test/pets' })
     const document = parseSpecCached(save(text, scratch, { answers })) as OpenApiDocument
     return findOperation(document, { path: Object.keys(document.paths!)[0]!, method: 'get' })!.operation
-      .responses
+      .responses!
   }
   const text = empty('openapi: 3.1.0')
   expect(saved(text, created)).toEqual({
