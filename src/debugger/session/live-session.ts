@@ -181,8 +181,10 @@ export function createLiveSession(
     const hasHeader = Object.entries(values).some(
       ([key, { value }]) => /^\["header","authorization"/i.test(key) && valueText(value),
     )
-    if (!user || !canSignIn || hasHeader || filledAuth(auth).type !== 'none') return
-    const basic = auth.type === 'basic' ? auth : withAuthKind(auth, 'basic')
+    const { scheme: _, ...own } = auth
+    const isReplaced = own.type === 'basic' || filledAuth(auth).type === 'none'
+    if (!user || !canSignIn || hasHeader || !isReplaced) return
+    const basic = own.type === 'basic' ? own : withAuthKind(auth, 'basic')
     store.setState({ url: withoutUser(url), auth: { ...basic, ...user } })
   }
 
