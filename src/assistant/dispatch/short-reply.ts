@@ -43,7 +43,7 @@ function readClause(clause: string): Answer[] | undefined {
     said.push(meanings.get(clause.slice(at, end))!)
     at = end
   }
-  // "That's all" ends a conversation, and "all is well" praises: neither agrees to all that waits.
+  // "That's all" ends a conversation, and "all fine" praises: neither agrees to all that waits.
   const amount = said.indexOf('all')
   if (amount >= 0 && (said.lastIndexOf('around', amount) >= 0 || said.includes('yes', amount)))
     return undefined
