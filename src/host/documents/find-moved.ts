@@ -10,6 +10,8 @@ export interface Seen {
   size: number
   /** Where it was before: who goes back to another branch finds it there. */
   places: string[]
+  /** When it was last seen there, in milliseconds since 1970. */
+  at?: number
 }
 
 /** Folders with more in them are no place where somebody keeps a project. */
@@ -20,12 +22,13 @@ export async function seeFile(
   { hash, bytes }: { hash: string; bytes: Buffer },
   places: string[] = [],
 ): Promise<Seen> {
+  const at = Date.now()
   const trail: string[] = []
   for (let place = path; trail.length === 0 || place !== dirname(place); place = dirname(place))
     trail.push((await markOf(place)) ?? '')
   // What stands there while this file stands here is another one.
   const isFree = await Promise.all(places.map(async (place) => !(await markOf(place))))
-  return { trail, hash, size: bytes.length, places: places.filter((_, index) => isFree[index]) }
+  return { trail, hash, size: bytes.length, places: places.filter((_, index) => isFree[index]), at }
 }
 
 /** Where a file is that is gone from its place: beside it when it or a folder got another name, else at an earlier one. */
@@ -55,6 +58,8 @@ async function findRenamed(path: string, seen: Seen): Promise<string | undefined
     const found = await stat(candidate).catch(() => undefined)
     if (!found?.isFile()) continue
     if ((await markOf(renamed)) === seen.trail[below.length]) return candidate
+    // A copy that lay there while the file was in its place is another one.
+    if (found.ctimeMs < (seen.at ?? 0)) continue
     if (found.size === seen.size && hashOf(await readFile(candidate)) === seen.hash) same.push(candidate)
   }
   // Of several copies nobody can tell which one it is.
