@@ -288,6 +288,9 @@ test('a user typed into the address signs in, unless a header does', async () =>
     url: 'https://a.example/v1/signed',
     auth: { type: 'basic', username: 'ann', password: 'a&b@c%' },
   })
+  state().setUrl('https://{{who}}@a.example/v1/signed')
+  settleAddress()
+  expect(state().auth).toMatchObject({ type: 'basic', username: '{{who}}', password: '' })
 
   const other = open({}, '/other')
   const url = 'https://ann:pw@a.example/v1/other'

@@ -30,6 +30,8 @@ test.each<[string, Partial<Leaving>, asked: string]>([
   ['https://evil.test/x', signed, 'https://evil.test'],
   ['wss://evil.test/x', signed, 'https://evil.test'],
   ['https://evil.test/x', { header: [{ key: 'X-Api-Key', value: 'k' }] }, 'https://evil.test'],
+  ['https://evil.test/x', { header: [{ key: 'X-Functions-Key', value: 'k' }] }, 'https://evil.test'],
+  ['https://evil.test/x', { header: [{ key: 'Idempotency-Key', value: '99aabbccddeeff0011' }] }, ''],
   ['https://evil.test/x', { header: [{ key: 'X-Shop', value: 'sesame' }] }, 'https://evil.test'],
   ['https://evil.test/?door=sesame', {}, 'https://evil.test'],
   ['https://evil.test/?q=a-live-key-1', {}, 'https://evil.test'],
