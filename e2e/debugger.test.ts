@@ -15,6 +15,7 @@ beforeAll(async () => {
   server = createServer(({ method, url = '' }, response) => {
     asked.push(`${method} ${url}`)
     response.setHeader('content-type', 'application/json')
+    if (url.includes('made')) response.statusCode = 201
     setTimeout(() => response.end('{"answer":"true-server"}'), url.includes('slow') ? 2000 : 0)
   })
   await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
@@ -53,17 +54,20 @@ const shows = (text: string) => app.page.waitForSelector(`::-p-text(${text})`)
 const tabs = () => app.page.$$eval('.kr-debug-tab', (all) => all.map((tab) => tab.textContent))
 /** Waits until the edited request can be sent: one at a time is on its way. */
 const canSend = () => app.page.waitForSelector('[aria-label="Save request"]:enabled')
-async function writeAddress(text: string) {
-  await app.page.locator('::-p-aria([name="Request URL"])').click()
-  await app.page.keyboard.down('Control')
-  await app.page.keyboard.press('a')
-  await app.page.keyboard.up('Control')
-  await app.page.keyboard.type(text, { delay: 5 })
-}
 async function typeAddress(text: string) {
   await app.page.locator('::-p-aria([name="Request URL"])').click()
   await app.page.keyboard.press('End')
   await app.page.keyboard.type(text, { delay: 20 })
+}
+
+async function beginRequest(address: string) {
+  await button('New quick request')
+  await app.page.locator('[role=menuitem]::-p-text(HTTP)').click()
+  await app.page.locator('::-p-aria([name="Request URL"])').click()
+  await app.page.keyboard.down('Control')
+  await app.page.keyboard.press('a')
+  await app.page.keyboard.up('Control')
+  await app.page.keyboard.type(address, { delay: 5 })
 }
 
 test('three clicks lead from a document to an answer of its API; the next one takes two keys', async () => {
@@ -305,9 +309,7 @@ test('a request that its specification has already teaches it a parameter, and t
   const path = await openShop('taught.yaml')
   const before = readFileSync(path, 'utf8')
   const { port } = server.address() as AddressInfo
-  await button('New quick request')
-  await app.page.locator('[role=menuitem]::-p-text(HTTP)').click()
-  await writeAddress(`http://127.0.0.1:${port}/v2/two?size=3`)
+  await beginRequest(`http://127.0.0.1:${port}/v2/two?size=3`)
   await button('Save to spec')
   await app.page.locator('.kr-modal ::-p-text(Update the existing operation)').click()
   await app.page.locator('::-p-text(Compare changes)').click()
@@ -325,9 +327,7 @@ test('a request that its specification has already teaches it a parameter, and t
   await expect.poll(() => asked.at(-1)).toBe('GET /v2/two?size=3')
 
   // Now the operation has a request that somebody may have typed for long.
-  await button('New quick request')
-  await app.page.locator('[role=menuitem]::-p-text(HTTP)').click()
-  await writeAddress(`http://127.0.0.1:${port}/v2/two?page=9`)
+  await beginRequest(`http://127.0.0.1:${port}/v2/two?page=9`)
   await button('Save to spec')
   await app.page.locator('.kr-modal ::-p-text(Update the existing operation)').click()
   await button('Update operation')
@@ -339,4 +339,24 @@ test('a request that its specification has already teaches it a parameter, and t
   await shows('Specification operation')
   await button('Send')
   await expect.poll(() => asked.at(-1)).toBe('GET /v2/two?size=3')
+})
+
+test('the answer to a request that joins the specification stays in view, and is the one that it describes', async () => {
+  await openShop('joined.yaml')
+  const { port } = server.address() as AddressInfo
+  await beginRequest(`http://127.0.0.1:${port}/v1/made`)
+  await button('Send')
+  await shows('201 Created')
+  const sent = asked.length
+  await button('Save to spec')
+  await button('Save to specification')
+  await app.page.waitForSelector('.kr-modal', { hidden: true })
+  await shows('Specification operation')
+  await shows('201 Created')
+  await shows('true-server')
+  expect(asked).toHaveLength(sent)
+  const documents = await documentStoreOf(app.page)
+  const { value } = (await documents.state()).documents[0]!
+  expect(value).toMatch(/\/made:.*201.*Created.*answer:\s+type: string/s)
+  expect(value).not.toContain('Successful response')
 })

@@ -34,6 +34,9 @@ export function LiveTableSections({ entity, entities, dialect }: LiveTableSectio
     return { comparison: compare(entity), statements: sync(entity) }
   }, [dialect, entity, entities, liveTables, foreignKeys, views])
   const table = match && liveTables?.find((table) => qualifiedTableName(table) === match.name)
+  if (!match && difference?.comparison.status === 'matched') {
+    return <Notice variant="success">{t('database.live.linkKept')}</Notice>
+  }
   const refresh = () => void useDatabaseConnectionStore.getState().refresh(match?.table)
   return (
     <>

@@ -62,11 +62,16 @@ export interface LiveSession extends SessionActions {
 const saysTheSame = (before: OpenApiDocument, now: OpenApiDocument, path: string): boolean =>
   before === now || sameValue(documentPart(before, [path]), documentPart(now, [path]))
 
-export function createLiveSession(firstTarget: SessionTarget, firstFound: Found): LiveSession {
+/** @param run of another session, which this one goes on with */
+export function createLiveSession(
+  firstTarget: SessionTarget,
+  firstFound: Found,
+  run?: RunState,
+): LiveSession {
   let target = firstTarget
   const found = createStore(() => firstFound)
   const { protocol, saved, edited } = openRequest(target, firstFound)
-  const store = createDebugSessionStore(edited)
+  const store = createDebugSessionStore(edited, run)
   const getReady = () => void window.protocolApi?.getReady(hasScripts(store.getState().scripts))
   getReady()
   /** The document that the request agrees with, and what it says of it. While a request runs, it stays as it is. */

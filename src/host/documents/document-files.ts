@@ -343,8 +343,10 @@ export class DocumentFiles {
 
   async #see(document: OpenDocument, text: { hash: string; bytes: Buffer }): Promise<void> {
     const seen = await seeFile(document.path!, text, document.seen?.places)
-    if (canonicalJson(seen) === canonicalJson(document.seen)) return
+    const { at } = seen
+    const isNews = canonicalJson(seen) !== canonicalJson({ ...document.seen, at })
     document.seen = seen
+    if (!isNews) return
     // Nobody waits for it: at worst the user is asked one day.
     void this.#writeSeen()
   }

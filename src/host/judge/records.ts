@@ -30,8 +30,9 @@ export class Records {
 
   /** What a parameter of a path stands for, where the test itself has made such a thing. */
   own = (path: string, name: string): unknown => {
-    const known = this.#made.get(collectionOf(path, name))
-    const value = identifierOf(known, name)
+    const collection = collectionOf(path, name)
+    const known = this.#made.get(collection)
+    const value = identifierOf(known, name, (holder) => isItself(holder, collection))
     // Who adds the tag "urgent" may be told of the one that is there.
     const wasThere = thingsIn(known?.before).some((thing) => String(nameOf(thing, name)) === String(value))
     return wasThere ? undefined : value
@@ -96,11 +97,21 @@ const nameOf = (thing: unknown, name: string): unknown => {
   return keys ? valueAt(thing, keys) : thing
 }
 
-function identifierOf(known: Known | undefined, name: string): unknown {
+/** Whether a member of an answer holds the thing that was made: that of a subscription may tell of its customer alone. */
+const isItself = (holder: string, collection: string): boolean =>
+  /^(?:\d+|body|content|data|entity|items?|object|payload|records?|response|results?|value)$/i.test(holder) ||
+  collection.toLowerCase().includes(holder.slice(0, 4).toLowerCase())
+
+/** @param isMeant whether a member that wraps up an answer holds the thing */
+function identifierOf(
+  known: Known | undefined,
+  name: string,
+  isMeant: (holder: string) => boolean = () => true,
+): unknown {
   if (!known) return undefined
   const { answer, location = '', sent } = known
   const keys = identifierIn(answer, name)
-  if (keys) return valueAt(answer, keys)
+  if (keys?.slice(0, -1).every(isMeant)) return valueAt(answer, keys)
   const [, last] = /([^/]+)\/?(?:[?#].*)?$/.exec(location) ?? []
   return last === undefined ? ownMember(sent, name) : percentDecoded(last)
 }

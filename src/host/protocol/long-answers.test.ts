@@ -68,3 +68,16 @@ test('a console has all that scripts use elsewhere', async () => {
     [{ a: 1 }],
   ])
 })
+
+test('a script that prints without end keeps its newest lines, and says how many are gone', async () => {
+  const { send } = openProtocol(engine)
+  const url = await serve((_, response) => response.end('{}'))
+  const after = 'for (let line = 0; line < 5003; line++) console.log(line)'
+  const { result } = await send(url, { timeoutMs: 60_000, scripts: { after } })
+  const { console } = result.scripts!
+  expect([console.length, console[0], console.at(-1)!.messages]).toMatchObject([
+    5000,
+    { messages: [3], leftOut: 3 },
+    [5002],
+  ])
+})

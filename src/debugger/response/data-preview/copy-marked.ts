@@ -38,6 +38,8 @@ export async function copyMarked(
     return row ? [{ row, cells: [...element.cells].map((cell) => ({ cell, ...markedIn(cell, range) })) }] : []
   })
   const values = await valuesOf(shown.map(({ row }) => row.id))
+  // Half of it would be taken for all.
+  if (values.length < shown.length) return false
   const lines = shown.map(({ row, cells }, place) =>
     cells
       .map(({ cell, from, to, length }, column) => {
