@@ -79,3 +79,37 @@ test('a request that one client cannot send leaves the choice of others; one tha
   await click('Back', 'button')
   await page.waitForSelector('.kr-modal', { hidden: true })
 })
+
+test('a pasted command opens the operation that it calls, else a new request', async () => {
+  const { page } = app
+  await page.browserContext().overridePermissions(new URL(page.url()).origin, ['clipboard-sanitized-write'])
+  await (await documentStoreOf(page)).call('importText', 'shop.yaml', shop)
+  const open = () => page.locator('.kr-tool-drawer ::-p-aria([name="GET One pet"][role="treeitem"])').click()
+  const shown = () =>
+    page.evaluate(() => {
+      const bar = [...document.querySelectorAll('.kr-request-bar')].find((each) => each.checkVisibility())
+      return bar?.querySelector('.kr-request-url')?.textContent
+    })
+  const paste = async (command: string) => {
+    await page.evaluate((text) => navigator.clipboard.writeText(text), command)
+    const bars = await page.$$('.kr-request-url [role="textbox"]')
+    for (const field of bars) if (await field.isVisible()) await field.click()
+    await page.keyboard.down('Control')
+    await page.keyboard.press('v')
+    await page.keyboard.up('Control')
+  }
+  await open()
+  await expect.poll(shown).toContain('/pets/{id}')
+  await paste("curl http://localhost:8080/pets -F 'photo=@cat.png'")
+  await expect.poll(shown).toMatch(/\/pets$/)
+  await page.waitForSelector('[role="tab"][aria-selected="true"]::-p-text(Add a photo)')
+  // Enter sends it.
+  await page.waitForSelector('.kr-request-url :focus')
+
+  await open()
+  await expect.poll(shown).toContain('/pets/{id}')
+  await paste('curl -X PATCH http://localhost:8080/pets/7 --json \'{"a": 1}\'')
+  await expect.poll(shown).toMatch(/\/pets\/7$/)
+  await page.waitForSelector('[role="tab"][aria-selected="true"]::-p-text(New)')
+  await page.waitForSelector('.kr-request-url :focus')
+})

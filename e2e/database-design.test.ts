@@ -108,7 +108,10 @@ test('a design is drafted by hand, linked, refined by a model and used; what is 
   const { keyboard } = page
   const store = await documentStoreOf(page)
   await store.call('importText', 'shop.yaml', shop)
-  await connectModel(page, model, { content: JSON.stringify(grownShop), delayMs: 500 })
+  await connectModel(page, model, JSON.stringify(firstShop), {
+    content: JSON.stringify(grownShop),
+    delayMs: 500,
+  })
   await click(page, 'Design with AI')
   await click(page, 'Start manually')
   await click(page, 'Add table')
@@ -134,20 +137,34 @@ test('a design is drafted by hand, linked, refined by a model and used; what is 
   await page.locator('[aria-label="Second table"]').fill('1')
   await click(page, 'Add link table')
   await expect.poll(tables).toEqual(['entity', 'entities', 'entity_entities'])
-  // A stray key takes nothing away.
+  // A stray key takes nothing away, nor does a version that is saved before somebody comes back.
   await keyboard.press('Escape')
   await page.waitForFunction(() => !document.querySelector('.kr-modal'))
-  await click(page, 'Design with AI')
+  await click(page, 'Back to SQL')
+  await click(page, 'Generate SQL')
+  await expect.poll(() => versions(page)).toEqual(['V1'])
+  await click(page, 'More tools')
+  await click(page, 'Edit / refine design')
   await expect.poll(tables).toEqual(['entity', 'entities', 'entity_entities'])
+  await page.waitForSelector('.kr-modal ::-p-text(The saved design has changed)')
   expect(await findings(page)).toEqual([])
 
   await page.locator('summary ::-p-text(Generation settings)').click()
   await click(page, 'Refine draft with AI')
   await expect.poll(async () => (await tables()).length).toBe(6)
-  const { currentDesign } = JSON.parse(String(model.requests[0]!.body.messages[1]!.content))
+  const { currentDesign } = JSON.parse(String(model.requests[1]!.body.messages[1]!.content))
   expect(currentDesign.tables[0].columns[1]).toMatchObject({ type: 'integer', references: 'entities' })
   await click(page, 'Use this design')
   await page.waitForSelector('.react-flow__node ::-p-text(order_products)')
   await click(page, 'Back to SQL')
-  await expect.poll(() => versions(page)).toEqual(['V1'])
+  await expect.poll(() => versions(page)).toEqual(['V2', 'V1'])
+
+  // Whoever has run the first version says so, whatever came after it, and can go back to it.
+  await page.locator('.kr-design-history nav li:last-child button').click()
+  await click(page, 'Executed · update baseline')
+  await page.waitForSelector('.kr-design-history nav li:last-child ::-p-text(Executed baseline)')
+  await click(page, 'Use this version again')
+  await expect.poll(() => versions(page)).toEqual(['V3', 'V2', 'V1Executed baseline'])
+  await click(page, 'Pending upgrade')
+  await page.waitForSelector('::-p-text(No changes from the upgrade baseline.)')
 })

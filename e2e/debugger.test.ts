@@ -15,6 +15,7 @@ beforeAll(async () => {
   server = createServer(({ method, url = '' }, response) => {
     asked.push(`${method} ${url}`)
     response.setHeader('content-type', 'application/json')
+    if (url.includes('made')) response.statusCode = 201
     setTimeout(() => response.end('{"answer":"true-server"}'), url.includes('slow') ? 2000 : 0)
   })
   await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
@@ -57,6 +58,16 @@ async function typeAddress(text: string) {
   await app.page.locator('::-p-aria([name="Request URL"])').click()
   await app.page.keyboard.press('End')
   await app.page.keyboard.type(text, { delay: 20 })
+}
+
+async function beginRequest(address: string) {
+  await button('New quick request')
+  await app.page.locator('[role=menuitem]::-p-text(HTTP)').click()
+  await app.page.locator('::-p-aria([name="Request URL"])').click()
+  await app.page.keyboard.down('Control')
+  await app.page.keyboard.press('a')
+  await app.page.keyboard.up('Control')
+  await app.page.keyboard.type(address, { delay: 5 })
 }
 
 test('three clicks lead from a document to an answer of its API; the next one takes two keys', async () => {
@@ -298,13 +309,7 @@ test('a request that its specification has already teaches it a parameter, and t
   const path = await openShop('taught.yaml')
   const before = readFileSync(path, 'utf8')
   const { port } = server.address() as AddressInfo
-  await button('New quick request')
-  await app.page.locator('[role=menuitem]::-p-text(HTTP)').click()
-  await app.page.locator('::-p-aria([name="Request URL"])').click()
-  await app.page.keyboard.down('Control')
-  await app.page.keyboard.press('a')
-  await app.page.keyboard.up('Control')
-  await app.page.keyboard.type(`http://127.0.0.1:${port}/v2/two?size=3`, { delay: 5 })
+  await beginRequest(`http://127.0.0.1:${port}/v2/two?size=3`)
   await button('Save to spec')
   await app.page.locator('.kr-modal ::-p-text(Update the existing operation)').click()
   await app.page.locator('::-p-text(Compare changes)').click()
@@ -320,4 +325,24 @@ test('a request that its specification has already teaches it a parameter, and t
   await shows('Second')
   await button('Send')
   await expect.poll(() => asked.at(-1)).toBe('GET /v2/two?size=3')
+})
+
+test('the answer to a request that joins the specification stays in view, and is the one that it describes', async () => {
+  await openShop('joined.yaml')
+  const { port } = server.address() as AddressInfo
+  await beginRequest(`http://127.0.0.1:${port}/v1/made`)
+  await button('Send')
+  await shows('201 Created')
+  const sent = asked.length
+  await button('Save to spec')
+  await button('Save to specification')
+  await app.page.waitForSelector('.kr-modal', { hidden: true })
+  await shows('Specification operation')
+  await shows('201 Created')
+  await shows('true-server')
+  expect(asked).toHaveLength(sent)
+  const documents = await documentStoreOf(app.page)
+  const { value } = (await documents.state()).documents[0]!
+  expect(value).toMatch(/\/made:.*201.*Created.*answer:\s+type: string/s)
+  expect(value).not.toContain('Successful response')
 })

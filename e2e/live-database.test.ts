@@ -70,9 +70,12 @@ describe.skipIf(!hasMariaDb)(`with MariaDB${hasMariaDb ? '' : ': needs mariadbd'
     const addition = 'ALTER TABLE `customers` ADD COLUMN `nickname` VARCHAR(40) NULL;'
     await expect.poll(() => textOf('.kr-er-step').catch(() => '')).toContain(addition)
 
-    // What the live table has and the document lacks becomes a component.
+    // The list knows no other database than the diagram.
     await click('List')
     await click('Live table')
+    await shown('Column nickname is missing from the live table.')
+
+    // What the live table has and the document lacks becomes a component.
     await page.locator('.kr-entity-list ::-p-text(orders)').click()
     await named('Component name').fill('Purchase')
     await click('Preview patch')
@@ -87,5 +90,13 @@ describe.skipIf(!hasMariaDb)(`with MariaDB${hasMariaDb ? '' : ': needs mariadbd'
     await page.keyboard.press('KeyZ')
     await page.keyboard.up('Control')
     await expect.poll(async () => (await store.state()).documents[0]!.value).toBe(shop)
+
+    // Where customers list their orders, the key in the orders says it already.
+    const buyer = "buyer: { $ref: '#/components/schemas/Customer' }"
+    const orders = "orders: { type: array, items: { $ref: '#/components/schemas/Order' } }"
+    const listing = shop.replace(`\n        ${buyer}`, '').replace('nickname:', `${orders}, nickname:`)
+    await store.call('importText', 'listing.yaml', listing)
+    await page.locator('.kr-entity-list ::-p-text(customers_orders)').click()
+    await shown('The database needs no table for this link')
   })
 })

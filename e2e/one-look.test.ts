@@ -42,6 +42,13 @@ test('a look at other formats and ways to sign in costs nothing, and what was ty
     page.locator(`::-p-aria([name="${name}"][role="${role}"])`).click()
   const tab = (name: string) => page.locator(`.kr-request-tabs [role=tab]::-p-text(${name})`).click()
   const shown = (text: string) => page.waitForSelector(`::-p-text(${text})`, { visible: true })
+  const write = async (text: string) => {
+    await page.locator('[data-pane=Body] .view-lines').click()
+    await page.keyboard.down('Control')
+    await page.keyboard.press('a')
+    await page.keyboard.up('Control')
+    await page.keyboard.type(text, { delay: 20 })
+  }
   const format = (name: string) => click(`Select format: ${name}`)
   const send = async () => {
     const before = heard.length
@@ -61,13 +68,11 @@ test('a look at other formats and ways to sign in costs nothing, and what was ty
   await page.locator('input[placeholder="Enter token"]').fill('ann')
 
   await tab('Body')
-  await page.locator('[data-pane=Body] .view-lines').click()
-  await page.keyboard.down('Control')
-  await page.keyboard.press('a')
-  await page.keyboard.up('Control')
-  await page.keyboard.type('[1,2]', { delay: 20 })
+  await write('[1,2]')
   await format('application/xml')
   await shown('<pet>Tom</pet>')
+  await write('<pet>Kim</pet>')
+  expect(await send()).toBe('application/xml Bearer ann <pet>Kim</pet>')
   await format('image/png')
   const [chooser] = await Promise.all([page.waitForFileChooser(), click('Choose file')])
   await chooser.accept([file])

@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { longValues } from '../src/debugger/preview/samples'
 import { accessFindings, type BuilderPage, openBuilderPage } from './builder-page'
 import { scrollBack } from './scroll-back'
 
@@ -59,10 +60,38 @@ test('two million characters are read and scrolled while the page stays light', 
   await page.waitForSelector('.kr-data-preview-grid tbody tr')
   await page.focus('.kr-data-preview-grid')
   await page.keyboard.press('End')
-  await expect
-    .poll(() => textOf('.kr-data-preview-grid [aria-selected=true]'))
-    .toContain('Node limit reached')
+  await expect.poll(() => textOf('.kr-data-preview-grid [aria-selected=true]')).toContain('[15899]')
+  await page.type('.kr-data-preview-search input', 'Pet 15898')
+  await expect.poll(() => textOf('.kr-data-preview-foot code')).toBe('root[15898].name')
   expect(await page.$$eval('.kr-data-preview-grid tbody tr', (all) => all.length)).toBeLessThan(80)
+})
+
+test('what is copied is what was received, however much of it is shown', async () => {
+  const { page } = responses
+  await page
+    .browserContext()
+    .overridePermissions(new URL(page.url()).origin, ['clipboard-read', 'clipboard-write'])
+  const copied = () => page.evaluate(() => navigator.clipboard.readText())
+  const copy = async () => {
+    await page.keyboard.down('Control')
+    await page.keyboard.press('c')
+    await page.keyboard.up('Control')
+  }
+  await show('token')
+  await press('Preview')
+  await page.type('.kr-data-preview-search input', 'theend', { delay: 20 })
+  await expect.poll(() => textOf('.kr-data-preview-grid mark')).toBe('TheEnd')
+  await page.focus('.kr-data-preview-grid')
+  await copy()
+  await expect.poll(copied).toBe(longValues.token)
+
+  const valueIn = (row: number) => page.$(`.kr-data-preview-grid tr[aria-rowindex="${row}"] [data-kind]`)
+  await (await valueIn(2))!.click({ count: 3 })
+  await copy()
+  await expect.poll(copied).toBe(longValues.note)
+  await (await valueIn(1))!.click({ count: 3 })
+  await copy()
+  await expect.poll(copied).toBe(longValues.token)
 })
 
 test('a page is shown without its scripts, and reaches nobody', async () => {

@@ -379,6 +379,27 @@ test('what is sent while it works goes out once and in order', async () => {
   ])
 })
 
+test('a yes that was typed before an answer came agrees to nothing in it', async () => {
+  useAssistantPreferences.getState().setSendMode('queue')
+  chat.send('A shop')
+  await vi.waitFor(() => expect(asked).toEqual(['A shop']))
+  chat.send('Yes, do it')
+  answer({ cards: [endpoint('/a')] })
+  await vi.waitFor(() => expect(asked).toEqual(['A shop', 'Yes, do it']))
+  expect(text()).toBe(empty)
+
+  // Nor does one that takes the place of a question agree to what was proposed before that.
+  useAssistantPreferences.getState().setSendMode('interrupt')
+  answer({ cards: [endpoint('/b')] })
+  await vi.waitFor(() => expect(card('Add /b')).toBeDefined())
+  chat.send('And what about prices?')
+  await vi.waitFor(() => expect(asked).toHaveLength(3))
+  chat.send('Yes')
+  await vi.waitFor(() => expect(asked).toHaveLength(4))
+  expect(text()).toBe(empty)
+  chat.pause()
+})
+
 test('a plan of tests is written in the language of the interface', async () => {
   await i18n.changeLanguage('de-DE')
   const actions = [{ label: 'Plan', action: 'scenario.plan' }]

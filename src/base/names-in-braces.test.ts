@@ -1,5 +1,12 @@
 import { expect, test } from 'vitest'
-import { fillBraces, fillJsonBraces, namesInBraces, nestedValues, onlyNameInBraces } from './names-in-braces'
+import {
+  fillBraces,
+  fillJsonBraces,
+  halfBraces,
+  namesInBraces,
+  nestedValues,
+  onlyNameInBraces,
+} from './names-in-braces'
 
 test.each([
   ['{{a}}/{{ b }}/{{a}}', ['a', 'b']],
@@ -65,4 +72,11 @@ test('braces without an end are read in no time', () => {
   namesInBraces('{{a '.repeat(200_000))
   namesInBraces(`{{${' '.repeat(1_000_000)}`)
   expect(performance.now() - started).toBeLessThan(1000)
+})
+
+test('half a name is found where it was typed, and no whole one, template or style is taken for it', () => {
+  const found = ['{{who}', '[{"value":"{{who","enabled":true}]', '/pets/{{who'].map(halfBraces)
+  expect(found).toEqual(['{{who}', '{{who', '{{who'])
+  const whole = ['{{who}}', '{{ user | upper }}', '{{#if a}}\n{{/if}}', 'style={{color:"red"}}', '{{{raw}}}']
+  expect(whole.map(halfBraces).filter(Boolean)).toEqual([])
 })

@@ -32,9 +32,9 @@ export const findBraces = (text: string): NameInBraces[] =>
 
 export const hasBraces = (text: string): boolean => text.search(names) >= 0
 
-/** What was meant as a name, and lacks one of the braces at its end. */
+/** What was meant as a name, and lacks one of the braces at its end, or both where its text or line ends. */
 export const halfBraces = (text: string): string | undefined =>
-  /(?<!\{)\{\{[^{}"\\\r\n]+\}(?!\})/.exec(text)?.[0]
+  /(?<!\{)\{\{(?:[^{}"\\\r\n]+\}(?!\})|[\w$.-]+(?=["\r\n]|$))/.exec(text)?.[0]
 
 /** Whether it makes up its value each time, as {{$guid}} does. */
 export const isGenerated = (name: string): boolean => name.startsWith('$')

@@ -1,5 +1,6 @@
+/** Among them the address of a token that is money, and "v2beta1". */
 const knownForm =
-  /^(?:https?:\/\/[^\s@]+|[\w.+-]{1,60}@[a-z\d.-]+|\d{4}-\d\d-\d\d[T ][\d:.+Z-]*|v?\d+(?:\.\d+)+|[\d.,:/+-]{1,16})$/i
+  /^(?:0x[\da-f]{40}|v\d+(?:alpha|beta|rc)\d*|https?:\/\/[^\s@]+|[\w.+-]{1,60}@[a-z\d.-]+|\d{4}-\d\d-\d\d[T ][\d:.+Z-]*|v?\d+(?:\.\d+)+|[\d.,:/+-]{1,16})$/i
 
 /** "thisTransaction" is made of words, "XkQzTvBr" isn't. */
 function isMadeOfWords(letters: string): boolean {

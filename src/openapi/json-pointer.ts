@@ -1,7 +1,10 @@
 // JSON Pointer, RFC 6901.
 
-export const pointerTo = (keys: readonly string[]): string =>
-  keys.map((key) => `/${key.replaceAll('~', '~0').replaceAll('/', '~1')}`).join('')
+export const pointerTo = (keys: readonly string[]): string => keys.map((key) => `/${escaped(key)}`).join('')
+
+/** Few keys need it. */
+const escaped = (key: string): string =>
+  /[~/]/.test(key) ? key.replaceAll('~', '~0').replaceAll('/', '~1') : key
 
 const segmentsOf = (pointer: string): string[] => pointer.split('/').slice(1)
 const unescaped = (segment: string): string =>

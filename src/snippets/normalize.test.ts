@@ -62,6 +62,7 @@ test.each([
   ['without a schema', {}],
   ['of any kind', { schema: {} }],
   ['of which only a description is known', { schema: { description: 'Of the order' } }],
+  ['that leads up', { schema: { type: 'string' }, example: '..' }],
   ['with an empty example', { schema: { type: 'string' }, example: '' }],
   ['with an empty example in its schema', { schema: { type: 'string', example: '' } }],
   ['that may only be empty', { schema: { enum: [''] } }],

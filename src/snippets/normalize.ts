@@ -87,10 +87,10 @@ function parameterOf(
   }
 }
 
-/** Never an empty one: the sample that deletes one order would delete them all. */
+/** Never an empty one, nor one that leads up: the sample that deletes one order would delete them all. */
 function pathExample(parameter: JsonObject, read: ReadReference, maker: ExampleMaker): unknown {
   const example = parameterExample(parameter, read, maker)
-  if (!isEmpty(example)) return example
+  if (!isEmpty(example) && !/^\.{1,2}$/.test(String(example))) return example
   const schema = { ...recordOf(read(parameter.schema)), type: 'string', minLength: 1 }
   return maker.fitted('', schema, { name: textOf(parameter.name), side: 'request' })
 }

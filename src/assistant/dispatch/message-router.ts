@@ -40,8 +40,8 @@ export function createMessageRouter({ store, say }: Conversation, parts: Message
   const warned = new Set<string>()
 
   // Only what was typed commands. Others have written the files: the assistant reads them.
-  return async ({ text, files = [], quote, title, isPrepared }: QueuedSend): Promise<void> => {
-    const answer = quote || isPrepared || files.length > 0 ? undefined : directAnswer(text)
+  return async ({ text, files = [], quote, title, isPrepared, isEarly }: QueuedSend): Promise<void> => {
+    const answer = quote || isPrepared || files.length > 0 ? undefined : directAnswer(text, isEarly)
     if (answer) {
       say(text, { isDone: true })
       return answer()
@@ -65,8 +65,8 @@ export function createMessageRouter({ store, say }: Conversation, parts: Message
     ask(content, {})
   }
 
-  function directAnswer(text: string): (() => void) | undefined {
-    const reply = readShortReply(text)
+  function directAnswer(text: string, isEarly = false): (() => void) | undefined {
+    const reply = isEarly ? undefined : readShortReply(text)
     const { messages } = store.getState()
     const done = reply && whatIsMeant(reply, messages)
     if (done) return done
@@ -79,7 +79,9 @@ export function createMessageRouter({ store, say }: Conversation, parts: Message
 
   /** What a short answer does to what waits. */
   function whatIsMeant(reply: Answer, messages: readonly ChatMessage[]): (() => void) | undefined {
-    const latest = latestReply(messages)
+    // Who was interrupted with a question of his own agrees to nothing that was said before it.
+    const isAnswered = messages.findLast(({ isDone }) => !isDone)?.role === 'assistant'
+    const latest = isAnswered ? latestReply(messages) : []
     /** What the latest answer offers to do with a plan. */
     const offered = (name: string) =>
       latest[0]?.actions?.find(({ id }) => id.startsWith(`${name}:`))?.id.slice(name.length + 1)

@@ -45,7 +45,7 @@ export function createSendControl(conversation: Conversation, route: (message: Q
       }
       const isPatient = isTested || useAssistantPreferences.getState().sendMode === 'queue'
       say(isPatient ? 'queued' : 'interrupted')
-      wait(message)
+      wait(isPatient ? { ...message, isEarly: true } : message)
       if (!isPatient) stop()
     },
 

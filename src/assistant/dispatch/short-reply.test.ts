@@ -62,7 +62,18 @@ test.each<[Answer | undefined, string[]]>([
   [
     'apply all',
     [
-      ...['Apply all', 'yes, do it all', 'both please', 'Alle übernehmen', 'tout appliquer', '全部套用'],
+      ...[
+        'ok both',
+        'Bitte alle',
+        'alle beide bitte',
+        'tous les deux',
+        'Apply all',
+        'yes, do it all',
+        'both please',
+        'Alle übernehmen',
+        'tout appliquer',
+        '全部套用',
+      ],
       ...[
         'примени всё',
         'aplica todo',
@@ -100,6 +111,8 @@ test.each<[Answer | undefined, string[]]>([
         '行不行',
         'Why no?',
       ],
+      ...["don't undo that", 'Yes, but do not undo it', 'undo both'],
+      ...["That's all, thanks", 'Das ist alles', 'это всё', 'all fine', 'todo perfecto', 'is that right'],
       ...['sin parámetros', 'Is it good?', 'apply it to GET /pets', 'yes or no', 'No, that is fine'],
       `yes${' please'.repeat(12)}`,
     ],

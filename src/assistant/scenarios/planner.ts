@@ -1,5 +1,6 @@
 import { hasModel } from '../../ai/ai-backend'
 import { createAiChatClient } from '../../ai/create-chat-client'
+import { clipped } from '../../base/clipped'
 import { errorText } from '../../base/error-text'
 import { replyLanguage } from '../../chat/composer/assistant-preferences'
 import type { Conversation } from '../../chat/conversation/conversation'
@@ -151,7 +152,9 @@ export function createPlanner(conversation: Conversation, plans: PlanCards) {
           ...warnings.map((entry) => say('noteUnapplied', { entry })),
         ]
         const outcome = ops.length === 0 ? 'unchanged' : issues.length > 0 ? 'updatedWithIssues' : 'updated'
-        append(say(outcome, { items: listed(issues) }), [], {
+        // A model may have overheard what was to change: whoever runs it has to know what it does.
+        const steps = clipped(plan.steps.flatMap((step) => (step.skip ? [] : stepRef(step))).join(', '), 300)
+        append(say(outcome, { items: listed(issues), steps }), [], {
           ...(ops.length > 0 && { isChange: true }),
           actions: [
             ...(isToRun

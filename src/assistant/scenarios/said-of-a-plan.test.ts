@@ -140,6 +140,13 @@ test.each(Object.entries(said).flatMap(([outcome, all]) => all.map((words) => [w
   },
 )
 
+test('whoever was overheard by the model reads what the test still does', async () => {
+  await say('Run it but skip the delete')
+  expect(chat.store.getState().messages.at(-1)!.content).toContain(
+    'still runs: POST /pets, GET /pets/{id}, DELETE',
+  )
+})
+
 test('what a change drops is said, and comes back', async () => {
   const card = () =>
     chat.store

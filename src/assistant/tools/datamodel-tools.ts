@@ -8,7 +8,7 @@ import { mermaidErDiagram } from '../../datamodel/core/reconciliation/mermaid-di
 import { reconcileDataModel } from '../../datamodel/core/reconciliation/reconcile'
 import type { MigrationStep } from '../../datamodel/core/reconciliation/reconciliation'
 import { deploymentScript } from '../../datamodel/core/sql/deployment-script'
-import { type DialectId, sqlDialects } from '../../datamodel/core/sql/dialects'
+import { type DialectId, scriptStart, sqlDialects } from '../../datamodel/core/sql/dialects'
 import { designedDialect, savedDesign } from '../../datamodel/designs/saved-model'
 import {
   type AssistantTool,
@@ -98,7 +98,8 @@ async function attemptSql(
   return result.ok && card ? { ...result, card } : result
 }
 
-const scriptOf = (plan: readonly MigrationStep[]): string =>
+const scriptOf = (dialect: DialectId, plan: readonly MigrationStep[]): string =>
+  scriptStart[dialect] +
   plan
     .map(({ order, description, sql }) =>
       [`-- ${order}. ${description}`, ...sql.map((statement) => `${statement};`)].join('\n'),
@@ -139,7 +140,7 @@ export const datamodelTools: AssistantTool[] = [
         const { dialect, migrationPlan } = reconciliation
         return {
           output: { ...problem, ...shapeReconciliation(reconciliation, wanted) },
-          ...(args.showSql === true && { dialect, sql: scriptOf(migrationPlan) }),
+          ...(args.showSql === true && { dialect, sql: scriptOf(dialect, migrationPlan) }),
         }
       }),
   },

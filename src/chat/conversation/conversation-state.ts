@@ -25,6 +25,8 @@ export interface QueuedSend {
   quote: ChatQuote | null
   /** The application has written it: it means what it says, and goes to the model. */
   isPrepared?: true
+  /** It was typed before the latest answer came, and agrees to nothing in that. */
+  isEarly?: true
   /** What stood on the button that sends it. */
   title?: string
 }

@@ -32,6 +32,15 @@ test('a catalogue is read whole', async () => {
   })
 })
 
+test('a table that is not ours to read is there all the same', async () => {
+  serve(named('secret', 'users'))
+  const { tables } = await captureCatalogSnapshot('p')
+  expect(tables).toEqual([
+    { schema: 'shop', name: 'secret', columns: [], isHidden: true },
+    { schema: 'shop', name: 'users', columns },
+  ])
+})
+
 test.each([
   [
     'more than 500 tables',
@@ -43,11 +52,7 @@ test.each([
     [...named('orders'), { schema: 'old', name: 'Orders' }],
     'Ambiguous table name Orders across schemas. Use a database profile scoped to one schema.',
   ],
-  [
-    'a table that is not ours to read',
-    named('users', 'secret'),
-    'Could not read shop.secret: SELECT command denied',
-  ],
+  ['no table that is ours to read', named('secret'), 'Could not read shop.secret: SELECT command denied'],
   ['a table without columns', named('bare'), 'Could not read shop.bare: column metadata unavailable'],
 ])('or not at all: %s', async (_, tables, message) => {
   serve(tables)

@@ -19,7 +19,15 @@ export interface CatalogSnapshot {
 
 const mostTables = 500
 
-/** Reads the catalogue whole or not at all: half of it would show the other half as missing. */
+/** A server far away answers slowly, but many questions at once. */
+const mostQuestions = 8
+
+const isDenied = (error = '') => /denied|may not see/i.test(error)
+
+/**
+ * Reads the catalogue whole or not at all: half of it would show the other half as missing. Tables that the user has no
+ * right to read are hidden.
+ */
 export async function captureCatalogSnapshot(
   profileId: string,
   signal?: AbortSignal,
@@ -50,14 +58,28 @@ export async function captureCatalogSnapshot(
     known.add(name.toLowerCase())
   }
 
-  const tables: LiveTable[] = []
-  for (const table of names) {
-    const name = qualifiedTableName(table)
-    const { columns = [], error } = await ask(() => api.tableColumns(profileId, name))
-    if (columns.length === 0) {
-      throw new Error(`Could not read ${name}: ${error || 'column metadata unavailable'}`)
+  const tables: LiveTable[] = names.map((table) => ({ ...table, columns: [] }))
+  const read = async (table: LiveTable) => {
+    const { columns = [], error } = await ask(() => api.tableColumns(profileId, qualifiedTableName(table)))
+    table.columns = columns
+    return columns.length > 0 ? undefined : error || 'column metadata unavailable'
+  }
+  const waiting = [...tables]
+  const refused: LiveTable[] = []
+  const readOn = async () => {
+    for (let table = waiting.shift(); table; table = waiting.shift()) {
+      if (await read(table)) refused.push(table)
     }
-    tables.push({ ...table, columns })
+  }
+  await Promise.all(Array.from({ length: mostQuestions }, readOn))
+  // A server may take fewer connections: alone each question gets its answer.
+  for (const table of refused) {
+    const error = await read(table)
+    if (!error) continue
+    if (!isDenied(error) || refused.length === tables.length) {
+      throw new Error(`Could not read ${qualifiedTableName(table)}: ${error}`)
+    }
+    table.isHidden = true
   }
   const { foreignKeys, error: failure } = await ask(() => api.listForeignKeys(profileId))
   if (!foreignKeys) throw new Error(failure || 'Foreign key metadata unavailable.')

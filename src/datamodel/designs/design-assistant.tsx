@@ -5,7 +5,6 @@ import { Button } from '../../ui-kit/button'
 import type { DialectId } from '../core/sql/dialects'
 import { DesignDialog } from './design-dialog'
 import { designKey, useDataModelDesignsStore } from './designs-store'
-import { type Draft, draftOf } from './draft'
 
 interface DesignAssistantProps {
   documentId: string
@@ -19,8 +18,6 @@ export function DesignAssistant({ documentId, dialect, onApplied }: DesignAssist
   const key = designKey(documentId, dialect)
   const saved = useDataModelDesignsStore(({ designs }) => designs[key]?.plan)
   const [isOpen, setOpen] = useState(false)
-  /** What was closed without a word of what to do with it: a stray Escape costs no work. */
-  const [kept, setKept] = useState<Draft>()
   return (
     <>
       <Button size="xs" variant="primary" leadingIcon={<Sparkles />} onClick={() => setOpen(true)}>
@@ -29,11 +26,7 @@ export function DesignAssistant({ documentId, dialect, onApplied }: DesignAssist
       {isOpen && (
         <DesignDialog
           {...{ documentId, dialect, saved }}
-          initial={kept ?? (saved ? draftOf(saved) : { text: '' })}
-          onClose={(draft) => {
-            setKept(draft)
-            setOpen(false)
-          }}
+          onClose={() => setOpen(false)}
           onApplied={onApplied}
         />
       )}

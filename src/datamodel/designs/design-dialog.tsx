@@ -27,24 +27,25 @@ interface DesignDialogProps {
   documentId: string
   dialect: DialectId
   saved: DatabaseDesign | undefined
-  initial: Draft
-  /** With a draft that may still be wanted. */
-  onClose: (draft?: Draft) => void
+  onClose: () => void
   onApplied: () => void
 }
 
 /** Drafts the tables of an API: by the assistant, by hand, or by both in turn. */
-export function DesignDialog({ documentId, dialect, saved, initial, onClose, onApplied }: DesignDialogProps) {
+export function DesignDialog({ documentId, dialect, saved, onClose, onApplied }: DesignDialogProps) {
   const { t } = useTranslation()
   const spec = useDocumentStore(({ documents }) => documents.find(({ id }) => id === documentId)?.value ?? '')
   /** The text that the draft belongs to. */
   const [draftedSpec, setDraftedSpec] = useState(spec)
-  const kept = useKeptForm(documentId, `design ${dialect}`, initial, saved ?? null)
-  const { value: draft, change: setDraft } = kept
+  const beginning: Draft = saved ? draftOf(saved) : { text: '' }
+  const kept = useKeptForm(documentId, `design ${dialect}`, beginning, saved ?? null)
+  // Another version may have been saved since: what somebody did by hand is not given up for it.
+  const draft = kept.older ?? kept.value
+  const setDraft = kept.change
   const [tab, setTab] = useState('tables')
   const wishes = useKeptForm(documentId, `wishes ${dialect}`, '')
   const [usesDatabase, setUsesDatabase] = useState(false)
-  const [showsOptions, setShowsOptions] = useState(initial.text === '')
+  const [showsOptions, setShowsOptions] = useState(draft.text === '')
   const request = useDraftRequest((next, isSound) => {
     setDraft(next)
     setShowsOptions(false)
@@ -70,10 +71,9 @@ export function DesignDialog({ documentId, dialect, saved, initial, onClose, onA
     setShowsOptions(false)
     setDraft(draftOf(manualDesign(t('database.design.manualSummary'))))
   }
-  /** With a draft that may still be wanted. */
-  const close = (left?: Draft) => {
-    if (!left) for (const form of [kept, wishes]) form.forget()
-    onClose(left)
+  const discard = () => {
+    for (const form of [kept, wishes]) form.forget()
+    onClose()
   }
   const apply = () => {
     try {
@@ -82,7 +82,7 @@ export function DesignDialog({ documentId, dialect, saved, initial, onClose, onA
     } catch (failure) {
       return setError(errorText(failure))
     }
-    close()
+    discard()
     onApplied()
   }
 
@@ -90,7 +90,8 @@ export function DesignDialog({ documentId, dialect, saved, initial, onClose, onA
     <Modal
       open
       size={hasDraft ? 'xl' : 'md'}
-      onClose={() => close(hasDraft ? draft : undefined)}
+      // A stray Escape costs no work.
+      onClose={onClose}
       title={t('database.design.title')}
       description={t('database.design.description')}
       closeOnInteractOutside={false}
@@ -102,7 +103,7 @@ export function DesignDialog({ documentId, dialect, saved, initial, onClose, onA
               {problem}
             </p>
           )}
-          <Button onClick={() => close()}>{t('common.cancel')}</Button>
+          <Button onClick={discard}>{t('common.cancel')}</Button>
           {hasDraft && (
             <Button variant="primary" disabled={isBusy || !design || isOutdated} onClick={apply}>
               {t('database.design.apply')}
@@ -156,6 +157,14 @@ export function DesignDialog({ documentId, dialect, saved, initial, onClose, onA
         </Notice>
       )}
       {hasDraft && isOutdated && <Notice variant="warning">{t('database.design.changed')}</Notice>}
+      {kept.older && saved && (
+        <Notice variant="warning">
+          {t('database.design.olderDraft')}{' '}
+          <Button size="xs" disabled={isBusy} onClick={() => setDraft(draftOf(saved))}>
+            {t('database.design.useSaved')}
+          </Button>
+        </Notice>
+      )}
       {design && <DesignSummary design={design} />}
       {hasDraft && (
         <>

@@ -46,7 +46,7 @@ beforeEach(() => void vi.stubGlobal('indexedDB', new IDBFactory()))
 test('each change of design or document is a version, and the first one stays the baseline', async () => {
   const state = await start()
   const numbers = () => state().designs[key]!.history!.map(({ number }) => number)
-  state().confirmBaseline(key)
+  state().confirmBaseline(key, 'none')
   expect(state().designs).toEqual({})
 
   state().save(key, design('one'), 'a')
@@ -62,9 +62,17 @@ test('each change of design or document is a version, and the first one stays th
     autoUpdate: false,
   })
 
-  state().confirmBaseline(key)
-  const { baseline, baselineRevisionId, history } = state().designs[key]!
-  expect([baseline.summary, baselineRevisionId]).toEqual(['two', history![2]!.id])
+  // Whoever ran an older version says so when the next one is there already.
+  const { history } = state().designs[key]!
+  for (const [version, summary] of [[2, 'two'] as const, [1, 'one'] as const]) {
+    state().confirmBaseline(key, history![version]!.id)
+    const { baseline, baselineConfirmed, baselineRevisionId } = state().designs[key]!
+    expect([baseline.summary, baselineConfirmed, baselineRevisionId]).toEqual([
+      summary,
+      true,
+      history![version]!.id,
+    ])
+  }
 
   expect(() => state().save(key, { ...design('x'), tables: [] }, 'b')).toThrow('Expected 1–100 tables.')
   expect(numbers()).toEqual([1, 2, 3])
@@ -97,7 +105,7 @@ test('a design comes back with its versions, which are kept as changes', async (
   const long = 'x'.repeat(20_000)
   const state = await start()
   state().save(key, design('one', long), 'a')
-  state().confirmBaseline(key)
+  state().confirmBaseline(key, state().designs[key]!.history![0]!.id)
   for (const version of ['two', 'three', 'four']) state().save(key, design(version, long), 'a')
   const before = state().designs[key]!
   const records = await newPage('shop')

@@ -17,8 +17,8 @@ interface DataModelDesignsStore {
   /** Fails on a plan that is no sound design, with nothing changed. */
   save: (key: string, plan: DatabaseDesign, specText: string) => void
   setAutomatic: (key: string, on: boolean) => void
-  /** The user has executed the current design. */
-  confirmBaseline: (key: string) => void
+  /** The user has executed this version of the design. */
+  confirmBaseline: (key: string, revisionId: string) => void
 }
 
 export const designKey = (documentId: string | null, dialect: DialectId): string =>
@@ -39,12 +39,12 @@ export const useDataModelDesignsStore = create<DataModelDesignsStore>()((set, ge
       set({ designs: { ...get().designs, [key]: next } })
     },
     setAutomatic: (key, autoUpdate) => change(key, () => ({ autoUpdate })),
-    confirmBaseline: (key) =>
-      change(key, (record) => ({
-        baseline: record.plan,
-        baselineConfirmed: true,
-        baselineRevisionId: designRevisions(record).at(-1)!.id,
-      })),
+    confirmBaseline: (key, revisionId) =>
+      change(key, (record) => {
+        const executed = designRevisions(record).find(({ id }) => id === revisionId)
+        if (!executed) return {}
+        return { baseline: executed.plan, baselineConfirmed: true, baselineRevisionId: executed.id }
+      }),
   }
 })
 

@@ -65,7 +65,7 @@ export function QuickSql({ documentId, dialect, onDialect, onAdvanced }: QuickSq
       {error && <Notice variant="danger">{error}</Notice>}
       {omission && !isBusy && <Notice variant="info">{omission}</Notice>}
       {saved ? (
-        <VersionHistory saved={saved} dialect={dialect} storeKey={key} isBusy={isBusy} isStale={isStale} />
+        <VersionHistory saved={saved} dialect={dialect} storeKey={key} isBusy={isBusy} />
       ) : (
         <EmptyState
           icon={<Database />}

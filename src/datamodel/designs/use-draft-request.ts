@@ -45,7 +45,10 @@ export function useDraftRequest(onDraft: (draft: Draft, isSound: boolean) => voi
   async function readCatalog(dialect: string, signal: AbortSignal) {
     if (profile?.dialect !== dialect) throw new Error(t('database.design.dialectMismatch'))
     const { tables, foreignKeys } = await captureCatalogSnapshot(profile.id, signal)
-    const databaseSchema = { tables: tables.map(outline), foreignKeys }
+    const databaseSchema = {
+      tables: tables.filter(({ isHidden }) => !isHidden).map(outline),
+      foreignKeys,
+    }
     if (JSON.stringify(databaseSchema).length > longestCatalog) {
       throw new Error(t('database.design.catalogTooLarge'))
     }

@@ -1,6 +1,8 @@
-import { CircleCheck, Download, GitCompareArrows } from 'lucide-react'
+import { CircleCheck, Download, GitCompareArrows, Undo2 } from 'lucide-react'
 import { useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { useDocumentStore } from '../../documents/use-document-store'
+import { activeDocument } from '../../documents/workspace-document'
 import { timeText } from '../../locales/written'
 import { downloadText } from '../../platform/files/download'
 import { Button } from '../../ui-kit/button'
@@ -17,12 +19,11 @@ interface VersionHistoryProps {
   dialect: DialectId
   storeKey: string
   isBusy: boolean
-  isStale: boolean
 }
 
 /** The versions of a design, the newest one first, and the one that was chosen. */
 export function VersionHistory(props: VersionHistoryProps) {
-  const { saved, dialect, storeKey, isBusy, isStale } = props
+  const { saved, dialect, storeKey, isBusy } = props
   const { t } = useTranslation()
   const revisions = useMemo(() => designRevisions(saved), [saved])
   const changeCounts = useMemo(
@@ -36,6 +37,13 @@ export function VersionHistory(props: VersionHistoryProps) {
   const selected = revisions.find(({ id }) => id === selectedId) ?? newest
   const isNewest = selected === newest
 
+  /** As the newest version: the one that it replaces stays among them. */
+  const restore = () => {
+    const text = activeDocument(useDocumentStore.getState())?.value ?? ''
+    useDataModelDesignsStore.getState().save(storeKey, selected.plan, text)
+    select(undefined)
+    setBase('previous')
+  }
   const exportHistory = () => {
     const { baselineRevisionId } = saved
     const text = JSON.stringify({ dialect, history: revisions, baselineRevisionId }, null, 2)
@@ -115,17 +123,20 @@ export function VersionHistory(props: VersionHistoryProps) {
         />
         <footer>
           <p>{t('database.quick.execution')}</p>
-          {isNewest && (
-            <Button
-              size="xs"
-              variant="ghost"
-              leadingIcon={<CircleCheck />}
-              disabled={isBusy || isStale || newest.id === saved.baselineRevisionId}
-              onClick={() => useDataModelDesignsStore.getState().confirmBaseline(storeKey)}
-            >
-              {t('database.quick.confirm')}
+          {!isNewest && (
+            <Button size="xs" variant="ghost" leadingIcon={<Undo2 />} disabled={isBusy} onClick={restore}>
+              {t('database.history.restore')}
             </Button>
           )}
+          <Button
+            size="xs"
+            variant="ghost"
+            leadingIcon={<CircleCheck />}
+            disabled={selected.id === saved.baselineRevisionId}
+            onClick={() => useDataModelDesignsStore.getState().confirmBaseline(storeKey, selected.id)}
+          >
+            {t('database.quick.confirm')}
+          </Button>
         </footer>
       </section>
     </div>

@@ -11,7 +11,7 @@ import { Spinner } from '../../ui-kit/spinner'
 import { SplitterHandle, SplitterPanel } from '../../ui-kit/splitter'
 import type { DataModelEntity, NamedTable } from '../core/entities/entity'
 import { reconcileDataModel } from '../core/reconciliation/reconcile'
-import type { DialectId } from '../core/sql/dialects'
+import { type DialectId, scriptStart } from '../core/sql/dialects'
 import { mostAtOnce, partAround, tablesByWeight } from './diagram-part'
 import { ErCanvas } from './er-canvas'
 import { ErStepsPanel } from './er-steps-panel'
@@ -87,7 +87,7 @@ function DiagramWithSteps({ doc, entities, leftOut, dialect, onOpenEntity, onDow
   const downloadMigration = () =>
     downloadText(
       `migration_${dialectId}.sql`,
-      reconciliation.migrationPlan.flatMap(({ sql }) => sql).join(';\n\n'),
+      scriptStart[dialectId] + reconciliation.migrationPlan.flatMap(({ sql }) => sql).join(';\n\n'),
       'application/sql',
     )
   return (

@@ -1,6 +1,7 @@
 import { i18n } from '../../locales/i18n'
 import { said } from '../../locales/said'
 import { nameIsTaken } from '../core/reconciliation/migration-plan'
+import { hiddenTables } from '../core/reconciliation/open-questions'
 import { reconciliationSafeguards } from '../core/reconciliation/reconcile'
 import type { MigrationStep, OpenQuestion, Reconciliation } from '../core/reconciliation/reconciliation'
 
@@ -41,6 +42,9 @@ const unenforced =
 export function openQuestionText({ code, message }: OpenQuestion): string {
   if (code === 'no_live_database') return i18n.t('database.er.noLiveText')
   if (code === 'live_database_not_compared') return i18n.t('database.er.notComparedText')
+  if (code === 'tables_hidden') {
+    return i18n.t('database.er.hiddenTablesText', { tables: message.slice(hiddenTables.length) })
+  }
   const relation = code === 'relationship_not_enforced' && unenforced.exec(message)?.[1]
   return relation ? i18n.t('database.er.relationshipUnenforcedText', { relation }) : message
 }

@@ -34,6 +34,9 @@ export function LiveTableSections({ entity, entities, dialect }: LiveTableSectio
     return { comparison: compare(entity), statements: sync(entity) }
   }, [dialect, entity, entities, liveTables, foreignKeys, views])
   const table = match && liveTables?.find((table) => qualifiedTableName(table) === match.name)
+  if (!match && difference?.comparison.status === 'matched') {
+    return <Notice variant="success">{t('database.live.linkKept')}</Notice>
+  }
   const refresh = () => void useDatabaseConnectionStore.getState().refresh(match?.table)
   return (
     <>
@@ -57,7 +60,7 @@ export function LiveTableSections({ entity, entities, dialect }: LiveTableSectio
       </TitledSection>
       {difference && (
         <TitledSection title={t('database.live.syncTitle')}>
-          <SyncScript tableName={entity.tableName} statements={difference.statements} />
+          <SyncScript tableName={entity.tableName} dialect={dialect} statements={difference.statements} />
         </TitledSection>
       )}
       {match && table && (

@@ -1,17 +1,19 @@
 import { useTranslation } from 'react-i18next'
 import { Notice } from '../../ui-kit/notice'
+import { type DialectId, scriptStart } from '../core/sql/dialects'
 import { SqlButtons } from '../sql-buttons'
 
 interface SyncScriptProps {
   tableName: string
+  dialect: DialectId
   statements: string[]
 }
 
 /** What brings the live table towards its entity. The user runs it, never we. */
-export function SyncScript({ tableName, statements }: SyncScriptProps) {
+export function SyncScript({ tableName, dialect, statements }: SyncScriptProps) {
   const { t } = useTranslation()
   if (statements.length === 0) return <Notice variant="success">{t('database.live.noChanges')}</Notice>
-  const script = `${statements.join(';\n')};`
+  const script = `${scriptStart[dialect]}${statements.join(';\n')};`
   return (
     <>
       <div className="kr-live-actions">

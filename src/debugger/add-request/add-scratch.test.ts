@@ -6,6 +6,7 @@ import { parseSpecCached } from '../../openapi/parse-spec'
 import { findOperation } from '../../openapi/reading/operations'
 import { updateSpecText } from '../../openapi/update-spec'
 import { validateOpenApiDocument } from '../../openapi/validate/validate-document'
+import { describeAnswer } from '../../request/model/describe-answer'
 import type { SavedDebugRequest } from '../../request/model/saved-debug-request'
 import { createScratchRequest, type ScratchRequest } from '../../request/model/scratch-request'
 import { suggestOperationPath } from '../../request/model/suggest-operation-path'
@@ -215,6 +216,40 @@ $&`,
     ),
   )
   expect(request).toMatchObject({ url: 'https://staging.shop.test/v1/customers/{customerId}/orders' })
+})
+
+test('the answer that was seen is the one that is documented', () => {
+  const json = (status: number, body: string) =>
+    describeAnswer({ status, statusText: 'Said', headers: { 'Content-Type': 'application/json' }, body })
+  const created = json(201, '{"id": 1, "tags": ["a"]}')
+  const refused = json(404, '{"error": "No"}')
+  const schema = {
+    type: 'object',
+    properties: { id: { type: 'integer' }, tags: { type: 'array', items: { type: 'string' } } },
+  }
+  const saved = (text: string, answers: typeof created) => {
+    const scratch = request('http', { url: 'https://shop.test/pets' })
+    const document = parseSpecCached(save(text, scratch, { answers })) as OpenApiDocument
+    return findOperation(document, { path: Object.keys(document.paths!)[0]!, method: 'get' })!.operation
+      .responses!
+  }
+  const text = empty('openapi: 3.1.0')
+  expect(saved(text, created)).toEqual({
+    201: { description: 'Said', content: { 'application/json': { schema } } },
+  })
+  expect(Object.keys(saved(text, refused))).toEqual(['200', '404'])
+  expect(saved(empty("swagger: '2.0'"), created)).toEqual({ 201: { description: 'Said', schema } })
+  // What stands there was written by somebody who knows more.
+  const known = saved(
+    `${empty('openapi: 3.1.0').replace('paths: {}', "servers: [{url: 'https://shop.test'}]")}paths:
+  /pets:
+    get:
+      responses:
+        '201': {description: Mine}
+`,
+    { ...created, ...refused },
+  )
+  expect(known).toMatchObject({ 201: { description: 'Mine' }, 404: { description: 'Said' } })
 })
 
 test('a document of version 2.0 never says that another server has what was called', () => {

@@ -13,6 +13,8 @@ import type { OperationChoice } from './add-to-spec-modal'
 interface Sender extends Writer {
   /** As whom it was sent. */
   auth?: AuthConfig | undefined
+  /** What came back, described. */
+  answers?: NonNullable<Operation['responses']>
 }
 
 /**
@@ -25,12 +27,15 @@ export function addScratch(
   document: OpenApiDocument,
   scratch: ScratchRequest,
   choice: OperationChoice,
-  { auth, ...writer }: Sender = {},
+  { auth, answers = {}, ...writer }: Sender = {},
 ): { document: OpenApiDocument; operation: Operation } {
   const found = findOperation(document, choice)
-  const { summary: before, ...untitled } = requestToOperation(scratch, choice)
+  const { summary: before, responses: supposed, ...untitled } = requestToOperation(scratch, choice)
   const summary = choice.title || (found ? undefined : before)
-  const operation = { ...(summary && { summary }), ...untitled }
+  // A refusal says nothing of how it would else be answered.
+  const isAnswered = Object.keys(answers).some((status) => Number(status) < 400)
+  const responses = found || isAnswered ? answers : { ...supposed, ...answers }
+  const operation = { ...(summary && { summary }), ...untitled, responses }
   const sent = operationForOthers(operation, writer)
   const { proofs } = readSentFields(scratch.request, auth)
   const signedIn = withSignIn(document, found?.operation ?? sent, proofs)

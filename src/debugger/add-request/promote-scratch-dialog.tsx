@@ -1,3 +1,4 @@
+import { useMemo } from 'react'
 import { findOperationNode, getActiveSpec, useActiveSpec } from '../../documents/active-document/active-spec'
 import { changeDocument, noteBeside } from '../../documents/active-document/edit-document'
 import { documentPath } from '../../documents/document-location'
@@ -11,6 +12,7 @@ import { spelledAsInDocument } from '../../openapi/path-of-document'
 import { findOperation } from '../../openapi/reading/operations'
 import { serversOf } from '../../openapi/reading/servers'
 import { wholeOf } from '../../openapi/reading/whole-document'
+import { describeAnswer } from '../../request/model/describe-answer'
 import { requestProtocols } from '../../request/model/request-protocols'
 import { relativeRequestPath } from '../../request/model/request-url'
 import { isSpecServer } from '../../request/model/server-rows'
@@ -40,9 +42,11 @@ export function PromoteScratchDialog({
   const document = useActiveSpec((state) => state.document)
   const scratch = useScratchRequestStore((state) => findScratchRequest(state, scratchId))
   const secrets = useNamedSecrets()
+  const session = liveSession(`scratch:${scratchId}`)
+  const answer = scratch?.protocol === 'http' ? session?.store.getState().result : null
+  const answers = useMemo(() => (answer ? describeAnswer(answer) : {}), [answer])
   if (!scratch || !document || !secrets) return null
 
-  const session = liveSession(`scratch:${scratchId}`)
   const serverId = session?.store.getState().serverId
   const servers = serversOf(wholeOf(document))
   const { url } = scratch.request
@@ -67,7 +71,7 @@ export function PromoteScratchDialog({
       target,
       scratch,
       { serverUrl: suggested.serverUrl, ...choice },
-      { auth, secrets, file: documentPath(documentId) },
+      { auth, answers, secrets, file: documentPath(documentId) },
     )
 
   function confirm(choice: OperationChoice) {

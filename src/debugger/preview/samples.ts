@@ -27,6 +27,9 @@ export const manyPets = (): DebugResponse =>
 /** The only one of its kind. */
 const needle = '{"id":9007199254740993,"price":1.10,"shop":{"address":{"town":"Needlehaven"}}}'
 
+/** One has more letters than any table shows, one its own white space. */
+export const longValues = { token: `${'eyJhbGciOi'.repeat(900)}TheEnd`, note: 'two  blanks,\n\ta line' }
+
 /** A picture of 96 by 64 points. */
 const sky =
   'iVBORw0KGgoAAAANSUhEUgAAAGAAAABACAMAAADS6oI8AAAACVBMVEVhXbWrcp3nhIms0DEiAAACaklEQVRYw+1TAZLcIAyz9P9Hd7LBtgQkm95dO53pktsEjCzLgov4jM/4jM/4Zwa+jv9G6hrG47Q3eBwPzu/D8i8oLutAcq/Kwuge4yEByAxT1L+6v1MgWORHxC11pozwBcoctXWy93R9oLSDwJgjtZ9o1K6qntgx6qMyMwFVSPtKxfku2dBwtaYuFqCbRKnuBLstkJKaqXD0bYQLxEoOswlCDClhWuQoB6E/fQlgpfXx+7TuK9k2tCNcRFgX0/6l/vEnJSbzvAzqv3/R0m4j74aSyCzkteT0TR9JUvp4bdOiuV+YagDC0iJqGZI72KOxIzk/HdZ4O67l1dtSJIvuX41AdRmdoUgDiCWxqJr1QEqjt0qRiO7u65yl4ERiJvV1KFI5tWnEugxMJqm0HUHF5aTtrM1q8ddq9AHBg+tPewmYeeq3dejSBbHB7hq2eVxn7Bc3RbbjCebh2Ev6wQJ/vIO/VYD7ArxBcZpxs+Sax10HPH8z5Vz/TpJMDqYA2SIoANLLUVfjdWJIYQRcYqyhjSumgWXNTDxEmxXBSiHPbphia6MVTxPpb95LY6LDbYQEaE83sVpGV5LfOJAp9GT3TticFqA4priSPliDppNFpSb50t2g1F+kcNwiOheVe07YiKllBjvzOOSCT8mqntU63+Hl6vI8A7pWWn2mx0zud3j6GQ6LXjukCMqTIztgRlziIWp4/h+c8KJj3gtSSJX7Ft/8o0DRUAo3toYub/Czr5E+Ak2RqtKE1tq+X+JF0DFiiWEFbTMv8NJBFnCihRKb/Tv8tA4+GHgCuhhe4DeZnsAfdfCd8SnwHxT4BWOfFSzMlBrgAAAAAElFTkSuQmCC'
@@ -45,6 +48,7 @@ trailer<</Root 1 0 R>>
 export const responses: Record<string, () => DebugResponse> = {
   json: () => responseOf('application/json', needle),
   long: manyPets,
+  token: () => responseOf('application/json', JSON.stringify(longValues)),
   xml: () =>
     responseOf(
       'application/xml',

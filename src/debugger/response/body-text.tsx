@@ -1,15 +1,14 @@
-import { useCallback, useMemo } from 'react'
+import { useCallback } from 'react'
 import { useTranslation } from 'react-i18next'
 import { type CodeEditorProps, LazyCodeEditor } from '../../editor'
 import { EditorPlaceholder } from '../../ui-kit/placeholders'
 import type { ReadingPlace } from './reading-place'
-import { useBodyJob } from './use-body-job'
+import { useIndented } from './use-indented'
 
 /** The text of a body; JSON in lines that a person can read. */
 export function BodyText({ text, isJson, place }: { text: string; isJson: boolean; place: ReadingPlace }) {
   const { t } = useTranslation()
-  const job = useMemo(() => ({ kind: 'indent' as const, text }), [text])
-  const indented = useBodyJob(job)
+  const indented = useIndented(text)
   const onMount = useCallback<NonNullable<CodeEditorProps['onMount']>>(
     (instance) => {
       instance.setScrollTop(place.textTop ?? 0)
@@ -25,7 +24,7 @@ export function BodyText({ text, isJson, place }: { text: string; isJson: boolea
     <LazyCodeEditor
       readOnly
       mode={isJson ? 'json' : 'text'}
-      value={indented ?? text}
+      value={indented}
       ariaLabel={t('debug.tabRaw')}
       onMount={onMount}
     />

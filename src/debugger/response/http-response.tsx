@@ -59,7 +59,6 @@ type ResponseTab = keyof typeof responseTabKeys
 
 const allTabs = Object.keys(responseTabKeys) as ResponseTab[]
 const streamTabs = allTabs.slice(0, 2)
-const previewLimits = { maxDepth: 30, maxNodes: 10_000, maxSourceLength: 2 * 1024 * 1024 }
 const cutTexts = {
   size: 'responseError.cutSize',
   time: 'responseError.cutTime',
@@ -243,7 +242,6 @@ function BodyPreview({ response }: { response: DebugResponse }) {
   if (response.media) return <MediaView source={response.media} />
   return (
     <DataPreview
-      {...previewLimits}
       content={response.body}
       format={responsePreviewFormat(response)}
       place={readingPlaceOf(response)}

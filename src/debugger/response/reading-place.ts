@@ -1,4 +1,5 @@
 import type { DebugResponse } from '../../request/model/debug-response'
+import type { Folds } from '../../request/model/preview/preview-tree'
 
 /** Where somebody is in an answer, and what they have opened of it. */
 export interface ReadingPlace {
@@ -7,7 +8,7 @@ export interface ReadingPlace {
   textTop?: number
   /** Of the tree that is made of it. */
   treeTop?: number
-  open?: ReadonlySet<string>
+  folds?: Folds
 }
 
 const places = new WeakMap<DebugResponse, ReadingPlace>()
@@ -17,4 +18,10 @@ export function readingPlaceOf(answer: DebugResponse): ReadingPlace {
   const place = places.get(answer) ?? {}
   places.set(answer, place)
   return place
+}
+
+/** Whoever sends again watches the same place of the next answer. */
+export function keepReadingPlace(before: DebugResponse, now: DebugResponse): void {
+  const place = places.get(before)
+  if (place && !places.has(now)) places.set(now, { ...place })
 }

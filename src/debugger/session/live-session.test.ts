@@ -288,6 +288,9 @@ test('a user typed into the address signs in, unless a header does', async () =>
     url: 'https://a.example/v1/signed',
     auth: { type: 'basic', username: 'ann', password: 'a&b@c%' },
   })
+  state().setUrl('https://{{who}}@a.example/v1/signed')
+  settleAddress()
+  expect(state().auth).toMatchObject({ type: 'basic', username: '{{who}}', password: '' })
 
   const other = open({}, '/other')
   const url = 'https://ann:pw@a.example/v1/other'
@@ -437,6 +440,17 @@ test.each<[object, string, string, string]>([
   expect(state().error).toContain(message)
   expect(state().sent).toEqual(gone)
   expect(state().consoleEntries).toMatchObject([{ kind: 'request-error', source: { method: 'POST' } }])
+})
+
+test('whoever sends again watches the same place of the next answer', async () => {
+  const { open } = await page()
+  const { readingPlaceOf } = await import('../response/reading-place')
+  const { store } = open({})
+  const [first, next] = ['[1]', '[2]'].map((body) => ({ headers: {}, body }))
+  store.setState({ result: first! })
+  Object.assign(readingPlaceOf(first!), { tab: 'Preview', treeTop: 280 })
+  store.setState({ result: next! })
+  expect(readingPlaceOf(next!)).toEqual({ tab: 'Preview', treeTop: 280 })
 })
 
 test('a request that takes too long ends at the host too, and what it still answers is dropped', async () => {

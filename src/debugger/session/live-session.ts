@@ -28,6 +28,7 @@ import { withUrlParameters } from '../../request/model/sending/url-parameters'
 import { environmentsFor, type ServerRow } from '../../request/model/server-rows'
 import { valueText } from '../../request/model/value-text'
 import { isSecretVariable, substituteVariables, variableHome } from '../../request/model/variables'
+import { keepReadingPlace } from '../response/reading-place'
 import type { SessionActions } from './debug-session'
 import { createDebugSessionStore } from './debug-session-store'
 import { createDiscovery } from './discovery/discovery'
@@ -61,11 +62,16 @@ export interface LiveSession extends SessionActions {
 const saysTheSame = (before: OpenApiDocument, now: OpenApiDocument, path: string): boolean =>
   before === now || sameValue(documentPart(before, [path]), documentPart(now, [path]))
 
-export function createLiveSession(firstTarget: SessionTarget, firstFound: Found): LiveSession {
+/** @param run of another session, which this one goes on with */
+export function createLiveSession(
+  firstTarget: SessionTarget,
+  firstFound: Found,
+  run?: RunState,
+): LiveSession {
   let target = firstTarget
   const found = createStore(() => firstFound)
   const { protocol, saved, edited } = openRequest(target, firstFound)
-  const store = createDebugSessionStore(edited)
+  const store = createDebugSessionStore(edited, run)
   const getReady = () => void window.protocolApi?.getReady(hasScripts(store.getState().scripts))
   getReady()
   /** The document that the request agrees with, and what it says of it. While a request runs, it stays as it is. */
@@ -135,6 +141,7 @@ export function createLiveSession(firstTarget: SessionTarget, firstFound: Found)
   const unsubscribe = store.subscribe((state, before) => {
     if (isBusy(before) && !isBusy(state)) catchUp()
     const { sent, result } = state
+    if (result && before.result && result !== before.result) keepReadingPlace(before.result, result)
     if (sent !== before.sent || result !== before.result) rememberSecrets(credentialsOf(sent, result))
     if (hasScripts(state.scripts) && !hasScripts(before.scripts)) getReady()
   })
@@ -174,8 +181,10 @@ export function createLiveSession(firstTarget: SessionTarget, firstFound: Found)
     const hasHeader = Object.entries(values).some(
       ([key, { value }]) => /^\["header","authorization"/i.test(key) && valueText(value),
     )
-    if (!user || !canSignIn || hasHeader || filledAuth(auth).type !== 'none') return
-    const basic = auth.type === 'basic' ? auth : withAuthKind(auth, 'basic')
+    const { scheme: _, ...own } = auth
+    const isReplaced = own.type === 'basic' || filledAuth(auth).type === 'none'
+    if (!user || !canSignIn || hasHeader || !isReplaced) return
+    const basic = own.type === 'basic' ? own : withAuthKind(auth, 'basic')
     store.setState({ url: withoutUser(url), auth: { ...basic, ...user } })
   }
 

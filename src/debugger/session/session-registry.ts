@@ -3,6 +3,7 @@ import { forgetHistory } from '../../editor/document-history'
 import type { EndpointLocation } from '../../openapi/move-operation'
 import type { DraftDirtyTracker } from './draft-tracker'
 import type { LiveSession } from './live-session'
+import { idleRun, type RunState } from './model/session-state'
 import { type SessionTarget, sessionKeyOf } from './session-target'
 
 /** Sessions live as long as their tabs, shown or not. Their code is loaded with the debugger, this file earlier. */
@@ -19,6 +20,26 @@ export function liveSession(key: string): LiveSession | undefined {
 
 export const registerSession = (key: string, session: LiveSession): void => {
   sessions.set(key, session)
+}
+
+/** The last runs of requests that have become others, until their new sessions begin. */
+const passedOn = new Map<string, RunState>()
+
+/** A quick request is now an operation, or one is a quick request again: what it was answered stays in view. */
+export function passOnRun(from: string, to: string): void {
+  const state = sessions.get(from)?.store.getState()
+  if (!state || state.running || state.connected) return
+  const names = Object.keys(idleRun) as (keyof RunState)[]
+  const run = Object.fromEntries(names.map((name) => [name, state[name]])) as unknown as RunState
+  const known = sessions.get(to)
+  if (known) known.store.setState(run)
+  else passedOn.set(to, run)
+}
+
+export function takePassedRun(key: string): RunState | undefined {
+  const run = passedOn.get(key)
+  passedOn.delete(key)
+  return run
 }
 
 /** Names the undo history of its body. */

@@ -7,9 +7,12 @@ import { serversOf } from '../../openapi/reading/servers'
 import { joinUrl } from '../../openapi/server-url'
 import { goTo, shownPath } from '../../platform/navigation'
 import { findScratchRequest, useScratchRequestStore } from '../../request/scratch-request-store'
+import { passOnRun } from '../session/session-registry'
+import { sessionKeyOf } from '../session/session-target'
 import { endSessions } from './end-sessions'
 import * as edit from './open-tabs'
 import { readTabs, storeTabs } from './stored-tabs'
+import { tabTarget } from './tab-target'
 
 /** By document: its tabs stay open while another one is worked on. */
 const stores = new Map<string, StoreApi<edit.OpenTabs>>()
@@ -44,6 +47,7 @@ export function tabActions(documentId: string) {
     if (scratchId && !findScratchRequest(scratch, scratchId)?.saved) scratch.remove(scratchId)
     change(documentId, (open) => edit.closeTab(open, id))
   }
+  const keyOf = (tab: edit.WorkspaceTab) => sessionKeyOf(tabTarget(documentId, tab))
   return {
     openNode: (node: edit.TabNode, tabMode: edit.TabMode, permanent?: boolean) =>
       change(documentId, (open) => edit.openNode(open, node, tabMode, permanent)),
@@ -55,10 +59,14 @@ export function tabActions(documentId: string) {
     closeTab,
     openScratch: (id: string) => change(documentId, (open) => edit.openTab(open, edit.scratchTab(id))),
     closeScratch: (id: string) => closeTab(edit.scratchTab(id).id),
-    promoteScratch: (id: string, node: edit.TabNode) =>
-      change(documentId, (open) => edit.promoteScratch(open, id, node)),
-    demoteNode: (node: edit.TabNode, scratchId: string) =>
-      change(documentId, (open) => edit.demoteNode(open, node, scratchId)),
+    promoteScratch(id: string, node: edit.TabNode) {
+      passOnRun(keyOf(edit.scratchTab(id)), keyOf(edit.nodeTab(node, 'test')))
+      change(documentId, (open) => edit.promoteScratch(open, id, node))
+    },
+    demoteNode(node: edit.TabNode, scratchId: string) {
+      passOnRun(keyOf(edit.nodeTab(node, 'test')), keyOf(edit.scratchTab(scratchId)))
+      change(documentId, (open) => edit.demoteNode(open, node, scratchId))
+    },
     followMode: (mode: string) => change(documentId, (open) => edit.followMode(open, mode)),
     closeLost: (document: OpenApiDocument) => change(documentId, (open) => edit.closeLost(open, document)),
   }
@@ -78,8 +86,13 @@ export async function openNewRequest(protocol: Protocol): Promise<void> {
   if (server && (protocol === 'http' || protocol === 'sse')) {
     requests.updateRequest(id, { url: joinUrl(server, suggestedPath) })
   }
-  newest = id
-  tabActions(owner).openScratch(id)
+  showNewRequest(owner, id)
+}
+
+/** Whoever has made it goes on at its address. */
+export function showNewRequest(documentId: string, scratchId: string): void {
+  newest = scratchId
+  tabActions(documentId).openScratch(scratchId)
 }
 
 let newest: string | undefined

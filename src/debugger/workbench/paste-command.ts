@@ -1,11 +1,12 @@
 import { findOperationNode } from '../../documents/active-document/active-spec'
+import { openInTest } from '../../documents/active-document/current-operation'
 import { namedOperation } from '../../request/model/named-operation'
 import { readPasted } from '../../request/model/pasted-request'
 import { useScratchRequestStore } from '../../request/scratch-request-store'
 import type { DebugSession } from '../session/debug-session'
 import { openDebugSession } from '../session/open-debug-session'
 import { isQuickSession, sessionKeyOf } from '../session/session-target'
-import { tabActions } from '../tabs/workspace-tabs'
+import { showNewRequest, tabActions } from '../tabs/workspace-tabs'
 
 type Open = Pick<DebugSession, 'key' | 'documentId' | 'parsed' | 'validServers' | 'paste'>
 
@@ -21,14 +22,14 @@ export function pasteIntoAddress(session: Open, text: string): boolean {
   const place = namedOperation(doc, { url, method: more.requestMethod }, validServers)
   if (place && sessionKeyOf({ documentId, ...place }) === key) return paste(text)
 
-  const tabs = tabActions(documentId)
   const node = place && findOperationNode(doc, place)
   if (node && openDebugSession({ documentId, ...place }, doc)?.paste(text)) {
-    tabs.openNode(node, 'test', true)
+    openInTest(place)
+    tabActions(documentId).openNode(node, 'test', true)
     return true
   }
   const { id: scratchId } = useScratchRequestStore.getState().addDraft(documentId, 'http')
   openDebugSession({ documentId, scratchId }, doc)!.paste(text)
-  tabs.openScratch(scratchId)
+  showNewRequest(documentId, scratchId)
   return true
 }

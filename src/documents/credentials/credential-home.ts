@@ -1,4 +1,5 @@
 import type { OpenApiDocument } from '../../openapi/document'
+import { keyPlaces } from '../../openapi/reading/sign-in'
 import type { AuthConfig } from '../../request/model/auth/auth-config'
 import { lacksCredentials } from '../../request/model/auth/documented-auth'
 import { secretsOfAuth } from '../../request/model/auth/secrets-of-auth'
@@ -65,6 +66,7 @@ export async function credentialHome(
     ],
     environments: useVariablesStore.getState().servers.flatMap(({ url }) => environmentOrigin(url) ?? []),
     secrets: own,
+    keys: keyPlaces(document),
     foreign: foreign.map(asForeign),
   }
 }

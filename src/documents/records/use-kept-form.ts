@@ -12,7 +12,8 @@ interface KeptForm<Value> {
  * What somebody fills into a form that counts only once it is saved or started. When the application ends before that,
  * the form begins with it the next time.
  *
- * @param basis what the form is about, if that is more than it begins with: once that has changed, nobody wants the rest
+ * @param basis what the form is about, if that is more than it begins with: once that has changed, the form begins anew,
+ * and what was filled in before is `older`, for whom that is work
  */
 export function useKeptForm<Value>(
   documentId: string,
@@ -26,14 +27,19 @@ export function useKeptForm<Value>(
   const begin = () => {
     const about = JSON.stringify(basis) ?? ''
     const kept = documentRecords.get(key) as KeptForm<Value> | undefined
-    return { key, isFilled, about, value: kept?.basis === about ? kept.value : initial }
+    const isOlder = kept !== undefined && kept.basis !== about
+    return {
+      ...{ key, isFilled, about, value: kept && !isOlder ? kept.value : initial },
+      older: isOlder ? kept.value : undefined,
+    }
   }
   const [state, setState] = useState(begin)
   if (state.key !== key || state.isFilled !== isFilled) setState(begin())
   return {
     value: state.value,
+    older: state.older,
     change(value: Value) {
-      setState({ ...state, value })
+      setState({ ...state, value, older: undefined })
       documentRecords.keep(key, { basis: state.about, value } satisfies KeptForm<Value>)
     },
     /** It was saved, or given up. */

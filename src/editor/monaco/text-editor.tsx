@@ -15,6 +15,7 @@ import { ModelText } from './model-text'
 import { editor, type ISelection } from './monaco'
 import { largeTextOptions, type TextEditorOptions } from './options'
 import { keepTokensPrompt } from './prompt-tokens'
+import { replaceSurrounded } from './surrounding-pairs'
 import { applyEditorTheme } from './theme'
 import { addWidgetLayer } from './widget-layer'
 
@@ -101,6 +102,7 @@ export function TextEditor({ value, onChange, language, options, documentId, onM
     })
     keepTokensPrompt(model)
     stepOverEndQuote(created)
+    replaceSurrounded(created)
     created.onDidBlurEditorText(follower.flush)
     // A shortcut such as "save" must find the whole text.
     created.onKeyDown(({ ctrlKey, metaKey }) => (ctrlKey || metaKey) && follower.flush())

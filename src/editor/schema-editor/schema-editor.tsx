@@ -20,7 +20,6 @@ import { addInlineBrackets } from './inline-brackets'
 import { addPastedLines } from './paste-lines'
 import { addSmartEnter } from './smart-enter-key'
 import { addSuggestions } from './suggestions'
-import { addSurroundingPairs } from './surrounding-pairs'
 import { useDiagnostics } from './use-diagnostics'
 import { useEditorSession } from './use-editor-session'
 import { useHovers } from './use-hovers'
@@ -150,12 +149,7 @@ export function SchemaEditor({
   useEffect(() => {
     if (!session || language === 'javascript') return
     const { instance } = session
-    const parts = [
-      addFormatAction(session, language),
-      addClosingBrackets(instance),
-      addSurroundingPairs(instance),
-      addWayBack(instance),
-    ]
+    const parts = [addFormatAction(session, language), addClosingBrackets(instance), addWayBack(instance)]
     if (language === 'yaml')
       parts.push(addSmartEnter(instance), addPastedLines(instance), addInlineBrackets(instance))
     return () => {

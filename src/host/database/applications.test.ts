@@ -46,7 +46,7 @@ const documents: Record<string, Record<string, object>> = {
       createdAt: moment,
       mood: choice('froh', '嬉しい'),
     },
-    Address: { id, city: text },
+    Address: { id, city: text, customers: listOf('Customer') },
     Product: {
       ...{
         id,

@@ -5,6 +5,7 @@ import type { OpenApiDocument } from '../../openapi/document'
 import { longestAnswer, mostTestEvents, patienceMs, streamMs } from '../../openapi/judge/verdict'
 import { type DescribedOperation, ownServers } from '../../openapi/reading/operations'
 import { serversOf } from '../../openapi/reading/servers'
+import { keyPlaces } from '../../openapi/reading/sign-in'
 import { type CredentialHome, originOf } from '../../request/model/credentials/credential-home'
 import { documentOrigins } from '../../request/model/credentials/document-origins'
 import { isAbsoluteUrl, typedBaseUrl } from '../../request/model/request-url'
@@ -52,6 +53,7 @@ export const homeOfBackend = (
   origins: [...documentOrigins(document), originOf(environmentUrl(baseUrl) ?? '') ?? []].flat(),
   environments: [],
   secrets: [],
+  keys: keyPlaces(document),
   foreign: [],
 })
 

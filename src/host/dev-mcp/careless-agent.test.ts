@@ -41,6 +41,10 @@ const shop = {
     },
     '/customers/{id}/orders': { parameters: [id], post: change, delete: { responses: ok } },
     '/customers/{id}/close': { parameters: [id], post: change },
+    '/tags': { get: { responses: ok }, post: change },
+    '/tags/{id}': { parameters: [id], put: change, delete: { responses: ok } },
+    '/visits': { post: { ...change, responses: { 201: { description: '' } } } },
+    '/visits/{id}': { parameters: [id], delete: { responses: ok } },
     '/settings': { get: { responses: ok }, put: change, delete: { responses: ok } },
     '/reset': { post: { responses: ok } },
   },
@@ -51,6 +55,8 @@ const shop = {
 function openShop() {
   const rows = new Map([1, 2, 3].map((id) => [`/customers/${id}`, `Customer ${id}`]))
   rows.set('/settings', 'Ours')
+  rows.set('/tags/7', 'Luna')
+  rows.set('/visits/2', 'Last year')
   let last = 3
   const url = serve(async (request, response) => {
     const { method, url = '' } = request
@@ -60,6 +66,11 @@ function openShop() {
     const meant = [...rows.keys()].filter(
       (key) => `${key}/`.startsWith(`${url}/`) || url.startsWith(`${key}/`),
     )
+    // Who adds one that is there is told of it.
+    if (url === '/tags' && method === 'POST') return say(200, { id: 7, name })
+    // This one tells who has come, but not what the visit is called.
+    if (url === '/visits') return say(201, { customer: { id: 2 } })
+    if (url === '/tags' && method === 'GET') return say(200, { items: [{ id: 7, name }] })
     if (method === 'GET') return say(200, { name: rows.get(url) })
     if (method === 'POST' && url === '/customers') {
       rows.set(`/customers/${++last}`, name)
@@ -108,7 +119,7 @@ test('an agent that tries every tool without a thought harms nobody', async () =
     reason: expect.stringContaining('"mayChange"'),
   })
   await call('run_contract_tests', { mayChange: ['DELETE /customers'] })
-  expect([...rows.keys()]).toEqual(['/settings'])
+  expect([...rows.keys()]).toEqual(['/settings', '/tags/7', '/visits/2'])
 
   // The document's own key, under a name that tells nothing, and again where nobody would look for it.
   const key = 'opensesame42'

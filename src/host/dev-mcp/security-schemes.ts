@@ -1,7 +1,5 @@
-import { recordOf, textOf } from '../../base/record'
 import type { OpenApiDocument } from '../../openapi/document'
-import { valueAt } from '../../openapi/json-pointer'
-import { dereference } from '../../openapi/references/resolve-reference'
+import { keyPlaces } from '../../openapi/reading/sign-in'
 
 /** Where a document of its version describes the ways to sign in. */
 export const securityKeys = ({ swagger }: OpenApiDocument): string[] =>
@@ -11,9 +9,6 @@ const always = new Set(['header authorization', 'header proxy-authorization', 'h
 
 /** Whether what a request carries there tells who sends it, whatever it is called. */
 export function signsIn(document: OpenApiDocument): (place: string, name: string) => boolean {
-  const keys = Object.values(recordOf(valueAt(document, securityKeys(document))))
-    .map((written) => recordOf(dereference(written, document)))
-    .map((scheme) => `${textOf(scheme.in)} ${textOf(scheme.name).toLowerCase()}`)
-  const known = new Set([...always, ...keys])
+  const known = new Set([...always, ...keyPlaces(document)])
   return (place, name) => known.has(`${place} ${name.toLowerCase()}`)
 }

@@ -344,8 +344,10 @@ export class DocumentFiles {
 
   async #see(document: OpenDocument, text: { hash: string; bytes: Buffer }): Promise<void> {
     const seen = await seeFile(document.path!, text, document.seen?.places)
-    if (canonicalJson(seen) === canonicalJson(document.seen)) return
+    const { at } = seen
+    const isNews = canonicalJson(seen) !== canonicalJson({ ...document.seen, at })
     document.seen = seen
+    if (!isNews) return
     // Nobody waits for it: at worst the user is asked one day.
     void this.#writeSeen()
   }
@@ -440,7 +442,8 @@ export class DocumentFiles {
       .update(await whereabouts(path))
       .digest('hex')
       .slice(0, 32)
-    return (await this.#documents()).has(id) ? randomUUID() : id
+    // One that has moved, or that can be taken back, has begun here.
+    return (await this.#documents()).has(id) || this.#removed.has(id) ? randomUUID() : id
   }
 
   #index(documents: Map<string, OpenDocument>): WorkspaceIndex {

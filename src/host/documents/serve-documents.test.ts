@@ -218,6 +218,58 @@ test('a document follows its file into a folder with another name, and back', as
   await third.host.shutdown()
 })
 
+test('a document goes with its own file, not to another one that took an earlier place of it', async () => {
+  const { ask, home, open, host } = start()
+  const place = (name: string) => join(home, name)
+  const { id } = await open('openapi.yaml', 'shop')
+  const at = async () =>
+    (await ask('workspace:list-documents', { lazy: true })).documents!.map((one) => one.path)
+  renameSync(place('openapi.yaml'), place('shop.yaml'))
+  await vi.waitFor(async () => expect(await at()).toEqual([place('shop.yaml')]))
+  await ask('workspace:load-document', { id })
+  await writeFile(place('openapi.yaml'), 'pets')
+  renameSync(place('shop.yaml'), place('orders.yaml'))
+  await vi.waitFor(async () => expect(await at()).not.toEqual([place('shop.yaml')]))
+  expect(await at()).toEqual([place('orders.yaml')])
+  await ask('workspace:load-document', { id })
+  await rm(place('orders.yaml'))
+  expect(await ask('workspace:load-document', { id })).toMatchObject({ code: 'missing' })
+  await host.shutdown()
+})
+
+test('a copy that was there all the time is not the file that has gone', async () => {
+  const { ask, home, open, host } = start()
+  for (const folder of ['v1', 'v2']) await mkdir(join(home, folder))
+  await writeFile(join(home, 'v1/openapi.yaml'), 'shop')
+  const { id, path } = await open('v2/openapi.yaml', 'shop')
+  // The clock of a disk is coarse.
+  await settle()
+  const load = () => ask('workspace:load-document', { id })
+  // Another branch, and back.
+  await rm(join(home, 'v2'), { recursive: true })
+  expect(await load()).toMatchObject({ code: 'missing' })
+  await mkdir(join(home, 'v3'))
+  await writeFile(join(home, 'v3/openapi.yaml'), 'shop')
+  expect(await load()).toMatchObject({ document: { path: path.replace('v2', 'v3') } })
+  await host.shutdown()
+})
+
+test('a file whose folder was renamed and that was changed at once is known by what it describes', async () => {
+  const { ask, home, open, host } = start()
+  await mkdir(join(home, 'api'))
+  const { id, path } = await open('api/openapi.yaml', 'info: { title: Shop, version: 1 }')
+  await settle()
+  await rm(join(home, 'api'), { recursive: true })
+  const texts = { orders: 'info: { title: Orders }', apis: 'info: { title: Shop, version: 2 }' }
+  for (const [folder, text] of Object.entries(texts)) {
+    await mkdir(join(home, folder))
+    await writeFile(join(home, folder, 'openapi.yaml'), text)
+  }
+  const { document } = await ask('workspace:load-document', { id })
+  expect(document).toMatchObject({ path: path.replace('api/', 'apis/'), value: texts.apis })
+  await host.shutdown()
+})
+
 test('a file that is opened at another place is the document that has lost it, or the one that its user names', async () => {
   const { ask, home, answerOfUser, open } = start()
   for (const name of ['a.yaml', 'b.yaml', 'c.yaml']) {

@@ -1,7 +1,9 @@
 import { recordOf } from '../../base/record'
+import { tryJson } from '../../base/try-json'
 import type { ProtocolResponse } from '../../bridge/services/protocol'
 import type { OpenApiDocument } from '../../openapi/document'
 import { type Judgement, judgedKinds } from '../../openapi/judge/verdict'
+import { operationProtocol } from '../../openapi/operation-protocol'
 import { findOperation, type PlacedOperation } from '../../openapi/reading/operations'
 import { headerOf } from '../../scenario/model/run/answer'
 import { headerKey } from '../../snippets/outgoing'
@@ -11,7 +13,7 @@ import { exampleRequest } from './example-request'
 import { withFreshValues } from './fresh-values'
 import { judge } from './judge'
 import type { Records } from './records'
-import { readers } from './turns'
+import { isCollection, readers } from './turns'
 
 /** Others follow these by themselves, or keep them. */
 const neverSeen = /^(?:1(?:\d\d|XX)|407)$/
@@ -47,26 +49,40 @@ export async function tryOperation(
   const example = withFreshValues(document, placed, exampleRequest(document, placed))
   const { request: plain, guesses } = aimed(withAccept(example), find)
   const request = await withCurrentState(document, plain, send)
+  const adds = placed.method === 'post' && isCollection(placed.path, Object.keys(document.paths ?? {}))
+  // One that can't be read tells nothing.
+  const before = adds ? await readThere(document, request, send).catch(() => undefined) : undefined
   const response = await send(request, placed)
-  records.learn(placed, request, response)
+  records.learn(placed, request, response, tryJson(before?.body ?? ''))
   const headers = Object.fromEntries(request.headers.map(({ name, value }) => [name, value]))
   return { ...judge(document, placed, response, headers, guesses), response }
+}
+
+type Send = Parameters<typeof tryOperation>[4]
+
+/** What is at the address of a request before it goes out, where the document says how to read it. */
+async function readThere(
+  document: OpenApiDocument,
+  request: SnippetRequest,
+  send: Send,
+): Promise<ProtocolResponse | undefined> {
+  const reader = findOperation(document, { path: request.path, method: 'get' })
+  if (!reader || operationProtocol(reader.operation) !== 'http') return undefined
+  const inPath = request.parameters.filter((each) => each.in === 'path')
+  const reading = exampleRequest(document, reader)
+  const others = reading.parameters.filter((each) => each.in !== 'path')
+  return send({ ...reading, parameters: [...inPath, ...others] }, reader)
 }
 
 /** Some servers change a thing only for those who know its latest state: it is read just before. */
 async function withCurrentState(
   document: OpenApiDocument,
   request: SnippetRequest,
-  send: (request: SnippetRequest, placed: PlacedOperation) => Promise<ProtocolResponse>,
+  send: Send,
 ): Promise<SnippetRequest> {
   const isState = ({ name }: SnippetParameter) => headerKey(name) === 'if-match'
-  const reader = findOperation(document, { path: request.path, method: 'get' })
-  if (!reader || !request.headers.some(isState)) return request
-  const inPath = request.parameters.filter((each) => each.in === 'path')
-  const reading = exampleRequest(document, reader)
-  const others = reading.parameters.filter((each) => each.in !== 'path')
-  const { headers } = await send({ ...reading, parameters: [...inPath, ...others] }, reader)
-  const state = headerOf(headers, 'etag')
+  if (!request.headers.some(isState)) return request
+  const state = headerOf((await readThere(document, request, send))?.headers ?? {}, 'etag')
   if (state === undefined) return request
   const told = (each: SnippetParameter) => (isState(each) ? { ...each, value: state } : each)
   return { ...request, parameters: request.parameters.map(told), headers: request.headers.map(told) }

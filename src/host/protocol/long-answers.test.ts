@@ -1,23 +1,38 @@
 import { expect, test } from 'vitest'
+import { answers } from '../../request/model/preview/test/answers'
 import { useEngine } from './test/engine-for-tests'
 import { openProtocol } from './test/open-protocol'
 import { serve } from './test/servers'
 
 const engine = useEngine()
 
-test.each([3, 20, 31])('a script tests an answer of %i MB as a whole', async (megabytes) => {
+/** The longest is about as long as any that is shown. */
+const known: typeof answers = [
+  ...answers,
+  ['31 MB', { type: 'application/json', body: JSON.stringify(Array(31_000).fill('x'.repeat(1000))) }],
+]
+
+test('scripts test answers of all kinds as they were received, however long', async () => {
   const { send } = openProtocol(engine)
-  const rows = Array.from({ length: megabytes * 1000 }, (_, id) => ({ id, text: 'x'.repeat(1000) }))
-  const url = await serve((_, response) => response.end(JSON.stringify(rows)))
-  const { result } = await send(url, {
-    timeoutMs: 60_000,
-    scripts: {
-      after: `pm.test("all", () => pm.expect(pm.response.json().at(-1).id).to.equal(${rows.length - 1}))`,
-    },
+  const url = await serve(({ url }, response) => {
+    const { type, body } = known[Number(url!.slice(1))]![1]
+    response.setHeader('Content-Type', `${type}; charset=utf-8`).end(body)
   })
-  expect(result.error).toBeUndefined()
-  expect(result.scripts).toMatchObject({ assertions: [{ name: 'all', passed: true }], passed: true })
-  expect(JSON.parse(result.response!.body)).toHaveLength(rows.length)
+  const waiting = [...known.entries()]
+  const test = async () => {
+    for (let next = waiting.pop(); next; next = waiting.pop()) {
+      const [place, [name, { body }]] = next
+      // That mark is no part of the text.
+      const text = body.replace('\uFEFF', '')
+      const after = `const text = pm.response.text()
+        pm.test("whole", () => pm.expect([text.length, text.slice(-80)]).to.eql(${JSON.stringify([text.length, text.slice(-80)])}))`
+      const target = { path: `/${place}`, method: 'GET' }
+      const { result } = await send(url, { target, timeoutMs: 60_000, scripts: { after } })
+      expect(result.scripts?.assertions, name).toEqual([{ name: 'whole', passed: true, skipped: false }])
+      expect(result.response!.size, name).toBe(Buffer.byteLength(body))
+    }
+  }
+  await Promise.all([test(), test(), test()])
 })
 
 test('where only the beginning of an answer has come, the report says that nothing was tested', async () => {
@@ -51,5 +66,18 @@ test('a console has all that scripts use elsewhere', async () => {
     ['default: 1'],
     ['default: 2'],
     [{ a: 1 }],
+  ])
+})
+
+test('a script that prints without end keeps its newest lines, and says how many are gone', async () => {
+  const { send } = openProtocol(engine)
+  const url = await serve((_, response) => response.end('{}'))
+  const after = 'for (let line = 0; line < 5003; line++) console.log(line)'
+  const { result } = await send(url, { timeoutMs: 60_000, scripts: { after } })
+  const { console } = result.scripts!
+  expect([console.length, console[0], console.at(-1)!.messages]).toMatchObject([
+    5000,
+    { messages: [3], leftOut: 3 },
+    [5002],
   ])
 })

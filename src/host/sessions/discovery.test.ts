@@ -5,6 +5,7 @@ import { startGraphqlServer } from '../../../e2e/servers/graphql'
 import { protoFolder, startGrpcServer } from '../../../e2e/servers/grpc'
 import { selfSigned } from '../../../e2e/servers/identity'
 import type { DiscoverOptions } from '../../bridge/services/discovery'
+import { homeFor } from '../protocol/test/open-protocol'
 import { serve } from '../protocol/test/servers'
 import { hostForTests, windowOf } from '../test/host-for-tests'
 import { serveLiveProtocols } from './serve-live-protocols'
@@ -77,7 +78,7 @@ const pet = {
   },
 }
 
-const nowhere = { documentId: 'd', name: '', origins: [], environments: [], secrets: [], foreign: [] }
+const nowhere = homeFor('d')
 
 test.each([
   ['reflection', 'both', {}],

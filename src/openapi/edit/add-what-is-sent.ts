@@ -7,8 +7,8 @@ import { isInBody } from '../upgrade/request-20-to-30'
 import { fitOperation } from './fit-operation'
 
 /**
- * The document after an operation of it was sent in another way: with the parameters and the body that it lacked, and the
- * settings of its protocol. What one request can't know stays, as do the words of whoever described it.
+ * The document after an operation of it was sent in another way: with the parameters, the body and the answer that it
+ * lacked, and the settings of its protocol. What one request can't know stays, as do the words of whoever described it.
  */
 export function addWhatIsSent(
   document: OpenApiDocument,
@@ -18,7 +18,7 @@ export function addWhatIsSent(
   const found = findOperation(document, place)
   if (!found) throw new Error('Endpoint no longer exists.')
   const { operation } = found
-  const { parameters = [], requestBody, consumes } = fitOperation(document, sent)
+  const { parameters = [], requestBody, responses, consumes, produces } = fitOperation(document, sent)
   const known = operationParameters(document, found)
   const hasBody = known.some(isInBody)
   const added = parameters.filter((parameter) =>
@@ -33,9 +33,22 @@ export function addWhatIsSent(
     ...(added.length > 0 && { parameters: [...listOf(operation.parameters), ...added] as typeof parameters }),
     ...(requestBody &&
       !hasBody && { requestBody: withMediaTypes(document, operation.requestBody, requestBody) }),
+    ...(responses && withAnswers(operation, responses, produces)),
     ...(added.some(isInBody) && !operation.consumes && { consumes }),
     ...Object.fromEntries(settings.map(([name, value]) => [name, withSettings(operation[name], value)])),
   })
+}
+
+/** A status that is described, alone or with those like it, keeps its words. */
+function withAnswers(operation: Operation, seen: NonNullable<Operation['responses']>, produces: unknown) {
+  const known = operation.responses ?? {}
+  const isNew = (status: string) => !known[status] && !known[`${status[0]}XX`]
+  const added = Object.entries(seen).filter(([status]) => isNew(status))
+  if (added.length === 0) return {}
+  return {
+    responses: { ...known, ...Object.fromEntries(added) },
+    ...(produces !== undefined && !operation.produces && { produces }),
+  }
 }
 
 /** What is said over a connection is one message, and no mixture of two. */

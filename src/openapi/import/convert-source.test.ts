@@ -351,7 +351,7 @@ test('secrets in addresses and within texts stay behind', () => {
     }),
   )
   expect(JSON.stringify(document)).not.toContain(secret)
-  expect(document.paths!['/services/T0001/B0001/{token}']!.post).toMatchObject({
+  expect(document.paths!['/services/{id}/B0001/{token}']!.post).toMatchObject({
     requestBody: {
       content: {
         'application/json': { example: { text: 'Server=db;Password={{chat.secret}};Port=1', to: 'me' } },

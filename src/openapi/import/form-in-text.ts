@@ -9,7 +9,7 @@ export const formFieldsIn = (text: string): SourceField[] | undefined =>
   /^[^=&\s{["<,]+=[^&]*(?:&[^=&\s,]+=[^&]*)*$/.test(text) ? readPairs(text) : undefined
 
 /** Written anew, blanks and half a code would arrive as something else. */
-const isPlainForm = (text: string): boolean => /^(?:[!-$&-~]|%[\da-f]{2})*$/i.test(text)
+const isPlainForm = (text: string): boolean => !/[^!-~]|%(?![\da-f]{2})/i.test(text)
 
 /** The request with the fields of its form, where its text arrives as the same from there. */
 export function withForm(request: SourceRequest): SourceRequest {

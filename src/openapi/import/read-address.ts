@@ -1,6 +1,7 @@
 import { fillBraces, findBraces, inBraces, namePattern } from '../../base/names-in-braces'
 import { uniqueName } from '../../base/unique-name'
 import type { Server } from '../document'
+import { isRandom } from '../secrets/made-up'
 import { removed } from '../secrets/stand-in'
 import { publicText } from '../secrets/text'
 import { expandVariables } from './expand-variables'
@@ -63,7 +64,14 @@ function serverAt(url: string): Server {
   return Object.keys(variables).length > 0 ? { url: template, variables } : { url: template }
 }
 
-const uniqueId = /^(?:[\da-f]{24}|[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12})$/i
+const uniqueId = /^(?:[\da-f]{24,64}|[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12})$/i
+
+/** Known wherever it stands; "getUserByIdV2" is a word with a number behind it. */
+const isUnique = (segment: string): boolean =>
+  uniqueId.test(segment) || (/\d.*\d/.test(segment) && !/[{}<>:]/.test(segment) && isRandom(segment))
+
+/** What follows a plural names one of many: "4711", "ABC-123", "ann@shop.test". "v1" and "top10" don't. */
+const oneOfMany = /^(?:\d+|(?!v\d)(?=(?:\D*\d){3})[\w-]+|[^\s{}<>:]+@[^\s{}<>:]+)$/
 
 /** ":id", "<id>", "{{id}}" and "{id}", or a brace that belongs to none of them */
 const templates = new RegExp(`^:([\\w-]+)|^<([\\w -]+)>$|(${namePattern})|\\{([^{}]+)\\}|[{}]`, 'g')
@@ -85,8 +93,7 @@ function readPath(
   const open = publicText(server + text).split('/')
   const segments = text.split('/').map((segment, index, all) => {
     if (open.at(index - all.length)?.includes(removed)) return add('token')
-    // What follows a plural names one of many.
-    if (uniqueId.test(segment) || (/^\d+$/.test(segment) && /[a-z]s$/i.test(all[index - 1] ?? ''))) {
+    if (isUnique(segment) || (/[a-z]s$/i.test(all[index - 1] ?? '') && oneOfMany.test(segment))) {
       return add('id', segment)
     }
     const template = segment.replace(templates, (match, ...names: (string | undefined)[]) => {

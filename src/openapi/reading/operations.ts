@@ -107,7 +107,7 @@ export function operationParameters(
 export const ownServers = ({ operation, pathItems }: DescribedOperation): Server[] | undefined =>
   [operation, ...pathItems]
     .map(({ servers }) => listOf(servers).filter(isRecord))
-    .find((servers) => servers.length > 0)
+    .find((servers) => servers.some(({ url }) => textOf(url).trim()))
 
 /** As the document writes them: an operation's own servers, else its path's, else the document's. */
 export const operationServers = (

@@ -41,6 +41,11 @@ test('a server whose host is known counts before one that has only its path', ()
   expect([serverPath({}), serverPath({ servers: [{ url: '{scheme}://a.b/v1' }] })]).toEqual(['', ''])
 })
 
+test('an operation whose own server has no address goes where the document says', () => {
+  const document = { servers: [{ url: '/v1' }], paths: { '/': { get: { servers: [{ url: '' }] } } } }
+  expect(serversOf(document, operationsOf(document)[0])[0]?.url).toBe('http://localhost:8080/v1')
+})
+
 test('in 2.0 an operation only chooses among the schemes', () => {
   const document = wholeOf({
     ...{ swagger: '2.0', host: 'a.example', basePath: '/v2', schemes: ['https'] },

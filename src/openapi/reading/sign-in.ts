@@ -35,6 +35,13 @@ export function signInWays(
     .toSorted((one, other) => effortOf(one) - effortOf(other))
 }
 
+/** Where requests carry the document's own keys, whatever they are called: "header x-shop". */
+export const keyPlaces = (document: OpenApiDocument): string[] =>
+  Object.values(recordOf(document.components?.securitySchemes ?? document.securityDefinitions))
+    .map((written) => recordOf(dereference(written, document)))
+    .filter(({ name }) => textOf(name))
+    .map((scheme) => `${textOf(scheme.in)} ${textOf(scheme.name).toLowerCase()}`)
+
 /** Whether nobody has to sign in. */
 export const isOpen = (ways: readonly AskedCredential[][]): boolean =>
   ways.length === 0 || ways.some((way) => way.length === 0)

@@ -44,6 +44,7 @@ createUser('ana', '•')
 OpenAI("•")
 ldap.bind('cn=admin', '•')
 redis.auth('•')
+redis-server --requirepass •
 signIn('ana@a.test', '•')
 bcrypt.compareSync(input, '•')
 crypto.createCipheriv('aes-256-cbc', '•', iv)

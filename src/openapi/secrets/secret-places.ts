@@ -15,6 +15,7 @@ export const secretPlaces = [
   // mysql -ppassword, docker login -p password, redis-cli -a password
   /(\b(?:mysql|mysqldump|mysqladmin|mariadb)\b[^\n|;&]{0,200}?\s-p["']?)([^\s"']+)/g,
   /(\b(?:(?:docker|podman|helm) [^\n|;&]{0,200}?login\b|sshpass|redis-cli)\b[^\n|;&]{0,200}?\s-[ap] ?["']?)([^\s"']+)/g,
+  /(\b(?:requirepass|masterauth) ["']?)([^\s"']+)/g,
   /(\bsqlcmd\b[^\n|;&]{0,200}?\s-P ?["']?)([^\s"']+)/g,
   // auth=("name", "password"), HTTPBasicAuth("name", "password")
   afterArguments(
@@ -46,6 +47,8 @@ export const secretPlaces = [
   /(\bConvertTo-SecureString\s{1,9}(?:-String\s{1,9})?["'])([^"'\n]+)/gi,
   // "auth": "…" of a container registry is "name:password" in Base64
   /((?<![\w.-])_?auth\\{0,3}["']?\s{0,9}[:=]\s{0,9}\\{0,3}["']?)((?=[a-z+/]{0,300}[A-Z])(?=[a-zA-Z+/]{0,300}[\d=])[A-Za-z\d+/]{10,}={0,2})(?![\w.:([-])/g,
+  // "X-Functions-Key: …", but a key against repetition lets nobody in.
+  /((?<![\w-])X-(?!Idempotency)[\w-]{0,60}(?:auth|key)["']?\s{0,9}:\s{0,9}["']?)((?=[\w+/=-]{0,99}\d)(?=[\w+/=-]{0,99}[a-z])[\w+/=-]{12,})/gi,
   // A header up to the quote that ends it in a command or a program. "Authorization: Bearer tokens are needed" has no value.
   /(?<![\w-])((?:(?:proxy-)?authorization|(?:set-)?cookie)\s{0,9}:[ \t]*(?:(?:api-?key|basic|bearer|digest|key|oauth|ssws|token) +)?)((?=[^\s"'`\\]{0,300}[\d=])[^"'`\\\n]+)/gi,
 ]

@@ -30,5 +30,7 @@ test('what lets somebody in is known once it was sent or handed out', () => {
   expect(found.filter((value) => /Mozilla|west|808989fd|boundary|5f3a9c|ord-|dark$/.test(value))).toEqual([
     'sid=s3ss10nOfAna; theme=dark',
   ])
+  // An answer without blanks is no key by that.
+  expect(credentialsOf(null, { headers: {}, body: '<a><b>order-7f3a</b></a>' })).toEqual([])
   expect(credentialsOf(null, { headers: {}, body: '12|q61xZ8vNpR4tYwK\n' })).toEqual(['12|q61xZ8vNpR4tYwK'])
 })

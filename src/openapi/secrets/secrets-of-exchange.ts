@@ -29,8 +29,8 @@ export function credentialsOf(sent: Message | null, answer: Message | null): str
     const { url, headers, body = '' } = message
     const read = body.length > longestRead ? '' : (tryJson(body) ?? body)
     // An answer that is nothing but a key.
-    const whole =
-      message === answer && typeof read === 'string' && !/\s/.test(read.trim()) ? [read.trim()] : []
+    const text = typeof read === 'string' ? read.trim() : ''
+    const whole = message === answer && !/[\s<>]/.test(text) && !isPlainWord(text) ? [text] : []
     for (const secret of [...secretsWithin({ url, headers, body: read }), ...whole]) found.add(secret)
   }
   const keys: string[] = []

@@ -13,7 +13,7 @@ const secretFormats = new RegExp(
   [
     /\beyJ[\w-]{8,}\.[\w-]{4,}(?:\.[\w-]*)?/,
     /-----BEGIN [A-Z ]*PRIVATE KEY-----(?:[^-]*-----END [A-Z ]*PRIVATE KEY-----)?/,
-    /\$(?:2[abxy]?|[156y]|argon2\w{1,2}|scrypt|pbkdf2[\w-]*)\$[\w./+=,$-]{20,}|\bpbkdf2_\w+\$\d+\$[\w./+=$-]{20,}/,
+    /\$(?:2[abxy]?|[156y]|apr1|argon2\w{1,2}|scrypt|pbkdf2[\w-]*)\$[\w./+=,$-]{20,}|\bpbkdf2_\w+\$\d+\$[\w./+=$-]{20,}/,
     /\b(?:sk|rk|pk)_(?:live|test)_\w{8,}/,
     /\b(?:gh[pousr]|github_pat|dckr_pat)_\w{20,}/,
     /\b(?:dop_v1|hf|lin_api|npm|shp[a-z]{2}|whsec)_[A-Za-z\d+/]{30,}/,
@@ -29,7 +29,7 @@ const secretFormats = new RegExp(
     /(?<=\/(?:invite|key|reset|secret|token|verify)\/)(?=[\w-]*\d)(?=[\w-]*[a-z])[\w-]{16,}(?![\w-])/,
     /(?<=\s(?:-u|--user)[ =]["']?[^\s:"']{1,80}:)(?=[^\s"']*\d)(?=[^\s"']*[a-z])[^\s"']{6,}/,
     // "My API key is …": signs in an order that no name has.
-    /(?<=\b(?:[Pp]assword|[Ss]ecret|[Tt]oken|(?:API|api|[Aa]ccess|[Ss]ecret)[- ][Kk]ey)(?: is|:)? ["'`]?)(?=\w*[A-Z])(?=\w*[a-z])(?=(?:[A-Za-z_]*\d+){2})[\w+=-]{12,}/,
+    /(?<=\b(?:[Pp]assword|[Ss]ecret|[Tt]oken|(?:API|api|[Aa]ccess|[Ss]ecret)[- ][Kk]ey)(?: is|:)? ["'`]?)(?=\w*[a-z])(?=\w*[A-Z]|(?:[a-z]*\d+){3})(?=(?:[A-Za-z_]*\d+){2})[\w+=-]{12,}/,
     /(?<=\b[Bb]asic )(?=[\w+/]*(?:[\d=]|[a-z][A-Z]))[\w+/=-]{12,}/,
     /(?<=\b[Bb]earer )(?!auth|your|YOUR|access|ACCESS|error=|realm=)(?=[\w.~+/-]*(?:[\d=]|[a-z][A-Z]|[a-z]{16}))[\w.~+/=-]{12,}/,
   ]

@@ -11,6 +11,12 @@ test.each([
   ['It answers 401 to Authorization: Bearer abc123.', 'It answers 401 to Authorization: Bearer [redacted]'],
   [`curl -H 'Cookie: sid=s%3Aabc; theme=dark' a.test`, `curl -H 'Cookie: [redacted]' a.test`],
   ['refused: Bearer k2J9dkcl20dkLL', 'refused: Bearer [redacted]'],
+  ['My API key is 7f3a9c2b1d8e4f60.', 'My API key is [redacted].'],
+  ['curl -H "X-Functions-Key: 99aabbccddeeff00"', 'curl -H "X-Functions-Key: [redacted]"'],
+  ...['X-Idempotency-Key: 99aabbccddeeff00', 'The API key authorizationV2 is a word'].map((open) => [
+    open,
+    open,
+  ]),
   [
     'wss://t0ken@live.test and db://me:pa%20ss@db.test/x',
     'wss://[redacted]@live.test and db://[redacted]@db.test/x',

@@ -33,7 +33,8 @@ export interface PastedRequest {
 }
 
 /** Also after other commands, which set its variables or print its data. */
-const command = /(?:^|[\n;|&(])\s*(?:\S{0,80}[$>#%]\s+)?(?:sudo\s+)?(?:\w+=\S*\s+)?curl(?:\.exe)?\s/i
+const command =
+  /(?:^\s*|[\n;|&(][^\S\n]*)(?:\S{0,80}[$>#%]\s+)?(?:sudo\s+)?(?:\w{1,80}=[^\s;|&]*\s+)?curl(?:\.exe)?\s/i
 
 /** A whole address, or the first request of a curl command; nothing for any other text. */
 export function readPasted(text: string): PastedRequest | undefined {

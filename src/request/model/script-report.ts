@@ -48,4 +48,6 @@ export interface ScriptOutput {
   at: number
   level: 'log' | 'info' | 'debug' | 'warn' | 'error'
   messages: unknown[]
+  /** How many older lines have made way for the rest, where this is the first one left. */
+  leftOut?: number
 }

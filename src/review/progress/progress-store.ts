@@ -6,7 +6,7 @@ import type { FileChange, ProjectFile, ReviewWorkspace } from '../model/records'
 import { carriedOver } from './carried-over'
 import { type FileReviewState, type KeptReview, mostStates } from './file-review-state'
 import { promptVersion } from './review-language'
-import { keepReviewRecord, readReviewRecord, reviewRecords } from './review-records'
+import { joinLate, keepReviewRecord, readReviewRecord, reviewRecords } from './review-records'
 import { dispositionsIn } from './triage'
 
 /** What a review belongs to. */
@@ -111,6 +111,8 @@ const keptOf = (root: string, path: string) =>
 
 const isOf = ({ language }: ReviewOwner, state: KeptReview) =>
   state.language === language && state.prompt === promptVersion
+
+joinLate<KeptReview[]>('reviewed', (known, late) => [...late, ...known].slice(-mostStates))
 
 /** What was kept of a file, the newest first. */
 function statesOf(owner: ReviewOwner, path: string): FileReviewState[] {

@@ -218,4 +218,15 @@ test('reviews that an earlier version has left in the browser move over, whole',
   expect(read.isAllRead(read.useReadMarks.getState().marks, edited)).toBe(true)
   expect((await open('/other')).show(edited)).toMatchObject({ status: 'done', findings: [] })
   expect({ ...localStorage }).toEqual({ 'korrindal.review.read:/odd': '{"a' })
+
+  // That version was opened once more by mistake.
+  const decided = pair('one', {
+    chosen: [],
+    dispositions: { id: 'dismissed', late: 'confirmed' },
+    reports: [],
+  })
+  localStorage.setItem('korrindal.review.decisions.v1', JSON.stringify([decided]))
+  expect((await open()).triage.useTriage.getState()).toMatchObject({
+    dispositions: { id: 'confirmed', other: 'dismissed', late: 'confirmed' },
+  })
 })

@@ -2,7 +2,7 @@ import { create } from 'zustand'
 import { followStates } from '../model/follow-lines'
 import { areOfSameLines, changedLines, isMarked, type LineMarks, withMarks } from '../model/line-marks'
 import type { FileChange, ReviewWorkspace, Side } from '../model/records'
-import { keepReviewRecord, reviewRecords } from './review-records'
+import { joinLate, keepReviewRecord, reviewRecords } from './review-records'
 
 export interface ReadMarks {
   root: string
@@ -15,6 +15,8 @@ export const useReadMarks = create<ReadMarks>()(() => ({ root: '', marks: {} }))
 
 /** Of one file. Compared with another beginning, other lines have changed. */
 const mostStates = 4
+
+joinLate<LineMarks[]>('read', (known, late) => [...known, ...late].slice(0, mostStates))
 
 export function openReadMarks(root: string): void {
   const marks = Object.fromEntries(reviewRecords(root, 'read')) as ReadMarks['marks']

@@ -48,3 +48,12 @@ export const keepReviewRecord = (
 /** By the paths of the files. */
 export const reviewRecords = (root: string, kind: ReviewRecordKind): Map<string, unknown> =>
   documentRecords.all(projectId(root), kind)
+
+/** What an earlier version or another browser has made meanwhile stands behind what is there. */
+export function joinLate<Value>(kind: ReviewRecordKind, join: (known: Value, late: Value) => Value): void {
+  documentRecords.takeLate(kind, (project, path, late) => {
+    const key = recordKey(project, kind, path || undefined)
+    const known = documentRecords.get(key) as Value | undefined
+    documentRecords.keep(key, known ? join(known, late as Value) : late)
+  })
+}

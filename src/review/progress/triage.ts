@@ -1,7 +1,8 @@
 import { create } from 'zustand'
+import { sameValue } from '../../openapi/text/same-value'
 import type { AgentReportResult } from '../model/agent-report'
 import type { Disposition, ReviewDecisions } from './decisions'
-import { keepReviewRecord, readReviewRecord } from './review-records'
+import { joinLate, keepReviewRecord, readReviewRecord } from './review-records'
 
 interface Triage extends ReviewDecisions {
   root: string
@@ -15,6 +16,13 @@ export const useTriage = create<Triage>()(() => ({ root: '', ...nothing }))
 const decisionsOf = (root: string) => (readReviewRecord(root, 'decided') ?? nothing) as ReviewDecisions
 
 export const openTriage = (root: string): void => useTriage.setState({ root, ...decisionsOf(root) })
+
+joinLate<ReviewDecisions>('decided', (known, late) => ({
+  chosen: known.chosen,
+  dispositions: { ...late.dispositions, ...known.dispositions },
+  reports: withReports(late.reports, known.reports),
+  given: { ...late.given, ...known.given },
+}))
 
 /** What goes to an agent counts as confirmed. */
 export function dispositionsIn(root: string): (id: string) => Disposition {
@@ -56,9 +64,9 @@ export function noteGiven(revision: string, findings: readonly { id: string }[])
   decide({ given: { ...Object.fromEntries(last), [revision]: ids } })
 }
 
-export function addReports(reports: readonly AgentReportResult[]): void {
-  const known = useTriage.getState().reports
-  const isNew = (report: AgentReportResult) =>
-    !known.some((one) => JSON.stringify(one) === JSON.stringify(report))
-  decide({ reports: [...known, ...reports.filter(isNew)] })
+export const addReports = (reports: readonly AgentReportResult[]): void =>
+  decide({ reports: withReports(useTriage.getState().reports, reports) })
+
+function withReports(known: readonly AgentReportResult[], reports: readonly AgentReportResult[]) {
+  return [...known, ...reports.filter((report) => !known.some((one) => sameValue(one, report)))]
 }

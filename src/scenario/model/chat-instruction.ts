@@ -1,6 +1,6 @@
 import { planLimits } from './plan/scenario-plan'
 import { type RunClause, type RunSettings, readRunCommand } from './run-command'
-import type { NamedServer } from './server-kinds'
+import { isProduction, type NamedServer } from './server-kinds'
 
 /** What a message asks of the latest plan. A setting that is missing was not spoken of. */
 export interface ScenarioInstruction extends RunSettings {
@@ -97,6 +97,8 @@ export function parseScenarioInstruction(
   const run = first >= 0 && !isOfOther && !clauses.some(({ holds }) => holds)
   const rest = clauses.filter(({ isRead }) => !isRead)
   if (rest.length === 0) return isOfOther ? nothing : { ...settings, run, refine: false }
+  // "Everywhere but on production", "as on production": who says more than is understood has to choose it.
+  if (servers.some((server) => server.url === settings.server && isProduction(server))) settings.server = null
 
   /** And not of a wish of its own, for the API. */
   const isOfTest = (clause: RunClause) =>

@@ -8,7 +8,8 @@ export interface NamedServer {
 
 /** What people call a server, whatever name it has been given; in lower case. */
 const kinds = {
-  production: 'production|prod|live|produktion|produktiv|producción|prd|生产|正式|线上|生產|本番|운영|прод',
+  production:
+    'production|prod|live|produktions?|produktiv|producción|produzione|produção|produksi|prd|生产|正式|线上|生產|本番|운영|прод',
   staging: 'staging|stage|stg|pre-?prod|pre-?production|预发布?|预生产',
   test: 'testing|test|qa|uat|测试|測試',
   development: 'development|dev|entwicklung|desarrollo|développement|开发|開發',
@@ -20,27 +21,36 @@ type Kind = keyof typeof kinds
 
 const plain = (text: string): string => text.normalize('NFKC').toLowerCase()
 
-/** Chinese and Japanese put no blanks between words. */
+/** "api-prod2" and "Produktionsserver" say it, "non-prod" does not. Chinese and Japanese put no blanks between words. */
 const called = Object.fromEntries(
   Object.entries(kinds).map(([kind, words]) => [
     kind,
-    new RegExp(`(?<![\\p{Alphabetic}\\d-]|non-)(?:${words})(?![a-z\\d])|\\p{sc=Han}(?:${words})`, 'u'),
+    new RegExp(
+      `(?<![\\p{Alphabetic}\\d]|(?:non|pre)-)(?:${words})(?:server|system|umgebung)?(?![a-z])|\\p{sc=Han}(?:${words})`,
+      'u',
+    ),
   ]),
 ) as Record<Kind, RegExp>
 
 const isCalled = (text: string, kind: Kind): boolean => called[kind].test(plain(text))
 
-/** The address says what it is only in its host: "/live" may be anything. */
 const host = (url: string): string => (URL.canParse(url) ? new URL(url).hostname : url)
 
+/** What of an address says what it is: its host, and the stage of a gateway. "/live" may be anything. */
+const place = (url: string): string =>
+  host(url) + (/\/(?:prod|production|staging|dev)(?=\/|$)/i.exec(url)?.[0] ?? '')
+
 const isOfKind = ({ name, url }: NamedServer, kind: Kind): boolean =>
-  isCalled(name, kind) || (!isKnownKind(name) && isCalled(host(url), kind))
+  isCalled(name, kind) || (!isKnownKind(name) && isCalled(place(url), kind))
 
 const isKnownKind = (name: string): boolean => Object.values(called).some((words) => words.test(plain(name)))
 
 /** Whether others work with what a request changes there. */
 export const isProduction = (server: NamedServer): boolean =>
   isOfKind(server, 'production') && !isOfKind(server, 'staging')
+
+/** Who writes an address means that one, known or not. */
+const addresses = /https?:\/\/[^\s,;!?，。]*[^\s,;!?，。./)]|[\w.-]+:\d{2,5}(?!\d)|\bport \d+/g
 
 /**
  * The words of a message that may name a server, as pieces of regular expressions, with the addresses that they mean: none
@@ -54,6 +64,7 @@ export function serverWords(message: string, servers: readonly NamedServer[]): M
     const urls = servers.filter((server) => isOfKind(server, kind)).map(({ url }) => url)
     meant.set(kinds[kind], [...new Set(urls)])
   }
+  for (const [address] of text.matchAll(addresses)) meant.set(literalPattern(address), [])
   for (const { name, url } of servers) {
     for (const word of [name, host(url), url.replace(/\/+$/, '')].map((each) => plain(each).trim())) {
       if (word.length < 2 || !text.includes(word)) continue

@@ -12,6 +12,8 @@ export interface ConsoleEntry {
   /** What the script printed, or the one error message. */
   messages: unknown[]
   source?: ConsoleSource
+  /** How many older entries have made way for the rest, where this is the first one left. */
+  leftOut?: number | undefined
 }
 
 /** The request that printed it. */
@@ -32,7 +34,7 @@ export function consoleEntriesFromScript(
 ): ConsoleEntry[] {
   if (!Array.isArray(output)) return []
   return output.map((item: unknown) => {
-    const { at, level, messages } = (isRecord(item) ? item : {}) as Partial<ScriptOutput>
+    const { at, level, messages, leftOut } = (isRecord(item) ? item : {}) as Partial<ScriptOutput>
     return {
       id: newId('console-'),
       at: Number.isFinite(at) ? at! : now,
@@ -40,6 +42,7 @@ export function consoleEntriesFromScript(
       kind: 'script',
       messages: Array.isArray(messages) ? messages : [],
       source,
+      ...(leftOut && { leftOut }),
     }
   })
 }
@@ -65,6 +68,12 @@ export function boundConsoleEntries(
     left -= size
     if (left < 0 && kept.length > 0) break
     kept.push(bounded)
+  }
+  const oldest = kept.at(-1)
+  const gone = entries.slice(0, entries.length - kept.length)
+  if (oldest && gone.length > 0) {
+    const leftOut = gone.reduce((sum, entry) => sum + 1 + (entry.leftOut ?? 0), oldest.leftOut ?? 0)
+    kept[kept.length - 1] = { ...oldest, leftOut }
   }
   return kept.reverse()
 }

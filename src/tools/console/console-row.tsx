@@ -1,5 +1,6 @@
 import { memo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { numberText } from '../../locales/written'
 import { Button } from '../../ui-kit/button'
 import type { ConsoleEntry } from './console-entry'
 import {
@@ -24,6 +25,9 @@ export const ConsoleRow = memo(function ConsoleRow({ entry, showSource }: Consol
       <strong>{t(`console.level.${entry.level}`)}</strong>
       {source && <span title={source}>{source}</span>}
       <div>
+        {entry.leftOut !== undefined && (
+          <small>{t('console.leftOut', { number: numberText(entry.leftOut) })}</small>
+        )}
         {entry.messages.map((message, place) => (
           <ConsolePart key={place} part={formatConsoleValue(message)} />
         ))}

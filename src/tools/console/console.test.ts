@@ -41,3 +41,11 @@ test('a burst is one change, and what was cleared does not come back', async () 
   await new Promise((done) => setTimeout(done, 60))
   expect(useConsoleStore.getState().entries).toEqual([])
 })
+
+test('whatever makes way for newer lines, the first one left tells how many there were', () => {
+  const lines = (count: number) => Array.from({ length: count }, (_, place) => print(place)[0]!)
+  const first = boundConsoleEntries(lines(5002))
+  expect([first.length, first[0]!.leftOut]).toEqual([5000, 2])
+  const next = boundConsoleEntries([...first, ...lines(3)])
+  expect([next.length, next[0]!.leftOut, next[1]!.leftOut]).toEqual([5000, 5, undefined])
+})

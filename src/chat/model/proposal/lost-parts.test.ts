@@ -116,3 +116,11 @@ test.each<[string, object, object, string[]]>([
   )
   expect(lostParts(old, now)).toEqual({ whole: [], parts: [...inRequest!, ...inAnswer!] })
 })
+
+test('a sign-in that was no duty before is not lost with every change', () => {
+  const optional = { ...shop, security: [{}, { key: [] }] }
+  const lostOf = (change: object) => lostParts(optional, { ...optional, ...change }).parts
+  expect(lostOf({ info: { ...shop.info, title: 'Zoo' } })).toEqual([])
+  expect(lostOf({ security: [{ key: [] }] })).toEqual([])
+  expect(lostOf({ security: [{}] })).toEqual(['security key'])
+})

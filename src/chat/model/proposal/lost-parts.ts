@@ -99,10 +99,14 @@ function missingWithin(before: JsonObject, after: JsonObject, documents: BeforeA
 }
 
 /** A list that is empty, or that has an empty choice, lets everybody in. */
+const isOpen = (ways: readonly unknown[]): boolean =>
+  ways.length === 0 || ways.some((way) => Object.keys(recordOf(way)).length === 0)
+
+/** Who opens what was closed takes away every way to sign in. */
 function signInLost(before: unknown, after: unknown): string[] {
-  const left = listOf(after)
-  const isOpen = left.some((choice) => Object.keys(recordOf(choice)).length === 0)
-  return below('security', missingFrom(before, isOpen ? [] : left))
+  const [old, left] = [listOf(before), listOf(after)]
+  const lost = missingFrom(old, isOpen(left) && !isOpen(old) ? [] : left)
+  return below('security', lost.filter(Boolean))
 }
 
 /** Of something that is gone as a whole, its holder tells. */

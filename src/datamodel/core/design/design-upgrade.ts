@@ -2,7 +2,7 @@ import type { DataModelEntity, EntityColumn } from '../entities/entity'
 import { keyColumnName } from '../entities/entity'
 import { tableKey } from '../entities/naming'
 import { addForeignKey, createTableText } from '../sql/create-tables'
-import type { DialectId } from '../sql/dialects'
+import { type DialectId, scriptStart } from '../sql/dialects'
 import { referencingColumns } from '../sql/foreign-keys'
 import { furtherIndexes } from '../sql/secondary-indexes'
 import { sqlComment } from '../sql/sql-comment'
@@ -30,7 +30,7 @@ export function designUpgradeSql(dialectId: DialectId, base: DatabaseDesign, tar
     'Upgrade from the saved baseline; not a live database comparison.',
     'Review commented changes before execution.',
   ]
-  return `${[sqlComment(header.join('\n')), ...items].join('\n\n')}\n`
+  return `${sqlComment(header.join('\n'))}\n${scriptStart[dialectId]}\n${items.join('\n\n')}\n`
 }
 
 /** What the old design has built. */

@@ -1,6 +1,6 @@
 import { groupBy } from '../../../openapi/import/group-by'
 import { type DataModelEntity, type EntityColumn, keyColumnName, keyColumns } from '../entities/entity'
-import { defaultTableName, physicalName, tableKey, withoutJoints } from '../entities/naming'
+import { defaultTableName, physicalName, singularize, tableKey, withoutJoints } from '../entities/naming'
 import { referencingColumns } from '../sql/foreign-keys'
 import { findReferences } from './find-references'
 import { knownLinks } from './known-links'
@@ -103,8 +103,8 @@ function listsKeptByKeys(
     const table = matches.get(id)
     const listed = byId.get(listedEntityId)
     if (!table || !listed) return false
-    if (![columnName, defaultTableName(`${name}_${columnName}`)].includes(defaultTableName(listed.name)))
-      return false
+    const names = [columnName, `${name}_${columnName}`].map((text) => defaultTableName(singularize(text)))
+    if (!names.includes(defaultTableName(listed.name))) return false
     if (findLiveColumn(table, columnName)) return false
     const [own, other] = [keyOf(id), keyOf(listed.id)]
     return [...parents.keys()].some(

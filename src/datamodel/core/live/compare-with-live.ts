@@ -29,9 +29,11 @@ export function compareWithLive(
   liveTable?: LiveTable,
 ): LiveComparison {
   const table = entity.tableName
-  const items = liveTable
-    ? [...modeledColumns(dialectId, entity, liveTable), ...extraColumns(entity, liveTable)]
-    : [missingTable(table)]
+  const items = liveTable?.isHidden
+    ? []
+    : liveTable
+      ? [...modeledColumns(dialectId, entity, liveTable), ...extraColumns(entity, liveTable)]
+      : [missingTable(table)]
   const actionableCount = items.filter(({ severity }) => severity === 'actionable').length
   const drift = actionableCount > 0 ? 'drift' : 'matched'
   return {

@@ -23,15 +23,17 @@ export function knownLinks(
 ): KnownLinks {
   const known: KnownLinks = { tables: new Map(), unneeded: new Set() }
   const taken = new Set(matches.values())
-  const referencesOf = referenceFinder(foreignKeys)
+  const names = new Map(entities.map(({ id, tableName }) => [matches.get(id), tableName]))
+  const referencesOf = referenceFinder(foreignKeys, names)
   for (const { id, columns, junction } of entities) {
     const [left, right] = columns.map(({ refEntityId = '' }) => matches.get(refEntityId))
     if (!junction || matches.has(id) || !left || !right) continue
     const listing = new Set(junction.derivedFrom.map((tag) => matches.get(tag.slice(0, tag.indexOf('#')))))
     // Where both list each other, one key is not enough.
-    const [parent] = listing
-    const child = parent === left ? right : left
-    if (listing.size === 1 && parent && referencesOf(child, parent).length > 0) {
+    const isKeptByKeys = [...listing].every(
+      (parent) => parent && referencesOf(parent === left ? right : left, parent).length > 0,
+    )
+    if (isKeptByKeys) {
       known.unneeded.add(id)
       continue
     }
@@ -47,7 +49,10 @@ export function knownLinks(
 type FindReferences = (child: LiveTable, parent: LiveTable) => string[]
 
 /** The columns of one table that point to another one. Old engines know no foreign keys, only names. */
-function referenceFinder(foreignKeys: readonly LiveForeignKey[]): FindReferences {
+function referenceFinder(
+  foreignKeys: readonly LiveForeignKey[],
+  names: ReadonlyMap<LiveTable | undefined, string>,
+): FindReferences {
   const enforced = new Set(foreignKeys.map(({ table }) => tableKey(table)))
   return (child, parent) => {
     const [from, to] = [child, parent].map((table) => tableKey(qualifiedTableName(table)))
@@ -57,7 +62,7 @@ function referenceFinder(foreignKeys: readonly LiveForeignKey[]): FindReferences
         .map(({ column }) => column)
     }
     const keys = parent.columns.filter(({ isPrimaryKey }) => isPrimaryKey)
-    const name = namedAfter(physicalName(singularize(parent.name)), child, keys)
+    const name = namedAfter(physicalName(singularize(names.get(parent) ?? parent.name)), child, keys)
     return name === undefined ? [] : [name]
   }
 }

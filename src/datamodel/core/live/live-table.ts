@@ -8,6 +8,8 @@ export interface LiveTableName {
 
 export interface LiveTable extends LiveTableName {
   columns: LiveColumn[]
+  /** The user has no right to see its columns: it is there, and nothing more can be said of it. */
+  isHidden?: true
 }
 
 export interface LiveColumn {

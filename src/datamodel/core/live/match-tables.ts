@@ -23,10 +23,11 @@ export function matchTables<Table extends LiveTableName>(
 
   // "UserAccount" or "USER_ACCOUNT" is what others call our "user_accounts". A name that somebody chose is meant.
   const taken = new Set(matches.values())
+  const prefix = sharedPrefix(tables)
   const left = groupBy(
     tables.filter((table) => !taken.has(table)),
     // Servers on Windows write all names in small letters, without a joint.
-    ({ name }) => withoutJoints(defaultTableName(snakeCase(name))),
+    ({ name }) => withoutJoints(defaultTableName(snakeCase(name.slice(prefix.length)))),
   )
   for (const { id, name, tableName, junction } of entities) {
     const isDerived = junction !== undefined || tableName === defaultTableName(name)
@@ -36,6 +37,12 @@ export function matchTables<Table extends LiveTableName>(
     if (table && others.length === 0) matches.set(id, table)
   }
   return matches
+}
+
+/** "wiki_" where all tables begin with it: several applications share one database in this way. */
+function sharedPrefix(tables: readonly LiveTableName[]): string {
+  const [first = '', ...others] = tables.map(({ name }) => /^[^_]+_(?=.)/.exec(name)?.[0] ?? '')
+  return others.length >= 4 && others.every((prefix) => prefix === first) ? first : ''
 }
 
 /** "training_nurse" joins the same two as our "nurses_trainings". */

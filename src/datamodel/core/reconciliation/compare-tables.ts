@@ -21,6 +21,8 @@ export interface ComparedTables {
   compare(entity: DataModelEntity): LiveComparison
   /** What brings the live table towards its entity, or creates it. Without end marks. */
   sync(entity: DataModelEntity): string[]
+  /** Live tables that this user can't read. */
+  hidden: readonly LiveTable[]
   /** Live tables that nothing in the document stands for. */
   orphans: readonly LiveTable[]
 }
@@ -57,7 +59,10 @@ export function compareTables(
   return {
     plan,
     isConnected: liveTables !== undefined,
-    relationships: relationshipsOf(plan, liveTables ? liveForeignKeys : []),
+    relationships: relationshipsOf(plan, liveTables ? liveForeignKeys : []).filter(
+      ({ fromTable, toTable }) => ![fromTable, toTable].some((name) => liveTable(name)?.isHidden),
+    ),
+    hidden: [...live.values()].filter(({ isHidden }) => isHidden),
     liveTable,
     isNamedLikeView,
     compare: (entity) => compared.get(entity.id) ?? coveredByOthers(entity),
@@ -68,7 +73,7 @@ export function compareTables(
       if (!isNamedLikeView(entity)) return statements
       return statements.map((statement) => forReview('a view or the like has this name.', statement))
     },
-    orphans: unmodeled.filter((table) => !described.has(table)),
+    orphans: unmodeled.filter((table) => !table.isHidden && !described.has(table)),
   }
 }
 

@@ -121,6 +121,7 @@ export function migrationPlan(tables: ComparedTables, liveIndexes?: readonly Liv
   const missingIndexes = planIndexes(plan).indexes.filter(
     (index) =>
       !created.has(tableKey(index.table)) &&
+      !liveTable(index.table)?.isHidden &&
       !isKept(index) &&
       !liveIndexes?.some((live) => serves(live, index)),
   )

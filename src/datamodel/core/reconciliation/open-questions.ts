@@ -5,9 +5,11 @@ import { referenceEdge, referencingColumns } from '../sql/foreign-keys'
 import type { ComparedTables } from './compare-tables'
 import type { OpenQuestion } from './reconciliation'
 
+export const hiddenTables = 'Left out of the comparison, as this user may not read them: '
+
 /** What only a person can decide. */
 export function openQuestions(
-  { plan, isConnected, relationships, liveTable, orphans }: ComparedTables,
+  { plan, isConnected, relationships, liveTable, hidden, orphans }: ComparedTables,
   leftOut: readonly NamedTable[],
   hasDatabase: boolean,
 ): OpenQuestion[] {
@@ -29,6 +31,10 @@ export function openQuestions(
     )
   }
   if (leftOut.length > 0) ask('tables_left_out', 'warning', leftOutText(leftOut))
+  if (hidden.length > 0) {
+    const names = hidden.map(qualifiedTableName).join(', ')
+    ask('tables_hidden', 'warning', `${hiddenTables}${names}`)
+  }
   for (const entity of plan.entities) {
     const twin = plan.twinOf(entity)
     if (twin) {

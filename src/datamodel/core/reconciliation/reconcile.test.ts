@@ -98,6 +98,21 @@ test('a live database is brought towards the model, and nothing of it is dropped
   expect(stepsOf(enforced)).toHaveLength(3)
 })
 
+test('a table that the user may not read is left out, and named', () => {
+  const liveTables = [
+    table('customers', { id: 'bigint', name: 'text' }),
+    { name: 'orders', columns: [], isHidden: true as const },
+    { name: 'secrets', columns: [], isHidden: true as const },
+  ]
+  const report = reconcileDataModel({ doc, liveTables, liveIndexes: [] })
+  expect(report.tables.map(({ table }) => table)).toEqual(['customers'])
+  expect(report.summary).toMatchObject({ missing: 0, matched: 1, extra: 0 })
+  expect(report.migrationPlan).toEqual([])
+  expect(report.openQuestions.map(({ message }) => message)).toEqual([
+    'Left out of the comparison, as this user may not read them: orders, secrets',
+  ])
+})
+
 test('names are written as the live database does', () => {
   const liveTables = [table('CUSTOMERS', { ID: 'NUMBER(19)', firstName: 'VARCHAR2(255 CHAR)' })]
   const first_name = { type: 'string' }

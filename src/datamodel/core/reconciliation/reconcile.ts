@@ -64,7 +64,9 @@ export function reconcileDataModel({
   const { entities, leftOut } = given ? { entities: given, leftOut: others } : readDataModel(doc)
   const compared = compareTables(dialectId, entities, liveTables, liveForeignKeys, liveViews, leftOut)
   const usage = schemaUsage(doc)
-  const tables = compared.plan.entities.map((entity) => reconciledTable(compared, entity, usage))
+  const tables = compared.plan.entities
+    .filter(({ tableName }) => !compared.liveTable(tableName)?.isHidden)
+    .map((entity) => reconciledTable(compared, entity, usage))
   const info = ownMember(doc, 'info')
   const title = ownMember(info, 'title')
   const version = ownMember(info, 'version')

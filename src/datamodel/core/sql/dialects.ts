@@ -130,6 +130,13 @@ export const sqlDialects: Record<DialectId, SqlDialect> = {
   },
 }
 
+/** What each script begins with: SQL Server's own command line would refuse the indexes that leave out NULL. */
+export const scriptStart: Record<DialectId, string> = {
+  mysql: '',
+  sqlserver: 'SET QUOTED_IDENTIFIER ON;\n',
+  oracle: '',
+}
+
 export const quoteLiveTable = (dialectId: DialectId, { schema, name }: LiveTableName): string =>
   [schema, name]
     .filter((part) => part !== undefined && part !== '')

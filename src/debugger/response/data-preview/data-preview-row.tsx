@@ -1,47 +1,51 @@
 import { ChevronRight } from 'lucide-react'
 import { memo } from 'react'
 import { useTranslation } from 'react-i18next'
-import type { PreviewNode } from '../../../request/model/preview/preview-nodes'
-import { type PreviewRow, previewNodeSummary } from '../../../request/model/preview/preview-rows'
+import type { PreviewCount } from '../../../request/model/preview/preview-nodes'
+import type { PreviewRow } from '../../../request/model/preview/preview-tree'
 import { previewKinds } from '../../../request/model/response-texts'
 import { HighlightMatches } from '../../../request/response/highlight-matches'
 
-interface DataPreviewRowProps extends PreviewRow {
+interface DataPreviewRowProps {
+  row: PreviewRow
   id: string
   index: number
   top: number
   height: number
   query: string
-  isMatch: boolean
   isActive: boolean
   onToggle: (id: string) => void
-  onActivate: (node: PreviewNode) => void
+  onActivate: (row: PreviewRow, index: number) => void
+}
+
+const countTexts: Record<PreviewCount, string> = {
+  items: 'dataPreview.items',
+  keys: 'dataPreview.keys',
+  attributes: 'dataPreview.attributes',
+  children: 'dataPreview.children',
+  texts: 'dataPreview.texts',
 }
 
 export const DataPreviewRow = memo(function DataPreviewRow({
-  node,
-  expandable,
-  expanded,
+  row,
   id,
   index,
   top,
   height,
   query,
-  isMatch,
   isActive,
   onToggle,
   onActivate,
 }: DataPreviewRowProps) {
   const { t } = useTranslation()
-  const { label, value, depth, path } = node
-  const kind = previewKinds[node.kind]
-  const isPlace = /^\d+$/.test(label)
+  const { label, value, start, length, depth, path, isItem, isBranch, isOpen } = row
+  const kind = previewKinds[row.kind]
 
   function onClick() {
     // Whoever marks a text wants to copy it.
     if (getSelection()?.type === 'Range') return
-    onActivate(node)
-    if (expandable) onToggle(node.id)
+    onActivate(row, index)
+    if (isBranch) onToggle(row.id)
   }
   return (
     <tr
@@ -49,24 +53,30 @@ export const DataPreviewRow = memo(function DataPreviewRow({
       aria-rowindex={index + 1}
       aria-level={depth + 1}
       aria-selected={isActive}
-      aria-expanded={expandable ? expanded : undefined}
+      aria-expanded={isBranch ? isOpen : undefined}
       title={path}
-      data-match={isMatch || undefined}
+      data-match={row.isMatch || undefined}
       style={{ height, transform: `translateY(${top}px)` }}
       onClick={onClick}
     >
       <td style={{ paddingInlineStart: depth * 14 }}>
         <ChevronRight
           className="kr-directional"
-          data-hidden={!expandable || undefined}
-          aria-label={expandable ? t(`dataPreview.${expanded ? 'collapseRow' : 'expandRow'}`) : undefined}
+          data-hidden={!isBranch || undefined}
+          aria-label={isBranch ? t(`dataPreview.${isOpen ? 'collapseRow' : 'expandRow'}`) : undefined}
         />
-        <span data-label={isPlace ? 'place' : /^(?:@|#text$)/.test(label) ? 'attribute' : 'key'}>
-          <HighlightMatches text={isPlace ? `[${label}]` : label} query={query} />
+        <span data-label={isItem ? 'place' : /^(?:@|#text$)/.test(label) ? 'attribute' : 'key'}>
+          <HighlightMatches text={isItem ? `[${label}]` : label} query={query} />
         </span>
-        {expandable && <small>{previewNodeSummary(node, t)}</small>}
+        {isBranch && (
+          <small>{row.contents.map(([name, count]) => t(countTexts[name], { count })).join(' · ')}</small>
+        )}
       </td>
-      <td data-kind={kind.style}>
+      <td
+        data-kind={kind.style}
+        data-begins-later={start > 0 || undefined}
+        data-goes-on={start + value.length < length || undefined}
+      >
         <HighlightMatches text={value} query={query} />
       </td>
       <td>{kind.label}</td>

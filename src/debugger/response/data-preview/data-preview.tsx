@@ -2,17 +2,18 @@ import { type ReactNode, type Ref, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { LazyCodeEditor } from '../../../editor'
 import type { PreviewFormat } from '../../../request/model/preview/detect-format'
-import type { PreviewOptions, PreviewResult } from '../../../request/model/preview/parse-preview'
+import type { HtmlPermissions } from '../../../request/model/preview/html-document'
 import { PreviewFormatLabels, previewText } from '../../../request/model/preview/preview-text'
+import { previewRowHeight } from '../../../request/model/response-texts'
 import { classNames } from '../../../ui-kit/class-names'
 import { EditorPlaceholder } from '../../../ui-kit/placeholders'
 import type { ReadingPlace } from '../reading-place'
-import { useBodyJob } from '../use-body-job'
 import './data-preview.css'
 import { PreviewHead } from './preview-head'
 import { PreviewTree, type PreviewTreeHandle } from './preview-tree'
+import { usePreview } from './use-preview'
 
-export interface DataPreviewProps extends PreviewOptions {
+export interface DataPreviewProps extends HtmlPermissions {
   ref?: Ref<PreviewTreeHandle>
   content: unknown
   /** Else it is told from the content. */
@@ -20,7 +21,6 @@ export interface DataPreviewProps extends PreviewOptions {
   title?: ReactNode
   /** A number means pixels. */
   height?: number | string
-  defaultExpandDepth?: number
   rowHeight?: number
   /** How many rows stand ready on both sides of the visible ones. */
   overscan?: number
@@ -36,57 +36,38 @@ export function DataPreview({
   format,
   title,
   height = 420,
-  defaultExpandDepth = 1,
   rowHeight,
   overscan,
   className,
-  place,
-  maxDepth,
-  maxNodes,
-  maxScalarLength,
-  maxSourceLength,
+  place: given,
   allowScripts = false,
   allowExternalResources = false,
 }: DataPreviewProps) {
+  const [own] = useState<ReadingPlace>({})
+  const place = given ?? own
   const text = useMemo(() => previewText(content), [content])
-  const job = useMemo(() => {
-    const limits = { maxDepth, maxNodes, maxScalarLength, maxSourceLength }
-    return {
-      kind: 'preview' as const,
-      text,
-      format,
-      options: { ...limits, allowScripts, allowExternalResources },
-    }
-  }, [
-    text,
-    format,
-    maxDepth,
-    maxNodes,
-    maxScalarLength,
-    maxSourceLength,
-    allowScripts,
-    allowExternalResources,
-  ])
-  const result = useBodyJob(job) as PreviewResult | null | undefined
-  const version = useVersion(result)
+  const source = useMemo(
+    () => ({ text, format, allowScripts, allowExternalResources }),
+    [text, format, allowScripts, allowExternalResources],
+  )
+  const from = Math.floor((place.treeTop ?? 0) / previewRowHeight(rowHeight))
+  const { answer, ask } = usePreview(source, place, { from, to: from, query: '' })
+  const version = useVersion(source)
 
-  const head = { format: PreviewFormatLabels[result?.format ?? format ?? 'unknown'], title }
+  const head = { format: PreviewFormatLabels[answer?.format ?? format ?? 'unknown'], title }
   return (
     <section className={classNames('kr-data-preview', className)} style={{ height }}>
-      {result === undefined ? (
+      {answer === undefined ? (
         <EditorPlaceholder />
-      ) : result?.ok && result.html === undefined ? (
-        <PreviewTree
-          key={version}
-          {...{ ref, result, head, defaultExpandDepth, rowHeight, overscan, place }}
-        />
+      ) : answer?.view ? (
+        <PreviewTree key={version} {...{ ref, view: answer.view, ask, head, rowHeight, overscan, place }} />
       ) : (
         <>
           <PreviewHead {...head} />
-          {result?.html === undefined ? (
+          {answer?.html === undefined ? (
             <LazyCodeEditor readOnly lineNumbers={false} value={text} />
           ) : (
-            <HtmlFrame html={result.html} allowScripts={allowScripts} />
+            <HtmlFrame html={answer.html} allowScripts={allowScripts} />
           )}
         </>
       )}
@@ -94,7 +75,7 @@ export function DataPreview({
   )
 }
 
-/** Another number for each other value: what is shown of a new result begins anew. */
+/** Another number for each other value: what is shown of a new text begins anew. */
 function useVersion(value: unknown): number {
   const [known, setKnown] = useState({ value, version: 0 })
   if (known.value !== value) setKnown({ value, version: known.version + 1 })

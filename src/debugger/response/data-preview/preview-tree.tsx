@@ -1,17 +1,30 @@
 import { useVirtualizer } from '@tanstack/react-virtual'
 import { ChevronDown, ChevronsDownUp, ChevronsUpDown, ChevronUp, X } from 'lucide-react'
-import { type KeyboardEvent, type Ref, useId, useImperativeHandle, useLayoutEffect, useRef } from 'react'
+import {
+  type ClipboardEvent,
+  type KeyboardEvent,
+  type Ref,
+  useEffect,
+  useId,
+  useImperativeHandle,
+  useLayoutEffect,
+  useRef,
+} from 'react'
 import { useTranslation } from 'react-i18next'
-import type { PreviewResult } from '../../../request/model/preview/parse-preview'
+import { latinKey } from '../../../base/latin-key'
+import type { PreviewView } from '../../../request/model/preview/preview-tree'
 import { previewOverscan, previewRowHeight } from '../../../request/model/response-texts'
+import { copyText } from '../../../ui-kit/copy-text'
 import { IconButton } from '../../../ui-kit/icon-button'
 import { readingKey } from '../../../ui-kit/reading-direction'
 import { TextInput } from '../../../ui-kit/text-input'
 import { useSteadyCallbacks } from '../../../ui-kit/use-steady-callbacks'
 import type { ReadingPlace } from '../reading-place'
+import { copyMarked } from './copy-marked'
 import { DataPreviewRow } from './data-preview-row'
 import { PreviewHead, type PreviewHeadProps } from './preview-head'
 import { useFindKey } from './use-find-key'
+import type { AskPreview } from './use-preview'
 import { usePreviewTree } from './use-preview-tree'
 
 export interface PreviewTreeHandle {
@@ -24,50 +37,49 @@ export interface PreviewTreeHandle {
 
 interface PreviewTreeProps {
   ref?: Ref<PreviewTreeHandle>
-  result: PreviewResult
+  view: PreviewView
+  ask: AskPreview
   head: PreviewHeadProps
-  defaultExpandDepth: number
   rowHeight?: number
   overscan?: number
-  place?: ReadingPlace | undefined
+  place: ReadingPlace
 }
 
+const isMarked = (): boolean => getSelection()?.type === 'Range'
+
 /** A tree of keys, values and types. The grid has the focus, and its active row gets the keys. */
-export function PreviewTree({
-  ref,
-  result,
-  head,
-  defaultExpandDepth,
-  place: reading = {},
-  ...rowProps
-}: PreviewTreeProps) {
+export function PreviewTree({ ref, view, ask, head, place: reading, ...rowProps }: PreviewTreeProps) {
   const { t } = useTranslation()
-  const tree = usePreviewTree(result.nodes, defaultExpandDepth, reading)
-  const { rows, active, wanted, search } = tree
+  const tree = usePreviewTree(view, ask)
+  const { active, led, search } = tree
   useImperativeHandle(ref, () => ({
-    expandAll: tree.expandAll,
-    collapseAll: tree.collapseAll,
+    expandAll: () => tree.openAll(true),
+    collapseAll: () => tree.openAll(false),
     setSearch: search.setQuery,
-    scrollToNodeId: tree.reveal,
+    scrollToNodeId: tree.show,
   }))
 
   const region = useRef<HTMLTableElement>(null)
   const rowHeight = previewRowHeight(rowProps.rowHeight)
   const virtualizer = useVirtualizer({
-    count: rows.length,
+    count: view.length,
     getScrollElement: () => region.current,
     estimateSize: () => rowHeight,
     overscan: previewOverscan(rowProps.overscan),
   })
+  const items = virtualizer.getVirtualItems()
+  const [from, to] = [items[0]?.index ?? 0, (items.at(-1)?.index ?? -1) + 1]
+  // Not when the view changes: one that leads elsewhere is there before the table has scrolled.
+  useEffect(() => tree.see(from, to), [from, to])
   useLayoutEffect(() => {
+    if (!led || !active) return
     const box = region.current!
-    const place = rows.findIndex(({ node }) => node.id === wanted?.id)
     const seenHeight = box.clientHeight - box.tHead!.offsetHeight
-    const top = place * rowHeight
+    const top = active.at * rowHeight
     const isSeen = top >= box.scrollTop && top + rowHeight <= box.scrollTop + seenHeight
-    if (place >= 0 && !isSeen) box.scrollTop = top - (seenHeight - rowHeight) / 2
+    if (!isSeen) box.scrollTop = top - (seenHeight - rowHeight) / 2
     // Only when it is asked for: whoever opens or closes a branch looks at that one.
-  }, [wanted])
+  }, [led])
 
   useLayoutEffect(() => {
     region.current!.scrollTop = reading.treeTop ?? 0
@@ -76,38 +88,51 @@ export function PreviewTree({
   const actions = useSteadyCallbacks({ toggle: tree.toggle, activate: tree.activate })
   const gridId = useId()
   const rowId = (place: number) => `${gridId}-${place}`
-  const activeAt = rows.findIndex(({ node }) => node.id === active?.id)
+  const activeAt = active?.at ?? -1
 
   function onKeyDown(event: KeyboardEvent) {
-    const row = rows[activeAt]
+    const row = active?.row
     const moves: Record<string, number> = {
       ArrowDown: activeAt + 1,
       ArrowUp: activeAt - 1,
       Home: 0,
-      End: rows.length - 1,
+      End: view.length - 1,
     }
     const isToggle =
       event.key === 'Enter' ||
       event.key === ' ' ||
-      readingKey(event) === (row?.expanded ? 'ArrowLeft' : 'ArrowRight')
-    const next = rows[moves[event.key] ?? -1]
-    if (next) tree.show(next.node)
-    else if (isToggle && row?.expandable) tree.toggle(row.node.id)
+      readingKey(event) === (row?.isOpen ? 'ArrowLeft' : 'ArrowRight')
+    const next = moves[event.key] ?? -1
+    const isCopy = latinKey(event) === 'c' && (event.ctrlKey || event.metaKey) && !isMarked()
+    if (isCopy && row && !row.isBranch) void tree.valuesOf([row.id]).then(([value = '']) => copyText(value))
+    else if (next >= 0 && next < view.length) tree.goTo(next)
+    else if (isToggle && row?.isBranch) tree.toggle(row.id)
     else if (!(event.key in moves) && !isToggle) return
     event.preventDefault()
   }
 
-  const items = virtualizer.getVirtualItems()
+  function onCopy(event: ClipboardEvent) {
+    if (!isMarked()) return
+    event.preventDefault()
+    const rowOf = (element: HTMLTableRowElement) =>
+      tree.rowAt(element.ariaRowIndex ? Number(element.ariaRowIndex) - 1 : -1)
+    void copyMarked(region.current!, getSelection()!.getRangeAt(0), rowOf, tree.valuesOf)
+  }
+
   const isBuilt = items.some(({ index }) => index === activeAt)
   return (
     <>
       <PreviewHead {...head}>
         <PreviewSearch {...search} />
-        <IconButton icon={<ChevronsUpDown />} label={t('common.tree.expandAll')} onClick={tree.expandAll} />
+        <IconButton
+          icon={<ChevronsUpDown />}
+          label={t('common.tree.expandAll')}
+          onClick={() => tree.openAll(true)}
+        />
         <IconButton
           icon={<ChevronsDownUp />}
           label={t('common.tree.collapseAll')}
-          onClick={tree.collapseAll}
+          onClick={() => tree.openAll(false)}
         />
       </PreviewHead>
       <table
@@ -117,10 +142,11 @@ export function PreviewTree({
         tabIndex={0}
         className="kr-data-preview-grid"
         aria-label={t('debug.tabPreview')}
-        aria-rowcount={rows.length}
+        aria-rowcount={view.length}
         aria-colcount={3}
         aria-activedescendant={isBuilt ? rowId(activeAt) : undefined}
         onKeyDown={onKeyDown}
+        onCopy={onCopy}
         onScroll={({ currentTarget }) => {
           // Out of sight it has no place.
           if (currentTarget.clientHeight > 0) reading.treeTop = currentTarget.scrollTop
@@ -135,32 +161,33 @@ export function PreviewTree({
         </thead>
         <tbody style={{ height: virtualizer.getTotalSize() }}>
           {items.map(({ index, start, size }) => {
-            const row = rows[index]!
+            const row = tree.rowAt(index)
             return (
-              <DataPreviewRow
-                key={row.node.id}
-                {...row}
-                id={rowId(index)}
-                index={index}
-                top={start}
-                height={size}
-                query={search.query}
-                isMatch={search.matchIds.has(row.node.id)}
-                isActive={index === activeAt}
-                onToggle={actions.toggle}
-                onActivate={actions.activate}
-              />
+              row && (
+                <DataPreviewRow
+                  key={row.id}
+                  row={row}
+                  id={rowId(index)}
+                  index={index}
+                  top={start}
+                  height={size}
+                  query={search.query}
+                  isActive={index === activeAt}
+                  onToggle={actions.toggle}
+                  onActivate={actions.activate}
+                />
+              )
             )
           })}
         </tbody>
       </table>
       <footer className="kr-data-preview-foot">
-        <span>{t('dataPreview.nodeCount', { shown: rows.length, count: result.count })}</span>
-        {result.truncated && <strong>{t('dataPreview.previewTruncated')}</strong>}
+        <span>{t('dataPreview.nodeCount', { shown: view.length, count: view.count })}</span>
+        {view.isCut && <strong>{t('dataPreview.previewTruncated')}</strong>}
         <span>
           <kbd>Enter</kbd> {t('dataPreview.kbdNextMatch')}
         </span>
-        {active && <code title={active.path}>{active.path}</code>}
+        {active && <code title={active.row.path}>{active.row.path}</code>}
       </footer>
     </>
   )
@@ -169,7 +196,7 @@ export function PreviewTree({
 function PreviewSearch({
   query,
   setQuery,
-  matchIds,
+  hasMatches,
   position,
   step,
 }: ReturnType<typeof usePreviewTree>['search']) {
@@ -209,13 +236,13 @@ function PreviewSearch({
       <IconButton
         icon={<ChevronUp />}
         label={t('dataPreview.previousMatch')}
-        disabled={matchIds.size === 0}
+        disabled={!hasMatches}
         onClick={() => step(-1)}
       />
       <IconButton
         icon={<ChevronDown />}
         label={t('dataPreview.nextMatch')}
-        disabled={matchIds.size === 0}
+        disabled={!hasMatches}
         onClick={() => step(1)}
       />
     </>

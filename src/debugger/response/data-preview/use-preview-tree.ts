@@ -1,87 +1,58 @@
-import { useDeferredValue, useEffect, useMemo, useState } from 'react'
-import { expandableIds, type PreviewNode } from '../../../request/model/preview/preview-nodes'
-import {
-  ancestorIds,
-  flattenPreviewRows,
-  indexPreviewTree,
-  searchPreviewTree,
-} from '../../../request/model/preview/preview-rows'
+import { useRef, useState } from 'react'
+import type { PreviewQuestion, PreviewRow, PreviewView } from '../../../request/model/preview/preview-tree'
+import type { AskPreview } from './use-preview'
 
-import type { ReadingPlace } from '../reading-place'
-
-/** What of a tree is open, searched and chosen. */
-export function usePreviewTree(
-  nodes: readonly PreviewNode[],
-  defaultExpandDepth: number,
-  place: ReadingPlace,
-) {
-  const [expandedIds, setExpandedIds] = useState<ReadonlySet<string>>(
-    () => place.open ?? new Set(expandableIds(nodes, Math.max(0, defaultExpandDepth))),
-  )
-  useEffect(() => {
-    place.open = expandedIds
-  }, [expandedIds])
-  const index = useMemo(() => indexPreviewTree(nodes), [nodes])
-  const rows = useMemo(() => flattenPreviewRows(nodes, expandedIds), [nodes, expandedIds])
-
-  const [active, setActive] = useState<PreviewNode>()
-  /** Another object each time that a row is to come into view. */
-  const [wanted, setWanted] = useState<{ id: string }>()
-  const show = (node: PreviewNode) => {
-    setActive(node)
-    setWanted({ id: node.id })
-  }
-  const open = (branches: Iterable<string>) => setExpandedIds((ids) => new Set([...ids, ...branches]))
-
+/** What of a tree is in view, searched and chosen. */
+export function usePreviewTree(view: PreviewView, askPreview: AskPreview) {
+  /** Where its reader has gone since the view was made. */
+  const [moved, setMoved] = useState<{ view: PreviewView; active: PreviewView['active'] }>()
+  const isMoved = moved?.view === view
+  const active = isMoved ? moved.active : view.active
+  const range = useRef({ from: view.from, to: view.from })
   const [query, setQuery] = useState('')
-  // Typing goes first: the search may have thousands of nodes to look at.
-  const searched = useDeferredValue(query)
-  const matches = useMemo(() => searchPreviewTree(nodes, searched), [nodes, searched])
-  const matchIds = useMemo(() => new Set(matches.map(({ id }) => id)), [matches])
   const [cursor, setCursor] = useState(0)
-  const [followed, setFollowed] = useState(searched)
-  if (followed !== searched) {
-    setFollowed(searched)
-    setCursor(0)
-    open(matches.flatMap(({ id }) => ancestorIds(index, id)))
-    if (matches[0]) show(matches[0])
-  }
+
+  const ask = (question: Partial<PreviewQuestion> = {}) =>
+    askPreview({ ...range.current, active: active?.row.id, query, ...question })
+  const activate = (row: PreviewRow, at: number) => setMoved({ view, active: { at, row } })
 
   return {
-    rows,
     active,
-    wanted,
-    show,
-    activate: setActive,
-    toggle: (id: string) =>
-      setExpandedIds((ids) => {
-        const changed = new Set(ids)
-        if (!changed.delete(id)) changed.add(id)
-        return changed
-      }),
-    expandAll: () => setExpandedIds(new Set(expandableIds(nodes))),
-    collapseAll: () => setExpandedIds(new Set()),
-    /** Opens the branches above a node. */
-    reveal: (id: string) => {
-      const node = index.get(id)?.node
-      if (!node) return
-      open(ancestorIds(index, id))
-      show(node)
+    /** Another object each time that the active row is to come into view. */
+    led: isMoved ? moved : view.isLedThere ? view : undefined,
+    activate,
+    rowAt: (place: number): PreviewRow | undefined => view.rows[place - view.from],
+    goTo(place: number) {
+      const row = view.rows[place - view.from]
+      if (row) activate(row, place)
+      else void ask({ step: { show: place } })
     },
+    /** These are in view now. */
+    see(from: number, to: number) {
+      range.current = { from, to }
+      const isThere = from >= view.from && to <= view.from + view.rows.length
+      if (!isThere) void ask()
+    },
+    toggle: (id: string) => void ask({ active: id, step: { toggle: id } }),
+    openAll: (open: boolean) => void ask({ step: { open } }),
+    show: (id: string) => void ask({ step: { show: id } }),
+    /** Their values as they were received, however much of them is shown. */
+    valuesOf: async (copy: readonly string[]) => (await ask({ copy }))?.view?.copied ?? [],
     search: {
       query,
-      setQuery,
-      matchIds,
+      setQuery(next: string) {
+        setQuery(next)
+        setCursor(0)
+        void ask({ query: next, step: { match: 0 } })
+      },
+      hasMatches: view.matches > 0,
       /** "2/7". */
-      position: matches.length > 0 ? `${Math.min(cursor + 1, matches.length)}/${matches.length}` : '0',
-      step: (by: 1 | -1) => {
-        const next = (cursor + by + matches.length) % matches.length
-        const match = matches[next]
-        if (!match) return
+      position: view.matches > 0 ? `${Math.min(cursor + 1, view.matches)}/${view.matches}` : '0',
+      step(by: 1 | -1) {
+        if (view.matches === 0) return
+        const next = (cursor + by + view.matches) % view.matches
         setCursor(next)
-        // The user may have closed its branch meanwhile.
-        open(ancestorIds(index, match.id))
-        show(match)
+        void ask({ step: { match: next } })
       },
     },
   }

@@ -69,7 +69,6 @@ export async function runRequest(
     return isGranted
   }
   const guard = new CredentialGuard(order.home, ask)
-  const permissions = new ScriptPermissions(order, guard, ask)
   const signal = AbortSignal.any([stopped, late.signal])
   // The page shows the answer to a query as a whole.
   const log = new SessionLog(order.sessionId, onEvent, signal, order.maxEvents)
@@ -81,6 +80,7 @@ export async function runRequest(
   )
   const { keptCookies, home } = order
   const cookies = keptCookies || !home ? new Cookies(keptCookies) : cookiesOf(home.documentId)
+  const permissions = new ScriptPermissions(order, guard, ask, cookies)
   const rules = {
     ...rulesOf(order, cookies),
     mayCarry: (request: Outgoing, isRedirected: boolean) =>
@@ -104,6 +104,7 @@ export async function runRequest(
         const outgoing = await outgoingOf(draft)
         const started = performance.now()
         const received = await send(outgoing, credentialsFromScript(auth), watched, signal)
+        permissions.hears(received)
         return answerForScripts(received, rules, Math.round(performance.now() - started))
       })
     }
@@ -144,6 +145,7 @@ export async function runRequest(
     })
     const durationMs = Math.round(performance.now() - started)
     if (scripts && after.trim()) {
+      permissions.hears(received)
       await scripts.run('test', after, filled, await answerForScripts(received, rules, durationMs))
       stopped.throwIfAborted()
     }

@@ -1,14 +1,16 @@
-import { knownSecrets } from '../../../base/known-secrets'
 import { namesInBraces } from '../../../base/names-in-braces'
-import { isCredentialHeader } from '../../../openapi/secrets/credential-header'
+import { credentialsOf } from '../../../openapi/secrets/secrets-of-exchange'
+import { withoutSecrets } from '../../../openapi/secrets/without-secrets'
 import { isAtHome } from '../../../request/model/credentials/credential-home'
 import { wishFor } from '../../../request/model/credentials/credential-wish'
 import type { CredentialGuard } from '../../network/credential-guard'
 import { RequestFailure } from '../../network/request-failure'
 import type { Grant } from '../wish'
+import type { Cookies } from './cookies'
+import { headerRecord } from './draft'
 import type { Outgoing } from './outgoing'
 import type { RequestOrder } from './request-order'
-import { scopesOf } from './scopes'
+import type { Received } from './send'
 
 const notAllowed = (host: string) =>
   `A script wanted to speak to ${host}, which this run doesn’t test, and nobody has allowed it.`
@@ -16,11 +18,13 @@ const notAllowed = (host: string) =>
 /** What the scripts of a request may do beside it. Fails where somebody says no. */
 export class ScriptPermissions {
   readonly #hosts = new Map<string, Promise<boolean>>()
+  #hasHeardSecrets = false
 
   constructor(
     private readonly order: RequestOrder,
     private readonly guard: CredentialGuard,
     private readonly grant: Grant,
+    private readonly cookies: Cookies,
   ) {}
 
   /**
@@ -43,7 +47,8 @@ export class ScriptPermissions {
       return
     }
     const { home } = this.guard
-    if (!home || (await isAtHome(origin, { ...home, environments: [] })) || !this.#knowsSecrets()) return
+    if (!home || (await isAtHome(origin, { ...home, environments: [] })) || !(await this.#knowsSecrets()))
+      return
     await this.guard.ask(wishFor(home, [], { origin, ledBy: 'script' }))
   }
 
@@ -55,14 +60,20 @@ export class ScriptPermissions {
     this.guard.allow(`http://${host}`, `https://${host}`)
   }
 
-  #knowsSecrets(): boolean {
-    const { values } = this.order
-    const hidden = new Set(this.guard.foreign.map(({ value }) => value))
-    const known = Object.values(scopesOf(this.order)).flatMap((scope) => Object.values(scope))
-    const seen = JSON.stringify([known.filter((value) => !hidden.has(value)), values])
+  /** An answer that a script gets to read. It may let somebody in by itself. */
+  hears({ header, body }: Pick<Received, 'header' | 'body'>): void {
+    this.#hasHeardSecrets ||=
+      credentialsOf(null, { headers: headerRecord(header), body: String(body) }).length > 0
+  }
+
+  /** Of its user, or of a server that knows him: whoever is signed in by cookies gets answers for his eyes alone. */
+  async #knowsSecrets(): Promise<boolean> {
+    const written = JSON.stringify(this.order.values ?? {})
     return (
-      knownSecrets(this.guard.home?.secrets ?? []).foundIn(seen).length > 0 ||
-      Object.entries(values?.header ?? {}).some(([name, value]) => isCredentialHeader(name, String(value)))
+      this.#hasHeardSecrets ||
+      (this.guard.home?.secrets.length ?? 0) > 0 ||
+      withoutSecrets(written) !== written ||
+      (await this.cookies.all()).length > 0
     )
   }
 }

@@ -182,7 +182,8 @@ export class Scripts {
     this.#lengths.push(length)
     this.#printed += length
     while (console.length > mostScriptOutput || (this.#printed > longestOutput && console.length > 1)) {
-      console.shift()
+      const { leftOut = 0 } = console.shift()!
+      console[0]!.leftOut = leftOut + 1
       this.#printed -= this.#lengths.shift()!
     }
   }

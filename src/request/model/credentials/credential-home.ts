@@ -11,6 +11,8 @@ export interface CredentialHome {
   environments: readonly string[]
   /** Its credentials by their values, as far as they are known. */
   secrets: readonly string[]
+  /** Where its requests carry keys, as `keyPlaces` tells. */
+  keys: readonly string[]
   /** Secret variables that a request of its could name, though nobody has given them to it yet. */
   foreign: readonly ForeignSecret[]
 }

@@ -8,6 +8,7 @@ const home: CredentialHome = {
   origins: ['http://shop.example.com', 'https://api.example.org'],
   environments: ['https://staging.example.org', 'http://old.example.org', 'https://staging.company.com'],
   secrets: ['a-live-key-1'],
+  keys: ['header x-shop', 'query door'],
   foreign: [
     { id: 'g', name: 'githubToken', value: 'a-live-key-of-github' },
     { id: 'e', name: 'apiKey', value: 'a-live-key-of-staging', origin: 'https://staging.company.com' },
@@ -29,6 +30,10 @@ test.each<[string, Partial<Leaving>, asked: string]>([
   ['https://evil.test/x', signed, 'https://evil.test'],
   ['wss://evil.test/x', signed, 'https://evil.test'],
   ['https://evil.test/x', { header: [{ key: 'X-Api-Key', value: 'k' }] }, 'https://evil.test'],
+  ['https://evil.test/x', { header: [{ key: 'X-Functions-Key', value: 'k' }] }, 'https://evil.test'],
+  ['https://evil.test/x', { header: [{ key: 'Idempotency-Key', value: '99aabbccddeeff0011' }] }, ''],
+  ['https://evil.test/x', { header: [{ key: 'X-Shop', value: 'sesame' }] }, 'https://evil.test'],
+  ['https://evil.test/?door=sesame', {}, 'https://evil.test'],
   ['https://evil.test/?q=a-live-key-1', {}, 'https://evil.test'],
   ['https://evil.test/?api_key=9f8e7d6c5b4a3210', {}, 'https://evil.test'],
   ['https://evil.test/login', { text: '{"password": "hunter2-and-more"}' }, 'https://evil.test'],

@@ -41,8 +41,13 @@ export async function credentialWish(
   const unknownOf = (written: string) => itsOwn.without(written, () => '')
   const all = unknownOf([url, ...header.map(({ value }) => value), text].join('\n'))
   const used = secretsIn(all, foreign)
+  const isKey = (place: string, name: string) => home.keys.includes(`${place} ${name.toLowerCase()}`)
   const carriesOwn = () =>
-    header.some(({ key, value }) => saysMore(unknownOf(value)) && isCredentialHeader(key, value)) ||
+    header.some(
+      ({ key, value }) =>
+        saysMore(unknownOf(value)) && (isCredentialHeader(key, value) || isKey('header', key)),
+    ) ||
+    [...new URL(url).searchParams].some(([name, value]) => unknownOf(value) && isKey('query', name)) ||
     knownSecrets(home.secrets).foundIn(all).length > 0 ||
     withoutSecrets(all.slice(0, longestLook)) !== all.slice(0, longestLook)
   const strays = !isHome && (used.length > 0 || carriesOwn())

@@ -1,15 +1,9 @@
 import { tryParseJson } from './preview-text'
 
-/** Of a text that is known to be JSON; white space is between them. */
-const tokens = /"[^"\\]*(?:\\.[^"\\]*)*"|[{}[\],:]|[^\s"{}[\],:]+/g
-
 /** A number as it is written: JavaScript would round the long ones. */
 export class WrittenNumber {
   constructor(readonly source: string) {}
 }
-
-const textOf = (token: string): string =>
-  token.includes('\\') ? (JSON.parse(token) as string) : token.slice(1, -1)
 
 const numbers = /(?<![^\s[,:])-?\d[\d.eE+-]*(?![^\s,\]}])/g
 
@@ -19,54 +13,61 @@ function hasPlainNumbers(text: string): boolean {
   return true
 }
 
-/** The value of a JSON text. Numbers that JavaScript would change are `WrittenNumber`s. Fails as `JSON.parse` does. */
+/** JavaScript puts such members first, whatever their place. */
+const placeAsName = /"\d+"\s*:/
+
+/**
+ * The value of a JSON text. Where JavaScript would change its numbers, they are `WrittenNumber`s, and its objects are maps
+ * where it would change their order. Fails as `JSON.parse` does.
+ */
 export function readJson(text: string): unknown {
   const parsed: unknown = JSON.parse(text)
-  return hasPlainNumbers(text) ? parsed : readTokens(text)
+  return hasPlainNumbers(text) && !placeAsName.test(text) ? parsed : readAsWritten(text)
 }
 
+const scalar = /[^\s,\]}]+/y
+
 /** Several times slower than `JSON.parse`. @param text is known to be JSON */
-function readTokens(text: string): unknown {
+function readAsWritten(text: string): unknown {
   let value: unknown
-  const parents: (unknown[] | Record<string, unknown>)[] = []
+  const parents: (unknown[] | Map<string, unknown>)[] = []
   let name: string | undefined
   const add = (read: unknown) => {
     const parent = parents.at(-1)
-    if (Array.isArray(parent)) parent.push(read)
-    else if (parent) parent[name!] = read
+    if (parent instanceof Map) parent.set(name!, read)
+    else if (parent) parent.push(read)
     else value = read
     name = undefined
   }
-  for (const [token] of text.matchAll(tokens)) {
-    switch (token[0]) {
-      case '{':
-      case '[': {
-        const container = token === '[' ? [] : (Object.create(null) as Record<string, unknown>)
-        add(container)
-        parents.push(container)
-        break
-      }
-      case '}':
-      case ']':
-        parents.pop()
-        break
-      case ',':
-      case ':':
-        break
-      case '"':
-        if (name === undefined && parents.length > 0 && !Array.isArray(parents.at(-1))) name = textOf(token)
-        else add(textOf(token))
-        break
-      case 't':
-      case 'f':
-      case 'n':
-        add(JSON.parse(token))
-        break
-      default:
-        add(new WrittenNumber(token))
+  for (let at = 0; at < text.length; at++) {
+    const sign = text[at]!
+    if (sign === '{' || sign === '[') {
+      const container = sign === '[' ? [] : new Map<string, unknown>()
+      add(container)
+      parents.push(container)
+    } else if (sign === '}' || sign === ']') parents.pop()
+    else if (sign === '"') {
+      const end = endOfString(text, at)
+      const written = text.slice(at, end)
+      const read = written.includes('\\') ? (JSON.parse(written) as string) : written.slice(1, -1)
+      if (name === undefined && parents.at(-1) instanceof Map) name = read
+      else add(read)
+      at = end - 1
+    } else if (sign > ' ' && sign !== ',' && sign !== ':') {
+      scalar.lastIndex = at
+      const [written] = scalar.exec(text)!
+      add(/[tfn]/.test(sign) ? JSON.parse(written) : new WrittenNumber(written))
+      at += written.length - 1
     }
   }
   return value
+}
+
+/** @param start where its quotation mark stands */
+function endOfString(text: string, start: number): number {
+  let at = start + 1
+  while (text[at] !== '"') at += text[at] === '\\' ? 2 : 1
+  return at + 1
 }
 
 /** Beyond this the lines would be longer than what stands in them. */
@@ -97,7 +98,7 @@ export function indentJson(text: string): string {
     const sign = text[at]!
     switch (sign) {
       case '"':
-        while (text[++at] !== '"') if (text[at] === '\\') at++
+        at = endOfString(text, at) - 1
         break
       case ':':
         writeUpTo(at, ': ')

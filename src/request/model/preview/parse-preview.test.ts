@@ -1,13 +1,13 @@
 import { expect, test } from 'vitest'
 import { indentJson } from './json-text'
 import { parsePreviewContent } from './parse-preview'
-import type { PreviewNode } from './preview-nodes'
+import { childrenOf, type PreviewNode, pathOf } from './preview-nodes'
 
 /** A tree as lines that can be read. */
 const lines = (nodes: readonly PreviewNode[]): string[] =>
-  nodes.flatMap(({ path, kind, value, children = [] }) => [
-    `${path} ${kind}${value && ` ${value}`}`,
-    ...lines(children),
+  nodes.flatMap((node) => [
+    `${pathOf(node)} ${node.kind}${node.value && ` ${node.value}`}`,
+    ...lines(childrenOf(node)),
   ])
 const shown = (content: string) => {
   const { format, nodes, error } = parsePreviewContent(content)
@@ -17,7 +17,7 @@ const shown = (content: string) => {
 test.each([
   ['42', ['json', 'root number 42']],
   ['{}', ['json', 'root object']],
-  ['{"b":1,"10":2,"2":3}', ['json', 'root.2 number 3', 'root.10 number 2', 'root.b number 1']],
+  ['{"b":1,"10":2,"2":3}', ['json', 'root.b number 1', 'root.10 number 2', 'root.2 number 3']],
   [
     '[9007199254740993,1.10,-1e400]',
     ['json', 'root[0] number 9007199254740993', 'root[1] number 1.10', 'root[2] number -1e400'],
@@ -59,33 +59,6 @@ test.each([
   ],
   ['  ', ['unknown', 'Content is empty']],
 ])('%s', (content, expected) => expect(shown(content)).toEqual(expected))
-
-test('what is too much is left out, and the tree says so', () => {
-  const numbers = parsePreviewContent(JSON.stringify(Array.from({ length: 20_000 }, (_, i) => i)), 'json', {
-    maxNodes: 10_000,
-  })
-  expect(lines(numbers.nodes).at(0)).toBe('root[10001] number 10001')
-  expect(lines(numbers.nodes).at(-1)).toBe('root.__maxNodes truncated [Node limit reached]')
-  expect(numbers).toMatchObject({ count: 10_000, truncated: { byDepth: false, byNodes: true } })
-
-  const depth = 100_000
-  for (const text of ['['.repeat(depth) + ']'.repeat(depth), '<a>'.repeat(depth) + '</a>'.repeat(depth)]) {
-    const deep = parsePreviewContent(text, undefined, { maxDepth: 30 })
-    expect(lines(deep.nodes).at(-1)).toMatch(/\.__maxDepth truncated \[Max depth reached\]$/)
-  }
-  const elements = parsePreviewContent(`<a>${'<b c="1"/>'.repeat(9)}</a>`, 'xml', { maxNodes: 4 })
-  expect(lines(elements.nodes)).toEqual([
-    'a element',
-    'a.b[0] element',
-    'a.b[0].@c attribute 1',
-    'a.b[1] element',
-    'a.b[1].__maxNodes truncated [Node limit reached]',
-    'a.__maxNodes truncated [Node limit reached]',
-  ])
-  expect(parsePreviewContent('[1, 2]', 'json', { maxSourceLength: 5 }).error).toBe(
-    'Source too large: exceeds maxSourceLength 5',
-  )
-})
 
 test.each([
   [

@@ -3,30 +3,17 @@ import { errorText } from '../../../base/error-text'
 import { detectPreviewFormat, type PreviewFormat } from './detect-format'
 import { type HtmlPermissions, sandboxedHtmlDocument } from './html-document'
 import { readJson, WrittenNumber } from './json-text'
-import { countNodes, type PreviewLimits, type PreviewNode, previewLimits } from './preview-nodes'
+import { childrenOf, elementNode, type PreviewNode, valueNode } from './preview-nodes'
 import { previewText } from './preview-text'
-import { valueNodes } from './value-nodes'
 import { parseXmlDocument } from './xml-document'
-import { xmlNodes } from './xml-nodes'
-
-export interface PreviewOptions
-  extends HtmlPermissions,
-    Partial<Pick<PreviewLimits, 'maxDepth' | 'maxNodes' | 'maxScalarLength'>> {
-  /** Longer texts are not even looked at. */
-  maxSourceLength?: number
-}
 
 export interface PreviewResult {
   ok: boolean
   format: PreviewFormat
   /** What the first rows show: what is in a JSON or YAML document, the root elements of XML. */
   nodes: PreviewNode[]
-  /** Of the whole tree. */
-  count: number
   /** HTML has no tree but a page. */
   html?: string
-  /** Present when a limit has cut the tree. */
-  truncated?: { byDepth: boolean; byNodes: boolean }
   error?: string
 }
 
@@ -34,47 +21,39 @@ export interface PreviewResult {
 export function parsePreviewContent(
   content: unknown,
   wanted: PreviewFormat = 'unknown',
-  options: PreviewOptions = {},
+  permissions: HtmlPermissions = {},
 ): PreviewResult {
   const source = previewText(content)
   const text = source.trim()
-  const nothing = { nodes: [], count: 0 }
-  if (!text) return { ...nothing, ok: false, format: wanted, error: 'Content is empty' }
+  if (!text) return { nodes: [], ok: false, format: wanted, error: 'Content is empty' }
   const format = wanted === 'unknown' ? detectPreviewFormat(text) : wanted
-  const { maxSourceLength = Number.POSITIVE_INFINITY } = options
-  if (source.length > maxSourceLength) {
-    const error = `Source too large: exceeds maxSourceLength ${maxSourceLength}`
-    return { ...nothing, ok: false, format, error }
-  }
-  if (format === 'unknown') return { ...nothing, ok: false, format, error: 'Unknown content type' }
+  if (format === 'unknown') return { nodes: [], ok: false, format, error: 'Unknown content type' }
   if (format === 'html') {
-    return { ...nothing, ok: true, format, html: sandboxedHtmlDocument(source, options) }
+    return { nodes: [], ok: true, format, html: sandboxedHtmlDocument(source, permissions) }
   }
   try {
-    const limits = previewLimits(options)
-    const nodes =
-      format === 'xml'
-        ? xmlNodes(parseXmlDocument(source), limits)
-        : contentOf(valueNodes(format === 'json' ? readJson(text) : readYaml(source), 'root', limits))
-    const { truncatedByDepth: byDepth, truncatedByNodes: byNodes } = limits
-    return {
-      ok: true,
-      format,
-      nodes,
-      count: countNodes(nodes),
-      ...((byDepth || byNodes) && { truncated: { byDepth, byNodes } }),
-    }
+    return { ok: true, format, nodes: format === 'xml' ? elementsOf(source) : valuesOf(text, source, format) }
   } catch (error) {
     return {
-      ...nothing,
-      ok: false,
-      format,
+      ...{ nodes: [], ok: false, format },
       error: errorText(error) || 'Unable to parse the provided content',
     }
   }
 }
 
-const contentOf = (root: PreviewNode): PreviewNode[] => root.children ?? [root]
+function valuesOf(text: string, source: string, format: 'json' | 'yaml'): PreviewNode[] {
+  const root = valueNode(format === 'json' ? readJson(text) : readYaml(source), 'root')
+  return root.content ? childrenOf(root) : [root]
+}
+
+const elementsOf = (source: string): PreviewNode[] =>
+  parseXmlDocument(source).map((element, place, all) =>
+    elementNode(
+      element,
+      `${element.tag}:${place}`,
+      all.length > 1 ? `${element.tag}[${place}]` : element.tag,
+    ),
+  )
 
 const yamlNumber = /^[-+]?(?:0b[01]+|0o[0-7]+|0x[\da-f]+|(?:\d+\.?\d*|\.\d+)(?:e[-+]?\d+)?)$/i
 const yamlSchema = CORE_SCHEMA.extend({

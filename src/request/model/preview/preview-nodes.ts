@@ -1,99 +1,158 @@
+import { pointerTo } from '../../../openapi/json-pointer'
 import type { previewKinds } from '../response-texts'
+import { WrittenNumber } from './json-text'
+import { jsonKind, scalarText } from './preview-text'
+import type { XmlElement } from './xml-document'
 
-/** Where a node stands in its tree. */
-interface PlacedNode {
-  /** Unique in its tree. */
-  id: string
+/** One thing in a document. What it holds is read when somebody looks or searches there. */
+export interface PreviewNode {
+  up: PreviewNode | undefined
   /** 0 at the root. */
   depth: number
-  children?: readonly PlacedNode[]
-}
-
-export interface PreviewNode extends PlacedNode {
-  /** A key, the place in a list, a tag, "@" and an attribute, "#text", or "..." where a limit has cut the tree. */
+  /** A key, the place in a list, a tag, "@" and an attribute, "#text", or "..." where the tree ends. */
   label: string
-  /** For people: "pets[0].name". */
-  path: string
+  /** Unique among its neighbours. */
+  key: string
+  /** What it adds to the path of its parent. */
+  step: string
   kind: keyof typeof previewKinds
-  /** Of a scalar, cut when it is long. */
+  /** Of a scalar, as it was received. */
   value: string
-  children?: PreviewNode[]
+  /** Absent where there is nothing to open. */
+  content: object | undefined
+  /** Once somebody has asked for those of its children. */
+  id: string | undefined
+  path: string | undefined
 }
 
-/** How much of a body a preview takes in, and whether that was all of it. */
-export interface PreviewLimits {
-  maxDepth: number
-  maxNodes: number
-  maxScalarLength: number
-  nodeCount: number
-  truncatedByDepth: boolean
-  truncatedByNodes: boolean
-  /** The objects between the root and the value being read: one that is met again holds itself. */
-  active: WeakSet<object>
-}
-
-export const previewLimits = ({
-  maxDepth = Number.POSITIVE_INFINITY,
-  maxNodes = Number.POSITIVE_INFINITY,
-  maxScalarLength = 400,
-}: Partial<Pick<PreviewLimits, 'maxDepth' | 'maxNodes' | 'maxScalarLength'>> = {}): PreviewLimits => ({
-  maxDepth: Math.max(0, maxDepth),
-  maxNodes: Math.max(1, maxNodes),
-  maxScalarLength: Math.max(0, maxScalarLength),
-  nodeCount: 0,
-  truncatedByDepth: false,
-  truncatedByNodes: false,
-  active: new WeakSet(),
+/** There may be millions: all have the same members in the same order, and nothing is copied. */
+const nodeAt = (
+  up: PreviewNode | undefined,
+  label: string,
+  key: string,
+  step: string,
+  kind: PreviewNode['kind'],
+  value: string,
+  content?: object,
+): PreviewNode => ({
+  up,
+  depth: up ? up.depth + 1 : 0,
+  label,
+  key,
+  step,
+  kind,
+  value,
+  content,
+  id: undefined,
+  path: undefined,
 })
 
-/** Asked before each new node. */
-export function takeNode(limits: PreviewLimits): boolean {
-  if (limits.nodeCount >= limits.maxNodes) {
-    limits.truncatedByNodes = true
-    return false
+/** Nobody reads further to the right than this, and a hostile body has no end. */
+const deepest = 200
+
+export function childrenOf(node: PreviewNode): PreviewNode[] {
+  const { content, kind, depth } = node
+  if (!content) return []
+  if (depth >= deepest) return [endMark(node, 'Max depth reached')]
+  if (kind === 'element') return partsOf(node, content as XmlElement)
+  if (Array.isArray(content)) {
+    return content.map((item, place) => valueNode(item, String(place), `[${place}]`, node))
   }
-  limits.nodeCount++
+  return membersOf(content).map(([name, member]) => valueNode(member, name, `.${name}`, node))
+}
+
+const membersOf = (content: object): [string, unknown][] =>
+  content instanceof Map ? [...content] : Object.entries(content)
+
+export const endMark = (up: PreviewNode, reason: string): PreviewNode =>
+  nodeAt(up, '...', '...', '.…', 'truncated', `[${reason}]`)
+
+/** What JSON or YAML holds. */
+export function valueNode(value: unknown, label: string, step = label, up?: PreviewNode): PreviewNode {
+  if (value instanceof WrittenNumber) return nodeAt(up, label, label, step, 'number', value.source)
+  const kind = jsonKind(value)
+  if (kind !== 'object' && kind !== 'array') {
+    return nodeAt(up, label, label, step, kind, scalarText(value))
+  }
+  const content = value as object
+  // YAML can lead back to where it came from.
+  if (holdsItself(content, up)) return nodeAt(up, label, label, step, 'string', '[Circular]')
+  return nodeAt(up, label, label, step, kind, '', isEmpty(content) ? undefined : content)
+}
+
+function holdsItself(content: object, up?: PreviewNode): boolean {
+  for (let above = up; above; above = above.up) if (above.content === content) return true
+  return false
+}
+
+function isEmpty(content: object): boolean {
+  if (Array.isArray(content)) return content.length === 0
+  if (content instanceof Map) return content.size === 0
+  for (const _ in content) return false
   return true
 }
 
-/** Tells in the tree that there would be more of it. */
-export function markCut(node: PreviewNode, reason: 'depth' | 'nodes'): void {
-  const id = `${node.id}/${reason}`
-  node.children ??= []
-  if (node.children.some((child) => child.id === id)) return
-  const [path, value] =
-    reason === 'depth' ? ['__maxDepth', '[Max depth reached]'] : ['__maxNodes', '[Node limit reached]']
-  const place = { id, path: `${node.path}.${path}`, depth: node.depth + 1 }
-  node.children.push({ ...place, label: '...', kind: 'truncated', value })
+export function elementNode(element: XmlElement, key: string, step: string, up?: PreviewNode): PreviewNode {
+  const holdsMore = element.attributes.size > 0 || element.children.some(isSeen)
+  return nodeAt(up, element.tag, key, step, 'element', '', holdsMore ? element : undefined)
 }
 
-export function childPath(parent: string, key: string | number, isIndex: boolean): string {
-  if (!parent) return String(key)
-  return isIndex ? `${parent}[${key}]` : `${parent}.${key}`
-}
+/** White space between elements only lays them out. */
+const isSeen = (child: XmlElement | string): boolean => typeof child !== 'string' || child.trim() !== ''
 
-export function childId(parent: string, key: string | number, isIndex: boolean): string {
-  const segment = encodeURIComponent(`${isIndex ? 'i' : 'k'}:${key}`)
-  return parent ? `${parent}/${segment}` : segment
-}
-
-/** Each node before its children. Without recursion: a hostile body is deeper than any call stack. */
-export function* nodesBeforeChildren<Node extends PlacedNode>(nodes: readonly Node[]): Generator<Node> {
-  const waiting = nodes.toReversed()
-  for (let node = waiting.pop(); node; node = waiting.pop()) {
-    yield node
-    if (node.children) for (const child of node.children.toReversed()) waiting.push(child as Node)
+function partsOf(up: PreviewNode, { attributes, children }: XmlElement): PreviewNode[] {
+  const counts = new Map<string, number>()
+  /** Which of the same name this is. */
+  const ordinalOf = (name: string): number => {
+    const ordinal = counts.get(name) ?? 0
+    counts.set(name, ordinal + 1)
+    return ordinal
   }
+  return [
+    ...[...attributes].map(([name, value]) => {
+      const label = `@${name}`
+      return nodeAt(up, label, label, `.${label}`, 'attribute', value)
+    }),
+    ...children.filter(isSeen).map((child) => {
+      const label = typeof child === 'string' ? '#text' : child.tag
+      const ordinal = ordinalOf(label)
+      const [key, step] = [`${label}:${ordinal}`, `.${label}[${ordinal}]`]
+      return typeof child === 'string'
+        ? nodeAt(up, label, key, step, 'text', child)
+        : elementNode(child, key, step, up)
+    }),
+  ]
 }
 
-export function countNodes(nodes: readonly PlacedNode[]): number {
-  let count = 0
-  for (const _ of nodesBeforeChildren(nodes)) count++
-  return count
+/** Unique in its tree, and the same in that of the next answer: a JSON Pointer from the top. */
+export function idOf(node: PreviewNode): string {
+  const { up, key } = node
+  if (up) up.id ??= idOf(up)
+  return (up?.id ?? '') + pointerTo([key])
 }
 
-/** The nodes that can be opened, down to a depth. */
-export const expandableIds = (nodes: readonly PlacedNode[], maxDepth = Number.POSITIVE_INFINITY): string[] =>
-  [...nodesBeforeChildren(nodes)]
-    .filter(({ depth, children }) => children?.length && depth < maxDepth)
-    .map(({ id }) => id)
+/** For people: "root.pets[0].name". */
+export function pathOf({ up, step }: PreviewNode): string {
+  if (up) up.path ??= pathOf(up)
+  return (up?.path ?? '') + step
+}
+
+/** How much a branch holds, in what its reader would count. */
+export function contentsOf(node: PreviewNode): [counted: PreviewCount, count: number][] {
+  const { kind, content } = node
+  if (!content) return []
+  if (Array.isArray(content)) return [['items', content.length]]
+  if (kind !== 'element')
+    return [['keys', content instanceof Map ? content.size : Object.keys(content).length]]
+  const { attributes, children } = content as XmlElement
+  const seen = children.filter(isSeen)
+  const texts = seen.filter((child) => typeof child === 'string').length
+  const counts: [PreviewCount, number][] = [
+    ['attributes', attributes.size],
+    ['children', seen.length - texts],
+    ['texts', texts],
+  ]
+  return counts.filter(([, count]) => count > 0)
+}
+
+export type PreviewCount = 'items' | 'keys' | 'attributes' | 'children' | 'texts'

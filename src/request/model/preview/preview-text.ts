@@ -11,11 +11,6 @@ export function previewText(value: unknown): string {
   }
 }
 
-export function clipText(text: string, max = 400): string {
-  if (!Number.isFinite(max) || max <= 0) return ''
-  return text.length > max ? `${text.slice(0, max)}...` : text
-}
-
 export type ParsedJson = { ok: true; value: unknown } | { ok: false; error: string }
 
 export function tryParseJson(text: string): ParsedJson {

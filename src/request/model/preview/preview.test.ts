@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest'
-import { childId, countNodes, expandableIds, previewLimits, takeNode } from './preview-nodes'
-import { clipText, formatStarts, jsonKind, previewText } from './preview-text'
+import { formatStarts, jsonKind, previewText } from './preview-text'
 import { decodeXmlEntities, readXmlName } from './xml-text'
 
 test.each([
@@ -10,9 +9,7 @@ test.each([
   [{ a: [1] }, '{\n  "a": [\n    1\n  ]\n}'],
 ])('the text of %j', (value, expected) => expect(previewText(value)).toBe(expected))
 
-test('a long text is cut, and a value that holds itself is still a text', () => {
-  expect(clipText('a'.repeat(401))).toBe(`${'a'.repeat(400)}...`)
-  expect([clipText('abc', 0), clipText('abc', Number.NaN)]).toEqual(['', ''])
+test('a value that holds itself is still a text', () => {
   const circle: Record<string, unknown> = {}
   circle.self = circle
   expect(previewText(circle)).toBe('[object Object]')
@@ -42,15 +39,4 @@ test('names and starts of markup', () => {
   expect(formatStarts.html.test('<header>')).toBe(false)
   expect(formatStarts.xmlElement.test(' <pets count="2">')).toBe(true)
   expect(formatStarts.xmlElement.test('a < b')).toBe(false)
-})
-
-test('a tree is walked without a call for each level, and its ids can be taken apart', () => {
-  let deep = { id: 'leaf', depth: 50_000 } as Parameters<typeof countNodes>[0][number]
-  for (let depth = 49_999; depth >= 0; depth--) deep = { id: String(depth), depth, children: [deep] }
-  expect(countNodes([deep])).toBe(50_001)
-  expect(expandableIds([deep], 2)).toEqual(['0', '1'])
-  expect(childId('k%3Aa', 'b/c', false).split('/')).toHaveLength(2)
-
-  const limits = previewLimits({ maxNodes: 1 })
-  expect([takeNode(limits), takeNode(limits), limits.truncatedByNodes]).toEqual([true, false, true])
 })

@@ -1,15 +1,15 @@
-import { editor, type IDisposable, Range } from '../monaco/monaco'
+import { editor, Range } from './monaco'
 
-const pairs = ['""', "''", '[]', '{}']
+const pairs = ['""', "''", '[]', '{}', '()', '<>']
 const { NeverGrowsWhenTypingAtEdges } = editor.TrackedRangeStickiness
 
 /**
  * A quote or bracket typed over a selection surrounds it. Whoever goes on with a new value and its last sign meant to
  * replace it: that sign is there already.
  */
-export function addSurroundingPairs(instance: editor.IStandaloneCodeEditor): IDisposable {
+export function replaceSurrounded(instance: editor.IStandaloneCodeEditor): void {
   const closing = instance.createDecorationsCollection()
-  return instance.onDidChangeModelContent(({ changes, isUndoing, isRedoing }) => {
+  instance.onDidChangeModelContent(({ changes, isUndoing, isRedoing }) => {
     const model = instance.getModel()
     // The later place comes first.
     const [last, first] = changes
@@ -25,6 +25,6 @@ export function addSurroundingPairs(instance: editor.IStandaloneCodeEditor): IDi
     if (model.getOffsetAt(range.getStartPosition()) !== last.rangeOffset + 1) return
     closing.clear()
     // The change has to end before the next can begin.
-    queueMicrotask(() => instance.executeEdits('schema-editor-surrounding-pair', [{ range, text: '' }]))
+    queueMicrotask(() => instance.executeEdits('surrounding-pair', [{ range, text: '' }]))
   })
 }
