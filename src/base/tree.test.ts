@@ -36,8 +36,11 @@ test.each([
   expect(outline(filterTree(shop(), { query, keepAncestors }))).toBe(expected)
 })
 
-test.each(['/gists/{ID}', 'star owner'])('an operation is found by path and fields: %s', (query) => {
-  const metadata = { path: '/gists/{id}/star', fields: 'ownerName' }
+test.each([
+  ...['/gists/{ID}', 'star owner', 'PUT /gists', 'grosse', 'stra größe'],
+  ...['/gists/42/star', 'PUT https://api.test/v1/gists/a-b/star?page=2', 'PUT /api/gists/42/star'],
+])('an operation is found as it stands in documents, logs and heads: %s', (query) => {
+  const metadata = { method: 'put', path: '/gists/{id}/star', fields: 'ownerName, Größe' }
   const node = { ...leaf('Star a gist'), metadata }
   expect(filterTree([node, leaf('Gists')], { query })).toEqual([node])
 })

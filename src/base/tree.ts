@@ -1,3 +1,5 @@
+import { hasNearly, isAddressOf, searchable } from './search'
+
 /** What a tree view reads of a node; producers add members of their own. */
 export interface TreeMetadata {
   method?: string
@@ -108,15 +110,20 @@ export function filterTree<M extends TreeMetadata>(
   roots: TreeNode<M>[],
   { query, keepAncestors = true }: { query: string; keepAncestors?: boolean },
 ): TreeNode<M>[] {
-  const words = query.toLowerCase().split(/\s+/).filter(Boolean)
+  const words = searchable(query).split(/\s+/).filter(Boolean)
   if (words.length === 0) return roots
-  return mapTree(roots, (node) => {
-    const { path, fields } = node.metadata ?? {}
-    const text = [node.name, node.id, path, fields].join('\n').toLowerCase()
-    return words.every((word) => text.includes(word)) || (keepAncestors && node.children?.length)
-      ? node
-      : null
-  })
+  const find = (holds: (text: string, word: string) => boolean) =>
+    mapTree(roots, (node) => {
+      const { method, path, fields } = node.metadata ?? {}
+      const text = searchable([node.name, node.id, method, path, fields].join('\n'))
+      const isFound = words.every(
+        (word) => holds(text, word) || (path && word.includes('/') && isAddressOf(path, word)),
+      )
+      return isFound || (keepAncestors && node.children?.length) ? node : null
+    })
+  const found = find((text, word) => text.includes(word))
+  // A slip is looked for only where nothing is called so.
+  return found.length > 0 ? found : find((text, word) => text.includes(word) || hasNearly(text, word))
 }
 
 export function collectExpandableIds<M extends TreeMetadata>(

@@ -1,5 +1,5 @@
 import { BookOpen, FolderClosed } from 'lucide-react'
-import { type Ref, useCallback, useMemo } from 'react'
+import { type Ref, type RefObject, useCallback, useEffect, useMemo, useRef } from 'react'
 import { textOf } from '../base/record'
 import type { TreeNode } from '../base/tree'
 import { asFragment } from '../ui-kit/markdown/fragments'
@@ -71,8 +71,11 @@ export function Sidebar({ tree, treeRef, operationOf, onSelect, onSelectText, ..
     [operationOf],
   )
 
+  const place = useRef<HTMLElement>(null)
+  useFindKeys(place)
+
   return (
-    <aside className="kre-oas-sidebar" aria-label={text('API navigation')}>
+    <aside ref={place} className="kre-oas-sidebar" aria-label={text('API navigation')}>
       <header>
         <span>{text('API Reference')}</span>
         {version && <span className="kre-oas-badge">v{version}</span>}
@@ -96,4 +99,24 @@ export function Sidebar({ tree, treeRef, operationOf, onSelect, onSelectText, ..
       <ServerSelector urls={server.serverUrls} value={server.serverUrl} onChange={server.onServerChange} />
     </aside>
   )
+}
+
+/** The browser finds only what is drawn, and most of a long document is not. Editors have a search of their own. */
+function useFindKeys(place: RefObject<HTMLElement | null>) {
+  useEffect(() => {
+    function find(event: KeyboardEvent) {
+      const isWanted = event.key.toLowerCase() === 'f' && (event.ctrlKey || event.metaKey) && !event.shiftKey
+      const isElsewhere = (event.target as Element).closest?.(
+        '.monaco-editor, .cm-editor, [aria-modal="true"]',
+      )
+      if (!isWanted || isElsewhere || event.defaultPrevented || !place.current?.checkVisibility()) return
+      const field = place.current.querySelector('input')
+      if (!field) return
+      event.preventDefault()
+      field.focus()
+      field.select()
+    }
+    addEventListener('keydown', find)
+    return () => removeEventListener('keydown', find)
+  }, [place])
 }

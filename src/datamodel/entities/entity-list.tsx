@@ -1,5 +1,6 @@
 import { useDeferredValue, useEffect, useMemo, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
+import { searchable } from '../../base/search'
 import { TextInput } from '../../ui-kit/text-input'
 import type { DataModelEntity } from '../core/entities/entity'
 
@@ -13,11 +14,13 @@ export interface EntityListProps {
 
 export function EntityList({ entities, search, onSearch, selectedId, onSelect }: EntityListProps) {
   const { t } = useTranslation()
-  const wanted = useDeferredValue(search.trim().toLowerCase())
+  const wanted = useDeferredValue(searchable(search.trim()))
   const found = useMemo(
     () =>
-      entities.filter(({ name, tableName, ref = '' }) =>
-        [name, tableName, ref].some((text) => text.toLowerCase().includes(wanted)),
+      entities.filter(({ name, tableName, ref = '', columns }) =>
+        searchable([name, tableName, ref, ...columns.map((column) => column.name)].join('\n')).includes(
+          wanted,
+        ),
       ),
     [entities, wanted],
   )

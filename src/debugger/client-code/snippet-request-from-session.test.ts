@@ -59,7 +59,7 @@ test('the program has the values of variables, and the names of those that its r
     body: '{"a": "{{plain}}", "n": {{count}}}',
   })
   expect(program).toContain("'https://a.example/{{slash}}?q=a%20%22b%22%26c'")
-  expect(program).toContain("'Authorization: Basic {{me:pass}}'")
+  expect(program).toContain("--user '{{me:pass}}'")
   expect(program).toContain(`'{"a": "a \\"b\\"&c", "n": {{count}}}'`)
 })
 

@@ -2,7 +2,7 @@ import { newId } from '../../base/id'
 import { isRecord, recordOf } from '../../base/record'
 import { isSupportedLocale } from '../../locales/supported-locales'
 import { type ShortcutMap, shortcutActionIds } from '../shortcuts/catalogue'
-import { isComboToken } from '../shortcuts/combo'
+import { isBindable } from '../shortcuts/combo'
 
 export type ProtocolVersion = 'http1' | 'http2' | 'auto'
 export type ProxyMode = 'off' | 'system' | 'custom'
@@ -148,7 +148,7 @@ export function normalizeShortcutOverrides(value: unknown): ShortcutMap {
       .split('+')
       .map((part) => part.trim())
     const unbound = parts.length === 1 && parts[0] === ''
-    if (unbound || parts.every(isComboToken)) kept[id] = parts.join('+')
+    if (unbound || isBindable(parts.join('+'))) kept[id] = parts.join('+')
   }
   return kept
 }

@@ -4,7 +4,13 @@ import { i18n } from '../../locales/i18n'
 const token =
   /^(mod|alt|shift|control|[a-z0-9]|space|enter|tab|escape|backspace|delete|f\d{1,2}|arrow(up|down|left|right)|[,./;'[\]\\`-])$/
 
-export const isComboToken = (text: string) => token.test(text)
+/** What every field and every button needs: whoever gave it to an action would send a request with it, or lose a text. */
+const ofFields =
+  /^(shift\+)?(space|enter|tab|escape|backspace|delete|arrow(up|down|left|right))$|^mod\+(shift\+)?[acvxyz]$/
+
+/** Whether an action may have these keys. */
+export const isBindable = (combo: string): boolean =>
+  combo.split('+').every((part) => token.test(part)) && !ofFields.test(combo)
 
 const modifiers = ['meta', 'control', 'alt', 'shift']
 

@@ -4,7 +4,7 @@ import { callLine } from './call-line'
 
 test.each([
   ['shell', 'curl', 'curl --fail-with-body --show-error --silent \\'],
-  ['python', 'requests', '    with ExitStack() as stack:'],
+  ['python', 'requests', 'response = requests.request('],
   ['javascript', 'fetch', '  try {'],
   ['http', 'http1', 'GET https://a.test/pets HTTP/1.1\r'],
 ])('of %s with %s one sees the call at first', (language, client, line) => {

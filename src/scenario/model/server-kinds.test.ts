@@ -21,6 +21,9 @@ test.each([
   ['Run it on production', 'https://api-prod.shop.test'],
   ['Run it everywhere but on production', null],
   ['Run it as on production', null],
+  ['Run it against http://127.0.0.1:3000/v1.', null],
+  ['Führ ihn auf Port 3000 aus', null],
+  ['Run it on https://api-staging.shop.test/', 'https://api-staging.shop.test'],
   ['Führ ihn nie auf Produktion aus', null],
 ])('"%s" means %s', (words, server) => {
   const servers = ['https://api-prod.shop.test', 'https://api-staging.shop.test']

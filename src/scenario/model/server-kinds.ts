@@ -49,6 +49,9 @@ const isKnownKind = (name: string): boolean => Object.values(called).some((words
 export const isProduction = (server: NamedServer): boolean =>
   isOfKind(server, 'production') && !isOfKind(server, 'staging')
 
+/** Who writes an address means that one, known or not. */
+const addresses = /https?:\/\/[^\s,;!?，。]*[^\s,;!?，。./)]|[\w.-]+:\d{2,5}(?!\d)|\bport \d+/g
+
 /**
  * The words of a message that may name a server, as pieces of regular expressions, with the addresses that they mean: none
  * where somebody speaks of a server that isn't there.
@@ -61,6 +64,7 @@ export function serverWords(message: string, servers: readonly NamedServer[]): M
     const urls = servers.filter((server) => isOfKind(server, kind)).map(({ url }) => url)
     meant.set(kinds[kind], [...new Set(urls)])
   }
+  for (const [address] of text.matchAll(addresses)) meant.set(literalPattern(address), [])
   for (const { name, url } of servers) {
     for (const word of [name, host(url), url.replace(/\/+$/, '')].map((each) => plain(each).trim())) {
       if (word.length < 2 || !text.includes(word)) continue

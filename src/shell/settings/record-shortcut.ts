@@ -1,4 +1,4 @@
-import { comboFromEvent, isComboToken } from '../../platform/shortcuts/combo'
+import { comboFromEvent, isBindable } from '../../platform/shortcuts/combo'
 import { setShortcutRecording } from '../../platform/shortcuts/use-shortcut'
 
 /** Why keys can't be bound: they would type a character, or no combination can hold them. */
@@ -49,5 +49,5 @@ function refusal(
 ): RefusedKeys['reason'] | undefined {
   // It could never be typed again.
   if (key.length === 1 && !ctrlKey && !metaKey && !altKey) return 'character'
-  return combo.split('+').every(isComboToken) ? undefined : 'key'
+  return isBindable(combo) ? undefined : 'key'
 }

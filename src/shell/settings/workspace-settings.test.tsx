@@ -146,6 +146,9 @@ test('a shortcut takes the keys that the user presses, but no bare character', a
   fireEvent.click(binding)
   for (const key of ['Shift', 'k', 'K', ' ']) press({ key })
   press({ key: '=', ctrlKey: true })
+  // Fields and buttons need these.
+  press({ key: 'Enter' })
+  press({ key: 'v', ctrlKey: true })
   expect(binding.textContent).toBe('Press keys…')
   press({ key: 'k', ctrlKey: true })
   expect(binding.textContent).toBe('Ctrl+K')

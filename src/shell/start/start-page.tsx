@@ -3,11 +3,10 @@ import { type ReactNode, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Link, useNavigate } from 'react-router'
 import { errorText } from '../../base/error-text'
-import { openFile } from '../../documents/import/open-file'
+import { FirstDocument } from '../../documents/import/first-document'
 import { bootstrapWorkspace, useDocumentStore } from '../../documents/use-document-store'
 import { isListed } from '../../documents/workspace-document'
 import { said } from '../../locales/said'
-import { useShortcutTitle } from '../../platform/shortcuts/use-shortcut-keys'
 import { DesktopTitleBar } from '../../platform/title-bar/desktop-title-bar'
 import { showFirstChanges } from '../../review/project/review-project'
 import { ScanPanel } from '../../review/project/scan-panel'
@@ -24,8 +23,6 @@ const shownDocuments = 5
 export function StartPage() {
   const { t } = useTranslation()
   const navigate = useNavigate()
-  const openLabel = t('shortcuts.actions.file.open')
-  const openTitle = useShortcutTitle('file.open', openLabel)
   const [projects] = useState(readRecentProjects)
   const documents = useDocumentStore((state) => state.documents)
   const listed = documents.filter(isListed)
@@ -84,6 +81,9 @@ export function StartPage() {
           <p className="kr-start-eyebrow">KORRINDAL</p>
           <h1>{t('start.title')}</h1>
           <p className="kr-start-intro">{t('start.subtitle')}</p>
+          <div className="kr-start-first">
+            <FirstDocument />
+          </div>
           <div className="kr-start-choices">
             <button type="button" disabled={busy || !ready} onClick={() => void navigate('/spec')}>
               <Choice
@@ -99,9 +99,6 @@ export function StartPage() {
           <section>
             <header>
               <h2>{t('start.continue')}</h2>
-              <Button size="xs" variant="ghost" disabled={busy} title={openTitle} onClick={openFile}>
-                {openLabel}
-              </Button>
               <Button size="xs" variant="ghost" disabled={busy} onClick={() => void chooseProject()}>
                 {t('quality.choose')}
               </Button>

@@ -33,7 +33,7 @@ export function curl(request: SnippetRequest): string[] {
   const mediaType = requestContentType(request)
   const isTyped = headers.some(([name]) => headerKey(name) === 'content-type')
   // Who has a name and a password need not know how they are encoded.
-  const isOpenBasic = headers.some(isBasicHeader)
+  const openBasic = headers.find(isBasicHeader)?.[1].slice('Basic '.length)
   const added: Pair[] = 'mediaType' in body && mediaType && !isTyped ? [['Content-Type', mediaType]] : []
   return [
     ...comments(
@@ -54,9 +54,11 @@ export function curl(request: SnippetRequest): string[] {
       // And takes ".." out of a path.
       ...(/\/(?:\.|%2e){1,2}(?:[/?#]|$)/i.test(url) ? ['  --path-as-is'] : []),
       `  --url ${quoteShell(url)}`,
-      ...(isOpenBasic ? [`  --user '{{name}}:{{password}}'`] : []),
+      ...(openBasic
+        ? [`  --user ${quoteShell(openBasic.includes(':') ? openBasic : '{{name}}:{{password}}')}`]
+        : []),
       ...[...headers, ...added]
-        .filter((header) => !isOpenBasic || !isBasicHeader(header))
+        .filter((header) => !isBasicHeader(header))
         .map((header) => `  --header ${quoteShell(curlHeader(header))}`),
       ...(body.kind === 'multipart' ? body.parts.map(curlField) : []),
       ...(body.kind === 'text' ? [`  ${curlData(body.text)} ${quoteShell(body.text)}`] : []),

@@ -105,7 +105,7 @@ test('documentation that is edited goes to its place in the text, unless the ope
   expect(value()).toBe(text('Watch the stock'))
 
   await openEditor()
-  await screen.findByLabelText('Summary')
+  await userEvent.type(await screen.findByLabelText('Summary'), ' again')
   useDocumentStore.getState().update('shop', text('Changed meanwhile'))
   await userEvent.click(button('Save'))
   expect((await screen.findByRole('alert')).textContent).toMatch(
