@@ -310,3 +310,25 @@ test('an editor goes on suggesting after a comparison beside it was closed', asy
   await page.waitForSelector('.suggest-widget.visible ::-p-text(description)')
   await app.quit()
 })
+
+test('whoever types stays in the line while other programs change those around it, and sees what came in', async () => {
+  const { app, store, path } = await start({ 'pets.yaml': spec('Pets') })
+  const { page } = app
+  const text = async () => (await store.state()).documents[0]!.value
+  await page.evaluate(() => {
+    location.hash = '#/spec'
+  })
+  await page.locator('::-p-aria([name="YAML"])').click()
+  await page.locator('.monaco-editor .view-line ::-p-text(Pets)').click()
+  await page.keyboard.press('End')
+  const pulled = `# one\n# two\n${spec('Pets').replace('paths:', '# three\npaths:')}`
+  writeFileSync(path('pets.yaml'), pulled)
+  await expect.poll(text).toBe(pulled)
+  await page.keyboard.type(' & ', { delay: 60 })
+  writeFileSync(path('pets.yaml'), `# zero\n${pulled}`)
+  await page.keyboard.type('other animals', { delay: 60 })
+  await expect.poll(text).toBe(`# zero\n${pulled.replace('Pets', 'Pets & other animals')}`)
+  await page.locator('::-p-aria([name="Show changes"])').click()
+  await page.waitForSelector('.kr-compared-texts .view-line ::-p-text(zero)')
+  await app.quit()
+})

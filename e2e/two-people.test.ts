@@ -155,6 +155,24 @@ test('two people work on one repository, with branches and a formatter, and noth
     push(second)
     await pull(first)
 
+    // Closed with edits that nobody has saved, and opened after a pull.
+    await write(second)
+    await second.app.quit()
+    await write(first, false)
+    await commit(first)
+    push(first)
+    git(second.name, 'pull', '--no-rebase', '--no-edit', 'origin', 'main')
+    second.app = await openApp({ home: second.app.home })
+    second.store = await documentStoreOf(second.app.page)
+    await settled(second)
+
+    // A branch without the file asks who has edits; the others wait.
+    git(second.name, 'checkout', 'without')
+    await vi.waitFor(async () => expect((await second.store.state()).conflicts).toHaveLength(1), patienceMs)
+    if (random(2) === 0) await second.store.call('resolve', (await documentOf(second)).id, false)
+    git(second.name, 'checkout', 'main')
+    await settled(second)
+    expect(git(second.name, 'status', '--porcelain')).toBe('')
     git(first.name, 'checkout', 'without')
     await vi.waitFor(() => expect(git(first.name, 'status', '--porcelain')).toBe(''))
     await new Promise((resolve) => setTimeout(resolve, 1000))

@@ -38,22 +38,21 @@ export const saved = (
 })
 
 /**
- * What another program's change means: nobody has seen the text it replaces; the document takes it over; it waits for its
- * file, as a branch may not have it; both have changed, and the texts can be brought together or the user has to choose; or
- * the file is back at the state that the edits began with.
+ * What another program's change means: nobody has seen the text it replaces; the document has that text already; it waits
+ * for its file, as a branch may not have it; the change comes in, beside the edits; the user has to choose between two
+ * texts; or the file is back at the state that the edits began with.
  */
 export function judge(
   document: WorkspaceDocument,
   { value, hash, missing }: DiskChange,
-): 'unseen' | 'taken' | 'away' | 'both' | 'conflict' | 'settled' {
+): 'unseen' | 'same' | 'away' | 'changed' | 'conflict' | 'settled' {
   const { dirty, recoveryBodyMissing } = document
   if (recoveryBodyMissing) return 'conflict'
   if (document.loaded === false) return 'unseen'
-  if (!missing && value !== null && (!dirty || value === document.value)) return 'taken'
-  if (!dirty) return 'away'
-  if (missing || hash === null || value === null) return 'conflict'
-  if (hash === document.hash) return 'settled'
-  return document.begun ? 'both' : 'conflict'
+  if (missing || value === null) return dirty ? 'conflict' : 'away'
+  if (value === document.value) return 'same'
+  if (dirty && hash !== null && hash === document.hash) return 'settled'
+  return baselineOf(document) ? 'changed' : 'conflict'
 }
 
 /** The text has the changes of both. */

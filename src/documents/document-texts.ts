@@ -55,9 +55,19 @@ export function documentTexts(
   const hasConflict = (id: string) => get().conflicts.some((conflict) => conflict.id === id)
   const ask = (conflict: Conflict) => set({ conflicts: [...otherConflicts(conflict.id), conflict] })
 
-  /** Brings the edits and what another program has written together; asks where both have changed the same. */
-  const join = (change: DiskChange, { value: own, begun }: WorkspaceDocument): void | Promise<void> => {
+  const settle = (change: DiskChange, text: string) => {
+    patch(change.id, rules.joined(text, change))
+    dropConflict(change.id)
+    void advanceBaseline(change)
+  }
+
+  /**
+   * Brings the edits, if there are any, and what another program has written together; asks where both have changed the
+   * same. Only the lines that differ are exchanged: a cursor between them stays where it is.
+   */
+  const join = (change: DiskChange, before: WorkspaceDocument): void | Promise<void> => {
     const { id, hash } = change
+    const { value: own, dirty } = before
     const merge: Merge = { hash, own }
     merges.set(id, merge)
     const take = ({ edits, withDisk }: MergeEdits) => {
@@ -71,16 +81,17 @@ export function documentTexts(
       if (withDisk)
         return ask({ ...change, merged: { from: own, own: text, disk: applyEdits(own, withDisk) } })
       historyOf(id).join(own, edits, text)
-      patch(id, rules.joined(text, change))
-      dropConflict(id)
-      void advanceBaseline(change)
-      if (edits.length > 0) tellArrival({ id, name: document.name, before: own, after: text })
+      settle(change, text)
+      if (dirty && edits.length > 0) tellArrival({ id, name: document.name, before: own, after: text })
     }
-    const merged = mergeInPage({ base: begun!.value, own, disk: change.value! })
+    const merged = mergeInPage({ base: rules.baselineOf(before)!.value, own, disk: change.value! })
     if (!(merged instanceof Promise)) return take(merged)
     merge.task = merged.then(take, () => {
+      if (merges.get(id) !== merge) return
+      merges.delete(id)
       // Then it is one text or the other.
-      if (merges.get(id) === merge) ask({ id, path: change.path, value: change.value, hash, missing: false })
+      if (find(id)?.dirty) ask({ id, path: change.path, value: change.value, hash, missing: false })
+      else settle(change, change.value!)
     })
     return merge.task
   }
@@ -181,14 +192,14 @@ export function documentTexts(
       if (running?.hash === hash && running.own === document.value) return running.task
       merges.delete(id)
       const verdict = rules.judge(document, change)
-      if (verdict === 'both') return join(change, document)
+      if (verdict === 'changed') return join(change, document)
       if (verdict === 'conflict') return ask(change)
       if (verdict === 'away') return
+      if (verdict === 'same') return settle(change, value!)
+      if (verdict === 'settled') return dropConflict(id)
       // A text that nobody sees is read from the disk when it is wanted.
-      if (verdict === 'unseen') patch(id, { hash, error: undefined })
-      else dropConflict(id)
-      if (verdict === 'taken') patch(id, rules.joined(value!, change))
-      if (verdict !== 'settled') void advanceBaseline(change)
+      patch(id, { hash, error: undefined })
+      void advanceBaseline(change)
     },
 
     resolve(id, takeDisk) {

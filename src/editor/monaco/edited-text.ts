@@ -24,6 +24,7 @@ export class EditedText {
   /** As last put together. */
   #whole: string
   #isWhole = true
+  #shown: string | undefined
 
   constructor(text: string) {
     this.#before = this.#whole = text
@@ -36,6 +37,7 @@ export class EditedText {
       this.#stretch = ''
     }
     this.#isWhole = false
+    this.#shown = undefined
     if (rangeOffset < this.#start) {
       this.#stretch = this.#before.slice(rangeOffset, this.#start) + this.#stretch
       this.#start = rangeOffset
@@ -64,9 +66,15 @@ export class EditedText {
     }
   }
 
-  toString(): string {
+  /** For who only looks: `sinceThen` goes on from the text before. */
+  look(): string {
     if (this.#isWhole) return this.#whole
-    this.#whole = editText(this.#before, { start: this.#start, end: this.#end, inserted: this.#stretch })
+    this.#shown ??= editText(this.#before, { start: this.#start, end: this.#end, inserted: this.#stretch })
+    return this.#shown
+  }
+
+  toString(): string {
+    this.#whole = this.look()
     this.#isWhole = true
     return this.#whole
   }

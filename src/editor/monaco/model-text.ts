@@ -34,7 +34,7 @@ interface Owner {
 const followers = new WeakMap<editor.ITextModel, ModelText>()
 
 /** What an editor shows now. The component itself would put a long text together anew for each who asks. */
-export const textOf = (model: editor.ITextModel): string => followers.get(model)?.text ?? model.getValue()
+export const textOf = (model: editor.ITextModel): string => followers.get(model)?.shown ?? model.getValue()
 
 /** Keeps a code editor's model and its owner's text in step, in both directions. */
 export class ModelText implements HeldText, HistoryEditor {
@@ -85,7 +85,7 @@ export class ModelText implements HeldText, HistoryEditor {
     }
     this.#held.take()
     if (this.documentId !== undefined) {
-      const before = this.text
+      const before = this.#text
       this.#history.text = before
       this.#history.edit(before, text)
       return
@@ -108,7 +108,7 @@ export class ModelText implements HeldText, HistoryEditor {
       for (const { offset, length, content } of edits.toReversed())
         this.#edited.change({ rangeOffset: offset, rangeLength: length, text: content })
       if (known !== undefined) this.#edited = new EditedText(known)
-    } else this.#showInstead(known ?? applyEdits(this.text, edits), known !== undefined)
+    } else this.#showInstead(known ?? applyEdits(this.#text, edits), known !== undefined)
     this.#replacing = false
     if (known === undefined) this.#hold()
     else this.#expect(known)
@@ -119,7 +119,7 @@ export class ModelText implements HeldText, HistoryEditor {
   flush = () => this.#held.flush()
 
   #tell() {
-    const text = this.text
+    const text = this.#text
     this.#expect(text)
     this.#history.text = text
     this.#owner.handOut(text)
@@ -156,7 +156,11 @@ export class ModelText implements HeldText, HistoryEditor {
     if (this.#model.getValueLength() <= maxAnalysedLength) this.flush()
   }
 
-  get text(): string {
+  get shown(): string {
+    return this.#source ?? this.#edited.look()
+  }
+
+  get #text(): string {
     return this.#source ?? this.#edited.toString()
   }
 

@@ -1,6 +1,7 @@
 import { createHash, randomUUID } from 'node:crypto'
 import { mkdir } from 'node:fs/promises'
 import { basename, dirname, isAbsolute, join, relative } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { canonicalJson } from '../../base/canonical-json'
 import { recordOf } from '../../base/record'
 import { applyTextChange } from '../../base/text-change'
@@ -380,6 +381,9 @@ export class DocumentFiles {
       void this.#inTurn(document, async () => {
         const disk = await this.#look(document)
         if (stateOf(disk) === document.known) return
+        // A formatter empties a file before it writes. Who has not finished yet is heard once more.
+        await pause(writingMs)
+        if (stateOf(await this.#look(document)) !== stateOf(disk)) return
         document.known = stateOf(disk)
         this.#onChange(changeTo(document, disk))
       })
@@ -459,6 +463,9 @@ export class DocumentFiles {
 const noop = () => {}
 
 const mostPlaces = 5
+
+/** Longer than a program takes to write a file in place. */
+const writingMs = 50
 
 /** What a damaged record would tell is nothing that anybody has made. */
 const readSeen = async (path: string): Promise<Record<string, Seen | undefined>> =>

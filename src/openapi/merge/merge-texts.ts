@@ -10,6 +10,7 @@ import { type MergedTexts, mergeLines } from './merge-lines'
  * something in one place or a program has written all of them anew, the documents do.
  */
 export function mergeTexts(base: string, own: string, other: string): MergedTexts {
+  if (own === base) return { text: other, base: other }
   const { both, ...lines } = mergeLines(base, own, other)
   const results = [lines.text, lines.other ?? lines.text]
   const isBroken = !results.every(canBeRead) && canBeRead(own) && canBeRead(other)
