@@ -79,6 +79,7 @@ paths:
       tags:
         - Pets
       summary: List pets
+      operationId: getPets
       responses:
         '200':
           description: Successful response
@@ -86,6 +87,7 @@ paths:
       tags:
         - Sales
       summary: Buy a pet
+      operationId: postPets
       responses:
         '200':
           description: Successful response
@@ -94,6 +96,7 @@ paths:
       tags:
         - Sales
       summary: List orders
+      operationId: getOrders
       responses:
         '200':
           description: Successful response
@@ -258,6 +261,7 @@ test('a folder offers a new operation, which is written into it and shown', asyn
       tags:
         - Sales
       summary: Show an order
+      operationId: getOrdersById
       parameters:
         - name: id
           in: path
