@@ -219,6 +219,7 @@ test('folders stay open through a new name and another document, and Design says
   const row = (name: string) => page.waitForSelector(`.kr-explorer [role="treeitem"][aria-label$="${name}"]`)
 
   await click(page, 'Endpoints')
+  await (await row('Folder'))!.click()
   await row('First')
   await (await row('Folder'))!.click({ button: 'right' })
   await click(page, 'Rename folder')

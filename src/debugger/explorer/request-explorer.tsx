@@ -1,7 +1,7 @@
 import { FileJson, Folder, FolderOpen, LocateFixed, Webhook, Zap } from 'lucide-react'
 import { type ReactNode, useDeferredValue, useEffect, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { findTreePath, flattenTree } from '../../base/tree'
+import { findTreePath } from '../../base/tree'
 import { ScanReviewBadge } from '../../codescan/marks/scan-review-badge'
 import { markOf } from '../../codescan/model/scan-marks'
 import { useActiveSpec } from '../../documents/active-document/active-spec'
@@ -39,8 +39,6 @@ import { readOpenFolders, storeOpenFolders } from './open-folders'
 import './request-explorer.css'
 import { RequestMark } from '../../request/request-mark'
 
-const fewRows = 24
-
 export interface RequestExplorerProps {
   documentId: string
   /** Picks the document. */
@@ -68,8 +66,6 @@ export function RequestExplorer(props: RequestExplorerProps) {
   )
   const folders = useMemo(() => folderActions(documentId), [documentId])
   const [openAtFirst] = useState(() => readOpenFolders(documentId))
-  // Nobody should open folders to see the few endpoints of a first document.
-  const isShort = useMemo(() => flattenTree(nodes).length <= fewRows, [nodes])
 
   const tree = useRef<TreeViewHandle<ExplorerMetadata>>(null)
   const isActive = ({ metadata }: ExplorerNode) =>
@@ -161,7 +157,7 @@ export function RequestExplorer(props: RequestExplorerProps) {
             virtualized
             searchable
             searchPlaceholder={t('apiNavigator.findEndpoint')}
-            defaultExpandDepth={isShort ? 3 : 2}
+            defaultExpandDepth={2}
             defaultExpandedIds={openAtFirst}
             onExpandedChange={(ids) => storeOpenFolders(documentId, ids)}
             showExpandAll
