@@ -86,7 +86,7 @@ test('a look at other formats and ways to sign in costs nothing, and what was ty
   await click('Send')
   await shown('Enter Username.')
   await click('Authorization type', 'combobox')
-  await click('Bearer token (as the specification says)', 'option')
+  await click('Bearer token (as documented)', 'option')
   expect(await send()).toBe('application/x-www-form-urlencoded Bearer ann name=Tom')
 
   await page.reload()

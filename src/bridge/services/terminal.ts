@@ -7,7 +7,8 @@ export interface TerminalStart {
 }
 
 export interface TerminalRequests {
-  'terminal:start': (ask: { cwd?: string }) => TerminalStart
+  /** A new screen shows what the shell has said before. */
+  'terminal:start': (ask: { cwd?: string; isNewScreen?: boolean }) => TerminalStart
   'terminal:write': (ask: { data: string }) => void
   /** Has the shell run a command, unless a program that runs in it would get the text. Answers that program. */
   'terminal:run': (ask: { command: string }) => { busyWith?: string }
@@ -25,7 +26,7 @@ export interface TerminalEvents {
 export function terminalApi(line: Line) {
   const { invoker, subscriber } = operationsOver<TerminalRequests, TerminalEvents>(line)
   return {
-    start: invoker('terminal:start', same<{ cwd?: string }>),
+    start: invoker('terminal:start', same<{ cwd?: string; isNewScreen?: boolean }>),
     write: invoker('terminal:write', field('data')<string>),
     run: invoker('terminal:run', field('command')<string>),
     resize: invoker('terminal:resize', (cols: number, rows: number) => ({ cols, rows })),

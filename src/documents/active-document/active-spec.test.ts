@@ -86,7 +86,7 @@ test('a long text is read when the typing pauses, and a late answer is dropped',
 
 test('a huge document that somebody leaves and comes back to is read once', async () => {
   let time = 0
-  const clock = vi.spyOn(Date, 'now').mockImplementation(() => (time += 10))
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => (time += 10))
   const parse = vi.spyOn(JSON, 'parse')
   const huge = (title: string) =>
     document(title, JSON.stringify({ title, texts: Array(20_000).fill('x'.repeat(51)) }))

@@ -37,11 +37,10 @@ export function serveTerminal(host: Host, activePath: () => Promise<string | nul
     started = answer
     return answer
   }
-  // Each new screen asks for it, and knows nothing of what the shell has said before.
   host.handle('terminal:start', async (ask) => {
     const { isAlive } = terminal
     const answer = await open(ask)
-    if (isAlive) terminal.redraw()
+    if (isAlive && ask.isNewScreen) terminal.redraw()
     return answer
   })
   // A shell that a command has started meanwhile must live on.

@@ -103,7 +103,7 @@ test.skipIf(process.platform === 'win32')(
     page.leave()
 
     const next = windowOf(host)
-    await next.ask('terminal:start', {})
+    await next.ask('terminal:start', { isNewScreen: true })
     for (const mode of ['1049h', '1h', '2004l']) {
       const data = expect.stringContaining(`\x1b[?${mode}`)
       expect(next.heard('terminal:data')).toContainEqual({ data })

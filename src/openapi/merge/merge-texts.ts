@@ -1,3 +1,4 @@
+import type { OpenApiDocument } from '../document'
 import { parseSpec } from '../parse-spec'
 import { readNotation } from '../text/notation'
 import { sameValue } from '../text/same-value'
@@ -14,10 +15,36 @@ export function mergeTexts(base: string, own: string, other: string): MergedText
   const { both, ...lines } = mergeLines(base, own, other)
   const results = [lines.text, lines.other ?? lines.text]
   const isBroken = !results.every(canBeRead) && canBeRead(own) && canBeRead(other)
-  if (lines.other === undefined && !isBroken) return lines
+  const isMisled = lines.other === undefined && !isBroken && !saysBoth(base, own, other, lines.text)
+  if (lines.other === undefined && !isBroken && !isMisled) return lines
   const text = mergeContents(base, own, other, both)
   if (text !== undefined) return { text, base: other }
-  return isBroken ? { text: own, other, base } : lines
+  return isBroken || isMisled ? { text: own, other, base } : lines
+}
+
+/**
+ * Whether a text says what both have changed. Endpoints read alike, and lines alone may put a change into the neighbour of
+ * the one that was meant, or the same member into an object twice.
+ */
+function saysBoth(base: string, own: string, other: string, text: string): boolean {
+  const documents = [base, own, other, text].map(documentIn)
+  const [was, mine, theirs, merged] = documents
+  // Half typed: only its lines are known.
+  if (!was || !mine || !theirs || !merged) return true
+  try {
+    return sameValue(mergeDocuments(was, mine, theirs), merged, false)
+  } catch {
+    // Both have changed one text, in different lines; in JSON each text has only one.
+    return !readNotation(own).json
+  }
+}
+
+const documentIn = (text: string): OpenApiDocument | undefined => {
+  try {
+    return parseSpec(text).document as OpenApiDocument
+  } catch {
+    return undefined
+  }
 }
 
 const canBeRead = (text: string) => {

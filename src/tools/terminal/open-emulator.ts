@@ -121,7 +121,7 @@ export function openEmulator(
     isOver = false
     startAnew()
   })
-  terminal.start({}).then(
+  terminal.start({ isNewScreen: true }).then(
     ({ started, error }) => {
       if (!started) sayFailure(error)
       fitSoon()
