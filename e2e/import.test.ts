@@ -227,7 +227,7 @@ paths:
   await app.page.waitForSelector('[role=tab] ::-p-text(All pets)')
 })
 
-test('a file that changed beside unsaved edits is settled side by side, either way', async () => {
+test('a file that changed where its user did is settled side by side, either way', async () => {
   // Long enough for the difference to lie out of view at first.
   const notes = '# note\n'.repeat(50)
   const spec = (title: string) =>
@@ -241,13 +241,13 @@ test('a file that changed beside unsaved edits is settled side by side, either w
   await store.call('openPaths', paths)
   const documentAt = async (path: string) =>
     (await store.state()).documents.find((document) => document.path === path)!
-  for (const path of paths) await store.type((await documentAt(path)).id, '# mine\n')
+  for (const path of paths) await store.call('update', (await documentAt(path)).id, spec('Dogs'))
   const mine = (await documentAt(paths[0]!)).value
   for (const path of paths) writeFileSync(path, spec('Cats'))
 
   await app.page.waitForFunction(() => {
-    const diff = document.querySelector('.kr-file-sync-diff .monaco-diff-editor')
-    return diff && diff.clientHeight > 100 && /mine.*Cats/s.test(diff.textContent)
+    const diff = document.querySelector('.kr-compared-texts .monaco-diff-editor')
+    return diff && diff.clientHeight > 100 && /Dogs.*Cats|Cats.*Dogs/s.test(diff.textContent)
   })
   await app.page.keyboard.press('Escape')
   const shown = (await store.state()).conflicts[0]!.path
@@ -259,7 +259,7 @@ test('a file that changed beside unsaved edits is settled side by side, either w
     other,
   )
   await press('Load disk version')
-  await app.page.waitForSelector('.kr-file-sync-diff', { hidden: true })
+  await app.page.waitForSelector('.kr-compared-texts', { hidden: true })
   expect(await documentAt(shown)).toMatchObject({ value: mine, dirty: true })
   expect(await documentAt(other)).toMatchObject({ value: spec('Cats'), dirty: false })
   expect(await store.call('save', (await documentAt(shown)).id)).toBe(true)

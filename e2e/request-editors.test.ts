@@ -95,6 +95,10 @@ test('a value follows its parameter, and an edit wins over a value that is made 
   for (const name of ['q', 'user_id', 'born_after']) await click(`Select ${name}`)
   await press('Generate values')
   await click('Value for q')
+  // It may have been filled in already.
+  await editors.page.keyboard.down('Control')
+  await editors.page.keyboard.press('a')
+  await editors.page.keyboard.up('Control')
   await type('mine')
   await expect.poll(() => storedValue('user_id')).toMatch(/^usr_[a-z0-9]{10}$/)
   expect(await storedValue('born_after')).toMatch(/^\d{4}-\d\d-\d\d$/)
