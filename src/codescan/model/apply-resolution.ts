@@ -67,13 +67,12 @@ const saysAll = (schema: unknown): boolean =>
 function merged(known: unknown, proposed: Schema): JsonObject {
   const wanted = recordOf(proposed)
   const { [incompleteMark]: _, ...own } = recordOf(known)
-  if (
-    Object.hasOwn(own, '$ref') ||
-    Object.hasOwn(wanted, '$ref') ||
-    !isRecord(own.properties) ||
-    !isRecord(wanted.properties)
-  ) {
-    return wanted
+  if (Object.hasOwn(own, '$ref') || Object.hasOwn(wanted, '$ref')) return wanted
+  if (!isRecord(own.properties) || !isRecord(wanted.properties)) {
+    const words = Object.entries(own).filter(([name]) =>
+      /^(?:title|description|examples?|deprecated)$/.test(name),
+    )
+    return { ...Object.fromEntries(words), ...wanted }
   }
   const properties = { ...own.properties }
   for (const [name, schema] of Object.entries(wanted.properties))

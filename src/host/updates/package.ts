@@ -80,8 +80,9 @@ export async function addVersion(installation: string, version: string, path: st
   await unpack(path, unpacked)
   const inside = versionsIn(unpacked)
   const place = join(versions, version)
-  await rm(place, { recursive: true, force: true })
-  await rename(join(inside, (await readFile(join(inside, 'current'), 'utf8')).trim()), place)
+  // Another run of the program has put it there, and may have begun to use it.
+  if (!(await isThere(place)))
+    await rename(join(inside, (await readFile(join(inside, 'current'), 'utf8')).trim()), place)
   await markInUse(installation, version)
   await writeWhole(join(versions, 'current'), version, { mode: 0o644 })
   await rm(unpacked, { recursive: true, force: true })

@@ -111,3 +111,22 @@ test('a comment that a text written anew has no place for is asked about', () =>
   const merged = mergeTexts(base, edit(['# Slow', '# Very slow']), formatted)
   expect([merged.text.includes('# Very slow'), merged.other]).toEqual([true, formatted])
 })
+
+test('a change stays with its endpoint when another one like it comes beside', () => {
+  const get = (path: string, text: string) =>
+    `  ${path}:\n    get:\n      responses:\n        '200':\n          description: ${text}\n`
+  const shop = (title: string, ...paths: string[]) =>
+    `openapi: 3.1.0\ninfo:\n  title: ${title}\n  version: '1'\npaths:\n${paths.join('')}`
+  const [orders, payments] = [get('/orders', 'Fine'), get('/payments', 'Fine')]
+  const [own, other] = [shop('Store', orders, payments), shop('Shop', get('/orders', 'All orders'))]
+  const both = shop('Store', get('/orders', 'All orders'), payments)
+  expect(mergeTexts(shop('Shop', orders), own, other).text).toBe(both)
+  expect(mergeTexts(shop('Shop', orders), other, own).text).toBe(both)
+})
+
+test('a member of JSON that both have added is asked about, not written twice', () => {
+  const json = (info: object) => JSON.stringify({ openapi: '3.1.0', info, paths: {} }, null, 2)
+  const info = { title: 'Shop', version: '1', contact: { name: 'Ann' } }
+  const [own, other] = [json({ description: 'mine', ...info }), json({ ...info, description: 'theirs' })]
+  expect(mergeTexts(json(info), own, other)).toEqual({ text: own, other, base: json(info) })
+})

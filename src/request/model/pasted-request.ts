@@ -116,16 +116,16 @@ function authOf({ auth }: Pick<SourceRequest, 'auth'>, header = ''): AuthConfig 
   const [, kind = '', proof = ''] = /^(basic|bearer)\s+(.*)$/i.exec(header) ?? []
   if (/^bearer$/i.test(kind)) return { type: 'bearer', token: proof }
   const user = /^basic$/i.test(kind) ? plain(proof) : undefined
-  if (user === undefined) return { type: 'none' }
-  const [, username = '', password = ''] = /^([^:]*):?(.*)$/s.exec(user)!
-  return { type: 'basic', username, password }
+  // A key without a colon, or letters of another time, would go out as something else. They stay a header.
+  const [, username, password = ''] = /^([^:]*):(.*)$/s.exec(user ?? '') ?? []
+  return username === undefined ? { type: 'none' } : { type: 'basic', username, password }
 }
 
 function plain(base64: string): string | undefined {
   try {
-    return new TextDecoder().decode(bytesOf(base64))
+    return new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(bytesOf(base64))
   } catch {
-    return undefined // It stays a header.
+    return undefined
   }
 }
 
