@@ -214,8 +214,10 @@ test('only known gaps have a text', () => {
 test('what a person wrote of a field stays when a model proposes its type', () => {
   const body = { type: 'object', properties: { name: { description: 'As on the invoice' } } }
   const operation = scanned({ requestBody: { content: [{ mediaType: 'application/json', schema: body }] } })
-  const proposal = { bodySchema: { type: 'object', properties: { name: { type: 'string' } } } }
-  expect(applyResolution(operation, proposal)?.requestBody?.content[0]?.schema).toMatchObject({
+  const bodySchema = { type: 'object', properties: { name: { type: 'string' } } }
+  expect(
+    applyResolution(operation, { bodySchema, confidence: 'high' })?.requestBody?.content[0]?.schema,
+  ).toMatchObject({
     properties: { name: { description: 'As on the invoice', type: 'string' } },
   })
 })
