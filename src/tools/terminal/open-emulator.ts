@@ -27,7 +27,7 @@ export function openEmulator(
   const terminal = window.terminalApi!
   const emulator = new Emulator({
     fontFamily: fonts,
-    fontSize: 12.5,
+    fontSize: 13,
     cursorBlink: true,
     scrollback: 5000,
     theme: terminalTheme(),
