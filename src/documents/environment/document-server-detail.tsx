@@ -2,6 +2,7 @@ import { useId } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { ServerRow } from '../../request/model/server-rows'
 import { TextInput } from '../../ui-kit/text-input'
+import { DocumentServers } from '../servers/document-servers'
 import { DocumentVariables } from './document-variables'
 
 /** A server of the open document, which is changed there and not here. */
@@ -23,6 +24,7 @@ export function DocumentServerDetail({ server: { name, url } }: { server: Server
         <TextInput id={urlId} value={url} readOnly />
         <p>{t('environment.docHint')}</p>
       </div>
+      <DocumentServers />
       <DocumentVariables />
     </div>
   )
