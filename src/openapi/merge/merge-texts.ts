@@ -1,5 +1,5 @@
 import { parseSpec, type SpecText } from '../parse-spec'
-import { readNotation } from '../text/notation'
+import { commentsIn } from '../text/comments'
 import { sameValue } from '../text/same-value'
 import { updateSpec } from '../update-spec'
 import { holdsBoth, mergeDocuments } from './merge-documents'
@@ -60,13 +60,9 @@ function mergeContents(was: SpecText, mine: SpecText, theirs: SpecText, lines?: 
 
 /** A document knows nothing of comments: those that one of both has written or deleted must have come along. */
 function keepsComments(base: string, by: string, text: string): boolean {
-  if (readNotation(by).json) return true
   const [was, mine, now] = [base, by, text].map(commentsIn) as [Set<string>, Set<string>, Set<string>]
   return (
     [...mine].every((comment) => was.has(comment) || now.has(comment)) &&
     [...was].every((comment) => mine.has(comment) || !now.has(comment))
   )
 }
-
-const commentsIn = (text: string): Set<string> =>
-  new Set((text.match(/(?<!\S)#.*/g) ?? []).map((comment) => comment.trimEnd()))
