@@ -6,12 +6,7 @@ import type { EndpointLocation } from '../move-operation'
 import { readOrder, readText } from '../navigation/read-members'
 import { nestsTags } from '../navigation/tags'
 import { getOperation, listOperations, withOperation } from '../path-item'
-import {
-  findOperation,
-  operationsOf,
-  type PlacedOperation,
-  withChangedOperation,
-} from '../reading/operations'
+import { findOperation, operationsOf, withChangedOperation } from '../reading/operations'
 import { wholeOf } from '../reading/whole-document'
 import { parentOf, withParent } from '../tag-parent'
 import { sameValue } from '../text/same-value'
