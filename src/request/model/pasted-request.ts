@@ -36,14 +36,18 @@ export interface PastedRequest {
 const command =
   /(?:^\s*|[\n;|&(][^\S\n]*)(?:\S{0,80}[$>#%]\s+)?(?:sudo\s+)?(?:\w{1,80}=[^\s;|&]*\s+)?curl(?:\.exe)?\s/i
 
-/** A whole address, or the first request of a curl command; nothing for any other text. */
-export function readPasted(text: string): PastedRequest | undefined {
+/** A whole address, or the requests of curl commands; none for any other text. */
+export function readPasted(text: string): PastedRequest[] {
   const typed = text.trim()
-  if (isAbsoluteUrl(typed) && !/\s/.test(typed)) return { url: typed }
-  if (!command.test(text)) return undefined
+  if (isAbsoluteUrl(typed) && !/\s/.test(typed)) return [{ url: typed }]
+  if (!command.test(text)) return []
   const warnings = new Warnings()
-  const [source] = readCurl(text, warnings, true).requests
-  return source?.url ? { ...fromSource(source), warnings: warnings.list() } : undefined
+  const requests = readCurl(text, warnings, true).requests.filter(({ url }) => url)
+  // Said once for all.
+  return requests.map((source, place) => ({
+    ...fromSource(source),
+    ...(!place && { warnings: warnings.list() }),
+  }))
 }
 
 /** What was saved in other programs reads like what is copied out of them. */
@@ -138,9 +142,10 @@ function bodyOf(
   const rows = (fields: readonly SourceFormField[]) =>
     JSON.stringify(
       fields.map(
-        ({ name, value, isFile, mediaType, disabled }): FormFieldRow => ({
+        ({ name, value, isFile, mediaType, fileName, disabled }): FormFieldRow => ({
           ...{ id: newId(), key: name, value, enabled: !disabled },
           ...(mediaType && { mediaType }),
+          ...(fileName && { partName: fileName }),
           ...(isFile && { file: true, files: [] }),
         }),
       ),
