@@ -41,8 +41,9 @@ export function* movedOperations(
   const places = operationsOf(document).filter((place) => !wasThere(place))
   const contents = new Map<PlacedOperation, string>()
   const moved: [OperationMark, EndpointLocation][] = []
+  const taken = new Set<PlacedOperation>()
   for (const mark of lost) {
-    const free = places.filter((place) => !moved.some(([, to]) => to === place))
+    const free = places.filter((place) => !taken.has(place))
     let found = free.filter(({ operation }) => mark.operationId && operation.operationId === mark.operationId)
     if (found.length === 0) {
       for (const place of free) {
@@ -54,7 +55,10 @@ export function* movedOperations(
     }
     found = closestTo(mark.path, found)
     // Of several nobody can tell which one it is.
-    if (found.length === 1) moved.push([mark, found[0]!])
+    const [to] = found
+    if (!to || found.length > 1) continue
+    taken.add(to)
+    moved.push([mark, to])
   }
   return moved
 }

@@ -22,6 +22,8 @@ type Checked = Answer<{ document: OpenApiDocument; documentValid: boolean }>
 
 export interface CodeScanRequests {
   'code-scan:select-folder': () => Answer<{ root?: string; previousSidecar?: ScanSidecar | null }>
+  /** The first of these folders that is there. */
+  'code-scan:find-folder': (ask: { folders: string[] }) => Answer<{ root?: string }>
   'code-scan:run': (ask: {
     root: string
     frameworks?: string[]
@@ -60,6 +62,7 @@ export function codeScanApi(line: Line) {
   const { invoker, subscriber } = operationsOver<CodeScanRequests, CodeScanEvents>(line, runsLong)
   return {
     selectFolder: invoker('code-scan:select-folder'),
+    findFolder: invoker('code-scan:find-folder', field('folders')<string[]>),
     run: invoker('code-scan:run', (root: string, frameworks?: string[], ai?: ScanAiSettings) => ({
       root,
       ...(frameworks && { frameworks }),

@@ -8,6 +8,7 @@ import { codeScan, validDocument } from '../code-scan-service'
 import { checkEditedProposal, proposalDraftText } from '../model/proposal-draft'
 import type { GapResolution, GapReview, ScanOperation, ScanProject } from '../model/records'
 import { routeDocument } from '../model/route-document'
+import { spelledOut } from '../model/spelled-out'
 import { proposalFailure } from './proposal-failure'
 import { modelName, scanAiSettings } from './scan-model'
 
@@ -135,7 +136,11 @@ export function createGapReview(options: GapReviewOptions): GapReviewRun {
   async function ask(review: GapReview): Promise<GapResolution> {
     const contract = operationOf(get(), review)
     const gaps = contract?.gaps ?? review.gaps
-    const request = { ...review.request, gaps, contract }
+    const request = {
+      ...review.request,
+      gaps,
+      contract: contract && spelledOut(contract, project).whole,
+    }
     const answer = await codeScan().proposeGap({ ...review, gaps, request }, scanAiSettings())
     if (!answer.success || !answer.resolution) throw proposalFailure(answer)
     return answer.resolution
@@ -146,9 +151,10 @@ export function createGapReview(options: GapReviewOptions): GapReviewRun {
     let outcome: Partial<RouteReview>
     try {
       const decision = { action: 'accept', resolution: read() } as const
-      const operations = get().operations.filter((one) => isSameOperation(one, review))
-      const { operation, applied } = granted(await codeScan().applyGap(operations, review, decision))
-      if (!applied) throw new Error(i18n.t('codeScan.aiNothingFilled'))
+      const known = spelledOut(operationOf(get(), review)!, project)
+      const answer = granted(await codeScan().applyGap([known.whole], review, decision))
+      if (!answer.applied) throw new Error(i18n.t('codeScan.aiNothingFilled'))
+      const operation = known.asReferences(answer.operation)
       // Found now, a fault is that of one proposal; found at the end, it would be that of them all.
       validDocument(await codeScan().validateDocument(routeDocument(project, operation)))
       outcome = { preview: operation, error: '' }

@@ -26,6 +26,7 @@ const runReview = vi.fn(async () => ({
   gapReviews: [review],
 }))
 window.codeScanApi = {
+  findFolder: async ([root]: string[]) => ({ success: true, root }),
   runReview,
   proposeGap: async () => ({
     success: true,

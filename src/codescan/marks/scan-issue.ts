@@ -15,10 +15,10 @@ import { findOperation } from '../../openapi/reading/operations'
 import { replaceOperation } from '../../openapi/replace-operation'
 import { codeScan } from '../code-scan-service'
 import { type BegunReview, begunReview, createGapReview, type GapReviewRun } from '../gaps/gap-review'
+import { definedIn } from '../model/in-document'
 import { mergeReviewedOperations } from '../model/merge-reviewed-operations'
 import type { GapReview, ScanOperation, ScanProject } from '../model/records'
 import { markOf, reviewMark, type ScanReviewMark, scanMark, statusFor } from '../model/scan-marks'
-import { componentsOf } from '../model/scan-result'
 import { pathShape } from '../model/spelled-paths'
 import { recomputeGaps, toScanOperation } from '../model/to-scan-operation'
 import { folderOf } from '../scan/scanned-folders'
@@ -96,9 +96,7 @@ export async function readHandler(issue: ScanIssue): Promise<void> {
       operations: project.operations
         .filter((each) => isSameOperation(each, found))
         .map((each) => ({ ...toScanOperation({ ...each, path }, operation, document), gaps })),
-      // What the document says of its types holds, whatever the code says of them.
-      components: componentsOf(document, []),
-      securitySchemes: document.components?.securitySchemes,
+      ...definedIn(document),
     }
     patch(issue, { found: { project: known, review: { ...found, path } } })
   } catch (error) {

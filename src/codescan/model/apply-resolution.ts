@@ -1,6 +1,9 @@
 import { isRecord, type JsonObject, listOf, recordOf } from '../../base/record'
 import type { Parameter, Schema } from '../../openapi/document'
+import { isReference } from '../../openapi/references/resolve-reference'
 import { incompleteMark } from './complete-schema'
+import { untoldResponse } from './gaps'
+import { isSame } from './merge-values'
 import type { GapResolution, ScanMedia, ScanOperation, ScanResponse } from './records'
 
 /** Stands on a schema that a model has written. */
@@ -17,7 +20,8 @@ export function applyResolution(
   const { bodySchema, querySchema, headerSchema, responseSchemas, sseEvents } = resolution
   const changed = { ...operation }
   const closed = new Set<string>()
-  if (isSchema(bodySchema)) {
+  // What another file says is not ours to change.
+  if (isSchema(bodySchema) && !isReference(operation.requestBody)) {
     changed.requestBody = {
       ...operation.requestBody,
       ...(operation.requestBody ? {} : { required: true }),
@@ -85,12 +89,24 @@ const inferred = (known: unknown, proposed: Schema): JsonObject => ({
   [inferredMark]: true,
 })
 
-const withSchema = (content: readonly ScanMedia[] | undefined, schema: Schema): ScanMedia[] =>
-  content && content.length > 0
-    ? content.map((media) =>
-        media.itemSchema ? media : { ...media, schema: inferred(media.schema, schema) },
-      )
-    : [{ mediaType: 'application/json', schema: inferred(undefined, schema) }]
+/** Media types whose content is made of members; a schema without any means one of the others. */
+const holdsMembers = ({ mediaType }: ScanMedia) => /json|xml|yaml|form/i.test(mediaType)
+const hasMembers = (schema: Schema) =>
+  !/^(?:string|integer|number|boolean)$/.test(String(recordOf(schema).type))
+
+/** A proposal speaks of one kind of content, where something is open before all others, and of those that say the same. */
+function withSchema(content: readonly ScanMedia[] | undefined, schema: Schema): ScanMedia[] {
+  if (!content?.length) return [{ mediaType: 'application/json', schema: inferred(undefined, schema) }]
+  const all = content.filter((media) => !media.itemSchema)
+  const fitting = all.filter((media) => holdsMembers(media) === hasMembers(schema))
+  const meant = fitting.length > 0 ? fitting : all
+  const first = meant.find((media) => !saysAll(media.schema)) ?? meant[0]
+  return content.map((media) =>
+    meant.includes(media) && isSame(media.schema, first?.schema)
+      ? { ...media, schema: inferred(media.schema, schema) }
+      : media,
+  )
+}
 
 function withParameters(
   parameters: readonly Parameter[],
@@ -117,14 +133,13 @@ function withParameters(
   return [...kept, ...added]
 }
 
-function withReplies({ responses, gaps }: ScanOperation, replies: [string, Schema][]): ScanResponse[] {
+function withReplies({ responses }: ScanOperation, replies: [string, Schema][]): ScanResponse[] {
   const proposed = new Map(replies)
-  // Where nothing was known, one response stands for all that are.
-  const known = gaps.includes('response-unknown') ? responses.filter(({ content }) => content) : responses
+  const known = responses.filter((response) => !isSame(response, untoldResponse))
   const kept = known.map((response) => {
     const schema = proposed.get(response.statusCode)
-    if (!schema) return response
     proposed.delete(response.statusCode)
+    if (!schema || isReference(response)) return response
     return { ...response, content: withSchema(response.content, schema) }
   })
   const added = [...proposed].map(

@@ -1,6 +1,7 @@
 import { recordOf } from '../../base/record'
 import { type OpenApiDocument, type Operation, type PathItem, setMember } from '../../openapi/document'
 import { setOperation } from '../../openapi/path-item'
+import { isReference } from '../../openapi/references/resolve-reference'
 import { fromScanBody, fromScanResponses } from './media-lists'
 import type { ScanOperation, ScanProject } from './records'
 
@@ -48,7 +49,9 @@ function toOperation(scanned: ScanOperation): Operation {
     ...(parameters?.length > 0 && { parameters }),
     ...(requestBody && { requestBody: fromScanBody(requestBody) }),
     responses: fromScanResponses(
-      (responses ?? []).map((response) => ({ ...response, description: response.description ?? '' })),
+      (responses ?? []).map((response) =>
+        isReference(response) ? response : { ...response, description: response.description ?? '' },
+      ),
     ),
   }
 }

@@ -12,6 +12,12 @@ export const gapCodes = [
   'sse-events-unknown',
 ] as const
 
+/** Stands where nothing is known of the answers, until something is. */
+export const untoldResponse = {
+  statusCode: 'default',
+  description: 'The code does not say what it answers.',
+}
+
 export type GapCode = (typeof gapCodes)[number]
 
 /** The text that names a gap; undefined for a code that no text names. */

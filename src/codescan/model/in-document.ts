@@ -1,7 +1,7 @@
 import { type OpenApiDocument, ownMember } from '../../openapi/document'
 import { getOperation } from '../../openapi/path-item'
 import type { MergedScan } from './merge-scan'
-import type { ScanOperation, ScanResult } from './records'
+import type { ScanComponent, ScanOperation, ScanResult } from './records'
 import { referenceOf } from './routes'
 import { type EarlierScan, markOf, mergeScanReview } from './scan-marks'
 import { componentsOf, reportOf } from './scan-result'
@@ -18,6 +18,12 @@ export function asInDocument(scanned: ScanOperation, document: OpenApiDocument):
     gaps,
     ...(differences && { differences }),
   }
+}
+
+/** What a document defines for all its operations, whatever the code says of it. */
+export function definedIn(document: OpenApiDocument, known: readonly ScanComponent[] = []) {
+  const { schemas: _, securitySchemes, ...definitions } = document.components ?? {}
+  return { components: componentsOf(document, known), securitySchemes, definitions }
 }
 
 /**
@@ -42,13 +48,10 @@ export function inDocument(
   )
   const document = mergeScanReview(merged, found, { ...earlier, unchanged })
   const operations = found.map((operation) => asInDocument(operation, document))
-  const { schemas: _, securitySchemes, ...definitions } = document.components ?? {}
   const known = {
     ...project,
     operations: operations.filter((operation) => operation !== undefined),
-    components: componentsOf(document, project.components),
-    securitySchemes,
-    definitions,
+    ...definedIn(document, project.components),
   }
   return {
     result: {

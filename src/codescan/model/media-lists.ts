@@ -1,5 +1,6 @@
 import { isRecord, recordOf } from '../../base/record'
 import type { MediaType, RequestBody, Response } from '../../openapi/document'
+import { isReference } from '../../openapi/references/resolve-reference'
 import type { ScanBody, ScanMedia, ScanResponse } from './records'
 
 // A scan lists media types and responses where OpenAPI has maps of them.
@@ -12,17 +13,25 @@ const toMap = (content: readonly ScanMedia[]): Record<string, MediaType> =>
 
 export const toScanBody = (body: RequestBody): ScanBody => ({ ...body, content: toList(body.content) })
 
-export const fromScanBody = (body: ScanBody): RequestBody => ({ ...body, content: toMap(body.content) })
+/** What a reference means is said where it leads; nothing may stand beside it. */
+export const fromScanBody = ({ content, ...body }: ScanBody): RequestBody =>
+  isReference(body) ? body : { ...body, content: toMap(content) }
+
+/** The responses of an operation, without the words that people and tools keep beside them. */
+export const responseEntries = (responses: unknown): [status: string, response: unknown][] =>
+  Object.entries(recordOf(responses)).filter(([status]) => !status.startsWith('x-'))
+
+export function toScanResponse(statusCode: string, value: unknown): ScanResponse {
+  const response = recordOf(value)
+  return {
+    statusCode,
+    ...response,
+    ...(isRecord(response.content) && { content: toList(response.content) }),
+  } as ScanResponse
+}
 
 export const toScanResponses = (responses: unknown): ScanResponse[] =>
-  Object.entries(recordOf(responses)).map(([statusCode, value]) => {
-    const response = recordOf(value)
-    return {
-      statusCode,
-      ...response,
-      ...(isRecord(response.content) && { content: toList(response.content) }),
-    } as ScanResponse
-  })
+  responseEntries(responses).map(([status, response]) => toScanResponse(status, response))
 
 export const fromScanResponses = (responses: readonly ScanResponse[]): Record<string, Response> =>
   Object.fromEntries(

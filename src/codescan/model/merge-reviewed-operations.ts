@@ -11,6 +11,8 @@ import type {
 } from '../../openapi/document'
 import { ownMember, setMember } from '../../openapi/document'
 import { getOperation, withOperation } from '../../openapi/path-item'
+import { isReference } from '../../openapi/references/resolve-reference'
+import { responseEntries } from './media-lists'
 import type { ScanOperation } from './records'
 
 /**
@@ -60,11 +62,16 @@ function mergeOperation(
   take('tags', () => wanted.tags)
   take('parameters', () => wanted.parameters && overlaidParameters(current.parameters, wanted.parameters))
   take('requestBody', () => wanted.requestBody && overlaidBody(current.requestBody, wanted.requestBody))
-  take('responses', () =>
-    mapOf(wanted.responses, (response, status) =>
-      overlaidBody(recordOf(ownMember(current.responses, status)), response),
-    ),
-  )
+  take('responses', () => {
+    const own = recordOf(current.responses)
+    const known = new Set(responseEntries(own).map(([status]) => status))
+    return {
+      ...mapOf(wanted.responses, (response, status) =>
+        overlaidBody(ownMember(own, status) as Response, response),
+      ),
+      ...Object.fromEntries(Object.entries(own).filter(([name]) => !known.has(name))),
+    }
+  })
   return merged
 }
 
@@ -84,6 +91,7 @@ const overlaidParameters = (current: unknown, wanted: Parameter[]): Parameter[] 
 
 /** A request's or a response's: its media types are the wanted ones, each keeping what else it had. */
 function overlaidBody<Body extends RequestBody | Response>(current: Body | undefined, wanted: Body): Body {
+  if (isReference(current) || isReference(wanted)) return wanted
   const { content: had, ...rest } = recordOf(current)
   const content =
     wanted.content &&

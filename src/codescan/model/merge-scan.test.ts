@@ -65,6 +65,35 @@ test.each([
     { '/a': { get: {} }, '/b': { get: named } },
   ],
   [
+    'a router that has moved with all its routes, of which one also says more',
+    {
+      '/a': { get: { ...a, description: 'Mine' } },
+      '/a/{id}': get(variable('id', { description: 'Whose' })),
+    },
+    { '/{shop}/a': { get: a }, '/{shop}/a/{id}': get(variable('shop'), variable('id'), search) },
+    { '/a': { get: a }, '/a/{id}': get(variable('id')) },
+    {
+      '/a': { get: { ...a, description: 'Mine' } },
+      '/a/{id}': get(variable('id', { description: 'Whose' })),
+      '/{shop}/a': { get: { ...a, description: 'Mine' } },
+      '/{shop}/a/{id}': get(variable('id', { description: 'Whose' }), variable('shop'), search),
+    },
+  ],
+  [
+    'a route that somebody took out before it moved in the code',
+    {},
+    { '/b/a': { get: named } },
+    { '/a': { get: named } },
+    {},
+  ],
+  [
+    'another list, made where one was taken out',
+    { '/a': { get: { ...named, description: 'Mine' } } },
+    { '/b': { get: named } },
+    { '/a': { get: named } },
+    { '/a': { get: { description: 'Mine' } }, '/b': { get: named } },
+  ],
+  [
     'a name that the user has given to another operation',
     { '/a': { get: a }, '/mine': { get: named } },
     { '/a': { get: a }, '/b': { get: named } },
@@ -194,4 +223,39 @@ test('what was taken out by hand stays out, and is named once the code has chang
   const { document, differences } = mergeScan(ours, documentOf(replies(wider)), documentOf(replies(pet)))
   expect(document.paths).toEqual(ours.paths)
   expect(differences).toEqual({ 'GET /a': ['responses.200'] })
+})
+
+test('a schema keeps the name that the document has for it, and gets what the code adds to it under another', () => {
+  const to = (name: string) => ({ $ref: `#/components/schemas/${name}` })
+  const owner = { type: 'object', properties: { name: { type: 'string' } } }
+  const codeWith = (name: string, of: string, animal: object) =>
+    documentOf(replies(to(name)), {
+      [name]: { ...animal, properties: { ...Object(animal).properties, owner: to(of) } },
+      [of]: owner,
+    })
+  const before = codeWith('Pet', 'Owner', pet)
+  const after = codeWith('Animal', 'Keeper', wider)
+  const merged = codeWith('Pet', 'Owner', {
+    ...wider,
+    properties: { id: described.properties.id, age: number },
+  })
+  const ours = codeWith('Pet', 'Owner', described)
+  // The second time the code has said so before.
+  for (const base of [before, codeWith('Animal', 'Keeper', pet)]) {
+    const { document, differences } = mergeScan(ours, after, base)
+    expect([document, differences]).toEqual([merged, {}])
+  }
+  // A name that somebody has given by hand holds as well.
+  const byHand = codeWith('Beast', 'Owner', described)
+  expect(Object.keys(mergeScan(byHand, after, before).document.components!.schemas!)).toEqual([
+    'Beast',
+    'Owner',
+  ])
+  // What only stands at the same place is something else.
+  const other = documentOf(replies(to('Invoice')), { Invoice: { properties: { total: number } } })
+  expect(Object.keys(mergeScan(ours, other, before).document.components!.schemas!)).toEqual([
+    'Pet',
+    'Owner',
+    'Invoice',
+  ])
 })

@@ -6,8 +6,10 @@ import { formatOperationRef } from '../../openapi/operation-ref'
 import { getOperation, isStandardMethod, listOperations, withOperation } from '../../openapi/path-item'
 import { differingPlaces } from './differing-places'
 import { mergeValue } from './merge-values'
+import { movedRoutes, withMoved } from './moved-routes'
 import { namedSchemas } from './named-schemas'
 import { markOf } from './scan-marks'
+import { inOwnNames } from './schema-names'
 import { inOneSpelling, type Paths, withoutReferences } from './spelled-paths'
 
 export interface MergedScan {
@@ -29,21 +31,24 @@ export function mergeScan(
 ): MergedScan {
   const { paths: spelledOut, asReferences } = withoutReferences(current)
   const [ours, theirs, before] = inOneSpelling({ ...current, paths: spelledOut }, scanned, base)
+  const moved = movedRoutes({ ...base, paths: before }, { ...scanned, paths: theirs })
+  const own = { ...current, paths: withMoved(ours, moved) }
+  const [code, known] = inOwnNames(
+    own,
+    { ...scanned, paths: theirs },
+    { ...base, paths: withMoved(before, moved) },
+  )
   const components: JsonObject = { ...recordOf(current.components) }
-  for (const [section, entries] of Object.entries(recordOf(scanned.components))) {
-    const merged = mergeMap(components[section], entries, recordOf(base.components)[section], mergeEntry)
+  for (const [section, entries] of Object.entries(recordOf(code.components))) {
+    const merged = mergeMap(components[section], entries, recordOf(known.components)[section], mergeEntry)
     if (Object.keys(merged).length > 0) components[section] = merged
   }
-  const merged = mergeMap(ours, theirs, before, mergePathItem) as Paths
+  const merged = mergeMap(own.paths, code.paths, known.paths, mergePathItem) as Paths
   const paths = asReferences(withOwnIds(merged, { ours, theirs, before }))
-  bringBack(components, scanned, paths)
+  bringBack(components, code, paths)
   return {
     document: { ...current, paths, ...(Object.keys(components).length > 0 && { components }) },
-    differences: differencesIn(
-      { paths: merged, components },
-      { ...scanned, paths: theirs },
-      { ...base, paths: before },
-    ),
+    differences: differencesIn({ paths: merged, components }, code, known),
   }
 }
 

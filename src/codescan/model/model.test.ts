@@ -1,11 +1,14 @@
 import { expect, test } from 'vitest'
 import type { MediaType, OpenApiDocument, Operation, Schema } from '../../openapi/document'
 import { applyResolution } from './apply-resolution'
+import { buildDocument } from './build-document'
 import { isCompleteSchema } from './complete-schema'
 import { type DiscoveredRoute, mergeDiscoveredRoutes } from './discovered-routes'
 import { gapLabelKey } from './gaps'
+import { definedIn } from './in-document'
 import { mergeReviewedOperations } from './merge-reviewed-operations'
 import type { ScanOperation } from './records'
+import { spelledOut } from './spelled-out'
 import { recomputeGaps, toScanOperation } from './to-scan-operation'
 import { untypedSchemaLocations } from './untyped-schema-locations'
 
@@ -219,5 +222,47 @@ test('what a person wrote of a field stays when a model proposes its type', () =
     applyResolution(operation, { bodySchema, confidence: 'high' })?.requestBody?.content[0]?.schema,
   ).toMatchObject({
     properties: { name: { description: 'As on the invoice', type: 'string' } },
+  })
+})
+
+test('a proposal changes what it speaks of, and neither references nor words beside responses nor other content', () => {
+  const shared = { $ref: '#/components/responses/Missing' }
+  const csv = { schema: { ...text, description: 'One line each' } }
+  const operation = {
+    parameters: [{ $ref: '#/components/parameters/Search' }, { $ref: '#/components/parameters/Page' }],
+    requestBody: { $ref: '#/components/requestBodies/Pet' },
+    responses: {
+      200: { description: 'All', content: { ...json({}), 'text/csv': csv } },
+      204: { description: 'None' },
+      404: shared,
+      'x-cached': 'for an hour',
+    },
+  } as unknown as Operation
+  const [search, page] = ['search', 'page'].map((name) => ({ name, in: 'query', schema: {} }))
+  const components = {
+    parameters: { Search: { ...search, description: 'By name' }, Page: page },
+    requestBodies: { Pet: { content: json(text) } },
+    responses: { Missing: { description: 'No such pet' } },
+  }
+  const base = { paths: { '/pets': { get: operation } }, components } as OpenApiDocument
+  const before = toScanOperation(scanned({ gaps: ['response-unknown'] }), operation, base)
+  const project = { operations: [before], unresolved: [], ...definedIn(base) }
+  const { whole, asReferences } = spelledOut(before, project)
+  const pets = { type: 'array', items: text }
+  const querySchema = { properties: { search: text } }
+  const proposed = applyResolution(whole, { querySchema, responseSchemas: { 200: pets }, confidence: 'high' })
+  const after = asReferences(proposed!)
+  const reviewed = buildDocument({ ...project, operations: [after] })
+  const inferred = { 'x-ai-inferred': true }
+  expect(mergeReviewedOperations(base, reviewed, [before], [after]).paths!['/pets']!.get).toEqual({
+    ...operation,
+    parameters: [
+      { ...components.parameters.Search, schema: { ...text, ...inferred } },
+      operation.parameters![1],
+    ],
+    responses: {
+      ...operation.responses,
+      200: { description: 'All', content: { ...json({ ...pets, ...inferred }), 'text/csv': csv } },
+    },
   })
 })

@@ -85,12 +85,17 @@ function withParameters(item: PathItem, change: (parameter: unknown) => unknown)
   )
 }
 
-/** What a path says, with the variables of another spelling of it. */
-function withVariables(item: PathItem, path: string, wanted: string): PathItem {
+/** What a path says, with the variables of another spelling of it. One that has moved may have more of them before. */
+export function withVariables(item: PathItem, path: string, wanted: string): PathItem {
   if (path === wanted || !isRecord(item)) return item
-  const names = new Map(templateNames(path).map((name, place) => [name, templateNames(wanted)[place]]))
+  const others = templateNames(wanted).reverse()
+  const names = new Map(
+    templateNames(path)
+      .reverse()
+      .map((name, place) => [name, others[place]]),
+  )
   return withParameters(item, (parameter) =>
-    isRecord(parameter) && parameter.in === 'path' && names.has(String(parameter.name))
+    isRecord(parameter) && parameter.in === 'path' && names.get(String(parameter.name))
       ? { ...parameter, name: names.get(String(parameter.name)) }
       : parameter,
   )

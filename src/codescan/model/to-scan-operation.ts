@@ -1,9 +1,9 @@
 import { canonicalJson } from '../../base/canonical-json'
-import { isRecord, listOf, recordOf } from '../../base/record'
+import { isRecord, listOf } from '../../base/record'
 import type { OpenApiDocument, Operation } from '../../openapi/document'
 import { templateNames } from '../../openapi/path-template'
 import { isCompleteContent, isCompleteSchema } from './complete-schema'
-import { fromScanBody, fromScanResponses, toScanBody, toScanResponses } from './media-lists'
+import { fromScanBody, fromScanResponses, responseEntries, toScanBody, toScanResponses } from './media-lists'
 import type { ScanOperation } from './records'
 
 /** A person has edited an operation of a scan: the record of it, with the gaps that are still open. */
@@ -31,7 +31,10 @@ export function recomputeGaps(before: ScanOperation, edited: Operation, document
   const differ = (one: unknown, other: unknown) => canonicalJson(one) !== canonicalJson(other)
   const closed = new Set<string>()
   if (
-    differ(fromScanResponses(before.responses ?? []), edited.responses ?? {}) &&
+    differ(
+      fromScanResponses(before.responses ?? []),
+      Object.fromEntries(responseEntries(edited.responses)),
+    ) &&
     isAnswered(edited.responses, document)
   ) {
     closed.add('response-unknown').add('response-schema-unknown')
@@ -51,7 +54,7 @@ export function recomputeGaps(before: ScanOperation, edited: Operation, document
 const hasNoBody = (status: string) => /^(?:1\d\d|204|205|304)$/.test(status)
 
 function isAnswered(responses: unknown, document: OpenApiDocument): boolean {
-  const all = Object.entries(recordOf(responses))
+  const all = responseEntries(responses)
   return (
     all.length > 0 &&
     all.every(

@@ -219,9 +219,11 @@ export async function addLeftOut(operation: ScanOperation): Promise<void> {
   const { result, leftOut } = get()
   if (!result) return
   try {
-    const { paths, ...defined } = recordOf(result.sidecar.document) as OpenApiDocument
-    const code = onlyOperation({ ...defined, paths }, operation)
-    const { document } = await mergeInto(result.document, code, { routes: [], document: defined })
+    const code = recordOf(result.sidecar.document) as OpenApiDocument
+    const { [operation.path]: _, ...others } = code.paths ?? {}
+    const found = { ...code, paths: { ...others, ...onlyOperation(code, operation).paths } }
+    const before = { routes: [], document: { ...code, paths: others } }
+    const { document } = await mergeInto(result.document, found, before)
     const path = spelledAs(document)(operation.path)
     const added = asInDocument({ ...operation, path }, document)
     if (get().result !== result || !added) return

@@ -1,7 +1,15 @@
 // @vitest-environment jsdom
 import { expect, test } from 'vitest'
 import { useDocumentStore } from '../../documents/use-document-store'
-import { documentFrom, rememberFolder, withFolder } from './scanned-folders'
+import { documentFrom, folderOf, rememberFolder, withFolder } from './scanned-folders'
+
+let there: string[] = []
+window.codeScanApi = {
+  findFolder: async (folders: string[]) => ({
+    success: true,
+    root: folders.find((one) => there.includes(one)),
+  }),
+} as unknown as typeof window.codeScanApi
 
 const saved = (id: string, path: string, value = 'openapi: 3.2.0') => ({
   id,
@@ -30,4 +38,31 @@ test('a colleague finds the document of a folder by what its file says, whoever 
   rememberFolder('mine', '/cats')
   expect(await idFrom('/cats')).toBe('mine')
   expect(withFolder({}, 'api', '/shop/new')).toEqual({ 'x-korrindal-scan': { root: '../new' } })
+})
+
+test('a document is found again after the folder of its code has got another name', async () => {
+  const code = (fingerprint: string) => ({
+    routes: [{ key: 'GET /', method: 'GET', path: '/', fingerprint }],
+  })
+  const marks = (fingerprint: string) => `x-korrindal-scan-review:\n  code: ${fingerprint}`
+  useDocumentStore.setState({
+    documents: [
+      { ...saved('draft', ''), path: null, value: marks('1a') },
+      saved('api', '/new/docs/api.yaml'),
+    ],
+    activeId: null,
+  })
+  rememberFolder('draft', '/old')
+  rememberFolder('api', '/old/server')
+  const found = async (fingerprint: string) => (await documentFrom('/new', code(fingerprint)))?.id
+  // A copy beside it is something else.
+  there = ['/old', '/new/server']
+  expect([await found('1a'), await folderOf('draft', {})]).toEqual([undefined, '/old'])
+  there = ['/new/server']
+  expect([await found('1a'), await found('2b'), await folderOf('draft', {})]).toEqual([
+    'draft',
+    undefined,
+    '',
+  ])
+  expect(await folderOf('api', { 'x-korrindal-scan': { root: '../server' } })).toBe('/new/server')
 })

@@ -1,10 +1,12 @@
 import { recordOf, textOf } from '../../base/record'
+import { granted } from '../../bridge/answers'
 import { textOfDocument } from '../../documents/read-document'
 import { documentRecords } from '../../documents/records/document-records'
 import { recordKey } from '../../documents/records/record-store'
 import { useDocumentStore } from '../../documents/use-document-store'
 import { isBlank, type WorkspaceDocument } from '../../documents/workspace-document'
 import type { OpenApiDocument } from '../../openapi/document'
+import { codeScan } from '../code-scan-service'
 import { folderBeside, folderFrom } from '../model/folder-paths'
 import type { ScanSidecar } from '../model/records'
 import { scanMark } from '../model/scan-marks'
@@ -33,12 +35,17 @@ export function withFolder(document: OpenApiDocument, documentId: string, root: 
   }
 }
 
-/** Where the code of a document lies; empty when nobody knows. */
+/** Where the code of a document lies; empty when nobody knows, or it has gone from there. */
 export async function folderOf(documentId: string, document: OpenApiDocument): Promise<string> {
   await documentRecords.fill('')
-  const known = foldersHere()[documentId]
   const named = textOf(recordOf(document[scanMark]).root)
-  return known ?? (named && folderBeside(documentAt(documentId)?.path ?? '', named))
+  const beside = named && folderBeside(documentAt(documentId)?.path ?? '', named)
+  return firstThere([foldersHere()[documentId], beside])
+}
+
+async function firstThere(folders: (string | undefined)[]): Promise<string> {
+  const named = folders.flatMap((folder) => folder || [])
+  return (named.length > 0 && granted(await codeScan().findFolder(named)).root) || ''
 }
 
 /** The document that came from a folder: the one on the screen, if there are several. */
@@ -62,7 +69,19 @@ export async function documentFrom(
     const named = folderNamed.exec(await textOfDocument(id).catch(() => ''))?.[1]
     if (named && folderBeside(path, named.trim()) === root) return document
   }
+  // The folder has another name since then.
+  for (const document of sorted) {
+    const old = folders[document.id]
+    if (!previous || !old || (await firstThere([old]))) continue
+    if (isMadeOf(await textOfDocument(document.id).catch(() => ''), previous)) return document
+  }
   return undefined
+}
+
+/** Each operation names the state of the code that it was compared with; people take some out. */
+function isMadeOf(text: string, { routes }: ScanSidecar): boolean {
+  const some = routes.slice(0, 50)
+  return some.filter(({ fingerprint }) => text.includes(fingerprint)).length * 2 > some.length
 }
 
 const folderNamed = /\bx-korrindal-scan"?:\s*\{?\s*"?root"?: *["']?([^"'\n}]+)/

@@ -1,3 +1,4 @@
+import { stat } from 'node:fs/promises'
 import type { AiTransport } from '../../ai/model/transport'
 import { isRecord } from '../../base/record'
 import { applyResolution } from '../../codescan/model/apply-resolution'
@@ -46,6 +47,13 @@ export function serveCodeScan(host: Host, model: AiTransport, reader: ReaderOpti
       await folders.remember(root)
       return { root, previousSidecar: await readSidecar(root) }
     }, 'The folder could not be opened.'),
+  )
+
+  host.handle('code-scan:find-folder', ({ folders: named }) =>
+    answering(async () => {
+      const found = await Promise.all(named.map(isFolder))
+      return { root: named[found.indexOf(true)] }
+    }),
   )
 
   host.handle('code-scan:run', ({ root, reviewRoutes, review }, caller) =>
@@ -111,6 +119,12 @@ export function serveCodeScan(host: Host, model: AiTransport, reader: ReaderOpti
     return { document, documentValid }
   }
 }
+
+const isFolder = (path: string): Promise<boolean> =>
+  stat(path).then(
+    (about) => about.isDirectory(),
+    () => false,
+  )
 
 function operationFor(operations: readonly ScanOperation[], review: GapReview): ScanOperation {
   const found = operations.find((operation) => isSameOperation(operation, review))

@@ -1,5 +1,5 @@
 import { isRecord, type JsonObject, listOf, recordOf } from '../../base/record'
-import type { GapCode } from '../../codescan/model/gaps'
+import { type GapCode, untoldResponse } from '../../codescan/model/gaps'
 import type { Confidence, ScanMedia, ScanOperation, ScanResponse } from '../../codescan/model/records'
 import type { Parameter } from '../../openapi/document'
 import { templateNames } from '../../openapi/path-template'
@@ -175,8 +175,7 @@ function responsesOf(contract: Contract, schemas: Schemas, note: Note): ScanResp
     byStatus.set(reply.status, [...(byStatus.get(reply.status) ?? []), reply])
   // Refusals alone are no answer.
   note('response-unknown', ![...byStatus.keys()].some((status) => /^[123d]/.test(status)))
-  if (byStatus.size === 0)
-    return [{ statusCode: 'default', description: 'The code does not say what it answers.' }]
+  if (byStatus.size === 0) return [{ ...untoldResponse }]
   return [...byStatus]
     .sort(([one], [other]) => (one < other ? -1 : 1))
     .map(([statusCode, replies]) => {

@@ -1,0 +1,87 @@
+import { atOnce } from '../../base/steps'
+import { type OpenApiDocument, ownMember, type PathItem, setMember } from '../../openapi/document'
+import type { EndpointLocation } from '../../openapi/move-operation'
+import { markOf as knownBy, movedOperations } from '../../openapi/moved-operations'
+import { getOperation, pathItemMethods, withOperation } from '../../openapi/path-item'
+import { findOperation, operationsOf } from '../../openapi/reading/operations'
+import { markOf, reviewMark } from './scan-marks'
+import { type Paths, withVariables } from './spelled-paths'
+
+interface MovedRoute {
+  method: string
+  from: string
+  to: string
+}
+
+/** Every list has a handler of such a name. */
+const isUsual =
+  /^(?:find|get|list|read|show|index|create|add|store|save|update|edit|replace|delete|remove|destroy)(?:All|One|Many|ById)?$/i
+
+/** Routes that the code has elsewhere now: those that can be told by what they say, and what went along with them. */
+export function movedRoutes(before: OpenApiDocument, now: OpenApiDocument): MovedRoute[] {
+  const wasThere = (place: EndpointLocation) => findOperation(before, place) !== undefined
+  const lost = operationsOf(before).filter((place) => !findOperation(now, place))
+  if (lost.length === 0) return []
+  const marks = lost.flatMap((place) => knownBy(before, place) ?? [])
+  const moved: MovedRoute[] = []
+  const left = new Map(operationsOf(now).flatMap((one) => (wasThere(one) ? [] : [[keyOf(one), one]])))
+  for (const [{ path: from, method, operationId = '' }, { path: to }] of atOnce(
+    movedOperations(marks, now, wasThere),
+  )) {
+    const isClear = lastWord(from) === lastWord(to) || (operationId !== '' && !isUsual.test(operationId))
+    if (isClear && left.delete(keyOf({ method, path: to }))) moved.push({ method, from, to })
+  }
+  // A router takes all its routes along, whatever else has changed in them.
+  const beginnings = new Set(moved.map(({ from, to }) => beginningsOf(from, to)))
+  const found = new Set(moved.map(({ method, from }) => keyOf({ method, path: from })))
+  for (const place of lost) {
+    if (found.has(keyOf(place))) continue
+    for (const beginning of beginnings) {
+      const [old, own] = beginning.split(' ') as [string, string]
+      if (!place.path.startsWith(`${old}/`)) continue
+      const to = own + place.path.slice(old.length)
+      const { method, path: from } = place
+      if (!left.delete(keyOf({ method, path: to }))) continue
+      moved.push({ method, from, to })
+      break
+    }
+  }
+  return moved
+}
+
+const keyOf = ({ method, path }: EndpointLocation) => `${method} ${path}`
+const lastWord = (path: string) => path.split('/').findLast((part) => part && !part.startsWith('{'))
+
+/** What two paths have before the end that they share: "/v1 /v2". */
+function beginningsOf(from: string, to: string): string {
+  const [one, other] = [from, to].map((path) => path.split('/')) as [string[], string[]]
+  while (one.length > 1 && other.length > 1 && one.at(-1) === other.at(-1)) {
+    one.pop()
+    other.pop()
+  }
+  return `${one.join('/')} ${other.join('/')}`
+}
+
+/**
+ * The paths with each moved operation also where it stands now, unless somebody has written one there. What was confirmed
+ * was the old address.
+ */
+export function withMoved(paths: Paths, moved: readonly MovedRoute[]): Paths {
+  const all = { ...paths }
+  for (const { method, from, to } of moved) {
+    const own = ownMember(paths, from)
+    const operation = getOperation(own, method)
+    if (!operation || getOperation(ownMember(all, to), method)) continue
+    const mark = markOf(operation)
+    const { status: _, confirmedAt: __, ...open } = mark ?? {}
+    const words = Object.fromEntries(Object.entries(own!).filter(([name]) => !isOperation(name)))
+    const item = withOperation(words, method, mark ? { ...operation, [reviewMark]: open } : operation)
+    const renamed = withVariables(item, from, to)
+    const next = ownMember(all, to) as PathItem | undefined
+    setMember(all, to, next ? withOperation(next, method, getOperation(renamed, method)!) : renamed)
+  }
+  return all
+}
+
+const isOperation = (name: string) =>
+  (pathItemMethods as readonly string[]).includes(name) || name === 'additionalOperations'
