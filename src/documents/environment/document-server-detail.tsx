@@ -18,13 +18,13 @@ export function DocumentServerDetail({ server: { name, url } }: { server: Server
           </h3>
           <p>{t('environment.docServerHint')}</p>
         </div>
+        <DocumentServers />
       </header>
       <div className="kr-environment-fields">
         <label htmlFor={urlId}>{t('environment.baseUrl')}</label>
         <TextInput id={urlId} value={url} readOnly />
         <p>{t('environment.docHint')}</p>
       </div>
-      <DocumentServers />
       <DocumentVariables />
     </div>
   )
