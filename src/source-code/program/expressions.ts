@@ -37,6 +37,9 @@ import {
   type Value,
 } from './values'
 
+/** Nobody writes an address of that length. */
+const longestText = 20_000
+
 /** How a method calls what its type builds on. */
 const above: Partial<Record<LanguageId, string>> = {
   javascript: 'super',
@@ -463,6 +466,8 @@ export class Expressions {
       if (part.is === 'text') return part.holds ?? []
       return part.is === 'constant' ? [] : part
     })
+    // One that is added to itself in a loop would have no end.
+    if (pieces.reduce((sum, piece) => sum + piece.length, 0) > longestText) return shaped({ type: 'string' })
     return { is: 'text', text: pieces.join(''), ...(holds && !another && { holds }) }
   }
 
