@@ -1,3 +1,4 @@
+import { isMostlyWords } from './plain-word'
 import { textOf } from './record'
 
 // The one place that decides what a secret is.
@@ -25,13 +26,13 @@ export const isSecretName = (name: string): boolean =>
 
 /** "key" names many things, but these open a door. */
 const keyName =
-  /(?:access|account|auth|client|consumer|encryption|master|private|service|session|shared|signing|subscription)[-_ ]?key(?![\w-])|client[-_]key[-_]data$|(?:^|[-_. ])(?:jwt|credentials?|pat|salt|session|sid)$|sess(?:ion)?[-_ ]?id$/i
+  /(?:access|account|auth|client|consumer|encryption|jwt|master|private|service|session|shared|signing|subscription)[-_ .:]{0,2}key(?![\w-])|client[-_]key[-_]data$|(?:^|[-_. ])(?:jwt|credentials?|pat|salt|session|sid)$|sess(?:ion)?[-_ ]?id$/i
 
 /** Whether a secret can go by this name at all. */
 export const mayNameSecret = (name: string): boolean => isSecretName(name) || keyName.test(name)
 
 const alwaysSecret = new RegExp(
-  `${passwords}|secret|api[_-]?key|(?:encryption|master|private|signing)[-_ ]?key|(?:authorization|cookies?)(?:[-_ ]?(?:code|header|value))?\\W*$`,
+  `${passwords}|secret|api[_-]?key|(?:encryption|jwt|master|private|signing)[-_ .:]{0,2}key|(?:authorization|cookies?)(?:[-_ ]?(?:code|header|value))?\\W*$`,
   'i',
 )
 
@@ -48,7 +49,7 @@ const harmlessValue =
 
 /** Letters and digits in no order that a person would choose. Cookies write some signs as "%3A". */
 export const looksRandom = (value: unknown): boolean =>
-  typeof value === 'string' && /^(?=.*\d)(?=.*[a-z])[\w+/=.~%-]{12,}$/i.test(value)
+  typeof value === 'string' && /^(?=.*\d)(?=.*[a-z])[\w+/=.~%-]{12,}$/i.test(value) && !isMostlyWords(value)
 
 /**
  * Whether the value under this name is a secret. To be asked where it would be lost else: "token_type: bearer" has a

@@ -7,9 +7,9 @@ import { RouterAccess } from '../platform/navigation'
 import { ShortcutProvider } from '../platform/shortcuts/shortcut-provider'
 import { ChunkErrorBoundary } from '../ui-kit/chunk-error-boundary'
 import { ErrorToaster } from '../ui-kit/error-toaster'
-import { FocusTip } from '../ui-kit/focus-tip'
 import { KitProvider } from '../ui-kit/kit-provider'
 import { WorkspacePlaceholder } from '../ui-kit/placeholders'
+import { Tips } from '../ui-kit/tips'
 import { AddressToOpen } from './address-to-open'
 import { useFocusNavigation, useLanguageAttributes, useThemeAttribute } from './document-attributes'
 import { HostQuestions } from './host-questions/host-questions'
@@ -29,7 +29,7 @@ export function AppRoot() {
       <RouterAccess />
       <KitProvider>
         <ErrorToaster />
-        <FocusTip />
+        <Tips />
         <ShortcutProvider>
           <HostQuestions />
           <AddressToOpen />

@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next'
 import { errorText } from '../../base/error-text'
 import { memberNames } from '../../base/members'
 import { isRecord } from '../../base/record'
+import { useActiveSpec } from '../../documents/active-document/active-spec'
 import { documentPath } from '../../documents/document-location'
 import { useNamedSecrets } from '../../documents/variables/named-secrets'
 import type { Operation } from '../../openapi/document'
@@ -54,12 +55,16 @@ interface DialogProps extends UpdateSpecDialogProps {
 function Dialog({ session, source, secrets, onSave, onClose }: DialogProps) {
   const { t } = useTranslation()
   const form = useId()
-  const [{ doc, op }] = useState(() => writtenOperation(source, session.parsed))
-  const [edited] = useState(session.buildOperation)
+  const document = useActiveSpec((spec) => spec.document)
+  // The document may change while this is open: schemas are designed from here.
+  const { doc, op } = useMemo(() => writtenOperation(source, session.parsed), [document, session.parsed])
+  const edited = useMemo(() => session.buildOperation(), [session.parsed])
   const request = edited[debugRequestKey] as SavedDebugRequest
-  const [summary, setSummary] = useState(edited.summary ?? '')
+  const [typedSummary, setSummary] = useState<string>()
+  const summary = typedSummary ?? edited.summary ?? ''
   const [path, setPath] = useState(source.path)
-  const [method, setMethod] = useState(request.method)
+  const [chosenMethod, setMethod] = useState<string>()
+  const method = chosenMethod ?? request.method
   const [parameters, setParameters] = useState(false)
   const isHttp = session.protocol === 'http' || session.protocol === 'sse'
   // Other protocols have a place for what is sent, which loses its secrets on the way there.
@@ -73,6 +78,7 @@ function Dialog({ session, source, secrets, onSave, onClose }: DialogProps) {
   // Version 2.0 has its bodies elsewhere.
   const named = doc.components?.schemas
   const schemas = isRecord(named) ? memberNames(named) : []
+  const takesNamed = session.protocol === 'http' && doc.swagger === undefined
   const [settings] = useState(() => editedSettings(session, source))
   const operation = useMemo(() => {
     const choice = { summary, parameters, bodyExample, ...bodies }
@@ -83,7 +89,7 @@ function Dialog({ session, source, secrets, onSave, onClose }: DialogProps) {
           file: documentPath(session.documentId),
         })
       : updated
-  }, [summary, parameters, isSentTold, bodies])
+  }, [doc, op, edited, summary, parameters, isSentTold, bodies])
   const part = useMemo(
     () => documentPart(doc, [source.path, path], operation),
     [doc, source.path, path, operation],
@@ -115,9 +121,6 @@ function Dialog({ session, source, secrets, onSave, onClose }: DialogProps) {
   async function save(event: FormEvent) {
     event.preventDefault()
     if (!canSave || !operation) return
-    // An edit must not undo another one.
-    if (!sameValue(writtenOperation(source, session.parsed).op, op))
-      return setSaveError(t('protocolDocs.changed'))
     setIsSaving(true)
     setSaveError('')
     try {
@@ -197,7 +200,7 @@ function Dialog({ session, source, secrets, onSave, onClose }: DialogProps) {
                 </bdi>
               </p>
             )}
-            {session.protocol === 'http' && schemas.length > 0 && (
+            {takesNamed && (
               <Bodies
                 document={doc}
                 operation={op}

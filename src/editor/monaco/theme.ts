@@ -1,30 +1,31 @@
+import { codeColours } from '../../ui-kit/highlight/code-theme'
 import type { Theme } from '../../ui-kit/theme/theme-store'
 import { editor } from './monaco'
 
 const transparent = '#00000000'
 
-/** Token classes of all languages, and the style variable that colours them. */
-const tokens: Record<string, string> = {
-  '': 'text-primary',
-  key: 'accent',
-  string: 'success',
-  'string.escape': 'teal',
-  'string.invalid': 'danger',
-  regexp: 'teal',
-  number: 'secret',
-  keyword: 'dynamic',
-  comment: 'text-tertiary italic',
-  delimiter: 'text-secondary',
-  operators: 'text-tertiary',
-  operator: 'text-secondary',
-  'type.identifier': 'accent-blue',
-  variable: 'secret',
-  tag: 'teal',
-  namespace: 'teal',
-  metatag: 'text-tertiary',
-  'attribute.name': 'accent-blue',
-  'attribute.value': 'success',
-  predefined: 'accent-blue',
+/** Token classes of all languages, and what they are. */
+const tokens: Record<string, keyof typeof codeColours> = {
+  '': 'plain',
+  key: 'key',
+  string: 'string',
+  'string.escape': 'special',
+  'string.invalid': 'wrong',
+  regexp: 'special',
+  number: 'number',
+  keyword: 'keyword',
+  comment: 'comment',
+  delimiter: 'punctuation',
+  operators: 'punctuation',
+  operator: 'punctuation',
+  'type.identifier': 'name',
+  variable: 'number',
+  tag: 'special',
+  namespace: 'special',
+  metatag: 'comment',
+  'attribute.name': 'name',
+  'attribute.value': 'string',
+  predefined: 'name',
 }
 
 /** The component's colours by style variable; two digits more are an alpha value. */
@@ -155,10 +156,10 @@ function defineTheme(name: string, theme: Theme) {
     base: theme === 'dark' ? 'vs-dark' : 'vs',
     // The base's own rules for single languages would win over ours.
     inherit: false,
-    rules: Object.entries(tokens).map(([token, use]) => {
-      const [variable = '', fontStyle = ''] = use.split(' ')
-      return { token, foreground: colour(variable), fontStyle }
-    }),
+    rules: Object.entries(tokens).map(([token, piece]) => ({
+      token,
+      foreground: colour(codeColours[piece]),
+    })),
     colors: {
       ...Object.fromEntries(Object.entries(colours).map(([id, use]) => [id, colour(use)])),
       'editor.background': transparent,

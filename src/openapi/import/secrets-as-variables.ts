@@ -7,7 +7,7 @@ import { isXmlMedia } from '../example-value/xml-text'
 import { isCredential, openSignInFields } from '../secrets/credentials'
 import { holdsOnlyVariables } from '../secrets/stand-in'
 import { withoutSecrets } from '../secrets/without-secrets'
-import { decoded } from './read-address'
+import { decoded, textInCodes } from './read-address'
 import { readLooseJson } from './read-json'
 import type {
   SourceApi,
@@ -122,6 +122,10 @@ export class SecretsAsVariables {
   #query(text: string): string {
     return text.replace(/([^=&]+)=([^&]+)/g, (all, name: string, value: string) => {
       const before = { name: decoded(name), value: decoded(value) }
+      if (textInCodes(value) === undefined) {
+        // What a variable holds is encoded, unless it holds the whole pair.
+        return isCredential(before.name, before.value) ? this.#variable(all, before.name) : all
+      }
       const { value: after } = this.#field(before)
       return after === before.value ? all : `${name}=${after}`
     })

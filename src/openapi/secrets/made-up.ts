@@ -1,4 +1,4 @@
-import { isPlainWord } from '../../base/plain-word'
+import { isMostlyWords, isPlainWord } from '../../base/plain-word'
 import type { StandIn } from './stand-in'
 
 /** Also the name of a commit or of an advisory: nobody hides those. */
@@ -10,9 +10,8 @@ const beforeDigest = /(?:sha\d{0,3}|md5|digest|integrity|checksum|hash|base64,|[
 /** Letters and digits in an order that no person would choose, nor a program that names things. */
 export function isRandom(value: string): boolean {
   if (isPlainWord(value) || identifier.test(value)) return false
-  const spoken = (value.match(/[A-Za-z][a-z]{3,}/g) ?? []).filter((word) => /[aeiou]/i.test(word)).join('')
   const changes = value.match(/\d(?=[A-Za-z])|[A-Za-z](?=\d)|[a-z](?=[A-Z])/g)?.length ?? 0
-  return changes >= 5 && changes * 5 >= value.length && spoken.length * 2 < value.length
+  return changes >= 5 && changes * 5 >= value.length && !isMostlyWords(value)
 }
 
 /** "Sommer2024!": what forms ask of a password, and little else looks like. */
@@ -27,3 +26,16 @@ export const withoutMadeUp = (text: string, standIn: StandIn): string =>
     const isMadeUp = isRandom(value) || password.test(value)
     return isMadeUp && !beforeDigest.test(text.slice(Math.max(0, at - 30), at)) ? standIn(value) : value
   })
+
+/** What databases call their rows can look as random as a key. */
+const rowId = /^(?:[\da-f]{24}|0[0-7][\dA-HJKMNP-TV-Z]{24})$/i
+
+/** The keys in what somebody says: nothing has to tell that they are some. */
+export function keysSaidIn(text: string): string[] {
+  const found: string[] = []
+  withoutMadeUp(text, (value) => {
+    if (!rowId.test(value)) found.push(value)
+    return value
+  })
+  return found
+}

@@ -96,7 +96,7 @@ export function OutputPane({ sideBySide }: { sideBySide: boolean }) {
             value={state.query}
             invalid={!isValid}
             ariaLabel={t('graphql.documentAria')}
-            fontSize={12.5}
+            fontSize={12}
             contextMenu={false}
             onChange={(text) => builder.type('document', text)}
           />
@@ -116,7 +116,7 @@ export function OutputPane({ sideBySide }: { sideBySide: boolean }) {
             variables={variables}
             invalid={!state.areVariablesValid}
             ariaLabel={t('graphql.variablesAria')}
-            fontSize={12.5}
+            fontSize={12}
             contextMenu={false}
             onChange={(text) => builder.type('variables', text)}
           />

@@ -11,6 +11,7 @@ import {
   oneOf,
   outside,
   plainTextOf,
+  shownBy,
   type Value,
 } from '../program/values'
 import { anonymousAt, onceFor } from '../sign-in/anonymous-requests'
@@ -445,7 +446,7 @@ export function codeOf({ handlers, module, line }: Route): Located<'function'> |
 
 function functionIn(value: Value | undefined): Located<'function'> | undefined {
   const one = oneOf(value)
-  if (one.is === 'function') return wrappedIn(one)
+  if (one.is === 'function') return wrappedIn(shownBy(one))
   return one.is === 'outside' ? functionIn(one.args?.findLast(({ is }) => is === 'function')) : undefined
 }
 

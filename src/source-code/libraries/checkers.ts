@@ -59,6 +59,9 @@ const withOptional = (isOptional: boolean) => changed((shape) => new Shape(shape
 
 function extended(shape: Shape, args: readonly Value[]): Shape {
   const others = args.map((one) => Shape.in(one)?.schema ?? objectShape(membersOf(one)))
+  // One that is a choice has no fields of its own to add.
+  const isPlain = [shape.schema, ...others].every(({ anyOf, allOf }) => !anyOf && !allOf)
+  if (!isPlain) return new Shape({ allOf: [shape.schema, ...others] }, shape.isOptional)
   const properties = Object.assign({}, ...[shape.schema, ...others].map((one) => recordOf(one.properties)))
   const required = [...new Set([shape.schema, ...others].flatMap((one) => listOf(one.required)))].filter(
     (name) =>

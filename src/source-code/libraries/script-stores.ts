@@ -3,6 +3,7 @@ import { type Call, type Derived, type Knowledge, methodsOf, type Native } from 
 import type { Program } from '../program/program'
 import { Shape, shapeValue } from '../program/shape'
 import {
+  isFalse,
   isTrue,
   type Located,
   list,
@@ -119,7 +120,9 @@ function mongooseField(value: Value): Shape {
 }
 
 function mongooseObject(value: Value): JsonObject {
-  const fields = [...membersOf(value)].map(([name, one]) => [name, mongooseField(one)] as const)
+  // `select: false` keeps a field from whoever does not ask for it by its name.
+  const shown = [...membersOf(value)].filter(([, one]) => !isFalse(membersOf(one).get('select')))
+  const fields = shown.map(([name, one]) => [name, mongooseField(one)] as const)
   const required = fields.flatMap(([name, shape]) => (shape.isOptional ? [] : [name]))
   return {
     type: 'object',
@@ -313,18 +316,19 @@ export function prismaLibrary({ settings }: Program): Knowledge {
     depth = 0,
   ): JsonObject {
     const model = models.get(name)
-    const [select, include] = [membersOf(question.get('select')), membersOf(question.get('include'))]
+    const asked = (name: string) => membersOf(question.get(name))
+    const [select, include, omit] = [asked('select'), asked('include'), asked('omit')]
     if (!model || depth > 5) return {}
     const properties: JsonObject = {}
     for (const [field, { kind, isList, isOptional }] of model.fields) {
-      const asked = select.get(field) ?? include.get(field)
+      const within = select.get(field) ?? include.get(field)
       const isWanted = select.size > 0 ? select.has(field) : plain(kind) !== undefined || include.has(field)
-      if (!isWanted) continue
-      const schema = plain(kind) ?? schemaOf(kind, membersOf(asked), schemas, depth + 1)
+      if (!isWanted || isTrue(omit.get(field))) continue
+      const schema = plain(kind) ?? schemaOf(kind, membersOf(within), schemas, depth + 1)
       properties[field] = isList ? { type: 'array', items: schema } : isOptional ? orNull(schema) : schema
     }
     const whole = { type: 'object', properties, required: Object.keys(properties) }
-    if (select.size > 0 || include.size > 0) return whole
+    if (select.size + include.size + omit.size > 0) return whole
     return schemas.named(name, whole)
   }
 

@@ -1,6 +1,6 @@
 import { type Argument, type Expression, type Field, named, type Type } from '../code'
 import type { LanguageId } from '../languages/languages'
-import { isMethod } from './contract'
+import { Contract, isMethod } from './contract'
 import type { Following, Frame } from './following'
 import { heldBy } from './holding'
 import type { Meaning } from './meanings'
@@ -576,6 +576,10 @@ export class Expressions {
       self = this.evaluate(one.to.of, scope)
       to = this.members.of(self, one.to.name, scope.module, true)
     } else to = this.#function(one, scope)
+    if (to.is === 'outside' && !this.tracer.isStarting && writesLog.test(to.path)) {
+      this.#noteDown(one.args, scope)
+      return unknown
+    }
     const given = this.#arguments(one.args, scope, to.is === 'outside')
     const types = (one.types ?? []).map((type) => typedIn(scope, type))
     const call: Call = {
@@ -588,6 +592,19 @@ export class Expressions {
       ...given,
     }
     return one.makes && to.is === 'function' ? this.#made(to, call) : this.tracer.invoke(to, call)
+  }
+
+  /** What a handler looks up only to write it into a log is nothing that it asks for; whoever sends it a body knows. */
+  #noteDown(args: readonly Argument[], scope: Scope): void {
+    const { contract } = this.tracer
+    const aside = new Contract(contract.method)
+    this.tracer.contract = aside
+    try {
+      this.#arguments(args, scope, true)
+    } finally {
+      this.tracer.contract = contract
+    }
+    contract.isBodyElsewhere ||= aside.bodyTypes.size > 0
   }
 
   /** `new Users(db)`, where `Users` is a function that fills `this`. */
@@ -634,6 +651,10 @@ export class Expressions {
     return { args, named, ...(whole && { whole }) }
   }
 }
+
+/** `console.log`, `getLogger().info`, `slog.ErrorContext`, `ILogger.LogWarning`, `tracing.info!` */
+const writesLog =
+  /(?:^|[.:\\])(?:console|s?log(?:s|ger|ging|rus|uru|4js)?|(?:\w*[Ll]ogger|[gG]et_?[Ll]og)\w*|zap|pino|winston|bunyan|tracing)(?:\(\))?(?:[.:]\w+\(\))*[.:]+(?:trace|debug|info|information|notice|warn|warning|error|fatal|critical|alert|emergency|verbose|log|print|write)(?:f|ln|w|context|async|information|debug|warning|error|trace|critical)?!?$|^(?:print|error_log|e?println!)$/i
 
 /** `Methods.GET`: nobody puts anything else there. */
 const isConstantName = (one: Expression): one is Extract<Expression, { is: 'member' }> =>

@@ -137,6 +137,8 @@ export type Value =
       name?: string
       /** What of a package was put around it. */
       within?: string
+      /** Whose name and parameters it shows as its own: `@functools.wraps(view)`. */
+      wraps?: Located<'function'>
       /** What the parameters of its type stand for. */
       bound?: ReadonlyMap<string, Typed>
     }
@@ -169,6 +171,10 @@ export interface Outside {
 }
 
 export type Located<Kind extends Value['is']> = Extract<Value, { is: Kind }>
+
+/** The function that somebody sees who asks for its name and its parameters. */
+export const shownBy = (one: Located<'function'>): Located<'function'> =>
+  one.wraps ? shownBy(one.wraps) : one
 
 export const unknown: Value = { is: 'unknown' }
 export const text = (value: string): Value => ({ is: 'text', text: value })

@@ -61,6 +61,12 @@ const calledIn = (type: Type | undefined): Extract<Expression, { is: 'call' }> |
   return undefined
 }
 
+/** A part of a long list, with how many there are and where in it this stands. */
+const pageOf = (place: Record<string, JsonObject>) => (of: JsonObject) => {
+  const properties = { items: { type: 'array', items: of }, total: integer, ...place }
+  return { type: 'object', properties, required: Object.keys(properties) }
+}
+
 export const pythonTypes: TypeRules = {
   basics: {
     ...each('str SecretStr constr', string),
@@ -89,6 +95,10 @@ export const pythonTypes: TypeRules = {
     ),
     ...each('dict Dict Mapping typing.Dict typing.Mapping', 'map'),
     ...each('Optional typing.Optional', 'nullable'),
+  },
+  wraps: {
+    Page: pageOf({ page: integer, size: integer, pages: integer }),
+    LimitOffsetPage: pageOf({ limit: integer, offset: integer }),
   },
   property(field) {
     if (field.hidden) return undefined

@@ -11,6 +11,7 @@ import type { Input } from '../program/values'
 import { allOf, type Typed, type Value } from '../program/values'
 import { respelled } from './basics'
 import { askedIn, givenIn, withGiven } from './given'
+import type { Habits } from './rules'
 import { typeRules } from './type-rules'
 
 const componentPrefix = '#/components/schemas/'
@@ -24,6 +25,7 @@ const mostParts = 1500
 /** Writes JSON Schemas of types and values. Types with a name become components, each once. */
 export class Schemas {
   readonly components = new Map<string, JsonObject>()
+  readonly habits: Habits = {}
   readonly #names = new Map<string, string>()
   /** Those of the values that are being written: one may hold itself, in many ways at once. */
   readonly #values = new Map<Value, { schema: JsonObject; parts: number }>()
@@ -178,9 +180,13 @@ export class Schemas {
     return { $ref: componentPrefix + name }
   }
 
-  #enum({ code, module, bound }: Meaning & { is: 'defined' }, depth: number): JsonObject {
+  #enum(
+    { code, module, bound }: Meaning & { is: 'defined' },
+    depth: number,
+    habits = this.habits,
+  ): JsonObject {
     const { choice } = typeRules[module.language]
-    const plain = code.fields.map((field) => choice(field, code)).filter((one) => one !== undefined)
+    const plain = code.fields.map((field) => choice(field, code, habits)).filter((one) => one !== undefined)
     const held = code.fields.filter((field) => field.type && module.language === 'rust')
     if (held.length === 0) {
       const type = plain.every((one) => typeof one === 'number') ? 'integer' : 'string'
@@ -196,6 +202,16 @@ export class Schemas {
         })),
       ],
     }
+  }
+
+  /** A field may write its choices in another way than all others of their type. */
+  #writtenAs(choices: string | undefined, typed: Typed, depth: number): JsonObject {
+    const meaning = choices === undefined ? undefined : this.tracer.meanings.of(typed)
+    if (meaning?.is === 'form' && meaning.type.is === 'nullable')
+      return orNull(this.#writtenAs(choices, { ...meaning.typed, type: meaning.type.of }, depth))
+    return meaning?.is === 'defined' && meaning.code.sort === 'enum'
+      ? this.#enum(meaning, depth, { choices })
+      : this.ofType(typed, depth + 1)
   }
 
   #defined(meaning: Meaning & { is: 'defined' }, depth: number): JsonObject {
@@ -228,7 +244,15 @@ export class Schemas {
     const hasFields = isRecord(own.properties) && Object.keys(own.properties).length > 0
     const parents = inherited.filter((one) => isRecord(one.properties))
     if (parents.length > 0) return joined([...parents, own])
-    return hasFields || code.sort === 'class' ? own : {}
+    return hasFields || (code.sort === 'class' && !this.#isElsewhere(meaning)) ? own : {}
+  }
+
+  /** `class Orders(LimitOffsetPage[Order]): pass`: all that it holds is written in a package. */
+  #isElsewhere(meaning: Meaning & { is: 'defined' }): boolean {
+    return this.tracer.meanings.bases(meaning).some((base) => {
+      const of = this.tracer.meanings.of(base)
+      return of.is === 'foreign' && !holdsNothing.test(of.name)
+    })
   }
 
   /** A package may say what its types are by more than their fields, also of those that build on them in between. */
@@ -248,8 +272,8 @@ export class Schemas {
 
   /** What a type says of the names of its fields holds for those that build on it. */
   #spelling(meaning: Meaning & { is: 'defined' }): string | undefined {
-    const own = typeRules[meaning.module.language].spelling?.(meaning.code)
-    if (own) return own
+    const own = typeRules[meaning.module.language].spelling?.(meaning.code) ?? this.habits.spelling
+    if (own !== undefined) return own
     for (const base of this.tracer.meanings.bases(meaning)) {
       const of = this.tracer.meanings.of(base)
       const said = of.is === 'defined' && of.code !== meaning.code ? this.#spelling(of) : undefined
@@ -284,13 +308,18 @@ export class Schemas {
       if (language === 'python' && !typed && !shape && !isOwnField(field)) continue
       // What a field of its own kind takes is written in its code alone.
       const isOpen = language === 'python' && !typed && !shape && !isSerializer(field)
-      const said = typed ? this.ofType(typed, depth + 1) : isOpen ? {} : this.ofValue(value, depth + 1)
+      const said = typed
+        ? this.#writtenAs(property.choices, typed, depth)
+        : isOpen
+          ? {}
+          : this.ofValue(value, depth + 1)
       if (property.isFlat) {
         flat.push(this.resolved(said))
         continue
       }
       const whole = limited(said, property.schema)
-      const isPlain = spelling !== undefined && property.name === field.name
+      const { usual } = typeRules[language]
+      const isPlain = spelling !== undefined && property.name === (usual?.(field.name) ?? field.name)
       const name = isPlain ? respelled(field.name, spelling) : property.name
       properties[name] = property.isNullable ? orNull(whole) : whole
       if (shape ? !shape.isOptional : property.required && (typed || language !== 'python'))
@@ -451,6 +480,10 @@ const isOwnField = (field: Field): boolean => /(?:Field|Serializer)$/.test(maker
 const isSerializer = (field: Field): boolean => makerOf(field).endsWith('Serializer')
 const makerOf = ({ value }: Field): string =>
   value?.is === 'call' && (value.to.is === 'name' || value.to.is === 'member') ? value.to.name : ''
+
+/** Types that others build on for what they can do: these bring no data. */
+const holdsNothing =
+  /(?:^|[.:\\])(?:[Oo]bject|BaseModel|SQLModel|ABC|Generic|Protocol|Serializable|Cloneable|I[A-Z]\w*)$/
 
 const emptyOwner: TypeCode = {
   sort: 'interface',

@@ -48,7 +48,7 @@ test.each(Object.entries(samples))('%s is coloured and keeps its text', async (l
     new Set((await highlightTokens(code, language))!.flat().map(({ color }) => color))
   // A line that takes too long stays plain: on a busy machine the first one, while the grammar is made ready.
   await expect.poll(async () => (await colors()).size).toBeGreaterThan(1)
-  expect([...(await colors())].every((color) => color?.startsWith('light-dark(#'))).toBe(true)
+  expect([...(await colors())].every((color) => color?.startsWith('var(--color-'))).toBe(true)
 })
 
 test('other names lead to the same grammar, unknown ones to nothing', async () => {

@@ -1,4 +1,5 @@
 import type { GrammarState, HighlighterCore } from 'shiki/core'
+import { codeTheme } from './code-theme'
 import { type Grammar, grammarOf, grammars } from './grammars'
 
 export interface CodeToken {
@@ -9,21 +10,7 @@ export interface CodeToken {
 
 const longestTokenizedCode = 300_000
 
-/** Every colour is written as `light-dark(…)`: a change of the theme highlights nothing anew. */
-const colors = {
-  themes: { light: 'github-light', dark: 'github-dark' },
-  defaultColor: 'light-dark()',
-  // These are too faint to read on our surfaces, or on the grounds of changed lines.
-  colorReplacements: {
-    'github-light': {
-      '#e36209': '#a94400',
-      '#d73a49': '#b31d28',
-      '#6a737d': '#586069',
-      '#22863a': '#176f2c',
-    },
-    'github-dark': { '#6a737d': '#9ba4ae' },
-  },
-} as const
+const look = { theme: codeTheme.name! }
 
 let core: Promise<HighlighterCore | null> | undefined
 const loads = new Map<Grammar, Promise<HighlighterCore | null>>()
@@ -31,14 +18,12 @@ const ready = new Map<Grammar, HighlighterCore>()
 const listeners = new Set<() => void>()
 
 async function createCore(): Promise<HighlighterCore> {
-  const [{ createHighlighterCore }, { createJavaScriptRegexEngine }, light, dark] = await Promise.all([
+  const [{ createHighlighterCore }, { createJavaScriptRegexEngine }] = await Promise.all([
     import('shiki/core'),
     import('shiki/engine/javascript'),
-    import('shiki/themes/github-light.mjs'),
-    import('shiki/themes/github-dark.mjs'),
   ])
   return createHighlighterCore({
-    themes: [light.default, dark.default],
+    themes: [codeTheme],
     langs: [],
     engine: createJavaScriptRegexEngine({ forgiving: true }),
   })
@@ -49,7 +34,7 @@ async function loadGrammar(grammar: Grammar): Promise<HighlighterCore | null> {
   const highlighter = await core
   await highlighter?.loadLanguage(grammars[grammar])
   // Its patterns are compiled with the first code: a slow machine would use up the time that a line may take.
-  highlighter?.codeToTokens('a', { lang: grammar, ...colors, tokenizeTimeLimit: 0 })
+  highlighter?.codeToTokens('a', { lang: grammar, ...look, tokenizeTimeLimit: 0 })
   if (highlighter) ready.set(grammar, highlighter)
   for (const listener of listeners) listener()
   return highlighter
@@ -73,7 +58,7 @@ function toHtml(highlighter: HighlighterCore, code: string, lang: Grammar): stri
     // Where code scrolls, browsers let the keyboard reach it by themselves.
     return highlighter.codeToHtml(code, {
       lang,
-      ...colors,
+      ...look,
       tabindex: false,
       transformers: [{ pre: leavePlain }],
     })
@@ -138,11 +123,9 @@ export async function* tokenPieces(code: string, language: string): AsyncGenerat
   let grammarState: GrammarState | undefined
   for (let start = 0, end = firstPiece; start < lines.length; start = end, end += otherPieces) {
     const piece = highlighter.codeToTokens(lines.slice(start, end).join('\n'), {
-      ...{ lang, ...colors, grammarState, tokenizeMaxLineLength: longestLine },
+      ...{ lang, ...look, grammarState, tokenizeMaxLineLength: longestLine },
     })
     grammarState = piece.grammarState
-    yield piece.tokens.map((line) =>
-      line.map(({ content, htmlStyle }) => ({ content, color: htmlStyle?.color })),
-    )
+    yield piece.tokens.map((line) => line.map(({ content, color }) => ({ content, color })))
   }
 }

@@ -104,8 +104,8 @@ test('math is typeset where it is asked for, money is not', () => {
 
 test('code takes its colours as soon as the grammar is there', async () => {
   const text = '```json title="a"\n{"a": 1}\n```'
-  expect(renderMarkdown(text, { codeHighlight: true })).not.toContain('light-dark(')
-  await expect.poll(() => renderMarkdown(text, { codeHighlight: true })).toContain('light-dark(')
+  expect(renderMarkdown(text, { codeHighlight: true })).not.toContain('color:var(--color-')
+  await expect.poll(() => renderMarkdown(text, { codeHighlight: true })).toContain('color:var(--color-')
 })
 
 test('quotes within quotes take no longer than others', () => {
