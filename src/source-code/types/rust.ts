@@ -107,5 +107,13 @@ export const rustTypes: TypeRules = {
       },
     }
   },
-  choice: (field, owner) => (field.type ? undefined : nameOf(field, serde(owner, 'rename_all'))),
+  choice: (field, owner) => (serde(field, 'skip') ? undefined : nameOf(field, serde(owner, 'rename_all'))),
+  tagged: (owner) => {
+    const [tag, content] = [serde(owner, 'tag'), serde(owner, 'content')]
+    return {
+      isBare: serde(owner, 'untagged') === true,
+      ...(typeof tag === 'string' && { tag }),
+      ...(typeof content === 'string' && { content }),
+    }
+  },
 }

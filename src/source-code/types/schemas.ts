@@ -185,23 +185,31 @@ export class Schemas {
     depth: number,
     habits = this.habits,
   ): JsonObject {
-    const { choice } = typeRules[module.language]
-    const plain = code.fields.map((field) => choice(field, code, habits)).filter((one) => one !== undefined)
-    const held = code.fields.filter((field) => field.type && module.language === 'rust')
-    if (held.length === 0) {
+    const { choice, tagged } = typeRules[module.language]
+    const choices = code.fields.flatMap((field) => {
+      const name = choice(field, code, habits)
+      return name === undefined ? [] : [{ name, type: tagged && field.type }]
+    })
+    const plain = choices.filter(({ type }) => !type).map(({ name }) => name)
+    const { tag, content, isBare } = tagged?.(code) ?? {}
+    if (plain.length === choices.length && !tag) {
       const type = plain.every((one) => typeof one === 'number') ? 'integer' : 'string'
       return plain.length > 0 ? { type, enum: plain } : {}
     }
-    return {
-      oneOf: [
-        ...(plain.length > 0 ? [{ type: 'string', enum: plain }] : []),
-        ...held.map(({ name, type }) => ({
-          type: 'object',
-          properties: { [name]: this.ofType({ type: type!, module, bound }, depth + 1) },
-          required: [name],
-        })),
-      ],
-    }
+    const part = (name: string, schema: JsonObject): JsonObject => ({
+      type: 'object',
+      properties: { [name]: schema },
+      required: [name],
+    })
+    const written = choices.flatMap(({ name, type }): JsonObject[] => {
+      if (!type) return tag ? [part(tag, { const: name })] : isBare ? [{ type: 'null' }] : []
+      const held = this.ofType({ type, module, bound }, depth + 1)
+      if (isBare) return [held]
+      if (!tag) return [part(String(name), held)]
+      return [joined([part(tag, { const: name }), content ? part(content, held) : this.resolved(held)])]
+    })
+    const isListed = plain.length > 0 && !tag && !isBare
+    return { oneOf: [...(isListed ? [{ type: 'string', enum: plain }] : []), ...written] }
   }
 
   /** A field may write its choices in another way than all others of their type. */
