@@ -173,6 +173,9 @@ export class Expressions {
       case 'same': {
         const parts = [one.left, one.right]
         const sides = parts.map((part) => this.#compared(part, scope))
+        sides.forEach((side, index) => {
+          if (side.is === 'input') side.input.resembles(sides[1 - index])
+        })
         if (this.#isSomething(parts, sides, scope)) return decided(Boolean(one.not))
         const isMissing = this.#isMissing(sides)
         if (isMissing !== undefined) return decided(isMissing !== Boolean(one.not))
@@ -423,6 +426,7 @@ export class Expressions {
     // So is the address that is asked for.
     if (one.holds === 'any' && start?.is === 'text' && start.isSure && start.text !== '') return start
     const parts = [...(start ? [start] : []), ...others.map((part) => this.evaluate(part, scope))]
+    if (one.holds === 'any' && start?.is === 'input') start.input.resembles(parts[1])
     // `items || []`: what was made right here for want of another has nothing in it.
     if (one.holds === 'any' && sizeOf(start) > 0 && parts.slice(1).every(isEmptyHolder)) return start!
     const outcome = one.holds && outcomeOf(parts, one.holds === 'any')

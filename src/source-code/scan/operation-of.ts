@@ -191,7 +191,7 @@ function contentOf(replies: readonly Reply[], schemas: Schemas, note: Note): Sca
     if (!reply.mediaType) continue
     const said = reply.schema ?? (reply.typed ? schemas.ofType(reply.typed) : schemas.ofValue(reply.value))
     const isText = /^text\/(?!event-stream)/.test(reply.mediaType)
-    const schema = isText && (isEmpty(said) || said.format === 'binary') ? { type: 'string' } : said
+    const schema = isText && (isEmpty(said) || said.type === 'string') ? { type: 'string' } : said
     byType.set(reply.mediaType, [...(byType.get(reply.mediaType) ?? []), schema])
   }
   return [...byType].map(([mediaType, all]) => {

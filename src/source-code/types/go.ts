@@ -66,6 +66,7 @@ const isAlwaysWritten = (field: Field, owner: Pick<TypeCode, 'fields'>, rest: re
   field.type?.is !== 'nullable'
 
 export const goTypes: TypeRules = {
+  writer: { method: 'MarshalJSON', isOpen: true },
   basics: {
     ...each('string error', string),
     bool: boolean,

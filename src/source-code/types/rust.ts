@@ -65,6 +65,7 @@ const nameOf = (field: Field, style: string | true | undefined) => {
 }
 
 export const rustTypes: TypeRules = {
+  writer: { method: 'serialize', isOpen: true },
   basics: {
     ...each('String str char Cow PathBuf', string),
     ...each('TempFile rocket.fs.TempFile actix_multipart.form.tempfile.TempFile', binary),
@@ -75,6 +76,7 @@ export const rustTypes: TypeRules = {
     f32: float,
     f64: double,
     ...each('Uuid uuid.Uuid', format('uuid')),
+    ...each('Url Uri url.Url http.Uri', format('uri')),
     ...each('NaiveDate chrono.NaiveDate', format('date')),
     ...each(
       'NaiveDateTime DateTime OffsetDateTime chrono.NaiveDateTime chrono.DateTime time.OffsetDateTime',

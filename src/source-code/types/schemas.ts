@@ -1,7 +1,7 @@
 import { canonicalJson } from '../../base/canonical-json'
 import { isRecord, type JsonObject, listOf, recordOf } from '../../base/record'
 import { uniqueName } from '../../base/unique-name'
-import type { Field, Type, TypeCode } from '../code'
+import { type Field, named, type Type, type TypeCode } from '../code'
 import type { Contract } from '../program/contract'
 import { basicSchema, heldBy, wrappedBy } from '../program/holding'
 import { fieldsIn, type Meaning } from '../program/meanings'
@@ -87,7 +87,7 @@ export class Schemas {
       return this.named(name + nameOfSchema(inner), wrap(inner))
     }
     if (!held) {
-      const basic = basicSchema(meaning.name, language)
+      const basic = basicSchema(meaning.name, language) ?? this.tracer.described(meaning.name)
       return basic ? { ...basic } : {}
     }
     const inner = this.ofType(held.of, depth + 1)
@@ -168,7 +168,10 @@ export class Schemas {
     this.components.set(name, {})
     const words = this.#words
     this.#words = 0
-    const schema = code.sort === 'enum' ? this.#enum(meaning, depth) : this.#defined(meaning, depth)
+    const isChoice = code.sort === 'enum' || this.#buildsOnChoice(meaning)
+    const schema =
+      this.#writtenBy(meaning, depth) ??
+      (isChoice ? this.#enum(meaning, depth) : this.#defined(meaning, depth))
     this.#words = words
     if (code.doc && !schema.description) schema.description = code.doc
     if (Object.keys(schema).length === 0) {
@@ -178,6 +181,25 @@ export class Schemas {
     }
     this.components.set(name, schema)
     return { $ref: componentPrefix + name }
+  }
+
+  /** `class Status(AppEnum)`, where `AppEnum` has no choices of its own. */
+  #buildsOnChoice(meaning: Meaning & { is: 'defined' }, depth = 0): boolean {
+    return this.tracer.meanings.bases(meaning).some((base) => {
+      const of = this.tracer.meanings.of(base)
+      if (of.is !== 'defined' || of.code === meaning.code || depth > mostAbove) return false
+      return of.code.sort === 'enum' || this.#buildsOnChoice(of, depth + 1)
+    })
+  }
+
+  /** `toJSON()` says what stands for an object; of others that write themselves nobody knows more. */
+  #writtenBy({ code, module, bound }: Meaning & { is: 'defined' }, depth: number): JsonObject | undefined {
+    const { writer } = typeRules[module.language]
+    if (!writer) return undefined
+    const self = this.tracer.instance({ type: named(code.name), module, bound })
+    const method = this.tracer.member(self, writer.method, module)
+    if (method.is !== 'function' || method.code.name.split('.').at(-1) !== writer.method) return undefined
+    return writer.isOpen ? {} : this.ofValue(this.tracer.call({ ...method, self }, [], module), depth + 1)
   }
 
   #enum(

@@ -1,6 +1,7 @@
 import { recordOf } from '../../../base/record'
 import { named, type Parameter, type Type } from '../../code'
 import type { Contract } from '../../program/contract'
+import type { Meaning } from '../../program/meanings'
 import { type Call, type Knowledge, methodsOf, type Native } from '../../program/natives'
 import {
   allOf,
@@ -195,10 +196,14 @@ export function readHandler(
   if (/NamedFile/.test(JSON.stringify(code.returns ?? ''))) {
     contract.reply({ schema: binary, mediaType: 'application/octet-stream' })
   }
-  const promised = code.returns && answered(code.returns)
-  noteReplies(contract, value, promised && { type: promised, module })
-  if (contract.replies.length === 0 && isText(code.returns))
-    contract.reply({ schema: { type: 'string' }, mediaType: 'text/plain' })
+  const returns = code.returns && { type: code.returns, module }
+  noteReplies(contract, value, returns && answered(tracer, returns))
+  if (contract.replies.length === 0 && returns) {
+    const good = whenGood(tracer, returns)
+    const name = good.is === 'foreign' ? lastOf(good.name) : ''
+    if (/^(?:String|str)$/.test(name)) contract.reply({ schema: { type: 'string' }, mediaType: 'text/plain' })
+    else if (name === '()') contract.reply()
+  }
   noteErrors(reading, code.returns, module)
 }
 
@@ -208,19 +213,27 @@ const isOpenJson = (type: Type | undefined): boolean =>
     ? isOpenJson(heldIn(type))
     : shortName(type) === 'Json' && shortName(heldIn(type)) === 'Value'
 
-const isText = (type: Type | undefined): boolean =>
-  /^(?:String|str)$/.test(shortName(type)) ||
-  (/^(?:Result|Option|ApiResult|AppResult)$/.test(shortName(type)) && isText(heldIn(type)))
+const lastOf = (name: string) => name.split(/\.|::/).at(-1)!
 
-/** The good half of a result, without what is put around it to be sent. */
-function answered(type: Type): Type | undefined {
-  const name = shortName(type)
-  if (/^(?:Result|Option|ApiResult|AppResult|Created|Accepted)$/.test(name) && heldIn(type))
-    return answered(heldIn(type)!)
-  // `Json<Value>` may be anything.
-  if (name === 'Json') return shortName(heldIn(type)) === 'Value' ? undefined : heldIn(type)
+/** What a handler answers if all goes well, whatever a program calls its results: `AppResult<Json<User>>` */
+function whenGood(tracer: Reading['tracer'], typed: Typed): Meaning {
+  const meaning = tracer.meanings.of(typed)
+  const held = meaning.is === 'foreign' && /(?:Result|Option)$/.test(meaning.name) && meaning.of[0]
+  return held ? whenGood(tracer, held) : meaning
+}
+
+/** The body of that, without what is put around it to be sent. */
+function answered(tracer: Reading['tracer'], typed: Typed): Typed | undefined {
+  const meaning = whenGood(tracer, typed)
   // `(StatusCode, Json<User>)`
-  return type.is === 'tuple' ? type.of.map(answered).find(Boolean) : undefined
+  if (meaning.is === 'form' && meaning.type.is === 'tuple')
+    return meaning.type.of.map((type) => answered(tracer, { ...meaning.typed, type })).find(Boolean)
+  const held = meaning.is === 'foreign' ? meaning.of[0] : undefined
+  if (!held || meaning.is !== 'foreign') return undefined
+  if (/^(?:Created|Accepted)$/.test(lastOf(meaning.name))) return answered(tracer, held)
+  // `Json<Value>` may be anything.
+  const isOpen = shortName(held.type) === 'Value'
+  return lastOf(meaning.name) === 'Json' && !isOpen ? held : undefined
 }
 
 function noteReplies(contract: Contract, value: Value, typed: Typed | undefined): void {
@@ -250,7 +263,7 @@ function replyFrom(value: Value): Reply | undefined {
     const status =
       parts.find((one) => one?.status && !one.value)?.status ?? parts.find((one) => one?.status)?.status
     const body = parts.find((one) => one?.value)
-    return { ...body, ...(status && { status }) }
+    return body || status ? { ...body, ...(status && { status }) } : undefined
   }
   if (value.is === 'text' || (value.is === 'shaped' && value.schema.type === 'string'))
     return { value, mediaType: 'text/plain' }
