@@ -360,7 +360,10 @@ export function prismaLibrary({ settings }: Program): Knowledge {
     // `{ in: ids }`, `{ contains: words }`
     for (const [how, part] of membersOf(one)) {
       const inner = oneOf(part)
-      if (inner.is === 'input' && /^(?:in|notIn|has\w+)$/.test(how)) inner.input.any.becomes(schema)
+      if (inner.is === 'input' && /^(?:in|notIn|has\w+)$/.test(how)) {
+        inner.input.resembles(list([]))
+        inner.input.any.becomes(schema)
+      }
       else tellColumn(schema, inner)
     }
   }

@@ -96,7 +96,12 @@ export class Input {
     const isOpen = !this.typed && this.members.size === 0 && !this.item
     if (!value || !isOpen) return
     if (value.is === 'text') this.becomes(texts)
-    else if (value.is === 'list') void this.any
+    else if (value.is === 'list') {
+      // Several parameters of one name are as many texts.
+      if (this.schema === texts) this.any.schema = texts
+      if (this.schema === texts) this.schema = undefined
+      void this.any
+    }
     else if (value.is === 'constant' && value.value !== null)
       this.becomes({ type: typeof value.value === 'number' ? 'number' : 'boolean' })
   }

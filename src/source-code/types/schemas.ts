@@ -420,6 +420,8 @@ export class Schemas {
     if (value.data instanceof Shape) return { ...value.data.schema }
     if (value.path === 'type' && value.types?.[0]) return this.ofType(value.types[0], depth + 1)
     if (value.path.includes('()')) return {}
+    const described = this.tracer.described(value.path)
+    if (described) return described
     const basics = Object.keys(typeRules) as (keyof typeof typeRules)[]
     for (const language of basics) {
       const found = value.path.includes('.') ? typeRules[language].basics[value.path] : undefined
