@@ -363,8 +363,7 @@ export function prismaLibrary({ settings }: Program): Knowledge {
       if (inner.is === 'input' && /^(?:in|notIn|has\w+)$/.test(how)) {
         inner.input.resembles(list([]))
         inner.input.any.becomes(schema)
-      }
-      else tellColumn(schema, inner)
+      } else tellColumn(schema, inner)
     }
   }
 

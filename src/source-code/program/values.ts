@@ -101,8 +101,7 @@ export class Input {
       if (this.schema === texts) this.any.schema = texts
       if (this.schema === texts) this.schema = undefined
       void this.any
-    }
-    else if (value.is === 'constant' && value.value !== null)
+    } else if (value.is === 'constant' && value.value !== null)
       this.becomes({ type: typeof value.value === 'number' ? 'number' : 'boolean' })
   }
 

@@ -9,6 +9,7 @@ import { codeOf } from '../frameworks/script-handlers'
 import { phraseOf } from '../frameworks/status'
 import type { Contract, Reply } from '../program/contract'
 import type { Input } from '../program/values'
+import { isAnything } from '../types/basics'
 import { askedIn } from '../types/given'
 import { anyOf, isEmpty, type Schemas } from '../types/schemas'
 
@@ -210,7 +211,8 @@ export function holdsUnknown(schema: unknown, schemas: Schemas, seen = new Set<u
   if (!isRecord(schema) || seen.has(schema)) return false
   seen.add(schema)
   if (typeof schema.$ref === 'string') return holdsUnknown(schemas.resolved(schema), schemas, seen)
-  if (isEmpty(schema) || schema['x-discovery-incomplete']) return true
+  if (isEmpty(schema)) return !isAnything(schema)
+  if (schema['x-discovery-incomplete']) return true
   const parts = [
     ...Object.values(recordOf(schema.properties)),
     ...['oneOf', 'anyOf', 'allOf', 'prefixItems'].flatMap((name) => listOf(schema[name])),

@@ -2,6 +2,7 @@ import type { JsonObject } from '../../base/record'
 import type { Argument, Expression, Type } from '../code'
 import {
   anyObject,
+  anything,
   binary,
   boolean,
   described,
@@ -89,6 +90,7 @@ export const pythonTypes: TypeRules = {
     ...each('EmailStr pydantic.EmailStr', format('email')),
     ...each('HttpUrl AnyUrl AnyHttpUrl', format('uri')),
     None: { type: 'null' },
+    ...each('Any typing.Any JsonValue', anything),
   },
   holds: {
     ...each(

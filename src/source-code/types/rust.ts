@@ -1,7 +1,7 @@
 import type { JsonObject } from '../../base/record'
 import type { Field, Mark } from '../code'
 import {
-  anyObject,
+  anything,
   binary,
   boolean,
   described,
@@ -82,7 +82,7 @@ export const rustTypes: TypeRules = {
       'NaiveDateTime DateTime OffsetDateTime chrono.NaiveDateTime chrono.DateTime time.OffsetDateTime',
       format('date-time'),
     ),
-    ...each('Value serde_json.Value', anyObject),
+    ...each('Value serde_json.Value RawValue', anything),
     ...each('Decimal rust_decimal.Decimal Thing ObjectId', string),
   },
   holds: {
