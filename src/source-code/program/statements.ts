@@ -144,6 +144,11 @@ export class Statements {
           if (isRefused && !frame.isSplit) for (const one of missedIn(when)) this.#need(one, scope)
           frame.isSplit ||= !isRefused && !asksForError(when)
         }
+        // `if … { w.WriteHeader(401); return }`: that is no status of what follows.
+        if (ends && doubt > 0 && contract.status !== status) {
+          contract.endStatus()
+          contract.status = status
+        }
         if (!ends) taken.push(inner)
         isOver &&= ends
         isAny = holds === true

@@ -92,7 +92,6 @@ function noteHow(tracer: Tracing, contract: Contract, words: string, module: Mod
     else if (/\bbasic\b/i.test(text)) contract.signedIn('basicAuth')
     if (contract.security.size > 0) return
   }
-  contract.isClosed = true
   contract.gaps.add('auth-unknown')
 }
 
