@@ -16,10 +16,10 @@ import { showConversation } from '../../chat/show-conversation'
 import { downloadDocument } from '../../documents/download-document'
 import { useDocumentLocation } from '../../documents/use-document-location'
 import { useDocumentStore } from '../../documents/use-document-store'
+import { NameDialog } from '../../platform/name-dialog'
 import { ConfirmActionDialog } from '../../ui-kit/confirm-action-dialog'
 import { ContextMenu, type ContextMenuItem } from '../../ui-kit/context-menu'
 import { RemoveDocumentDialog } from './remove-document-dialog'
-import { RenameDocumentDialog } from './rename-document-dialog'
 
 export interface RowMenuTarget {
   documentId: string
@@ -108,8 +108,11 @@ export function useRowMenu(): { openMenu: OpenRowMenu; menu: ReactNode } {
         items={shown !== 'menu' ? [] : conversationId ? conversationItems() : documentItems()}
         ariaLabel={conversationId ? t('shell.sidebar.conversationActions') : name}
       />
-      <RenameDocumentDialog
+      <NameDialog
         open={shown === 'rename'}
+        title={t('shell.rename.title')}
+        description={t('shell.rename.description')}
+        label={t('shell.rename.nameAria')}
         initialName={name}
         onCancel={close}
         onSubmit={(newName) => {
