@@ -197,7 +197,8 @@ test('an address that gives no document says why', async () => {
 
 test('a document from an address brings the files beside it, and knows its server', async () => {
   const files: Record<string, string> = {
-    '/v1/openapi.yaml': `openapi: 3.1.0
+    '/v1/openapi.yaml': `# Ours
+openapi: 3.1.0
 info: {title: Parts, version: '1'}
 servers: [{url: /api}]
 paths:
@@ -211,7 +212,7 @@ paths:
       description: ok
       content: {application/json: {schema: {$ref: '../schemas/pet.yaml'}}}
 `,
-    '/v1/schemas/pet.yaml': 'type: object\nproperties: {chip: {type: string}}\n',
+    '/v1/schemas/pet.yaml': '# A beast\ntype: object\nproperties: {chip: {type: string}}\n',
   }
   const url = await serve(({ url: path = '' }, response) => {
     if (files[path]) response.end(files[path])
@@ -220,8 +221,8 @@ paths:
   await openDialog()
   await paste(app.page, `${url}/v1/openapi.yaml`)
   await app.page.waitForSelector('.kr-import-dialog', { hidden: true })
-  expect(await textOf('.kr-import-notice details')).toContain('v1/paths/lost.yaml')
-  expect((await activeDocument())!.value).toContain(`url: ${url}/api`)
+  expect(await textOf('.kr-import-notice details')).toMatch(/# A beast.*v1\/paths\/lost\.yaml/s)
+  expect((await activeDocument())!.value).toMatch(RegExp(`^# Ours\n.*url: ['"]?${url}/api`, 's'))
   await app.page.evaluate(() => location.assign('#/test'))
   await app.page.locator('[role=treeitem] ::-p-text(All pets)').click()
   await app.page.waitForSelector('[role=tab] ::-p-text(All pets)')

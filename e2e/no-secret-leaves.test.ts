@@ -37,6 +37,7 @@ const secrets = {
   said: 'sA9iDi3nCh5At',
   saidPassword: 'Sommer-2024!x',
   saidCookie: 'tY8pEdC2oOk1e',
+  saidAlone: 'vG5kTz8qWn3Hb6Lc',
   attachedFile: 'aT3tAc7hEd5Fx',
   unsentWords: 'uN8sEnT4wOr1d',
   proxyPassword: 'pR6oXyP2wD9vk',
@@ -275,7 +276,7 @@ describe.skipIf(!hasMariaDb)(`with MariaDB${hasMariaDb ? '' : ': needs mariadbd'
     await typeInto(
       page,
       '.kr-composer textarea',
-      `Why does ${ref} fail with Bearer ${secrets.said}, password: ${secrets.saidPassword} and Cookie: sid=${secrets.saidCookie}?`,
+      `${secrets.saidAlone}: why does ${ref} fail with Bearer ${secrets.said}, password: ${secrets.saidPassword} and Cookie: sid=${secrets.saidCookie}?`,
     )
     await page.keyboard.press('Enter')
     await shows('See below.')

@@ -84,7 +84,7 @@ const writers = [
   ...['debugger/save-operation.ts', 'datamodel/live/component-patch.ts'],
   // These read the files.
   ...['platform/spec-reader.ts', 'host/files-beside.ts', 'host/dev-mcp/specification.ts'],
-  ...['host/specprobe/main.ts', 'reference/model/upgrade-for-reading.ts'],
+  ...['host/specprobe/main.ts'],
 ]
 const mayReadText = (path) => writers.some((each) => `${path}/`.startsWith(`${each}/`))
 

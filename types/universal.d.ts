@@ -52,6 +52,7 @@ interface MessagePort {
 }
 declare class Blob {
   constructor(parts: (string | Blob)[])
+  arrayBuffer(): Promise<ArrayBuffer>
 }
 declare function structuredClone<T>(value: T): T
 declare function btoa(binary: string): string

@@ -3,8 +3,12 @@ import { clearDraft } from '../chat/composer/draft'
 import { type Conversation, createConversation } from '../chat/conversation/conversation'
 import { type ConversationState, isRunning } from '../chat/conversation/conversation-state'
 import { useConversationStore } from '../chat/history/conversation-store'
+import { partsOf } from '../chat/model/sent-files'
+import { isInAnswer } from '../debugger/session/session-registry'
 import { onDocumentGone } from '../documents/on-document-gone'
 import { useDocumentStore } from '../documents/use-document-store'
+import { keysIn } from '../openapi/secrets/made-up'
+import { isInDocument, keepsSecrets } from '../platform/secrets-of-page'
 import { type Assistant, createAssistant } from './assistant'
 import { giveDocument } from './give-document'
 import { createStage, type Stage } from './stage'
@@ -81,6 +85,14 @@ function forgetConversation({ id, draft }: LiveConversation) {
   clearDraft(draft)
   endConversation(id)
 }
+
+/** What a document or an answer tells of is no secret because somebody asks about it. */
+keepsSecrets(() =>
+  [...live.values()]
+    .flatMap(({ store }) => store.getState().messages)
+    .flatMap((message) => (message.role === 'user' ? keysIn(partsOf(message).typed) : []))
+    .filter((key) => !isInDocument(key) && !isInAnswer(key)),
+)
 
 useConversationStore.subscribe(({ documents }) => {
   for (const conversation of [...live.values()]) {

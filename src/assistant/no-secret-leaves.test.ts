@@ -33,6 +33,7 @@ const secrets = {
   databaseSetting: 'm41lRelayPw_9',
   randomVariable: 'x7Kq2vN9pL4m',
   said: 'ghp_16C7e42F292c6912E7710c838347Ae178B4a',
+  saidAlone: 'vG5kTz8qWn3Hb6Lc',
 }
 
 const document = `openapi: 3.1.0
@@ -174,7 +175,7 @@ test('many secrets, typed once each, reach no model through any tool', async () 
   const conversation = openConversation('shop', id)
   await vi.waitFor(() => expect(conversation.store.getState().history).not.toBe('reading'))
   // People say more than they should.
-  const said = `Use ${secrets.said}, ${secrets.bearer}, ana:${secrets.basic} and Basic ${btoa(`ana:${secrets.basic}`)}, please: what does ${ref} need?`
+  const said = `Use ${secrets.saidAlone}, ${secrets.said}, ${secrets.bearer}, ana:${secrets.basic} and Basic ${btoa(`ana:${secrets.basic}`)}, please: what does ${ref} need?`
   conversation.sendPrepared(said)
   await vi.waitFor(() => expect(bodies).toHaveLength(rounds.length + 1), 20_000)
   await vi.waitFor(() => expect(isRunning(conversation.store.getState())).toBe(false))

@@ -10,5 +10,5 @@ test('the words of a document are told from what somebody made up to be let in',
     hsdfghjkl x1-y2-z3-k4 hunter2-4711`
   expect(words.split(/\s+/).filter((word) => !isPlainWord(word))).toEqual([])
   expect(secrets.split(/\s+/).filter(isPlainWord)).toEqual([])
-  expect(isPlainWord('a few words, and the 2nd of them')).toBe(true)
+  expect(['a few words, and the 2nd of them', 'provide-it-here!'].every(isPlainWord)).toBe(true)
 })

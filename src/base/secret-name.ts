@@ -1,3 +1,4 @@
+import { isMostlyWords } from './plain-word'
 import { textOf } from './record'
 
 // The one place that decides what a secret is.
@@ -9,7 +10,7 @@ const secretName = new RegExp(`${passwords}|secret|token|api[_-]?key|authorizati
 
 /** "Boarding pass" and "bypass" open other doors. */
 const password =
-  /pass ?(?:word|wd|phrase|code|hash)|pwd|(?:^|\b(?:admin|app|auth|become|db|ftp|ldap|login|mail|my|proxy|root|smtp|sql|ssh|sudo|user|vpn|wifi) ?)pass ?\d*$|\bpw$/
+  /pass ?(?:word|wd|phrase|code|hash)|pwd|(?:^|\b(?:admin|app|auth|become|db|ftp|ldap|login|mail|my|proxy|root|smtp|sql|ssh|sudo|user|vpn|wifi) ?)pass ?\d*$|\b(?:otp|pin|pw)(?: code)?$/
 
 /** "dbPass" and "DB_PASS" are "db pass". */
 export const spokenName = (name: string): string =>
@@ -21,17 +22,17 @@ export const spokenName = (name: string): string =>
 
 /** Whether what goes by this name is a secret, whatever else is said of it. */
 export const isSecretName = (name: string): boolean =>
-  secretName.test(name) || (/pass|pwd?/i.test(name) && password.test(spokenName(name)))
+  secretName.test(name) || (/pass|pwd?|pin|otp/i.test(name) && password.test(spokenName(name)))
 
 /** "key" names many things, but these open a door. */
 const keyName =
-  /(?:access|account|auth|client|consumer|encryption|master|private|service|session|shared|signing|subscription)[-_ ]?key(?![\w-])|client[-_]key[-_]data$|(?:^|[-_. ])(?:jwt|credentials?|pat|salt|session|sid)$|sess(?:ion)?[-_ ]?id$/i
+  /(?:access|account|auth|client|consumer|encryption|jwt|master|private|service|session|shared|signing|subscription)[-_ .:]{0,2}key(?![\w-])|client[-_]key[-_]data$|(?:^|[-_. ])(?:jwt|credentials?|pat|salt|session|sid)$|sess(?:ion)?[-_ ]?id$/i
 
 /** Whether a secret can go by this name at all. */
 export const mayNameSecret = (name: string): boolean => isSecretName(name) || keyName.test(name)
 
 const alwaysSecret = new RegExp(
-  `${passwords}|secret|api[_-]?key|(?:encryption|master|private|signing)[-_ ]?key|(?:authorization|cookies?)(?:[-_ ]?(?:code|header|value))?\\W*$`,
+  `${passwords}|secret|api[_-]?key|(?:encryption|jwt|master|private|signing)[-_ .:]{0,2}key|(?:authorization|cookies?)(?:[-_ ]?(?:code|header|value))?\\W*$`,
   'i',
 )
 
@@ -48,7 +49,7 @@ const harmlessValue =
 
 /** Letters and digits in no order that a person would choose. Cookies write some signs as "%3A". */
 export const looksRandom = (value: unknown): boolean =>
-  typeof value === 'string' && /^(?=.*\d)(?=.*[a-z])[\w+/=.~%-]{12,}$/i.test(value)
+  typeof value === 'string' && /^(?=.*\d)(?=.*[a-z])[\w+/=.~%-]{12,}$/i.test(value) && !isMostlyWords(value)
 
 /**
  * Whether the value under this name is a secret. To be asked where it would be lost else: "token_type: bearer" has a
@@ -59,8 +60,8 @@ export function isSecretValue(name: string, value: unknown): boolean {
   if (!mayNameSecret(name) || harmlessValue.test(text)) return false
   const words = spokenName(name)
   if (aboutSecret.test(words)) return looksRandom(value)
-  // "pass: 12" counts tests.
-  if (typeof value === 'number' && value < 1000 && words === 'pass') return false
+  // "pass: 12" counts tests, and a board has a "pin: 13".
+  if (/^\d{1,3}$/.test(text) && /^(?:pass|pin)$/.test(words)) return false
   if (alwaysSecret.test(name) || password.test(words)) return true
   // "prompt_tokens: 12" counts them.
   if (harmlessToken.test(words) || (/tokens$/.test(words) && /^\d{1,9}$/.test(text))) return false

@@ -1,4 +1,6 @@
 import { isFilled, isRecord } from '../base/record'
+import { withoutKeys } from '../openapi/secrets/made-up'
+import { asRedacted } from '../openapi/secrets/stand-in'
 import { withoutSecrets } from '../openapi/secrets/without-secrets'
 
 /** No title is longer; what follows is not searched for secrets. */
@@ -16,5 +18,6 @@ export function conversationTitle(session: unknown): string {
   )
   if (!first) return ''
   const said: string = isFilled(first.title) ? first.title : first.content
-  return withoutSecrets(said.trim().slice(0, searched)).replace(/\s+/g, ' ').slice(0, longest)
+  const open = withoutKeys(withoutSecrets(said.trim().slice(0, searched)), asRedacted)
+  return open.replace(/\s+/g, ' ').slice(0, longest)
 }

@@ -12,3 +12,10 @@ export const fillTemplate = (path: string, textOf: (name: string) => string | un
     const value = textOf(name) ?? place
     return rest ? value.replaceAll('%2F', '/') : value
   })
+
+/**
+ * Whether a value leaves nothing of its piece of a path: dots never arrive, and a blank is nothing to many servers. The
+ * rest is the path of another operation.
+ */
+export const isNoPiece = (value: unknown): boolean =>
+  typeof value === 'string' && /^(?:\s*|\.\.?)$/.test(value)

@@ -11,3 +11,11 @@ export function detectVersion(document: unknown): OpenApiVersion | undefined {
     return typeof declared === 'string' && declared.split('.').slice(0, 2).join('.') === version
   })
 }
+
+const versionLine = /^(?:[ \t{]*")?(openapi|swagger)"?[ \t]*:[ \t]*["']?(2\.0|3\.[012])(?=[.'"\s]|$)/m
+
+/** The same of a text that nobody has read yet: its beginning is enough. */
+export function versionInText(text: string): OpenApiVersion | undefined {
+  const [, name, version] = versionLine.exec(text) ?? []
+  return (name === 'swagger') === (version === '2.0') ? (version as OpenApiVersion) : undefined
+}

@@ -31,7 +31,7 @@ function write(field: Field | undefined, value: string) {
  * A form that counts only once it is submitted, as those of dialogs do. What is typed into it is given up with it. But
  * when the application ends before that, the form begins with it the next time.
  */
-export function Form({ name, ...props }: ComponentProps<'form'> & { name: string }) {
+export function Form({ name, onSubmit, ...props }: ComponentProps<'form'> & { name: string }) {
   const element = useRef<HTMLFormElement>(null)
   useEffect(() => {
     const form = element.current!
@@ -64,5 +64,12 @@ export function Form({ name, ...props }: ComponentProps<'form'> & { name: string
       formKeeper.keep(name, undefined)
     }
   }, [name])
-  return <form {...props} ref={element} />
+  return (
+    <form
+      {...props}
+      ref={element}
+      // React also tells of the forms in dialogs that were opened from this one.
+      onSubmit={(event) => event.target === event.currentTarget && onSubmit?.(event)}
+    />
+  )
 }

@@ -34,8 +34,11 @@ export function speaksOpenly(speaker: Speaker): void {
   speaks = speaker
 }
 
+/** Whether a value stands in the user's documents, whatever it is there. */
+export const isInDocument = (value: string): boolean => speaks(value, false)
+
 /** Whether somebody who reads the user's documents meets this value there as a word. */
-export const isSaidOpenly = (value: string): boolean => isPlainWord(value) && speaks(value, false)
+export const isSaidOpenly = (value: string): boolean => isPlainWord(value) && isInDocument(value)
 
 /** All that the page knows to be secret, for whatever leaves it. */
 export const secretsOfPage = async (): Promise<Set<string>> => (await secretsAndWords()).secrets

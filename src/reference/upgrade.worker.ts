@@ -1,6 +1,6 @@
 import type { JsonObject } from '../base/record'
 import { addPart, cutDocument } from '../openapi/document-parts'
-import { upgradeForReading } from './model/upgrade-for-reading'
+import { upgradeWithGroups } from '../openapi/reading/upgrade-with-groups'
 
 /** A parsed document comes in parts before its request, which then has no input. */
 export type UpgradeRequest = { id: number } & ({ part: string } | { input?: unknown })
@@ -17,7 +17,7 @@ addEventListener('message', async ({ data }: MessageEvent<UpgradeRequest>) => {
   arriving.delete(id)
   const answer = (outcome: { part: string } | { error?: string }) => postMessage({ id, ...outcome })
   try {
-    for (const part of cutDocument(await upgradeForReading(input))) answer({ part })
+    for (const part of cutDocument(await upgradeWithGroups(input))) answer({ part })
     answer({})
   } catch (error) {
     answer({ error: error instanceof Error ? error.message : String(error) })

@@ -3,7 +3,7 @@ import { errorText } from '../../base/error-text'
 import type { Conversation } from '../../chat/conversation/conversation'
 import type { ButtonAction, SemanticButton } from '../../chat/model/action-buttons'
 import { tabActions } from '../../debugger/tabs/workspace-tabs'
-import { findOperationNode } from '../../documents/active-document/active-spec'
+import { findOperationNode, getActiveSpec } from '../../documents/active-document/active-spec'
 import { currentOperation, openInText } from '../../documents/active-document/current-operation'
 import { readDocument } from '../../documents/read-document'
 import { i18n } from '../../locales/i18n'
@@ -53,10 +53,10 @@ export function createButtonActions(conversation: Conversation, parts: ButtonPar
       if (hasModel()) sendPrepared(extendDesign, label)
       else {
         // The list of endpoints takes the place of the conversation, and begins with a new one.
-        changeAndFocus(
-          () => useViewModeStore.setState({ showsExplorer: true }),
-          () => document.querySelector<HTMLElement>('.kr-explorer-new'),
-        )
+        const newOperation = () => document.querySelector<HTMLElement>('.kr-explorer-new')
+        changeAndFocus(() => useViewModeStore.setState({ showsExplorer: true }), newOperation)
+        const isFirst = Object.keys(getActiveSpec().document?.paths ?? {}).length === 0
+        if (isFirst) newOperation()?.click()
       }
     },
     'docs.open': () => goTo('/docs'),

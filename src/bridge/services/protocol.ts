@@ -45,7 +45,7 @@ export interface ProtocolSendOptions {
     querystring?: string | Record<string, unknown>
     header?: Record<string, unknown>
     cookie?: Record<string, unknown>
-    /** JSON as text or value. A form as [name, text] or [name, { __file: path }], one pair for each file; a part's media type may follow. { __file: path } alone is a whole file. */
+    /** JSON as text or value. A form as [name, text] or [name, { __file: path }], one pair for each file; a part's media type may follow, and the name of its file. { __file: path } alone is a whole file. */
     body?: unknown
   }
   /** Its body may be wrong: somebody wants to see what the server says. */

@@ -58,7 +58,7 @@ export interface AddToSpecModalProps {
   initialFolder?: string | null
   /** Offered first; without it the dialog asks for no server. */
   serverUrl?: string
-  /** The names of those that bodies can have; without any the dialog asks for no bodies. */
+  /** The names of those that bodies can have; without a list the dialog asks for no bodies. */
   schemas?: readonly string[]
   protocol?: Protocol
   /** A path as the document has it. */
@@ -242,7 +242,7 @@ function Dialog(props: Omit<AddToSpecModalProps, 'open'>) {
                 </NativeSelect>
               </label>
             )}
-            {props.schemas && props.schemas.length > 0 && (
+            {props.schemas && (
               <div className="kr-add-request-bodies">
                 {hasBody && (
                   <BodySelect

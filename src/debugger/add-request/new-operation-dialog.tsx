@@ -69,7 +69,7 @@ export function NewOperationDialog({ documentId, folder, onClose, onAdded }: New
       onConfirm={confirm}
       tags={Array.isArray(document.tags) ? document.tags : []}
       servers={[]}
-      schemas={isRecord(schemas) ? memberNames(schemas) : undefined}
+      schemas={isRecord(schemas) ? memberNames(schemas) : []}
       initialPath="/"
       initialMethod="get"
       initialFolder={folder}

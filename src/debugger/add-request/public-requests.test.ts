@@ -123,10 +123,10 @@ test.each(['2.0', '3.0.3', '3.1.0'])(
 
     for (const [index, command] of commands.entries()) {
       const blank = createScratchRequest(documentId, 'http', { id: `${documentId}-${index}` })
-      const pasted = readPasted(`curl ${command.replace('SERVER', server)}`)!
+      const [pasted] = readPasted(`curl ${command.replace('SERVER', server)}`)
       const { requestMethod, auth, ...fields } = withPasted(
         { ...blank.request } as unknown as RequestState,
-        pasted,
+        pasted!,
       )
       const scratch: ScratchRequest = {
         ...blank,

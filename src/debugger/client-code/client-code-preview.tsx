@@ -1,8 +1,12 @@
+import { Eye, EyeOff } from 'lucide-react'
 import { useLayoutEffect, useMemo, useState } from 'react'
+import { useTranslation } from 'react-i18next'
 import { errorText } from '../../base/error-text'
 import { i18n } from '../../locales/i18n'
+import { sameValue } from '../../openapi/text/same-value'
 import { sendable } from '../../snippets/client-code'
 import { generate } from '../../snippets/generate'
+import { Button } from '../../ui-kit/button'
 import { Notice } from '../../ui-kit/notice'
 import type { DebugSession } from '../session/debug-session'
 import { ClientCodeView } from './client-code-view'
@@ -14,20 +18,30 @@ interface ClientCodePreviewProps {
   onBroken: () => void
 }
 
-/** The request as it was when the dialog opened, in the language of choice. */
+/**
+ * The request as it was when the dialog opened, in the language of choice. Programs are handed on and committed, so its
+ * secrets are in them only for those who ask.
+ */
 export default function ClientCodePreview({ session, onBroken }: ClientCodePreviewProps) {
-  const [built] = useState(() => attempt(() => sendable(snippetRequestFromSession(session, i18n.t))))
+  const { t } = useTranslation()
+  const [showsSecrets, setShowsSecrets] = useState(false)
+  const [built] = useState(() => {
+    const build = (hidesSecrets: boolean) =>
+      attempt(() => sendable(snippetRequestFromSession(session, i18n.t, hidesSecrets)))
+    return { open: build(true), whole: build(false) }
+  })
+  const shown = showsSecrets ? built.whole : built.open
   const [target, setTarget] = useState({ language: 'shell', client: 'curl' })
   const code = useMemo(
-    () => ('error' in built ? built : attempt(() => generate({ ...target, request: built.value }))),
-    [built, target],
+    () => ('error' in shown ? shown : attempt(() => generate({ ...target, request: shown.value }))),
+    [shown, target],
   )
-  const isBroken = 'error' in built
+  const isBroken = 'error' in shown
   useLayoutEffect(() => {
     if (isBroken) onBroken()
   }, [isBroken])
-  if (isBroken) return <Notice variant="warning">{built.error}</Notice>
-  const { method, baseUrl, path } = built.value
+  if (isBroken) return <Notice variant="warning">{shown.error}</Notice>
+  const { method, baseUrl, path } = shown.value
   return (
     <ClientCodeView
       endpoint={`${method} ${baseUrl}${path}`}
@@ -35,7 +49,18 @@ export default function ClientCodePreview({ session, onBroken }: ClientCodePrevi
       code={'error' in code ? '' : code.value}
       problem={'error' in code ? code.error : undefined}
       onChange={setTarget}
-    />
+    >
+      {!sameValue(built.open, built.whole) && (
+        <Button
+          size="xs"
+          variant="ghost"
+          leadingIcon={showsSecrets ? <EyeOff /> : <Eye />}
+          onClick={() => setShowsSecrets(!showsSecrets)}
+        >
+          {t(showsSecrets ? 'debug.hideSecrets' : 'debug.showSecrets')}
+        </Button>
+      )}
+    </ClientCodeView>
   )
 }
 

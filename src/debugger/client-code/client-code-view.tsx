@@ -1,4 +1,4 @@
-import { useMemo } from 'react'
+import { type ReactNode, useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 import { HighlightedCode } from '../../reference/code/highlighted-code'
 import { clientCodeGroups, clientLabel } from '../../snippets/client-code'
@@ -17,6 +17,8 @@ export interface ClientCodeViewProps {
   problem?: string
   disabled?: boolean
   onChange: (target: { language: string; client: string }) => void
+  /** Stands before what can be done with the program. */
+  children?: ReactNode
 }
 
 const fileEndings: Record<string, string> = {
@@ -44,6 +46,7 @@ export function ClientCodeView({
   problem,
   disabled,
   onChange,
+  children,
 }: ClientCodeViewProps) {
   const { t } = useTranslation()
   const groups = useMemo(clientCodeGroups, [])
@@ -79,6 +82,7 @@ export function ClientCodeView({
             onValueChange={(next) => onChange({ language: group.language, client: next })}
           />
         )}
+        {children}
         <CodeActions
           code={code}
           fileName={`${name}-client.${known ? (fileEndings[language] ?? language) : 'txt'}`}

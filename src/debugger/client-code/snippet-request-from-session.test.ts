@@ -10,7 +10,7 @@ import { snippetRequestFromSession } from './snippet-request-from-session'
 
 const translate = (key: string) => key
 
-function requestOf(state: Partial<RequestState>) {
+function requestOf(state: Partial<RequestState>, hidesSecrets = false) {
   const parameters: Parameter[] = state.parameters ?? []
   const store = createDebugSessionStore({
     ...{ requestMethod: 'POST', headersText: '{}', auth: { type: 'none' }, values: {}, parameters },
@@ -27,10 +27,10 @@ function requestOf(state: Partial<RequestState>) {
     requestValues,
     knownValue,
   } as Partial<DebugSession> as DebugSession
-  return snippetRequestFromSession(session, translate)
+  return snippetRequestFromSession(session, translate, hidesSecrets)
 }
-const curl = (state: Partial<RequestState>) =>
-  generate({ language: 'shell', client: 'curl', request: sendable(requestOf(state)) })
+const curl = (state: Partial<RequestState>, hidesSecrets?: boolean) =>
+  generate({ language: 'shell', client: 'curl', request: sendable(requestOf(state, hidesSecrets)) })
 
 test('the program sends what the request would: address, values, credentials, and every digit', () => {
   const program = curl({
@@ -61,6 +61,19 @@ test('the program has the values of variables, and the names of those that its r
   expect(program).toContain("'https://a.example/{{slash}}?q=a%20%22b%22%26c'")
   expect(program).toContain("--user '{{me:pass}}'")
   expect(program).toContain(`'{"a": "a \\"b\\"&c", "n": {{count}}}'`)
+})
+
+test.each<[state: Partial<RequestState>, shown: string]>([
+  [{ auth: { type: 'bearer', token: 'sesame-77' } }, "'Authorization: Bearer {{token}}'"],
+  [{ auth: { type: 'basic', username: 'me', password: 'sesame-77' } }, "--user '{{me:password}}'"],
+  [{ auth: { type: 'apikey', key: 'X-Key', value: 'sesame-77' } }, "'X-Key: {{apiKey}}'"],
+  [{ headersText: '{"X-Api-Key": "sesame-77", "X-Trace": "on"}' }, "'X-Trace: on'"],
+  [{ url: 'https://a.example/pets?api_key=sesame-77&page=2' }, '&page=2'],
+])('what signs in with %j is only a name for whoever looks on', (state, shown) => {
+  const program = curl(state, true)
+  expect(program).not.toMatch(/sesame|c2VzYW1l/)
+  expect(program).toContain(shown)
+  expect(curl(state)).toMatch(/sesame-77|Basic bWU6/)
 })
 
 test('a form sends its fields', () => {

@@ -4,6 +4,8 @@ import { isRecord } from '../../base/record'
 import { tryJson } from '../../base/try-json'
 import { isXmlMedia } from '../../openapi/example-value/xml-text'
 import { readerOf } from '../../openapi/references/resolve-reference'
+import { holdsOnlyVariables } from '../../openapi/secrets/stand-in'
+import { publicValue } from '../../openapi/secrets/value'
 import { splitUrl } from '../../openapi/server-url'
 import { applyBrowserAuth } from '../../request/model/auth/apply-browser-auth'
 import type { AuthConfig } from '../../request/model/auth/auth-config'
@@ -30,6 +32,8 @@ import type { DebugSession } from '../session/debug-session'
 /**
  * The open request as the samples take it: with the values of its variables, so that the program sends the same. What is
  * secret, or not known before it is sent, stays a name that its reader fills in. Scripts have no part in it.
+ *
+ * @param hidesSecrets names stand also in place of what was typed without a variable to sign in
  */
 export function snippetRequestFromSession(
   {
@@ -40,11 +44,15 @@ export function snippetRequestFromSession(
     knownValue,
   }: Pick<DebugSession, 'store' | 'protocol' | 'parsed' | 'requestValues' | 'knownValue'>,
   t: Translate,
+  hidesSecrets = false,
 ): SnippetRequest {
   const state = store.getState()
+  const open = (value: unknown, name?: string) =>
+    hidesSecrets ? publicValue(value, name, (_, called = 'secret') => inBraces(called)) : value
   const { parameters, settings } = state
   const url = fillAddress(state.url, knownValue, t)
-  const auth = fillTexts(filledAuth(state.auth), knownValue) as AuthConfig
+  const ownAuth = filledAuth(state.auth)
+  const auth = fillTexts(hidesSecrets ? authWithNames(ownAuth) : ownAuth, knownValue) as AuthConfig
   const { origin, path } = addressOf(url, t)
 
   const values = fillTexts(requestValues(), knownValue) as RequestValues
@@ -72,14 +80,21 @@ export function snippetRequestFromSession(
     Object.entries(values).map(([name, value]) => {
       const { style, explode, allowReserved } =
         parameters.find((parameter) => parameter.in === place && parameter.name === name) ?? {}
-      return { name, in: place, value, style, explode, allowReserved: allowReserved === true }
+      return {
+        name,
+        in: place,
+        value: open(value, name),
+        style,
+        explode,
+        allowReserved: allowReserved === true,
+      }
     })
   return {
     timeoutMs: settings.timeoutMs,
     method: state.requestMethod,
     baseUrl: origin,
     path,
-    typedQuery: queryWithout(typedQuery(url) ?? '', Object.keys(query)),
+    typedQuery: queryWithout(typedQuery(String(open(url))) ?? '', Object.keys(query)),
     parameters: [...entriesOf('path', pathValues), ...entriesOf('query', query)],
     headers: entriesOf('header', headers),
     body:
@@ -92,6 +107,15 @@ export function snippetRequestFromSession(
       ),
     security: [],
   }
+}
+
+function authWithNames(auth: AuthConfig): AuthConfig {
+  const named = { ...auth }
+  for (const name of ['token', 'password', 'value'] as const) {
+    const typed = auth[name]
+    if (typed && !holdsOnlyVariables(typed)) named[name] = inBraces(name === 'value' ? 'apiKey' : name)
+  }
+  return named
 }
 
 function addressOf(url: string, t: Translate) {

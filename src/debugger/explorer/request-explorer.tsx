@@ -74,6 +74,8 @@ export function RequestExplorer(props: RequestExplorerProps) {
     const selected = tree.current?.getSelectedNode()
     if (!selected || !isActive(selected)) tree.current?.locateNode(isActive)
   }
+  /** Also where it is marked already: its folder may be closed, or the row out of view. */
+  const showActive = () => tree.current?.locateNode(isActive, true)
   // What the tree marks follows the view beside it, and its nodes the document.
   useEffect(() => {
     if (active) locate()
@@ -81,7 +83,7 @@ export function RequestExplorer(props: RequestExplorerProps) {
   useShortcut(
     'view.locate',
     () => {
-      locate()
+      showActive()
       return true
     },
     useKeepAliveVisible() && Boolean(active),
@@ -166,7 +168,7 @@ export function RequestExplorer(props: RequestExplorerProps) {
                 icon={<LocateFixed />}
                 label={t('apiNavigator.locateEndpoint')}
                 disabled={!active}
-                onClick={() => tree.current?.locateNode(isActive)}
+                onClick={showActive}
               />
             }
             onSelect={(node) => onOpen(node)}

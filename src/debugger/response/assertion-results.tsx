@@ -1,7 +1,9 @@
-import { Check, ListChecks, X } from 'lucide-react'
+import { Check, ListChecks, Workflow, X } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { said } from '../../locales/said'
+import { useCiGuideStore } from '../../platform/panels/ci-guide-store'
 import type { ScriptReport, ScriptRun } from '../../request/model/script-report'
+import { Button } from '../../ui-kit/button'
 import { EmptyState } from '../../ui-kit/empty-state'
 import './assertion-results.css'
 
@@ -20,7 +22,9 @@ export function AssertionResults({ report }: { report?: ScriptReport | null }) {
         icon={<ListChecks />}
         title={t('assertionResults.noAssertionsTitle')}
         description={t('assertionResults.noAssertionsDescription')}
-      />
+      >
+        <ContinuousIntegration />
+      </EmptyState>
     )
   }
   return (
@@ -44,6 +48,22 @@ export function AssertionResults({ report }: { report?: ScriptReport | null }) {
           {said([target, error?.message].filter(Boolean).join(': '))}
         </p>
       ))}
+      <ContinuousIntegration />
     </section>
+  )
+}
+
+/** Whoever tests by hand wants it done with every change one day. */
+function ContinuousIntegration() {
+  const { t } = useTranslation()
+  return (
+    <Button
+      variant="ghost"
+      size="xs"
+      leadingIcon={<Workflow />}
+      onClick={() => useCiGuideStore.getState().openGuide()}
+    >
+      {t('ci.title')}
+    </Button>
   )
 }

@@ -12,6 +12,7 @@ import { comparable, startRecorder } from '../../host/protocol/test/recorder'
 import { serveSettings } from '../../host/settings/serve-settings'
 import { hostForTests } from '../../host/test/host-for-tests'
 import { convertSource } from '../../openapi/import/convert-source'
+import { readPasted } from '../../request/model/pasted-request'
 import type { LiveSession } from './live-session'
 import { openDebugSession } from './open-debug-session'
 import { connectPage } from './test/connect-page'
@@ -64,6 +65,11 @@ curl -d '{"user": "joe", "password": "a\"b\\c&d%25+e"}' HOST/login
 curl -b 'session=a%2Bb/c=d; theme=dark' 'HOST/cart?access_token=t%20o%2Fk'
 curl 'http://joe:p%40ss%2Bw+rd@SERVER/private'
 curl -F 'token=a&b=c+d%' -F note=hi HOST/files -H 'Expect:'
+curl -F 'list=a,b;type=text/csv;filename="my list.csv"' -F 'quoted="a;b"' HOST/files -H 'Expect:'
+
+# old
+curl -d 'user=joe&password=g%E4h1Xk9Z' HOST/login
+curl 'HOST/a?x=%E4&api_key=g%E4h1Xk9Z77ab'
 `
   .trim()
   .split('\n\n')
@@ -100,7 +106,7 @@ async function startComparing() {
 function pasted(documentId: string, command: string): LiveSession {
   const document = { openapi: '3.1.0', info: { title: 'A', version: '1' }, paths: { '/': { get: {} } } }
   const session = openDebugSession({ documentId, path: '/', method: 'get' }, document)!
-  expect(session.paste(command)).toBe(true)
+  expect(session.paste(readPasted(command)[0]!)).toBe(true)
   return session
 }
 
@@ -121,10 +127,7 @@ test.skipIf(!isInstalled).each(documented)(
       await run('bash', ['-c', command.replace('curl', 'curl --silent --noproxy "*"')])
       const theirs = heard(written)
 
-      const document = { openapi: '3.1.0', info: { title: 'A', version: '1' }, paths: { '/': { get: {} } } }
-      const pasted = openDebugSession({ documentId: `${api}-p${index}`, path: '/', method: 'get' }, document)!
-      expect(pasted.paste(command)).toBe(true)
-      const problem = await sent(pasted)
+      const problem = await sent(pasted(`${api}-p${index}`, command))
       expect.soft([problem, ...heard(written)], `pasted: ${written}`).toEqual(['', ...theirs])
 
       const documentId = `${api}-i${index}`

@@ -2,6 +2,7 @@ import type { ValueFor } from '../../base/names-in-braces'
 import type { NamedRequest } from '../../documents/requests/named-requests'
 import type { Operation } from '../../openapi/document'
 import type { Protocol } from '../../openapi/operation-protocol'
+import type { PastedRequest } from '../../request/model/pasted-request'
 import type { ParsedOperation } from '../../request/model/sending/parsed-operation'
 import type { RequestValues } from '../../request/model/sending/request-values'
 import type { ServerRow } from '../../request/model/server-rows'
@@ -38,11 +39,8 @@ export interface SessionActions extends Runner, Discovery {
   variableHome: () => string
   /** The operation with all that was edited, the request included. */
   buildOperation: () => Operation
-  /**
-   * Takes a whole address or a curl command that was pasted into the address: what is in it lands in its fields. False
-   * for any other text.
-   */
-  paste: (text: string) => boolean
+  /** Takes a request that was copied elsewhere into its fields. False where the protocol has none of them. */
+  paste: (pasted: PastedRequest) => boolean
   /** Those that the operation has under names: what somebody has saved, then the examples of its document. */
   namedRequests: () => readonly NamedRequest[]
   /** Makes it one of them. */

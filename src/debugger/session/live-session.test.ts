@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { SessionEvent } from '../../bridge/services/session'
 import type { WorkspaceDocument } from '../../documents/workspace-document'
 import type { Operation } from '../../openapi/document'
+import { readPasted } from '../../request/model/pasted-request'
 import type { DebugSessionState } from './model/session-state'
 // Read here, where it may take its time; each page below makes its own of it.
 import './open-debug-session'
@@ -239,7 +240,8 @@ test('a copied address or command lands in the fields of the request', async () 
     { name: 'format', in: 'query', schema: { type: 'string', default: 'png' } },
     { name: 'X-Trace', in: 'header', example: 't' },
   ]
-  const { state, paste, takeBack, settleAddress, requestValues } = open({ parameters }, '/images/{key}')
+  const { state, takeBack, settleAddress, requestValues, ...session } = open({ parameters }, '/images/{key}')
+  const paste = (text: string) => readPasted(text).every(session.paste)
   expect(paste('https://a.example/v1/images/Ab%2FC?ids=1:2')).toBe(true)
   expect(state().url).toBe('https://a.example/v1/images/{key}?ids=1:2')
   expect(requestValues()).toEqual({ path: { key: 'Ab/C' }, header: { 'X-Trace': 't' } })
@@ -261,7 +263,7 @@ test('a copied address or command lands in the fields of the request', async () 
     header: { 'X-Trace': '1', 'X-More': '{{more}}', Accept: 'application/json' },
     cookie: { a: '1', b: '2' },
   })
-  expect(['/pets', 'curls', 'a curl command'].map(paste)).toEqual([false, false, false])
+  expect(['/pets', 'curls', 'a curl command'].flatMap(readPasted)).toEqual([])
 
   state().setUrl('https://b.example/images/typed?format=svg')
   settleAddress()

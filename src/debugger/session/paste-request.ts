@@ -1,7 +1,7 @@
 import { i18n } from '../../locales/i18n'
 import { said } from '../../locales/said'
 import type { Protocol } from '../../openapi/operation-protocol'
-import { readPasted, withPasted } from '../../request/model/pasted-request'
+import { withPasted } from '../../request/model/pasted-request'
 import { chooseServer, serverOf } from '../../request/model/sending/request-server'
 import type { environmentsFor, ServerRow } from '../../request/model/server-rows'
 import { showErrorToast } from '../../ui-kit/app-toaster'
@@ -38,9 +38,8 @@ export function createPasting(
   }
   return {
     replace,
-    paste(text) {
-      const pasted = protocol === 'http' || protocol === 'sse' ? readPasted(text) : undefined
-      if (!pasted) return false
+    paste(pasted) {
+      if (protocol !== 'http' && protocol !== 'sse') return false
       const before = store.getState()
       const { activeServerId } = environments()
       const choice = { protocol, servers: servers(), activeServerId }

@@ -75,6 +75,10 @@ export function moveDebugSession(documentId: string, from: EndpointLocation, to:
   sessions.set(sessionKeyOf(target), session)
 }
 
+/** Whether one of the answers in view says it. */
+export const isInAnswer = (text: string): boolean =>
+  [...sessions.values()].some(({ store }) => store.getState().result?.body.includes(text))
+
 /** For whoever closes a tab, and asks first. */
 export const draftTracker = (key: string): DraftDirtyTracker | undefined => sessions.get(key)?.tracker
 export const isDraftDirty = (key: string): boolean => draftTracker(key)?.dirty ?? false

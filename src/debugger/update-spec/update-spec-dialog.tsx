@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next'
 import { errorText } from '../../base/error-text'
 import { memberNames } from '../../base/members'
 import { isRecord } from '../../base/record'
+import { useActiveSpec } from '../../documents/active-document/active-spec'
 import { documentPath } from '../../documents/document-location'
 import { useNamedSecrets } from '../../documents/variables/named-secrets'
 import type { Operation } from '../../openapi/document'
@@ -14,6 +15,7 @@ import { replaceOperation } from '../../openapi/replace-operation'
 import { stripDebugRequest } from '../../openapi/strip-debug-request'
 import { sameValue } from '../../openapi/text/same-value'
 import { Form } from '../../platform/form'
+import { WordKeeperContext } from '../../reference/definition/open-text'
 import { SpecDefinitionPreview } from '../../reference/definition/spec-definition-preview'
 import { isFormType } from '../../request/model/form-rows'
 import type { NamedSecrets } from '../../request/model/operation-for-others'
@@ -26,6 +28,7 @@ import { Notice } from '../../ui-kit/notice'
 import { TextInput } from '../../ui-kit/text-input'
 import { Bodies } from './bodies'
 import '../add-request/add-to-spec-modal.css'
+import { useKeptWords } from '../add-request/use-kept-words'
 import type { DebugSession } from '../session/debug-session'
 import { isDraftDirty } from '../session/session-registry'
 import { editedSettings, withSettings } from './sent-settings'
@@ -54,12 +57,17 @@ interface DialogProps extends UpdateSpecDialogProps {
 function Dialog({ session, source, secrets, onSave, onClose }: DialogProps) {
   const { t } = useTranslation()
   const form = useId()
-  const [{ doc, op }] = useState(() => writtenOperation(source, session.parsed))
-  const [edited] = useState(session.buildOperation)
+  const document = useActiveSpec((spec) => spec.document)
+  // The document may change while this is open: schemas are designed from here.
+  const { doc, op } = useMemo(() => writtenOperation(source, session.parsed), [document, session.parsed])
+  const edited = useMemo(() => session.buildOperation(), [session.parsed])
+  const { keeper, remember } = useKeptWords(session.documentId, op)
   const request = edited[debugRequestKey] as SavedDebugRequest
-  const [summary, setSummary] = useState(edited.summary ?? '')
+  const [typedSummary, setSummary] = useState<string>()
+  const summary = typedSummary ?? edited.summary ?? ''
   const [path, setPath] = useState(source.path)
-  const [method, setMethod] = useState(request.method)
+  const [chosenMethod, setMethod] = useState<string>()
+  const method = chosenMethod ?? request.method
   const [parameters, setParameters] = useState(false)
   const isHttp = session.protocol === 'http' || session.protocol === 'sse'
   // Other protocols have a place for what is sent, which loses its secrets on the way there.
@@ -73,6 +81,7 @@ function Dialog({ session, source, secrets, onSave, onClose }: DialogProps) {
   // Version 2.0 has its bodies elsewhere.
   const named = doc.components?.schemas
   const schemas = isRecord(named) ? memberNames(named) : []
+  const takesNamed = session.protocol === 'http' && doc.swagger === undefined
   const [settings] = useState(() => editedSettings(session, source))
   const operation = useMemo(() => {
     const choice = { summary, parameters, bodyExample, ...bodies }
@@ -80,10 +89,11 @@ function Dialog({ session, source, secrets, onSave, onClose }: DialogProps) {
     return updated && isSentTold && !isHttp
       ? withSettings(updated, `x-${session.protocol}`, settings, {
           secrets,
+          kept: keeper.kept,
           file: documentPath(session.documentId),
         })
       : updated
-  }, [summary, parameters, isSentTold, bodies])
+  }, [doc, op, edited, summary, parameters, isSentTold, bodies, keeper])
   const part = useMemo(
     () => documentPart(doc, [source.path, path], operation),
     [doc, source.path, path, operation],
@@ -115,14 +125,12 @@ function Dialog({ session, source, secrets, onSave, onClose }: DialogProps) {
   async function save(event: FormEvent) {
     event.preventDefault()
     if (!canSave || !operation) return
-    // An edit must not undo another one.
-    if (!sameValue(writtenOperation(source, session.parsed).op, op))
-      return setSaveError(t('protocolDocs.changed'))
     setIsSaving(true)
     setSaveError('')
     try {
       // Where an operation stays in its place, only its own lines are touched.
       if (await onSave(operation, isMoved ? { path, method } : undefined)) {
+        remember()
         // A request without edits follows its document by itself.
         if (isDraftDirty(session.key)) {
           session.store.setState({ summary: summary || (op.operationId ?? '') })
@@ -197,7 +205,7 @@ function Dialog({ session, source, secrets, onSave, onClose }: DialogProps) {
                 </bdi>
               </p>
             )}
-            {session.protocol === 'http' && schemas.length > 0 && (
+            {takesNamed && (
               <Bodies
                 document={doc}
                 operation={op}
@@ -225,11 +233,13 @@ function Dialog({ session, source, secrets, onSave, onClose }: DialogProps) {
             {error && <Notice variant="danger">{error}</Notice>}
           </fieldset>
         </Form>
-        <SpecDefinitionPreview
-          {...preview}
-          originalPlace={source}
-          status={isChanged ? undefined : t('changes.noChanges')}
-        />
+        <WordKeeperContext value={isSentTold ? keeper : undefined}>
+          <SpecDefinitionPreview
+            {...preview}
+            originalPlace={source}
+            status={isChanged ? undefined : t('changes.noChanges')}
+          />
+        </WordKeeperContext>
       </div>
     </Modal>
   )

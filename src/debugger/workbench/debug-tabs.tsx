@@ -36,7 +36,7 @@ export function DebugTabs({ documentId, tabs, activeId, onSelect, onClose, child
   const step = (by: 1 | -1) => () => {
     const next = tabs[tabs.findIndex(({ id }) => id === activeId) + by]
     if (next) changeAndFocus(() => onSelect(next.id), selectedTab)
-    return next !== undefined
+    return true
   }
   const isVisible = useKeepAliveVisible() && tabs.length > 0
   useShortcut('tab.next', step(1), isVisible, { ignoreRepeat: false })

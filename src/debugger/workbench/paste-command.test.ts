@@ -24,6 +24,9 @@ test.each([
   ["curl https://pets.test/v1/pets -d '{}'", 'POST /pets'],
   ['curl -X DELETE https://pets.test/v1/pets/7', 'DELETE /pets/{petId}'],
   ['curl http://localhost:3000/pets/7', 'GET /pets/{petId}'],
+  ['curl http://localhost:3000/v1/pets/7', 'GET /pets/{petId}'],
+  ['curl http://127.0.0.1:8080/api/v2/pets', 'GET /pets'],
+  ['curl http://localhost:3000/shops/pets', 'new'],
   ['curl -X PUT https://pets.test/v1/pets/7', 'new'],
   ['curl https://else.test/v1/pets', 'new'],
 ])('%s opens %s', (command, wanted) => {
@@ -46,4 +49,34 @@ test.each([
   expect(name).toBe(wanted)
   expect(command).toContain(opened.url.replace('{petId}', '7'))
   if (wanted !== 'GET /pets') expect(live.store.getState()).toBe(before)
+})
+
+test('of several pasted commands each has its request, and the first is in front', () => {
+  const documentId = 'paste-several'
+  const here = { documentId, path: '/pets/{petId}', method: 'get' }
+  const live = openDebugSession(here, document)!
+  const session = {
+    ...live,
+    key: sessionKeyOf(here),
+    parsed: live.found.getState(),
+    validServers: live.servers(),
+  }
+  const open = tabsOf(documentId)
+  const script = `ID=7
+    curl https://pets.test/v1/pets -d '{"id": 1}'
+    curl https://pets.test/v1/pets -d '{"id": 2}'
+    curl https://pets.test/v1/pets/$ID https://else.test/`
+  expect(pasteIntoAddress(session as unknown as DebugSession, script)).toBe(true)
+
+  const { tabs, activeId } = open.getState()
+  const opened = tabs
+    .slice(1)
+    .map((tab) => openDebugSession(tabTarget(documentId, tab), document)!.store.getState())
+  expect(opened.map(({ url, body }) => `${url} ${body}`)).toEqual([
+    'https://pets.test/v1/pets {"id": 1}',
+    'https://pets.test/v1/pets {"id": 2}',
+    'https://else.test/ ',
+  ])
+  expect(tabs.findIndex(({ id }) => id === activeId)).toBe(1)
+  expect(live.store.getState().url).toBe('https://pets.test/v1/pets/{petId}')
 })

@@ -2,6 +2,7 @@ import { errorText } from '../../base/error-text'
 import { i18n } from '../../locales/i18n'
 import type { OpenApiDocument } from '../../openapi/document'
 import type { KeptBeside } from '../../openapi/import/convert-source'
+import { textOfLostComments } from '../upgrade/lost-comments'
 import { downloadImportFile, downloadTimeoutMs } from './download-import-file'
 import { type DetectedImport, detectImportFormat, type ImportFormat } from './import-format'
 import type { WriteAnswer, WriteRequest } from './write-openapi32.worker'
@@ -108,9 +109,10 @@ async function writeWhole(request: WriteRequest): Promise<{ value: string; warni
     const answer = await write({ ...request, files })
     if ('value' in answer) {
       const lost = Object.keys(files).filter((name) => !files[name])
-      const warnings =
-        lost.length > 0 ? [`Files beside the document could not be read: ${lost.join(', ')}.`] : []
-      return { value: answer.value, warnings }
+      const { value, lostComments = [] } = answer
+      const warnings = lostComments.length > 0 ? [textOfLostComments(lostComments)] : []
+      if (lost.length > 0) warnings.push(`Files beside the document could not be read: ${lost.join(', ')}.`)
+      return { value, warnings }
     }
     if ('error' in answer || Object.keys(files).length + answer.missing.length > mostFiles) {
       const reason = 'error' in answer && answer.error

@@ -1,9 +1,7 @@
+import { textInBlob } from '../../base/text-blob'
 import { answerJobs } from '../../platform/timed-worker'
 import { mergeEdits } from './merge-edits'
 
-const textOf = async (blob: Blob) =>
-  new TextDecoder('utf-8', { ignoreBOM: true }).decode(await blob.arrayBuffer())
-
 answerJobs(async ({ base, own, disk }: Record<'base' | 'own' | 'disk', Blob>) =>
-  mergeEdits({ base: await textOf(base), own: await textOf(own), disk: await textOf(disk) }),
+  mergeEdits({ base: await textInBlob(base), own: await textInBlob(own), disk: await textInBlob(disk) }),
 )

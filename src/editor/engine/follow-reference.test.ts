@@ -34,3 +34,10 @@ test.each([
   const target = followReference({ text, mode, cursor })?.target
   expect(target ? `line ${target.line}, column ${target.column}` : 'nowhere').toBe(place)
 })
+
+test.each([
+  ['yaml', '$ref: ./schemas/book.yaml#/Book', './schemas/book.yaml#/Book'],
+  ['json', '{"$ref": "book.json", "a": 1}', 'book.json'],
+] as const)('a reference in %s names another file', (mode, text, outer) => {
+  expect(followReference({ text, mode, cursor: { line: 1, column: 12 } })?.outer).toBe(outer)
+})

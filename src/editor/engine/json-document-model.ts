@@ -12,15 +12,11 @@ export class JsonDocumentModel extends TextLines {
   }
 
   /** Absent when nothing can be read. */
-  readonly root?: Node
+  readonly root: Node | undefined
 
   private constructor(text: string) {
     super(text)
-    try {
-      this.root = parseTree(text, [], { allowTrailingComma: true, allowEmptyContent: true })
-    } catch {
-      // Thousands of brackets within each other exhaust the parser's stack.
-    }
+    this.root = treeOf(text)
   }
 
   findNode(path: DocumentPath): Node | undefined {
@@ -31,6 +27,26 @@ export class JsonDocumentModel extends TextLines {
   findNodeAtOffset(offset: number): Node | undefined {
     return this.root && findNodeAtOffset(this.root, offset, true)
   }
+}
+
+function treeOf(text: string): Node | undefined {
+  try {
+    return parseTree(text, [], { allowTrailingComma: true, allowEmptyContent: true })
+  } catch {
+    // Thousands of brackets within each other exhaust the parser's stack.
+    return undefined
+  }
+}
+
+/** What stands in a part of a text that is too long for a model of its own. */
+export function nodeWithin(text: string, start: number, end: number): Node | undefined {
+  const moved = (node: Node): Node => ({
+    ...node,
+    offset: node.offset + start,
+    ...(node.children && { children: node.children.map(moved) }),
+  })
+  const node = treeOf(text.slice(start, end))
+  return node && moved(node)
 }
 
 /** The keys of an object node, in order. */

@@ -1,3 +1,4 @@
+import type { Entry } from '../../openapi/text/entry'
 import { findEntry, rootPlace } from '../../openapi/text/find-place'
 import { readCollection } from '../../openapi/text/read-collection'
 import { notationOf } from './editor-mode'
@@ -10,9 +11,8 @@ export interface LocateRequest {
   paths: readonly (readonly string[])[]
 }
 
-/** Where keys and list items stand; null for what the text does not have. */
-export function locate({ text, paths }: LocateRequest): (TextRange | null)[] {
-  const lines = new TextLines(text)
+/** Finds what keys lead to, in texts of any length. */
+export function entryFinder(text: string): (keys: readonly string[]) => Entry | undefined {
   const root = rootPlace(text)
   const isJson = notationOf(text, 'yaml') === 'json'
   // Many lie in the same few objects, some of them megabytes long.
@@ -21,8 +21,14 @@ export function locate({ text, paths }: LocateRequest): (TextRange | null)[] {
     if (!known.has(place.start)) known.set(place.start, readCollection(text, place, trustsLines))
     return known.get(place.start)
   }
+  return (keys) => findEntry(text, root, keys, isJson, read)?.entry
+}
+
+/** Where keys and list items stand; null for what the text does not have. */
+export function locate({ text, paths }: LocateRequest, find = entryFinder(text)): (TextRange | null)[] {
+  const lines = new TextLines(text)
   return paths.map((keys) => {
-    const entry = findEntry(text, root, keys, isJson, read)?.entry
+    const entry = find(keys)
     if (!entry) return null
     // A reference is wrong as a whole, of all else the name says enough.
     const isWhole = entry.key === undefined || entry.key === '$ref'

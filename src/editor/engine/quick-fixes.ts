@@ -2,7 +2,6 @@ import type { Node } from 'jsonc-parser'
 import { isRecord, type JsonObject, listOf, recordOf, textOf } from '../../base/record'
 import type { Finding } from './diagnostics/diagnostic'
 import type { DocumentPath } from './document-path'
-import type { JsonDocumentModel } from './json-document-model'
 import { validateAgainstSchema } from './schema/check'
 import { inferSchemaTypes } from './schema/kinds'
 import { propertyValueSchemas, schemasAtPath } from './schema/members'
@@ -11,13 +10,17 @@ import { sampleFromSchema } from './schema/sample'
 import { lineStartAt } from './text-lines'
 import type { TextEdit } from './text-range'
 
-/** What mends a finding in a JSON text; undefined when nothing safely does. */
+/**
+ * What mends a finding in a JSON text; undefined when nothing safely does.
+ *
+ * @param node what the finding is about
+ */
 export function fixEdits(
   { action, path }: Finding,
-  document: JsonDocumentModel,
+  text: string,
+  node: Node | undefined,
   schema: unknown,
 ): TextEdit[] | undefined {
-  const node = document.findNode(path)
   if (!action || !node) return undefined
   switch (action.kind) {
     case 'replace-null':
@@ -29,7 +32,7 @@ export function fixEdits(
       const misspelt = misspeltKey(node, property, schemasAtPath(schema, path))
       if (misspelt) return [{ ...textRangeOf(misspelt), content: JSON.stringify(property) }]
       const value = requiredValue(property, path, schema)
-      return value === undefined ? undefined : [insertMember(document.text, node, property, value)]
+      return value === undefined ? undefined : [insertMember(text, node, property, value)]
     }
   }
 }

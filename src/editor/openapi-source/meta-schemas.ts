@@ -8,20 +8,17 @@ import validation from 'ajv/dist/refs/json-schema-2020-12/meta/validation.json'
 import draft04 from 'ajv-draft-04/dist/refs/json-schema-draft-04.json'
 import { isRecord, type JsonObject, recordOf } from '../../base/record'
 import { publishedSchemas } from '../../openapi/schemas/published'
-import type { OpenApiVersion } from '../../openapi/version'
-
-const versionLine = /^(?:[ \t{]*")?(openapi|swagger)"?[ \t]*:[ \t]*["']?(2\.0|3\.[012])(?=[.'"\s]|$)/m
+import { type OpenApiVersion, versionInText } from '../../openapi/version'
 
 /** The schema that describes what may stand in a document, by the version that its text declares. */
 export function metaSchemaOf(text: string): JsonObject {
-  const [, name, version] = versionLine.exec(text) ?? []
-  const part = name ? undefined : partOfDocument(text)
+  const version = versionInText(text)
+  const part = version ? undefined : partOfDocument(text)
   if (part) {
     readyParts[part] ??= partSchema(metaSchemaOf('openapi: 3.2.0'), part)
     return readyParts[part]
   }
-  const isKnown = (name === 'swagger') === (version === '2.0')
-  const chosen = isKnown && version ? (version as OpenApiVersion) : '3.2'
+  const chosen = version ?? '3.2'
   ready[chosen] ??= build[chosen]()
   return ready[chosen]
 }

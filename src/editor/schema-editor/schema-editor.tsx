@@ -56,6 +56,8 @@ export interface SchemaEditorProps {
   editorRef?: Ref<Instance>
   /** What the editor has to show; a new place asks anew. */
   place?: TextPlace
+  /** Shows what a reference to another file leads to. */
+  onOpenFile?: (reference: string) => void
   options?: TextEditorOptions
   style?: CSSProperties
   className?: string
@@ -105,6 +107,7 @@ export function SchemaEditor({
   problems,
   editorRef,
   place,
+  onOpenFile,
   options,
   style,
   className,
@@ -124,7 +127,7 @@ export function SchemaEditor({
   })
 
   useHovers(session, language, schema)
-  useReferences(session, language)
+  useReferences(session, language, onOpenFile)
   useVariableCompletions(session, variables)
   usePlace(session, language, value, place)
   useProblems(session, problems)

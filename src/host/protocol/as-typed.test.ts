@@ -194,6 +194,10 @@ echo -n a b | curl -d @- HOST
 printf '%s\n' 'x=1' | curl -d @- HOST
 cat <<< '{"a": 1}' | curl --json @- HOST
 curl --data-binary @- HOST <<< 'a=1'
+echo '{"a": 1}' | curl -d @- HOST
+curl -d 'name=M%FCller&city=K%C3%B6ln' HOST
+curl -z '-Tue, 02 Jan 2024 03:04:05 GMT' HOST
+curl -z 20240102 HOST
 `
   .trim()
   .split('\n')
@@ -206,7 +210,7 @@ test.skipIf(!isInstalled)('a command that is pasted into the address sends what 
     const command = written.replace('HOST', `http://${host}`)
     await promisify(execFile)('bash', ['-c', command.replace('curl ', 'curl --silent --noproxy "*" ')])
     const theirs = heard()
-    const pasted = withPasted({ parameters: [], values: {}, url: '' }, readPasted(command)!)
+    const pasted = withPasted({ parameters: [], values: {}, url: '' }, readPasted(command)[0]!)
     await sendEdited(pasted.url!, pasted)
     expect.soft(heard(), written).toEqual(theirs)
   }

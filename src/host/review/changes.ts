@@ -1,7 +1,7 @@
+import { isSecretFile } from '../../openapi/secrets/secret-file'
 import { hunksOf } from '../../review/model/hunks'
 import type { FileChange, Omission } from '../../review/model/records'
 import type { CodeState } from './code-state'
-import { isSecretFile } from './file-text'
 
 export interface Changes {
   changes: FileChange[]

@@ -12,12 +12,6 @@ export function textIn(data: Buffer): string | undefined {
   return data.toString(isUtf8(data) ? 'utf8' : 'latin1')
 }
 
-const secretFiles =
-  /(?:^|\/)(?:\.env(?:\.(?!example$|sample$|template$)[^/]*)?|[^/]+\.(?:env|pem|key|p12|pfx|jks|keystore|kdbx|ppk|asc|gpg|tfvars|tfstate)|\.(?:npmrc|netrc|pypirc|pgpass|htpasswd|git-credentials|dockercfg|vault[-_]pass\w*)|_netrc|id_(?:rsa|dsa|ecdsa|ed25519)|(?:client_)?secrets?\.(?:json|ya?ml|toml|ini|properties)|credentials(?:\.(?:json|ya?ml|toml|ini|csv))?|service[-_]?account[^/]*\.json)$|(?:^|\/)\.(?:ssh|aws|gnupg|kube|docker)\//i
-
-/** Whether a file of this name is there to hold keys. None of it is shown, kept or sent. */
-export const isSecretFile = (path: string): boolean => secretFiles.test(path)
-
 const tests =
   /(?:^|\/)(?:tests?|__tests__|specs?|e2e)\/|[._-](?:test|spec)s?\.\w+$|(?:^|\/)(?:test_[^/]*\.py|conftest\.py)$|[a-z\d](?:Tests?|Spec|IT)\.(?:java|kt|cs|php|scala|swift)$/
 

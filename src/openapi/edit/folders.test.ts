@@ -214,7 +214,7 @@ test.each<[string, (document: OpenApiDocument) => OpenApiDocument]>([
   expect(() => edit(shop, step)).toThrow(message)
 })
 
-test('a folder that also holds operations of another file is not split by a new name', async () => {
+test('a folder that also holds operations of another file is neither split by a new name nor half deleted', async () => {
   const text = `${shop}  /cats: {$ref: cats.yaml}\n`.replace(
     'webhooks:\n  sold:\n    post: {tags: [pets]}\n',
     '',
@@ -223,6 +223,7 @@ test('a folder that also holds operations of another file is not split by a new 
   const files = await readReferredFiles(['cats.yaml'], 'api.yaml', async () => ({ get: { tags: ['pets'] } }))
   atOnce(readWhole(document, files))
   expect(() => renameFolder(document, 'pets', 'animals')).toThrow('stand in another file')
+  expect(() => deleteFolder(document, 'pets')).toThrow('Take them out of it there first')
   const renamed = renameFolder(document, 'admin', 'staff')
   expect(renamed.paths!['/pets']).toMatchObject({ post: { tags: ['pets', 'staff'] } })
 })

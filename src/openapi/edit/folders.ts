@@ -6,12 +6,7 @@ import type { EndpointLocation } from '../move-operation'
 import { readOrder, readText } from '../navigation/read-members'
 import { nestsTags } from '../navigation/tags'
 import { getOperation, listOperations, withOperation } from '../path-item'
-import {
-  findOperation,
-  operationsOf,
-  type PlacedOperation,
-  withChangedOperation,
-} from '../reading/operations'
+import { findOperation, operationsOf, withChangedOperation } from '../reading/operations'
 import { wholeOf } from '../reading/whole-document'
 import { parentOf, withParent } from '../tag-parent'
 import { sameValue } from '../text/same-value'
@@ -62,9 +57,7 @@ export function renameFolder(document: OpenApiDocument, oldName: string, newName
   if (!known.has(from)) throw new Error(`Folder "${from}" does not exist.`)
   if (known.has(to)) throw new Error(`Folder "${to}" already exists.`)
   // Renamed here alone, it would be two folders.
-  const isElsewhere = ({ path, operation }: PlacedOperation) =>
-    filingsOf(operation).includes(from) && !standsHere(document, path)
-  if (operationsOf(wholeOf(document)).some(isElsewhere))
+  if (isAlsoElsewhere(document, from))
     throw new Error(
       `Folder "${from}" also holds operations that stand in another file. Change its name in both files by hand.`,
     )
@@ -76,10 +69,20 @@ export function renameFolder(document: OpenApiDocument, oldName: string, newName
   return mapGroups(mapFilings(tags, renamed), (names) => mapList(names, renamed))
 }
 
+const isAlsoElsewhere = (document: OpenApiDocument, folder: string): boolean =>
+  operationsOf(wholeOf(document)).some(
+    ({ path, operation }) => filingsOf(operation).includes(folder) && !standsHere(document, path),
+  )
+
 /** The requests in the folder stay: without another folder they lie at the root. */
 export function deleteFolder(document: OpenApiDocument, folder: string): OpenApiDocument {
   const name = folder.trim()
   if (!folderNames(document).has(name)) throw new Error(`Folder "${name}" does not exist.`)
+  // It would still be there.
+  if (isAlsoElsewhere(document, name))
+    throw new Error(
+      `Folder "${name}" also holds operations that stand in another file. Take them out of it there first.`,
+    )
   const parent = parentOf(findTag(document, name))
   const kept = tagsOf(document).filter((tag) => readText(tag?.name) !== name)
   const tags = kept.map((tag) => (parentOf(tag) === name ? withParent(document, tag, parent) : tag))

@@ -1,5 +1,5 @@
 import { mediaTypeOf } from '../../base/media-type'
-import { readPairs } from './read-address'
+import { readPairs, textInCodes } from './read-address'
 import type { SourceField, SourceRequest } from './source-api'
 
 export const formType = 'application/x-www-form-urlencoded'
@@ -8,8 +8,8 @@ export const formType = 'application/x-www-form-urlencoded'
 export const formFieldsIn = (text: string): SourceField[] | undefined =>
   /^[^=&\s{["<,]+=[^&]*(?:&[^=&\s,]+=[^&]*)*$/.test(text) ? readPairs(text) : undefined
 
-/** Written anew, blanks and half a code would arrive as something else. */
-const isPlainForm = (text: string): boolean => !/[^!-~]|%(?![\da-f]{2})/i.test(text)
+/** Written anew, blanks would arrive as something else. */
+const isPlainForm = (text: string): boolean => !/[^!-~]/.test(text) && textInCodes(text) !== undefined
 
 /** The request with the fields of its form, where its text arrives as the same from there. */
 export function withForm(request: SourceRequest): SourceRequest {

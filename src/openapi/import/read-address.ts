@@ -131,9 +131,14 @@ export const readPairs = (text: string): SourceField[] =>
 
 export function decoded(text: string): string {
   const spaced = text.replaceAll('+', ' ')
+  return textInCodes(spaced) ?? spaced
+}
+
+/** Undefined where a code is only half there, or no letter of UTF-8: written anew, it would be another. */
+export function textInCodes(text: string): string | undefined {
   try {
-    return decodeURIComponent(spaced)
+    return decodeURIComponent(text)
   } catch {
-    return spaced
+    return undefined
   }
 }

@@ -15,6 +15,7 @@ export interface SourceFormField extends SourceField {
   isFile?: boolean
   /** Of its part, where it is said. */
   mediaType?: string
+  fileName?: string
 }
 
 export type SourceBody =

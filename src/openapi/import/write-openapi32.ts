@@ -1,7 +1,7 @@
 import { DEFAULT_SCHEMA, dump, Type } from 'js-yaml'
 import type { OpenApiDocument } from '../document'
+import { upgradeWithGroups } from '../reading/upgrade-with-groups'
 import { readNotation } from '../text/notation'
-import { upgradeToOpenApi32 } from '../upgrade/upgrade-to-32'
 
 /**
  * The YAML text of a document of any version, upgraded to OpenAPI 3.2.
@@ -14,7 +14,7 @@ export async function writeOpenApi32(
   text: string,
   change = (document: OpenApiDocument) => document,
 ): Promise<string> {
-  const document = change(await upgradeToOpenApi32(source))
+  const document = change(await upgradeWithGroups(source))
   return dump(document, {
     schema: schemaWithDigits(readNotation(text).digitsOf),
     lineWidth: -1,

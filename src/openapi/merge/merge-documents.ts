@@ -1,5 +1,5 @@
-import { fromMembers, memberNames } from '../../base/members'
-import { isRecord, type JsonObject } from '../../base/record'
+import { fromMembers, membersOf } from '../../base/members'
+import { isRecord } from '../../base/record'
 import { sameValue } from '../text/same-value'
 import { itemKey } from './item-key'
 
@@ -13,24 +13,51 @@ export class Clash extends Error {}
 export function mergeDocuments(base: unknown, own: unknown, other: unknown): unknown {
   if (sameValue(own, base) || sameValue(own, other)) return other
   if (sameValue(other, base)) return own
-  if (isRecord(base) && isRecord(own) && isRecord(other)) {
-    const named = (value: JsonObject) => new Map(memberNames(value).map((name) => [name, value[name]]))
-    return fromMembers(mergeEntries(named(base), named(own), named(other)))
+  // Both may have begun the same list.
+  const [was, mine, theirs] = [base ?? {}, own, other].map(entriesOf)
+  if (!was || !mine || !theirs || Array.isArray(own) !== Array.isArray(other)) throw new Clash()
+  const merged = mergeEntries(was, mine, theirs)
+  return Array.isArray(own) ? [...merged.values()] : fromMembers(merged)
+}
+
+/**
+ * Whether a merged document has the changes of both: lines alone may put one into the neighbour of what was meant, as
+ * endpoints read alike.
+ *
+ * @param chosen whose text stands wherever lines couldn't tell
+ */
+export function holdsBoth(
+  base: unknown,
+  own: unknown,
+  other: unknown,
+  merged: unknown,
+  chosen?: 'own' | 'other',
+): boolean {
+  if (chosen && sameValue(merged, chosen === 'own' ? own : other, false)) return true
+  const isOwnOld = sameValue(own, base, false) || sameValue(own, other, false)
+  const isClear = isOwnOld || sameValue(other, base, false)
+  if (isClear && sameValue(merged, isOwnOld ? other : own, false)) return true
+  if (isClear && !chosen) return false
+  const [was, mine, theirs, now] = [base, own, other, merged].map(entriesOf)
+  if (mine && theirs && now) {
+    const names = new Set([...mine.keys(), ...theirs.keys(), ...now.keys()])
+    return [...names].every((name) =>
+      holdsBoth(was?.get(name), mine.get(name), theirs.get(name), now.get(name), chosen),
+    )
   }
-  if (Array.isArray(base) && Array.isArray(own) && Array.isArray(other)) {
-    const [was, mine, theirs] = [base, own, other].map(named) as [Entries, Entries, Entries]
-    return [...mergeEntries(was, mine, theirs).values()]
-  }
-  throw new Clash()
+  // Lines know more of a long text, which both may have changed in different places.
+  return !isClear && typeof merged === 'string' && merged !== own && merged !== other
 }
 
 type Entries = Map<string, unknown>
 
-/** Items that nothing tells apart have changed as a whole. */
-function named(items: unknown[]): Entries {
-  const entries = new Map(items.map((item) => [itemKey(item) ?? '', item]))
-  if (entries.size < items.length || entries.has('')) throw new Clash()
-  return entries
+/** Members by their names; items by theirs, or by all they say. */
+function entriesOf(value: unknown): Entries | undefined {
+  if (isRecord(value)) return membersOf(value)
+  if (!Array.isArray(value)) return undefined
+  const entries = new Map(value.map((item) => [itemKey(item) ?? JSON.stringify(item), item]))
+  // Nothing tells twins apart.
+  return entries.size < value.length ? undefined : entries
 }
 
 /** In the other's order, as that is what the file has; what is new here stands behind its neighbour, and what came there. */

@@ -30,8 +30,8 @@ const edit = (...pairs: [string | RegExp, string][]) =>
 const endpoint = (path: string) => `  ${path}:\n    get: { responses: { "200": { description: ok } } }\n`
 /** Who was first stands last. */
 const sameItems = (text: string) => {
-  const { tags, ...rest } = parseSpec(text).document as { tags: { name: string }[] }
-  return { ...rest, tags: new Set(tags) }
+  const { tags, servers, ...rest } = parseSpec(text).document as Record<'tags' | 'servers', object[]>
+  return { ...rest, tags: new Set(tags), servers: new Set(servers) }
 }
 /** As a formatter would write it: other quotes, another indentation. */
 const formatted = base.replaceAll('"', "'").replaceAll(/^ +/gm, (blanks) => blanks.repeat(2))
@@ -66,6 +66,12 @@ test.each<[string, string, string, string]>([
     edit(['- name: orders\n', '- name: orders\n  - name: mine\n']),
     edit(['- name: orders\n', '- name: orders\n  - name: theirs\n']),
     edit(['- name: orders\n', '- name: orders\n  - name: theirs\n  - name: mine\n']),
+  ],
+  [
+    'the first servers of each',
+    `${base}servers:\n  - url: /mine\n`,
+    `${base}servers:\n  - url: /theirs\n`,
+    `${base}servers:\n  - url: /theirs\n  - url: /mine\n`,
   ],
   [
     'a text that is written anew',
@@ -107,9 +113,17 @@ test('the same endpoint that both added in other places is asked about, not writ
   expect(mergeTexts(base, own, other)).toEqual({ text: own, other, base })
 })
 
-test('a comment that a text written anew has no place for is asked about', () => {
-  const merged = mergeTexts(base, edit(['# Slow', '# Very slow']), formatted)
-  expect([merged.text.includes('# Very slow'), merged.other]).toEqual([true, formatted])
+test.each<[string, string, string]>([
+  ['written anew has no place for', edit(['# Slow', '# Very slow']), formatted],
+  [
+    'stands at what the other has deleted',
+    formatted.replace(/ +summary: All pets\n/, ''),
+    edit(['# Slow', '# Very slow']),
+  ],
+])('a comment that %s is asked about', (_, own, other) => {
+  const merged = mergeTexts(base, own, other)
+  expect([merged.text, merged.other].map((text) => text?.includes('# Very slow'))).toContain(true)
+  expect(merged.other).toBeDefined()
 })
 
 test('a change stays with its endpoint when another one like it comes beside', () => {
@@ -122,6 +136,19 @@ test('a change stays with its endpoint when another one like it comes beside', (
   const both = shop('Store', get('/orders', 'All orders'), payments)
   expect(mergeTexts(shop('Shop', orders), own, other).text).toBe(both)
   expect(mergeTexts(shop('Shop', orders), other, own).text).toBe(both)
+})
+
+test('a change stays with its parameter, whatever else clashes', () => {
+  const parameter = (name: string, schema: string) =>
+    `        - name: ${name}\n          in: query\n          schema:\n            type: ${schema}\n`
+  const shop = (description: string, ...parameters: string[]) =>
+    `paths:\n  /pets:\n    get:\n      description: |\n${description}      parameters:\n${parameters.join('')}`
+  const text = (...lines: string[]) => lines.map((line) => `        ${line}\n`).join('')
+  const [limit, page] = [parameter('limit', 'integer'), parameter('page', 'integer')]
+  const was = shop(text('One', 'Two', 'Three'), limit, page)
+  const own = shop(text('One', 'Two', 'Drei'), limit, parameter('page', 'integer\n            minimum: 1'))
+  const other = shop(text('Eins', 'Two', 'Three'), limit)
+  expect(mergeTexts(was, own, other)).toEqual({ text: own, other, base: was })
 })
 
 test('a member of JSON that both have added is asked about, not written twice', () => {

@@ -1,9 +1,8 @@
-import type { OpenApiDocument } from '../document'
-import { parseSpec } from '../parse-spec'
-import { readNotation } from '../text/notation'
+import { parseSpec, type SpecText } from '../parse-spec'
+import { commentsIn } from '../text/comments'
 import { sameValue } from '../text/same-value'
 import { updateSpec } from '../update-spec'
-import { mergeDocuments } from './merge-documents'
+import { holdsBoth, mergeDocuments } from './merge-documents'
 import { type MergedTexts, mergeLines } from './merge-lines'
 
 /**
@@ -13,46 +12,31 @@ import { type MergedTexts, mergeLines } from './merge-lines'
 export function mergeTexts(base: string, own: string, other: string): MergedTexts {
   if (own === base) return { text: other, base: other }
   const { both, ...lines } = mergeLines(base, own, other)
-  const results = [lines.text, lines.other ?? lines.text]
-  const isBroken = !results.every(canBeRead) && canBeRead(own) && canBeRead(other)
-  const isMisled = lines.other === undefined && !isBroken && !saysBoth(base, own, other, lines.text)
-  if (lines.other === undefined && !isBroken && !isMisled) return lines
-  const text = mergeContents(base, own, other, both)
-  if (text !== undefined) return { text, base: other }
-  return isBroken || isMisled ? { text: own, other, base } : lines
-}
-
-/**
- * Whether a text says what both have changed. Endpoints read alike, and lines alone may put a change into the neighbour of
- * the one that was meant, or the same member into an object twice.
- */
-function saysBoth(base: string, own: string, other: string, text: string): boolean {
-  const documents = [base, own, other, text].map(documentIn)
-  const [was, mine, theirs, merged] = documents
+  const [was, mine, theirs] = [base, own, other].map(specIn)
   // Half typed: only its lines are known.
-  if (!was || !mine || !theirs || !merged) return true
-  try {
-    return sameValue(mergeDocuments(was, mine, theirs), merged, false)
-  } catch {
-    // Both have changed one text, in different lines; in JSON each text has only one.
-    return !readNotation(own).json
-  }
+  if (!mine || !theirs) return lines
+  const isRight = saysBoth(was, mine, theirs, lines)
+  if (isRight && lines.other === undefined) return lines
+  const text = was && mergeContents(was, mine, theirs, both)
+  if (text !== undefined) return { text, base: other }
+  return isRight ? lines : { text: own, other, base }
 }
 
-const documentIn = (text: string): OpenApiDocument | undefined => {
+/** Whether documents find in merged lines what both have written. */
+function saysBoth(was: SpecText | undefined, mine: SpecText, theirs: SpecText, lines: MergedTexts): boolean {
+  const text = specIn(lines.text)
+  const other = lines.other === undefined ? text : specIn(lines.other)
+  if (!was || !text || !other) return text !== undefined && other !== undefined
+  const holds = ({ document }: SpecText, chosen?: 'own' | 'other') =>
+    holdsBoth(was.document, mine.document, theirs.document, document, chosen)
+  return lines.other === undefined ? holds(text) : holds(text, 'own') && holds(other, 'other')
+}
+
+const specIn = (text: string): SpecText | undefined => {
   try {
-    return parseSpec(text).document as OpenApiDocument
+    return parseSpec(text)
   } catch {
     return undefined
-  }
-}
-
-const canBeRead = (text: string) => {
-  try {
-    parseSpec(text)
-    return true
-  } catch {
-    return false
   }
 }
 
@@ -61,29 +45,24 @@ const canBeRead = (text: string) => {
  *
  * @param lines taken, if they say the same: there all stands as it was written
  */
-function mergeContents(base: string, own: string, other: string, lines?: string): string | undefined {
+function mergeContents(was: SpecText, mine: SpecText, theirs: SpecText, lines?: string): string | undefined {
   try {
-    const [was, mine, theirs] = [base, own, other].map(parseSpec)
-    const merged = mergeDocuments(was!.document, mine!.document, theirs!.document)
-    if (lines !== undefined && canBeRead(lines) && sameValue(parseSpec(lines).document, merged, false))
-      return lines
-    const text = updateSpec(theirs!, merged)
-    return keepsComments(base, own, text) ? text : undefined
+    const merged = mergeDocuments(was.document, mine.document, theirs.document)
+    const spec = lines === undefined ? undefined : specIn(lines)
+    if (spec && sameValue(spec.document, merged, false)) return lines
+    const text = updateSpec(theirs, merged)
+    return [mine, theirs].every((by) => keepsComments(was.text, by.text, text)) ? text : undefined
   } catch {
-    // They clash, or one of them can't be read while it is typed.
+    // They clash.
     return undefined
   }
 }
 
-/** A document knows nothing of comments: those that were written or deleted here must have come along. */
-function keepsComments(base: string, own: string, text: string): boolean {
-  if (readNotation(own).json) return true
-  const [was, mine, now] = [base, own, text].map(commentsIn) as [Set<string>, Set<string>, Set<string>]
+/** A document knows nothing of comments: those that one of both has written or deleted must have come along. */
+function keepsComments(base: string, by: string, text: string): boolean {
+  const [was, mine, now] = [base, by, text].map(commentsIn) as [Set<string>, Set<string>, Set<string>]
   return (
     [...mine].every((comment) => was.has(comment) || now.has(comment)) &&
     [...was].every((comment) => mine.has(comment) || !now.has(comment))
   )
 }
-
-const commentsIn = (text: string): Set<string> =>
-  new Set((text.match(/(?<!\S)#.*/g) ?? []).map((comment) => comment.trimEnd()))

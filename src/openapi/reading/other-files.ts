@@ -86,7 +86,7 @@ export async function readReferredFiles(
 }
 
 /** The file that a reference names; undefined for one within its own file, and for what is no file near the document. */
-function nameIn(home: string, reference: string): string | undefined {
+export function nameIn(home: string, reference: string): string | undefined {
   const [address = ''] = reference.split('#')
   if (address === '' || !isOuter(address) || /^[/\\]/.test(address)) return undefined
   const keys = home.split('/').slice(0, -1)

@@ -1,4 +1,4 @@
-import { isPlainWord } from '../../base/plain-word'
+import { isMostlyWords, isPlainWord } from '../../base/plain-word'
 import type { StandIn } from './stand-in'
 
 /** Also the name of a commit or of an advisory: nobody hides those. */
@@ -10,20 +10,34 @@ const beforeDigest = /(?:sha\d{0,3}|md5|digest|integrity|checksum|hash|base64,|[
 /** Letters and digits in an order that no person would choose, nor a program that names things. */
 export function isRandom(value: string): boolean {
   if (isPlainWord(value) || identifier.test(value)) return false
-  const spoken = (value.match(/[A-Za-z][a-z]{3,}/g) ?? []).filter((word) => /[aeiou]/i.test(word)).join('')
   const changes = value.match(/\d(?=[A-Za-z])|[A-Za-z](?=\d)|[a-z](?=[A-Z])/g)?.length ?? 0
-  return changes >= 5 && changes * 5 >= value.length && spoken.length * 2 < value.length
+  return changes >= 5 && changes * 5 >= value.length && !isMostlyWords(value)
 }
+
+/** What databases call their rows looks as random as a key. */
+const rowId = /^(?:[\da-f]{24}|0[0-7][\dA-HJKMNP-TV-Z]{24})$/i
 
 /** "Sommer2024!": what forms ask of a password, and little else looks like. */
 const password = /^(?=.*[a-z]{3})(?=.*\d\d)[A-Za-z\d._-]*[a-z\d][!$%&^][A-Za-z\d]*$/
+
+/** Whether somebody has made it up to let others in by it. */
+export const isKey = (value: string): boolean =>
+  (isRandom(value) && !rowId.test(value)) || password.test(value)
 
 const candidates =
   /(?<![\w+/.$%-])(?:[A-Za-z\d][\w+/~-]{10,118}\w={0,2}|[A-Za-z\d][\w.-]{6,30}[!$%&^]\w{0,9})(?![\w+/=%.-])/g
 
 /** Without what nobody could have remembered, or a form has asked for: a key, whatever stands around it. */
-export const withoutMadeUp = (text: string, standIn: StandIn): string =>
-  text.replace(candidates, (value, at: number) => {
-    const isMadeUp = isRandom(value) || password.test(value)
-    return isMadeUp && !beforeDigest.test(text.slice(Math.max(0, at - 30), at)) ? standIn(value) : value
+export const withoutKeys = (text: string, standIn: StandIn): string =>
+  text.replace(candidates, (value, at: number) =>
+    isKey(value) && !beforeDigest.test(text.slice(Math.max(0, at - 30), at)) ? standIn(value) : value,
+  )
+
+export function keysIn(text: string): string[] {
+  const found: string[] = []
+  withoutKeys(text, (key) => {
+    found.push(key)
+    return key
   })
+  return found
+}

@@ -136,7 +136,21 @@ test('in a file of settings a plain word is a value, too', () => {
   const file = 'db:\n  password: swordfish # for all\n  name: shop\n  type: password\n'
   const mark = '[secret: 9 characters, given in the code]'
   expect(publicSource(file, 'config/app.yml')).toBe(file.replace('swordfish', mark))
-  expect(publicSource('POSTGRES_PASSWORD=swordfish', '.env')).toBe(`POSTGRES_PASSWORD=${mark}`)
+  expect(publicSource('POSTGRES_PASSWORD=swordfish', 'db.env.example')).toBe(`POSTGRES_PASSWORD=${mark}`)
+  expect(publicSource('# ours\n\ndb:5432:shop:ana:swordfish\n', 'home/.pgpass')).not.toMatch(/ours|swordfish/)
+})
+
+test.each([
+  '{\n  "Jwt": {\n    "Issuer": "shop",\n    "Key": "•"\n  }\n}',
+  '"JwtSettings": { "Issuer": "shop", "Key": "•" }',
+  'authentication:\n  issuer: shop\n  key: •\nname: shop',
+  '[jwt]\nissuer = shop\nkey = "•"',
+])('the words that sign all tokens are a secret in %s', (settings) => {
+  const words = 'this secret key signs all'
+  const mark = '[secret: 25 characters, given in the code]'
+  expect(publicSource(settings.replace('•', words), 'a.yml')).toBe(settings.replace('•', mark))
+  const other = settings.replace(/jwt|authentication/i, 'sorting').replace('•', words)
+  expect(publicSource(other, 'a.yml')).toBe(other)
 })
 
 test.each([

@@ -1,24 +1,53 @@
 import { isSecretValue } from '../../base/secret-name'
-import { withoutMadeUp } from './made-up'
+import { withoutKeys } from './made-up'
 import { isOpen } from './open-value'
-import { asGivenInCode } from './stand-in'
+import { isSecretFile } from './secret-file'
+import { asGivenInCode, isPlaceholder } from './stand-in'
 import { withoutSecrets } from './without-secrets'
 
 /** In these a value is written as it is; in a program it would be the name of something else. */
-const settings =
-  /\.(?:cfg|cnf|conf|env|ini|properties|toml|ya?ml)(?:\.\w+)?$|(?:^|\/)\.(?:env|netrc|npmrc|pypirc)\b/i
+const settings = /\.(?:cfg|cnf|conf|env|ini|properties|toml|ya?ml)(?:\.\w+)?$|(?:^|\/)\.env\b/i
 const setting =
   /^([ \t]*(?:-[ \t]+)?["']?([\w.-]{1,80})["']?[ \t]*[:=][ \t]*)([^\s"'#&*|>{[][^\n#]*?)(?=[ \t]*(?:#.*)?$)/gm
+
+/** The member "key" of a section that is about signing in. Keys that sign have to be long, and are words as often as not. */
+const keyWithin = (section: (name: string) => string): RegExp =>
+  new RegExp(
+    `(${section('[\\w-]{0,20}(?:auth|bearer|hmac|jwt|signing|token)[\\w-]{0,20}')}["']?key["']?[ \\t]*[:=][ \\t]*["']?)` +
+      `(\\w[^"'\\n]{15,})`,
+    'gim',
+  )
+const signingKeys = [
+  // "Jwt": { "Key": "…" }, on one line or several
+  keyWithin(
+    (name) =>
+      `^([ \\t]*)["']?${name}["']?[ \\t]*[:=][ \\t]*` +
+      `(?:\\{[^{}\\n]{0,200}?[\\s,{]|\\{?[ \\t\\r]*\\n(?:\\2[ \\t]+[^\\n]{0,300}\\n){0,9}?\\2[ \\t]+)`,
+  ),
+  // [jwt] key=…
+  keyWithin((name) => `^\\[${name}\\][ \\t\\r]*\\n(?:[^[\\n]{0,300}\\n){0,9}?[ \\t]*`),
+]
 
 /**
  * Source code as others may read it. Each line keeps its number, and a committed secret says that it is one: by its name
  * and place, or since nobody could remember it.
  */
 export function publicSource(source: string, path = ''): string {
-  const named = settings.test(path)
+  if (isSecretFile(path)) return source.replace(/\S[^\n]*/g, asGivenInCode)
+  const isSettings = settings.test(path)
+  const named = isSettings
     ? source.replace(setting, (all, before: string, name: string, value: string) =>
         isSecretValue(name, value) && !isOpen(value) ? before + asGivenInCode(value) : all,
       )
     : source
-  return withoutMadeUp(withoutSecrets(named, [], asGivenInCode), asGivenInCode)
+  const unsigned = signingKeys.reduce(
+    (text, key) =>
+      text.replace(key, (all, before: string) => {
+        const value = all.slice(before.length)
+        const isText = isSettings || /["']$/.test(before)
+        return isText && !isPlaceholder(value) ? before + asGivenInCode(value) : all
+      }),
+    named,
+  )
+  return withoutKeys(withoutSecrets(unsigned, [], asGivenInCode), asGivenInCode)
 }

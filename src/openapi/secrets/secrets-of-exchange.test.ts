@@ -34,3 +34,17 @@ test('what lets somebody in is known once it was sent or handed out', () => {
   expect(credentialsOf(null, { headers: {}, body: '<a><b>order-7f3a</b></a>' })).toEqual([])
   expect(credentialsOf(null, { headers: {}, body: '12|q61xZ8vNpR4tYwK\n' })).toEqual(['12|q61xZ8vNpR4tYwK'])
 })
+
+test.each([
+  ['/auth/jwt', { access: 'u4Hg6tFc9XzV', refresh: 'q7Rt9vBx2LmZ', user_id: 'k2Nb7mWq4RjT' }],
+  ['/me/2fa', { codes: ['u4h6-tf9x', 'q7r9-bx2l'], created: '2026-01-02' }],
+  ['/me', { token: 'u4Hg6tFc9XzV', refresh: 'q7Rt9vBx2LmZ', user: { card: 'k2Nb7mWq4RjT' } }],
+])('what %s hands out lets somebody in, whatever it is called', (path, body) => {
+  const answer = { headers: {}, body: JSON.stringify(body) }
+  const found = credentialsOf({ url: `https://a.test${path}`, headers: {} }, answer)
+  expect(found).toEqual(Object.values(body).flat().slice(0, 2))
+  const order = JSON.stringify({ ...body, token: undefined })
+  expect(credentialsOf({ url: 'https://a.test/orders', headers: {} }, { headers: {}, body: order })).toEqual(
+    [],
+  )
+})

@@ -1,7 +1,10 @@
 import { isPlainWord } from '../../base/plain-word'
-import { textOf } from '../../base/record'
+import { isRecord, textOf } from '../../base/record'
+import { isSecretValue, spokenName } from '../../base/secret-name'
 import { tryJson } from '../../base/try-json'
 import { isApiKey } from './credentials'
+import { isRandom } from './made-up'
+import { isOpen } from './open-value'
 import { secretsWithin } from './secrets-within'
 import { isFoundElsewhere } from './without-secrets'
 
@@ -18,6 +21,26 @@ const longestRead = 50_000
 const telling =
   /^(?:accept|access-control|age$|alt-svc|baggage|cache|connection|content|date|etag|expires|host|idempotency|if-|keep-alive|last-modified|link|location|origin|range|referer|sec-|server|strict|trace|user-agent|vary|via|x-(?:amzn?-)?(?:request|trace|correlation)|x-forwarded|x-ratelimit)|-id$/i
 
+/** An address that is asked to let somebody in. */
+const signsIn =
+  /[/.](?:(?:api-?)?keys?|auth|oauth2?|log-?in|sign-?(?:in|up)|sessions?|tokens?|credentials|2fa|mfa|t?otp|(?:backup|recovery)-?codes)(?![a-z])/i
+
+/** "refresh" and "codes" are names like others, but not in the answer to a sign-in, nor beside a token. */
+function handedOut(answer: unknown, isSignIn: boolean): string[] {
+  if (Array.isArray(answer)) return answer.flatMap((item) => handedOut(item, isSignIn))
+  if (!isRecord(answer)) return []
+  const members = Object.entries(answer)
+  const isLetIn =
+    isSignIn || members.some(([name, value]) => isSecretValue(name, value) && !isOpen(textOf(value)))
+  return members.flatMap(([name, value]) => {
+    const texts = [value].flat().filter((each) => typeof each === 'string')
+    if (texts.length === 0) return handedOut(value, isSignIn)
+    return isLetIn && !identifies.test(spokenName(name)) && texts.some(isRandom) ? texts : []
+  })
+}
+
+const identifies = /(?:^| )(?:cursor|etag|hash|id|number|ref|slug|uuid|version)s?$/
+
 /**
  * What was sent to be let in, and what a server has handed out for that: cookies, tokens, and whatever a header says that
  * could be no word.
@@ -31,7 +54,10 @@ export function credentialsOf(sent: Message | null, answer: Message | null): str
     // An answer that is nothing but a key.
     const text = typeof read === 'string' ? read.trim() : ''
     const whole = message === answer && !/[\s<>]/.test(text) && !isPlainWord(text) ? [text] : []
-    for (const secret of [...secretsWithin({ url, headers, body: read }), ...whole]) found.add(secret)
+    const given =
+      message === answer ? handedOut(read, signsIn.test(sent?.url?.replace(/\?.*/s, '') ?? '')) : []
+    const secrets = [...secretsWithin({ url, headers, body: read }), ...whole, ...given]
+    for (const secret of secrets) found.add(secret)
   }
   const keys: string[] = []
   for (const [name, value] of Object.entries(sent?.headers ?? {})) {

@@ -1,3 +1,4 @@
+import { readNotation } from './notation'
 import { closingEnd } from './read-flow'
 
 /** Below another entry than before, comments and blanks that are indented deeper could become part of its text. */
@@ -27,4 +28,18 @@ export function firstComment(source: string): string {
   const line = /^[^\r\n]*/.exec(source.slice(from))![0]
   const mark = line.search(/[ \t]#/)
   return mark === -1 ? '' : line.slice(line.slice(0, mark + 1).trimEnd().length)
+}
+
+/** All comments of a text, each one once. */
+export const commentsIn = (text: string): Set<string> =>
+  new Set(
+    readNotation(text).json ? [] : (text.match(/(?<!\S)#.*/g) ?? []).map((comment) => comment.trimEnd()),
+  )
+
+/** Comments of earlier texts that the present one lacks. */
+export function lostComments(now: string, ...earlier: string[]): string[] {
+  const kept = commentsIn(now)
+  return [...new Set(earlier.flatMap((text) => [...commentsIn(text)]))].filter(
+    (comment) => !kept.has(comment),
+  )
 }

@@ -1,7 +1,9 @@
 import { useEffect, useEffectEvent, useMemo } from 'react'
+import { i18n } from '../../locales/i18n'
+import { appToaster } from '../../ui-kit/app-toaster'
 import { isOwnWindow } from '../is-desktop'
 import { useAppSettingsStore } from '../settings/settings-store'
-import { effectiveShortcuts, shortcutActions } from './catalogue'
+import { effectiveShortcuts, type ShortcutAction, shortcutActions } from './catalogue'
 import { comboFromEvent } from './combo'
 
 /** Returns true to take the key; anything else passes it on to the screen below. */
@@ -83,7 +85,22 @@ export function dispatchShortcut(event: KeyboardEvent) {
   const taken = (handlers.get(action?.id ?? '') ?? [])
     .toReversed()
     .some(({ handler, ignoreRepeat }) => !(ignoreRepeat && event.repeat) && handler(event) === true)
-  if (!taken) return
-  event.preventDefault()
-  event.stopPropagation()
+  if (taken) {
+    event.preventDefault()
+    event.stopPropagation()
+  } else if (action && !event.repeat) {
+    // Whoever writes a message sends it with the same keys. Those of browsers are always prevented in our own window.
+    const isSent = () => action.id === 'request.send' && event.defaultPrevented
+    setTimeout(() => !isSent() && sayWhatIsMissing(action))
+  }
+}
+
+/** No key is pressed in vain without a word. */
+function sayWhatIsMissing({ id, category, labelKey }: ShortcutAction) {
+  const isOfRequest = ['tabs', 'request'].includes(category) || id === 'view.locate'
+  appToaster.create({
+    ...{ id: 'shortcut', type: 'info', closable: true, duration: 4000 },
+    title: i18n.t(labelKey),
+    description: i18n.t(isOfRequest ? 'shortcuts.noRequest' : 'shortcuts.noDocument'),
+  })
 }

@@ -4,9 +4,9 @@ import { inSteps, type Steps } from '../../base/steps'
 import type { OpenApiDocument } from '../../openapi/document'
 import { buildDocsNavigationTree } from '../../openapi/navigation/build-docs-navigation-tree'
 import type { NavigationNode } from '../../openapi/navigation/node'
+import { upgradeWithGroups } from '../../openapi/reading/upgrade-with-groups'
 import { groupOperations, type NavigationGroup } from './navigation-groups'
 import { type ReferenceOperation, readOperations } from './operations'
-import { upgradeForReading } from './upgrade-for-reading'
 
 /** One document as documentation is drawn from it. Its objects are the document's own: nobody may change them. */
 export interface ApiReference {
@@ -21,7 +21,7 @@ export interface ApiReference {
 export interface LoadOptions {
   /** Also reads texts and older versions; without it the input must be a document object. */
   autoUpgrade?: boolean
-  validateOptions?: Parameters<typeof upgradeForReading>[1]
+  validateOptions?: Parameters<typeof upgradeWithGroups>[1]
 }
 
 /** Never rejects: a failure is the record's `error`, and everything else is empty then. */
@@ -30,7 +30,7 @@ export async function loadApiReference(
   { autoUpgrade = true, validateOptions }: LoadOptions = {},
 ): Promise<ApiReference> {
   try {
-    const document = autoUpgrade ? await upgradeForReading(input, validateOptions) : asDocument(input)
+    const document = autoUpgrade ? await upgradeWithGroups(input, validateOptions) : asDocument(input)
     return await inSteps(describeDocument(document))
   } catch (error) {
     return failedReference(error)

@@ -9,6 +9,8 @@ export interface FormFieldRow {
   enabled: boolean
   /** The media type of its part, where it was copied with one. */
   mediaType?: string
+  /** The file name that its part goes out with, where it was copied with one. */
+  partName?: string
   /** Sends `files` instead of `value`. */
   file?: boolean
   fileName?: string

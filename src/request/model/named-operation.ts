@@ -10,6 +10,9 @@ import type { ServerRow } from './server-rows'
 /** On one's own machine any port may be the API. */
 const ownMachine = /^https?:\/\/(?:localhost|127(?:\.\d+){3}|\[::1\])(?=[:/?#]|$)/i
 
+/** What stands before the paths of an API where its document doesn't say so. */
+const usualBase = /^(?:\/(?:api|rest|v\d+(?:\.\d+)*))+(?=\/|$)/i
+
 /** The operation that a request from elsewhere names by its method and its address. */
 export function namedOperation(
   document: OpenApiDocument,
@@ -18,10 +21,21 @@ export function namedOperation(
 ): EndpointLocation | undefined {
   const server = serverOf(url, servers)
   if (!server && servers.length > 0 && !ownMachine.test(url)) return undefined
-  const address = server ? relativeRequestPath(url, server.url) : (splitUrl(url)?.path ?? url)
-  const place = {
-    path: pathOfDocument(document, address.replace(/[?#].*$/s, '') || '/'),
-    method: method.toLowerCase(),
-  }
-  return findOperation(document, place) && place
+  const { origin = '', path = url } = splitUrl(url) ?? {}
+  // A copy on one's own machine lies where the document's server does, or somewhere else.
+  const paths = server
+    ? [relativeRequestPath(url, server.url)]
+    : [
+        path,
+        ...servers.map((other) =>
+          relativeRequestPath(origin + path, origin + (splitUrl(other.url)?.path ?? '')),
+        ),
+        path.replace(usualBase, ''),
+      ]
+  return paths
+    .map((each) => ({
+      path: pathOfDocument(document, each.replace(/[?#].*$/s, '') || '/'),
+      method: method.toLowerCase(),
+    }))
+    .find((place) => findOperation(document, place))
 }

@@ -36,14 +36,18 @@ export interface PastedRequest {
 const command =
   /(?:^\s*|[\n;|&(][^\S\n]*)(?:\S{0,80}[$>#%]\s+)?(?:sudo\s+)?(?:\w{1,80}=[^\s;|&]*\s+)?curl(?:\.exe)?\s/i
 
-/** A whole address, or the first request of a curl command; nothing for any other text. */
-export function readPasted(text: string): PastedRequest | undefined {
+/** A whole address, or the requests of curl commands; none for any other text. */
+export function readPasted(text: string): PastedRequest[] {
   const typed = text.trim()
-  if (isAbsoluteUrl(typed) && !/\s/.test(typed)) return { url: typed }
-  if (!command.test(text)) return undefined
+  if (isAbsoluteUrl(typed) && !/\s/.test(typed)) return [{ url: typed }]
+  if (!command.test(text)) return []
   const warnings = new Warnings()
-  const [source] = readCurl(text, warnings, true).requests
-  return source?.url ? { ...fromSource(source), warnings: warnings.list() } : undefined
+  const requests = readCurl(text, warnings, true).requests.filter(({ url }) => url)
+  // Said once for all.
+  return requests.map((source, place) => ({
+    ...fromSource(source),
+    ...(!place && { warnings: warnings.list() }),
+  }))
 }
 
 /** What was saved in other programs reads like what is copied out of them. */
@@ -90,11 +94,15 @@ export function fromSource(source: Omit<SourceRequest, 'responses'>): PastedRequ
   }
 }
 
-/** ":id" is a place in a path, and its value stands beside the address. */
-const withPathValues = ({ url, pathValues = [] }: Pick<SourceRequest, 'url' | 'pathValues'>): string =>
-  url.replace(/(?<=[^/:]\/):([\w-]+)(?=\/|$)/g, (_, place: string) => {
-    return pathValues.find(({ name }) => name === place)?.value || `{${place}}`
-  })
+/** ":id" is a place in a path, also in ":id.json", and its value stands beside the address. */
+function withPathValues({ url, pathValues = [] }: Pick<SourceRequest, 'url' | 'pathValues'>): string {
+  const valueAt = (place: string) => pathValues.find(({ name }) => name === place)?.value
+  return url.replace(
+    /(?<=[^/:]\/):(([\w-]+)([^/]*))/g,
+    (_, piece: string, place: string, rest: string) =>
+      valueAt(piece) || (valueAt(place) || `{${place}}`) + rest,
+  )
+}
 
 function typeOf(body: SourceBody | undefined): string {
   if (!body || body.kind === 'file') return body?.mediaType ?? ''
@@ -138,9 +146,10 @@ function bodyOf(
   const rows = (fields: readonly SourceFormField[]) =>
     JSON.stringify(
       fields.map(
-        ({ name, value, isFile, mediaType, disabled }): FormFieldRow => ({
+        ({ name, value, isFile, mediaType, fileName, disabled }): FormFieldRow => ({
           ...{ id: newId(), key: name, value, enabled: !disabled },
           ...(mediaType && { mediaType }),
+          ...(fileName && { partName: fileName }),
           ...(isFile && { file: true, files: [] }),
         }),
       ),

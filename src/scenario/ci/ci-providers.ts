@@ -1,4 +1,4 @@
-import type { CiProvider } from './ci-guide-store'
+import type { CiProvider } from '../../platform/panels/ci-guide-store'
 import github from './configurations/api-tests.yml?raw'
 import gitlab from './configurations/gitlab-ci.yml?raw'
 import jenkins from './configurations/Jenkinsfile?raw'

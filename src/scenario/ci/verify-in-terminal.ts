@@ -4,8 +4,8 @@ import { i18n } from '../../locales/i18n'
 import { defaultLocale } from '../../locales/supported-locales'
 import { useBottomPanelStore } from '../../platform/panels/bottom-panel-store'
 import { literalWord } from '../../platform/panels/change-folder-command'
+import { useCiGuideStore } from '../../platform/panels/ci-guide-store'
 import { isReportLanguage } from '../model/report/report-languages'
-import { useCiGuideStore } from './ci-guide-store'
 
 /** Runs the same test as the configurations, with the open document's file against the server that it names. */
 export async function verifyInTerminal(): Promise<void> {

@@ -26,10 +26,17 @@ import './document-schemas.css'
 
 interface DocumentSchemasDialogProps {
   documentId: string
-  onClose: () => void
+  /** Asks for the name of a new one. */
+  beginsNew?: boolean
+  /** @param shown the schema that was looked at last */
+  onClose: (shown?: string) => void
 }
 
-export default function DocumentSchemasDialog({ documentId, onClose }: DocumentSchemasDialogProps) {
+export default function DocumentSchemasDialog({
+  documentId,
+  beginsNew = false,
+  onClose,
+}: DocumentSchemasDialogProps) {
   const { t } = useTranslation()
   const labels = useTreeLabels()
   const document = useActiveSpec((spec) => spec.document)
@@ -64,12 +71,14 @@ export default function DocumentSchemasDialog({ documentId, onClose }: DocumentS
   return (
     <Modal
       open
-      onClose={onClose}
+      onClose={() => onClose(shown)}
       size="xl"
       scroll={false}
       title={t('schemaTree.documentSchemas')}
       // Without any there is nothing to search.
-      initialFocusEl={names.length > 0 ? undefined : () => page.current!.querySelector('form input')}
+      initialFocusEl={
+        names.length > 0 && !beginsNew ? undefined : () => page.current!.querySelector('form input')
+      }
     >
       <div ref={page} className="kr-document-schemas">
         <aside>

@@ -34,6 +34,12 @@ export function statusNamed(name: string): string | undefined {
   return known ?? byName.get(plain(name))
 }
 
+/** What packages call their answers to what went wrong: `badRequest`, `notFound`. */
+export const errorNames: readonly string[] = Object.entries(STATUS_CODES).flatMap(([code, phrase = '']) => {
+  const [first = '', ...rest] = phrase.replace(/[^\w ]/g, '').split(' ')
+  return code >= '400' ? [first.toLowerCase() + rest.join('')] : []
+})
+
 /** The status that a value surely is. */
 export function statusOf(value: Value | undefined): string | undefined {
   const one = oneOf(value)

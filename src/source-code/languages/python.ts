@@ -431,6 +431,7 @@ function functionCode(node: Syntax, marks: Mark[], imports: Import[]): FunctionC
   return {
     ...emptyFunction(node, node.get('name')?.text ?? ''),
     parameters: (node.get('parameters')?.children ?? []).flatMap(parameter),
+    types: typeParameters(node),
     ...(returns && { returns: type(returns) }),
     body: given ? [{ is: 'return', value }] : statements,
     marks,
@@ -438,6 +439,10 @@ function functionCode(node: Syntax, marks: Mark[], imports: Import[]): FunctionC
     exported: !/^_/.test(node.get('name')?.text ?? ''),
   }
 }
+
+/** `class Page[T: BaseModel]`, `def first[T](items: list[T])` */
+const typeParameters = (node: Syntax): string[] =>
+  (node.get('type_parameters')?.children ?? []).map(({ text }) => text.split(':')[0]!.trim())
 
 function parameter(node: Syntax): Parameter[] {
   if (node.type === 'identifier') return [{ name: node.text, marks: [] }]
@@ -461,7 +466,12 @@ function parameter(node: Syntax): Parameter[] {
 
 function classCode(node: Syntax, marks: Mark[], imports: Import[]): TypeCode {
   const body = node.get('body')
-  const code: TypeCode = { ...emptyType(node, 'class', node.get('name')?.text ?? ''), marks, exported: true }
+  const code: TypeCode = {
+    ...emptyType(node, 'class', node.get('name')?.text ?? ''),
+    parameters: typeParameters(node),
+    marks,
+    exported: true,
+  }
   const doc = docOf(body)
   if (doc) code.doc = doc
   for (const base of node.get('superclasses')?.children ?? []) {
@@ -525,6 +535,8 @@ function type(node: Syntax | undefined): Type {
     }
     case 'binary_operator':
       return either([type(node.get('left')), type(node.get('right'))])
+    case 'union_type':
+      return either(node.children.map(type))
     case 'generic_type':
     case 'subscript': {
       const generic = node.type === 'generic_type'

@@ -59,6 +59,9 @@ const withOptional = (isOptional: boolean) => changed((shape) => new Shape(shape
 
 function extended(shape: Shape, args: readonly Value[]): Shape {
   const others = args.map((one) => Shape.in(one)?.schema ?? objectShape(membersOf(one)))
+  // One that is a choice has no fields of its own to add.
+  const isPlain = [shape.schema, ...others].every(({ anyOf, allOf }) => !anyOf && !allOf)
+  if (!isPlain) return new Shape({ allOf: [shape.schema, ...others] }, shape.isOptional)
   const properties = Object.assign({}, ...[shape.schema, ...others].map((one) => recordOf(one.properties)))
   const required = [...new Set([shape.schema, ...others].flatMap((one) => listOf(one.required)))].filter(
     (name) =>
@@ -347,7 +350,9 @@ export function schemaIn(value: Value | undefined): JsonObject | undefined {
   const shape = Shape.in(value)
   if (shape) return shape.schema
   const said = plainValue(value)
-  return isRecord(said) ? said : undefined
+  if (!isRecord(said)) return undefined
+  // Whoever lists the fields of an object need not say that it is one.
+  return isRecord(said.properties) && said.type === undefined ? { type: 'object', ...said } : said
 }
 
 /** A value that is written out in the code, as plain data. */

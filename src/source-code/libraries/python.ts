@@ -300,9 +300,9 @@ export const pythonLibrary: Knowledge = {
   calls: {
     'functools.partial': partial,
     [partly]: partially,
-    // It only hands on what a function is called.
-    'functools.wraps': () => outside('functools.wraps()'),
-    'functools.wraps()': ({ args }) => args[0],
+    'functools.wraps': ({ args }) => outside('functools.wraps()', { self: oneOf(args[0]) }),
+    'functools.wraps()': ({ self, args: [wrapper] }) =>
+      wrapper?.is === 'function' && self?.is === 'function' ? { ...wrapper, wraps: self } : wrapper,
     ...methodsOf(
       ['pydantic.BaseModel', 'sqlmodel.SQLModel'],
       each('model_validate parse_obj model_construct', validated),

@@ -1,3 +1,4 @@
+import { canonicalJson } from '../../base/canonical-json'
 import { isRecord, type JsonObject, listOf, recordOf } from '../../base/record'
 import { list, type Outside, object, oneOf, outside, shaped, unknown, type Value } from './values'
 
@@ -23,6 +24,11 @@ export class Shape {
   }
 }
 
+/** Schemas with a name, to which others refer. */
+export interface Components {
+  resolved(schema: JsonObject): JsonObject
+}
+
 export const shapeValue = (path: string, shape: Shape): Outside => outside(path, { data: shape })
 
 /** The schema of an object whose members are shapes. */
@@ -41,8 +47,7 @@ export function checked(value: Value | undefined, schema: JsonObject): Value {
   const one = oneOf(value)
   if (one.is === 'input') {
     const { input } = one
-    const properties = recordOf(schema.properties)
-    const required = new Set(listOf(schema.required))
+    const { properties, required } = fieldsOf(schema)
     // A query and its like are lists of parameters, each with a schema of its own.
     if (input.usual && Object.keys(properties).length > 0) {
       for (const [name, property] of Object.entries(properties)) {
@@ -66,6 +71,25 @@ export function checked(value: Value | undefined, schema: JsonObject): Value {
     return { ...object(members), like: [checked(sent[0], without(schema, one.members))] }
   }
   return Object.keys(schema).length > 0 ? shaped(schema) : (value ?? unknown)
+}
+
+/** Those of all that a schema is made of; of a choice, what each of its sides has must be there. */
+function fieldsOf(schema: JsonObject): { properties: JsonObject; required: Set<unknown> } {
+  const parts = listOf(schema.allOf).map((one) => fieldsOf(recordOf(one)))
+  const sides = listOf(schema.anyOf ?? schema.oneOf).map((one) => fieldsOf(recordOf(one)))
+  const [first, ...others] = sides
+  const shared = [...(first?.required ?? [])].filter((name) => others.every((one) => one.required.has(name)))
+  const properties = Object.assign({}, ...parts.map((one) => one.properties), recordOf(schema.properties))
+  for (const name of new Set(sides.flatMap((one) => Object.keys(one.properties)))) {
+    const ways = new Map(
+      sides.flatMap(({ properties: { [name]: one } }) => (one ? [[canonicalJson(one), one]] : [])),
+    )
+    properties[name] = ways.size > 1 ? { anyOf: [...ways.values()] } : [...ways.values()][0]
+  }
+  return {
+    properties,
+    required: new Set([...listOf(schema.required), ...parts.flatMap((one) => [...one.required]), ...shared]),
+  }
 }
 
 function without(schema: JsonObject, members: ReadonlyMap<string, Value>): JsonObject {

@@ -144,6 +144,11 @@ export class Statements {
           if (isRefused && !frame.isSplit) for (const one of missedIn(when)) this.#need(one, scope)
           frame.isSplit ||= !isRefused && !asksForError(when)
         }
+        // `if … { w.WriteHeader(401); return }`: that is no status of what follows.
+        if (ends && doubt > 0 && contract.status !== status) {
+          contract.endStatus()
+          contract.status = status
+        }
         if (!ends) taken.push(inner)
         isOver &&= ends
         isAny = holds === true
@@ -280,7 +285,8 @@ export class Statements {
         const value: Value = { is: 'function', code, scope }
         const isNew = scope.parent || !scope.names.has(code.name)
         if (isNew && !code.receiver) scope.names.set(code.name, value)
-        this.#decorate(code.marks, value, scope)
+        const decorated = this.#decorate(code.marks, value, scope)
+        if (decorated !== value && scope.names.get(code.name) === value) scope.names.set(code.name, decorated)
         return false
       }
       case 'load':
@@ -336,8 +342,9 @@ export class Statements {
     return isMarked ? { ...said(code), methods: code.methods.map(said) } : code
   }
 
-  /** `@app.get('/')` is a call with what follows: a function, or in Python a class. */
-  #decorate(marks: readonly Mark[], value: Value, scope: Scope): void {
+  /** `@app.get('/')` is a call with what follows: a function, or in Python a class. Answers that, and whom it wraps. */
+  #decorate(marks: readonly Mark[], value: Value, scope: Scope): Value {
+    let decorated = value
     // What answers requests is not called by whom a package puts around it.
     let answers = false
     for (const mark of marks) {
@@ -347,9 +354,12 @@ export class Statements {
       answers ||= isPart
       if (answers && !isPart && decorator.is === 'outside') continue
       if (decorator.is === 'outside' || decorator.is === 'function') {
-        this.tracer.invoke(decorator, this.tracer.callOf([value], scope.module, mark.line))
+        const made = this.tracer.invoke(decorator, this.tracer.callOf([value], scope.module, mark.line))
+        const isSame = made.is === 'function' && value.is === 'function' && made.code === value.code
+        if (isSame && made.wraps) decorated = made
       }
     }
+    return decorated
   }
 
   /** `@router.get('/')` may stand above a method, too; what is called with an object of its class is not known here. */
@@ -416,7 +426,10 @@ export class Statements {
           const other = this.tracer.evaluate(usual, scope)
           // Its type may name what nobody has handed over: `options: { method?: 'put' }`.
           if (isLeftOut(value, key) || isNowhere(found)) found = other
-          else if (found.is === 'input') found.input.required ??= false
+          else if (found.is === 'input') {
+            found.input.required ??= false
+            found.input.resembles(other)
+          }
           // `const { PREFIX = '/api' } = process.env`
           else if (found.is === 'outside' && found.data === undefined) found = eitherOf([found, other])
           else found = isKnown(found) ? found : other

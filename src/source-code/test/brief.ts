@@ -43,6 +43,7 @@ function schemaText(schema: unknown, all: JsonObject, within: readonly string[] 
   }
   if (schema.enum) return listOf(schema.enum).join('|')
   if (schema.const !== undefined) return String(schema.const)
+  if (schema.allOf) return listOf(schema.allOf).map(part).join(' & ')
   const choices = listOf(schema.anyOf ?? schema.oneOf)
   if (choices.length > 0) return choices.map(part).join('|')
   if (Array.isArray(schema.type)) {

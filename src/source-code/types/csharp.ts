@@ -1,8 +1,7 @@
 import type { JsonObject } from '../../base/record'
-import type { Mark } from '../code'
+import type { Field, Mark } from '../code'
 import {
   anyObject,
-  argumentOf,
   binary,
   boolean,
   described,
@@ -41,6 +40,27 @@ const known: Record<string, (mark: Mark) => JsonObject | undefined> = {
 export const csharpName = (name: string): string =>
   name.replace(/^[A-Z]+(?=[A-Z][a-z]|[^A-Za-z]|$)|^[A-Z]/, (start) => start.toLowerCase())
 
+/**
+ * `[JsonConverter(typeof(JsonStringEnumConverter))]`, or the same where a program says how it writes JSON: how the
+ * names of choices are spelled.
+ */
+export const choicesAsText = (source: string): string | undefined => {
+  if (!/StringEnumConverter/.test(source)) return undefined
+  return /StringEnumConverter\W+(?:JsonNamingPolicy\W+)?CamelCase|CamelCaseText/.test(source)
+    ? 'camelCase'
+    : ''
+}
+
+const converted = (of: { marks: readonly Mark[] }) =>
+  choicesAsText(JSON.stringify(markOf(of, 'JsonConverter')?.args ?? ''))
+
+/** `[JsonIgnore(Condition = JsonIgnoreCondition.WhenWritingNull)]` leaves out what is empty, and no more. */
+function isIgnored(field: Field): boolean {
+  const ignores = markOf(field, 'JsonIgnore')
+  const when = ignores && namedArgument(ignores.args, 'Condition')
+  return ignores !== undefined && (when?.is !== 'member' || when.name === 'Always')
+}
+
 export const csharpTypes: TypeRules = {
   basics: {
     ...each('string String char', string),
@@ -68,19 +88,22 @@ export const csharpTypes: TypeRules = {
     ...each('Dictionary IDictionary IReadOnlyDictionary', 'map'),
   },
   property(field) {
-    if (field.fixed || field.hidden || markOf(field, 'JsonIgnore')) return undefined
+    if (field.fixed || field.hidden || isIgnored(field)) return undefined
     const isGiven = field.marks.some(({ name }) => name === 'Required' || name === 'required')
     return {
       name: textArgument(markOf(field, 'JsonPropertyName', 'JsonProperty')) ?? csharpName(field.name),
       required: isGiven,
+      choices: converted(field),
       schema: { ...described(field.doc), ...limits(field, known) },
     }
   },
-  choice: (field, owner) => {
-    const value = plain(field.value)
-    const asText =
-      markOf(owner, 'JsonConverter') &&
-      /StringEnum/.test(JSON.stringify(argumentOf(markOf(owner, 'JsonConverter'))))
-    return asText || typeof value !== 'number' ? respelled(field.name, '') : value
+  usual: csharpName,
+  choice: (field, owner, habits) => {
+    const spelling = converted(owner) ?? habits.choices
+    if (spelling === undefined) return plain(field.value) as number
+    return (
+      textArgument(markOf(field, 'EnumMember', 'JsonStringEnumMemberName'), 'Value') ??
+      respelled(field.name, spelling)
+    )
   },
 }

@@ -60,10 +60,13 @@ function about(mark: Mark): JsonObject {
   return Object.fromEntries(entries)
 }
 
-const saysTrue = ({ entries }: Extract<Expression, { is: 'object' }>, name: string) =>
-  entries.some(({ key, value }) => plain(key) === name && plain(value) === true)
+/** Whether options say this: `{ nullable: true }` */
+const says = (options: Expression | undefined, name: string, what: boolean): boolean =>
+  options?.is === 'object' &&
+  options.entries.some(({ key, value }) => plain(key) === name && plain(value) === what)
 
 export const javascriptTypes: TypeRules = {
+  writer: { method: 'toJSON' },
   basics: {
     ...each('string String', string),
     ...each('number Number', number),
@@ -87,24 +90,33 @@ export const javascriptTypes: TypeRules = {
     ...each('Record Map', 'map'),
   },
   property(field, owner) {
-    if (field.fixed || field.hidden || markOf(field, 'Exclude')) return undefined
+    const excluded = markOf(field, 'Exclude')
+    // One way only: `@Exclude({ toPlainOnly: true }) password`
+    const isWriteOnly = says(excluded?.args[0]?.value, 'toPlainOnly', true)
+    const isReadOnly = says(excluded?.args[0]?.value, 'toClassOnly', true)
+    if (field.fixed || field.hidden || (excluded && !isWriteOnly && !isReadOnly)) return undefined
     // A method that is written as a field is no data.
     if (!field.type && field.value?.is === 'function') return undefined
     const optional = markOf(field, 'IsOptional', 'ApiPropertyOptional')
     const said = argumentOf(markOf(field, 'ApiProperty'))
-    const saysNot =
-      said?.is === 'object' &&
-      said.entries.some(({ key, value }) => plain(key) === 'required' && plain(value) === false)
+    const saysNot = says(said, 'required', false)
     // A store gives what belongs to others only when it is asked to.
     const isApart = markOf(field, 'OneToMany', 'ManyToOne', 'OneToOne', 'ManyToMany')
-    const column = markOf(field, 'Column')?.args.find(({ value }) => value.is === 'object')?.value
-    const isNullable = column?.is === 'object' && saysTrue(column, 'nullable')
+    const column = markOf(field, 'Column', 'Prop')?.args.find(({ value }) => value.is === 'object')?.value
+    // Whoever wants such a column has to ask for it by its name.
+    if (says(column, 'select', false)) return undefined
+    const isNullable = says(column, 'nullable', true)
     const isOptional = field.optional && !isNullable
     return {
       name: field.name,
       isNullable,
       required: !(isOptional || optional || isApart || saysNot || (field.value && owner.sort === 'class')),
-      schema: { ...described(field.doc), ...limits(field, known) },
+      schema: {
+        ...described(field.doc),
+        ...limits(field, known),
+        ...(isWriteOnly && { writeOnly: true }),
+        ...(isReadOnly && { readOnly: true }),
+      },
     }
   },
   choice: ({ value }) => {

@@ -2,6 +2,7 @@ import type { JsonObject } from '../../base/record'
 import type { Argument, Expression, Type } from '../code'
 import {
   anyObject,
+  anything,
   binary,
   boolean,
   described,
@@ -61,22 +62,35 @@ const calledIn = (type: Type | undefined): Extract<Expression, { is: 'call' }> |
   return undefined
 }
 
+/** A part of a long list, with how many there are and where in it this stands. */
+const pageOf = (place: Record<string, JsonObject>) => (of: JsonObject) => {
+  const properties = { items: { type: 'array', items: of }, total: integer, ...place }
+  return { type: 'object', properties, required: Object.keys(properties) }
+}
+
 export const pythonTypes: TypeRules = {
   basics: {
-    ...each('str SecretStr constr', string),
-    ...each('int conint PositiveInt NonNegativeInt', integer),
-    ...each('float Decimal decimal.Decimal confloat', number),
-    bool: boolean,
+    ...each('str SecretStr StrictStr constr', string),
+    ...each('int conint StrictInt PositiveInt NonNegativeInt NegativeInt NonPositiveInt', integer),
+    ...each(
+      'float Decimal decimal.Decimal confloat StrictFloat FiniteFloat PositiveFloat NonNegativeFloat NegativeFloat NonPositiveFloat',
+      number,
+    ),
+    ...each('bool StrictBool', boolean),
     ...each('dict Dict typing.Dict', anyObject),
     ...each('bytes fastapi.UploadFile', binary),
-    ...each('datetime datetime.datetime', format('date-time')),
-    ...each('date datetime.date', format('date')),
+    ...each(
+      'datetime datetime.datetime AwareDatetime NaiveDatetime PastDatetime FutureDatetime',
+      format('date-time'),
+    ),
+    ...each('date datetime.date PastDate FutureDate', format('date')),
     ...each('time datetime.time', format('time')),
     ...each('timedelta datetime.timedelta', format('duration')),
-    ...each('UUID uuid.UUID pydantic.UUID4', format('uuid')),
+    ...each('UUID uuid.UUID UUID1 UUID3 UUID4 UUID5 UUID7', format('uuid')),
     ...each('EmailStr pydantic.EmailStr', format('email')),
-    ...each('HttpUrl AnyUrl pydantic.HttpUrl pydantic.AnyUrl pydantic.AnyHttpUrl', format('uri')),
+    ...each('HttpUrl AnyUrl AnyHttpUrl', format('uri')),
     None: { type: 'null' },
+    ...each('Any typing.Any JsonValue', anything),
   },
   holds: {
     ...each(
@@ -89,6 +103,10 @@ export const pythonTypes: TypeRules = {
     ),
     ...each('dict Dict Mapping typing.Dict typing.Mapping', 'map'),
     ...each('Optional typing.Optional', 'nullable'),
+  },
+  wraps: {
+    Page: pageOf({ page: integer, size: integer, pages: integer }),
+    LimitOffsetPage: pageOf({ limit: integer, offset: integer }),
   },
   property(field) {
     if (field.hidden) return undefined

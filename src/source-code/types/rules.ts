@@ -13,8 +13,30 @@ export interface TypeRules {
   property(field: Field, owner: TypeCode): Property | undefined
   /** How the names of all fields are spelled in JSON, where their type says it. */
   spelling?(owner: TypeCode): string | undefined
+  /** What a field is called in JSON if nobody says it. */
+  usual?(name: string): string
   /** What stands for a choice of an enumeration. */
-  choice(field: Field, owner: TypeCode): string | number | undefined
+  choice(field: Field, owner: TypeCode, habits: Habits): string | number | undefined
+  /** The method by which a type writes itself; an open one writes a text, others give what is written. */
+  writer?: { method: string; isOpen?: true }
+  /** How a choice that holds something is written; without this rule none does. */
+  tagged?(owner: TypeCode): Tagging
+}
+
+/** `{"kind": "sold", "price": 3}` has its choice within, `{"kind": "sold", "of": {…}}` beside, `{"sold": {…}}` around. */
+export interface Tagging {
+  tag?: string | undefined
+  content?: string | undefined
+  /** Nothing says which choice it is. */
+  isBare?: boolean
+}
+
+/** What a program says once of all that it writes as JSON. */
+export interface Habits {
+  /** How the names of fields are spelled. */
+  spelling?: string
+  /** How the choices of enumerations are, where their names stand for them. */
+  choices?: string
 }
 
 export type Holding = 'itself' | 'list' | 'map' | 'nullable'
@@ -28,6 +50,8 @@ export interface Property {
   schema?: JsonObject
   /** It may be null, though its type does not say so. */
   isNullable?: boolean
+  /** The names of its choices stand for them, whatever its type says: how they are spelled. */
+  choices?: string
   /** Its members belong to the object around it. */
   isFlat?: boolean
 }

@@ -1,7 +1,7 @@
 import { canonicalJson } from '../../base/canonical-json'
 import { isRecord, type JsonObject, listOf, recordOf } from '../../base/record'
 import { uniqueName } from '../../base/unique-name'
-import type { Field, Type, TypeCode } from '../code'
+import { type Field, named, type Type, type TypeCode } from '../code'
 import type { Contract } from '../program/contract'
 import { basicSchema, heldBy, wrappedBy } from '../program/holding'
 import { fieldsIn, type Meaning } from '../program/meanings'
@@ -11,6 +11,7 @@ import type { Input } from '../program/values'
 import { allOf, type Typed, type Value } from '../program/values'
 import { respelled } from './basics'
 import { askedIn, givenIn, withGiven } from './given'
+import type { Habits } from './rules'
 import { typeRules } from './type-rules'
 
 const componentPrefix = '#/components/schemas/'
@@ -24,6 +25,7 @@ const mostParts = 1500
 /** Writes JSON Schemas of types and values. Types with a name become components, each once. */
 export class Schemas {
   readonly components = new Map<string, JsonObject>()
+  readonly habits: Habits = {}
   readonly #names = new Map<string, string>()
   /** Those of the values that are being written: one may hold itself, in many ways at once. */
   readonly #values = new Map<Value, { schema: JsonObject; parts: number }>()
@@ -85,7 +87,7 @@ export class Schemas {
       return this.named(name + nameOfSchema(inner), wrap(inner))
     }
     if (!held) {
-      const basic = basicSchema(meaning.name, language)
+      const basic = basicSchema(meaning.name, language) ?? this.tracer.described(meaning.name)
       return basic ? { ...basic } : {}
     }
     const inner = this.ofType(held.of, depth + 1)
@@ -166,7 +168,10 @@ export class Schemas {
     this.components.set(name, {})
     const words = this.#words
     this.#words = 0
-    const schema = code.sort === 'enum' ? this.#enum(meaning, depth) : this.#defined(meaning, depth)
+    const isChoice = code.sort === 'enum' || this.#buildsOnChoice(meaning)
+    const schema =
+      this.#writtenBy(meaning, depth) ??
+      (isChoice ? this.#enum(meaning, depth) : this.#defined(meaning, depth))
     this.#words = words
     if (code.doc && !schema.description) schema.description = code.doc
     if (Object.keys(schema).length === 0) {
@@ -178,24 +183,65 @@ export class Schemas {
     return { $ref: componentPrefix + name }
   }
 
-  #enum({ code, module, bound }: Meaning & { is: 'defined' }, depth: number): JsonObject {
-    const { choice } = typeRules[module.language]
-    const plain = code.fields.map((field) => choice(field, code)).filter((one) => one !== undefined)
-    const held = code.fields.filter((field) => field.type && module.language === 'rust')
-    if (held.length === 0) {
+  /** `class Status(AppEnum)`, where `AppEnum` has no choices of its own. */
+  #buildsOnChoice(meaning: Meaning & { is: 'defined' }, depth = 0): boolean {
+    return this.tracer.meanings.bases(meaning).some((base) => {
+      const of = this.tracer.meanings.of(base)
+      if (of.is !== 'defined' || of.code === meaning.code || depth > mostAbove) return false
+      return of.code.sort === 'enum' || this.#buildsOnChoice(of, depth + 1)
+    })
+  }
+
+  /** `toJSON()` says what stands for an object; of others that write themselves nobody knows more. */
+  #writtenBy({ code, module, bound }: Meaning & { is: 'defined' }, depth: number): JsonObject | undefined {
+    const { writer } = typeRules[module.language]
+    if (!writer) return undefined
+    const self = this.tracer.instance({ type: named(code.name), module, bound })
+    const method = this.tracer.member(self, writer.method, module)
+    if (method.is !== 'function' || method.code.name.split('.').at(-1) !== writer.method) return undefined
+    return writer.isOpen ? {} : this.ofValue(this.tracer.call({ ...method, self }, [], module), depth + 1)
+  }
+
+  #enum(
+    { code, module, bound }: Meaning & { is: 'defined' },
+    depth: number,
+    habits = this.habits,
+  ): JsonObject {
+    const { choice, tagged } = typeRules[module.language]
+    const choices = code.fields.flatMap((field) => {
+      const name = choice(field, code, habits)
+      return name === undefined ? [] : [{ name, type: tagged && field.type }]
+    })
+    const plain = choices.filter(({ type }) => !type).map(({ name }) => name)
+    const { tag, content, isBare } = tagged?.(code) ?? {}
+    if (plain.length === choices.length && !tag) {
       const type = plain.every((one) => typeof one === 'number') ? 'integer' : 'string'
       return plain.length > 0 ? { type, enum: plain } : {}
     }
-    return {
-      oneOf: [
-        ...(plain.length > 0 ? [{ type: 'string', enum: plain }] : []),
-        ...held.map(({ name, type }) => ({
-          type: 'object',
-          properties: { [name]: this.ofType({ type: type!, module, bound }, depth + 1) },
-          required: [name],
-        })),
-      ],
-    }
+    const part = (name: string, schema: JsonObject): JsonObject => ({
+      type: 'object',
+      properties: { [name]: schema },
+      required: [name],
+    })
+    const written = choices.flatMap(({ name, type }): JsonObject[] => {
+      if (!type) return tag ? [part(tag, { const: name })] : isBare ? [{ type: 'null' }] : []
+      const held = this.ofType({ type, module, bound }, depth + 1)
+      if (isBare) return [held]
+      if (!tag) return [part(String(name), held)]
+      return [joined([part(tag, { const: name }), content ? part(content, held) : this.resolved(held)])]
+    })
+    const isListed = plain.length > 0 && !tag && !isBare
+    return { oneOf: [...(isListed ? [{ type: 'string', enum: plain }] : []), ...written] }
+  }
+
+  /** A field may write its choices in another way than all others of their type. */
+  #writtenAs(choices: string | undefined, typed: Typed, depth: number): JsonObject {
+    const meaning = choices === undefined ? undefined : this.tracer.meanings.of(typed)
+    if (meaning?.is === 'form' && meaning.type.is === 'nullable')
+      return orNull(this.#writtenAs(choices, { ...meaning.typed, type: meaning.type.of }, depth))
+    return meaning?.is === 'defined' && meaning.code.sort === 'enum'
+      ? this.#enum(meaning, depth, { choices })
+      : this.ofType(typed, depth + 1)
   }
 
   #defined(meaning: Meaning & { is: 'defined' }, depth: number): JsonObject {
@@ -228,7 +274,15 @@ export class Schemas {
     const hasFields = isRecord(own.properties) && Object.keys(own.properties).length > 0
     const parents = inherited.filter((one) => isRecord(one.properties))
     if (parents.length > 0) return joined([...parents, own])
-    return hasFields || code.sort === 'class' ? own : {}
+    return hasFields || (code.sort === 'class' && !this.#isElsewhere(meaning)) ? own : {}
+  }
+
+  /** `class Orders(LimitOffsetPage[Order]): pass`: all that it holds is written in a package. */
+  #isElsewhere(meaning: Meaning & { is: 'defined' }): boolean {
+    return this.tracer.meanings.bases(meaning).some((base) => {
+      const of = this.tracer.meanings.of(base)
+      return of.is === 'foreign' && !holdsNothing.test(of.name)
+    })
   }
 
   /** A package may say what its types are by more than their fields, also of those that build on them in between. */
@@ -248,8 +302,8 @@ export class Schemas {
 
   /** What a type says of the names of its fields holds for those that build on it. */
   #spelling(meaning: Meaning & { is: 'defined' }): string | undefined {
-    const own = typeRules[meaning.module.language].spelling?.(meaning.code)
-    if (own) return own
+    const own = typeRules[meaning.module.language].spelling?.(meaning.code) ?? this.habits.spelling
+    if (own !== undefined) return own
     for (const base of this.tracer.meanings.bases(meaning)) {
       const of = this.tracer.meanings.of(base)
       const said = of.is === 'defined' && of.code !== meaning.code ? this.#spelling(of) : undefined
@@ -284,13 +338,18 @@ export class Schemas {
       if (language === 'python' && !typed && !shape && !isOwnField(field)) continue
       // What a field of its own kind takes is written in its code alone.
       const isOpen = language === 'python' && !typed && !shape && !isSerializer(field)
-      const said = typed ? this.ofType(typed, depth + 1) : isOpen ? {} : this.ofValue(value, depth + 1)
+      const said = typed
+        ? this.#writtenAs(property.choices, typed, depth)
+        : isOpen
+          ? {}
+          : this.ofValue(value, depth + 1)
       if (property.isFlat) {
         flat.push(this.resolved(said))
         continue
       }
       const whole = limited(said, property.schema)
-      const isPlain = spelling !== undefined && property.name === field.name
+      const { usual } = typeRules[language]
+      const isPlain = spelling !== undefined && property.name === (usual?.(field.name) ?? field.name)
       const name = isPlain ? respelled(field.name, spelling) : property.name
       properties[name] = property.isNullable ? orNull(whole) : whole
       if (shape ? !shape.isOptional : property.required && (typed || language !== 'python'))
@@ -361,6 +420,8 @@ export class Schemas {
     if (value.data instanceof Shape) return { ...value.data.schema }
     if (value.path === 'type' && value.types?.[0]) return this.ofType(value.types[0], depth + 1)
     if (value.path.includes('()')) return {}
+    const described = this.tracer.described(value.path)
+    if (described) return described
     const basics = Object.keys(typeRules) as (keyof typeof typeRules)[]
     for (const language of basics) {
       const found = value.path.includes('.') ? typeRules[language].basics[value.path] : undefined
@@ -451,6 +512,10 @@ const isOwnField = (field: Field): boolean => /(?:Field|Serializer)$/.test(maker
 const isSerializer = (field: Field): boolean => makerOf(field).endsWith('Serializer')
 const makerOf = ({ value }: Field): string =>
   value?.is === 'call' && (value.to.is === 'name' || value.to.is === 'member') ? value.to.name : ''
+
+/** Types that others build on for what they can do: these bring no data. */
+const holdsNothing =
+  /(?:^|[.:\\])(?:[Oo]bject|BaseModel|SQLModel|ABC|Generic|Protocol|Serializable|Cloneable|I[A-Z]\w*)$/
 
 const emptyOwner: TypeCode = {
   sort: 'interface',

@@ -1,6 +1,7 @@
 import { FitAddon } from '@xterm/addon-fit'
 import { Unicode11Addon } from '@xterm/addon-unicode11'
 import { Terminal as Emulator } from '@xterm/xterm'
+import type { TerminalStart } from '../../bridge/services/terminal'
 import { i18n } from '../../locales/i18n'
 import { isOwnWindow } from '../../platform/is-desktop'
 import { openExternal } from '../../platform/open-external'
@@ -20,7 +21,7 @@ const fonts = "ui-monospace, SFMono-Regular, Menlo, Monaco, Consolas, 'Liberatio
 export function openEmulator(
   frame: HTMLElement,
   onExit: (hasFailed: boolean) => void,
-  startAnew: () => void,
+  startAnew: () => Promise<TerminalStart>,
   onMenu: (place: TerminalMenuPlace) => void,
 ): () => void {
   const terminal = window.terminalApi!
@@ -119,15 +120,18 @@ export function openEmulator(
   emulator.onData((data) => {
     if (!isOver) return void terminal.write(data).catch(() => {})
     isOver = false
-    startAnew()
+    begin(startAnew())
   })
-  terminal.start({ isNewScreen: true }).then(
-    ({ started, error }) => {
-      if (!started) sayFailure(error)
-      fitSoon()
-    },
-    (error: Error) => sayFailure(error.message),
-  )
+  function begin(start: Promise<TerminalStart>) {
+    start.then(
+      ({ started, error }) => {
+        if (!started) sayFailure(error)
+        fitSoon()
+      },
+      (error: Error) => sayFailure(error.message),
+    )
+  }
+  begin(terminal.start({ isNewScreen: true }))
 
   return () => {
     isOpen = false

@@ -29,7 +29,7 @@ export function Terminal() {
     [setCollapsed],
   )
   useEffect(() => {
-    if (!isCollapsed && hasEnded.current) startAnew(hasEnded)
+    if (!isCollapsed && hasEnded.current) startAnew(hasEnded).catch(() => {})
   }, [isCollapsed])
   useTerminalFocus(frame)
   const run = useCallback(async (command: string, takesFocus: boolean) => {
@@ -88,5 +88,5 @@ function useTerminalFocus(frame: RefObject<HTMLElement | null>) {
 
 function startAnew(hasEnded: RefObject<boolean>) {
   hasEnded.current = false
-  window.terminalApi!.restart({}).catch(() => {})
+  return window.terminalApi!.restart({})
 }

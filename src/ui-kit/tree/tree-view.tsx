@@ -39,8 +39,8 @@ export interface TreeViewHandle<M extends TreeMetadata = TreeMetadata> {
   setExpandedIds(ids: string[]): void
   getSelectedNode(): TreeNode<M> | undefined
   scrollToNode(id: string): void
-  /** Selects and shows the first node, nearest to the roots, that passes the test. */
-  locateNode(test: (node: TreeNode<M>) => boolean): TreeNode<M> | undefined
+  /** Selects and shows the first node, nearest to the roots, that passes the test; it gets the keyboard if `focus` says so. */
+  locateNode(test: (node: TreeNode<M>) => boolean, focus?: boolean): TreeNode<M> | undefined
 }
 
 export interface TreeViewProps<M extends TreeMetadata = TreeMetadata>
@@ -131,11 +131,12 @@ export function TreeView<M extends TreeMetadata = TreeMetadata>(props: TreeViewP
     scrollToNode: (id) => {
       if (index.has(id)) openWayTo(id)
     },
-    locateNode: (test) => {
+    locateNode: (test, focus = false) => {
       const found = findNearestToRoots(nodes, test)
       if (found) {
         setSelectedId(found.id)
         openWayTo(found.id)
+        if (focus) focusRow(found.id)
       }
       return found
     },

@@ -1,5 +1,6 @@
 import {
   ArrowUpRight,
+  ArrowUpToLine,
   Download,
   FolderOpen,
   MessageSquarePlus,
@@ -14,6 +15,7 @@ import { useTranslation } from 'react-i18next'
 import { useConversationStore } from '../../chat/history/conversation-store'
 import { showConversation } from '../../chat/show-conversation'
 import { downloadDocument } from '../../documents/download-document'
+import { canUpgrade, upgradeDocument } from '../../documents/upgrade/upgrade-document'
 import { useDocumentLocation } from '../../documents/use-document-location'
 import { useDocumentStore } from '../../documents/use-document-store'
 import { NameDialog } from '../../platform/name-dialog'
@@ -43,7 +45,8 @@ export function useRowMenu(): { openMenu: OpenRowMenu; menu: ReactNode } {
 
   function documentItems(): ContextMenuItem[] {
     const { documents, select, togglePin } = useDocumentStore.getState()
-    const isPinned = documents.find(({ id }) => id === documentId)?.pinned
+    const document = documents.find(({ id }) => id === documentId)
+    const isPinned = document?.pinned
     const onDisk = {
       disabled: !location.isLocationSupported(documentId),
       title: location.desktop ? undefined : t('shell.sidebar.desktopOnly'),
@@ -61,6 +64,15 @@ export function useRowMenu(): { openMenu: OpenRowMenu; menu: ReactNode } {
       },
       { label: t('shell.sidebar.rename'), icon: <Pencil />, onSelect: () => setShown('rename') },
       { label: t('shell.sidebar.open'), icon: <ArrowUpRight />, onSelect: () => void select(documentId) },
+      ...(document && canUpgrade(document)
+        ? [
+            {
+              label: t('shell.sidebar.upgrade'),
+              icon: <ArrowUpToLine />,
+              onSelect: () => void upgradeDocument(documentId),
+            },
+          ]
+        : []),
       {
         label: t('shell.sidebar.openInTerminal'),
         icon: <SquareTerminal />,

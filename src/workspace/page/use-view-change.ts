@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
 import { currentOperation } from '../../documents/active-document/current-operation'
 import { useDocumentProblems } from '../../documents/active-document/document-problems'
+import { openReferredFile } from '../../documents/active-document/open-referred-file'
 import { type CodeEditorProps, operationAt, type TextPlace } from '../../editor'
 import type { OpenApiDocument } from '../../openapi/document'
 import type { EndpointLocation } from '../../openapi/move-operation'
@@ -67,5 +68,5 @@ export function useViewChange(preview: SpecPreview, spec: OpenApiDocument | null
     if (found && !isSameOperation(written, shownOp)) setPlace(operationKeys(spec, found))
   }
   /** `source` is for the editor of the text: where it has to lead. */
-  return { showDesign, showText, source: { editorRef, place, problems } }
+  return { showDesign, showText, source: { editorRef, place, problems, onOpenFile: openReferredFile } }
 }

@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect, useState } from 'react'
 import { useLocation, useNavigate } from 'react-router'
+import { flushEdits } from '../../base/held-edits'
 import { PromoteScratchDialog } from '../../debugger/add-request/promote-scratch-dialog'
 import { deleteQuickRequest } from '../../debugger/delete-quick-request'
 import type { ExplorerNode } from '../../debugger/explorer/explorer-tree'
@@ -15,10 +16,12 @@ import { DocumentBoundary } from '../../documents/active-document/document-bound
 import { tryToChange } from '../../documents/active-document/edit-document'
 import { useUndoKeys } from '../../documents/active-document/use-undo-keys'
 import { useDocumentStore } from '../../documents/use-document-store'
+import { i18n } from '../../locales/i18n'
 import type { Operation } from '../../openapi/document'
 import { deletePart } from '../../openapi/edit/delete-part'
 import type { EndpointLocation } from '../../openapi/move-operation'
 import { useShortcut } from '../../platform/shortcuts/use-shortcut'
+import { appToaster } from '../../ui-kit/app-toaster'
 import { changeAndFocus } from '../../ui-kit/change-and-focus'
 import { KeepAlive } from '../../ui-kit/keep-alive'
 import { ToolPlaceholder } from '../../ui-kit/placeholders'
@@ -42,7 +45,7 @@ export function WorkspaceView({ documentId, conversationId, collapseButton }: Wo
   useTestedOperation(tabs, mode)
 
   useShortcut('file.save', () => {
-    void useDocumentStore.getState().save(documentId)
+    void saveByKey(documentId)
     return true
   })
 
@@ -110,6 +113,18 @@ export function WorkspaceView({ documentId, conversationId, collapseButton }: Wo
       </KeepAlive>
     </>
   )
+}
+
+/** What was saved loses its mark; what had none would leave the key without an answer. */
+async function saveByKey(documentId: string) {
+  flushEdits()
+  const { documents, save } = useDocumentStore.getState()
+  const { name, path, dirty } = documents.find(({ id }) => id === documentId)!
+  const isUnchanged = path && !dirty
+  if ((await save(documentId)) && isUnchanged) {
+    const title = i18n.t('workspace.nothingToSave', { name })
+    appToaster.create({ id: 'save', type: 'info', title, closable: true, duration: 4000 })
+  }
 }
 
 /** Whoever comes from reading or designing an operation tests that one, and is led back to the one that was tested. */

@@ -57,7 +57,7 @@ export interface PreviewPaneProps {
   firstOperationId?: string
   yamlValue: string
   /** The editor of the text, and where it has to lead. */
-  source?: Pick<ComponentProps<typeof OpenApiSchemaEditor>, 'editorRef' | 'place' | 'problems'>
+  source?: Pick<ComponentProps<typeof OpenApiSchemaEditor>, 'editorRef' | 'place' | 'problems' | 'onOpenFile'>
   onYamlChange: (text: string) => void
   errorMessage?: string | null
   /** Without it the message is about the document's text. */

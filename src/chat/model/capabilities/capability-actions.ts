@@ -22,6 +22,7 @@ const actions: Partial<Record<ButtonAction, CapabilityAction>> = {
   'scenario.run': { group: 'scenario', endpoints: 2 },
   'docs.open': { group: 'quality', endpoints: 1 },
   'docs.generate': { group: 'quality', endpoints: 1 },
+  'ci.guide': { group: 'quality', endpoints: 1 },
   'datamodel.open': { group: 'advanced', endpoints: 0 },
   'mock.start': { group: 'advanced', endpoints: 1, desktopOnly: true },
 }

@@ -108,7 +108,7 @@ test('our own menu follows the document', () => {
       ['design', 'design.extend', 'design.yaml'],
       ['test', 'test.single', 'test.single'],
       ['scenario', 'scenario.plan', 'scenario.run'],
-      ['quality', 'docs.open', 'docs.generate'],
+      ['quality', 'docs.open', 'docs.generate', 'ci.guide'],
       ['advanced', 'datamodel.open', 'mock.start'],
     ],
   ])

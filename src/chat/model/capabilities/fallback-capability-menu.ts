@@ -65,6 +65,7 @@ export function fallbackCapabilityMenu(
   }
   offer('docs.open', text('browseDocs'), { detail: text('browseDocsDetail') })
   offer('docs.generate', text('improveDocs'), { detail: text('improveDocsDetail'), ...byModel })
+  offer('ci.guide', t('ci.title'), { detail: text('ciDetail') })
   if (count > 0) offer('datamodel.open', text('genDatabase'), { detail: text('genDatabaseDetail') })
   offer('mock.start', text('startMock'), { detail: text('startMockDetail') })
 

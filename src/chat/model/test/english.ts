@@ -2,6 +2,7 @@ import { fillBraces } from '../../../base/names-in-braces'
 import aiChat from '../../../locales/en/aiChat.json'
 import aiModel from '../../../locales/en/aiModel.json'
 import apiNavigator from '../../../locales/en/apiNavigator.json'
+import ci from '../../../locales/en/ci.json'
 import responseError from '../../../locales/en/responseError.json'
 import spec from '../../../locales/en/spec.json'
 import type { Translate } from '../../../request/model/translate'
@@ -13,6 +14,7 @@ export const english: Translate = (key, values = {}) => {
       aiChat,
       aiModel,
       apiNavigator,
+      ci,
       responseError,
       spec,
     })

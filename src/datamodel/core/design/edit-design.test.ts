@@ -40,7 +40,9 @@ test('a table has one key, and new parts make a sound design', () => {
 
   const added = withNewTable(withNewTable(firstShop))
   expect(added.tables.slice(2).map(({ name }) => name)).toEqual(['table', 'table_2'])
-  const whole = updateTable(added, 2, withNewColumn(added.tables[2]!))
+  // One in the middle has gone before the last is added.
+  const columns = withoutColumn(withNewColumn(withNewColumn(added.tables[2]!)), 1)
+  const whole = updateTable(added, 2, withNewColumn(columns))
   expect(validateDatabaseDesign(JSON.stringify(whole))).toEqual(whole)
 })
 

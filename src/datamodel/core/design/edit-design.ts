@@ -92,16 +92,17 @@ export function withoutColumn(table: DesignTable, index: number): DesignTable {
   }
 }
 
-export const withNewColumn = (table: DesignTable): DesignTable => ({
-  ...table,
-  columns: [
-    ...table.columns,
-    {
-      ...{ name: `column_${table.columns.length + 1}`, type: 'string' },
-      ...{ primaryKey: false, nullable: true, unique: false, description: '' },
-    },
-  ],
-})
+export function withNewColumn(table: DesignTable): DesignTable {
+  const { columns } = table
+  const isTaken = (number: number) => columns.some(({ name }) => name.toLowerCase() === `column_${number}`)
+  let number = columns.length + 1
+  while (isTaken(number)) number++
+  const column: DesignColumn = {
+    ...{ name: `column_${number}`, type: 'string' },
+    ...{ primaryKey: false, nullable: true, unique: false, description: '' },
+  }
+  return { ...table, columns: [...columns, column] }
+}
 
 export function withNewTable(design: DatabaseDesign): DatabaseDesign {
   const name = newName('table', design)

@@ -238,6 +238,20 @@ test.each(['yaml', 'json'] as const)('a long document in %s is checked like a sh
   ]).toEqual(['Checked', [['paths /p5000 get tags', notation === 'json' ? '"tags": "a"' : 'tags: a']]])
 })
 
+test('what a long document in JSON lacks can be put right, too', () => {
+  const get = { summary: 'x'.repeat(50), tags: ['a'] }
+  const paths = Object.fromEntries(Array.from({ length: 6000 }, (_, at) => [`/p${at}`, { get }]))
+  const document = { openapi: '3.1.0', info: { title: 'a' }, paths: { ...paths, '/last': { get: null } } }
+  const text = JSON.stringify(document, null, 2)
+  const { diagnostics } = analyse({ text, mode: 'json', schema: metaSchemaOf(text), check: 'schema' })
+  const edits = diagnostics.flatMap((each) => each.edits ?? [])
+  expect(JSON.parse(applyEdits(text, edits))).toEqual({
+    ...document,
+    info: { title: 'a', version: expect.any(String) },
+    paths: { ...paths, '/last': { get: {} } },
+  })
+})
+
 test.each([
   ['info:\n<<<<<<< HEAD\n  title: a\n=======\n  title: b\n>>>>>>> theirs\n', 2, /^Git has left two versions/],
   ['items:\n  $ref: #/components/schemas/A\n', 2, /^This reference is a comment/],

@@ -2,10 +2,10 @@ import { errorText } from '../../../base/error-text'
 import { fillJsonBraces } from '../../../base/names-in-braces'
 import { recordOf } from '../../../base/record'
 import { parseYaml as readYaml } from '../../../openapi/parse-spec'
-import { displayPath } from '../document-path'
+import { type DocumentPath, displayPath } from '../document-path'
 import { type EditorMode, maxAnalysedLength, notationOf } from '../editor-mode'
-import { JsonDocumentModel } from '../json-document-model'
-import { locate } from '../locate'
+import { JsonDocumentModel, nodeWithin } from '../json-document-model'
+import { entryFinder, locate } from '../locate'
 import { fixEdits } from '../quick-fixes'
 import { validateAgainstSchema } from '../schema/check'
 import type { JsonSchema } from '../schema/json-schema'
@@ -59,7 +59,13 @@ export function analyse({ text, mode, schema, check }: AnalyseRequest): Analysis
   try {
     const found = validateAgainstSchema(parsed.value, schema, { notation })
     // A model of a long text takes more time and memory than all else together.
-    const ranges = isLarge ? locateNearest(text, found) : undefined
+    const find = isLarge ? entryFinder(text) : undefined
+    const ranges = find && locateNearest(text, found, find)
+    const nodeAt = (path: DocumentPath) => {
+      if (!find) return JsonDocumentModel.of(text).findNode(path)
+      const { value, end } = find(path.map(String)) ?? { value: 0, end: text.length }
+      return end - value > maxAnalysedLength ? undefined : nodeWithin(text, value, end)
+    }
     const findings = found.map(
       ({ path, ...finding }, index): EditorDiagnostic => ({
         ...finding,
@@ -67,8 +73,8 @@ export function analyse({ text, mode, schema, check }: AnalyseRequest): Analysis
         path: displayPath(path),
         semanticPath: path,
         edits:
-          notation === 'json' && !isLarge
-            ? fixEdits({ ...finding, path }, JsonDocumentModel.of(text), schema)
+          notation === 'json' && finding.action
+            ? fixEdits({ ...finding, path }, text, nodeAt(path), schema)
             : undefined,
       }),
     )
@@ -81,11 +87,15 @@ export function analyse({ text, mode, schema, check }: AnalyseRequest): Analysis
 }
 
 /** Where each finding stands, or what holds it; nothing for those about the whole document. */
-function locateNearest(text: string, findings: Finding[]): (TextRange | undefined)[] {
+function locateNearest(
+  text: string,
+  findings: Finding[],
+  find: ReturnType<typeof entryFinder>,
+): (TextRange | undefined)[] {
   const places = findings.flatMap(({ path }, finding) =>
     path.map((_, above) => ({ finding, keys: path.slice(0, path.length - above).map(String) })),
   )
-  const ranges = locate({ text, paths: places.map(({ keys }) => keys) })
+  const ranges = locate({ text, paths: places.map(({ keys }) => keys) }, find)
   return findings.map(
     (_, index) => ranges.find((range, at) => range && places[at]!.finding === index) ?? undefined,
   )

@@ -24,8 +24,14 @@ export interface Field {
   value: string
 }
 
-/** `contentType`: of the part, where somebody has said it. */
-export type FormField = (Field | { key: string; type: 'file'; src: string }) & { contentType?: string }
+/** What its part says of itself, where somebody has said it. */
+interface PartHeaders {
+  contentType?: string
+  /** A text may have one, too: its server then takes it for a file. */
+  fileName?: string
+}
+
+export type FormField = (Field | { key: string; type: 'file'; src: string }) & PartHeaders
 
 export type DraftBody =
   | { mode: 'raw'; raw: string }
@@ -144,11 +150,12 @@ function bodyOf(value: unknown, contentType = ''): DraftBody | undefined {
   if (Array.isArray(value) && type === 'multipart/form-data') {
     return {
       mode: 'formdata',
-      formdata: value.map(([key, content, contentType]) => ({
+      formdata: value.map(([key, content, contentType, fileName]) => ({
         ...(isRecord(content) && typeof content.__file === 'string'
           ? { key, type: 'file' as const, src: content.__file }
           : { key, value: textOf(content) }),
         ...(contentType && { contentType: String(contentType) }),
+        ...(fileName && { fileName: String(fileName) }),
       })),
     }
   }

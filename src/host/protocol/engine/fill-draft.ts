@@ -1,5 +1,6 @@
 import { fillBraces, namePattern, namesInBraces, type ValueFor } from '../../../base/names-in-braces'
 import { isXmlMedia } from '../../../openapi/example-value/xml-text'
+import { isNoPiece } from '../../../openapi/path-template'
 import { fillAnyJson, fillJson } from '../../../request/model/fill-json'
 import { fillXml } from '../../../request/model/fill-xml'
 import { requestError } from '../../../request/model/request-error'
@@ -22,7 +23,7 @@ export function fillDraft(draft: Draft, valueFor: ValueFor, isAsItIs = false): D
   const [path = ''] = url.split('?', 1)
   for (const [written] of path.matchAll(wholePiece)) {
     const name = namesInBraces(written)[0]!
-    if (valueFor(name) === '') throw requestError('missing_value', `Enter path parameter ${name}.`)
+    if (isNoPiece(valueFor(name))) throw requestError('missing_value', `Enter path parameter ${name}.`)
   }
   return {
     method,

@@ -68,20 +68,18 @@ function withHeader(header: readonly Field[], key: string, value: string): Field
 export interface FormPart {
   name: string
   /** Of a file. */
-  fileName?: string
+  fileName?: string | undefined
   type?: string | undefined
   content: string | Blob
 }
 
 async function partOf(field: FormField): Promise<FormPart> {
-  const { key: name, contentType: type } = field
-  if ('value' in field) return { name, type, content: field.value }
-  return {
-    name,
-    fileName: basename(field.src),
-    type: type ?? (mimeTypes.lookup(field.src) || 'application/octet-stream'),
-    content: await fileBlob(field.src),
-  }
+  const { key: name, contentType } = field
+  const isText = 'value' in field
+  const fileName = field.fileName ?? (isText ? undefined : basename(field.src))
+  const usual = (fileName && mimeTypes.lookup(fileName)) || (isText ? undefined : 'application/octet-stream')
+  const content = isText ? field.value : await fileBlob(field.src)
+  return { name, fileName, type: contentType ?? usual, content }
 }
 
 /** A form with files, and the header that tells its boundary. */

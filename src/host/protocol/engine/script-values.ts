@@ -79,10 +79,11 @@ function bodyFrom(body: GivenBody, allowedFiles: readonly string[]): DraftBody {
           .filter(isEnabled)
           .map((field): FormField => {
             const { key, src, type, contentType } = field
-            const typed = contentType ? { contentType } : {}
-            if (type !== 'file') return { ...plainField(field), ...typed }
+            const { fileName } = field as { fileName?: string }
+            const said = { ...(contentType && { contentType }), ...(fileName && { fileName }) }
+            if (type !== 'file') return { ...plainField(field), ...said }
             if (!src || !allowedFiles.includes(src)) throw new Error(noFiles)
-            return { key, type, src, ...typed }
+            return { key, type, src, ...said }
           }),
       }
     case 'graphql':

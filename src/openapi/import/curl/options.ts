@@ -30,6 +30,16 @@ const meanings = {
   '--referer': 'referer',
   '-r': 'range',
   '--range': 'range',
+  '-z': 'since',
+  '--time-cond': 'since',
+  '-E': 'certificate',
+  '--cert': 'certificate',
+  '--key': 'certificate',
+  '-x': 'route',
+  '--proxy': 'route',
+  '--preproxy': 'route',
+  '--resolve': 'route',
+  '--connect-to': 'route',
   '--unix-socket': 'socket',
   '--abstract-unix-socket': 'socket',
   '-K': 'config',
@@ -56,21 +66,21 @@ export type Flag = (typeof flags)[keyof typeof flags]
 export type Argument = { option: Meaning; value: string } | { option: Flag; value?: undefined }
 
 /** Short options that take a value which says nothing about the request. */
-const shortWithValue = 'cCDEmoPQtUwxyYz'
+const shortWithValue = 'cCDmoPQtUwyY'
 
 /** Long options that take a value which says nothing about the request. */
 const longWithValue = new Set(
-  `alt-svc cacert capath cert cert-type ciphers connect-timeout connect-to continue-at cookie-jar
+  `alt-svc cacert capath cert-type ciphers connect-timeout continue-at cookie-jar
   create-file-mode crlfile curves delegation dns-interface dns-ipv4-addr dns-ipv6-addr dns-servers doh-url dump-header
   ech egd-file engine etag-compare etag-save expect100-timeout ftp-account ftp-alternative-to-user ftp-method ftp-port
   ftp-ssl-ccc-mode happy-eyeballs-timeout-ms haproxy-clientip hostpubmd5 hostpubsha256 hsts interface ip-tos
-  ipfs-gateway keepalive-cnt keepalive-time key key-type krb libcurl limit-rate local-port login-options mail-auth
+  ipfs-gateway keepalive-cnt keepalive-time key-type krb libcurl limit-rate local-port login-options mail-auth
   mail-from mail-rcpt max-filesize max-redirs max-time netrc-file noproxy output output-dir parallel-max pass
-  pinnedpubkey preproxy proto proto-default proto-redir proxy proxy-cacert proxy-capath proxy-cert proxy-cert-type
+  pinnedpubkey proto proto-default proto-redir proxy-cacert proxy-capath proxy-cert proxy-cert-type
   proxy-ciphers proxy-crlfile proxy-header proxy-key proxy-key-type proxy-pass proxy-pinnedpubkey proxy-service-name
   proxy-tls13-ciphers proxy-tlsauthtype proxy-tlspassword proxy-tlsuser proxy-user proxy1.0 pubkey quote random-file
-  rate request-target resolve retry retry-delay retry-max-time sasl-authzid service-name socks4 socks4a socks5
-  socks5-gssapi-service socks5-hostname speed-limit speed-time stderr telnet-option tftp-blksize time-cond tls-max
+  rate request-target retry retry-delay retry-max-time sasl-authzid service-name socks4 socks4a socks5
+  socks5-gssapi-service socks5-hostname speed-limit speed-time stderr telnet-option tftp-blksize tls-max
   tls13-ciphers tlsauthtype tlspassword tlsuser trace trace-ascii trace-config variable vlan-priority
   write-out`.split(/\s+/),
 )

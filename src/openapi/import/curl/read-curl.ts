@@ -1,18 +1,12 @@
-import { fillBraces, inBraces } from '../../../base/names-in-braces'
+import { fillBraces } from '../../../base/names-in-braces'
 import { isSecretValue } from '../../../base/secret-name'
-import { formType, withForm } from '../form-in-text'
+import { withForm } from '../form-in-text'
 import { readPairs } from '../read-address'
 import { apiKeyScheme, httpScheme } from '../read-credentials'
-import type {
-  SourceApi,
-  SourceAuth,
-  SourceBody,
-  SourceField,
-  SourceFormField,
-  SourceRequest,
-} from '../source-api'
+import type { SourceApi, SourceAuth, SourceField, SourceRequest } from '../source-api'
 import type { Warnings } from '../warnings'
 import { type Argument, readArguments } from './options'
+import { encodePair, fileName, readData, readForm, readUpload } from './read-body'
 import { readShell, type ShellCommand } from './read-shell'
 
 /** Of variables that name others. */
@@ -97,15 +91,20 @@ function readRequest(given: readonly Argument[], command: ShellCommand, warnings
     if (value || (value === '' && name === 'User-Agent')) headers.push({ name, value })
   }
   for (const range of valuesOf('range')) headers.push({ name: 'Range', value: `bytes=${range}` })
+  headers.push(...valuesOf('since').slice(-1).flatMap(readTime))
   if (has('json') && !headers.some(({ name }) => /^accept$/i.test(name))) {
     headers.push({ name: 'Accept', value: 'application/json' })
   }
+  const warn = (text: string) => warnings.add(text, command.comment || 'curl')
   if (has('socket')) {
-    const text = 'A socket of this machine can not be reached: these requests go to their address instead'
-    warnings.add(text, command.comment || 'curl')
+    warn('A socket of this machine can not be reached: these requests go to their address instead')
   }
+  if (has('route')) {
+    warn('Proxies and other ways to a server were left out: these requests go straight to their address')
+  }
+  if (has('certificate')) warn('Client certificates have to be added in the settings')
   if (has('config') || valuesOf('header').some((header) => header.startsWith('@'))) {
-    warnings.add('Files with options or headers were not read', command.comment || 'curl')
+    warn('Files with options or headers were not read')
   }
 
   const data = readData(given, command)
@@ -155,70 +154,14 @@ function readHeader(text: string): SourceField[] {
   return match ? [{ name: (match[1] ?? match[3])!.trim(), value: match[2] ?? '' }] : []
 }
 
-const fileName = (path = ''): string => /[^\\/]*$/.exec(path)![0]
-
-/** Of a whole file nobody says what it is. */
-const readUpload = (path: string | undefined, { input }: ShellCommand): SourceBody | undefined =>
-  path === undefined
-    ? undefined
-    : /^[-.]$/.test(path) && input !== undefined
-      ? { kind: 'text', text: input }
-      : { kind: 'file', path }
-
-/** All pieces of data make one body. */
-function readData(given: readonly Argument[], { input }: ShellCommand): SourceBody | undefined {
-  const pieces = given.filter(({ option }) => isData(option))
-  const isJson = pieces.some(({ option }) => option === 'json')
-  const mediaType = isJson ? 'application/json' : formType
-  const [only] = pieces
-  const path = pieces.length === 1 ? fileIn(only!) : undefined
-  if (path !== undefined && only!.option !== 'encoded' && !(path === '-' && input !== undefined)) {
-    return { kind: 'file', mediaType, path }
-  }
-  const texts = pieces.map((piece) => {
-    const { option, value = '' } = piece
-    const path = fileIn(piece)
-    // Nobody knows here what the file holds. As a variable it waits for somebody who does.
-    const text =
-      path === '-' && input !== undefined ? input : path && inBraces(path.replace(/[^\w.-]+/g, '-'))
-    if (option === 'data' && text !== undefined && !/^\s*[[{]/.test(text)) return text.replace(/[\r\n]/g, '')
-    if (option !== 'encoded') return text ?? value
-    return text === undefined
-      ? encodePair(value)
-      : encodePair(`${value.slice(0, value.indexOf('@'))}=${text}`)
-  })
-  return texts.length > 0 ? { kind: 'text', mediaType, text: texts.join(isJson ? '' : '&') } : undefined
-}
-
-const isData = (option: Argument['option']): boolean =>
-  ['data', 'binary', 'raw', 'encoded', 'json'].includes(option)
-
-/** "@path", of an encoded piece also "name@path". */
-const fileIn = ({ option, value = '' }: Argument): string | undefined =>
-  option === 'raw' ? undefined : (option === 'encoded' ? /^[^=@]*@(.+)$/s : /^@(.+)$/s).exec(value)?.[1]
-
-/** "name=text", "=text" or "text". */
-function encodePair(text: string): string {
-  const [, name = '', value = ''] = /^(?:([^=]*)=)?([\s\S]*)$/.exec(text)!
-  return (name && `${name}=`) + encodeURIComponent(value).replace(/%7B%7B([\w.-]+)%7D%7D/g, '{{$1}}')
-}
-
-function readForm(given: readonly Argument[]): SourceBody | undefined {
-  const fields = given.flatMap(({ option, value }): SourceFormField[] => {
-    if (option !== 'form' && option !== 'formText') return []
-    const [, name = '', content = ''] = /^([^=]*)=([\s\S]*)$/.exec(value) ?? []
-    if (option === 'formText') return [{ name, value: content }]
-    if (/^[@<]/.test(content)) return [{ name, value: '', isFile: true }]
-    const mediaType = /;\s*type=\s*([^;\s]+)/.exec(content)?.[1]
-    return [
-      {
-        name,
-        ...(mediaType && { mediaType }),
-        value: content
-          .replace(/;\s*(?:type|filename|headers|encoder)=.*$/s, '')
-          .replace(/^"(.*)"$/s, (_, quoted: string) => quoted.replace(/\\(["\\])/g, '$1')),
-      },
-    ]
-  })
-  return fields.length > 0 ? { kind: 'form', mediaType: 'multipart/form-data', fields } : undefined
+/** A minus in front turns the question round. Anything else than a date is a file, whose own time is meant. */
+function readTime(text: string): SourceField[] {
+  const [, isBefore, date = ''] = /^(-?)(.*)$/s.exec(text)!
+  const spoken = date.replace(/^(\d{4})(\d\d)(\d\d)$/, '$1-$2-$3')
+  // Without a zone it is that of all servers.
+  const time = [`${spoken} GMT`, spoken].map(Date.parse).find(Number.isFinite)
+  if (time === undefined) return []
+  return [
+    { name: isBefore ? 'If-Unmodified-Since' : 'If-Modified-Since', value: new Date(time).toUTCString() },
+  ]
 }

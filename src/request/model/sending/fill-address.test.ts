@@ -10,6 +10,7 @@ const values: Record<string, string> = {
   place: '{id}',
   pairs: 'a=1&b=2',
   empty: '',
+  dots: '..',
 }
 const fill = (url: string) =>
   fillAddress(
@@ -37,4 +38,5 @@ test('a piece of the path is never missing without a word', () => {
     'https://{{host}}/{{empty}}',
   ])
     expect(() => fill(url)).toThrow('debug.errors.enterPath empty')
+  expect(() => fill('{{server}}/users/{{dots}}')).toThrow('debug.errors.enterPath dots')
 })

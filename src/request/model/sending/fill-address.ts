@@ -1,4 +1,5 @@
 import { findBraces, type ValueFor } from '../../../base/names-in-braces'
+import { isNoPiece } from '../../../openapi/path-template'
 import { encodeComponent } from '../../../snippets/text'
 import { requestError } from '../request-error'
 import type { Translate } from '../translate'
@@ -40,7 +41,7 @@ export function fillAddress(url: string, valueFor: ValueFor, t: Translate): stri
       return isWhole ? value : encodeComponent(value)
     }
     // Without this piece the path would be that of another operation.
-    if (value === '' && isAlone(from, to, /^\/?$/)) {
+    if (isNoPiece(value) && isAlone(from, to, /^\/?$/)) {
       throw requestError('missing_value', t('debug.errors.enterPath', { name }))
     }
     return asPath(value)

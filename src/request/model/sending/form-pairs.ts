@@ -9,7 +9,7 @@ import { asWritten, serializeParameter } from '../../../snippets/serialize-param
 import { type FormFieldRow, isFormType } from '../form-rows'
 import { documentedMedia, type ParsedOperation } from './parsed-operation'
 
-type FormPair = [key: string, value: string | { __file: string }, mediaType?: string]
+type FormPair = [key: string, value: string | { __file: string }, mediaType?: string, fileName?: string]
 
 /**
  * The rows of a form as its document wants them written: those of one name are a list, "tags=a,b" where it says so. They
@@ -59,9 +59,10 @@ export function formPairs(
   const rows = styledRows(given, bodyType, { doc, op })
   if (bodyType !== 'multipart/form-data') return rows.map(({ key, value }) => [key, value])
   const typeOf = partTypes({ doc, op })
-  return rows.flatMap(({ key, value, mediaType, file, files }): FormPair[] => {
+  return rows.flatMap(({ key, value, mediaType, partName, file, files }): FormPair[] => {
     const type = mediaType ?? typeOf(key)
-    const pair = (content: FormPair[1]): FormPair => (type ? [key, content, type] : [key, content])
+    const pair = (content: FormPair[1]): FormPair =>
+      partName ? [key, content, type ?? '', partName] : type ? [key, content, type] : [key, content]
     if (!file) return [pair(value)]
     const paths = files?.map(({ path }) => path) ?? [value]
     if (paths.length === 0 || paths.includes('')) throw new Error(`Select a file for ${key}.`)

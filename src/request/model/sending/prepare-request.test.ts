@@ -182,6 +182,10 @@ test.each<[string, Case]>([
   ['Enter query parameter q.', { parameters: ['query q*'] }],
   ['Required parameter q is disabled.', { parameters: ['query q*'], values: { 'query q': null } }],
   ['Enter path parameter id.', { url: 'https://a.example/{id}' }],
+  ...[' ', '.', '..'].map((value): [string, Case] => [
+    `With "${value}" as id the path leads to something else.`,
+    { url: 'https://a.example/pets/{id}', parameters: ['path id'], values: { 'path id': value } },
+  ]),
   [
     'URL is missing the path placeholder for id. Check the request address.',
     { parameters: ['path id'], values: { 'path id': 1 } },

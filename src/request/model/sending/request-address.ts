@@ -1,6 +1,6 @@
 import { fillBraces, fillTexts, hasBraces, inBraces } from '../../../base/names-in-braces'
 import type { Parameter } from '../../../openapi/document'
-import { fillTemplate } from '../../../openapi/path-template'
+import { fillTemplate, isNoPiece } from '../../../openapi/path-template'
 import { splitUrl } from '../../../openapi/server-url'
 import type { SnippetParameter } from '../../../snippets/request'
 import { serializeParameter } from '../../../snippets/serialize-parameter'
@@ -42,6 +42,9 @@ export function requestAddress(context: RequestContext, pathValues: Record<strin
       : fillTexts(given, (inner) => filledIn(inBraces(inner), context))
     // Without this piece the path would be that of another operation.
     if (value === '') throw requestError('missing_value', t('debug.errors.enterPath', { name }))
+    if (isNoPiece(value) && !isAsItIs && path.split('/').includes(`{${name}}`)) {
+      throw heldBack('missing_value', t('debug.errors.noPiece', { name, value }))
+    }
     return serializeParameter({ ...(declared as Partial<SnippetParameter>), name, in: 'path', value })
       .map(([, text]) => text)
       .join('')

@@ -13,6 +13,7 @@ import {
 } from '../../program/values'
 import { each } from '../../types/basics'
 import { joinPaths } from '../routes'
+import { noteJson } from './aspnet-json'
 import { routeIn } from './aspnet-marks'
 import { noteOptions } from './aspnet-settings'
 import { dashed } from './dashed'
@@ -109,6 +110,7 @@ export const conventions: Knowledge['calls'] = {
   'any.Configure': (call) => {
     noteOptions(call)
     const type = call.types[0]?.type
+    if (type?.is === 'named' && /JsonOptions$/.test(type.name)) noteJson(call)
     return type?.is === 'named' ? options(type.name)(call) : call.self
   },
   'RouteOptions.LowercaseUrls=': ({ tracer, args }) => {

@@ -11,6 +11,7 @@ import { conventions, conventionsOf } from './aspnet-conventions'
 import { aspnetDoors } from './aspnet-doors'
 import { closeAll, endpoints } from './aspnet-endpoints'
 import { madeResults, readHandler, results } from './aspnet-handlers'
+import { json } from './aspnet-json'
 import { groupOf, isMadeAnswering, refuses, routeAttributes, routeMark, verbs } from './aspnet-marks'
 import { isOfOData, odata, odataRoute } from './aspnet-odata'
 import { pages, pagesOf } from './aspnet-pages'
@@ -258,6 +259,7 @@ export const aspnet: Framework = {
     ...wholeRequests.calls,
     ...signingIn,
     ...conventions,
+    ...json,
     ...routeAttributes,
     ...results,
     ...madeResults,

@@ -27,7 +27,7 @@ import type { Framework } from '../framework'
 import { colons } from '../path-styles'
 import { joinPaths, type Reading, Router, Routers, routerValue } from '../routes'
 import { followHandlers, handlersIn, keepPromises } from '../script-handlers'
-import { statusesOf, statusOf } from '../status'
+import { errorNames, statusesOf, statusNamed, statusOf } from '../status'
 import { contractCalls } from './ts-rest'
 
 const style = colons()
@@ -382,10 +382,19 @@ export const fastify: Framework = {
         tracer.contract.reply({ status: args.map(statusOf).find(Boolean) ?? '302' })
         return unknown
       },
-      ...each('notFound badRequest unauthorized forbidden conflict', ({ tracer }: Call) => {
+      ...Object.fromEntries(
+        errorNames.map((name) => [
+          name,
+          (({ tracer }) => {
+            tracer.contract.reply({ status: statusNamed(name)! })
+            return unknown
+          }) as Native,
+        ]),
+      ),
+      callNotFound: ({ tracer }) => {
         tracer.contract.reply({ status: '404' })
         return unknown
-      }),
+      },
       sendFile: ({ tracer }) => {
         tracer.contract.reply({ schema: binary, mediaType: 'application/octet-stream' })
         return unknown

@@ -18,6 +18,7 @@ import {
   pathIn,
   plainTextOf,
   type Scope,
+  shownBy,
   type Typed,
   textOf,
   typedIn,
@@ -145,20 +146,17 @@ export function read(reading: Reading, named: Named): void {
   contract.isFollowed = true
   const bodies: Body[] = []
   if (handler.self?.is === 'instance') dependOfClass(reading, handler.self.typed, bodies)
-  const args = handler.code.parameters.map((parameter) =>
-    argumentFor(reading, parameter, handler.scope, bodies),
-  )
-  noteBody(contract, bodies)
   tracer.thrown = []
-  const value = tracer.call(handler, args, handler.scope.module)
+  const value = answerOf(reading, handler, bodies)
   const status = statusOf(named.get('status_code')) ?? '200'
-  const { returns } = handler.code
+  const { code, scope } = shownBy(handler)
+  const { returns } = code
   const isSaid = returns && !isVague(returns) && !/Response$/.test(returns.is === 'named' ? returns.name : '')
   const model = named.get('response_model')
   const isNone = model?.is === 'constant'
   if (status === '204') contract.reply({ status })
   else if (model && !isNone) contract.reply({ status, schema: schemasOf(reading).ofValue(model) })
-  else if (isSaid) contract.reply({ status, typed: typedIn(handler.scope, returns) })
+  else if (isSaid) contract.reply({ status, typed: typedIn(scope, returns) })
   else {
     for (const one of allOf(value)) {
       const response = responseIn(one)
@@ -177,6 +175,18 @@ export function read(reading: Reading, named: Named): void {
     })
   }
   replyToErrors(reading)
+}
+
+/** Calls a function with all that it asks for; who wraps it gets that by its names. */
+function answerOf(reading: Reading, to: Located<'function'>, bodies: Body[]): Value {
+  const { contract, tracer, route } = reading
+  const { code, scope } = shownBy(to)
+  const args = code.parameters.map((one) => argumentFor(reading, one, scope, bodies))
+  if (bodies.length > 0) noteBody(contract, bodies)
+  if (!to.wraps) return tracer.call(to, args, scope.module)
+  const named = new Map(code.parameters.map(({ name }, index) => [name, args[index]!]))
+  const { module, line } = route
+  return tracer.invoke(to, { tracer, module, line, self: undefined, args: [], named, types: [] })
 }
 
 const schemasOf = ({ tracer }: Pick<Reading, 'tracer'>) => tracer.found.get('schemas') as Schemas
@@ -400,12 +410,9 @@ function signInForm(contract: Contract): Value {
 
 function follow(reading: Reading, on: Located<'function'>): Value {
   const { contract, tracer } = reading
-  const bodies: Body[] = []
-  const args = on.code.parameters.map((parameter) => argumentFor(reading, parameter, on.scope, bodies))
-  if (bodies.length > 0) noteBody(contract, bodies)
   const how = contract.security.size === 0 ? signInOf(tracer, on) : undefined
-  if (how) contract.signedInBy(how)
-  const value = tracer.call(on, args, on.scope.module)
+  const value = answerOf(reading, on, [])
+  if (how && contract.security.size === 0) contract.signedInBy(how)
   replyToErrors(reading)
   return value
 }
@@ -475,7 +482,7 @@ const dependency: Native = ({ args, named }) =>
 
 export const fastapi: Framework = {
   style,
-  uses: /^\s*(?:from|import)\s+fastapi\b/m,
+  uses: /^[ \t]*(?:from|import)\s+fastapi\b/m,
   calls: {
     ...starletteResponses.calls,
     'fastapi.FastAPI': make(true),
