@@ -8,7 +8,7 @@ import { findOperation } from '../../openapi/reading/operations'
 import { applyBrowserAuth } from '../../request/model/auth/apply-browser-auth'
 import type { AuthConfig } from '../../request/model/auth/auth-config'
 import { browserAuthKinds } from '../../request/model/auth/capability-table'
-import { filledAuth } from '../../request/model/auth/documented-auth'
+import { sentAuth } from '../../request/model/auth/documented-auth'
 import { secretsOfAuth } from '../../request/model/auth/secrets-of-auth'
 import { fillAnyJson } from '../../request/model/fill-json'
 import { environmentsFor } from '../../request/model/server-rows'
@@ -44,7 +44,7 @@ export async function signInsOf(
     if (!found) return null
     const target = { documentId, ...place }
     const parsed = { doc: document, op: found.operation }
-    const auth = filledAuth(openingAuth(target, parsed))
+    const auth = sentAuth(openingAuth(target, parsed))
     if (auth.type === 'none' || !takesSignIn(step, auth)) return null
     const fresh = await refreshExpiringOAuth2Token(auth, context)
     if (fresh !== auth) storeSignIn(target, fresh)
