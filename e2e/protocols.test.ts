@@ -159,13 +159,15 @@ test('a message joins the specification, and so does its next version, but never
   const documents = await documentStoreOf(app.page)
   const text = async () => (await documents.state()).documents[0]!.value
   await openRequest('WEBSOCKET', 'ws://127.0.0.1:9/live?token=hush1')
-  await write(message, '{"hello": 1, "password": "hush2"}')
+  await write(message, '{"hello": 1, "password": "hush2", "to": "hush-hush"}')
   await click('Save to spec')
   await app.page.waitForSelector('.kr-modal input:focus')
+  // Only its user can tell that this is a secret.
+  await click('hush-hush')
   await click('Save to specification')
   await expect.poll(text).toContain('"password": "{{password}}"')
 
-  await write(message, '{"hello": 2, "password": "hush3"}')
+  await write(message, '{"hello": 2, "password": "hush3", "to": "hush-hush"}')
   await click('Update spec…')
   await app.page.waitForSelector('.kr-modal ::-p-text(Update what is sent)')
   await app.page.locator('.kr-modal [type=submit]').click()
