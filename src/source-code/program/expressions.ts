@@ -37,6 +37,9 @@ import {
   type Value,
 } from './values'
 
+/** Nobody writes an address of that length. */
+const longestText = 20_000
+
 /** How a method calls what its type builds on. */
 const above: Partial<Record<LanguageId, string>> = {
   javascript: 'super',
@@ -173,6 +176,9 @@ export class Expressions {
       case 'same': {
         const parts = [one.left, one.right]
         const sides = parts.map((part) => this.#compared(part, scope))
+        sides.forEach((side, index) => {
+          if (side.is === 'input') side.input.resembles(sides[1 - index])
+        })
         if (this.#isSomething(parts, sides, scope)) return decided(Boolean(one.not))
         const isMissing = this.#isMissing(sides)
         if (isMissing !== undefined) return decided(isMissing !== Boolean(one.not))
@@ -423,6 +429,7 @@ export class Expressions {
     // So is the address that is asked for.
     if (one.holds === 'any' && start?.is === 'text' && start.isSure && start.text !== '') return start
     const parts = [...(start ? [start] : []), ...others.map((part) => this.evaluate(part, scope))]
+    if (one.holds === 'any' && start?.is === 'input') start.input.resembles(parts[1])
     // `items || []`: what was made right here for want of another has nothing in it.
     if (one.holds === 'any' && sizeOf(start) > 0 && parts.slice(1).every(isEmptyHolder)) return start!
     const outcome = one.holds && outcomeOf(parts, one.holds === 'any')
@@ -463,6 +470,8 @@ export class Expressions {
       if (part.is === 'text') return part.holds ?? []
       return part.is === 'constant' ? [] : part
     })
+    // One that is added to itself in a loop would have no end.
+    if (pieces.reduce((sum, piece) => sum + piece.length, 0) > longestText) return shaped({ type: 'string' })
     return { is: 'text', text: pieces.join(''), ...(holds && !another && { holds }) }
   }
 

@@ -426,7 +426,10 @@ export class Statements {
           const other = this.tracer.evaluate(usual, scope)
           // Its type may name what nobody has handed over: `options: { method?: 'put' }`.
           if (isLeftOut(value, key) || isNowhere(found)) found = other
-          else if (found.is === 'input') found.input.required ??= false
+          else if (found.is === 'input') {
+            found.input.required ??= false
+            found.input.resembles(other)
+          }
           // `const { PREFIX = '/api' } = process.env`
           else if (found.is === 'outside' && found.data === undefined) found = eitherOf([found, other])
           else found = isKnown(found) ? found : other

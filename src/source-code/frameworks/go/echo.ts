@@ -158,7 +158,18 @@ export const echo: Framework = {
       ...each('JSON JSONPretty', reply()),
       XML: reply('application/xml'),
       String: textReply('text/plain'),
-      HTML: textReply('text/html'),
+      // A page has a name, and what it shows.
+      ...each('HTML HTMLBlob Render', textReply('text/html')),
+      JSONBlob: ({ tracer, args }) => {
+        replyWith(tracer.contract, args[0], unknown, 'application/json')
+        return unknown
+      },
+      XMLBlob: textReply('application/xml'),
+      Stream: ({ tracer, args }) => {
+        const mediaType = plainTextOf(args[1]) ?? 'application/octet-stream'
+        replyWith(tracer.contract, args[0], { is: 'shaped', schema: binary }, mediaType)
+        return unknown
+      },
       Blob: ({ tracer, args }) => {
         replyWith(
           tracer.contract,

@@ -338,7 +338,7 @@ const response: Native = ({ args, named }) => {
 
 export const flask: Framework = {
   style,
-  uses: /^\s*(?:from|import)\s+(?:flask(?:_\w+)?|quart|apiflask|connexion)\b/m,
+  uses: /^[ \t]*(?:from|import)\s+(?:flask(?:_\w+)?|quart|apiflask|connexion)\b/m,
   readAll: (tracer, modules) => readInvenio(tracer, modules, style),
   calls: {
     // Programs build classes of their own on it.
