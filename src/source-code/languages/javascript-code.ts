@@ -22,6 +22,7 @@ import {
   fieldsOf,
   isDoc,
   isOptional,
+  nameOf,
   stringOf,
   type,
   typeNames,
@@ -487,7 +488,7 @@ function typeCode(node: Syntax, doc: string | undefined, outer: Mark[]): TypeCod
       continue
     }
     if (part.type === 'method_definition') {
-      const name = part.get('name')?.text ?? ''
+      const name = nameOf(part.get('name'))
       const method = functionCode(part, name, docs.get(part))
       const own = name === 'constructor' ? ownParameters(part) : []
       const body = [...own.map(taken), ...method.body]
@@ -496,7 +497,7 @@ function typeCode(node: Syntax, doc: string | undefined, outer: Mark[]): TypeCod
     } else if (/field_definition$/.test(part.type)) {
       code.fields.push({
         ...field(part, docs.get(part)),
-        name: (part.get('name') ?? part.get('property'))?.text ?? '',
+        name: nameOf(part.get('name') ?? part.get('property')),
         marks: [...marks, ...marksOf(part)],
       })
     } else if (part.type === 'comment') continue

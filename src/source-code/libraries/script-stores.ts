@@ -1,10 +1,18 @@
 import { isRecord, type JsonObject, listOf, recordOf } from '../../base/record'
-import { type Call, type Derived, type Knowledge, methodsOf, type Native } from '../program/natives'
+import {
+  type Call,
+  type Derived,
+  type Knowledge,
+  methodsOf,
+  type Native,
+  type Tracing,
+} from '../program/natives'
 import type { Program } from '../program/program'
 import { Shape, shapeValue } from '../program/shape'
 import {
   isFalse,
   isTrue,
+  itemsOf,
   type Located,
   list,
   membersOf,
@@ -332,11 +340,65 @@ export function prismaLibrary({ settings }: Program): Knowledge {
     return schemas.named(name, whole)
   }
 
+  /** `where: { id }`, `data: { owner: { connect: { id: owner } } }`: what came with the request is what its column holds. */
+  function tellColumns(name: string, given: Value | undefined, depth = 0): void {
+    const parts = itemsOf(given)
+    for (const part of parts) tellColumns(name, part, depth + 1)
+    if (depth > 6 || parts.length > 0) return
+    for (const [field, value] of membersOf(given)) {
+      const kind = models.get(name)?.fields.get(field)?.kind
+      const schema = kind && plain(kind)
+      if (schema) tellColumn(schema, value)
+      // Relations, and words such as `AND` and `connect` between them
+      else tellColumns(kind ?? name, value, depth + 1)
+    }
+  }
+
+  function tellColumn(schema: JsonObject, value: Value): void {
+    const one = oneOf(value)
+    if (one.is === 'input') one.input.becomes(schema)
+    // `{ in: ids }`, `{ contains: words }`
+    for (const [how, part] of membersOf(one)) {
+      const inner = oneOf(part)
+      if (inner.is === 'input' && /^(?:in|notIn|has\w+)$/.test(how)) {
+        inner.input.resembles(list([]))
+        inner.input.any.becomes(schema)
+      } else tellColumn(schema, inner)
+    }
+  }
+
+  const questions = (name: string): Record<string, Native> => {
+    const entity = (call: Call) => shaped(schemaOf(name, membersOf(call.args[0]), schemasOf(call)))
+    const many = each('createMany updateMany deleteMany', () =>
+      shaped({ type: 'object', properties: { count: integer } }),
+    )
+    return Object.fromEntries(
+      Object.entries({ ...answers(entity), ...many }).map(([method, answer]) => [
+        method,
+        (call: Call) => {
+          for (const part of ['where', 'data', 'create', 'update'])
+            tellColumns(name, membersOf(call.args[0]).get(part))
+          return answer(call)
+        },
+      ]),
+    )
+  }
+
   const names = [...models.keys()].map(
     (name) => [name, name.charAt(0).toLowerCase() + name.slice(1)] as const,
   )
   const clients = ['@prisma/client.PrismaClient()', '@prisma/client.PrismaClient', 'PrismaService', 'prisma']
+  const types = [
+    ...names.map(([name]) => [name, (schemas: Schemas) => schemaOf(name, new Map(), schemas)] as const),
+    ...[...choices.keys()].map((name) => [name, () => plain(name)!] as const),
+  ]
   return {
+    types: Object.fromEntries(
+      types.map(([name, write]) => [
+        `@prisma/client.${name}`,
+        (tracer: Tracing) => write(schemasOf({ tracer })),
+      ]),
+    ),
     calls: {
       '@prisma/client.PrismaClient': () => outside('@prisma/client.PrismaClient'),
       ...Object.assign(
@@ -344,7 +406,7 @@ export function prismaLibrary({ settings }: Program): Knowledge {
         ...names.map(([name, member]) =>
           methodsOf(
             clients.map((client) => `${client}.${member}`),
-            answers((call) => shaped(schemaOf(name, membersOf(call.args[0]), schemasOf(call)))),
+            questions(name),
           ),
         ),
       ),

@@ -24,6 +24,11 @@ export class Shape {
   }
 }
 
+/** Schemas with a name, to which others refer. */
+export interface Components {
+  resolved(schema: JsonObject): JsonObject
+}
+
 export const shapeValue = (path: string, shape: Shape): Outside => outside(path, { data: shape })
 
 /** The schema of an object whose members are shapes. */

@@ -144,6 +144,11 @@ export class Statements {
           if (isRefused && !frame.isSplit) for (const one of missedIn(when)) this.#need(one, scope)
           frame.isSplit ||= !isRefused && !asksForError(when)
         }
+        // `if … { w.WriteHeader(401); return }`: that is no status of what follows.
+        if (ends && doubt > 0 && contract.status !== status) {
+          contract.endStatus()
+          contract.status = status
+        }
         if (!ends) taken.push(inner)
         isOver &&= ends
         isAny = holds === true
@@ -177,7 +182,7 @@ export class Statements {
     this.tracer.contract.doubts(one)
     if (one.is === 'constant' && one.isSure) return Boolean(one.value)
     if (one.is === 'input' && one.input.isAbsent) {
-      this.tracer.contract.isMissed = true
+      this.tracer.contract.missedAt ??= this.tracer.contract.replies.length
       return false
     }
     if (scope.module.language === 'javascript' && value.is === 'text' && this.tracer.isSettled(test, scope))
@@ -421,7 +426,10 @@ export class Statements {
           const other = this.tracer.evaluate(usual, scope)
           // Its type may name what nobody has handed over: `options: { method?: 'put' }`.
           if (isLeftOut(value, key) || isNowhere(found)) found = other
-          else if (found.is === 'input') found.input.required ??= false
+          else if (found.is === 'input') {
+            found.input.required ??= false
+            found.input.resembles(other)
+          }
           // `const { PREFIX = '/api' } = process.env`
           else if (found.is === 'outside' && found.data === undefined) found = eitherOf([found, other])
           else found = isKnown(found) ? found : other

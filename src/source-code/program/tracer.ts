@@ -1,5 +1,5 @@
 import { errorText } from '../../base/error-text'
-import { isRecord } from '../../base/record'
+import { isRecord, type JsonObject } from '../../base/record'
 import { type Expression, type FunctionCode, type Mark, named, type Pattern, type Statement } from '../code'
 import { Calls } from './calls'
 import { Contract } from './contract'
@@ -10,7 +10,7 @@ import { folderOf } from './links/paths'
 import { Meanings } from './meanings'
 import { Members } from './members'
 import { Names } from './names'
-import type { Call, Derived, Given, Knowledge } from './natives'
+import type { Call, Derived, Given, Knowledge, Tracing } from './natives'
 import type { Program } from './program'
 import { Statements } from './statements'
 import {
@@ -68,6 +68,7 @@ export class Tracer implements Following {
   /** What was kept from those who do not matter, of whom we are in one. */
   #spare = 0
   readonly #prepared = new Set<Module>()
+  readonly #types: ReadonlyMap<string, (tracer: Tracing) => JsonObject>
   readonly #derived: ReadonlyMap<string, Derived>
   readonly #given: ReadonlyMap<string, Given>
   readonly #members: Members
@@ -92,6 +93,7 @@ export class Tracer implements Following {
       (path) => familiar.has(path),
     )
     this.meanings = new Meanings(this.names)
+    this.#types = new Map(knowledge.flatMap(({ types = {} }) => Object.entries(types)))
     this.#derived = new Map(knowledge.flatMap(({ derived = {} }) => Object.entries(derived)))
     this.#given = new Map(knowledge.flatMap(({ given = {} }) => Object.entries(given)))
     this.#members = new Members(this, natives, properties)
@@ -102,6 +104,10 @@ export class Tracer implements Following {
 
   derived(base: string): Derived | undefined {
     return this.#derived.get(base)
+  }
+
+  described(type: string): JsonObject | undefined {
+    return this.#types.get(type)?.(this)
   }
 
   given(marks: readonly Mark[], module: Module, type?: Located<'type'>): Value | undefined {

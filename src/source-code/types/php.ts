@@ -36,6 +36,7 @@ const known: Record<string, (mark: Mark) => JsonObject | undefined> = {
 }
 
 export const phpTypes: TypeRules = {
+  writer: { method: 'jsonSerialize' },
   basics: {
     string,
     int: integer,

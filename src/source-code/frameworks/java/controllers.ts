@@ -1,5 +1,5 @@
 import { type JsonObject, recordOf } from '../../../base/record'
-import type { FunctionCode, Parameter, Type, TypeCode } from '../../code'
+import type { Expression, FunctionCode, Mark, Parameter, Type, TypeCode } from '../../code'
 import type { Tracing } from '../../program/natives'
 import { isVague } from '../../program/vague'
 import {
@@ -16,6 +16,7 @@ import {
 } from '../../program/values'
 import { javaLimits } from '../../types/java'
 import type { Schemas } from '../../types/schemas'
+import { type DocumentedAnswer, noteDocumented } from '../documented-answers'
 import { Marks, methodOf } from '../marks'
 import type { Reading } from '../routes'
 import { statusNamed, statusOf } from '../status'
@@ -76,6 +77,7 @@ export function readMethod(
   contract.isFollowed = true
   if (asksItself(code)) askForSignIn(reading)
   const status = dialect.status(reading, code, marks)
+  const isUsual = !marks.find(code, 'ResponseStatus')
   const mediaType = dialect.produces(code, type, marks)
   const typed = code.returns && { type: code.returns, module, bound: method.bound }
   const said = typed && !isVague(answered(typed.type)) && !isOpen(answered(typed.type)) ? typed : undefined
@@ -90,25 +92,60 @@ export function readMethod(
     const response = builtIn(one)
     if (!response) continue
     const own = response.status ?? status
+    const known = { status: own, ...(!response.status && isUsual && { isUsual }) }
     const isGood = own.startsWith('2')
     const body = response.value
     const isNothing = body?.is === 'constant' && body.value === null
     if (body && (!isNothing || (isGood && said)))
-      contract.reply({ status: own, ...media, ...(isGood && said ? { typed: said } : { value: body }) })
-    else contract.reply({ status: own })
+      contract.reply({ ...known, ...media, ...(isGood && said ? { typed: said } : { value: body }) })
+    else contract.reply(known)
     isAnswered = true
   }
   if (!isAnswered) {
-    if (isVoid || status === '204') contract.reply({ status })
+    const known = { status, isUsual }
+    if (isVoid || status === '204') contract.reply(known)
     else if (said)
       contract.reply({
-        status,
+        ...known,
         typed: said,
         mediaType: mediaType ?? (isText ? 'text/plain' : 'application/json'),
       })
-    else contract.reply({ status, value: wrapped(value), mediaType: mediaType ?? 'application/json' })
+    else contract.reply({ ...known, value: wrapped(value), mediaType: mediaType ?? 'application/json' })
   }
   replyToExceptions(reading)
+  noteDocumented(contract, schemasOf(reading), documentedIn(reading, marks, code))
+}
+
+/**
+ * `@ApiResponse(responseCode = "201", content = @Content(schema = @Schema(implementation = Car.class)))`, and as it was
+ * written before: `@ApiResponse(code = 201, response = Car.class)`.
+ */
+function documentedIn(reading: Reading, marks: Marks, code: FunctionCode): DocumentedAnswer[] {
+  const all = marks.all(code, 'ApiResponses', 'APIResponses').flatMap(({ args }) => args.flatMap(marksIn))
+  return [...marks.all(code, 'ApiResponse', 'APIResponse'), ...all].flatMap((mark) => {
+    const status = statusOf(marks.named(mark, 'responseCode') ?? marks.named(mark, 'code'))
+    if (!status) return []
+    const [content] = marksIn(argumentNamed(mark, 'content'))
+    const [schema] = marksIn(argumentNamed(content, 'schema'))
+    const [items] = marksIn(argumentNamed(content, 'array'))
+    const [item] = marksIn(argumentNamed(items, 'schema'))
+    const one = marks.named(item ?? schema, 'implementation') ?? marks.named(mark, 'response')
+    const isMany = item !== undefined || /List|Set/.test(marks.text(mark, 'responseContainer') ?? '')
+    const known = one && schemasOf(reading).ofValue(oneOf(one))
+    const description = plainTextOf(marks.named(mark, 'description') ?? marks.named(mark, 'message'))
+    return [{ status, description, schema: known && isMany ? { type: 'array', items: known } : known }]
+  })
+}
+
+const argumentNamed = (mark: Mark | undefined, name: string) => mark?.args.find((one) => one.name === name)
+
+/** Annotations that another one is given, alone or in a list. */
+function marksIn(argument: { value: Expression } | undefined): Mark[] {
+  const value = argument?.value
+  const all = value?.is === 'list' ? value.items : [value]
+  return all.flatMap((one) =>
+    one?.is === 'call' && one.to.is === 'name' ? [{ name: one.to.name, args: one.args, line: one.line }] : [],
+  )
 }
 
 /** `ResponseEntity<List<User>>` answers with a list of users. */

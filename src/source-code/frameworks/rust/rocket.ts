@@ -121,7 +121,6 @@ function noteGuards({ contract, tracer }: Reading, types: readonly Type[], modul
     return whoAsks.test(name) && tracer.meanings.of({ type, module }).is !== 'defined'
   })
   if (!isAsked) return
-  contract.isClosed = true
   contract.gaps.add('auth-unknown')
 }
 const whoAsks = /ApiKey|Session|User|Admin|Claims|Token|Auth(?!or|ifier)/

@@ -22,7 +22,7 @@ const refuses = new RegExp(
 )
 
 /** The text of a function; where a macro wrote it, that of the macro. */
-function textOfCode({ program }: Tracing, { code, scope }: Located<'function'>): string {
+export function textOfCode({ program }: Tracing, { code, scope }: Located<'function'>): string {
   const { path } = scope.module
   const own = program.excerpt(path, code.line, code.lastLine)
   const name = /^\s*(?:\w+::)*(\w+)!/.exec(own)?.[1]
@@ -92,7 +92,6 @@ function noteHow(tracer: Tracing, contract: Contract, words: string, module: Mod
     else if (/\bbasic\b/i.test(text)) contract.signedIn('basicAuth')
     if (contract.security.size > 0) return
   }
-  contract.isClosed = true
   contract.gaps.add('auth-unknown')
 }
 
