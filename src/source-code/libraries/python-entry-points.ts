@@ -54,13 +54,15 @@ function inProject(path: string, said: string): EntryPoint[] {
     /^\[(?:project\.entry-points|tool\.poetry\.plugins)\.["']?([\w.-]+)["']?\]\s*\n((?:(?!\[).*(?:\n|$))*)/gm,
   )
   return [...tables].flatMap(([, group = '', lines = '']) =>
-    [...lines.matchAll(/^\s*["']?([\w.-]+)["']?\s*=\s*["']([\w.:]+)/gm)].map(([, name = '', value = '']) => ({
-      group,
-      name,
-      value,
-      home: path,
-      folder: folderOf(path),
-    })),
+    [...lines.matchAll(/^[ \t]*["']?([\w.-]+)["']?\s*=\s*["']([\w.:]+)/gm)].map(
+      ([, name = '', value = '']) => ({
+        group,
+        name,
+        value,
+        home: path,
+        folder: folderOf(path),
+      }),
+    ),
   )
 }
 

@@ -38,6 +38,9 @@ import {
   type Value,
 } from './values'
 
+/** Nobody writes an address of that length. */
+const longestText = 20_000
+
 /** How a method calls what its type builds on. */
 const above: Partial<Record<LanguageId, string>> = {
   javascript: 'super',
@@ -377,7 +380,7 @@ export class Expressions {
     const isNothing = other.is === 'constant' && other.value === null
     const isSetting = other.is === 'outside' && other.path.startsWith('process.env.')
     if (!isNothing && !isSetting && other.is !== 'text') return undefined
-    this.tracer.contract.isMissed = true
+    this.tracer.contract.missedAt ??= this.tracer.contract.replies.length
     return isNothing
   }
 
@@ -471,6 +474,8 @@ export class Expressions {
       if (part.is === 'text') return part.holds ?? []
       return part.is === 'constant' ? [] : part
     })
+    // One that is added to itself in a loop would have no end.
+    if (pieces.reduce((sum, piece) => sum + piece.length, 0) > longestText) return shaped({ type: 'string' })
     return { is: 'text', text: pieces.join(''), ...(holds && !another && { holds }) }
   }
 

@@ -88,7 +88,7 @@ export async function scanProject(root: string, report: ReportScan): Promise<Sca
     isSettingsFile(path) ||
     (languageOf(path) !== undefined &&
       (!isTestFile(path) || (frameworks.nextjs.places!.test(path) && !isTried.test(path))))
-  const { paths, isCut, beside } = await projectFiles(
+  const { paths, leftOut, beside } = await projectFiles(
     root,
     isWanted,
     undefined,
@@ -147,10 +147,10 @@ export async function scanProject(root: string, report: ReportScan): Promise<Sca
   report('extract')
   if (users.size > 0) callers.readAll(beside, read)
   const found = new Findings(program, callers, handed, report)
-  if (isCut)
+  if (leftOut)
     found.fail(
-      { file: paths.at(-1)! },
-      'The folder holds too many files: those after this one were not read.',
+      { file: leftOut },
+      'The folder holds more files than are read: of its largest folders only a part was, and not this one.',
     )
   for (const language of new Set([...users.keys()].map((id) => serverFrameworks[id].language))) {
     const own = new Map([...users].filter(([id]) => serverFrameworks[id].language === language))
@@ -283,6 +283,10 @@ class Findings {
     this.#failOnce(
       [...lostControllers(tracer)].map(([file, line]) => ({ file, line })),
       'A decorator that could not be followed says where this controller stands. Its routes are missing.',
+    )
+    this.#failOnce(
+      routers.overfull.map(({ module, line }) => ({ file: module.path, line })),
+      'Loops add more than a thousand routes here. Only the first ones were read.',
     )
     if (language === 'java')
       this.#failOnce(

@@ -39,7 +39,7 @@ function placeOf({ path }: Module, markup: string): Place | undefined {
 
 /** `@model Shop.Pages.EditModel`, or the only class that stands beside the page. */
 function modelOf({ types }: Module, markup: string): TypeCode | undefined {
-  const [, name = ''] = /^\s*@model\s+(?:\w+\.)*(\w+)/m.exec(markup) ?? []
+  const [, name = ''] = /^[ \t]*@model\s+(?:\w+\.)*(\w+)/m.exec(markup) ?? []
   const all = [...types.values()].map(({ code }) => code).filter(({ sort }) => sort === 'class')
   return all.find((one) => one.name === name) ?? all.find((one) => one.bases.length > 0) ?? all[0]
 }
@@ -136,7 +136,7 @@ function readPageOf(tracer: Tracing, module: Module, markup: string): void {
   const isOpen = Boolean(marks.find(model, 'AllowAnonymous')) || rules.some((rule) => rule.isOpen)
   const isAsked =
     Boolean(marks.find(model, 'Authorize')) ||
-    /^\s*@attribute\s+\[Authorize\b/m.test(markup) ||
+    /^[ \t]*@attribute\s+\[Authorize\b/m.test(markup) ||
     rules.some((rule) => !rule.isOpen)
   const methods = [...methodsOfType(tracer, model, module)].filter(({ code }) => handler.test(code.name))
   // Of several for one method, `?handler=` chooses.

@@ -34,4 +34,4 @@ const sourceOf = ({ program }: Tracing, { code, scope }: Located<'function'>): s
   program.excerpt(scope.module.path, code.line, code.lastLine).replace(comments, '')
 /** `"Access-Control-Allow-Headers", "Authorization"` */
 const headersAllowed = /Access-Control-[^\n]*/g
-const comments = /^\s*\/\/.*$/gm
+const comments = /^[ \t]*\/\/.*$/gm

@@ -9,8 +9,8 @@ import { settingsBelow } from './settings'
 
 /** One file has all of these words. */
 const bySettings: [RegExp[], SignIn][] = [
-  [[/\bmicronaut\b/, /^\s*authentication:\s*cookie\b/m], signInWithCookie('JWT')],
-  [[/\bmicronaut\b/, /^\s*authentication:\s*session\b/m], signInWithCookie('SESSION')],
+  [[/\bmicronaut\b/, /^[ \t]*authentication:\s*cookie\b/m], signInWithCookie('JWT')],
+  [[/\bmicronaut\b/, /^[ \t]*authentication:\s*session\b/m], signInWithCookie('SESSION')],
   [[/\bmicronaut\b/, /\bsecurity\b/, /\bjwt\b/], signInBy('bearerAuth')],
   [[/\bresourceserver\b|\bmp\.jwt\.verify\b/], signInBy('bearerAuth')],
   [[/\bquarkus\.http\.auth\.basic\s*=\s*true\b|<auth-method>\s*BASIC/], signInBy('basicAuth')],
@@ -27,7 +27,7 @@ export function noteWay({ found }: Tracing, signIn: SignIn): void {
 
 /** `sa-token: { token-name: shop-token }`: this one has a name of its own for it. */
 function tokenNamed(settings: readonly string[]): SignIn | undefined {
-  const own = settings.find((text) => /^\s*sa-token[.:]/m.test(text))
+  const own = settings.find((text) => /^[ \t]*sa-token[.:]/m.test(text))
   if (!own) return undefined
   const [, name = 'satoken'] = /^[\w. -]*token-name\s*[:=]\s*['"]?([\w-]+)/m.exec(own) ?? []
   return signInWithHeader(name)

@@ -101,7 +101,7 @@ function loadRegistering(tracer: Tracing): void {
 export const djangoRest: Framework = {
   style,
   prepare: loadRegistering,
-  uses: /\burlpatterns\b|^\s*(?:from|import)\s+(?:rest_framework|ninja|ninja_extra)\b/m,
+  uses: /\burlpatterns\b|^[ \t]*(?:from|import)\s+(?:rest_framework|ninja|ninja_extra)\b/m,
   readAll,
   derived: djangoData.derived!,
   calls: {

@@ -485,7 +485,7 @@ const dependency: Native = ({ args, named }) =>
 
 export const fastapi: Framework = {
   style,
-  uses: /^\s*(?:from|import)\s+fastapi\b/m,
+  uses: /^[ \t]*(?:from|import)\s+fastapi\b/m,
   calls: {
     ...starletteResponses.calls,
     'fastapi.FastAPI': make(true),
