@@ -1,7 +1,7 @@
 import { groupBy } from '../../openapi/import/group-by'
 import type { FunctionCode, TypeCode } from '../code'
 import type { Contract } from '../program/contract'
-import type { Tracing } from '../program/natives'
+import type { Call, Tracing } from '../program/natives'
 import {
   hasHole,
   type Located,
@@ -457,6 +457,12 @@ export function routerIn(value: Value | undefined): Router | undefined {
   if (isRouter(one)) return one.data
   return one.is === 'object' ? heldIn(one)?.data : undefined
 }
+
+/** Finds the router that something is called on: `router.get('/users', list)`. */
+export const routerWith =
+  (style: PathStyle) =>
+  ({ tracer, self }: Pick<Call, 'tracer' | 'self'>): Router =>
+    Routers.of(tracer).behind(self, style)
 
 /** A value that operations can be added to. */
 export const routerValue = (path: string, data: Router): Outside => outside(path, { data })

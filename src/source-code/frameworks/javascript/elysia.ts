@@ -16,13 +16,13 @@ import { each } from '../../types/basics'
 import { answerWith } from '../answered-value'
 import type { Framework } from '../framework'
 import { colons } from '../path-styles'
-import { type Reading, Router, Routers, routerValue } from '../routes'
+import { type Reading, Router, Routers, routerValue, routerWith } from '../routes'
 import { followHandlers, keepPromises } from '../script-handlers'
 import { statusOf } from '../status'
 
 const style = colons()
 const app = 'elysia.Elysia'
-const routerOf = ({ tracer, self }: Call) => Routers.of(tracer).behind(self, style)
+const routerOf = routerWith(style)
 
 /** Models that were given a name: `body: 'user.sign-in'`. */
 const models = ({ tracer }: Pick<Call, 'tracer'>): Map<string, Value> => {

@@ -21,7 +21,7 @@ import { foundOut, notePassed, personAsked } from '../../sign-in/anonymous-reque
 import { binary, each } from '../../types/basics'
 import type { Framework } from '../framework'
 import { colons } from '../path-styles'
-import { type Reading, type Route, Router, Routers, routerValue } from '../routes'
+import { type Reading, type Route, Router, Routers, routerValue, routerWith } from '../routes'
 import { followHandlers, handlersIn, sourceOf } from '../script-handlers'
 import { statusesOf, statusOf } from '../status'
 import { beginningCut } from './cut-addresses'
@@ -38,7 +38,7 @@ import { contractCalls } from './ts-rest'
 const style = colons()
 const methods = 'get post put patch delete head options search query trace'
 
-const routerOf = ({ tracer, self }: Pick<Call, 'tracer' | 'self'>) => Routers.of(tracer).behind(self, style)
+const routerOf = routerWith(style)
 
 const given = () => [outside('express.Request'), outside('express.Response'), outside('express.NextFunction')]
 

@@ -25,14 +25,14 @@ import type { Schemas } from '../../types/schemas'
 import { answerWith } from '../answered-value'
 import type { Framework } from '../framework'
 import { colons } from '../path-styles'
-import { joinPaths, type Reading, Router, Routers, routerValue } from '../routes'
+import { joinPaths, type Reading, Router, Routers, routerValue, routerWith } from '../routes'
 import { followHandlers, handlersIn, keepPromises } from '../script-handlers'
 import { errorNames, statusesOf, statusNamed, statusOf } from '../status'
 import { contractCalls } from './ts-rest'
 
 const style = colons()
 const instance = 'fastify.FastifyInstance'
-const routerOf = ({ tracer, self }: Pick<Call, 'tracer' | 'self'>) => Routers.of(tracer).behind(self, style)
+const routerOf = routerWith(style)
 
 /** `app.get<{ Body: NewUser }>('/users', …)` */
 function noteTypes({ contract, tracer, route }: Reading, types: readonly Typed[]): void {

@@ -21,14 +21,14 @@ import { binary, each } from '../../types/basics'
 import { answerWith } from '../answered-value'
 import type { Framework } from '../framework'
 import { colons } from '../path-styles'
-import { joinPaths, type Reading, Router, Routers, routerValue } from '../routes'
+import { joinPaths, type Reading, Router, Routers, routerValue, routerWith } from '../routes'
 import { followHandlers, handlersIn, keepPromises, signIn } from '../script-handlers'
 import { statusOf } from '../status'
 import { openInside, procedureCalls } from './procedures'
 
 const style = colons()
 const routers = ['hono.Hono', '@hono/zod-openapi.OpenAPIHono', 'hono/tiny.Hono', 'hono/quick.Hono']
-const routerOf = ({ tracer, self }: Call) => Routers.of(tracer).behind(self, style)
+const routerOf = routerWith(style)
 
 const given = () => [outside('hono.Context'), outside('hono.Next')]
 const read = (reading: Reading) => followHandlers(reading, given, answerWith(reading.contract))

@@ -17,7 +17,7 @@ import {
 import { signInBy, signInWithCookie, strongest } from '../../sign-in/sign-ins'
 import { each } from '../../types/basics'
 import { Marks, methodOf } from '../marks'
-import { type Reading, Router, Routers, routerIn, routerValue } from '../routes'
+import { type Reading, Router, Routers, routerIn, routerValue, routerWith } from '../routes'
 import { meetsStrangers } from './django-authentication'
 import { attribute, foreignBases, methodNamed, typeOf } from './django-classes'
 import { letsAllIn } from './django-permissions'
@@ -29,7 +29,7 @@ import { signInOf } from './guards'
 
 const routers = ['ninja.NinjaAPI', 'ninja.Router']
 const verbs = 'get post put patch delete'.split(' ')
-const routerOf = ({ tracer, self }: Pick<Call, 'tracer' | 'self'>) => Routers.of(tracer).behind(self, style)
+const routerOf = routerWith(style)
 
 type Named = ReadonlyMap<string, Value>
 

@@ -31,7 +31,7 @@ import { hasDefault, pythonLimits } from '../../types/python'
 import type { Schemas } from '../../types/schemas'
 import type { Framework } from '../framework'
 import { braces } from '../path-styles'
-import { type Reading, type Router, Routers, routerIn, routerValue } from '../routes'
+import { type Reading, type Router, Routers, routerIn, routerValue, routerWith } from '../routes'
 import { replyToErrors } from '../script-handlers'
 import { statusOf } from '../status'
 import { signInOf } from './guards'
@@ -41,7 +41,7 @@ import { responseIn, starletteResponses } from './responses'
 const style = braces(true)
 const routers = ['fastapi.FastAPI', 'fastapi.APIRouter']
 const methods = 'get post put patch delete head options'.split(' ')
-const routerOf = ({ tracer, self }: Pick<Call, 'tracer' | 'self'>) => Routers.of(tracer).behind(self, style)
+const routerOf = routerWith(style)
 
 type Named = ReadonlyMap<string, Value>
 
