@@ -2,6 +2,7 @@ import { groupBy } from '../../openapi/import/group-by'
 import type { FunctionCode, TypeCode } from '../code'
 import type { Contract } from '../program/contract'
 import type { Call, Tracing } from '../program/natives'
+import { once } from '../program/once'
 import {
   hasHole,
   type Located,
@@ -137,14 +138,7 @@ export class Routers {
 
   private constructor(private readonly tracer: Tracing) {}
 
-  static of(tracer: Tracing): Routers {
-    const { found } = tracer
-    const known = found.get('routers')
-    if (known instanceof Routers) return known
-    const routers = new Routers(tracer)
-    found.set('routers', routers)
-    return routers
-  }
+  static readonly of = once((tracer: Tracing) => new Routers(tracer))
 
   make(style: PathStyle, isApp = false): Router {
     const router = new Router(style)

@@ -16,6 +16,7 @@ import {
 } from '../../program/values'
 import { binary, each } from '../../types/basics'
 import type { Schemas } from '../../types/schemas'
+import { schemasOf } from '../../types/schemas'
 import type { Framework } from '../framework'
 import { type PathStyle, segments } from '../path-styles'
 import { type Reading, type Router, Routers, routerValue, routerWith } from '../routes'
@@ -55,7 +56,7 @@ function bind(tracer: Tracing, into: Value | undefined): void {
   const { contract } = tracer
   bindFields({ tracer }, into, 'param', contract.path)
   bindFields({ tracer }, into, 'query', contract.query)
-  const schemas = tracer.found.get('schemas') as Schemas
+  const schemas = schemasOf(tracer)
   const hasBody = !/^(?:GET|DELETE)$/.test(contract.method) && !isNothing(schemas, into)
   if (hasBody && into) readInto({ is: 'input', input: contract.bodyAs('application/json') }, into)
 }

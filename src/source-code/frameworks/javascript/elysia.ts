@@ -1,5 +1,6 @@
 import { schemaIn } from '../../libraries/checkers'
 import { type Call, methodsOf, type Native } from '../../program/natives'
+import { once } from '../../program/once'
 import { checked } from '../../program/shape'
 import {
   itemsOf,
@@ -25,18 +26,11 @@ const app = 'elysia.Elysia'
 const routerOf = routerWith(style)
 
 /** Models that were given a name: `body: 'user.sign-in'`. */
-const models = ({ tracer }: Pick<Call, 'tracer'>): Map<string, Value> => {
-  const known = tracer.found.get('elysia models') as Map<string, Value> | undefined
-  if (known) return known
-  const made = new Map<string, Value>()
-  tracer.found.set('elysia models', made)
-  return made
-}
+const models = once((): Map<string, Value> => new Map())
 
 function noteHook({ contract, tracer }: Reading, hook: Value | undefined): void {
   const said = membersOf(hook)
-  const read = (value: Value | undefined) =>
-    schemaIn(models({ tracer }).get(plainTextOf(value) ?? '') ?? value)
+  const read = (value: Value | undefined) => schemaIn(models(tracer).get(plainTextOf(value) ?? '') ?? value)
   for (const [name, input] of [
     ['query', contract.query],
     ['params', contract.path],
@@ -158,8 +152,8 @@ export const elysia: Framework = {
       model: (call) => {
         const [first, second] = call.args
         const name = plainTextOf(first)
-        if (name && second) models(call).set(name, second)
-        else for (const [key, value] of membersOf(first)) models(call).set(key, value)
+        if (name && second) models(call.tracer).set(name, second)
+        else for (const [key, value] of membersOf(first)) models(call.tracer).set(key, value)
         return call.self
       },
       ...each(

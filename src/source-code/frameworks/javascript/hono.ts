@@ -5,7 +5,6 @@ import { checked } from '../../program/shape'
 import {
   itemsOf,
   list,
-  type Module,
   membersOf,
   oneOf,
   outside,
@@ -237,8 +236,7 @@ const handOn: Native = (call) => {
 }
 
 /** What runs a program is known by how its first file hands over the app. */
-const runtime: Native = ({ tracer: { found, program } }) => {
-  const started = found.get('started') as Module | undefined
+const runtime: Native = ({ tracer: { started, program } }) => {
   const source = started ? program.excerpt(started.path, 1, Number.POSITIVE_INFINITY) : ''
   if (/\bDeno\.serve\b/.test(source)) return sure('deno')
   if (/@hono\/node-server/.test(source)) return sure('node')
