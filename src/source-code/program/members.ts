@@ -55,12 +55,23 @@ export class Members {
     if (isCalled && value.is === 'function' && found.is === 'outside' && !found.self)
       return { ...found, self: value }
     if (found.is !== 'function') return found
+    const held = isCalled ? undefined : this.#heldBeside(value, name, module)
+    if (held) return held
     if (found.code.computed) {
       const owner = value.is === 'object' ? { self: value } : {}
       return this.tracer.call({ ...owner, ...found }, [], module)
     }
     const isOwn = isCalled && value.is === 'object' && found.code.hasThis && !found.self
     return isOwn ? { ...found, self: value } : found
+  }
+
+  /** In PHP, `$album->artist` is something else than `$album->artist()`. */
+  #heldBeside(value: Value, name: string, { language }: Module): Value | undefined {
+    const typed = value.is === 'instance' ? value.typed : value.is === 'object' ? value.type : undefined
+    const meaning = language === 'php' && typed ? this.tracer.meanings.of(typed) : undefined
+    if (meaning?.is !== 'defined') return undefined
+    const type = meaning.code.fields.find((one) => one.name === name)?.type
+    return type && this.tracer.instance({ type, module: meaning.module })
   }
 
   /** What all that a function or a class makes has in common: `Users.prototype.list = …`. */

@@ -46,6 +46,12 @@ export function objectShape(members: ReadonlyMap<string, Value>): JsonObject {
   }
 }
 
+const maybe = 'maybe'
+/** What stands in an answer on some ways alone: `$this->whenLoaded('owner')`. */
+export const maybeThere = (value: Value): Value => outside(maybe, { data: value })
+export const heldIfThere = (value: Value): Value | undefined =>
+  value.is === 'outside' && value.path === maybe ? (value.data as Value) : undefined
+
 /** Data is checked against a schema: what came with the request is what the schema says. */
 export function checked(value: Value | undefined, schema: JsonObject): Value {
   const one = oneOf(value)

@@ -172,8 +172,8 @@ export function placeFiles(tracer: Tracing): void {
   }
 }
 
-/** Stands in each file that loads others with routes. */
-const placing = /\bRoute(?:::|r\b)|Facades\\Route\b|\brouter?->|withRouting|loadRoutesFrom/
+/** Stands in each file that loads others with routes, or says how all answers are wrapped. */
+const placing = /\bRoute(?:::|r\b)|Facades\\Route\b|\brouter?->|withRouting|loadRoutesFrom|withoutWrapping/
 
 /** `[UserController::class, 'show']`, `'UserController@show'`, a class that can be called, a function. */
 function handlerOf(call: Call, value: Value | undefined): Value {

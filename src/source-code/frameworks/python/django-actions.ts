@@ -144,6 +144,8 @@ export function followView(reading: Reading, view?: View): void {
       ...names.slice(start).map((name): Value => ({ is: 'input', input: contract.path.get(name) })),
     ],
     (value) => {
+      // `return super().create(request)` answers as the view usually does.
+      if (value.is === 'outside' && value.path.startsWith('super.')) return
       const response = responseIn(value)
       if (response) contract.reply(response)
       else answer(value)

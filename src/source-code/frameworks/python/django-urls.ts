@@ -101,7 +101,7 @@ const ownProviders = (tracer: Tracing): Value[] =>
 /** `i18n_patterns(path('about/', about))`: the language comes first, unless the usual one has no name there. */
 const translated: Native = ({ args, named, line, module }) => {
   const isSilent = isFalse(named.get('prefix_default_language'))
-  const data: Listed = { path: isSilent ? '' : '<language_code>/', handler: list(args), line, module }
+  const data: Listed = { path: isSilent ? '' : '<str:language_code>/', handler: list(args), line, module }
   return list([outside('django.path', { data })])
 }
 

@@ -158,6 +158,9 @@ export function read(reading: Reading, named: Named): void {
   if (status === '204') contract.reply({ status })
   else if (model && !isNone) contract.reply({ status, schema: schemasOf(reading.tracer).ofValue(model) })
   else if (isSaid) contract.reply({ status, typed: typedIn(scope, returns) })
+  // `-> None` is written as that.
+  else if (returns?.is === 'named' && returns.name === 'None')
+    contract.reply({ status, schema: { type: 'null' } })
   else {
     for (const one of allOf(value)) {
       const response = responseIn(one)
