@@ -28,6 +28,10 @@ export function checkRequest(context: RequestContext): void {
       const fail = capability.requiresDesktop ? requestError : heldBack
       throw fail('sign_in', t('auth.oauth2.fieldRequired', { field }))
     }
+    const lost = Object.values(auth.keys ?? {}).find(({ value, forgotten }) => !value && forgotten?.length)
+    if (lost && !context.isAsItIs) {
+      throw heldBack('sign_in', t('auth.oauth2.fieldRequired', { field: lost.key }))
+    }
     const goesIntoQuery = auth.type === 'oauth2' && auth.parameters?.addTokenTo === 'queryParams'
     if (goesIntoQuery && isSessionProtocol(protocol)) throw refuse('OAuth 2.0 (query)')
   }
