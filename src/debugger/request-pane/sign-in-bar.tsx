@@ -41,6 +41,8 @@ export function SignInBar({ session }: { session: Pick<DebugSession, 'store' | '
   const fields = capability.groups
     .flatMap((group) => (group.id === 'basic' ? group.fields : []))
     .filter(({ key, secret }) => secret || key === 'username')
+  // Of several keys each goes by its own.
+  const ownName = auth.keys && capability.type === 'apikey' ? auth.key : undefined
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key === 'Enter' && event.target instanceof HTMLInputElement) submit?.()
   }
@@ -56,13 +58,13 @@ export function SignInBar({ session }: { session: Pick<DebugSession, 'store' | '
       }}
     >
       <KeyRound aria-hidden="true" />
-      <strong>{t(authLabelKey(capability.type))}</strong>
+      <strong>{ownName ?? t(authLabelKey(capability.type))}</strong>
       {fields.map(({ key, secret, placeholderKey }) => {
         const field = {
           value: String(readAuthField(auth, capability, key) ?? ''),
           placeholder: placeholderKey && t(placeholderKey),
         }
-        const label = t(authFieldLabelKey(capability.type, key))
+        const label = ownName ?? t(authFieldLabelKey(capability.type, key))
         const change = (value: string) =>
           store.getState().setAuth(writeAuthField(auth, capability, key, value))
         return secret ? (

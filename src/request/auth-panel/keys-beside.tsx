@@ -1,3 +1,5 @@
+import { Fragment } from 'react'
+import { useTranslation } from 'react-i18next'
 import type { AuthConfig } from '../model/auth/auth-config'
 import { writeKeyBeside } from '../model/auth/auth-fields'
 import type { EditorVariable } from '../model/editor-variables'
@@ -14,14 +16,14 @@ interface KeyFieldsProps {
 }
 
 /** Fields for the API keys that a document wants beside its sign-in, each by the name under which it is sent. */
-export const KeyFields = ({ auth, variables, readOnly, inRows, onChange }: KeyFieldsProps) =>
-  Object.entries(auth.keys ?? {}).map(([name, { key = name, value = '' }]) => {
+export function KeyFields({ auth, variables, readOnly, inRows, onChange }: KeyFieldsProps) {
+  const { t } = useTranslation()
+  return Object.entries(auth.keys ?? {}).map(([name, { key = name, value = '' }]) => {
     const field = (
       <SecretInput
-        key={name}
         value={value}
         ariaLabel={key}
-        placeholder={key}
+        placeholder={t('auth.ph.enterKeyValue')}
         variables={variables}
         readOnly={readOnly}
         onChange={(typed) => onChange(writeKeyBeside(auth, name, typed))}
@@ -32,6 +34,10 @@ export const KeyFields = ({ auth, variables, readOnly, inRows, onChange }: KeyFi
         {field}
       </AuthRow>
     ) : (
-      field
+      <Fragment key={name}>
+        <strong>{key}</strong>
+        {field}
+      </Fragment>
     )
   })
+}

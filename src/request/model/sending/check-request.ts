@@ -23,7 +23,8 @@ export function checkRequest(context: RequestContext): void {
     if (!capability?.protocols.includes(protocol)) throw refuse(auth.type)
     const empty = emptyAuthField(auth, capability)
     if (empty && !context.isAsItIs) {
-      const field = t(authFieldLabelKey(auth.type, empty))
+      const isKey = auth.type === 'apikey' && empty === 'value'
+      const field = isKey ? auth.key : t(authFieldLabelKey(auth.type, empty))
       // What needs no signature, a server can judge as it is.
       const fail = capability.requiresDesktop ? requestError : heldBack
       throw fail('sign_in', t('auth.oauth2.fieldRequired', { field }))
