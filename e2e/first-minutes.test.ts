@@ -163,7 +163,7 @@ test('the environment of a mock server follows its port, and whoever finds it st
   await shown(page, 'No mock servers running.')
   await goTo(page, '/test')
   await page.locator('.kr-explorer ::-p-text(List events)').click()
-  await page.locator('button[aria-label^="Global environment"]').click()
+  await page.locator('button[aria-label^="Environments"]').click()
   await page.locator('::-p-text(Mock · shop.yaml)').click()
   await named(page, 'Send').click()
   await named(page, 'Start mock server').click()

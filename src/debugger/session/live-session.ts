@@ -120,7 +120,7 @@ export function createLiveSession(
   }
   const runner = createRunner(source)
   const { end: endDiscovery, ...discovery } = createDiscovery(source)
-  const { tracker, end: endTracking } = trackDraft(store, saved)
+  const { tracker, end: endTracking } = trackDraft(store, saved, () => found.getState().doc)
   const place = { documentId, template, servers, environments }
   const server = followServer(store, protocol, place, tracker)
   // What it had chosen may be gone.

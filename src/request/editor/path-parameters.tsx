@@ -7,6 +7,7 @@ import { parameterTypeLabel } from '../model/parameter-schema'
 import { type ParameterValues, parameterKey } from '../model/saved-debug-request'
 import { pathPlaceholders } from '../model/sending/url-parameters'
 import { valueText } from '../model/value-text'
+import { ParameterSettings } from '../parameters/parameter-settings'
 import { SubmitRequest } from '../submit-request'
 import { VariableTextEditor } from '../variable-text/variable-text-editor'
 
@@ -18,6 +19,7 @@ export interface PathParametersProps {
   /** What is wrong with a value, by its key. */
   problems: ReadonlyMap<string, string>
   readOnly: boolean
+  onChange: (parameter: Parameter, changed: Parameter) => void
   values: ParameterValues
   onValuesChange: (values: ParameterValues) => void
 }
@@ -38,6 +40,14 @@ export function PathParameters(props: PathParametersProps) {
           <div key={name} className="kr-path-parameter">
             <div>
               <b>{name}</b>
+              <ParameterSettings
+                isTabStop
+                parameter={parameter}
+                document={document}
+                disabled={readOnly}
+                label={t('debug.parameterTable.configureRow', { name })}
+                onChange={(changed) => props.onChange(parameter, changed)}
+              />
               <small>
                 {[type === 'unknown' ? '' : type, t('debug.parameterTable.required')]
                   .filter(Boolean)

@@ -66,6 +66,10 @@ const namedStrategies = ({ found }: Pick<Tracing, 'found'>): Map<string, string>
   return made
 }
 
+/** Whether `req.user` may have come with a token, and not with a session. */
+export const knowsTokens = (tracer: Pick<Tracing, 'found'>): boolean =>
+  [...namedStrategies(tracer).values()].some((path) => /^passport-(?:jwt|http)/.test(path))
+
 /** `jwt({ secret, passthrough: true })` only looks who is there, and hands on what anybody sends. */
 const readsTokens =
   (path: string): Native =>
@@ -88,9 +92,11 @@ export const sessionLibrary: Knowledge = {
       return tracer.call(args.at(-1) ?? unknown, [], module)
     },
     ...each('passport.use passport.default.use', (({ tracer, self, args }) => {
-      const [name, strategy] = args.map(oneOf)
-      const named = name?.is === 'text' && strategy?.is === 'outside' ? textOf(name) : undefined
-      if (named && strategy?.is === 'outside') namedStrategies(tracer).set(named, strategy.path)
+      const strategy = oneOf(args.at(-1))
+      if (strategy.is !== 'outside') return self
+      // Each has a name of its own, unless the program says another.
+      const name = args.length > 1 ? textOf(args[0]!) : strategy.path
+      if (name) namedStrategies(tracer).set(name, strategy.path)
       return self
     }) as Native),
     'passport.authenticate.named': ({ tracer, data }) => {

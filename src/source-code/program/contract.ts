@@ -68,6 +68,8 @@ export class Contract {
   readonly handed = new Set<string>()
   /** All of that went to somebody whom we can't follow. */
   isHandedOn = false
+  /** Who got the request and what answers it: any of them may have done that. */
+  readonly handedTo = new Set<string>()
 
   /** A request is being answered: what the code gets on the way may be other things than those that we know. */
   isAnswering = false
@@ -146,7 +148,11 @@ export class Contract {
   /** Somebody who shows nothing of who they are sends this request. */
   isAnonymous = false
   /** The code asked for something that such a request lacks. */
-  isMissed = false
+  get isMissed(): boolean {
+    return this.missedAt !== undefined
+  }
+  /** How many replies there were by then. */
+  missedAt: number | undefined
   /** Who stands before the answer has surely handed it on. */
   isPassed = false
   /** What is sent belongs to a form of the page that is shown at this address. */

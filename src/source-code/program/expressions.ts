@@ -379,7 +379,7 @@ export class Expressions {
     const isNothing = other.is === 'constant' && other.value === null
     const isSetting = other.is === 'outside' && other.path.startsWith('process.env.')
     if (!isNothing && !isSetting && other.is !== 'text') return undefined
-    this.tracer.contract.isMissed = true
+    this.tracer.contract.missedAt ??= this.tracer.contract.replies.length
     return isNothing
   }
 

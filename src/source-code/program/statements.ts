@@ -182,7 +182,7 @@ export class Statements {
     this.tracer.contract.doubts(one)
     if (one.is === 'constant' && one.isSure) return Boolean(one.value)
     if (one.is === 'input' && one.input.isAbsent) {
-      this.tracer.contract.isMissed = true
+      this.tracer.contract.missedAt ??= this.tracer.contract.replies.length
       return false
     }
     if (scope.module.language === 'javascript' && value.is === 'text' && this.tracer.isSettled(test, scope))

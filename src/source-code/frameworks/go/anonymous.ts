@@ -1,7 +1,7 @@
 import type { Expression, FunctionCode, Statement } from '../../code'
 import type { Tracing } from '../../program/natives'
 import { allOf, type Located, oneOf, plainTextOf, Scope, typedIn } from '../../program/values'
-import { isHarmless } from '../../sign-in/foreign-guards'
+import { isHarmless } from '../../sign-in/names'
 import { statusOfError } from '../status'
 import { isError, isForOthers, leadsToSignIn, saysWhy, showsWho, speaksOfRefusal } from './words'
 

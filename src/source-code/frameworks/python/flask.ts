@@ -14,12 +14,13 @@ import {
   unknown,
   type Value,
 } from '../../program/values'
+import { demandsSomebody } from '../../sign-in/names'
 import { classRefuses, marksRefuse, mayRefuse } from '../../sign-in/refusing'
 import { binary, each } from '../../types/basics'
 import type { Framework } from '../framework'
 import { angles } from '../path-styles'
 import { type Reading, type Router, Routers, routerIn, routerValue } from '../routes'
-import { demandsSomebody, followHandlers } from '../script-handlers'
+import { followHandlers } from '../script-handlers'
 import { statusOf } from '../status'
 import { builderCalls } from './flask-appbuilder'
 import { classfulCalls } from './flask-classful'
