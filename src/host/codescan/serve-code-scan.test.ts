@@ -205,7 +205,10 @@ test('what a model proposes closes gaps, and is marked as its work', async () =>
   const sent = JSON.parse(JSON.parse(post.mock.calls[0]![1].body).messages[1].content)
   const shown = (password: string) => `${open}\n\n--- src/app.ts:5 ---\n${save(password)}`
   expect(review!.request.handlerSource).toBe(shown('xK9#mQ2$vL7w'))
-  expect(sent).toMatchObject({ operation: 'POST /pets', handlerSource: shown('[secret: 12 characters, given in the code]') })
+  expect(sent).toMatchObject({
+    operation: 'POST /pets',
+    handlerSource: shown('[secret: 12 characters, given in the code]'),
+  })
 
   const decided = await ask('code-scan:apply-gap', {
     operations: found!.operations,
