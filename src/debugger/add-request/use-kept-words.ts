@@ -1,9 +1,10 @@
 import { useMemo, useState } from 'react'
-import { namesInBraces } from '../../base/names-in-braces'
+import { inBraces, namesInBraces } from '../../base/names-in-braces'
 import { uniqueName } from '../../base/unique-name'
 import { addToDocument } from '../../documents/variables/add-to-document'
 import { useVariablesStore } from '../../documents/variables/variables-store'
 import type { Operation } from '../../openapi/document'
+import { isInDocument } from '../../platform/secrets-of-page'
 import type { WordKeeper } from '../../reference/definition/open-text'
 import { isSecretVariable } from '../../request/model/variables'
 
@@ -34,7 +35,10 @@ export function useKeptWords(documentId: string, written?: Operation) {
         if (!others.delete(word)) {
           const taken = [...secretWords(), ...kept]
           const known = taken.find(([value]) => value === word)?.[1]
-          others.set(word, known ?? uniqueName(wanted, (name) => taken.some((each) => each[1] === name)))
+          // A document may have variables whose values are somebody else's.
+          const isTaken = (name: string) =>
+            taken.some((each) => each[1] === name) || isInDocument(inBraces(name))
+          others.set(word, known ?? uniqueName(wanted, isTaken))
         }
         setKept(others)
       },

@@ -5,6 +5,7 @@ import { tryJson } from '../../base/try-json'
 import { uniqueName } from '../../base/unique-name'
 import { isXmlMedia } from '../example-value/xml-text'
 import { isCredential, openSignInFields } from '../secrets/credentials'
+import { isNamedKey } from '../secrets/made-up'
 import { nameBefore } from '../secrets/name-before'
 import { holdsOnlyVariables } from '../secrets/stand-in'
 import { withoutSecrets } from '../secrets/without-secrets'
@@ -104,7 +105,8 @@ export class SecretsAsVariables {
   #field<Field extends SourceField>(field: Field): Field {
     const { name, value } = field
     if (!value || holdsOnlyVariables(value)) return field
-    if (!isCredential(name, value)) return { ...field, value: this.#within(value) }
+    if (!isCredential(name, value) && !isNamedKey(name, value))
+      return { ...field, value: this.#within(value) }
     const scheme = schemeBefore.exec(value)?.[0] ?? ''
     return { ...field, value: scheme + this.#variable(value.slice(scheme.length), name) }
   }

@@ -1,4 +1,5 @@
 import { isMostlyWords, isPlainWord } from '../../base/plain-word'
+import { spokenName } from '../../base/secret-name'
 import type { StandIn } from './stand-in'
 
 /** Also the name of a commit or of an advisory: nobody hides those. */
@@ -23,6 +24,13 @@ const password = /^(?=.*[a-z]{3})(?=.*\d\d)[A-Za-z\d._-]*[a-z\d][!$%&^][A-Za-z\d
 /** Whether somebody has made it up to let others in by it. */
 export const isKey = (value: string): boolean =>
   (isRandom(value) && !rowId.test(value)) || password.test(value)
+
+/** These tell one thing from others, and let nobody in. */
+const identifies = /(?:^| )(?:cursor|etag|hash|id|number|ref|slug|uuid|version)s?$/
+
+/** The same for a value that has a name. */
+export const isNamedKey = (name: string, value: string): boolean =>
+  !identifies.test(spokenName(name)) && isKey(value)
 
 const candidates =
   /(?<![\w+/.$%-])(?:[A-Za-z\d][\w+/~-]{10,118}\w={0,2}|[A-Za-z\d][\w.-]{6,30}[!$%&^]\w{0,9})(?![\w+/=%.-])/g

@@ -8,7 +8,7 @@ import { uniqueName } from '../../base/unique-name'
 import type { Operation } from '../../openapi/document'
 import { PROTOCOLS } from '../../openapi/operation-protocol'
 import { publicSettings } from '../../openapi/secrets/document'
-import { isKey, withoutKeys } from '../../openapi/secrets/made-up'
+import { isKey, isNamedKey, withoutKeys } from '../../openapi/secrets/made-up'
 import { withoutKnown } from '../../openapi/secrets/secrets-of-document'
 import type { StandIn } from '../../openapi/secrets/stand-in'
 import { publicValue } from '../../openapi/secrets/value'
@@ -106,7 +106,7 @@ function openSettings({ env, args, callKind: _, ...settings }: JsonObject, asVar
   }
   return {
     ...(mapTexts(open, (text, name) =>
-      /id$/i.test(name) ? text : withoutKeys(text, asVariable),
+      withoutKeys(text, (key) => (isNamedKey(name, key) ? asVariable(key) : key)),
     ) as JsonObject),
     ...(args !== undefined && {
       args: mapTexts(publicValue(args, '', asPlaceholder), (text) => withoutKeys(text, asPlaceholder)),

@@ -1,7 +1,7 @@
 import type { JsonObject } from '../../base/record'
 import type { GapCode } from '../../codescan/model/gaps'
-import type { Field } from '../code'
-import { Input, sure, type Typed, texts, type Value } from './values'
+import type { Field, FunctionCode } from '../code'
+import { Input, type Module, sure, type Typed, texts, type Value } from './values'
 
 export interface Reply {
   status: string
@@ -61,11 +61,15 @@ export class Contract {
 
   /** The names of what is called on the way to the answer. */
   readonly called = new Set<string>()
+  /** The functions of the program among these. */
+  readonly helpers = new Map<FunctionCode, Module>()
 
   /** The names of what the framework hands to a handler: a request, and what answers it. */
   readonly handed = new Set<string>()
   /** All of that went to somebody whom we can't follow. */
   isHandedOn = false
+  /** Who got the request and what answers it: any of them may have done that. */
+  readonly handedTo = new Set<string>()
 
   /** A request is being answered: what the code gets on the way may be other things than those that we know. */
   isAnswering = false
@@ -144,7 +148,11 @@ export class Contract {
   /** Somebody who shows nothing of who they are sends this request. */
   isAnonymous = false
   /** The code asked for something that such a request lacks. */
-  isMissed = false
+  get isMissed(): boolean {
+    return this.missedAt !== undefined
+  }
+  /** How many replies there were by then. */
+  missedAt: number | undefined
   /** Who stands before the answer has surely handed it on. */
   isPassed = false
   /** What is sent belongs to a form of the page that is shown at this address. */

@@ -1,5 +1,6 @@
 import { type Argument, type Expression, type Field, named, type Type } from '../code'
 import type { LanguageId } from '../languages/languages'
+import { mergedObject } from './builtins'
 import { Contract, isMethod } from './contract'
 import type { Following, Frame } from './following'
 import { heldBy } from './holding'
@@ -379,7 +380,7 @@ export class Expressions {
     const isNothing = other.is === 'constant' && other.value === null
     const isSetting = other.is === 'outside' && other.path.startsWith('process.env.')
     if (!isNothing && !isSetting && other.is !== 'text') return undefined
-    this.tracer.contract.isMissed = true
+    this.tracer.contract.missedAt ??= this.tracer.contract.replies.length
     return isNothing
   }
 
@@ -454,6 +455,9 @@ export class Expressions {
     if (values.some(({ is }) => is === 'list')) {
       return list(values.flatMap((part) => (part.is === 'list' ? part.items : [part])))
     }
+    // `['id' => 1] + $rest`: what stands first counts.
+    if (values.length > 0 && values.every(({ is }) => is === 'object'))
+      return mergedObject([...values, ...values.toReversed()])
     const isNumber = (part: Value) =>
       part.is === 'constant' || (part.is === 'shaped' && part.schema.type !== 'string')
     if (values.every(isNumber)) return shaped({ type: 'number' })

@@ -30,7 +30,7 @@ export function checkSecrets(context: RequestContext): void {
     const isEmpty = known.some(isSecretVariable) && known.every(({ value }) => !value.trim())
     // A script may well sign in first.
     if (isEmpty && !scripts.before.includes(name))
-      throw heldBack('missing_value', t('debug.errors.emptySecret', { name }))
+      throw heldBack('empty_secret', t('debug.errors.emptySecret', { name }))
   }
 }
 

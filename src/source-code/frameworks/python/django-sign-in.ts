@@ -13,10 +13,10 @@ import {
   oneOf,
   type Value,
 } from '../../program/values'
+import { demandsSomebody } from '../../sign-in/names'
 import { classRefuses, marksRefuse, mayRefuse } from '../../sign-in/refusing'
 import { signInWithCookie } from '../../sign-in/sign-ins'
 import type { Reading } from '../routes'
-import { demandsSomebody } from '../script-handlers'
 import { classNamed, meetsStrangers, signInOfClass } from './django-authentication'
 import {
   attribute,
