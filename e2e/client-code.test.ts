@@ -1,6 +1,7 @@
 import type { KeyInput } from 'puppeteer-core'
 import { expect, test } from 'vitest'
 import { documentStoreOf } from './document-store'
+import { requestAction } from './request-action'
 import { sharedApp } from './shared-app'
 
 const app = sharedApp('/test')
@@ -63,7 +64,7 @@ test('a request that one client cannot send leaves the choice of others; one tha
       )
       .click()
   await click('POST Add a photo', 'treeitem')
-  await click('Client code', 'button')
+  await requestAction(page, 'Client code')
   await page.locator('.kr-client-code button ::-p-text(curl)').click()
   await click('wget', 'option')
   await page.waitForSelector('.kr-client-code ::-p-text(use curl or HTTPie instead)')
@@ -73,8 +74,8 @@ test('a request that one client cannot send leaves the choice of others; one tha
   await page.keyboard.press('Escape')
 
   await click('GET One pet', 'treeitem')
-  await page.waitForSelector('.kr-request-header ::-p-text(One pet)', { visible: true })
-  await click('Client code', 'button')
+  await page.waitForSelector('.kr-debug-tab [aria-selected=true] ::-p-text(One pet)', { visible: true })
+  await requestAction(page, 'Client code')
   await page.waitForSelector('.kr-modal ::-p-text(Enter path parameter id)')
   await click('Back', 'button')
   await page.waitForSelector('.kr-modal', { hidden: true })

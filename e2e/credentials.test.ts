@@ -56,7 +56,7 @@ test('a key typed for one API asks before it goes to the environment of another,
   await page.keyboard.press('Enter')
   await shown('200 OK')
   expect(heard.splice(0)).toEqual(['http://api.payments.test/charges Bearer a-live-key-1'])
-  await shown('Document default')
+  await shown('http://api.payments.test')
 
   // Whoever types where a request goes has said it.
   await page.locator('::-p-aria([name="Request URL"])').click()
@@ -66,9 +66,7 @@ test('a key typed for one API asks before it goes to the environment of another,
   await page.keyboard.type('http://typed.test/charges')
   await send()
   await expect.poll(() => heard.splice(0)).toEqual(['http://typed.test/charges Bearer a-live-key-1'])
-  await page.locator('.kr-environment-select[data-appearance=segment]').click()
-  await page.locator('::-p-text(Follow global environment)').click()
-  await page.locator('.kr-environment-chip .kr-environment-select').click()
+  await page.locator('.kr-environment-select').click()
   await page.locator('[role=menuitem] ::-p-text(New environment)').click()
   await page.locator('input[inputmode=url]').fill('http://new.test')
   await page.keyboard.press('Escape')

@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import { documentStoreOf } from './document-store'
 import { findings } from './findings'
+import { requestAction } from './request-action'
 import { startAgent } from './servers/a2a'
 import { sharedApp } from './shared-app'
 
@@ -154,7 +155,7 @@ test('what was learned goes into the file, and nothing else in it changes', asyn
   const path = await openShop()
   const before = readFileSync(path, 'utf8')
   await row('First')
-  await button('Update spec…')
+  await requestAction(app.page, 'Update spec…')
   await shows('No changes')
   const isDisabled = () => app.page.$eval('.kr-modal [type=submit]', (save) => save.matches(':disabled'))
   expect(await isDisabled()).toBe(true)
@@ -168,7 +169,7 @@ test('what was learned goes into the file, and nothing else in it changes', asyn
   await shows('The first')
 
   // Another program changes the same operation meanwhile.
-  await button('Update spec…')
+  await requestAction(app.page, 'Update spec…')
   await app.page.locator('.kr-modal input').fill('Mine')
   const theirs = before.replace('First', 'Theirs')
   writeFileSync(path, theirs)
@@ -195,7 +196,7 @@ components:
   await (await documentStoreOf(app.page)).call('openPaths', [path])
   await row('Read')
   await shows('http://pets.example')
-  await button('Update spec…')
+  await requestAction(app.page, 'Update spec…')
   await app.page.locator('.kr-modal input').fill('Read one')
   await app.page.keyboard.press('Enter')
   await expect.poll(() => readFileSync(path, 'utf8')).toBe(before.replace('Read', 'Read one'))
@@ -285,7 +286,7 @@ test('an operation that was moved comes back with one undo, and its open request
   const path = await openShop('moved.yaml')
   await row('First')
   await typeAddress('?page=2')
-  await button('Update spec…')
+  await requestAction(app.page, 'Update spec…')
   await app.page.locator('.kr-modal ::-p-aria([name="Path"])').fill('/moved')
   await app.page.locator('.kr-modal [type=submit]').click()
   await app.page.waitForSelector('.kr-modal', { hidden: true })
@@ -310,7 +311,7 @@ test('a request that its specification has already teaches it a parameter, and t
   const before = readFileSync(path, 'utf8')
   const { port } = server.address() as AddressInfo
   await beginRequest(`http://127.0.0.1:${port}/v2/two?size=3`)
-  await button('Save to spec')
+  await requestAction(app.page, 'Save to spec')
   await app.page.locator('.kr-modal ::-p-text(Update the existing operation)').click()
   await app.page.locator('::-p-text(Compare changes)').click()
   await app.page.waitForSelector('.kr-modal ::-p-text(integer)')
@@ -328,7 +329,7 @@ test('a request that its specification has already teaches it a parameter, and t
 
   // Now the operation has a request that somebody may have typed for long.
   await beginRequest(`http://127.0.0.1:${port}/v2/two?page=9`)
-  await button('Save to spec')
+  await requestAction(app.page, 'Save to spec')
   await app.page.locator('.kr-modal ::-p-text(Update the existing operation)').click()
   await button('Update operation')
   await app.page.waitForSelector('.kr-modal', { hidden: true })
@@ -336,7 +337,7 @@ test('a request that its specification has already teaches it a parameter, and t
   await button('Send')
   await expect.poll(() => asked.at(-1)).toBe('GET /v2/two?page=9')
   await app.page.locator('.kr-explorer ::-p-text(Second)').click()
-  await shows('Specification operation')
+  await app.page.waitForSelector('.kr-debug-tab [aria-selected=true] ::-p-text(Second)')
   await button('Send')
   await expect.poll(() => asked.at(-1)).toBe('GET /v2/two?size=3')
 })
@@ -348,10 +349,9 @@ test('the answer to a request that joins the specification stays in view, and is
   await button('Send')
   await shows('201 Created')
   const sent = asked.length
-  await button('Save to spec')
+  await requestAction(app.page, 'Save to spec')
   await button('Save to specification')
   await app.page.waitForSelector('.kr-modal', { hidden: true })
-  await shows('Specification operation')
   await shows('201 Created')
   await shows('true-server')
   expect(asked).toHaveLength(sent)

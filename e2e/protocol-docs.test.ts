@@ -2,6 +2,7 @@ import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { documentStoreOf } from './document-store'
+import { requestAction } from './request-action'
 import { sharedApp } from './shared-app'
 
 const app = sharedApp('/docs')
@@ -149,7 +150,7 @@ paths:
   writeFileSync(path, prices)
   await (await documentStoreOf(page)).call('openPaths', [path])
   await openInTest('prices')
-  await page.locator('.kr-tool-drawer [aria-label="Edit documentation"]').click()
+  await requestAction(page, 'Edit documentation')
   await press('Response / server message fields')
   await addField('at')
   await press('Save')
@@ -173,7 +174,7 @@ paths:
   await openInTest('Visits')
   await page.locator('.kr-tool-drawer .kr-request-url').click({ count: 3 })
   await page.keyboard.type('wss://staging.example/visits?token=s-3cret')
-  await page.locator('.kr-tool-drawer [aria-label="Edit documentation"]').click()
+  await requestAction(page, 'Edit documentation')
   await page.waitForSelector(dialog)
   await addField('note')
   await press('Save')

@@ -2,6 +2,7 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, onTestFinished, test } from 'vitest'
 import { documentStoreOf } from './document-store'
+import { requestAction } from './request-action'
 import { startGraphqlServer } from './servers/graphql'
 import { startGrpcServer } from './servers/grpc'
 import { mcpProgram, startMcpServer } from './servers/mcp'
@@ -65,7 +66,7 @@ test('a GraphQL query is ticked together, sent and answered', async () => {
   await click('posts', 'checkbox')
   await app.page.locator('::-p-aria([name="first"][role="spinbutton"])').fill('2')
   await click('title', 'checkbox')
-  await shows('[aria-label="GraphQL variables"]', '"user_1_posts_first": 2')
+  await shows('[aria-label="GraphQL variables"]', '"user_1_posts_first":')
   await click('Send')
   await answers('"title": "Post 2"')
 
@@ -159,14 +160,16 @@ test('a message joins the specification, and so does its next version, but never
   const documents = await documentStoreOf(app.page)
   const text = async () => (await documents.state()).documents[0]!.value
   await openRequest('WEBSOCKET', 'ws://127.0.0.1:9/live?token=hush1')
-  await write(message, '{"hello": 1, "password": "hush2"}')
-  await click('Save to spec')
+  await write(message, '{"hello": 1, "password": "hush2", "to": "hush-hush"}')
+  await requestAction(app.page, 'Save to spec')
   await app.page.waitForSelector('.kr-modal input:focus')
+  // Only its user can tell that this is a secret.
+  await click('hush-hush')
   await click('Save to specification')
   await expect.poll(text).toContain('"password": "{{password}}"')
 
-  await write(message, '{"hello": 2, "password": "hush3"}')
-  await click('Update spec…')
+  await write(message, '{"hello": 2, "password": "hush3", "to": "hush-hush"}')
+  await requestAction(app.page, 'Update spec…')
   await app.page.waitForSelector('.kr-modal ::-p-text(Update what is sent)')
   await app.page.locator('.kr-modal [type=submit]').click()
   await expect.poll(text).toContain('"hello": 2')

@@ -101,7 +101,7 @@ test('by keyboard it is not far from an endpoint to its answer, and whatever lie
   expect(await focused()).toBe('Value for page')
   await page.keyboard.type('2')
   // Through the text first.
-  for (const name of ['Value for page', 'Include page', 'Configure page', 'Name for page']) {
+  for (const name of ['Value for page', 'Configure page', 'Name for page']) {
     await page.keyboard.press('ArrowLeft')
     expect(await focused()).toBe(name)
   }

@@ -6,6 +6,7 @@ import { openApp } from './app'
 import { documentStoreOf } from './document-store'
 import { findings } from './findings'
 import { patienceMs } from './patience'
+import { requestAction } from './request-action'
 import { sharedApp } from './shared-app'
 
 const app = sharedApp('/spec')
@@ -39,7 +40,7 @@ const placeOf = (page: Page, name: string) =>
 async function addRequest(page: Page, [title, method, path, folder]: string[]) {
   await click(page, 'New quick request')
   await click(page, 'HTTP', 'menuitem')
-  await click(page, 'Save to spec')
+  await requestAction(page, 'Save to spec')
   await page.locator('::-p-aria([name="Operation name"])').fill(title!)
   await page.locator('::-p-aria([name="Method"])').fill(method!)
   await page.locator('::-p-aria([name="Path"])').fill(path!)
@@ -122,9 +123,9 @@ test('a request that joins the document keeps how it signs in', async () => {
   await click(page, 'Auth', 'tab')
   await click(page, 'Authorization type')
   await click(page, 'Bearer token', 'option')
-  await click(page, 'Save to spec')
+  await requestAction(page, 'Save to spec')
   await click(page, 'Save to specification')
-  await page.waitForSelector('::-p-text(Specification operation)')
+  await page.waitForSelector('.kr-modal', { hidden: true })
   await page.locator('.kr-test-workbench [role="tab"]::-p-text(Auth)').click()
   await page.waitForSelector('::-p-aria([name="Authorization type"]) ::-p-text(Bearer token)')
 })
@@ -204,8 +205,10 @@ test('whoever uses no pointer designs an API as well', async () => {
   await tabTo(page, 'New quick request')
   // A menu takes keys before it is painted.
   await Promise.all([press('Enter'), press('Enter')])
-  await page.waitForSelector('::-p-text(Save to spec)')
-  await tabTo(page, 'Save to spec')
+  await page.waitForSelector('.kr-request-bar')
+  await tabTo(page, 'More actions')
+  await press('Enter')
+  await page.waitForSelector('[data-highlighted] ::-p-text(Save to spec)')
   await press('Enter')
   await page.waitForSelector('.kr-modal input:focus')
   await keyboard.type('List pets')

@@ -64,7 +64,8 @@ test('what was changed by hand while a card waited is not deleted by it', async 
   await page.keyboard.press('Enter')
   await see('Undone')
   await page.evaluate(() => location.assign('#/test'))
-  await page.waitForSelector('.kr-environment-chip ::-p-text(Production EU)')
+  await page.locator('.kr-explorer ::-p-text(List pets)').click()
+  await page.waitForSelector('.kr-environment-select ::-p-text(Production EU)')
 })
 
 test('a table from an old Windows program is read whole, again with the next question, and commands nothing', async () => {

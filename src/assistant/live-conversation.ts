@@ -7,7 +7,7 @@ import { partsOf } from '../chat/model/sent-files'
 import { isInAnswer } from '../debugger/session/session-registry'
 import { onDocumentGone } from '../documents/on-document-gone'
 import { useDocumentStore } from '../documents/use-document-store'
-import { keysSaidIn } from '../openapi/secrets/made-up'
+import { keysIn } from '../openapi/secrets/made-up'
 import { isInDocument, keepsSecrets } from '../platform/secrets-of-page'
 import { type Assistant, createAssistant } from './assistant'
 import { giveDocument } from './give-document'
@@ -90,7 +90,7 @@ function forgetConversation({ id, draft }: LiveConversation) {
 keepsSecrets(() =>
   [...live.values()]
     .flatMap(({ store }) => store.getState().messages)
-    .flatMap((message) => (message.role === 'user' ? keysSaidIn(partsOf(message).typed) : []))
+    .flatMap((message) => (message.role === 'user' ? keysIn(partsOf(message).typed) : []))
     .filter((key) => !isInDocument(key) && !isInAnswer(key)),
 )
 

@@ -1,4 +1,4 @@
-import { isRecord } from './record'
+import { mapTexts } from './map-texts'
 
 // {{name}} stands in a text for a value that is known later. Everybody who finds, fills or writes one asks here, so that
 // it means the same in a request, a scenario and an import.
@@ -61,12 +61,8 @@ export const fillBraces = (text: string, valueFor: Replacement): string =>
   text.replace(names, (written) => valueFor(nameIn(written), written) ?? written)
 
 /** A copy of a value with the same done to every text in it, but for the names of members. */
-export function fillTexts(value: unknown, valueFor: ValueFor): unknown {
-  if (typeof value === 'string') return fillBraces(value, valueFor)
-  if (Array.isArray(value)) return value.map((item) => fillTexts(item, valueFor))
-  if (!isRecord(value)) return value
-  return Object.fromEntries(Object.entries(value).map(([key, member]) => [key, fillTexts(member, valueFor)]))
-}
+export const fillTexts = (value: unknown, valueFor: ValueFor): unknown =>
+  mapTexts(value, (text) => fillBraces(text, valueFor))
 
 const partsOfJson = new RegExp(String.raw`"|\n|\\.|${namePattern}`, 'g')
 

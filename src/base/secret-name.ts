@@ -10,7 +10,7 @@ const secretName = new RegExp(`${passwords}|secret|token|api[_-]?key|authorizati
 
 /** "Boarding pass" and "bypass" open other doors. */
 const password =
-  /pass ?(?:word|wd|phrase|code|hash)|pwd|(?:^|\b(?:admin|app|auth|become|db|ftp|ldap|login|mail|my|proxy|root|smtp|sql|ssh|sudo|user|vpn|wifi) ?)pass ?\d*$|\bpw$/
+  /pass ?(?:word|wd|phrase|code|hash)|pwd|(?:^|\b(?:admin|app|auth|become|db|ftp|ldap|login|mail|my|proxy|root|smtp|sql|ssh|sudo|user|vpn|wifi) ?)pass ?\d*$|\b(?:otp|pin|pw)(?: code)?$/
 
 /** "dbPass" and "DB_PASS" are "db pass". */
 export const spokenName = (name: string): string =>
@@ -22,7 +22,7 @@ export const spokenName = (name: string): string =>
 
 /** Whether what goes by this name is a secret, whatever else is said of it. */
 export const isSecretName = (name: string): boolean =>
-  secretName.test(name) || (/pass|pwd?/i.test(name) && password.test(spokenName(name)))
+  secretName.test(name) || (/pass|pwd?|pin|otp/i.test(name) && password.test(spokenName(name)))
 
 /** "key" names many things, but these open a door. */
 const keyName =
@@ -60,8 +60,8 @@ export function isSecretValue(name: string, value: unknown): boolean {
   if (!mayNameSecret(name) || harmlessValue.test(text)) return false
   const words = spokenName(name)
   if (aboutSecret.test(words)) return looksRandom(value)
-  // "pass: 12" counts tests.
-  if (typeof value === 'number' && value < 1000 && words === 'pass') return false
+  // "pass: 12" counts tests, and a board has a "pin: 13".
+  if (/^\d{1,3}$/.test(text) && /^(?:pass|pin)$/.test(words)) return false
   if (alwaysSecret.test(name) || password.test(words)) return true
   // "prompt_tokens: 12" counts them.
   if (harmlessToken.test(words) || (/tokens$/.test(words) && /^\d{1,9}$/.test(text))) return false

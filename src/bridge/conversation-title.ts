@@ -1,5 +1,5 @@
 import { isFilled, isRecord } from '../base/record'
-import { withoutMadeUp } from '../openapi/secrets/made-up'
+import { withoutKeys } from '../openapi/secrets/made-up'
 import { asRedacted } from '../openapi/secrets/stand-in'
 import { withoutSecrets } from '../openapi/secrets/without-secrets'
 
@@ -18,6 +18,6 @@ export function conversationTitle(session: unknown): string {
   )
   if (!first) return ''
   const said: string = isFilled(first.title) ? first.title : first.content
-  const open = withoutMadeUp(withoutSecrets(said.trim().slice(0, searched)), asRedacted)
+  const open = withoutKeys(withoutSecrets(said.trim().slice(0, searched)), asRedacted)
   return open.replace(/\s+/g, ' ').slice(0, longest)
 }

@@ -83,8 +83,9 @@ export function newDocuments(
       }
     },
 
-    async importText(name, value) {
+    async importText(given, value) {
       await started()
+      const name = given.trim() || i18n.t('common.untitledApi')
       try {
         const host = workspaceHost()
         // The text stays here: to send it there and back would hold up the page.

@@ -1,3 +1,4 @@
+import { spawn } from 'node:child_process'
 import { mkdirSync, mkdtempSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -33,3 +34,31 @@ test('a process of its own reads the files of a project, and ends with the signa
   await expect(stopped).rejects.toThrow('Stopped.')
   await expect(askReader('outlines', { root, paths }, { program, patienceMs: 1 })).rejects.toThrow('too long')
 })
+
+test('it ends with the host that it reads for, whatever it is busy with', async () => {
+  const busy = `data:text/javascript,process.once('message', () =>
+    setTimeout(() => process.send('busy', () => { for (;;) {} }), 500))`
+  const host = `const reader = require('node:child_process').fork(${JSON.stringify(program)}, {
+    execArgv: ['--import', ${JSON.stringify(busy)}], stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
+  })
+  reader.send({ task: 'none' })
+  reader.on('message', (message) => message === 'busy' && console.log(reader.pid))`
+  const { stdout, kill } = spawnHost(host)
+  const reader = Number(await new Promise((resolve) => stdout.once('data', resolve)))
+  expect(isRunning(reader)).toBe(true)
+  kill()
+  await expect.poll(() => isRunning(reader), { timeout: 10_000 }).toBe(false)
+})
+
+function spawnHost(script: string) {
+  const host = spawn(process.execPath, ['-e', script], { stdio: ['ignore', 'pipe', 'inherit'] })
+  return { stdout: host.stdout, kill: () => host.kill('SIGKILL') }
+}
+
+function isRunning(pid: number): boolean {
+  try {
+    return process.kill(pid, 0)
+  } catch {
+    return false
+  }
+}

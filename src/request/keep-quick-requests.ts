@@ -2,7 +2,7 @@ import type { StoreApi } from 'zustand'
 import { changedMembers } from '../base/changed-members'
 import { documentRecords } from '../documents/records/document-records'
 import { recordKey } from '../documents/records/record-store'
-import { sanitizeStoredAuth } from './model/auth/stored-auth'
+import { authToKeep } from './model/auth/stored-auth'
 import type { ScratchRequest, ScratchRequests } from './model/scratch-request'
 import { protocolsWithoutCredentials, requestWithoutCredentials } from './model/without-credentials'
 
@@ -11,7 +11,7 @@ const stored = (request: ScratchRequest): ScratchRequest => ({
   ...request,
   operation: protocolsWithoutCredentials(request.operation),
   request: requestWithoutCredentials(request.request),
-  auth: sanitizeStoredAuth(request.auth),
+  auth: authToKeep(request.auth),
 })
 
 /** Each quick request is a record of its own: a key press writes one, however many there are. */

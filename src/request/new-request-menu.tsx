@@ -22,7 +22,7 @@ export function NewRequestMenu({ onNew }: { onNew: (protocol: Protocol) => void 
       items={items}
       onSelect={(protocol) => onNew(protocol as Protocol)}
       trigger={
-        <Button aria-label={label} title={title} leadingIcon={<Plus size={14} />}>
+        <Button className="kr-new-request" aria-label={label} title={title} leadingIcon={<Plus size={14} />}>
           <span>{label}</span>
           <ChevronDown size={12} aria-hidden="true" />
         </Button>

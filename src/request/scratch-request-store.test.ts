@@ -78,13 +78,13 @@ test('quick requests survive a restart, typed credentials do not', async () => {
     url: 'wss://a.example/live?access_token=&room=1',
     headers: '{"Authorization":"","X-Api-Key":"{{key}}","Accept":"text/plain"}',
     values: {
-      '["query","api_key"]': { value: '', enabled: true },
+      '["query","api_key"]': { value: '', enabled: true, isForgotten: true },
       '["header","Authorization"]': { value: 'Bearer {{token}}', enabled: true },
-      '["cookie","sid"]': { value: '', enabled: false },
+      '["cookie","sid"]': { value: '', enabled: false, isForgotten: true },
       '["query","page"]': { value: 2, enabled: true },
     },
   })
-  expect(found.auth).toEqual({ type: 'basic', username: 'me' })
+  expect(found.auth).toEqual({ type: 'basic', username: 'me', forgotten: ['password'] })
   expect(found.operation['x-websocket']).toEqual({ url: 'wss://a.example', headers: { Cookie: '' } })
 })
 

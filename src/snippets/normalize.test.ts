@@ -106,7 +106,7 @@ test('a parameter that is a document of its own is sent as its text', () => {
     { name: 'order', in: 'query', content: { 'text/plain': { example: 'age' } } },
   ]
   expect(normalize(petsWith({ parameters })).parameters.map(({ value }) => value)).toEqual([
-    '{"age":0}',
+    '{"age":30}',
     'age',
   ])
 })

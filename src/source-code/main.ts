@@ -1,3 +1,4 @@
+import { Worker } from 'node:worker_threads'
 import { errorText } from '../base/error-text'
 import type { FromReader, SourceTask, SourceTasks, ToReader } from './tasks'
 
@@ -30,3 +31,17 @@ process.on('message', async ({ task, ask }: ToReader) => {
 })
 // Nobody waits for an answer any more.
 process.once('disconnect', () => process.exit())
+
+/** In the midst of a file we hear nothing of that: this thread does. */
+function endWithHost({ ppid: host } = process): void {
+  const watch = `setInterval(() => {
+    try {
+      if (process.ppid === ${host}) return process.kill(${host}, 0)
+    } catch (error) {
+      if (error.code === 'EPERM') return
+    }
+    process.kill(process.pid, 'SIGKILL')
+  }, 1000)`
+  new Worker(watch, { eval: true, execArgv: [], resourceLimits: { maxOldGenerationSizeMb: 16 } }).unref()
+}
+endWithHost()

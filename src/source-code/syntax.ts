@@ -141,6 +141,9 @@ export async function loadGrammars(names: Iterable<string>): Promise<void> {
 /** Beyond it lie generated tables and hostile nests, and walking them would end our stack. */
 const deepest = 1000
 
+/** A file of any size that people write is read in much less; one full of mistakes may take for ever. */
+const patienceMs = 15_000
+
 /**
  * Broken code has a tree, too: what could not be read stands in it as `ERROR`.
  *
@@ -148,8 +151,15 @@ const deepest = 1000
  */
 export function parse(grammar: string, text: string, lines?: Lines): Syntax {
   const source = new Source(text, lines)
-  const tree = parsers.get(grammar)?.parse(text)
-  if (!tree || !cursor) throw new Error(`No grammar of the name ${grammar} is loaded.`)
+  const parser = parsers.get(grammar)
+  if (!parser || !cursor) throw new Error(`No grammar of the name ${grammar} is loaded.`)
+  const end = performance.now() + patienceMs
+  const tree = parser.parse(text, null, { progressCallback: () => performance.now() > end })
+  if (!tree) {
+    // Else it would go on there with the next text.
+    parser.reset()
+    throw new Error('Reading this file took too long. It was left out.')
+  }
   const { language } = tree
   const { types, fields } = language
   const isNamed = namedTypes.get(language) ?? types.map((_, type) => language.nodeTypeIsNamed(type))

@@ -13,10 +13,14 @@ export interface DropdownMenuItem {
   keys?: string
   title?: string
   disabled?: boolean
+  /** It takes something away. */
+  danger?: boolean
 }
 
 export interface DropdownMenuProps {
   trigger: ReactElement
+  /** What all entries are about. */
+  heading?: ReactNode
   items: readonly DropdownMenuItem[]
   /** Marks the entry with this value as the current one. */
   value?: string
@@ -30,6 +34,7 @@ export interface DropdownMenuProps {
 
 export function DropdownMenu({
   trigger,
+  heading,
   items,
   value,
   onSelect,
@@ -50,6 +55,7 @@ export function DropdownMenu({
       <MenuTrigger asChild>{trigger}</MenuTrigger>
       <Menu.Positioner>
         <MenuSurface className={classNames('kr-dropdown-menu', className)} style={{ minWidth }}>
+          {heading && <div className="kr-menu-heading">{heading}</div>}
           {items.map((item) => {
             const selected = value !== undefined && item.value === value
             return (
@@ -60,6 +66,7 @@ export function DropdownMenu({
                 title={item.title}
                 className="kr-menu-row"
                 data-selected={selected || undefined}
+                data-danger={item.danger || undefined}
                 {...(value !== undefined && { role: 'menuitemradio', 'aria-checked': selected })}
               >
                 {item.icon && (

@@ -97,7 +97,7 @@ export function WorkModeToggle({ collapsed = false, onDataModel }: WorkModeToggl
       onKeyDown={(event) => void focusByKey(event, 'button')}
     >
       {modes.map(button)}
-      {!collapsed && <h2>{t('shell.sidebar.tools')}</h2>}
+      <h2>{t('shell.sidebar.tools')}</h2>
       {tools.map(button)}
     </nav>
   )

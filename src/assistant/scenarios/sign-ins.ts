@@ -8,7 +8,7 @@ import { findOperation } from '../../openapi/reading/operations'
 import { applyBrowserAuth } from '../../request/model/auth/apply-browser-auth'
 import type { AuthConfig } from '../../request/model/auth/auth-config'
 import { browserAuthKinds } from '../../request/model/auth/capability-table'
-import { filledAuth } from '../../request/model/auth/documented-auth'
+import { sentAuth } from '../../request/model/auth/documented-auth'
 import { secretsOfAuth } from '../../request/model/auth/secrets-of-auth'
 import { fillAnyJson } from '../../request/model/fill-json'
 import { environmentsFor } from '../../request/model/server-rows'
@@ -20,6 +20,7 @@ import {
 } from '../../request/model/variables'
 import { refreshExpiringOAuth2Token } from '../../request/refresh-token'
 import { type ScenarioDefinition, type ScenarioStep, stepRef } from '../../scenario/model/plan/scenario-plan'
+import { takesSignIn } from '../../scenario/model/run/step-sign-in'
 
 /**
  * How each step of a plan signs in: as the same request does in Test, with the credentials that the user has entered
@@ -40,11 +41,11 @@ export async function signInsOf(
   async function signInOf(step: ScenarioStep): Promise<AuthConfig | null> {
     const place = parseOperationRef(stepRef(step))
     const found = place && findOperation(document, place)
-    if (!found || wantsRefusal(step)) return null
+    if (!found) return null
     const target = { documentId, ...place }
     const parsed = { doc: document, op: found.operation }
-    const auth = filledAuth(openingAuth(target, parsed))
-    if (auth.type === 'none' || signsInItself(step, auth)) return null
+    const auth = sentAuth(openingAuth(target, parsed))
+    if (auth.type === 'none' || !takesSignIn(step, auth)) return null
     const fresh = await refreshExpiringOAuth2Token(auth, context)
     if (fresh !== auth) storeSignIn(target, fresh)
     return filled(fresh)
@@ -76,15 +77,6 @@ export async function signInsOf(
     signIns,
     secrets: signIns.flatMap((auth) => (auth ? [...secretsOfAuth(auth), ...proofOf(auth)] : [])),
   }
-}
-
-const wantsRefusal = ({ request: { assertions = [] } = {} }: ScenarioStep): boolean =>
-  assertions.some((check) => check.assert === 'status' && check.value === 401)
-
-function signsInItself({ request: { values } = {} }: ScenarioStep, { type, key = '' }: AuthConfig): boolean {
-  const place = type === 'apikey' ? key.toLowerCase() : 'authorization'
-  const own = Object.keys({ ...values?.header, ...values?.query, ...values?.cookie })
-  return own.some((name) => name.toLowerCase() === place)
 }
 
 /** What stands in the request itself: a name and a password go out as one text. */

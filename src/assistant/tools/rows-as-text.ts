@@ -4,7 +4,7 @@ import { isFilled, isText, textOf } from '../../base/record'
 import { isSecretValue, mayNameSecret } from '../../base/secret-name'
 import type { LiveRow } from '../../bridge/services/database'
 import { ownMember } from '../../openapi/document'
-import { withoutMadeUp } from '../../openapi/secrets/made-up'
+import { withoutKeys } from '../../openapi/secrets/made-up'
 import { asRedacted, removed } from '../../openapi/secrets/stand-in'
 import { publicValue } from '../../openapi/secrets/value'
 import { isFoundElsewhere } from '../../openapi/secrets/without-secrets'
@@ -37,7 +37,7 @@ export function rowsAsText({ columns, secretColumns, rows, rowCount }: Found): s
     if (secret.has(column) && isFilled(value)) return removed
     const open = publicValue(value, nameInRow(row, column)) ?? 'NULL'
     return isText(open)
-      ? cutOff(withoutMadeUp(known.without(open, asRedacted), asRedacted), longestCell)
+      ? cutOff(withoutKeys(known.without(open, asRedacted), asRedacted), longestCell)
       : String(open)
   }
   const lines = [columns.join(' | ')]

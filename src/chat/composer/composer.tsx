@@ -139,6 +139,7 @@ export function Composer({ onSent, attachRef }: ComposerProps) {
     // biome-ignore lint/a11y/noStaticElementInteractions: it notices that the focus has left
     <div
       className="kr-composer"
+      data-stays-clear
       onBlur={({ relatedTarget, currentTarget }) =>
         !currentTarget.contains(relatedTarget) && picker.isOpen && picker.close()
       }

@@ -216,6 +216,10 @@ test('a difference is told until somebody has looked into it, and one of a share
   const paths = { ...replies(reference), '/b': { get: {} } }
   const [ours, theirs, before] = [list, wider, pet].map((Pet) => documentOf(paths, { Pet }))
   expect(mergeScan(ours!, theirs!, before!).differences).toEqual({ 'GET /a': ['Pet'] })
+
+  // Also of one that the user has put something else in the place of.
+  const instead = documentOf(replies(list), { Pet: pet })
+  expect(mergeScan(instead, theirs!, before!).differences).toEqual({ 'GET /a': [answer] })
 })
 
 test('what was taken out by hand stays out, and is named once the code has changed it', () => {

@@ -5,7 +5,7 @@ import { fragmentKeys } from '../../openapi/json-pointer'
 import { formatOperationRef } from '../../openapi/operation-ref'
 import { getOperation, isStandardMethod, listOperations, withOperation } from '../../openapi/path-item'
 import { differingPlaces } from './differing-places'
-import { mergeValue } from './merge-values'
+import { isSame, mergeValue } from './merge-values'
 import { movedRoutes, withMoved } from './moved-routes'
 import { namedSchemas } from './named-schemas'
 import { markOf } from './scan-marks'
@@ -67,23 +67,39 @@ function differencesIn(
   )
   const allTold = operations.flatMap(({ told = [] }) => told)
   const schemasOf = ({ components }: Pick<OpenApiDocument, 'components'>) => recordOf(components?.schemas)
+  const withoutOld = withoutChanged(schemasOf(base), schemasOf(scanned))
   const schemas = new Map<string, string[]>()
   for (const [name, now] of Object.entries(schemasOf(scanned))) {
     const [own, before] = [merged, base].map((document) => ownMember(schemasOf(document), name))
     if (own === undefined) continue
-    const places = differingPlaces(own, now, before, allTold, `.${name}`)
+    const places = differingPlaces(own, now, withoutOld(before), allTold, `.${name}`)
     if (places.length > 0) schemas.set(name, places)
   }
   return Object.fromEntries(
     operations.flatMap(({ reference, operation, now, before, told }) => {
       const shared = schemas.size > 0 ? namedSchemas(operation, schemasOf(merged)) : []
       const places = [
-        ...differingPlaces(operation, now, before, told),
+        ...differingPlaces(operation, now, withoutOld(before), told),
         ...shared.flatMap((name) => schemas.get(name) ?? []),
       ]
       return places.length > 0 ? [[reference, places]] : []
     }),
   )
+}
+
+/** Whoever refers to a schema says something new when that has changed, though the reference is the same. */
+function withoutChanged(before: JsonObject, now: JsonObject): <Value>(value: Value) => Value {
+  const changed = Object.keys(before).filter((name) => !isSame(before[name], now[name]))
+  if (changed.length === 0) return (value) => value
+  const all = new Set(
+    Object.keys(before).filter((name) =>
+      [name, ...namedSchemas(before[name], before)].some((one) => changed.includes(one)),
+    ),
+  )
+  const references = /"#\/components\/schemas\/([^"]+)"/g
+  return (value) =>
+    value &&
+    JSON.parse(JSON.stringify(value).replace(references, (own, name) => (all.has(name) ? '""' : own)))
 }
 
 /**

@@ -21,7 +21,7 @@ test.each<[string, EntityColumn, unknown[]]>([
   ['a text key', column('code', { primaryKey: true }), ['item-1', 'item-2']],
   ['a reference', column('user', { refEntityId: 'schema:User' }), [3, 4]],
   ['a flag', column('on', { jsonType: 'boolean' }), [true, false]],
-  ['a number', column('price', { jsonType: 'number' }), [0, 1]],
+  ['a number', column('price', { jsonType: 'number' }), [10, 11]],
   ['an enum', column('size', { enumValues: ['S'] }), ['S', 'S']],
   ['a date', column('day', { format: 'date' }), ['2025-01-01', '2025-01-02']],
   ['an instant', column('at', { format: 'date-time' }), ['2025-01-01T00:00:00Z', '2025-01-02T00:00:00Z']],

@@ -13,6 +13,7 @@ import { spelledAsInDocument } from '../../openapi/path-of-document'
 import { findOperation } from '../../openapi/reading/operations'
 import { serversOf } from '../../openapi/reading/servers'
 import { wholeOf } from '../../openapi/reading/whole-document'
+import { WordKeeperContext } from '../../reference/definition/open-text'
 import { describeAnswer } from '../../request/model/describe-answer'
 import { requestProtocols } from '../../request/model/request-protocols'
 import { relativeRequestPath } from '../../request/model/request-url'
@@ -25,6 +26,7 @@ import { authKeyOf, sessionKeyOf } from '../session/session-target'
 import { tabActions } from '../tabs/workspace-tabs'
 import { addScratch } from './add-scratch'
 import { AddToSpecModal, type OperationChoice } from './add-to-spec-modal'
+import { useKeptWords } from './use-kept-words'
 
 interface PromoteScratchDialogProps {
   documentId: string
@@ -45,6 +47,7 @@ export function PromoteScratchDialog({
   const document = useActiveSpec((state) => state.document)
   const scratch = useScratchRequestStore((state) => findScratchRequest(state, scratchId))
   const secrets = useNamedSecrets()
+  const { keeper, remember } = useKeptWords(documentId)
   const session = liveSession(`scratch:${scratchId}`)
   const answer = scratch?.protocol === 'http' ? session?.store.getState().result : null
   const answers = useMemo(() => (answer ? describeAnswer(answer) : {}), [answer])
@@ -74,10 +77,11 @@ export function PromoteScratchDialog({
       target,
       scratch,
       { serverUrl: suggested.serverUrl, ...choice },
-      { auth, answers, secrets, file: documentPath(documentId) },
+      { auth, answers, secrets, kept: keeper.kept, file: documentPath(documentId) },
     )
 
   function confirm(choice: OperationChoice) {
+    remember()
     const { path, method } = choice
     const hasRequest = isDraftDirty(sessionKeyOf({ documentId, path, method }))
     if (findOperation(document!, choice) && (hasRequest || readDebugDraft(documentId, path, method))) {
@@ -118,22 +122,24 @@ export function PromoteScratchDialog({
   }
 
   return (
-    <AddToSpecModal
-      open
-      onClose={onClose}
-      onConfirm={confirm}
-      tags={Array.isArray(document.tags) ? document.tags : []}
-      servers={servers.map(({ server }) => server)}
-      initialPath={suggested.path}
-      initialMethod={isMethodToken(scratch.request.method) ? scratch.request.method.toLowerCase() : 'post'}
-      initialTitle={scratch.title}
-      serverUrl={suggested.serverUrl}
-      protocol={scratch.protocol}
-      spell={(path) => spelledAsInDocument(document, path)}
-      operationAt={(place) => findOperation(document, place)?.operation}
-      buildPreview={(choice) => partAt(add(document, choice).document, choice.path)}
-      original={({ path }) => partAt(document, path)}
-    />
+    <WordKeeperContext value={keeper}>
+      <AddToSpecModal
+        open
+        onClose={onClose}
+        onConfirm={confirm}
+        tags={Array.isArray(document.tags) ? document.tags : []}
+        servers={servers.map(({ server }) => server)}
+        initialPath={suggested.path}
+        initialMethod={isMethodToken(scratch.request.method) ? scratch.request.method.toLowerCase() : 'post'}
+        initialTitle={scratch.title}
+        serverUrl={suggested.serverUrl}
+        protocol={scratch.protocol}
+        spell={(path) => spelledAsInDocument(document, path)}
+        operationAt={(place) => findOperation(document, place)?.operation}
+        buildPreview={(choice) => partAt(add(document, choice).document, choice.path)}
+        original={({ path }) => partAt(document, path)}
+      />
+    </WordKeeperContext>
   )
 }
 

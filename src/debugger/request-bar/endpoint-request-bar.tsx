@@ -38,6 +38,8 @@ export interface EndpointRequestBarProps {
 
   isDirty: boolean
   onSave: () => void
+  /** What else can be made of the request. */
+  actions?: ReactNode
 
   /** Something runs, and the button stops it. */
   isSending: boolean
@@ -144,6 +146,7 @@ export function EndpointRequestBar(props: EndpointRequestBarProps) {
         disabled={isSending || !isDirty}
         onClick={props.onSave}
       />
+      {props.actions}
       <Button
         ref={button}
         className="kr-request-send"

@@ -69,12 +69,12 @@ export function SessionRequest({ session, ...panels }: SessionRequestProps) {
   const signIn = documentedAuth(parsed.doc, parsed.op)
   return (
     <div className="kr-session-request">
-      <SignInBar session={session} />
       <CertificateBar session={session} />
       <NamedRequestsBar session={session} />
       <HttpRequest
         {...request}
         {...panels}
+        signIn={<SignInBar session={session} />}
         protocol={protocol}
         document={parsed.doc}
         unknownQuery={unknownQuery}

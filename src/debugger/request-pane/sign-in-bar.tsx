@@ -1,5 +1,5 @@
 import { KeyRound } from 'lucide-react'
-import { type KeyboardEvent, useContext, useState } from 'react'
+import { type KeyboardEvent, useContext, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { SecretInput } from '../../request/auth-panel/secret-input'
 import { useDebugSchemas } from '../../request/editor-schemas/debug-schema-context'
@@ -30,8 +30,18 @@ export function SignInBar({ session }: { session: Pick<DebugSession, 'store' | '
   const submit = useContext(SubmitRequest)
   const { open } = useContext(SettingFocusContext)
   const variables = useServerVariables(useDebugSchemas().serverId)
-  // It stays while somebody types.
+  // It stays while somebody types, until the server has let them in.
   const [hasFocus, setHasFocus] = useState(false)
+  const bar = useRef<HTMLElement>(null)
+  const result = useDebugSessionStore(store, (state) => state.result)
+  useEffect(() => {
+    if (result?.status === undefined || result.status >= 400 || !bar.current?.matches(':focus-within')) return
+    bar.current
+      .closest('.kr-request')
+      ?.querySelector<HTMLElement>('[role="tab"][aria-selected="true"]')
+      ?.focus()
+    setHasFocus(false)
+  }, [result])
 
   const capability = capabilityFor(auth.type, protocol)
   const isAsked = documentedAuth(parsed.doc, parsed.op)?.auth.type === capability.type
@@ -45,6 +55,7 @@ export function SignInBar({ session }: { session: Pick<DebugSession, 'store' | '
   }
   return (
     <section
+      ref={bar}
       className="kr-sign-in-bar"
       aria-label={t('auth.signIn.aria')}
       data-refused={isRefused || undefined}

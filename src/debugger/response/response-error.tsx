@@ -95,7 +95,7 @@ export function ResponseError({ message, method, url, protocol, code, className 
         </dl>
       )}
       <footer>
-        {isUndefinedVariable(message) && (
+        {(code === 'empty_secret' || isUndefinedVariable(message)) && (
           <Button variant="primary" size="xs" leadingIcon={<Braces />} onClick={openEnvironmentDialog}>
             {t('debug.manageEnvironments')}
           </Button>

@@ -1,4 +1,6 @@
 import { create } from 'zustand'
+import type { OpenApiDocument } from '../../openapi/document'
+import { enteredValues } from '../../request/model/entered-values'
 import type { RequestState } from '../../request/model/sending/request-state'
 import type { DebugSessionStore } from './debug-session-store'
 
@@ -50,11 +52,24 @@ export const hasDraftChange = (state: DraftFields, before: DraftFields): boolean
 const fieldsOf = (state: DraftFields) =>
   Object.fromEntries(DRAFT_FIELDS.map((field) => [field, state[field]])) as unknown as DraftFields
 
-/** @param saved what the request was when it was last saved */
+/**
+ * @param saved what the request was when it was last saved
+ * @param document what its parameters refer to
+ */
 export function trackDraft(
   store: DebugSessionStore,
   saved: DraftFields,
+  document?: () => OpenApiDocument,
 ): { tracker: DraftDirtyTracker; end: () => void } {
+  /** A field that is still the same object has the same text: long bodies are written out only when they change. */
+  const textsOf = (fields: DraftFields, before?: { fields: DraftFields; texts: string[] }): string[] =>
+    DRAFT_FIELDS.map((field, index) => {
+      if (before && before.fields[field] === fields[field]) return before.texts[index]!
+      const said =
+        field === 'values' ? enteredValues(fields.values, fields.parameters, document?.()) : fields[field]
+      return JSON.stringify(said) ?? ''
+    })
+
   let baseline = fieldsOf(saved)
   let savedTexts = textsOf(baseline)
   let seen = baseline
@@ -107,13 +122,4 @@ export function trackDraft(
     notify()
   }
   return { tracker, end }
-}
-
-/** A field that is still the same object has the same text: long bodies are written out only when they change. */
-function textsOf(fields: DraftFields, before?: { fields: DraftFields; texts: string[] }): string[] {
-  return DRAFT_FIELDS.map((field, index) =>
-    before && before.fields[field] === fields[field]
-      ? before.texts[index]!
-      : (JSON.stringify(fields[field]) ?? ''),
-  )
 }

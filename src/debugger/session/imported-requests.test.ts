@@ -60,10 +60,11 @@ test('requests of a collection go out as it says', async () => {
         name: 'Show',
         request: {
           url: {
-            raw: '{{api}}/orders/{{order}}/{{step}}?at={{step}}&wsdl',
+            raw: '{{api}}/orders/{{order}}/{{step}}?at={{step}}&wsdl&signature={{step}}',
             query: [
               field('at', '{{step}}'),
               field('wsdl', null as never),
+              field('signature', '{{step}}'),
               field('off', '1', { disabled: true }),
             ],
           },
@@ -87,7 +88,7 @@ test('requests of a collection go out as it says', async () => {
     'POST /v1/orders (*/*, Bearer abc-123) {"n": 1}}',
     'POST /v1/orders (*/*, Bearer abc-123, s1, a=b) {"n": [1]}',
     'POST /v1/orders (*/*) {"password": "hunter2-x"}',
-    'GET /v1/orders/7/a%20b?at=a%20b&wsdl (text/x, Bearer abc-123) ',
+    'GET /v1/orders/7/a%20b?at=a%20b&wsdl&signature=a%20b (text/x, Bearer abc-123) ',
   ])
 })
 
@@ -101,6 +102,7 @@ test('path values of version 2.0 and a request that follows no redirect stay wha
   serveProtocol(host, engine)
   serveSettings(host)
   connectPage(host)
+  const places = Object.entries({ petId: 'rex 7', no: '3' }).map(([id, value]) => ({ id, value }))
   const collection = {
     info: { name: 'Old', schema: 'https://schema.getpostman.com/json/collection/v2.0.0/collection.json' },
     protocolProfileBehavior: { followRedirects: false },
@@ -109,7 +111,7 @@ test('path values of version 2.0 and a request that follows no redirect stay wha
         name: 'Show',
         request: {
           method: 'GET',
-          url: { raw: `${url}/pets/:petId/photos`, variable: [{ id: 'petId', value: 'rex 7' }] },
+          url: { raw: `${url}/pets/:petId/photos/:no.json`, variable: places },
           header: 'Content-Type: application/json',
         },
       },
@@ -129,7 +131,7 @@ test('path values of version 2.0 and a request that follows no redirect stay wha
     await session.start()
   }
   expect(heard).toEqual([
-    'GET /pets/rex%207/photos application/json',
+    'GET /pets/rex%207/photos/3.json application/json',
     'GET /start undefined',
     'GET /elsewhere undefined',
   ])

@@ -107,9 +107,11 @@ test('typing and deleting the same text leaves a request clean; what stays is th
   const again = second.open({ summary: 'List' })
   expect(pick(again.state(), 'body', 'url')).toEqual(['{"n": 9007199254740993}', 'https://a.example/v1/x'])
   expect(again.state().values).toEqual({
-    '["header","Authorization"]': { value: '', enabled: true },
+    '["header","Authorization"]': { value: '', enabled: true, isForgotten: true },
     '["header","X-Api-Key"]': { value: '{{key}}', enabled: true },
   })
+  await again.start()
+  expect(again.state().error).toContain('Authorization is empty.')
   expect(second.isDraftDirty('d::/x::post')).toBe(true)
   again.tracker.discard()
   expect(pick(again.state(), 'body', 'url')).toEqual(['', original])

@@ -120,7 +120,7 @@ export function createLiveSession(
   }
   const runner = createRunner(source)
   const { end: endDiscovery, ...discovery } = createDiscovery(source)
-  const { tracker, end: endTracking } = trackDraft(store, saved)
+  const { tracker, end: endTracking } = trackDraft(store, saved, () => found.getState().doc)
   const place = { documentId, template, servers, environments }
   const server = followServer(store, protocol, place, tracker)
   // What it had chosen may be gone.
@@ -217,10 +217,10 @@ export function createLiveSession(
         i18n.t,
         found.getState().doc,
       ),
-    knownValue(name) {
+    knownValue(name, withSecrets = false) {
       const { variables, baseUrl } = requestContext(source)
       const secrets = new Set(variables.filter(isSecretVariable).map((variable) => variable.name.trim()))
-      const open = variables.filter((variable) => !secrets.has(variable.name.trim()))
+      const open = variables.filter((variable) => withSecrets || !secrets.has(variable.name.trim()))
       try {
         return substituteVariables(inBraces(name), open, baseUrl)
       } catch {

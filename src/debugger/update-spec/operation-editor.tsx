@@ -20,6 +20,7 @@ export default function OperationEditor({ edited, onClose }: OperationEditorProp
   return (
     session && (
       <UpdateSpecDialog
+        isEdited
         session={session}
         source={edited}
         onSave={(operation, to) => save(edited, operation, to)}

@@ -67,6 +67,9 @@ const closing = <Server extends { close(): void }>(server: Server): Server => {
   return server
 }
 
+/** Nothing but its user's word tells that it is a secret. */
+const kept = new Map([['swordfish', 'word']])
+
 const lives: Partial<Record<Protocol, () => Promise<Life>>> = {
   async graphql() {
     const server = closing(await startGraphqlServer())
@@ -92,12 +95,14 @@ const lives: Partial<Record<Protocol, () => Promise<Life>>> = {
     const server = closing(await startWebSocketServer())
     return {
       request: { ...key(), url: `${server.url}/live` },
-      messages: [{ id: 'a', name: 'Sign in', type: 'json', body: '{"password": "second-one"}' }],
+      messages: [
+        { id: 'a', name: 'Sign in', type: 'json', body: '{"password": "second-one", "to": "swordfish"}' },
+      ],
       change: ({ store }) =>
         store.setState(({ messageGroups }) => ({
           messageGroups: messageGroups.map((each) => ({
             ...each,
-            body: '{"secret": "third-one", "room": 7}',
+            body: '{"secret": "third-one", "to": "swordfish", "room": 7}',
           })),
         })),
       heard: () => server.lastHeaders['x-token'],
@@ -128,8 +133,8 @@ const lives: Partial<Record<Protocol, () => Promise<Life>>> = {
     const call = (text: string, token: string) =>
       JSON.stringify({ method: 'tools/call', params: { name: 'echo', arguments: { text, token } } })
     return {
-      request: { ...key(), url: server.endpoint, body: call('hi', 'second-one') },
-      change: ({ store }) => store.setState({ body: call('hello', 'third-one') }),
+      request: { ...key(), url: server.endpoint, body: call('hi swordfish', 'second-one') },
+      change: ({ store }) => store.setState({ body: call('hello swordfish', 'third-one') }),
       heard: () => server.lastHeaders['x-token'],
       expected: 'colleague',
     }
@@ -137,8 +142,8 @@ const lives: Partial<Record<Protocol, () => Promise<Life>>> = {
   async a2a() {
     const server = closing(await startAgent())
     return {
-      request: { ...key(), url: server.endpoint, body: JSON.stringify(say('hi', 'second-one')) },
-      change: ({ store }) => store.setState({ body: JSON.stringify(say('hello', 'third-one')) }),
+      request: { ...key(), url: server.endpoint, body: JSON.stringify(say('hi swordfish', 'second-one')) },
+      change: ({ store }) => store.setState({ body: JSON.stringify(say('hello swordfish', 'third-one')) }),
       heard: () => 'no more',
       expected: 'no more',
     }
@@ -185,7 +190,7 @@ test.each(Object.keys(lives) as Protocol[])(
       ...{ ...place, title: 'Shared', folder: null, overwrite: false },
       ...(protocol === 'sse' && { serverUrl: server }),
     }
-    const { document, operation } = addScratch(read(empty), scratch, choice)
+    const { document, operation } = addScratch(read(empty), scratch, choice, { kept })
     const first = updateSpecText(empty, document)
     writeDebugDraft(`${protocol}-author`, place.path, place.method, operation)
 
@@ -199,10 +204,10 @@ test.each(Object.keys(lives) as Protocol[])(
     const second = replaceOperationInText(
       first,
       ...([place.path, place.method] as const),
-      withSettings(updated, `x-${protocol}`, editedSettings(author, place)),
+      withSettings(updated, `x-${protocol}`, editedSettings(author, place), { kept }),
     )
     expect(second).not.toBe(first)
-    expect(first + second).not.toMatch(/\w+-one/)
+    expect(first + second).not.toMatch(/\w+-one|swordfish/)
     expect((await validateOpenApiDocument(second)).errors).toEqual([])
 
     const colleague = open(`${protocol}-colleague`, second)

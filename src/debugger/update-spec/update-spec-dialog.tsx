@@ -15,6 +15,7 @@ import { replaceOperation } from '../../openapi/replace-operation'
 import { stripDebugRequest } from '../../openapi/strip-debug-request'
 import { sameValue } from '../../openapi/text/same-value'
 import { Form } from '../../platform/form'
+import { WordKeeperContext } from '../../reference/definition/open-text'
 import { SpecDefinitionPreview } from '../../reference/definition/spec-definition-preview'
 import { isFormType } from '../../request/model/form-rows'
 import type { NamedSecrets } from '../../request/model/operation-for-others'
@@ -27,6 +28,7 @@ import { Notice } from '../../ui-kit/notice'
 import { TextInput } from '../../ui-kit/text-input'
 import { Bodies } from './bodies'
 import '../add-request/add-to-spec-modal.css'
+import { useKeptWords } from '../add-request/use-kept-words'
 import type { DebugSession } from '../session/debug-session'
 import { isDraftDirty } from '../session/session-registry'
 import { editedSettings, withSettings } from './sent-settings'
@@ -34,6 +36,8 @@ import { inexactNumber, updatedOperation } from './updated-operation'
 import { writtenOperation } from './written-operation'
 
 export interface UpdateSpecDialogProps {
+  /** Nobody has tried the operation: it is edited for its own sake. */
+  isEdited?: boolean
   session: DebugSession
   /** Where the operation stands. */
   source: EndpointLocation
@@ -52,13 +56,14 @@ interface DialogProps extends UpdateSpecDialogProps {
   secrets: NamedSecrets
 }
 
-function Dialog({ session, source, secrets, onSave, onClose }: DialogProps) {
+function Dialog({ isEdited = false, session, source, secrets, onSave, onClose }: DialogProps) {
   const { t } = useTranslation()
   const form = useId()
   const document = useActiveSpec((spec) => spec.document)
   // The document may change while this is open: schemas are designed from here.
   const { doc, op } = useMemo(() => writtenOperation(source, session.parsed), [document, session.parsed])
   const edited = useMemo(() => session.buildOperation(), [session.parsed])
+  const { keeper, remember } = useKeptWords(session.documentId, op)
   const request = edited[debugRequestKey] as SavedDebugRequest
   const [typedSummary, setSummary] = useState<string>()
   const summary = typedSummary ?? edited.summary ?? ''
@@ -86,10 +91,11 @@ function Dialog({ session, source, secrets, onSave, onClose }: DialogProps) {
     return updated && isSentTold && !isHttp
       ? withSettings(updated, `x-${session.protocol}`, settings, {
           secrets,
+          kept: keeper.kept,
           file: documentPath(session.documentId),
         })
       : updated
-  }, [doc, op, edited, summary, parameters, isSentTold, bodies])
+  }, [doc, op, edited, summary, parameters, isSentTold, bodies, keeper])
   const part = useMemo(
     () => documentPart(doc, [source.path, path], operation),
     [doc, source.path, path, operation],
@@ -126,6 +132,7 @@ function Dialog({ session, source, secrets, onSave, onClose }: DialogProps) {
     try {
       // Where an operation stays in its place, only its own lines are touched.
       if (await onSave(operation, isMoved ? { path, method } : undefined)) {
+        remember()
         // A request without edits follows its document by itself.
         if (isDraftDirty(session.key)) {
           session.store.setState({ summary: summary || (op.operationId ?? '') })
@@ -140,7 +147,7 @@ function Dialog({ session, source, secrets, onSave, onClose }: DialogProps) {
     setIsSaving(false)
   }
 
-  const title = t('debug.updateSpecTitle')
+  const title = t(isEdited ? 'docsViewer.editOperation' : 'debug.updateSpecTitle')
   const error = saveError || problem
   return (
     <Modal
@@ -148,7 +155,7 @@ function Dialog({ session, source, secrets, onSave, onClose }: DialogProps) {
       size="lg"
       scroll={false}
       title={title}
-      description={t('debug.saveScopeHint')}
+      description={isEdited ? undefined : t('debug.saveScopeHint')}
       closeOnInteractOutside={false}
       closeOnEscape={!isSaving}
       hideClose={isSaving}
@@ -159,7 +166,7 @@ function Dialog({ session, source, secrets, onSave, onClose }: DialogProps) {
             {t('common.cancel')}
           </Button>
           <Button type="submit" form={form} variant="primary" disabled={!canSave}>
-            {isSaving ? t('addToSpec.saving') : title}
+            {isSaving ? t('addToSpec.saving') : isEdited ? t('common.save') : title}
           </Button>
         </>
       }
@@ -228,11 +235,13 @@ function Dialog({ session, source, secrets, onSave, onClose }: DialogProps) {
             {error && <Notice variant="danger">{error}</Notice>}
           </fieldset>
         </Form>
-        <SpecDefinitionPreview
-          {...preview}
-          originalPlace={source}
-          status={isChanged ? undefined : t('changes.noChanges')}
-        />
+        <WordKeeperContext value={isSentTold ? keeper : undefined}>
+          <SpecDefinitionPreview
+            {...preview}
+            originalPlace={source}
+            status={isChanged ? undefined : t('changes.noChanges')}
+          />
+        </WordKeeperContext>
       </div>
     </Modal>
   )

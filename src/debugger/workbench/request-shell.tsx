@@ -18,7 +18,7 @@ import { useKeepAliveVisible } from '../../ui-kit/keep-alive'
 import { Notice } from '../../ui-kit/notice'
 import type { DebugSession } from '../session/debug-session'
 import { useDebugSessionStore } from '../session/debug-session-store'
-import { RequestHeader } from './request-header'
+import { RequestMenu } from './request-menu'
 import './request-shell.css'
 import { type BarSettings, SessionRequestBar } from './session-request-bar'
 import type { ShellInfo } from './shell-info'
@@ -68,10 +68,11 @@ export function RequestShell({ session, shell, children, ...bar }: RequestShellP
       appToaster.create({
         ...{ id: 'debug-save', type: 'success', title: t('debug.requestSaved'), closable: true },
         ...(holdsCredentials({ url, values }) && { description: t('auth.sessionCredentials') }),
-        // What was changed may belong into the file as well.
-        ...('path' in shell.target && {
-          action: { label: t('debug.updateSpec'), onClick: shell.onAddToSpec },
-        }),
+        // It may belong into the file as well.
+        action: {
+          label: t('path' in shell.target ? 'debug.updateSpec' : 'addToSpec.specButton'),
+          onClick: shell.onAddToSpec,
+        },
       })
     } catch (reason) {
       reportSaveFailure(session, t('debug.saveFailed'), errorText(reason))
@@ -107,8 +108,13 @@ export function RequestShell({ session, shell, children, ...bar }: RequestShellP
   return (
     <RequestBase value={session.baseUrl}>
       <div className="kr-request-shell">
-        <RequestHeader session={session} shell={shell} />
-        <SessionRequestBar {...bar} session={session} isDirty={isDirty} onSave={() => void save()} />
+        <SessionRequestBar
+          {...bar}
+          session={session}
+          isDirty={isDirty}
+          onSave={() => void save()}
+          actions={<RequestMenu session={session} shell={shell} />}
+        />
         <p role="status" className="kr-visually-hidden">
           {answered ?? runStateLabel(runState, t)}
         </p>

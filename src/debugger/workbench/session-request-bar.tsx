@@ -2,13 +2,16 @@ import { memo, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { fillBraces } from '../../base/names-in-braces'
 import { belongsAt } from '../../documents/credentials/chosen-origins'
+import { chooseForAll } from '../../documents/environment/choose-environment'
 import { EnvironmentSelect } from '../../documents/environment/environment-select'
+import { useVariablesStore } from '../../documents/variables/variables-store'
 import { splitUrl } from '../../openapi/server-url'
 import { originOf } from '../../request/model/credentials/credential-home'
 import { grpcUrl } from '../../request/model/credentials/grpc-url'
 import type { EditorVariable } from '../../request/model/editor-variables'
 import { isAbsoluteUrl, relativeRequestPath, resolveRequestUrl } from '../../request/model/request-url'
 import { serverOf } from '../../request/model/sending/request-server'
+import { environmentsFor } from '../../request/model/server-rows'
 import { useServerVariables } from '../../request/use-server-variables'
 import { EndpointRequestBar, type EndpointRequestBarProps } from '../request-bar/endpoint-request-bar'
 import type { DebugSession } from '../session/debug-session'
@@ -25,7 +28,9 @@ export type BarSettings = Partial<
   hideEnvironment?: boolean
 }
 
-interface SessionRequestBarProps extends BarSettings, Pick<EndpointRequestBarProps, 'isDirty' | 'onSave'> {
+interface SessionRequestBarProps
+  extends BarSettings,
+    Pick<EndpointRequestBarProps, 'isDirty' | 'onSave' | 'actions'> {
   session: DebugSession
 }
 
@@ -49,7 +54,7 @@ export function SessionRequestBar({ session, hideEnvironment, ...bar }: SessionR
       onMethodChange={store.getState().setRequestMethod}
       urlPrefix={
         <>
-          {!hideEnvironment && <RequestEnvironment session={session} disabled={isConnected} />}
+          <RequestEnvironment session={session} disabled={isConnected} isForAll={hideEnvironment} />
           {bar.urlPrefix}
         </>
       }
@@ -138,10 +143,16 @@ const isSecure = (store: DebugSession['store']) => store.getState().protocolConf
 interface RequestEnvironmentProps {
   session: DebugSession
   disabled: boolean
+  /** Only variables are chosen here, since the address is the request's own. */
+  isForAll?: boolean | undefined
 }
 
-const RequestEnvironment = memo(function RequestEnvironment({ session, disabled }: RequestEnvironmentProps) {
-  const { store, protocol, validServers, server, sendTo } = session
+/** Where requests go and whose variables they know: the one that all follow, and another for this request alone. */
+const RequestEnvironment = memo(function RequestEnvironment(props: RequestEnvironmentProps) {
+  const { session, disabled, isForAll = false } = props
+  const { documentId, store, protocol, validServers, server, sendTo } = session
+  const variables = useVariablesStore()
+  const common = environmentsFor(documentId, variables)
   const isInherited = useDebugSessionStore(store, (state) => state.serverOverrideId === null)
   // An address that was typed may lie elsewhere.
   const serverId = useDebugSessionStore(store, ({ url }) =>
@@ -154,14 +165,15 @@ const RequestEnvironment = memo(function RequestEnvironment({ session, disabled 
         : validServers,
     [protocol, validServers],
   )
+  const chooseCommon = (id: string) => {
+    chooseForAll(id)
+    if (!isForAll) sendTo(null)
+  }
   return (
     <EnvironmentSelect
-      servers={servers}
-      value={serverId}
+      common={{ servers: common.servers, value: common.activeServerId, onSelect: chooseCommon }}
+      own={isForAll ? undefined : { servers, value: serverId, inherited: isInherited, onSelect: sendTo }}
       disabled={disabled}
-      inherited={isInherited}
-      onInherit={() => sendTo(null)}
-      onSelect={sendTo}
     />
   )
 })

@@ -1,9 +1,11 @@
+import { Braces } from 'lucide-react'
 import { useEffect } from 'react'
 import { useTranslation } from 'react-i18next'
 import { DocumentBoundary } from '../../documents/active-document/document-boundary'
 import { openEnvironmentDialog } from '../../documents/environment/open-environment-dialog'
 import { WorkspaceDocumentSelect } from '../../documents/workspace-document-select'
 import { prefetchCodeEditor } from '../../editor'
+import { IconButton } from '../../ui-kit/icon-button'
 import { KeepAlive } from '../../ui-kit/keep-alive'
 import { ToolDrawer } from '../../ui-kit/tool-drawer'
 import { Workbench } from '../../ui-kit/workbench'
@@ -14,7 +16,6 @@ import { tabTarget } from '../tabs/tab-target'
 import type { TabActions } from '../tabs/use-workspace-tabs'
 import { DebugOperationView, type DebugOperationViewProps } from './debug-operation-view'
 import { DebugTabs } from './debug-tabs'
-import { EnvironmentChip } from './environment-chip'
 import { NoRequest } from './no-request'
 import './test-drawer.css'
 
@@ -70,7 +71,11 @@ export default function TestDrawer(props: TestDrawerProps) {
             onSelect={tabs.selectTab}
             onClose={tabs.closeTab}
           >
-            <EnvironmentChip documentId={documentId} onManage={openEnvironmentDialog} />
+            <IconButton
+              icon={<Braces />}
+              label={t('debug.manageEnvironments')}
+              onClick={openEnvironmentDialog}
+            />
           </DebugTabs>
           {testTabs.map((tab) => (
             <KeepAlive key={tab.id} visible={tab === active}>

@@ -2,6 +2,7 @@ import { useId } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { ServerRow } from '../../request/model/server-rows'
 import { TextInput } from '../../ui-kit/text-input'
+import { DocumentServers } from '../servers/document-servers'
 import { DocumentVariables } from './document-variables'
 
 /** A server of the open document, which is changed there and not here. */
@@ -17,6 +18,7 @@ export function DocumentServerDetail({ server: { name, url } }: { server: Server
           </h3>
           <p>{t('environment.docServerHint')}</p>
         </div>
+        <DocumentServers />
       </header>
       <div className="kr-environment-fields">
         <label htmlFor={urlId}>{t('environment.baseUrl')}</label>

@@ -39,7 +39,12 @@ export function EnvironmentDialogHost() {
       description={t('shell.environment.description')}
       size="xl"
       scroll={false}
-      initialFocusEl={() => (newId ? document.querySelector('.kr-environment-fields input') : null)}
+      // Whoever comes for a secret that is missing types it at once.
+      initialFocusEl={() =>
+        document.querySelector(
+          newId ? '.kr-environment-fields input' : '.kr-variable-row [data-masked]:placeholder-shown',
+        )
+      }
     >
       <EnvironmentPanel newId={newId} />
     </Modal>

@@ -16,19 +16,13 @@ function Page() {
   const { servers, activeServerId } = environmentsFor('a', variables)
   return (
     <MemoryRouter>
-      <EnvironmentSelect
-        appearance="chip"
-        scope="global"
-        servers={servers}
-        value={activeServerId}
-        onSelect={variables.setActiveServerId}
-      />
+      <EnvironmentSelect common={{ servers, value: activeServerId, onSelect: variables.setActiveServerId }} />
       <EnvironmentDialogHost />
     </MemoryRouter>
   )
 }
 
-const list = () => screen.findByRole('button', { name: /^Global environment/ })
+const list = () => screen.findByRole('button', { name: /^Environments/ })
 
 test('a new environment begins in the list, is used at once and wants its name', async () => {
   useVariablesStore.setState({ servers: [], variables: [], activeServerId: '' })

@@ -11,35 +11,31 @@ import { EnvironmentFileInput } from './environment-file-input'
 import { openNewEnvironment } from './open-environment-dialog'
 import './environment-select.css'
 
-export interface EnvironmentSelectProps {
+/** One of several places to go to. */
+interface Servers {
   servers: readonly ServerRow[]
-  /** Empty for the URL as typed. */
+  /** Empty for none of them. */
   value: string
-  disabled?: boolean
   onSelect: (id: string) => void
+}
+
+export interface EnvironmentSelectProps {
+  /** What all requests follow. */
+  common?: Servers
+  /** What one request has of its own, where the empty id is the URL as typed. */
+  own?: Servers & { inherited?: boolean }
+  disabled?: boolean
   appearance?: 'segment' | 'chip'
-  /** Whether one request's base URL is chosen or that of all requests. */
-  scope?: 'request' | 'global'
-  /** The request follows the global choice, whatever `value` says. */
-  inherited?: boolean
-  /** Offers to follow the global choice. */
-  onInherit?: () => void
   /** Offers none but these. */
   isClosed?: boolean
   /** What stands there while nothing is chosen. */
   placeholder?: string
 }
 
-// A menu can't hold an item with an empty value.
-const manual = '__custom_environment__'
-const inherit = '__inherit_environment__'
-const add = '__new_environment__'
-const bring = '__import_environment__'
-
 /** To environments that are not in the list yet. */
 const ways = [
-  { id: add, icon: <Plus />, label: 'environment.newEnvironment' },
-  { id: bring, icon: <FileUp />, label: 'environment.postman.import' },
+  { id: 'new', icon: <Plus />, label: 'environment.newEnvironment' },
+  { id: 'import', icon: <FileUp />, label: 'environment.postman.import' },
 ]
 
 const withoutSlash = (url: string) => url.replace(/\/$/, '')
@@ -51,48 +47,63 @@ function shortUrl(url: string): string {
   return host ? withoutSlash(host + pathname) : url
 }
 
+const isDocuments = (row: ServerRow) => isSpecServer(row)
+const isUsers = (row: ServerRow) => !isSpecServer(row)
+
 export const EnvironmentSelect = memo(function EnvironmentSelect({
-  servers,
-  value,
+  common,
+  own,
   disabled = false,
-  onSelect,
   appearance = 'segment',
-  scope = 'request',
-  inherited = false,
-  onInherit,
   isClosed = false,
   placeholder,
 }: EnvironmentSelectProps) {
   const { t } = useTranslation()
   const filePicker = useRef<HTMLInputElement>(null)
-  const isGlobal = scope === 'global'
-  const defaultText = isGlobal ? t('debug.documentDefault') : t('debug.customUrl')
-  const current = servers.find(({ id }) => id === value)
+  const chosenIn = (choice?: Servers) => choice?.servers.find(({ id }) => id === choice.value)
+  // An address of its own leaves a request the variables that all have.
+  const current = chosenIn(own) ?? chosenIn(common)
   // Where nothing else can be chosen, the address stands beside it.
-  const isNamed = current && (isClosed || !isSpecServer(current)) && current.name
-  const text = !current
-    ? (placeholder ?? defaultText)
-    : appearance === 'chip'
-      ? isNamed || shortUrl(current.url) || t('environment.unnamedEnv')
-      : withoutSlash(current.url)
-  const checked = inherited ? inherit : (current?.id ?? manual)
-  const groups = [
-    {
-      label: isGlobal ? defaultText : t('debug.hostCustom'),
-      rows: [{ id: manual, name: isGlobal ? '' : t('debug.manual'), url: '' }],
-    },
-    { label: t('debug.hostDocument'), rows: servers.filter(isSpecServer) },
-    { label: t('debug.hostEnvironments'), rows: servers.filter((row) => !isSpecServer(row)) },
-  ].filter(({ rows }) => rows.length > 0)
+  const name = current && (isClosed || isUsers(current)) ? current.name : ''
+  const text = current
+    ? name || (appearance === 'chip' ? shortUrl : withoutSlash)(current.url) || t('environment.unnamedEnv')
+    : (placeholder ?? (own ? t('debug.customUrl') : ''))
+  const isFollowing = common !== undefined && (!own || own.inherited === true)
 
-  function choose(id: string) {
-    if (id === inherit) onInherit?.()
-    else if (id === bring) filePicker.current!.click()
-    else if (id === add) {
+  const rowsOf = (rows: readonly ServerRow[], owner: 'all' | 'own', chosen: string | undefined) =>
+    rows.map((row) => ({
+      id: `${owner}:${row.id}`,
+      name: row.name || shortUrl(row.url) || t('environment.unnamedEnv'),
+      url: row.url,
+      isChecked: row.id === chosen,
+    }))
+  const groups: { label: string; rows: ReturnType<typeof rowsOf> }[] = []
+  if (common) {
+    const document = {
+      id: '',
+      name: t('debug.documentDefault'),
+      url: own?.servers.find(isDocuments)?.url ?? '',
+    }
+    const rows = [document, ...common.servers]
+    const label = t('debug.forAllRequests')
+    groups.push({ label, rows: rowsOf(rows, 'all', isFollowing ? common.value : undefined) })
+  }
+  if (own) {
+    const typed = { id: '', name: t('debug.customUrl'), url: '' }
+    const rows = [...own.servers.filter(isDocuments), ...own.servers.filter(isUsers), typed]
+    const chosen = isFollowing ? undefined : (chosenIn(own)?.id ?? '')
+    groups.push({ label: common ? t('debug.forThisRequest') : '', rows: rowsOf(rows, 'own', chosen) })
+  }
+
+  /** For all requests where that can be: so are most environments meant. */
+  const use = (common ?? own)!.onSelect
+  function choose(chosen: string) {
+    if (chosen === 'import') filePicker.current!.click()
+    else if (chosen === 'new') {
       const environment = addEnvironment()
-      onSelect(environment)
+      use(environment)
       openNewEnvironment(environment)
-    } else onSelect(id === manual ? '' : id)
+    } else (chosen.startsWith('all:') ? common : own)!.onSelect(chosen.slice('all:'.length))
   }
 
   return (
@@ -107,32 +118,35 @@ export const EnvironmentSelect = memo(function EnvironmentSelect({
         data-appearance={appearance}
         data-empty={!current || undefined}
         disabled={disabled}
-        aria-label={`${t(isGlobal ? 'debug.globalEnvironment' : 'debug.envRequestAria')}: ${text}`}
-        title={current?.url || (isGlobal ? defaultText : t('debug.manualUrlTitle'))}
+        aria-label={`${t('debug.hostEnvironments')}: ${text || t('debug.documentDefault')}`}
+        title={current?.url || t(own ? 'debug.manualUrlTitle' : 'debug.globalEnvironment')}
       >
         <Globe aria-hidden="true" />
-        <span>{text}</span>
+        {text && <span>{text}</span>}
         <ChevronDown size={13} aria-hidden="true" />
       </MenuTrigger>
       <Menu.Positioner>
         <MenuSurface className="kr-dropdown-menu kr-environment-menu">
-          <p className="kr-environment-menu-hint">
-            {t(isGlobal ? 'debug.globalEnvironmentHint' : 'debug.baseUrlHint')}
-          </p>
-          <Menu.Separator className="kr-menu-separator" />
-          {onInherit && (
-            <Choice id={inherit} checked={checked}>
-              <span className="kr-menu-label">{t('debug.followGlobal')}</span>
-            </Choice>
-          )}
           {groups.map(({ label, rows }) => (
             <Menu.ItemGroup key={label}>
-              <Menu.ItemGroupLabel className="kr-environment-menu-group">{label}</Menu.ItemGroupLabel>
-              {rows.map(({ id, name, url }) => (
-                <Choice key={id} id={id} checked={checked} title={url}>
-                  <span className="kr-menu-label">{id === manual ? defaultText : shortUrl(url)}</span>
-                  {name && <span className="kr-environment-menu-name">{name}</span>}
-                </Choice>
+              {label && <Menu.ItemGroupLabel className="kr-menu-heading">{label}</Menu.ItemGroupLabel>}
+              {rows.map(({ id, name, url, isChecked }) => (
+                <Menu.Item
+                  key={id}
+                  value={id}
+                  title={url || undefined}
+                  className="kr-menu-row"
+                  role="menuitemradio"
+                  aria-checked={isChecked}
+                >
+                  <span className="kr-menu-icon" aria-hidden="true">
+                    {isChecked && <Check />}
+                  </span>
+                  <span className="kr-menu-label">{name}</span>
+                  {url && shortUrl(url) !== name && (
+                    <span className="kr-environment-menu-address">{shortUrl(url)}</span>
+                  )}
+                </Menu.Item>
               ))}
             </Menu.ItemGroup>
           ))}
@@ -154,7 +168,7 @@ export const EnvironmentSelect = memo(function EnvironmentSelect({
       <EnvironmentFileInput
         ref={filePicker}
         onImport={(id) => {
-          onSelect(id)
+          use(id)
           nameServer(id)
         }}
         onFail={() => showErrorToast(t('environment.postman.import'), t('environment.postman.invalid'))}
@@ -162,29 +176,3 @@ export const EnvironmentSelect = memo(function EnvironmentSelect({
     </Menu.Root>
   )
 })
-
-interface ChoiceProps {
-  id: string
-  /** The id of the checked one. */
-  checked: string
-  title?: string
-  children: React.ReactNode
-}
-
-function Choice({ id, checked, title, children }: ChoiceProps) {
-  const isChecked = id === checked
-  return (
-    <Menu.Item
-      value={id}
-      title={title || undefined}
-      className="kr-menu-row"
-      role="menuitemradio"
-      aria-checked={isChecked}
-    >
-      <span className="kr-menu-icon" aria-hidden="true">
-        {isChecked && <Check />}
-      </span>
-      {children}
-    </Menu.Item>
-  )
-}

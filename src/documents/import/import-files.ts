@@ -2,7 +2,7 @@ import { errorText } from '../../base/error-text'
 import { uniqueName } from '../../base/unique-name'
 import { type Task, taskText } from '../../openapi/import/warnings'
 import { hasScripts } from '../../request/model/has-scripts'
-import type { EnvironmentProfile } from '../../request/model/variables'
+import { type EnvironmentProfile, isSecretVariable, type Variable } from '../../request/model/variables'
 import { importEnvironment } from '../environment/change-variables'
 import { isPostmanEnvironment } from '../environment/postman-environment'
 import { documentRecords } from '../records/document-records'
@@ -35,6 +35,8 @@ export interface ImportOutcome {
   /** How many of them are files that were opened where they lie. */
   openedInPlace: number
   environments: EnvironmentProfile[]
+  /** Names of those that the environments came without. */
+  emptySecrets: string[]
   /** Some requests have brought scripts, which no document holds. */
   hasScripts: boolean
   failures: ImportFailure[]
@@ -53,7 +55,15 @@ export async function importFiles(files: readonly File[], address?: string): Pro
   // Several documents at once: whose loss it is.
   const ofDocument = (name: string, text: string) => (files.length > 1 ? `${name}: ${text}` : text)
   const outcome: ImportOutcome = {
-    ...{ imported: [], openedInPlace: 0, environments: [], hasScripts: false, failures: [], warnings: [] },
+    ...{
+      imported: [],
+      openedInPlace: 0,
+      environments: [],
+      emptySecrets: [],
+      hasScripts: false,
+      failures: [],
+      warnings: [],
+    },
   }
   const left: { name: string; task: Task }[] = []
   for (const file of files) {
@@ -80,7 +90,10 @@ export async function importFiles(files: readonly File[], address?: string): Pro
     }
   }
   // Whichever came first: an environment beside a collection has its variables.
-  const given = namesOf(outcome.environments)
+  const brought = variablesOf(outcome.environments)
+  const given = new Set(brought.map(({ name }) => name.trim()))
+  const isEmpty = (variable: Variable) => isSecretVariable(variable) && !variable.value.trim()
+  outcome.emptySecrets = brought.filter(isEmpty).map(({ name }) => name.trim())
   for (const { name, task } of left) {
     const names = task.names.filter((variable) => !given.has(variable))
     if (names.length > 0) outcome.warnings.push(ofDocument(name, taskText({ ...task, names })))
@@ -88,11 +101,10 @@ export async function importFiles(files: readonly File[], address?: string): Pro
   return outcome
 }
 
-function namesOf(environments: readonly EnvironmentProfile[]): ReadonlySet<string> {
+function variablesOf(environments: readonly EnvironmentProfile[]): Variable[] {
   const ids = environments.map(({ id }) => id)
   const { variables } = useVariablesStore.getState()
-  const bound = variables.filter(({ enabled, serverId = '' }) => enabled && ids.includes(serverId))
-  return new Set(bound.map(({ name }) => name.trim()))
+  return variables.filter(({ enabled, serverId = '' }) => enabled && ids.includes(serverId))
 }
 
 class ImportFailed extends Error {

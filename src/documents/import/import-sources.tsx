@@ -1,5 +1,5 @@
 import { FolderCode, FolderOpen, Laptop, Link2, Server } from 'lucide-react'
-import { type ClipboardEvent, type ReactNode, useId, useState } from 'react'
+import { type ReactNode, useEffect, useEffectEvent, useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { textBlob } from '../../base/text-blob'
 import { DesktopRequiredNotice } from '../../platform/desktop-required-notice'
@@ -38,20 +38,24 @@ export function ImportSources({ isBusy, onFiles, onOpen, onUrl, onScan }: Import
   }
 
   /** Wherever the keyboard is: whoever has copied something pastes it at once. */
-  function paste(event: ClipboardEvent) {
-    const pasted = event.clipboardData.getData('text')
+  const paste = useEffectEvent((event: ClipboardEvent) => {
+    const pasted = event.clipboardData?.getData('text') ?? ''
     // Whoever adds to a text imports it when it is complete.
     if (isBusy || text.trim() || !pasted.trim()) return
     event.preventDefault()
     setText(pasted.length > longestShown ? '' : pasted)
     importText(pasted)
-  }
+  })
+  useEffect(() => {
+    // Its dialog has all keys, but the focus need not be in this form.
+    document.addEventListener('paste', paste)
+    return () => document.removeEventListener('paste', paste)
+  }, [])
 
   return (
     <Form
       name="import"
       className="kr-import-sources"
-      onPaste={paste}
       onSubmit={(event) => {
         event.preventDefault()
         importText(text)
@@ -113,8 +117,11 @@ export function ImportSources({ isBusy, onFiles, onOpen, onUrl, onScan }: Import
 
 /** A text has no name of its own, but most documents have a title. */
 async function fileOf(text: string): Promise<File> {
-  const title = /^[ \t]*"?title"?[ \t]*:[ \t]*["']?([^"'\n]{1,80}?)["']?,?[ \t]*$/m.exec(text)?.[1]
-  return new File([await textBlob(text)], title ? `${title}.yaml` : '')
+  const title = /(?:^|[{,])[ \t]*"?title"?[ \t]*:[ \t]*(?:(["'])([^\n]{1,80}?)\1|([^"'\n,}]{1,80}))/m.exec(
+    text,
+  )
+  const name = (title?.[2] ?? title?.[3])?.trim()
+  return new File([await textBlob(text)], name ? `${name}.yaml` : '')
 }
 
 interface SourceFaceProps {

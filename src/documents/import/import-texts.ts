@@ -16,14 +16,18 @@ export function failureText({ code, reason, refusal }: ImportFailure, t: Transla
 
 /** What the workspace says after an import; nothing when nothing was tried. */
 export function importNotice(
-  { imported, openedInPlace, environments, hasScripts, failures, warnings }: ImportOutcome,
+  { imported, openedInPlace, environments, emptySecrets, hasScripts, failures, warnings }: ImportOutcome,
   t: Translate,
 ): ImportNotice | undefined {
   const [first] = failures
+  const advice = [
+    hasScripts ? t('import.scriptsStay') : [],
+    emptySecrets.length > 0 ? t('import.emptySecrets', { names: emptySecrets.join(', ') }) : [],
+  ].flat()
   const left = {
     ...(warnings.length > 0 && { warnings }),
     ...(environments.length > 0 && { environments }),
-    ...(hasScripts && { advice: t('import.scriptsStay') }),
+    ...(advice.length > 0 && { advice: advice.join(' ') }),
   }
   if (!first) {
     if (imported.length === 0) return undefined

@@ -1,4 +1,3 @@
-import { newId } from '../../base/id'
 import { namesInBraces } from '../../base/names-in-braces'
 import { textOf } from '../../base/record'
 import { inSteps, mapInSteps } from '../../base/steps'
@@ -17,11 +16,10 @@ import { isAbsoluteUrl } from '../../request/model/request-url'
 import { debugRequestKey, type SavedDebugRequest } from '../../request/model/saved-debug-request'
 import { serverOf } from '../../request/model/sending/request-server'
 import { type ServerRow, serverRows } from '../../request/model/server-rows'
-import { homeOfDocument } from '../../request/model/variables'
 import { operationAuthKey, readStoredAuth, signInKeyOf, storeAuth } from '../requests/auth-storage'
 import { writeDebugDraft } from '../requests/debug-drafts'
 import { keepNamedRequests, type NamedRequest } from '../requests/named-requests'
-import { useVariablesStore } from '../variables/variables-store'
+import { addToDocument } from '../variables/add-to-document'
 
 interface KeptOperation {
   place: EndpointLocation
@@ -45,7 +43,7 @@ export async function readyBeside(
     mapInSteps(groups.values(), (group) => keptOperation(document, group, main)),
   )
   return (documentId) => {
-    keepVariables(documentId, variables)
+    addToDocument(documentId, variables)
     for (const { place, requests } of operations) {
       const [first] = requests as [NamedRequest]
       writeDebugDraft(documentId, place.path, place.method, { [debugRequestKey]: first.request })
@@ -53,18 +51,6 @@ export async function readyBeside(
       if (requests.length > 1) keepNamedRequests(documentId, place, requests)
     }
   }
-}
-
-function keepVariables(documentId: string, variables: KeptBeside['variables']): void {
-  const serverId = homeOfDocument(documentId)
-  const added = variables.map((variable) => ({
-    ...variable,
-    id: newId(),
-    scope: 'collection' as const,
-    enabled: true,
-    serverId,
-  }))
-  useVariablesStore.setState((state) => ({ variables: [...state.variables, ...added] }))
 }
 
 /** @param main the server whose requests move with the environment */

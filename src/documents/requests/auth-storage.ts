@@ -3,7 +3,7 @@ import type { EndpointLocation } from '../../openapi/move-operation'
 import { keepsSecrets } from '../../platform/secrets-of-page'
 import type { AuthConfig } from '../../request/model/auth/auth-config'
 import { secretsOfAuth } from '../../request/model/auth/secrets-of-auth'
-import { sanitizeStoredAuth } from '../../request/model/auth/stored-auth'
+import { authToKeep, sanitizeStoredAuth } from '../../request/model/auth/stored-auth'
 import { besideRecords, documentRecords } from '../records/document-records'
 import { recordKey } from '../records/record-store'
 
@@ -39,7 +39,7 @@ export function storeAuth(key: string, auth: AuthConfig): void {
   if (inMemory.get(key) === auth) return
   inMemory.set(key, auth)
   for (const listener of listeners) listener(key, auth)
-  documentRecords.keep(key, sanitizeStoredAuth(auth))
+  documentRecords.keep(key, authToKeep(auth))
 }
 
 /** What was entered to sign in, `{{names}}` of variables included. */

@@ -64,6 +64,7 @@ test('authentication is stored without its secrets', async () => {
   storeAuth('d1/auth/pets', auth)
   expect(readStoredAuth('d1/auth/pets')).toEqual(auth)
   expect(readStoredAuth('d1/auth/other')).toBeUndefined()
-  expect(records.get('d1/auth/pets')).toEqual({ type: 'basic', username: 'me' })
-  expect((await open()).readStoredAuth('d1/auth/pets')).toEqual({ type: 'basic', username: 'me' })
+  const kept = { type: 'basic', username: 'me', forgotten: ['password'] }
+  expect(records.get('d1/auth/pets')).toEqual(kept)
+  expect((await open()).readStoredAuth('d1/auth/pets')).toEqual(kept)
 })

@@ -6,6 +6,7 @@ import { longestAnswer, mostTestEvents, patienceMs, streamMs } from '../../opena
 import { type DescribedOperation, ownServers } from '../../openapi/reading/operations'
 import { serversOf } from '../../openapi/reading/servers'
 import { keyPlaces } from '../../openapi/reading/sign-in'
+import type { AuthConfig } from '../../request/model/auth/auth-config'
 import { type CredentialHome, originOf } from '../../request/model/credentials/credential-home'
 import { documentOrigins } from '../../request/model/credentials/document-origins'
 import { isAbsoluteUrl, typedBaseUrl } from '../../request/model/request-url'
@@ -65,6 +66,7 @@ export async function callBackend(
   values: CallValues,
   serverUrl: string | undefined,
   signal: AbortSignal,
+  auth?: AuthConfig,
 ): Promise<ProtocolResponse> {
   const { engine, folder } = context
   const { response, error } = await callOperation(
@@ -73,6 +75,7 @@ export async function callBackend(
       place: { path, method },
       values,
       serverUrl,
+      auth,
       settings: {
         ...{ timeoutMs: patienceMs, maxStreamMs: streamMs, maxEvents: mostTestEvents },
         maxResponseSize: longestAnswer,

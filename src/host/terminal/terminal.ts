@@ -1,4 +1,4 @@
-import { closeSync, constants, openSync } from 'node:fs'
+import { closeSync, constants, existsSync, openSync } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { IPty } from '@lydell/node-pty'
@@ -166,7 +166,9 @@ function ownEnvironment() {
 /** What the user's own terminal runs. */
 function userShell(): string[] {
   if (process.platform === 'win32') return ['powershell.exe', '-NoLogo']
-  const program = process.env.SHELL || thisUser()?.shell || '/bin/sh'
+  // One that was uninstalled leaves its name behind.
+  const known = [process.env.SHELL, thisUser()?.shell].filter((shell) => shell && existsSync(shell))
+  const program = known[0] ?? '/bin/sh'
   // Programs started from macOS's desktop know no search path but the system's; a login shell reads the user's.
   return process.platform === 'darwin' ? [program, '-l'] : [program]
 }

@@ -1,7 +1,8 @@
 import { listOf, recordOf } from '../../base/record'
 import { uniqueName } from '../../base/unique-name'
-import { type OpenApiDocument, ownMember, setMember } from '../document'
+import { type OpenApiDocument, ownMember, setMember, type Tag } from '../document'
 import { getOperation, listOperations, withOperation } from '../path-item'
+import { withMemberBeforePaths } from './before-paths'
 
 /**
  * The document with an `operationId` for each operation that `before` did not have, and with the tags declared that
@@ -25,16 +26,7 @@ export function completeNames(document: OpenApiDocument, before?: OpenApiDocumen
   const used = new Set(added.flatMap(({ operation }) => listOf(operation.tags)))
   const missing = [...used].filter((name) => !declared.includes(name)).map((name) => ({ name }))
   if (missing.length === 0) return { ...document, paths }
-  // Where people look for them: before the paths.
-  const members = Object.entries(document).flatMap(([name, value]) =>
-    name === 'paths' && !document.tags
-      ? [
-          ['tags', missing],
-          [name, value],
-        ]
-      : [[name, value]],
-  )
-  return { ...Object.fromEntries(members), tags: [...tags, ...missing], paths }
+  return { ...withMemberBeforePaths(document, 'tags', [...tags, ...missing] as Tag[]), paths }
 }
 
 /** "GET /users/{id}/pets" is getUsersByIdPets. */

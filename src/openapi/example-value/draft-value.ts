@@ -3,6 +3,7 @@ import { setMember } from '../document'
 import { fitNumber, numberOr } from './fit-number'
 import { fitText } from './fit-text'
 import type { KindReader } from './kinds'
+import { numberFor } from './named-text'
 import { isSampleFile, sampleFile } from './sample-files'
 
 /** What a value is for. */
@@ -82,7 +83,7 @@ export function draftValue(
         return fitText(undefined, schema, name)
       case 'integer':
       case 'number':
-        return fitNumber(0, schema)
+        return fitNumber(numberFor(name), schema)
       case 'boolean':
         return true
       case 'null':

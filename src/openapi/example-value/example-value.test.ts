@@ -148,8 +148,19 @@ test.each([
   ['country', { pattern: '^[A-Z]{2}$' }, 'DE'],
   ['order-id', {}, 'order-1'],
   ['größe', {}, 'Example größe'],
+  ['isbn', {}, '9780306406157'],
 ])('the text of %s with %j is %j', (name, schema, value) => {
   expect(exampleMaker({}).valueFor({ type: 'string', ...schema }, { name })).toEqual(value)
+})
+
+test.each([
+  ['publishedYear', 'integer', 2025],
+  ['page_size', 'integer', 20],
+  ['price', 'number', 10],
+  ['id', 'integer', 0],
+])('the number of %s, %s, is %j', (name, type, value) => {
+  expect(exampleMaker({}).valueFor({ type }, { name })).toBe(value)
+  expect(exampleMaker({}).valueFor({ type, maximum: 5 }, { name })).toBeLessThanOrEqual(5)
 })
 
 test('a request body leaves out what only the server writes', () => {

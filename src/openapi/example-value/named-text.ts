@@ -47,8 +47,35 @@ const byName: [words: RegExp, ...texts: string[]][] = [
   ],
   [/\bbranch$/, 'main'],
   [/\b(?:tag|label|category|topic)$/, 'news'],
+  [/\bisbn(?: 13)?$/, '9780306406157', '0306406152'],
+  [/\biban$/, 'DE89370400440532013000'],
+  [/\b(?:sku|article number)$/, 'TS-0042-M'],
+  [/\bgenre$/, 'novel'],
+  [/\brole$/, 'editor'],
+  [/\bdepartment$/, 'Sales'],
+  [/\b(?:job|position|occupation)$/, 'Engineer'],
+  [/\bunit$/, 'kg'],
   [/\bname$/, 'Luna'],
 ]
+
+/** What a number counts or measures, where nought would make no sense. */
+const numbersByName: [words: RegExp, number: number][] = [
+  [/\byear$/, Number(moment.slice(0, 4))],
+  [/\bmonth$/, Number(moment.slice(5, 7))],
+  [/\bday$/, Number(moment.slice(8, 10))],
+  [/\bage$/, 30],
+  [/\b(?:price|cost|amount|fee|salary)$/, 10],
+  [/\b(?:quantity|page)$/, 1],
+  [/\b(?:limit|page size|per page)$/, 20],
+  [/\b(?:rating|star)$/, 4],
+  [/\b(?:latitude|lat)$/, 52],
+  [/\b(?:longitude|lng|lon)$/, 13],
+]
+
+export const numberFor = (name: string): number => {
+  const words = wordsOf(name)
+  return numbersByName.find(([pattern]) => pattern.test(words))?.[1] ?? 0
+}
 
 /** Texts that a field of this name may hold, the best first. */
 export function textsFor(name: string, description: unknown): string[] {

@@ -5,6 +5,8 @@ import { tryJson } from '../../base/try-json'
 import { uniqueName } from '../../base/unique-name'
 import { isXmlMedia } from '../example-value/xml-text'
 import { isCredential, openSignInFields } from '../secrets/credentials'
+import { isNamedKey } from '../secrets/made-up'
+import { nameBefore } from '../secrets/name-before'
 import { holdsOnlyVariables } from '../secrets/stand-in'
 import { withoutSecrets } from '../secrets/without-secrets'
 import { decoded, textInCodes } from './read-address'
@@ -41,9 +43,6 @@ const openInSource = new Set([
     'challengeAlgorithm',
   ],
 ])
-
-/** What stands right before a secret and names it: `"password": "`, `token=`, `<pin>` */
-const nameBefore = /([\w.-]{1,60})["'\\]*\s*[:=]\s*["'\\]*(?:[a-z]+ )?$|<([\w.-]{1,60})[^<>]*>$/i
 
 /** "Bearer", "Token", "AWS4-HMAC-SHA256": the way in which the rest proves it. */
 const schemeBefore = /^(?:basic|bearer|token|jwt|key|apikey)\s+/i
@@ -106,7 +105,8 @@ export class SecretsAsVariables {
   #field<Field extends SourceField>(field: Field): Field {
     const { name, value } = field
     if (!value || holdsOnlyVariables(value)) return field
-    if (!isCredential(name, value)) return { ...field, value: this.#within(value) }
+    if (!isCredential(name, value) && !isNamedKey(name, value))
+      return { ...field, value: this.#within(value) }
     const scheme = schemeBefore.exec(value)?.[0] ?? ''
     return { ...field, value: scheme + this.#variable(value.slice(scheme.length), name) }
   }
@@ -167,8 +167,7 @@ export class SecretsAsVariables {
   #within(text: string, meaning = isOpenStructure(text) ? textInJson : (written: string) => written): string {
     const written = new Map<string, string>()
     const open = withoutSecrets(text, [], (secret) => {
-      const [, name, element] = nameBefore.exec(text.slice(0, text.indexOf(secret)).slice(-200)) ?? []
-      const reference = this.#variable(meaning(secret), name ?? element)
+      const reference = this.#variable(meaning(secret), nameBefore(text, text.indexOf(secret)))
       written.set(reference, secret)
       return reference
     })

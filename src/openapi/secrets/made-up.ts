@@ -1,4 +1,5 @@
 import { isMostlyWords, isPlainWord } from '../../base/plain-word'
+import { spokenName } from '../../base/secret-name'
 import type { StandIn } from './stand-in'
 
 /** Also the name of a commit or of an advisory: nobody hides those. */
@@ -14,28 +15,37 @@ export function isRandom(value: string): boolean {
   return changes >= 5 && changes * 5 >= value.length && !isMostlyWords(value)
 }
 
+/** What databases call their rows looks as random as a key. */
+const rowId = /^(?:[\da-f]{24}|0[0-7][\dA-HJKMNP-TV-Z]{24})$/i
+
 /** "Sommer2024!": what forms ask of a password, and little else looks like. */
 const password = /^(?=.*[a-z]{3})(?=.*\d\d)[A-Za-z\d._-]*[a-z\d][!$%&^][A-Za-z\d]*$/
+
+/** Whether somebody has made it up to let others in by it. */
+export const isKey = (value: string): boolean =>
+  (isRandom(value) && !rowId.test(value)) || password.test(value)
+
+/** These tell one thing from others, and let nobody in. */
+const identifies = /(?:^| )(?:cursor|etag|hash|id|number|ref|slug|uuid|version)s?$/
+
+/** The same for a value that has a name. */
+export const isNamedKey = (name: string, value: string): boolean =>
+  !identifies.test(spokenName(name)) && isKey(value)
 
 const candidates =
   /(?<![\w+/.$%-])(?:[A-Za-z\d][\w+/~-]{10,118}\w={0,2}|[A-Za-z\d][\w.-]{6,30}[!$%&^]\w{0,9})(?![\w+/=%.-])/g
 
 /** Without what nobody could have remembered, or a form has asked for: a key, whatever stands around it. */
-export const withoutMadeUp = (text: string, standIn: StandIn): string =>
-  text.replace(candidates, (value, at: number) => {
-    const isMadeUp = isRandom(value) || password.test(value)
-    return isMadeUp && !beforeDigest.test(text.slice(Math.max(0, at - 30), at)) ? standIn(value) : value
-  })
+export const withoutKeys = (text: string, standIn: StandIn): string =>
+  text.replace(candidates, (value, at: number) =>
+    isKey(value) && !beforeDigest.test(text.slice(Math.max(0, at - 30), at)) ? standIn(value) : value,
+  )
 
-/** What databases call their rows can look as random as a key. */
-const rowId = /^(?:[\da-f]{24}|0[0-7][\dA-HJKMNP-TV-Z]{24})$/i
-
-/** The keys in what somebody says: nothing has to tell that they are some. */
-export function keysSaidIn(text: string): string[] {
+export function keysIn(text: string): string[] {
   const found: string[] = []
-  withoutMadeUp(text, (value) => {
-    if (!rowId.test(value)) found.push(value)
-    return value
+  withoutKeys(text, (key) => {
+    found.push(key)
+    return key
   })
   return found
 }

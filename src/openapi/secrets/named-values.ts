@@ -10,7 +10,7 @@ export interface NamedValue {
 
 /** Every name of a secret holds one of these; to look for them is quicker than to judge each name. */
 const wordInName =
-  /pass|pwd|kennwort|wachtwoord|contrase|senha|mot[_-]?de|secret|token|key|authorization|cookie|jwt|credential|salt|sess|(?<![a-z])(?:pat|pw|sid)(?![a-z])/gi
+  /pass|pwd|kennwort|wachtwoord|contrase|senha|mot[_-]?de|secret|token|key|authorization|cookie|jwt|credential|salt|sess|(?<![a-z])(?:otp|pat|pin|pw|sid)(?![a-z])/gi
 
 const nameCharacter = /[\w.-]/
 const longestName = 80

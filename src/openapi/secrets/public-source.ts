@@ -1,5 +1,5 @@
 import { isSecretValue } from '../../base/secret-name'
-import { withoutMadeUp } from './made-up'
+import { withoutKeys } from './made-up'
 import { isOpen } from './open-value'
 import { isSecretFile } from './secret-file'
 import { asGivenInCode, isPlaceholder } from './stand-in'
@@ -49,5 +49,5 @@ export function publicSource(source: string, path = ''): string {
       }),
     named,
   )
-  return withoutMadeUp(withoutSecrets(unsigned, [], asGivenInCode), asGivenInCode)
+  return withoutKeys(withoutSecrets(unsigned, [], asGivenInCode), asGivenInCode)
 }

@@ -1,9 +1,9 @@
 import { isPlainWord } from '../../base/plain-word'
 import { isRecord, textOf } from '../../base/record'
-import { isSecretValue, spokenName } from '../../base/secret-name'
+import { isSecretValue } from '../../base/secret-name'
 import { tryJson } from '../../base/try-json'
 import { isApiKey } from './credentials'
-import { isRandom } from './made-up'
+import { isNamedKey } from './made-up'
 import { isOpen } from './open-value'
 import { secretsWithin } from './secrets-within'
 import { isFoundElsewhere } from './without-secrets'
@@ -35,11 +35,9 @@ function handedOut(answer: unknown, isSignIn: boolean): string[] {
   return members.flatMap(([name, value]) => {
     const texts = [value].flat().filter((each) => typeof each === 'string')
     if (texts.length === 0) return handedOut(value, isSignIn)
-    return isLetIn && !identifies.test(spokenName(name)) && texts.some(isRandom) ? texts : []
+    return isLetIn && texts.some((text) => isNamedKey(name, text)) ? texts : []
   })
 }
-
-const identifies = /(?:^| )(?:cursor|etag|hash|id|number|ref|slug|uuid|version)s?$/
 
 /**
  * What was sent to be let in, and what a server has handed out for that: cookies, tokens, and whatever a header says that

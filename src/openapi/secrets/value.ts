@@ -1,3 +1,4 @@
+import { fillJsonBraces, hasBraces } from '../../base/names-in-braces'
 import { isRecord, type JsonObject } from '../../base/record'
 import { isSecretName, isSecretValue } from '../../base/secret-name'
 import { tryJson } from '../../base/try-json'
@@ -56,19 +57,38 @@ export function publicExample(
  *
  * @param standIn what stands in place of a secret
  */
-export function publicValue(value: unknown, name = '', standIn?: StandIn): unknown {
-  const open = (inner: unknown, key: string) => publicValue(inner, key, standIn)
+export const publicValue = (value: unknown, name = '', standIn?: StandIn): unknown =>
+  openValue(value, name, standIn, false)
+
+/** @param isInJson whether it stands in a text, where the name of a variable can stand for a number */
+function openValue(value: unknown, name: string, standIn: StandIn | undefined, isInJson: boolean): unknown {
+  const open = (inner: unknown, key: string) => openValue(inner, key, standIn, isInJson)
   if (Array.isArray(value)) return value.map((item, at) => open(item, optionName(value[at - 1]) ?? name))
   if (isRecord(value)) return mapNamed(value, name, open)
   const byName = standIn ? (name: string, secret: string) => standIn(secret, name) : asRemoved
-  if (typeof value !== 'string') return publicExample(value, byName, name)
-  const parsed = /^\s*[[{]/.test(value) && tryJson(value)
+  if (typeof value !== 'string') {
+    const variable = isInJson && isSecretValue(name, value) ? byName(name, String(value)) : ''
+    return hasBraces(variable) ? withoutQuotes + variable : publicExample(value, byName, name)
+  }
+  if (value.startsWith(withoutQuotes)) return value
+  const parsed = /^\s*[[{]/.test(value) && tryJson(withQuotes(value))
   if (!parsed) {
     return publicExample(publicUrl(publicMarkup(value, standIn), letsIn, standIn), byName, name, standIn)
   }
-  const shown = open(parsed, '')
-  return JSON.stringify(shown) === JSON.stringify(parsed) ? value : JSON.stringify(shown, null, 2)
+  const shown = JSON.stringify(openValue(parsed, '', standIn, true), null, 2)
+  return shown === JSON.stringify(parsed, null, 2) ? value : shown.replace(marked, '$1')
 }
+
+/** No other text begins with this sign. */
+const withoutQuotes = '\0'
+const marked = /"\\u0000([^"]*)"/g
+
+const withQuotes = (json: string): string =>
+  fillJsonBraces(
+    json,
+    () => undefined,
+    (_, written) => JSON.stringify(withoutQuotes + written),
+  )
 
 /** ["--token", "…"] */
 const optionName = (before: unknown): string | undefined =>

@@ -1,11 +1,12 @@
 // @vitest-environment jsdom
 import { cleanup, render, screen } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { i18n } from '../../locales/i18n'
 import { i18nReady } from '../../platform/texts-ready'
 import { docsViewerMessages } from '../translated/docs-viewer-messages'
 import { definitionDocument, definitionYaml } from './definition-document'
+import { type WordKeeper, WordKeeperContext } from './open-text'
 import { SpecDefinitionPreview } from './spec-definition-preview'
 
 beforeEach(() => i18nReady)
@@ -69,6 +70,27 @@ test('a contract of its own shows where it is reached and what its messages look
 
   await userEvent.click(screen.getByRole('radio', { name: 'OAS' }))
   expect(document.querySelector('pre')!.textContent).toContain('x-grpc:\n        service: shop.Stock\n')
+})
+
+test('whoever is about to write a definition sees all that is sent, and keeps a word of it', async () => {
+  const toggle = vi.fn<WordKeeper['toggle']>()
+  const messages = [{ type: 'text', body: 'AUTH {{secret}}' }, { body: '{"pin": 4711}' }]
+  render(
+    <WordKeeperContext value={{ kept: new Map([['swordfish', 'secret']]), toggle }}>
+      <SpecDefinitionPreview
+        json={JSON.stringify({ get: { 'x-websocket': { url: 'ws://a.test/live', messages } } })}
+        path="/live"
+        method="get"
+      />
+    </WordKeeperContext>,
+  )
+  expect([...document.querySelectorAll('details')].every(({ open }) => open)).toBe(true)
+  await userEvent.click(screen.getByRole('button', { name: '4711' }))
+  await userEvent.click(screen.getByRole('button', { name: '{{secret}}', pressed: true }))
+  expect(toggle.mock.calls).toEqual([
+    ['4711', 'pin'],
+    ['swordfish', undefined],
+  ])
 })
 
 test('a text that is no definition is shown as it is', () => {

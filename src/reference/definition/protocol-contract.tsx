@@ -1,7 +1,9 @@
-import { type ReactNode, useId } from 'react'
+import { type ReactNode, useContext, useId } from 'react'
 import { useTranslation } from 'react-i18next'
+import { plainMarkdown } from '../../base/plain-markdown'
 import { isRecord, type JsonObject, textOf } from '../../base/record'
 import type { Operation } from '../../openapi/document'
+import { OpenText, WordKeeperContext } from './open-text'
 
 const protocols = ['websocket', 'grpc', 'graphql', 'mcp', 'a2a'] as const
 type ContractProtocol = (typeof protocols)[number]
@@ -21,6 +23,7 @@ const connectionTextKeys: Record<string, string> = {
   callKind: 'apiOverview.callType',
   reflection: 'apiOverview.serverReflection',
 }
+const addresses = new Set(['address', 'url', 'endpoint'])
 const callTextKeys: Record<string, string> = {
   unary: 'apiOverview.callUnary',
   server_streaming: 'apiOverview.callServerStream',
@@ -59,6 +62,7 @@ export function ProtocolContract({ operation, protocol, path }: ProtocolContract
     const call = Object.hasOwn(callTextKeys, textOf(value)) && callTextKeys[textOf(value)]
     return call ? t(call) : typeof value === 'string' ? value : JSON.stringify(value)
   }
+  const canKeep = useContext(WordKeeperContext) !== undefined
   const { summary, operationId, description } = operation
   return (
     <article className="kr-protocol-contract">
@@ -66,19 +70,26 @@ export function ProtocolContract({ operation, protocol, path }: ProtocolContract
         {protocol.toUpperCase()} <code>{path}</code>
       </p>
       <h3>{summary || operationId || path}</h3>
-      {typeof description === 'string' && <p>{description}</p>}
+      {typeof description === 'string' && <p>{plainMarkdown(description)}</p>}
+      {canKeep && <p>{t('addToSpec.keepWords')}</p>}
       {connection.length > 0 && (
         <dl>
           {connection.map(([name, value]) => (
             <div key={name}>
               <dt>{t(connectionTextKeys[name]!)}</dt>
-              <dd>{shown(value)}</dd>
+              <dd>
+                {addresses.has(name) ? (
+                  <OpenText text={shown(value)} label={t(connectionTextKeys[name]!)} />
+                ) : (
+                  shown(value)
+                )}
+              </dd>
             </div>
           ))}
         </dl>
       )}
       {advanced.length > 0 && (
-        <Part title={t('apiOverview.advancedConfig')} value={Object.fromEntries(advanced)} />
+        <Part title={t('apiOverview.advancedConfig')} value={Object.fromEntries(advanced)} isTyped />
       )}
       <Part
         title={t('protocolDocs.request')}
@@ -101,20 +112,30 @@ function Message({ message, position }: { message: JsonObject; position: number 
       <h4 id={heading}>
         {textOf(message.name) || position} <small>{textOf(message.type)}</small>
       </h4>
-      <Part title={t('debug.stream.sentMessage')} value={message.body} open={position === 1} />
-      <Part title={t('debug.stream.receivedMessage')} value={message.response} />
+      <Part title={t('debug.stream.sentMessage')} value={message.body} open={position === 1} isTyped />
+      <Part title={t('debug.stream.receivedMessage')} value={message.response} isTyped />
       <Part title={t('protocolDocs.request')} value={message.requestSchema} />
       <Part title={t('protocolDocs.response')} value={message.responseSchema} />
     </section>
   )
 }
 
-function Part({ title, value, open }: { title: string; value: unknown; open?: boolean }) {
+interface PartProps {
+  title: string
+  value: unknown
+  open?: boolean
+  /** It holds what somebody has sent or received: whoever is about to write it sees all of that. */
+  isTyped?: boolean
+}
+
+function Part({ title, value, open, isTyped }: PartProps) {
+  const canKeep = useContext(WordKeeperContext) !== undefined
   if (value === undefined || value === null || value === '') return null
+  const text = typeof value === 'string' ? value : JSON.stringify(value, null, 2)
   return (
-    <details open={open}>
+    <details open={open || (isTyped && canKeep)}>
       <summary>{title}</summary>
-      <pre>{typeof value === 'string' ? value : JSON.stringify(value, null, 2)}</pre>
+      <pre>{isTyped ? <OpenText text={text} label={title} /> : text}</pre>
     </details>
   )
 }

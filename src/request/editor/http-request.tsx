@@ -1,5 +1,5 @@
 import { TriangleAlert } from 'lucide-react'
-import { type ReactNode, useContext, useEffect, useRef, useState } from 'react'
+import { type ReactNode, useContext, useEffect, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { OpenApiDocument, Parameter } from '../../openapi/document'
 import type { Protocol } from '../../openapi/operation-protocol'
@@ -14,6 +14,7 @@ import { type BodyChoice, MultiBody } from '../body/multi-body'
 import { MessageActionsContext } from '../messages/message-actions-context'
 import type { AuthConfig } from '../model/auth/auth-config'
 import { hasScripts } from '../model/has-scripts'
+import type { ParameterIssue } from '../model/parameter-issues'
 import { firstRequestTab, type RequestTab, requestTabKey, requestTabs } from '../model/request-tabs'
 import { RunnerDefaults, type RunnerSettings } from '../model/runner-settings'
 import { type ParameterValues, parameterKeys, type SavedDebugRequest } from '../model/saved-debug-request'
@@ -22,6 +23,7 @@ import { ScriptEditor } from '../scripts/script-editor'
 import { SettingFocusContext } from '../setting-focus'
 import { RequestSettings } from '../settings/request-settings'
 import { TransportSections } from '../settings/transport-sections'
+import { LastRunContext } from '../submit-request'
 import './http-request.css'
 import { JsonBody } from './json-body'
 import { locationsOf, ParameterPane } from './parameter-pane'
@@ -61,6 +63,8 @@ export interface HttpRequestProps {
   settings?: RunnerSettings
   onSettingsChange?: (settings: RunnerSettings) => void
 
+  /** Asks for a credential that is missing, while the tab that asks for it as well is not in front. */
+  signIn?: ReactNode
   /** What only this protocol has: on a tab of its own, in place of the body, below messages, and among settings. */
   protocolPanel?: ReactNode
   bodyPanel?: ReactNode
@@ -102,6 +106,7 @@ export function HttpRequest({
   documentedSignIn,
   settings = RunnerDefaults,
   onSettingsChange = ignore,
+  signIn,
   protocolPanel,
   bodyPanel,
   messageActions,
@@ -130,7 +135,7 @@ export function HttpRequest({
         locationsOf[tab]?.includes(parameter.in ?? '') && (isOff || lacksValue(parameter, entry, document))
       )
     })
-  const issues = useParameterIssues(parameters, values, document)
+  const issues = useShownIssues(useParameterIssues(parameters, values, document), parameters, values)
   const bodyProblems = useBodyProblems(bodyPanel || !tabs.includes('Body') ? '' : body, contentType)
   const slips = unknownQuery.map((name) => `${name}: ${t('debug.diagnostic.unknown')}`)
   const problemsOf = (tab: RequestTab) =>
@@ -273,6 +278,7 @@ export function HttpRequest({
           )
         })}
       </ScrollStrip>
+      {active !== 'Auth' && signIn}
       {tabs
         .filter((tab) => seen.has(tab))
         .map((tab) => (
@@ -289,6 +295,22 @@ export function HttpRequest({
         ))}
     </section>
   )
+}
+
+/** Nobody is told that a value is missing before they have typed or sent anything. */
+function useShownIssues(
+  issues: readonly ParameterIssue[],
+  parameters: readonly Parameter[],
+  values: ParameterValues,
+): readonly ParameterIssue[] {
+  const { lacksValue: wasHeld } = useContext(LastRunContext)
+  return useMemo(() => {
+    if (wasHeld) return issues
+    const keys = parameterKeys(parameters)
+    const isUntouched = (key: string) =>
+      values[key] === undefined && lacksValue(parameters[keys.indexOf(key)]!, undefined)
+    return issues.filter(({ key }) => !keys.includes(key) || !isUntouched(key))
+  }, [issues, parameters, values, wasHeld])
 }
 
 /** Shows the control that stands for a setting, and goes there. */

@@ -61,6 +61,14 @@ export function ParameterPane({
   const problems = useMemo(() => new Map(issues.map(({ key, line }) => [key, line])), [issues])
   const isRefused = tab === 'Headers' && protocol === 'websocket' && !window.sessionApi
 
+  function changeOfPath(parameter: Parameter, changed: Parameter) {
+    onParametersChange(parameters.map((each) => (each === parameter ? changed : each)))
+    // Its value goes along.
+    const [from, to] = [parameter, changed].map((each) => parameterKeys([each])[0]!)
+    const { [from!]: value, ...others } = values
+    if (value && from !== to) onValuesChange({ ...others, [to!]: value })
+  }
+
   return (
     <div className="kr-parameter-pane">
       {isRefused && <Notice variant="warning">{t('debug.wsDesktopNotice')}</Notice>}
@@ -78,6 +86,7 @@ export function ParameterPane({
             variables={variables}
             problems={problems}
             readOnly={readOnly}
+            onChange={changeOfPath}
             values={values}
             onValuesChange={onValuesChange}
           />

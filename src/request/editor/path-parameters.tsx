@@ -1,5 +1,6 @@
 import { useContext } from 'react'
 import { useTranslation } from 'react-i18next'
+import { plainMarkdown } from '../../base/plain-markdown'
 import type { OpenApiDocument, Parameter } from '../../openapi/document'
 import type { EditorVariable } from '../model/editor-variables'
 import { parameterExample } from '../model/parameter-example'
@@ -7,6 +8,7 @@ import { parameterTypeLabel } from '../model/parameter-schema'
 import { type ParameterValues, parameterKey } from '../model/saved-debug-request'
 import { pathPlaceholders } from '../model/sending/url-parameters'
 import { valueText } from '../model/value-text'
+import { ParameterSettings } from '../parameters/parameter-settings'
 import { SubmitRequest } from '../submit-request'
 import { VariableTextEditor } from '../variable-text/variable-text-editor'
 
@@ -18,6 +20,7 @@ export interface PathParametersProps {
   /** What is wrong with a value, by its key. */
   problems: ReadonlyMap<string, string>
   readOnly: boolean
+  onChange: (parameter: Parameter, changed: Parameter) => void
   values: ParameterValues
   onValuesChange: (values: ParameterValues) => void
 }
@@ -38,12 +41,20 @@ export function PathParameters(props: PathParametersProps) {
           <div key={name} className="kr-path-parameter">
             <div>
               <b>{name}</b>
+              <ParameterSettings
+                isTabStop
+                parameter={parameter}
+                document={document}
+                disabled={readOnly}
+                label={t('debug.parameterTable.configureRow', { name })}
+                onChange={(changed) => props.onChange(parameter, changed)}
+              />
               <small>
                 {[type === 'unknown' ? '' : type, t('debug.parameterTable.required')]
                   .filter(Boolean)
                   .join(' · ')}
               </small>
-              {parameter.description && <p>{parameter.description}</p>}
+              {parameter.description && <p>{plainMarkdown(parameter.description)}</p>}
             </div>
             <div>
               <VariableTextEditor

@@ -8,11 +8,11 @@ interface Column {
 
 /** In the order of a table, in pixels. */
 export const columns: Record<ColumnId, Column> = {
-  name: { width: 180, min: 160, max: Number.POSITIVE_INFINITY },
-  value: { width: 360, min: 120, max: Number.POSITIVE_INFINITY },
+  name: { width: 180, min: 110, max: Number.POSITIVE_INFINITY },
+  value: { width: 220, min: 120, max: Number.POSITIVE_INFINITY },
   type: { width: 140, min: 120, max: Number.POSITIVE_INFINITY },
   required: { width: 100, min: 100, max: 140 },
-  description: { width: 360, min: 180, max: Number.POSITIVE_INFINITY },
+  description: { width: 260, min: 140, max: Number.POSITIVE_INFINITY },
 }
 
 export type ColumnWidths = Partial<Record<ColumnId, number>>

@@ -1,17 +1,20 @@
 import { pathBeside } from '../../base/file-path'
-import { inBraces } from '../../base/names-in-braces'
+import { mapTexts } from '../../base/map-texts'
+import { fillBraces, inBraces } from '../../base/names-in-braces'
 import { isPlainWord } from '../../base/plain-word'
-import { isRecord, type JsonObject } from '../../base/record'
-import { isSecretValue } from '../../base/secret-name'
+import { isRecord, type JsonObject, textOf } from '../../base/record'
+import { isSecretValue, mayNameSecret } from '../../base/secret-name'
 import { uniqueName } from '../../base/unique-name'
 import type { Operation } from '../../openapi/document'
 import { PROTOCOLS } from '../../openapi/operation-protocol'
 import { publicSettings } from '../../openapi/secrets/document'
+import { isKey, isNamedKey, withoutKeys } from '../../openapi/secrets/made-up'
 import { withoutKnown } from '../../openapi/secrets/secrets-of-document'
 import type { StandIn } from '../../openapi/secrets/stand-in'
 import { publicValue } from '../../openapi/secrets/value'
 import { stripDebugRequest } from '../../openapi/strip-debug-request'
 import { addressWithoutSignIn } from './credentials-of-request'
+import { type KeptWords, withoutWords } from './kept-words'
 
 /** Values that are secret wherever they stand, with the variables that hold them. */
 export type NamedSecrets = ReadonlyMap<string, string | undefined>
@@ -19,6 +22,8 @@ export type NamedSecrets = ReadonlyMap<string, string | undefined>
 /** What its user knows, and the document must not say. */
 export interface Writer {
   secrets?: NamedSecrets
+  /** What only its user can tell to be secret. */
+  kept?: KeptWords
   /** Where the document lies. */
   file?: string | undefined
 }
@@ -29,16 +34,19 @@ export interface Writer {
  */
 export function operationForOthers(
   edited: Operation,
-  { secrets: known = new Map(), file }: Writer = {},
+  { secrets = new Map(), kept = new Map(), file }: Writer = {},
 ): Operation {
+  const known = new Map([...secrets, ...kept])
   const { names, asVariable } = variablesFor(known)
   const operation = { ...stripDebugRequest(edited) }
   for (const key of PROTOCOLS.map((protocol) => `x-${protocol}`)) {
     const settings = operation[key]
     if (!isRecord(settings)) continue
-    const open = withFilesBeside(file, openSettings(settings, asVariable))
+    const told = withoutWords(settings, kept) as JsonObject
+    const open = withFilesBeside(file, openSettings(told, asVariable))
     // What one place tells to be secret may stand in the words of another.
-    operation[key] = withoutKnown(open, names.keys(), asVariable)
+    const { args, ...others } = withoutKnown(open, names.keys(), asVariable) as JsonObject
+    operation[key] = { ...others, ...(args !== undefined && { args: asPlaceholders(args, names) }) }
   }
   return withoutKnown(operation, known.keys(), asVariable) as Operation
 }
@@ -68,20 +76,52 @@ function variablesFor(known: NamedSecrets): { names: NamedSecrets; asVariable: S
   }
 }
 
+/** A program is started with its arguments as they stand: no variable is filled in there. */
+const asPlaceholder: StandIn = (_, name = 'secret') => `<${name.replace(/^-+/, '')}>`
+
+function asPlaceholders(args: unknown, names: NamedSecrets): unknown {
+  const ours = new Set(names.values())
+  return mapTexts(args, (text) =>
+    fillBraces(text, (name) => (ours.has(name) ? asPlaceholder('', name) : undefined)),
+  )
+}
+
 function openSettings({ env, args, callKind: _, ...settings }: JsonObject, asVariable: StandIn): JsonObject {
   const open = publicSettings(settings, asVariable)
+  const { query, variables } = open
+  if (isRecord(variables)) {
+    open.variables = Object.fromEntries(
+      Object.entries(variables).map(([name, value]) => [
+        name,
+        publicValue(value, meaningOf(name, textOf(query)), asVariable),
+      ]),
+    )
+  }
   for (const name of ['url', 'endpoint', 'address', 'agentCardUrl']) {
     const address = settings[name]
-    if (typeof address === 'string') open[name] = publicValue(addressWithoutSignIn(address), name, asVariable)
+    if (typeof address === 'string') {
+      const openly = publicValue(addressWithoutSignIn(address), name, asVariable) as string
+      open[name] = openly.replace(/(?<=[^/]\/)[\w~-]+/g, (part) => (isKey(part) ? asVariable(part) : part))
+    }
   }
   return {
-    ...open,
-    // A program is started with what stands here: no variable is filled in.
+    ...(mapTexts(open, (text, name) =>
+      withoutKeys(text, (key) => (isNamedKey(name, key) ? asVariable(key) : key)),
+    ) as JsonObject),
     ...(args !== undefined && {
-      args: publicValue(args, '', (_, name = 'secret') => `<${name.replace(/^-+/, '')}>`),
+      args: mapTexts(publicValue(args, '', asPlaceholder), (text) => withoutKeys(text, asPlaceholder)),
     }),
     ...(env !== undefined && { env: isRecord(env) ? openEnvironment(env) : {} }),
   }
+}
+
+/** A variable may have any name: the argument that it fills, or its type, tells what it is. */
+function meaningOf(variable: string, query: string): string {
+  const uses = query.matchAll(/(\w+)\s*:\s*\$(\w+)|\$(\w+)\s*:\s*\[?(\w+)/g)
+  const told = Array.from(uses, ([, argument, filled, declared, type]) =>
+    (filled ?? declared) === variable ? (argument ?? type!) : '',
+  )
+  return [variable, ...told].find(mayNameSecret) ?? variable
 }
 
 const openEnvironment = (env: JsonObject): JsonObject =>

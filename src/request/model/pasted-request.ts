@@ -94,11 +94,15 @@ export function fromSource(source: Omit<SourceRequest, 'responses'>): PastedRequ
   }
 }
 
-/** ":id" is a place in a path, and its value stands beside the address. */
-const withPathValues = ({ url, pathValues = [] }: Pick<SourceRequest, 'url' | 'pathValues'>): string =>
-  url.replace(/(?<=[^/:]\/):([\w-]+)(?=\/|$)/g, (_, place: string) => {
-    return pathValues.find(({ name }) => name === place)?.value || `{${place}}`
-  })
+/** ":id" is a place in a path, also in ":id.json", and its value stands beside the address. */
+function withPathValues({ url, pathValues = [] }: Pick<SourceRequest, 'url' | 'pathValues'>): string {
+  const valueAt = (place: string) => pathValues.find(({ name }) => name === place)?.value
+  return url.replace(
+    /(?<=[^/:]\/):(([\w-]+)([^/]*))/g,
+    (_, piece: string, place: string, rest: string) =>
+      valueAt(piece) || (valueAt(place) || `{${place}}`) + rest,
+  )
+}
 
 function typeOf(body: SourceBody | undefined): string {
   if (!body || body.kind === 'file') return body?.mediaType ?? ''

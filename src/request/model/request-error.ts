@@ -15,6 +15,8 @@ const kinds = [
   'invalid_request',
   // A parameter has none where it needs one.
   'missing_value',
+  // A variable that holds a secret has none.
+  'empty_secret',
   // Its user has said so.
   'credentials_kept',
   // The credentials of the request are missing or no longer good: it never went out.
@@ -112,6 +114,7 @@ export function errorDisplayKind({ code, message = '' }: FailureText): ErrorDisp
     case 'response_size':
     case 'invalid_request':
     case 'missing_value':
+    case 'empty_secret':
     case 'sign_in':
       return 'config'
   }

@@ -7,6 +7,8 @@ export interface ParameterValue {
   /** As typed; a generated value may be of any kind. */
   value: unknown
   enabled: boolean
+  /** Its secret was not kept over a restart, and has to be typed again. */
+  isForgotten?: boolean | undefined
 }
 
 /** By `parameterKey`. Keys that no parameter has are rows that the user added. */

@@ -1,5 +1,6 @@
 import type { OpenApiDocument } from '../../openapi/document'
 import { pathOfDocument } from '../../openapi/path-of-document'
+import { isKey } from '../../openapi/secrets/made-up'
 import { splitUrl } from '../../openapi/server-url'
 import { relativeRequestPath } from './request-url'
 import type { ScratchRequest } from './scratch-request'
@@ -27,7 +28,8 @@ export function suggestOperationPath(
   const written = isOnServer ? relative.replace(/[?#].*$/s, '') : parts.path
   // A path has parameters where a URL has variables.
   const path = written.replace(/\{(\{[^{}]+\})\}/g, '$1')
-  if (!isHttp) return { path }
+  // These have their address elsewhere, where a variable can stand for what lets its user in.
+  if (!isHttp) return { path: path.replace(/\/([^/]+)/g, (part, word) => (isKey(word) ? '' : part)) || '/' }
   return {
     path: pathOfDocument(document, path),
     serverUrl: isOnServer ? serverUrl.replace(/\/$/, '') : new URL(url).origin,

@@ -16,6 +16,9 @@ test.each([
   ['path', 'id', '9f8a7b6c5d4e3f2a', '9f8a7b6c5d4e3f2a'],
 ])('of the %s %s: %s a restart finds "%s"', (place, name, value, kept) => {
   const request = { values: { [parameterKey(place, name)]: { value, enabled: true } } }
-  expect(Object.values(requestWithoutCredentials(request).values)).toEqual([{ value: kept, enabled: true }])
-  expect(holdsCredentials(request)).toBe(kept !== value)
+  const isForgotten = kept !== value
+  expect(Object.values(requestWithoutCredentials(request).values)).toEqual([
+    { value: kept, enabled: true, ...(isForgotten && { isForgotten }) },
+  ])
+  expect(holdsCredentials(request)).toBe(isForgotten)
 })

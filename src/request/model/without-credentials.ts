@@ -47,7 +47,10 @@ function publicValue(key: string, value: unknown): unknown {
 
 const publicValues = (values: ParameterValues): ParameterValues =>
   Object.fromEntries(
-    Object.entries(values).map(([key, entry]) => [key, { ...entry, value: publicValue(key, entry.value) }]),
+    Object.entries(values).map(([key, entry]) => {
+      const value = publicValue(key, entry.value)
+      return [key, value === entry.value ? entry : { ...entry, value, isForgotten: true }]
+    }),
   )
 
 /** Whether some of a request has to be typed again after a restart. */

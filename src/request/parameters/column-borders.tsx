@@ -1,13 +1,14 @@
 import { useTranslation } from 'react-i18next'
 import type { ColumnId } from '../model/column-widths'
-import { type ColumnSizing, selectionWidth } from './use-column-widths'
+import type { ColumnSizing } from './use-column-widths'
 
 interface ColumnBordersProps extends ColumnSizing {
   visible: readonly ColumnId[]
+  selectionWidth: number
 }
 
 /** Between neighbours, a handle that moves their border. */
-export function ColumnBorders({ visible, widths, handleBetween }: ColumnBordersProps) {
+export function ColumnBorders({ visible, selectionWidth, widths, handleBetween }: ColumnBordersProps) {
   const { t } = useTranslation()
   let end = selectionWidth
   return (

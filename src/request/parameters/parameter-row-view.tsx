@@ -36,6 +36,8 @@ export interface ParameterRowViewProps {
   showType: boolean
   showRequired: boolean
   showDescription: boolean
+  /** In the column of descriptions; else it stands below the value. */
+  showHint: boolean
   t: RowTexts
   actions: {
     changeParameter: (id: string, parameter: Parameter) => void
@@ -73,6 +75,7 @@ export const ParameterRowView = memo(function ParameterRowView(props: ParameterR
       data-mark={mark}
       data-problem={problem !== undefined || undefined}
       data-off={(mode === 'request' && !isNew && !isSent(parameter, entry)) || undefined}
+      data-empty={(mode === 'request' && valueText(value) === '') || undefined}
       aria-rowindex={place + 2}
       onKeyDownCapture={stepByArrow}
     >
@@ -97,6 +100,21 @@ export const ParameterRowView = memo(function ParameterRowView(props: ParameterR
               checked={isChosen}
               onChange={(event) => props.choose(id, event.target.checked)}
             />
+            {mode === 'request' && (
+              <Switch
+                tabIndex={-1}
+                size="xs"
+                label={t('debug.parameterTable.includeRow', { name })}
+                title={t(
+                  isPath
+                    ? 'debug.parameterTable.pathParametersRequired'
+                    : 'debug.parameterTable.includeInRequest',
+                )}
+                checked={isSent(parameter, entry)}
+                disabled={isPath || readOnly}
+                onChange={(enabled) => actions.changeValue(id, { value, enabled })}
+              />
+            )}
           </span>
         )}
       </td>
@@ -123,22 +141,6 @@ export const ParameterRowView = memo(function ParameterRowView(props: ParameterR
       </td>
       <td>
         <span className="kr-parameters-cell">
-          {mode === 'request' && (
-            <Switch
-              tabIndex={-1}
-              hidden={isNew}
-              size="xs"
-              label={t('debug.parameterTable.includeRow', { name })}
-              title={t(
-                isPath
-                  ? 'debug.parameterTable.pathParametersRequired'
-                  : 'debug.parameterTable.includeInRequest',
-              )}
-              checked={isSent(parameter, entry)}
-              disabled={isPath || readOnly}
-              onChange={(enabled) => actions.changeValue(id, { value, enabled })}
-            />
-          )}
           <VariableTextEditor
             {...field}
             allowLineBreaks
@@ -155,7 +157,7 @@ export const ParameterRowView = memo(function ParameterRowView(props: ParameterR
             </span>
           )}
         </span>
-        {hint && (
+        {hint && !props.showHint && (
           <small className="kr-parameters-hint" title={hint}>
             {hint}
           </small>
@@ -170,6 +172,11 @@ export const ParameterRowView = memo(function ParameterRowView(props: ParameterR
                 ? 'debug.parameterTable.required'
                 : 'debug.parameterTable.optional',
             )}
+        </td>
+      )}
+      {props.showHint && (
+        <td className="kr-parameters-about" title={hint}>
+          {hint}
         </td>
       )}
       {props.showDescription && (

@@ -25,11 +25,13 @@ export interface ParameterSettingsProps {
   disabled: boolean
   /** Of the button. */
   label: string
+  /** In a table arrow keys lead to it. */
+  isTabStop?: boolean
   onChange: (parameter: Parameter) => void
 }
 
 /** All that a row has no room for. */
-export function ParameterSettings({ label, ...props }: ParameterSettingsProps) {
+export function ParameterSettings({ label, isTabStop = false, ...props }: ParameterSettingsProps) {
   const [anchor, setAnchor] = useState<HTMLElement>()
   return (
     <>
@@ -37,7 +39,7 @@ export function ParameterSettings({ label, ...props }: ParameterSettingsProps) {
         className="kr-parameter-settings-button"
         icon={<Settings2 />}
         label={label}
-        tabIndex={-1}
+        tabIndex={isTabStop ? 0 : -1}
         aria-haspopup="dialog"
         aria-expanded={anchor !== undefined}
         onClick={(event) => setAnchor(event.currentTarget)}
@@ -58,7 +60,12 @@ export function ParameterSettings({ label, ...props }: ParameterSettingsProps) {
   )
 }
 
-function Settings({ parameter, document, disabled, onChange }: Omit<ParameterSettingsProps, 'label'>) {
+function Settings({
+  parameter,
+  document,
+  disabled,
+  onChange,
+}: Omit<ParameterSettingsProps, 'label' | 'isTabStop'>) {
   const { t } = useTranslation()
   const change = (patch: Partial<Parameter>) => {
     if (!disabled) onChange({ ...parameter, ...patch })
@@ -125,7 +132,8 @@ function ParameterForm({ parameter, disabled, change }: ParameterFormProps) {
           value={parameter.in}
           disabled={disabled}
           onChange={({ target: { value } }) =>
-            change({ in: value, required: value === 'path' ? true : parameter.required })
+            // Those of a path always are; elsewhere nobody has asked for that.
+            change({ in: value, required: value === 'path' || (isPath ? undefined : parameter.required) })
           }
         >
           {locations.map((location) => (

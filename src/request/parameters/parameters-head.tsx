@@ -1,9 +1,10 @@
 import type { TFunction } from 'i18next'
 import { Checkbox } from '../../ui-kit/checkbox'
 import type { ColumnId } from '../model/column-widths'
-import { type ColumnSizing, selectionWidth } from './use-column-widths'
+import type { ColumnSizing } from './use-column-widths'
 
 export interface ParametersHeadProps {
+  selectionWidth: number
   visible: readonly ColumnId[]
   widths: ColumnSizing['widths']
   count: number
@@ -13,7 +14,7 @@ export interface ParametersHeadProps {
 }
 
 export function ParametersHead(props: ParametersHeadProps) {
-  const { visible, widths, count, chosenCount, onChooseAll, t } = props
+  const { selectionWidth, visible, widths, count, chosenCount, onChooseAll, t } = props
   return (
     <>
       <colgroup>

@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next'
 import type { OpenApiDocument } from '../../openapi/document'
 import { Button } from '../../ui-kit/button'
 import { Notice } from '../../ui-kit/notice'
+import { useCompactWidth } from '../../ui-kit/use-compact-width'
 import { useSteadyCallbacks } from '../../ui-kit/use-steady-callbacks'
 import type { ColumnId } from '../model/column-widths'
 import type { EditorVariable } from '../model/editor-variables'
@@ -40,6 +41,8 @@ const noValues: ParameterValues = {}
 const plainHeight = 37
 /** With a line below the value. */
 const explainedHeight = 54
+/** A narrower table says below the value what it is. */
+const leastForThree = 460
 
 /** Parameters as rows: named, valued, chosen, ordered, described, and filled with made-up values. */
 export function ParametersTable(props: ParametersTableProps) {
@@ -53,6 +56,7 @@ export function ParametersTable(props: ParametersTableProps) {
   )
   const { isBusy, failure, makeValues } = useMadeValues({ rows, values, setValues }, document)
 
+  const selectionWidth = mode === 'request' ? 74 : 44
   const keys = rowKeys(rows)
   const named = rows.filter((row) => !isBlank(row))
   const [chosen, setChosen] = useState<ReadonlySet<string>>(new Set())
@@ -68,14 +72,15 @@ export function ParametersTable(props: ParametersTableProps) {
 
   const isExplained =
     mode === 'request' && named.some(({ parameter }) => parameterHint(parameter, document) !== '')
-  const rowHeight = isExplained ? explainedHeight : plainHeight
+  const { ref: table, compact } = useCompactWidth(leastForThree)
+  const showHint = mode === 'request' && !compact
+  const rowHeight = isExplained && compact ? explainedHeight : plainHeight
   const visible: ColumnId[] = ['name', 'value']
   if (showType) visible.push('type')
   if (showRequired) visible.push('required')
-  if (showDescription) visible.push('description')
-  const table = useRef<HTMLDivElement>(null)
+  if (showDescription || showHint) visible.push('description')
   const body = useRef<HTMLTableSectionElement>(null)
-  const sizing = useColumnWidths(table, visible)
+  const sizing = useColumnWidths(table, visible, selectionWidth)
   const { start, end } = useRowsInView(body, rows.length, rowHeight)
   const { handlers, markOf } = useReorder({ count: named.length, onMove: move, disabled: readOnly })
 
@@ -114,6 +119,7 @@ export function ParametersTable(props: ParametersTableProps) {
       )}
       <table aria-rowcount={rows.length + 1} data-choosing={selected.length > 0 || undefined} {...handlers}>
         <ParametersHead
+          selectionWidth={selectionWidth}
           widths={sizing.widths}
           visible={visible}
           count={named.length}
@@ -139,6 +145,7 @@ export function ParametersTable(props: ParametersTableProps) {
               showType={showType}
               showRequired={showRequired}
               showDescription={showDescription}
+              showHint={showHint}
               t={rowTexts}
               actions={actions}
               choose={choose}
@@ -147,7 +154,7 @@ export function ParametersTable(props: ParametersTableProps) {
           {end < rows.length && <tr style={{ height: (rows.length - end) * rowHeight }} />}
         </tbody>
       </table>
-      <ColumnBorders {...sizing} visible={visible} />
+      <ColumnBorders {...sizing} visible={visible} selectionWidth={selectionWidth} />
       {rows.length === 0 && <p>{t('debug.parameterTable.noParameters')}</p>}
     </div>
   )

@@ -2,8 +2,6 @@ import { type ComponentProps, type RefObject, useLayoutEffect, useRef, useState 
 import { readingDirection, readingKey } from '../../ui-kit/reading-direction'
 import { type ColumnId, type ColumnWidths, fitColumns, moveBorder } from '../model/column-widths'
 
-export const selectionWidth = 56
-
 export interface ColumnSizing {
   widths: ColumnWidths
   /** For the handle between two neighbours. */
@@ -14,6 +12,8 @@ export interface ColumnSizing {
 export function useColumnWidths(
   table: RefObject<HTMLElement | null>,
   visible: readonly ColumnId[],
+  /** What stands before them. */
+  selectionWidth: number,
 ): ColumnSizing {
   const [widths, setWidths] = useState<ColumnWidths>({})
   const shown = visible.join()
@@ -32,7 +32,7 @@ export function useColumnWidths(
     const size = new ResizeObserver(fit)
     size.observe(element)
     return () => size.disconnect()
-  }, [table, shown])
+  }, [table, shown, selectionWidth])
 
   const drag = useRef<{ x: number; widths: ColumnWidths }>(undefined)
   const handleBetween: ColumnSizing['handleBetween'] = (left, right) => ({

@@ -47,6 +47,7 @@ export function useParameterRows(owner: ParameterOwner, blankLocation: string | 
       for (const [row, change] of changes) {
         const key = keys.get(row)!
         next[key] = { value: undefined, enabled: true, ...values[key], ...change }
+        if ('value' in change) delete next[key].isForgotten
       }
       return onValuesChange?.(next)
     }

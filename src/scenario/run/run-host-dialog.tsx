@@ -78,11 +78,13 @@ function HostForm({ id, request, field, onValidity, onChoose }: HostFormProps) {
         appearance="chip"
         isClosed
         placeholder={url || options.length === 0 ? undefined : t('debug.runHostWhich')}
-        servers={options}
-        value={optionId}
-        onSelect={(chosen) => {
-          setOptionId(chosen)
-          setUrl(options.find((option) => option.id === chosen)?.url ?? url)
+        own={{
+          servers: options,
+          value: optionId,
+          onSelect(chosen) {
+            setOptionId(chosen)
+            setUrl(options.find((option) => option.id === chosen)?.url ?? url)
+          },
         }}
       />
       <label htmlFor={fieldId}>{t('debug.runHostUrl')}</label>

@@ -77,7 +77,7 @@ test('one thing happens at a time, and whoever chooses no project stays', async 
   let answer = (_: boolean) => {}
   useQualityStore.setState({ choose: () => new Promise((resolve) => (answer = resolve)) })
   show()
-  const choose = screen.getByRole<HTMLButtonElement>('button', { name: 'Choose project' })
+  const choose = screen.getByRole<HTMLButtonElement>('button', { name: 'Review a project’s changes…' })
   fireEvent.click(choose)
   expect(choose.disabled).toBe(true)
   await act(async () => answer(false))

@@ -100,7 +100,7 @@ export function StartPage() {
             <header>
               <h2>{t('start.continue')}</h2>
               <Button size="xs" variant="ghost" disabled={busy} onClick={() => void chooseProject()}>
-                {t('quality.choose')}
+                {t('start.reviewProject')}
               </Button>
             </header>
             {scanning ? <ScanPanel /> : (busy || !ready) && <p role="status">{t('common.loading')}</p>}

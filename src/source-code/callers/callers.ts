@@ -28,7 +28,7 @@ const triesServer = /e2e|cypress|playwright/i
 const isDescription = (text: string) => {
   const start = text.slice(0, 3000)
   return (
-    /^\s*["']?(?:openapi|swagger)["']?\s*:/m.test(start) ||
+    /^[ \t]*["']?(?:openapi|swagger)["']?\s*:/m.test(start) ||
     (/openapi|swagger/i.test(start.slice(0, 800)) && /generated/i.test(start.slice(0, 800)))
   )
 }

@@ -1,7 +1,8 @@
 import { groupBy } from '../../openapi/import/group-by'
 import type { FunctionCode, TypeCode } from '../code'
 import type { Contract } from '../program/contract'
-import type { Tracing } from '../program/natives'
+import type { Call, Tracing } from '../program/natives'
+import { once } from '../program/once'
 import {
   hasHole,
   type Located,
@@ -54,6 +55,9 @@ type Entry =
   /** Addresses lose this beginning here, and who comes without it goes no further. */
   | { is: 'cut'; beginning: string }
 
+/** Loops within loops may go on for ever; who wants more routes of one line than this looks at none of them. */
+const mostOfLine = 1000
+
 /** What operations are added to; routers stand in each other and, in the end, in one that answers requests. */
 export class Router {
   readonly entries: Entry[] = []
@@ -71,10 +75,29 @@ export class Router {
   /** Made by a function that nobody in sight calls. */
   isUncalled = false
 
+  /** How many routes each line has added. */
+  readonly #added = new Map<string, number>()
+
   constructor(readonly style: PathStyle) {}
 
   add(...entries: Entry[]): void {
-    this.entries.push(...entries)
+    for (const entry of entries) {
+      if (entry.is === 'route') {
+        const place = lineOf(entry)
+        const added = (this.#added.get(place) ?? 0) + 1
+        this.#added.set(place, added)
+        if (added > mostOfLine) continue
+      }
+      this.entries.push(entry)
+    }
+  }
+
+  /** Where more routes are added than anybody reads: the rest is left out. */
+  get overfull(): Route[] {
+    const lines = new Map(
+      this.entries.flatMap((one) => (one.is === 'route' ? [[lineOf(one), one.route]] : [])),
+    )
+    return [...this.#added].flatMap(([place, added]) => (added > mostOfLine ? lines.get(place)! : []))
   }
 
   /** They stand before all that it has, and will have. */
@@ -115,14 +138,7 @@ export class Routers {
 
   private constructor(private readonly tracer: Tracing) {}
 
-  static of(tracer: Tracing): Routers {
-    const { found } = tracer
-    const known = found.get('routers')
-    if (known instanceof Routers) return known
-    const routers = new Routers(tracer)
-    found.set('routers', routers)
-    return routers
-  }
+  static readonly of = once((tracer: Tracing) => new Routers(tracer))
 
   make(style: PathStyle, isApp = false): Router {
     const router = new Router(style)
@@ -195,6 +211,11 @@ export class Routers {
       }
     }
     return this.#places.size
+  }
+
+  /** Where more routes are added than anybody reads: the rest is left out. */
+  get overfull(): Route[] {
+    return [...this.#all].flatMap((router) => router.overfull)
   }
 
   /** The code that answers, as far as we know it by now. */
@@ -293,7 +314,7 @@ export class Routers {
 /** Where code adds a route; followed from elsewhere, it may not know what its address begins with. */
 const placeOf = ({ route }: FoundRoute) =>
   `${route.method} ${route.path.replace(openStart, '')} ${route.line} ${route.module.path}`
-const lineOf = ({ route }: FoundRoute) => `${route.method} ${route.line} ${route.module.path}`
+const lineOf = ({ route }: Pick<FoundRoute, 'route'>) => `${route.method} ${route.line} ${route.module.path}`
 
 /** `func Handler(si)`, which nobody calls, may add what the program has added by itself, below more. */
 const isAmong = (one: FoundRoute, started: ReadonlyMap<string, readonly FoundRoute[]>): boolean =>
@@ -430,6 +451,12 @@ export function routerIn(value: Value | undefined): Router | undefined {
   if (isRouter(one)) return one.data
   return one.is === 'object' ? heldIn(one)?.data : undefined
 }
+
+/** Finds the router that something is called on: `router.get('/users', list)`. */
+export const routerWith =
+  (style: PathStyle) =>
+  ({ tracer, self }: Pick<Call, 'tracer' | 'self'>): Router =>
+    Routers.of(tracer).behind(self, style)
 
 /** A value that operations can be added to. */
 export const routerValue = (path: string, data: Router): Outside => outside(path, { data })

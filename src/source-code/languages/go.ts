@@ -60,18 +60,20 @@ function withChoices(body: Statement[]): Statement[] {
   })
 }
 
+/** What a package is called where nobody gives it another name: `…/chi/v5` and `…/yaml.v3` are chi and yaml. */
+export const packageName = (from: string): string =>
+  from
+    .replace(/\/v\d+$/, '')
+    .replace(/\.v\d+$/, '')
+    .split('/')
+    .at(-1)!
+
 function importOf(node: Syntax): Import {
   const from = node.get('path')?.text.slice(1, -1) ?? ''
   const name = node.get('name')?.text
   const { line } = node
   if (name === '.') return { local: '*', imported: '*', from, line }
-  // `…/chi/v5` and `…/yaml.v3` are called chi and yaml.
-  const last = from
-    .replace(/\/v\d+$/, '')
-    .replace(/\.v\d+$/, '')
-    .split('/')
-    .at(-1)!
-  return { local: name ?? last, imported: '*', from, line }
+  return { local: name ?? packageName(from), imported: '*', from, line }
 }
 
 const isGeneric = /^(?:\w+\.)?[A-Z]\w*\[(?:\w+\.)?[A-Z]\w*\]$/

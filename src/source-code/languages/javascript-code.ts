@@ -22,6 +22,7 @@ import {
   fieldsOf,
   isDoc,
   isOptional,
+  nameOf,
   stringOf,
   type,
   typeNames,
@@ -36,6 +37,7 @@ import {
   isOneOf,
   maybe,
   nameOnly,
+  taken,
   unescaped,
 } from './reading'
 
@@ -487,7 +489,7 @@ function typeCode(node: Syntax, doc: string | undefined, outer: Mark[]): TypeCod
       continue
     }
     if (part.type === 'method_definition') {
-      const name = part.get('name')?.text ?? ''
+      const name = nameOf(part.get('name'))
       const method = functionCode(part, name, docs.get(part))
       const own = name === 'constructor' ? ownParameters(part) : []
       const body = [...own.map(taken), ...method.body]
@@ -496,7 +498,7 @@ function typeCode(node: Syntax, doc: string | undefined, outer: Mark[]): TypeCod
     } else if (/field_definition$/.test(part.type)) {
       code.fields.push({
         ...field(part, docs.get(part)),
-        name: (part.get('name') ?? part.get('property'))?.text ?? '',
+        name: nameOf(part.get('name') ?? part.get('property')),
         marks: [...marks, ...marksOf(part)],
       })
     } else if (part.type === 'comment') continue
@@ -515,13 +517,6 @@ const ownParameters = (maker: Syntax): Field[] =>
       hidden: true,
       marks: [],
     }))
-
-/** What it is handed is put into it. */
-const taken = ({ name }: Field): Statement => ({
-  is: 'set',
-  to: { is: 'member', of: { is: 'name', name: 'this' }, name },
-  value: { is: 'name', name },
-})
 
 function baseOf(value: Syntax | undefined, types?: Syntax): Type {
   if (value && /identifier|member_expression/.test(value.type)) {

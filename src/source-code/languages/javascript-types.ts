@@ -85,15 +85,18 @@ export function aliasCode(code: TypeCode, of: Type): TypeCode {
     : { ...code, type: of }
 }
 
+/** `'first-name': string` */
+export const nameOf = (name: Syntax | undefined): string =>
+  name?.type === 'string' ? stringOf(name) : (name?.text ?? '')
+
 export function fieldsOf(body: Syntax | undefined): Field[] {
   const docs = docsOf(body?.children ?? [], isDoc)
   return (body?.children ?? []).flatMap((part): Field[] => {
     if (part.type !== 'property_signature') return []
-    const name = part.get('name')
     const doc = docs.get(part)
     return [
       {
-        name: name?.type === 'string' ? stringOf(name) : (name?.text ?? ''),
+        name: nameOf(part.get('name')),
         type: annotated(part.get('type')),
         ...(isOptional(part) && { optional: true }),
         marks: [],

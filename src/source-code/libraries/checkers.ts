@@ -350,7 +350,9 @@ export function schemaIn(value: Value | undefined): JsonObject | undefined {
   const shape = Shape.in(value)
   if (shape) return shape.schema
   const said = plainValue(value)
-  return isRecord(said) ? said : undefined
+  if (!isRecord(said)) return undefined
+  // Whoever lists the fields of an object need not say that it is one.
+  return isRecord(said.properties) && said.type === undefined ? { type: 'object', ...said } : said
 }
 
 /** A value that is written out in the code, as plain data. */

@@ -150,7 +150,11 @@ export const scriptLibrary: Knowledge = {
     ...each('Number parseFloat', becomes({ type: 'number' })),
     ...each('parseInt Number.parseInt BigInt', becomes({ type: 'integer' })),
     Boolean: becomes({ type: 'boolean' }),
-    'Array.isArray': isA('list'),
+    'Array.isArray': (call) => {
+      const one = oneOf(call.args[0])
+      if (one.is === 'input') one.input.resembles(list([]))
+      return isA('list')(call)
+    },
     RegExp: ({ args }) => outside('pattern', { args }),
     // `jwt({ secret }).unless({ path: ['/login'] })`: a guard that lets some pass.
     ...each('any.unless express-unless express-unless.unless', ({ self, args }) =>

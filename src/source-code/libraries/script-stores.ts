@@ -1,10 +1,19 @@
 import { isRecord, type JsonObject, listOf, recordOf } from '../../base/record'
-import { type Call, type Derived, type Knowledge, methodsOf, type Native } from '../program/natives'
+import {
+  type Call,
+  type Derived,
+  type Knowledge,
+  methodsOf,
+  type Native,
+  type Tracing,
+} from '../program/natives'
+import { once } from '../program/once'
 import type { Program } from '../program/program'
 import { Shape, shapeValue } from '../program/shape'
 import {
   isFalse,
   isTrue,
+  itemsOf,
   type Located,
   list,
   membersOf,
@@ -16,11 +25,9 @@ import {
   type Value,
 } from '../program/values'
 import { boolean, each, format, integer, number, string } from '../types/basics'
-import { orNull, type Schemas } from '../types/schemas'
+import { orNull, type Schemas, schemasOf } from '../types/schemas'
 
 // Where scripts keep their data, and what they get back from there.
-
-const schemasOf = ({ tracer }: Pick<Call, 'tracer'>) => tracer.found.get('schemas') as Schemas
 
 /** What a store gives for a question: one thing, many, or how many. */
 const answers = (entity: (call: Call) => Value): Record<string, Native> => {
@@ -56,7 +63,7 @@ const taking =
     const isSent = call.args.some((one) => one.is === 'input' && one.input === body)
     // Whatever else the code says of it is closer.
     if (!isSent || body.isSaid || body.typed) return value
-    const schemas = schemasOf(call)
+    const schemas = schemasOf(call.tracer)
     const { properties, required } = recordOf(schemas.resolved(schemas.ofValue(value)))
     const { _id, id, createdAt, updatedAt, ...own } = recordOf(properties)
     const isKnown = [...body.members.keys()].every((name) => Object.hasOwn(own, name))
@@ -147,7 +154,7 @@ const mongooseModel: Native = (call) => {
   const { args, types } = call
   const shape = Shape.in(args[1])
   const name = plainTextOf(args[0])
-  const schemas = schemasOf(call)
+  const schemas = schemasOf(call.tracer)
   if (types[0]) return outside('mongoose.Model', { data: { schema: schemas.ofType(types[0]) } })
   const schema = shape && {
     ...shape.schema,
@@ -190,14 +197,9 @@ function sequelizeSchema(columns: Value | undefined): JsonObject {
 }
 
 /** `User.init({ … }, { sequelize })` says the columns of a class. */
-const sequelizeTables = (found: Map<string, unknown>): Map<unknown, JsonObject> => {
-  const known = found.get('sequelize') as Map<unknown, JsonObject> | undefined
-  const made = known ?? new Map<unknown, JsonObject>()
-  found.set('sequelize', made)
-  return made
-}
+const sequelizeTables = once((): Map<unknown, JsonObject> => new Map())
 
-const sequelizeModel: Derived = ({ code }, own, { found }) => sequelizeTables(found).get(code) ?? own
+const sequelizeModel: Derived = ({ code }, own, tracer) => sequelizeTables(tracer).get(code) ?? own
 
 const entityOfType = (call: Call): Value => {
   const one = oneOf(call.self)
@@ -239,7 +241,7 @@ export const scriptStores: Knowledge = {
     ),
     'sequelize.Model.init': ({ self, args, tracer }) => {
       const one = oneOf(self)
-      if (one.is === 'type') sequelizeTables(tracer.found).set(one.code, sequelizeSchema(args[0]))
+      if (one.is === 'type') sequelizeTables(tracer).set(one.code, sequelizeSchema(args[0]))
       return self
     },
     ...methodsOf(
@@ -332,11 +334,62 @@ export function prismaLibrary({ settings }: Program): Knowledge {
     return schemas.named(name, whole)
   }
 
+  /** `where: { id }`, `data: { owner: { connect: { id: owner } } }`: what came with the request is what its column holds. */
+  function tellColumns(name: string, given: Value | undefined, depth = 0): void {
+    const parts = itemsOf(given)
+    for (const part of parts) tellColumns(name, part, depth + 1)
+    if (depth > 6 || parts.length > 0) return
+    for (const [field, value] of membersOf(given)) {
+      const kind = models.get(name)?.fields.get(field)?.kind
+      const schema = kind && plain(kind)
+      if (schema) tellColumn(schema, value)
+      // Relations, and words such as `AND` and `connect` between them
+      else tellColumns(kind ?? name, value, depth + 1)
+    }
+  }
+
+  function tellColumn(schema: JsonObject, value: Value): void {
+    const one = oneOf(value)
+    if (one.is === 'input') one.input.becomes(schema)
+    // `{ in: ids }`, `{ contains: words }`
+    for (const [how, part] of membersOf(one)) {
+      const inner = oneOf(part)
+      if (inner.is === 'input' && /^(?:in|notIn|has\w+)$/.test(how)) {
+        inner.input.resembles(list([]))
+        inner.input.any.becomes(schema)
+      } else tellColumn(schema, inner)
+    }
+  }
+
+  const questions = (name: string): Record<string, Native> => {
+    const entity = (call: Call) => shaped(schemaOf(name, membersOf(call.args[0]), schemasOf(call.tracer)))
+    const many = each('createMany updateMany deleteMany', () =>
+      shaped({ type: 'object', properties: { count: integer } }),
+    )
+    return Object.fromEntries(
+      Object.entries({ ...answers(entity), ...many }).map(([method, answer]) => [
+        method,
+        (call: Call) => {
+          for (const part of ['where', 'data', 'create', 'update'])
+            tellColumns(name, membersOf(call.args[0]).get(part))
+          return answer(call)
+        },
+      ]),
+    )
+  }
+
   const names = [...models.keys()].map(
     (name) => [name, name.charAt(0).toLowerCase() + name.slice(1)] as const,
   )
   const clients = ['@prisma/client.PrismaClient()', '@prisma/client.PrismaClient', 'PrismaService', 'prisma']
+  const types = [
+    ...names.map(([name]) => [name, (schemas: Schemas) => schemaOf(name, new Map(), schemas)] as const),
+    ...[...choices.keys()].map((name) => [name, () => plain(name)!] as const),
+  ]
   return {
+    types: Object.fromEntries(
+      types.map(([name, write]) => [`@prisma/client.${name}`, (tracer: Tracing) => write(schemasOf(tracer))]),
+    ),
     calls: {
       '@prisma/client.PrismaClient': () => outside('@prisma/client.PrismaClient'),
       ...Object.assign(
@@ -344,7 +397,7 @@ export function prismaLibrary({ settings }: Program): Knowledge {
         ...names.map(([name, member]) =>
           methodsOf(
             clients.map((client) => `${client}.${member}`),
-            answers((call) => shaped(schemaOf(name, membersOf(call.args[0]), schemasOf(call)))),
+            questions(name),
           ),
         ),
       ),

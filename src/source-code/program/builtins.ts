@@ -163,6 +163,13 @@ const part: Native = ({ args: [of, first, last] }) => {
   return said === undefined ? of : text(said.slice(start, end))
 }
 
+/** Only a text can do this: what came with the request is one. */
+const ofText: Native = ({ self }) => {
+  const one = oneOf(self)
+  if (one.is === 'input') one.input.resembles(text(''))
+  return self
+}
+
 const textWork = {
   toLowerCase: changedText((one) => one.toLowerCase()),
   toUpperCase: changedText((one) => one.toUpperCase()),
@@ -302,8 +309,15 @@ export const builtins: Knowledge = {
     ...methodsOf(
       ['input'],
       each(
-        'trim toLowerCase toUpperCase toString strip lower upper as_str to_string unwrap clone into_inner ToString to_owned validated value as_deref unwrap_or_default',
+        'toString as_str to_string unwrap clone into_inner ToString to_owned validated value as_deref unwrap_or_default',
         itself,
+      ),
+    ),
+    ...methodsOf(
+      ['input'],
+      each(
+        'trim trimStart trimEnd toLowerCase toUpperCase strip lower upper replace replaceAll substring substr charAt match padStart',
+        ofText,
       ),
     ),
     // Requests hand out their parts by name.
@@ -337,8 +351,12 @@ export const builtins: Knowledge = {
         input.schema = { type: 'array', items: { type: 'string' } }
         return list([{ is: 'input', input }], true)
       }),
-      ...each('split', ({ self }) => list([self ?? unknown], true)),
-      ...each('startsWith endsWith includes', gives({ type: 'boolean' })),
+      split: (call) => list([ofText(call) ?? unknown], true),
+      ...each('startsWith endsWith startswith endswith', (call: Call) => {
+        ofText(call)
+        return shaped({ type: 'boolean' })
+      }),
+      includes: gives({ type: 'boolean' }),
       has: ({ self, args }) => {
         const one = oneOf(self)
         const name = textOf(args[0])
@@ -413,7 +431,11 @@ export function mergedObject(values: readonly Value[]): Located<'object'> {
   for (const value of values) {
     const one = oneOf(value)
     if (one.is === 'object') {
-      for (const [name, member] of one.members) merged.members.set(name, member)
+      for (const [name, member] of one.members) {
+        if (!one.optional?.has(name)) merged.optional?.delete(name)
+        else if (!merged.members.has(name)) merged.optional = new Set([...(merged.optional ?? []), name])
+        merged.members.set(name, member)
+      }
       if (one.open) merged.open = true
       merged.type ??= one.type
     } else if (one.is === 'instance') merged.type ??= one.typed

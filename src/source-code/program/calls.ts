@@ -247,7 +247,10 @@ export class Calls {
     if (read) return read
     const { contract } = this.tracer
     const whole = call.args.filter((one) => one.is === 'outside' && contract.handed.has(one.path))
-    if (whole.length > 1) contract.isHandedOn = true
+    if (whole.length > 1) {
+      contract.isHandedOn = true
+      contract.handedTo.add(to?.path ?? '')
+    }
     contract.isShown ||= whole.length > 0 || call.args.some((one) => one.is === 'input' && one.input.isAbsent)
     const isBuilder = to?.self?.is === 'outside' && to.self.data !== undefined
     if (isBuilder && givesItself[call.module.language]?.test(lastOf(to.path))) return to.self!
@@ -294,7 +297,7 @@ export class Calls {
     const { steps, touches, parts, contract, thrown, isStarting } = this.tracer
     const atHand = isStarting ? [to.self, ...call.args] : []
     const held = heldIn(atHand)
-    const [replies, errors] = [contract.replies.length, thrown.length]
+    const [replies, errors, readers] = [contract.replies.length, thrown.length, contract.handedTo.size]
     // A function within another one has at hand whatever that has, and is often all that is left to do.
     const isInner = to.scope !== to.scope.module.scope
     const part = isInner ? 0.8 : call.args.some(isHanded) ? 0.5 : 0.25
@@ -304,6 +307,7 @@ export class Calls {
     const isPure =
       touches === this.tracer.touches &&
       replies === contract.replies.length &&
+      readers === contract.handedTo.size &&
       thrown === this.tracer.thrown &&
       errors === thrown.length
     const isWorthIt = this.tracer.steps - steps > costly || !/^(?:object|list|either)$/.test(value.is)

@@ -54,7 +54,13 @@ export class Meanings {
       }),
     )
     if (code.sort === 'alias' && code.type && aliases < mostAliases) {
-      return this.of({ type: code.type, module: found.module, bound: names }, aliases + 1)
+      const meant = { type: code.type, module: found.module, bound: names }
+      // `type Result<T> = std::result::Result<T, Error>` stands for the one whose name it takes.
+      if (code.type.is === 'named' && code.type.name === code.name) {
+        const parts = code.type.of.map((one): Typed => ({ ...meant, type: one }))
+        return { is: 'foreign', name: code.name, of: parts }
+      }
+      return this.of(meant, aliases + 1)
     }
     return { is: 'defined', code, module: found.module, bound: names }
   }

@@ -1,13 +1,15 @@
-import { isRecord, recordOf } from '../../base/record'
+import { isRecord, type JsonObject, listOf, recordOf } from '../../base/record'
 import { type Expression, type Field, type FunctionCode, named, type TypeCode } from '../code'
 import { addsRoutes } from './instances'
 import type { Meaning } from './meanings'
 import type { Native, Property, Tracing } from './natives'
+import { components } from './shape'
 import {
   eitherOf,
   type Input,
   isKnown,
   type Located,
+  list,
   type Module,
   object,
   oneOf,
@@ -53,12 +55,23 @@ export class Members {
     if (isCalled && value.is === 'function' && found.is === 'outside' && !found.self)
       return { ...found, self: value }
     if (found.is !== 'function') return found
+    const held = isCalled ? undefined : this.#heldBeside(value, name, module)
+    if (held) return held
     if (found.code.computed) {
       const owner = value.is === 'object' ? { self: value } : {}
       return this.tracer.call({ ...owner, ...found }, [], module)
     }
     const isOwn = isCalled && value.is === 'object' && found.code.hasThis && !found.self
     return isOwn ? { ...found, self: value } : found
+  }
+
+  /** In PHP, `$album->artist` is something else than `$album->artist()`. */
+  #heldBeside(value: Value, name: string, { language }: Module): Value | undefined {
+    const typed = value.is === 'instance' ? value.typed : value.is === 'object' ? value.type : undefined
+    const meaning = language === 'php' && typed ? this.tracer.meanings.of(typed) : undefined
+    if (meaning?.is !== 'defined') return undefined
+    const type = meaning.code.fields.find((one) => one.name === name)?.type
+    return type && this.tracer.instance({ type, module: meaning.module })
   }
 
   /** What all that a function or a class makes has in common: `Users.prototype.list = …`. */
@@ -111,14 +124,26 @@ export class Members {
     if (typed && (isCalled ? typed.is === 'function' : isKnown(typed))) return typed
     const isMethod = isCalled || (module.language !== 'javascript' && this.calls.has(`input.${name}`))
     if (isMethod) return outside(`input.${name}`, { self })
-    if (name === 'length' && input.isPart) return shaped({ type: 'integer' })
+    if (name === 'length') {
+      // A body that is counted is a list; parts may be texts, too.
+      if (!input.isPart && !input.usual) input.resembles(list([]))
+      return shaped({ type: 'integer' })
+    }
     return { is: 'input', input: input.get(name) }
+  }
+
+  /** What a reference to a component means, also where there may be nothing. */
+  #behind(schema: JsonObject): JsonObject {
+    const [only, ...others] = listOf(schema.anyOf)
+      .map(recordOf)
+      .filter(({ type }) => type !== 'null')
+    return components.in(this.tracer)?.resolved(only && others.length === 0 ? only : schema) ?? schema
   }
 
   #find(value: Exclude<Value, { is: 'input' }>, name: string, module: Module, isCalled: boolean): Value {
     switch (value.is) {
       case 'either':
-        return eitherOf(value.of.map((one) => this.of(one, name, module)))
+        return eitherOf(value.of.map((one) => this.of(one, name, module, isCalled)))
       case 'module': {
         for (const one of value.modules) {
           const found = this.tracer.names.exported(one, name, 'value')
@@ -158,7 +183,7 @@ export class Members {
         return outside(`${value.is}.${name}`, { self: value })
       }
       case 'shaped': {
-        const property = recordOf(value.schema.properties)[name]
+        const property = recordOf(this.#behind(value.schema).properties)[name]
         return isRecord(property) ? shaped(property) : outside(`shaped.${name}`, { self: value })
       }
       case 'unknown':

@@ -1,5 +1,6 @@
 import { groupBy } from '../../openapi/import/group-by'
 import { type Expression, type Import, named, type SourceCode, type TypeCode } from '../code'
+import { packageName } from '../languages/go'
 import { valueOfData } from './data'
 import { isInReach } from './links/csharp'
 import { goFiles, goFolder } from './links/go'
@@ -222,10 +223,7 @@ export class Names {
       }
       case 'go': {
         const modules = this.#packageAt(from)
-        const name = from
-          .replace(/\/v\d+$/, '')
-          .split('/')
-          .at(-1)!
+        const name = packageName(from)
         // `import . "shop/common"` brings in each name by itself.
         if (imported !== '*') {
           const found = modules.map((one) => this.exported(one, imported, kind)).find(Boolean)

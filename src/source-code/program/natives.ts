@@ -15,11 +15,17 @@ export interface Tracing {
   contract: Contract
   /** What it throws. */
   thrown: Value[]
-  /** Where frameworks keep what they have found, by their names. */
-  readonly found: Map<string, unknown>
+  /** Where frameworks keep what they have found: see `once.ts`. */
+  readonly found: Map<unknown, unknown>
   /** What the program has taught things of packages, by their names. */
   readonly added: Map<string, Value>
+  /** The file that is being started. */
+  readonly started: Module | undefined
+  /** What the program does when somebody calls it by one of its commands. */
+  readonly commands: (() => Value[])[]
   derived(base: string): Derived | undefined
+  /** What a package's type is in this program. */
+  described(type: string): JsonObject | undefined
   /** What a framework puts where one of these marks asks for it. */
   given(marks: readonly Mark[], module: Module, type?: Located<'type'>): Value | undefined
   /** Whether all that led here surely happens. */
@@ -75,6 +81,8 @@ export type Given = (mark: Mark, tracer: Tracing, module: Module, type?: Located
 
 /** What is known of packages: their functions, methods and properties, as `express.Router.get`. */
 export interface Knowledge {
+  /** Types of packages that a program's own files describe, such as the models of its store. */
+  types?: Record<string, (tracer: Tracing) => JsonObject>
   derived?: Record<string, Derived>
   given?: Record<string, Given>
   calls?: Record<string, Native>

@@ -144,6 +144,11 @@ export class Statements {
           if (isRefused && !frame.isSplit) for (const one of missedIn(when)) this.#need(one, scope)
           frame.isSplit ||= !isRefused && !asksForError(when)
         }
+        // `if … { w.WriteHeader(401); return }`: that is no status of what follows.
+        if (ends && doubt > 0 && contract.status !== status) {
+          contract.endStatus()
+          contract.status = status
+        }
         if (!ends) taken.push(inner)
         isOver &&= ends
         isAny = holds === true
@@ -177,7 +182,7 @@ export class Statements {
     this.tracer.contract.doubts(one)
     if (one.is === 'constant' && one.isSure) return Boolean(one.value)
     if (one.is === 'input' && one.input.isAbsent) {
-      this.tracer.contract.isMissed = true
+      this.tracer.contract.missedAt ??= this.tracer.contract.replies.length
       return false
     }
     if (scope.module.language === 'javascript' && value.is === 'text' && this.tracer.isSettled(test, scope))
@@ -421,7 +426,10 @@ export class Statements {
           const other = this.tracer.evaluate(usual, scope)
           // Its type may name what nobody has handed over: `options: { method?: 'put' }`.
           if (isLeftOut(value, key) || isNowhere(found)) found = other
-          else if (found.is === 'input') found.input.required ??= false
+          else if (found.is === 'input') {
+            found.input.required ??= false
+            found.input.resembles(other)
+          }
           // `const { PREFIX = '/api' } = process.env`
           else if (found.is === 'outside' && found.data === undefined) found = eitherOf([found, other])
           else found = isKnown(found) ? found : other
@@ -446,12 +454,24 @@ export class Statements {
     const owner = oneOf(this.tracer.evaluate(to.of, scope))
     const at = to.is === 'member' ? text(to.name) : this.tracer.evaluate(to.at, scope)
     const name = textOf(at) ?? (owner.is === 'object' ? keyOf(at) : undefined)
+    // `$shop = []; $shop['name'] = 'Cars'`: lists and dictionaries of PHP begin alike.
+    const isNew = owner.is === 'list' && owner.items.length === 0 && scope.module.language === 'php'
+    if (isNew && name !== undefined && !/^\d+$/.test(name)) {
+      const made = object([[name, value]])
+      if (this.#ownDoubts > 0) made.optional = new Set([name])
+      this.assign(to.of, made, scope)
+      return
+    }
     if (owner.is === 'object') {
       if (name !== undefined && textOf(at) === undefined) {
         owner.keys ??= new Map()
         owner.keys.set(name, at)
       }
       if (this.doubts > 0) this.members.doubt(owner, name)
+      if (name !== undefined && this.#ownDoubts > 0 && !owner.members.has(name)) {
+        owner.optional ??= new Set()
+        owner.optional.add(name)
+      } else if (name !== undefined) owner.optional?.delete(name)
       if (name === undefined) owner.open = true
       else owner.members.set(name, this.doubts > 0 ? eitherOf([value, owner.members.get(name)]) : value)
     } else if (owner.is === 'type' && name) owner.statics.set(name, value)

@@ -1,5 +1,5 @@
 import { errorText } from '../../base/error-text'
-import { isRecord } from '../../base/record'
+import { isRecord, type JsonObject } from '../../base/record'
 import { type Expression, type FunctionCode, type Mark, named, type Pattern, type Statement } from '../code'
 import { Calls } from './calls'
 import { Contract } from './contract'
@@ -10,7 +10,7 @@ import { folderOf } from './links/paths'
 import { Meanings } from './meanings'
 import { Members } from './members'
 import { Names } from './names'
-import type { Call, Derived, Given, Knowledge } from './natives'
+import type { Call, Derived, Given, Knowledge, Tracing } from './natives'
 import type { Program } from './program'
 import { Statements } from './statements'
 import {
@@ -55,7 +55,9 @@ export class Tracer implements Following {
   contract = new Contract()
   /** What it throws. */
   thrown: Value[] = []
-  readonly found = new Map<string, unknown>()
+  readonly found = new Map<unknown, unknown>()
+  started: Module | undefined
+  readonly commands: (() => Value[])[] = []
   readonly added = new Map<string, Value>()
   /** Where following the code has failed, as `file:line`, and how. */
   readonly failures = new Map<string, { file: string; line: number; message: string }>()
@@ -68,6 +70,7 @@ export class Tracer implements Following {
   /** What was kept from those who do not matter, of whom we are in one. */
   #spare = 0
   readonly #prepared = new Set<Module>()
+  readonly #types: ReadonlyMap<string, (tracer: Tracing) => JsonObject>
   readonly #derived: ReadonlyMap<string, Derived>
   readonly #given: ReadonlyMap<string, Given>
   readonly #members: Members
@@ -92,6 +95,7 @@ export class Tracer implements Following {
       (path) => familiar.has(path),
     )
     this.meanings = new Meanings(this.names)
+    this.#types = new Map(knowledge.flatMap(({ types = {} }) => Object.entries(types)))
     this.#derived = new Map(knowledge.flatMap(({ derived = {} }) => Object.entries(derived)))
     this.#given = new Map(knowledge.flatMap(({ given = {} }) => Object.entries(given)))
     this.#members = new Members(this, natives, properties)
@@ -102,6 +106,10 @@ export class Tracer implements Following {
 
   derived(base: string): Derived | undefined {
     return this.#derived.get(base)
+  }
+
+  described(type: string): JsonObject | undefined {
+    return this.#types.get(type)?.(this)
   }
 
   given(marks: readonly Mark[], module: Module, type?: Located<'type'>): Value | undefined {
@@ -238,7 +246,7 @@ export class Tracer implements Following {
 
   /** Runs the functions that start a program of this file. */
   start(module: Module): void {
-    this.found.set('started', module)
+    this.started = module
     this.run(module)
     const main = module.scope.names.get('main') ?? module.scope.names.get('Main')
     if (main?.is === 'function') this.call(main, [], module)
@@ -255,9 +263,8 @@ export class Tracer implements Following {
 
   /** Runs what the commands of a program do, together with so many steps. */
   startCommands(most: number): void {
-    const commands = (this.found.get('commands') ?? []) as (() => Value[])[]
     let left = most
-    for (const one of commands.flatMap((runs) => runs())) {
+    for (const one of this.commands.flatMap((runs) => runs())) {
       if (one.is !== 'function') continue
       const { module } = one.scope
       if (left <= 0 || this.#calls.followed.has(one.code) || !this.#matters?.(module)) continue
@@ -271,7 +278,7 @@ export class Tracer implements Following {
 
   /** Runs what nobody in sight has called: some programs are put together by others. Answers how many steps it took. */
   startRest(module: Module, steps = mostAlone): number {
-    this.found.set('started', module)
+    this.started = module
     const isNew = (code: FunctionCode) => !this.#calls.followed.has(code)
     let taken = 0
     const call = (to: Value) => {

@@ -91,6 +91,20 @@ export class Input {
     }
   }
 
+  /** `name = 'nobody'`, `page === 1`: what stands in its place, or is held against it, is of its kind. */
+  resembles(value: Value | undefined): void {
+    const isOpen = !this.typed && this.members.size === 0 && !this.item
+    if (!value || !isOpen) return
+    if (value.is === 'text') this.becomes(texts)
+    else if (value.is === 'list') {
+      // Several parameters of one name are as many texts.
+      if (this.schema === texts) this.any.schema = texts
+      if (this.schema === texts) this.schema = undefined
+      void this.any
+    } else if (value.is === 'constant' && value.value !== null)
+      this.becomes({ type: typeof value.value === 'number' ? 'number' : 'boolean' })
+  }
+
   /** Whether the code has said more of it than where it comes from. */
   get isSaid(): boolean {
     return this.isWhole || (this.schema !== undefined && this.schema !== texts)
@@ -117,6 +131,8 @@ export type Value =
       type?: Typed
       /** It has the members of these, too. */
       like?: Value[]
+      /** Those that it has on some ways alone. */
+      optional?: Set<string>
       /** Things under which others are kept, by the names that we give them: `views[(Shop, 'public')] = view`. */
       keys?: Map<string, Value>
     }

@@ -9,6 +9,7 @@ import { codeOf } from '../frameworks/script-handlers'
 import { phraseOf } from '../frameworks/status'
 import type { Contract, Reply } from '../program/contract'
 import type { Input } from '../program/values'
+import { isAnything } from '../types/basics'
 import { askedIn } from '../types/given'
 import { anyOf, isEmpty, type Schemas } from '../types/schemas'
 
@@ -191,7 +192,7 @@ function contentOf(replies: readonly Reply[], schemas: Schemas, note: Note): Sca
     if (!reply.mediaType) continue
     const said = reply.schema ?? (reply.typed ? schemas.ofType(reply.typed) : schemas.ofValue(reply.value))
     const isText = /^text\/(?!event-stream)/.test(reply.mediaType)
-    const schema = isText && (isEmpty(said) || said.format === 'binary') ? { type: 'string' } : said
+    const schema = isText && (isEmpty(said) || said.type === 'string') ? { type: 'string' } : said
     byType.set(reply.mediaType, [...(byType.get(reply.mediaType) ?? []), schema])
   }
   return [...byType].map(([mediaType, all]) => {
@@ -210,7 +211,8 @@ export function holdsUnknown(schema: unknown, schemas: Schemas, seen = new Set<u
   if (!isRecord(schema) || seen.has(schema)) return false
   seen.add(schema)
   if (typeof schema.$ref === 'string') return holdsUnknown(schemas.resolved(schema), schemas, seen)
-  if (isEmpty(schema) || schema['x-discovery-incomplete']) return true
+  if (isEmpty(schema)) return !isAnything(schema)
+  if (schema['x-discovery-incomplete']) return true
   const parts = [
     ...Object.values(recordOf(schema.properties)),
     ...['oneOf', 'anyOf', 'allOf', 'prefixItems'].flatMap((name) => listOf(schema[name])),

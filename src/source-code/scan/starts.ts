@@ -10,7 +10,7 @@ const scriptImports = /(?:\bfrom|\brequire\(|\bimport\(?)\s*['"]([^'"\n]+)['"]/g
 const loadsFolders =
   /^(?![\s\S]*(?:sequelize|mongoose|migrat))(?=[\s\S]*\b(?:readdir|glob)\w*\()[\s\S]*\b(?:require|import)\(\s*(?:[^'"\s)/]|['"][^'"\n]*['"]\s*\+)/i
 const isComment = /^\s*\/\//
-const goImports = /^\s*(?:import\s+)?(?:[\w.]+\s+)?"([\w./~-]+)"\s*$/gm
+const goImports = /^[ \t]*(?:import\s+)?(?:[\w.]+\s+)?"([\w./~-]+)"\s*$/gm
 /** `require __DIR__ . '/admin.php'`, and whoever else is told the name of a file. */
 const phpImports = /['"]([^'"\n]+\.php)['"]/g
 /** In brackets, names go on in the lines below. */

@@ -10,7 +10,7 @@ const others =
   /^import (?:static )?(io\.javalin|io\.vertx\.ext\.web\.Router(?=;)|spark\.Spark|io\.helidon\.webserver|ratpack|play\.mvc|com\.linecorp\.armeria\.server)\b/m
 
 const ofGo =
-  /^\s*(?:import\s+)?(?:\w+\s+)?"(github\.com\/(?:beego\/beego(?:\/v\d+\/server\/web)?|astaxie\/beego|emicklei\/go-restful|uptrace\/bunrouter|dimfeld\/httptreemux|cloudwego\/hertz\/pkg\/app\/server|kataras\/iris(?:\/v\d+)?\/mvc|flamego\/flamego|fasthttp\/router|gogf\/gf\/v2\/net\/ghttp|zeromicro\/go-zero\/rest|go-kratos\/kratos\/v2\/transport\/http)|gopkg\.in\/macaron\.v1|gofr\.dev\/pkg\/gofr|go\.sia\.tech\/jape)(?:\/v\d+)?"/m
+  /^[ \t]*(?:import\s+)?(?:\w+\s+)?"(github\.com\/(?:beego\/beego(?:\/v\d+\/server\/web)?|astaxie\/beego|emicklei\/go-restful|uptrace\/bunrouter|go-pkgz\/routegroup|dimfeld\/httptreemux|cloudwego\/hertz\/pkg\/app\/server|kataras\/iris(?:\/v\d+)?\/mvc|flamego\/flamego|fasthttp\/router|gogf\/gf\/v2\/net\/ghttp|zeromicro\/go-zero\/rest|go-kratos\/kratos\/v2\/transport\/http)|gopkg\.in\/macaron\.v1|gofr\.dev\/pkg\/gofr|go\.sia\.tech\/jape)(?:\/v\d+)?"/m
 
 /** Who makes one needs code that was generated, which clients import, too: where that is at hand, it is read. */
 const ofGateway =
@@ -22,13 +22,14 @@ const ofGimlet = /"github\.com\/evergreen-ci\/(gimlet)".*?\bgimlet\.NewApp\(/s
 /** A class of the program decides for each request which controller answers. */
 const ofNet = /\.(MapDynamicControllerRoute)</
 
-const ofRust = /^\s*(?:pub )?use (poem(?:_openapi)?|salvo|warp|tide|gotham|rouille|ntex|dropshot|trillium)::/m
+const ofRust =
+  /^[ \t]*(?:pub )?use (poem(?:_openapi)?|salvo|warp|tide|gotham|rouille|ntex|dropshot|trillium)::/m
 
 const ofPython =
   /^(?:from|import) (tornado\.web|sanic|bottle|falcon|litestar|cherrypy|robyn|blacksheep|pyramid\.config)\b/m
 
 const ofPhp =
-  /^\s*use \\?(Cake\\Routing|CodeIgniter\\Router|FastRoute|Flarum\\Http|Laminas\\Router|League\\Route|Mezzio|Phalcon\\Mvc|yii\\(?:web|rest))\\/m
+  /^[ \t]*use \\?(Cake\\Routing|CodeIgniter\\Router|FastRoute|Flarum\\Http|Laminas\\Router|League\\Route|Mezzio|Phalcon\\Mvc|yii\\(?:web|rest))\\/m
 
 const all = [packages, others, ofGo, ofGateway, ofGimlet, ofNet, ofRust, ofPython, ofPhp]
 

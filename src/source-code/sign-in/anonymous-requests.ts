@@ -12,7 +12,7 @@ export function anonymousAt(
   to: Located<'function'>,
   args: Value[],
   steps: number,
-): 'passed' | 'refused' | undefined {
+): 'passed' | 'answered' | 'refused' | undefined {
   const { contract, thrown } = tracer
   const own = contract.anonymous()
   tracer.contract = own
@@ -21,13 +21,17 @@ export function anonymousAt(
     const [value, isCut] = tracer.limited(steps, () => [tracer.call(to, args, route.module), tracer.isSpent])
     own.endStatus()
     const statuses = [...own.replies.map(({ status }) => status), ...tracer.thrown.map(statusOfError)]
-    const refusals = statuses.filter((one) => /^40[13]$/.test(one ?? '')).length
-    if (!own.isMissed || isCut) return undefined
+    const refusals = statuses.filter(isRefusal).length
+    if (isCut) return undefined
     // `async (request) => …` says nothing at all where it lets somebody pass.
     const isSilent = own.passesInSilence && to.code.parameters.length < 3 && statuses.length === 0
-    if (isSilent && !own.isShown && own.security.size === 0) return 'passed'
+    if (own.isMissed && isSilent && !own.isShown && own.security.size === 0) return 'passed'
     // A request without a token may be called a bad one, too.
     if (own.isPassed) return refusals === 0 && !statuses.includes('400') ? 'passed' : undefined
+    if (!own.isMissed) return undefined
+    // What was refused before the code looked for who sends it was refused for something else.
+    const later = own.replies.slice(own.missedAt).map(({ status }) => status)
+    if (later.some((one) => one.startsWith('2')) && !later.some(isRefusal)) return 'answered'
     const isAnswer = /^(?:object|list|text|input|shaped)$/.test(value.is)
     const isRefused = refusals > 0 && refusals === statuses.length
     return isRefused && !isAnswer && !own.isHandedOn ? 'refused' : undefined
@@ -36,6 +40,8 @@ export function anonymousAt(
     tracer.thrown = thrown
   }
 }
+
+const isRefusal = (status: string | undefined) => /^40[13]$/.test(status ?? '')
 
 /** What was found of a guard holds for all routes that it stands before. */
 export function onceFor<Found>(
@@ -57,7 +63,7 @@ export function notePassed({ contract, isCertain }: Tracing): undefined {
   const { header, cookie, query, body, isShown, isPassed } = contract
   const hasLooked = isShown || [header, cookie, query, body].some(({ members }) => members.size > 0)
   // What is read afterwards keeps nobody away, as that of a log.
-  if (isCertain && !isPassed && !hasLooked) contract.isMissed = true
+  if (isCertain && !isPassed && !hasLooked) contract.missedAt = contract.replies.length
   contract.isPassed ||= isCertain
 }
 

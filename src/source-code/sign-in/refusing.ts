@@ -7,7 +7,7 @@ import { type Located, type Module, oneOf, type Value } from '../program/values'
 
 /** Stands in code that sends people away. */
 export const sendsAway =
-  /\b40[13]\b|forbid|unauthori[sz]ed|not_?allowed|(?:access|permission)_?denied|(?:auth\w*|permission|authorization)_?(?:failed|error|exception)|not_?authenticated|(?:log_?in|auth\w*|token)_required\(/i
+  /\b40[13]\b|forbid|unauthori[sz]ed|(?<!method[_ ]?)not[_ ]?allowed|(?:access|permission)_?denied|(?:(?<!o)auth\w*|permission|authorization)_?(?:failed|error|exception)|not_?authenticated|(?:log_?in|auth\w*|token)_required\(/i
 /** Of what no code is here, its name says it. */
 const asksByName =
   /auth(?!or(?!i[sz]))|log_?in|signed|jwt|token|permission|guard|protect|secur|restrict|role|admin|scope|verif|access|grant|only\b/i

@@ -6,6 +6,10 @@ export const boolean: JsonObject = { type: 'boolean' }
 export const number: JsonObject = { type: 'number' }
 export const integer: JsonObject = { type: 'integer' }
 export const anyObject: JsonObject = { type: 'object' }
+const declared = Symbol('anything')
+/** Any JSON at all, because the program says so: nobody has to find out more. */
+export const anything: JsonObject = Object.assign({}, { [declared]: true })
+export const isAnything = (schema: JsonObject): boolean => declared in schema
 export const binary: JsonObject = { type: 'string', format: 'binary' }
 export const format = (of: string): JsonObject => ({ type: 'string', format: of })
 export const int32: JsonObject = { type: 'integer', format: 'int32' }

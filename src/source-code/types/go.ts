@@ -2,6 +2,7 @@ import type { JsonObject } from '../../base/record'
 import type { Field, TypeCode } from '../code'
 import {
   anyObject,
+  anything,
   binary,
   boolean,
   described,
@@ -65,7 +66,10 @@ const isAlwaysWritten = (field: Field, owner: Pick<TypeCode, 'fields'>, rest: re
   !rest.some((one) => one === 'omitempty' || one === 'omitzero') &&
   field.type?.is !== 'nullable'
 
+const orNone = ({ type, ...rest }: JsonObject): JsonObject => ({ type: [type, 'null'], ...rest })
+
 export const goTypes: TypeRules = {
+  writer: { method: 'MarshalJSON', isOpen: true },
   basics: {
     ...each('string error', string),
     bool: boolean,
@@ -82,7 +86,14 @@ export const goTypes: TypeRules = {
     ...each('primitive.ObjectID bson.ObjectID decimal.Decimal', string),
     ...each('gin.H echo.Map fiber.Map', anyObject),
     'multipart.FileHeader': binary,
-    'sql.NullString': { type: ['string', 'null'] },
+    ...each('sql.NullString null.String zero.String', orNone(string)),
+    ...each('sql.NullInt64 sql.NullInt32 null.Int null.Int64 null.Int32 null.Uint', orNone(integer)),
+    ...each('sql.NullFloat64 null.Float null.Float64 null.Float32', orNone(double)),
+    ...each('sql.NullBool null.Bool', orNone(boolean)),
+    ...each('sql.NullTime null.Time pq.NullTime', orNone(format('date-time'))),
+    ...each('json.RawMessage types.JSONText datatypes.JSON null.JSON', anything),
+    ...each('pq.StringArray', { type: 'array', items: string }),
+    ...each('pq.Int64Array pq.Int32Array', { type: 'array', items: integer }),
     'gorm.DeletedAt': { type: ['string', 'null'], format: 'date-time' },
   },
   holds: {},

@@ -66,6 +66,7 @@ const says = (options: Expression | undefined, name: string, what: boolean): boo
   options.entries.some(({ key, value }) => plain(key) === name && plain(value) === what)
 
 export const javascriptTypes: TypeRules = {
+  writer: { method: 'toJSON' },
   basics: {
     ...each('string String', string),
     ...each('number Number', number),

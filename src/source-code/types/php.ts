@@ -36,11 +36,12 @@ const known: Record<string, (mark: Mark) => JsonObject | undefined> = {
 }
 
 export const phpTypes: TypeRules = {
+  writer: { method: 'jsonSerialize' },
   basics: {
     string,
-    int: integer,
-    float: number,
-    ...each('bool true false', boolean),
+    ...each('int integer', integer),
+    ...each('float double', number),
+    ...each('bool boolean true false', boolean),
     ...each('object stdClass', anyObject),
     ...each('DateTime DateTimeImmutable DateTimeInterface Carbon CarbonImmutable', format('date-time')),
     ...each('Uuid UuidInterface', format('uuid')),

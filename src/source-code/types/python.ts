@@ -2,6 +2,7 @@ import type { JsonObject } from '../../base/record'
 import type { Argument, Expression, Type } from '../code'
 import {
   anyObject,
+  anything,
   binary,
   boolean,
   described,
@@ -69,20 +70,27 @@ const pageOf = (place: Record<string, JsonObject>) => (of: JsonObject) => {
 
 export const pythonTypes: TypeRules = {
   basics: {
-    ...each('str SecretStr constr', string),
-    ...each('int conint PositiveInt NonNegativeInt', integer),
-    ...each('float Decimal decimal.Decimal confloat', number),
-    bool: boolean,
+    ...each('str SecretStr StrictStr constr', string),
+    ...each('int conint StrictInt PositiveInt NonNegativeInt NegativeInt NonPositiveInt', integer),
+    ...each(
+      'float Decimal decimal.Decimal confloat StrictFloat FiniteFloat PositiveFloat NonNegativeFloat NegativeFloat NonPositiveFloat',
+      number,
+    ),
+    ...each('bool StrictBool', boolean),
     ...each('dict Dict typing.Dict', anyObject),
     ...each('bytes fastapi.UploadFile', binary),
-    ...each('datetime datetime.datetime', format('date-time')),
-    ...each('date datetime.date', format('date')),
+    ...each(
+      'datetime datetime.datetime AwareDatetime NaiveDatetime PastDatetime FutureDatetime',
+      format('date-time'),
+    ),
+    ...each('date datetime.date PastDate FutureDate', format('date')),
     ...each('time datetime.time', format('time')),
     ...each('timedelta datetime.timedelta', format('duration')),
-    ...each('UUID uuid.UUID pydantic.UUID4', format('uuid')),
+    ...each('UUID uuid.UUID UUID1 UUID3 UUID4 UUID5 UUID7', format('uuid')),
     ...each('EmailStr pydantic.EmailStr', format('email')),
-    ...each('HttpUrl AnyUrl pydantic.HttpUrl pydantic.AnyUrl pydantic.AnyHttpUrl', format('uri')),
+    ...each('HttpUrl AnyUrl AnyHttpUrl', format('uri')),
     None: { type: 'null' },
+    ...each('Any typing.Any JsonValue', anything),
   },
   holds: {
     ...each(

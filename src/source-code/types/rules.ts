@@ -17,6 +17,18 @@ export interface TypeRules {
   usual?(name: string): string
   /** What stands for a choice of an enumeration. */
   choice(field: Field, owner: TypeCode, habits: Habits): string | number | undefined
+  /** The method by which a type writes itself; an open one writes a text, others give what is written. */
+  writer?: { method: string; isOpen?: true }
+  /** How a choice that holds something is written; without this rule none does. */
+  tagged?(owner: TypeCode): Tagging
+}
+
+/** `{"kind": "sold", "price": 3}` has its choice within, `{"kind": "sold", "of": {…}}` beside, `{"sold": {…}}` around. */
+export interface Tagging {
+  tag?: string | undefined
+  content?: string | undefined
+  /** Nothing says which choice it is. */
+  isBare?: boolean
 }
 
 /** What a program says once of all that it writes as JSON. */

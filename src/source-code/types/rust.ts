@@ -1,7 +1,7 @@
 import type { JsonObject } from '../../base/record'
 import type { Field, Mark } from '../code'
 import {
-  anyObject,
+  anything,
   binary,
   boolean,
   described,
@@ -65,6 +65,7 @@ const nameOf = (field: Field, style: string | true | undefined) => {
 }
 
 export const rustTypes: TypeRules = {
+  writer: { method: 'serialize', isOpen: true },
   basics: {
     ...each('String str char Cow PathBuf', string),
     ...each('TempFile rocket.fs.TempFile actix_multipart.form.tempfile.TempFile', binary),
@@ -75,12 +76,13 @@ export const rustTypes: TypeRules = {
     f32: float,
     f64: double,
     ...each('Uuid uuid.Uuid', format('uuid')),
+    ...each('Url Uri url.Url http.Uri', format('uri')),
     ...each('NaiveDate chrono.NaiveDate', format('date')),
     ...each(
       'NaiveDateTime DateTime OffsetDateTime chrono.NaiveDateTime chrono.DateTime time.OffsetDateTime',
       format('date-time'),
     ),
-    ...each('Value serde_json.Value', anyObject),
+    ...each('Value serde_json.Value RawValue', anything),
     ...each('Decimal rust_decimal.Decimal Thing ObjectId', string),
   },
   holds: {
@@ -107,5 +109,13 @@ export const rustTypes: TypeRules = {
       },
     }
   },
-  choice: (field, owner) => (field.type ? undefined : nameOf(field, serde(owner, 'rename_all'))),
+  choice: (field, owner) => (serde(field, 'skip') ? undefined : nameOf(field, serde(owner, 'rename_all'))),
+  tagged: (owner) => {
+    const [tag, content] = [serde(owner, 'tag'), serde(owner, 'content')]
+    return {
+      isBare: serde(owner, 'untagged') === true,
+      ...(typeof tag === 'string' && { tag }),
+      ...(typeof content === 'string' && { content }),
+    }
+  },
 }

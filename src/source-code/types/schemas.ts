@@ -1,12 +1,13 @@
 import { canonicalJson } from '../../base/canonical-json'
 import { isRecord, type JsonObject, listOf, recordOf } from '../../base/record'
 import { uniqueName } from '../../base/unique-name'
-import type { Field, Type, TypeCode } from '../code'
+import { type Field, named, type Type, type TypeCode } from '../code'
 import type { Contract } from '../program/contract'
 import { basicSchema, heldBy, wrappedBy } from '../program/holding'
 import { fieldsIn, type Meaning } from '../program/meanings'
 import type { Derived, Tracing } from '../program/natives'
-import { Shape } from '../program/shape'
+import { once } from '../program/once'
+import { components, heldIfThere, Shape } from '../program/shape'
 import type { Input } from '../program/values'
 import { allOf, type Typed, type Value } from '../program/values'
 import { respelled } from './basics'
@@ -87,7 +88,7 @@ export class Schemas {
       return this.named(name + nameOfSchema(inner), wrap(inner))
     }
     if (!held) {
-      const basic = basicSchema(meaning.name, language)
+      const basic = basicSchema(meaning.name, language) ?? this.tracer.described(meaning.name)
       return basic ? { ...basic } : {}
     }
     const inner = this.ofType(held.of, depth + 1)
@@ -168,7 +169,10 @@ export class Schemas {
     this.components.set(name, {})
     const words = this.#words
     this.#words = 0
-    const schema = code.sort === 'enum' ? this.#enum(meaning, depth) : this.#defined(meaning, depth)
+    const isChoice = code.sort === 'enum' || this.#buildsOnChoice(meaning)
+    const schema =
+      this.#writtenBy(meaning, depth) ??
+      (isChoice ? this.#enum(meaning, depth) : this.#defined(meaning, depth))
     this.#words = words
     if (code.doc && !schema.description) schema.description = code.doc
     if (Object.keys(schema).length === 0) {
@@ -180,28 +184,55 @@ export class Schemas {
     return { $ref: componentPrefix + name }
   }
 
+  /** `class Status(AppEnum)`, where `AppEnum` has no choices of its own. */
+  #buildsOnChoice(meaning: Meaning & { is: 'defined' }, depth = 0): boolean {
+    return this.tracer.meanings.bases(meaning).some((base) => {
+      const of = this.tracer.meanings.of(base)
+      if (of.is !== 'defined' || of.code === meaning.code || depth > mostAbove) return false
+      return of.code.sort === 'enum' || this.#buildsOnChoice(of, depth + 1)
+    })
+  }
+
+  /** `toJSON()` says what stands for an object; of others that write themselves nobody knows more. */
+  #writtenBy({ code, module, bound }: Meaning & { is: 'defined' }, depth: number): JsonObject | undefined {
+    const { writer } = typeRules[module.language]
+    if (!writer) return undefined
+    const self = this.tracer.instance({ type: named(code.name), module, bound })
+    const method = this.tracer.member(self, writer.method, module)
+    if (method.is !== 'function' || method.code.name.split('.').at(-1) !== writer.method) return undefined
+    return writer.isOpen ? {} : this.ofValue(this.tracer.call({ ...method, self }, [], module), depth + 1)
+  }
+
   #enum(
     { code, module, bound }: Meaning & { is: 'defined' },
     depth: number,
     habits = this.habits,
   ): JsonObject {
-    const { choice } = typeRules[module.language]
-    const plain = code.fields.map((field) => choice(field, code, habits)).filter((one) => one !== undefined)
-    const held = code.fields.filter((field) => field.type && module.language === 'rust')
-    if (held.length === 0) {
+    const { choice, tagged } = typeRules[module.language]
+    const choices = code.fields.flatMap((field) => {
+      const name = choice(field, code, habits)
+      return name === undefined ? [] : [{ name, type: tagged && field.type }]
+    })
+    const plain = choices.filter(({ type }) => !type).map(({ name }) => name)
+    const { tag, content, isBare } = tagged?.(code) ?? {}
+    if (plain.length === choices.length && !tag) {
       const type = plain.every((one) => typeof one === 'number') ? 'integer' : 'string'
       return plain.length > 0 ? { type, enum: plain } : {}
     }
-    return {
-      oneOf: [
-        ...(plain.length > 0 ? [{ type: 'string', enum: plain }] : []),
-        ...held.map(({ name, type }) => ({
-          type: 'object',
-          properties: { [name]: this.ofType({ type: type!, module, bound }, depth + 1) },
-          required: [name],
-        })),
-      ],
-    }
+    const part = (name: string, schema: JsonObject): JsonObject => ({
+      type: 'object',
+      properties: { [name]: schema },
+      required: [name],
+    })
+    const written = choices.flatMap(({ name, type }): JsonObject[] => {
+      if (!type) return tag ? [part(tag, { const: name })] : isBare ? [{ type: 'null' }] : []
+      const held = this.ofType({ type, module, bound }, depth + 1)
+      if (isBare) return [held]
+      if (!tag) return [part(String(name), held)]
+      return [joined([part(tag, { const: name }), content ? part(content, held) : this.resolved(held)])]
+    })
+    const isListed = plain.length > 0 && !tag && !isBare
+    return { oneOf: [...(isListed ? [{ type: 'string', enum: plain }] : []), ...written] }
   }
 
   /** A field may write its choices in another way than all others of their type. */
@@ -388,8 +419,12 @@ export class Schemas {
 
   #outside(value: Extract<Value, { is: 'outside' }>, depth: number): JsonObject {
     if (value.data instanceof Shape) return { ...value.data.schema }
+    const held = heldIfThere(value)
+    if (held) return this.ofValue(held, depth + 1)
     if (value.path === 'type' && value.types?.[0]) return this.ofType(value.types[0], depth + 1)
     if (value.path.includes('()')) return {}
+    const described = this.tracer.described(value.path)
+    if (described) return described
     const basics = Object.keys(typeRules) as (keyof typeof typeRules)[]
     for (const language of basics) {
       const found = value.path.includes('.') ? typeRules[language].basics[value.path] : undefined
@@ -424,10 +459,13 @@ export class Schemas {
         member.is === 'function' ? [] : [[name, this.ofValue(member, depth + 1)]],
       ),
     )
-    const required = Object.keys(properties)
+    const isSure = (name: string) =>
+      !value.optional?.has(name) && heldIfThere(value.members.get(name)!) === undefined
+    const required = Object.keys(properties).filter(isSure)
     const own = {
       type: 'object',
-      ...(required.length > 0 && { properties, required }),
+      ...(Object.keys(properties).length > 0 && { properties }),
+      ...(required.length > 0 && { required }),
     }
     const all = like.filter((one) => isRecord(one.properties))
     return {
@@ -468,6 +506,13 @@ export class Schemas {
     return input.isMap ? mapOf(item) : { type: 'array', items: item }
   }
 }
+
+/** Those of the program that is being followed. */
+export const schemasOf = once((tracer: Tracing) => {
+  const schemas = new Schemas(tracer)
+  components.set(tracer, schemas)
+  return schemas
+})
 
 /** `names: list[str] = fields.List(Name())`: here its type says more. */
 const isVagueField = (value: Value): boolean => {

@@ -8,6 +8,7 @@ import { DesktopRequiredNotice } from '../../platform/desktop-required-notice'
 import { Notice } from '../../ui-kit/notice'
 import { TextInput } from '../../ui-kit/text-input'
 import { DocumentSelect, useDocumentChoice } from '../document-choice'
+import { NoDocument } from '../no-document'
 import { ToolCard, ToolField, ToolPage } from '../tool-page'
 import type { Transport } from './build-dev-mcp-snippets'
 import { CheckServer } from './check-server'
@@ -72,19 +73,23 @@ export default function McpToolBody() {
   const startServer = (mockPort?: number) =>
     attempt(() => startMcpServer({ specPath: specPath!, baseUrl, port: Number(port), mockPort }))
 
+  const frame = {
+    document: (
+      <DocumentSelect label={t('mcpDev.document')} choice={choice} placeholder={t('mcpDev.selectDocument')} />
+    ),
+    eyebrow: t('mcpDev.eyebrow'),
+    title: t('mcpDev.title'),
+    subtitle: t('mcpDev.subtitle'),
+  }
+  if (!specPath && !activeId && !status.running) {
+    return (
+      <ToolPage {...frame}>
+        <NoDocument />
+      </ToolPage>
+    )
+  }
   return (
-    <ToolPage
-      document={
-        <DocumentSelect
-          label={t('mcpDev.document')}
-          choice={choice}
-          placeholder={t('mcpDev.selectDocument')}
-        />
-      }
-      eyebrow={t('mcpDev.eyebrow')}
-      title={t('mcpDev.title')}
-      subtitle={t('mcpDev.subtitle')}
-    >
+    <ToolPage {...frame}>
       {!specPath && window.devmcpApi && (
         <Notice
           variant="warning"

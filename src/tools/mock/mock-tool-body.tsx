@@ -11,6 +11,7 @@ import { useLineDown } from '../../platform/line-state'
 import { LineDown } from '../../ui-kit/line-down'
 import { Notice } from '../../ui-kit/notice'
 import { DocumentSelect, useDocumentChoice } from '../document-choice'
+import { NoDocument } from '../no-document'
 import { ToolPage } from '../tool-page'
 import { RequestLog } from './request-log'
 import { RunningMocks } from './running-mocks'
@@ -97,18 +98,24 @@ export default function MockToolBody() {
     >
       {!window.mockApi && <DesktopRequiredNotice feature="mock" />}
       {success && <Notice variant="success">{success}</Notice>}
-      <StartMock
-        choice={choice}
-        form={form}
-        onChange={(change) => kept.change({ ...kept.value, ...change })}
-        busy={busy}
-        error={error}
-        onStart={() => void start()}
-      />
+      {choice.chosen ? (
+        <StartMock
+          choice={choice}
+          form={form}
+          onChange={(change) => kept.change({ ...kept.value, ...change })}
+          busy={busy}
+          error={error}
+          onStart={() => void start()}
+        />
+      ) : (
+        <NoDocument />
+      )}
       {isLineDown && mocks.length === 0 ? (
         <LineDown />
       ) : (
-        <RunningMocks mocks={mocks} selected={selected} onSelect={select} busy={busy} onStop={stop} />
+        (choice.chosen || mocks.length > 0) && (
+          <RunningMocks mocks={mocks} selected={selected} onSelect={select} busy={busy} onStop={stop} />
+        )
       )}
       {selected && <RequestLog key={selected.id} mock={selected} />}
     </ToolPage>

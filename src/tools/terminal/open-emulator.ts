@@ -120,6 +120,8 @@ export function openEmulator(
   emulator.onData((data) => {
     if (!isOver) return void terminal.write(data).catch(() => {})
     isOver = false
+    // That key was for us: the new shell has read nothing yet.
+    hasTyped = false
     begin(startAnew())
   })
   function begin(start: Promise<TerminalStart>) {

@@ -1,4 +1,5 @@
 import { ClipboardPaste, FilePlus2, FolderCode, FolderOpen, Plus } from 'lucide-react'
+import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useNavigate } from 'react-router'
 import { useShallow } from 'zustand/react/shallow'
@@ -23,12 +24,14 @@ import './file-list.css'
 export interface FileListProps {
   /** A rail of icons and monograms. */
   collapsed?: boolean
+  /** In the place of the way home, which the rail has below as well. */
+  expandButton?: ReactNode
   onSettings?: () => void
   onDataModel?: () => void
 }
 
 /** The sidebar's content: ways to work, tools, and every document. */
-export function FileList({ collapsed = false, onSettings, onDataModel }: FileListProps) {
+export function FileList({ collapsed = false, expandButton, onSettings, onDataModel }: FileListProps) {
   const { t } = useTranslation()
   const navigate = useNavigate()
   const documentIds = useDocumentStore(
@@ -45,15 +48,17 @@ export function FileList({ collapsed = false, onSettings, onDataModel }: FileLis
   }
   return (
     <nav className="kr-file-list" aria-label={t('shell.sidebar.navAria')} data-collapsed={collapsed}>
-      <button
-        type="button"
-        className="kr-file-list-home"
-        aria-label={t('start.home')}
-        onClick={() => void navigate('/')}
-      >
-        <AppLogo />
-        {!collapsed && 'Korrindal'}
-      </button>
+      {expandButton || (
+        <button
+          type="button"
+          className="kr-file-list-home"
+          aria-label={t('start.home')}
+          onClick={() => void navigate('/')}
+        >
+          <AppLogo />
+          {!collapsed && 'Korrindal'}
+        </button>
+      )}
       <WorkModeToggle collapsed={collapsed} onDataModel={onDataModel} />
       <header>
         {!collapsed && <h2>{t('shell.sidebar.workspace')}</h2>}

@@ -18,10 +18,10 @@ import { downloadDocument } from '../../documents/download-document'
 import { canUpgrade, upgradeDocument } from '../../documents/upgrade/upgrade-document'
 import { useDocumentLocation } from '../../documents/use-document-location'
 import { useDocumentStore } from '../../documents/use-document-store'
+import { NameDialog } from '../../platform/name-dialog'
 import { ConfirmActionDialog } from '../../ui-kit/confirm-action-dialog'
 import { ContextMenu, type ContextMenuItem } from '../../ui-kit/context-menu'
 import { RemoveDocumentDialog } from './remove-document-dialog'
-import { RenameDocumentDialog } from './rename-document-dialog'
 
 export interface RowMenuTarget {
   documentId: string
@@ -120,8 +120,11 @@ export function useRowMenu(): { openMenu: OpenRowMenu; menu: ReactNode } {
         items={shown !== 'menu' ? [] : conversationId ? conversationItems() : documentItems()}
         ariaLabel={conversationId ? t('shell.sidebar.conversationActions') : name}
       />
-      <RenameDocumentDialog
+      <NameDialog
         open={shown === 'rename'}
+        title={t('shell.rename.title')}
+        description={t('shell.rename.description')}
+        label={t('shell.rename.nameAria')}
         initialName={name}
         onCancel={close}
         onSubmit={(newName) => {

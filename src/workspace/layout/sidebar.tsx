@@ -4,7 +4,7 @@ import { FileList, type FileListProps } from '../document-list/file-list'
 /** In pixels: names have no room below it, so the list becomes a rail of icons. */
 const railBelow = 140
 
-interface SidebarProps extends Omit<FileListProps, 'collapsed'> {
+interface SidebarProps extends Omit<FileListProps, 'collapsed' | 'expandButton'> {
   isCollapsed: boolean
   expandButton: ReactNode
 }
@@ -23,8 +23,7 @@ export function Sidebar({ isCollapsed, expandButton, ...list }: SidebarProps) {
   const isRail = isCollapsed || isNarrow
   return (
     <div ref={column} className="kr-sidebar" data-rail={isRail}>
-      {isCollapsed && expandButton}
-      <FileList {...list} collapsed={isRail} />
+      <FileList {...list} collapsed={isRail} expandButton={isCollapsed && expandButton} />
     </div>
   )
 }

@@ -1,4 +1,5 @@
-import { useState } from 'react'
+import { useState, useSyncExternalStore } from 'react'
+import { useLocation } from 'react-router'
 import { forgivingStorage } from '../../ui-kit/forgiving-storage'
 import { type PanelSizes, usePersistedSplit } from '../../ui-kit/use-persisted-split'
 
@@ -10,13 +11,31 @@ const leastWidth = 145
 /** In percent. A sidebar that was collapsed opens at least this wide. */
 const leastShare = 12
 
-/** The width of the sidebar and whether it is collapsed, both kept over restarts. */
+/** Here a request and its answer have room beside both the requests and the documents. */
+const roomForTest = globalThis.matchMedia?.('(width >= 1700px)')
+
+function followRoom(tell: () => void) {
+  roomForTest?.addEventListener('change', tell)
+  return () => roomForTest?.removeEventListener('change', tell)
+}
+
+/**
+ * The width of the sidebar and whether it is collapsed, both kept over restarts. While requests are tested in a window
+ * without much room, it makes way by itself, until its user wants it back there.
+ */
 export function useSidebar() {
+  const isTesting = useLocation().pathname.startsWith('/test')
+  const hasRoom = useSyncExternalStore(followRoom, () => roomForTest?.matches ?? true)
+  const [isWantedBack, setWantedBack] = useState(false)
+  const makesWay = isTesting && !hasRoom
   const split = usePersistedSplit('korrindal.sidebar.sizes.v1', defaultSizes)
-  const [isCollapsed, setIsCollapsed] = useState(() => forgivingStorage.getItem(collapsedKey) === 'true')
+  const [isPutAway, setPutAway] = useState(() => forgivingStorage.getItem(collapsedKey) === 'true')
+  const isCollapsed = isPutAway || (makesWay && !isWantedBack)
 
   const collapse = (collapsed: boolean) => {
-    setIsCollapsed(collapsed)
+    if (makesWay) setWantedBack(!collapsed)
+    if (makesWay && collapsed) return
+    setPutAway(collapsed)
     forgivingStorage.setItem(collapsedKey, String(collapsed))
   }
   return {

@@ -6,6 +6,7 @@ import { useScanReviewBadge } from '../../codescan/marks/scan-review-badge'
 import { NewOperationButton } from '../../debugger/add-request/new-operation-button'
 import { useOperationEditor } from '../../debugger/update-spec/use-operation-editor'
 import { lookAt, openInTest, openInText } from '../../documents/active-document/current-operation'
+import { DocumentServers } from '../../documents/servers/document-servers'
 import { OpenApiSchemaEditor, PatchDiffPane } from '../../editor'
 import type { PreviewViewMode } from '../../platform/panels/view-mode-store'
 import type { ReferenceOperation, SpecleafHandle, SpecleafProps } from '../../reference'
@@ -200,7 +201,10 @@ export function PreviewPane(props: PreviewPaneProps) {
             <NewOperationButton iconOnly documentId={props.documentId} onAdded={props.onNewOperation} />
           )}
         {isVisual && !diff && !scenario && !proposal && props.documentId && props.previewSpec !== null && (
-          <DocumentSchemas documentId={props.documentId} />
+          <>
+            <DocumentSchemas documentId={props.documentId} />
+            <DocumentServers iconOnly />
+          </>
         )}
         {isVisual && !diff && !scenario && (proposal || props.hasSelectedPath) && <DocumentSettings />}
         {onClosePreview && (

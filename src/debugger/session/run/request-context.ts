@@ -3,7 +3,7 @@ import { useVariablesStore } from '../../../documents/variables/variables-store'
 import { i18n } from '../../../locales/i18n'
 import type { Protocol } from '../../../openapi/operation-protocol'
 import { serversOf } from '../../../openapi/reading/servers'
-import { filledAuth } from '../../../request/model/auth/documented-auth'
+import { sentAuth } from '../../../request/model/auth/documented-auth'
 import { selectedMessageGroup } from '../../../request/model/sending/message-groups'
 import type { ParsedOperation } from '../../../request/model/sending/parsed-operation'
 import {
@@ -55,7 +55,7 @@ export function requestContext({
     protocol,
     document: parsed().doc,
     template: template(),
-    auth: filledAuth(state.auth),
+    auth: sentAuth(state.auth),
     variables: variablesForServer(variables, variableHome(), homeOfDocument(documentId)),
     variableHome: variableHome(),
     documentId,

@@ -1,6 +1,7 @@
 import { knownSecrets } from '../../../base/known-secrets'
+import { mapTexts } from '../../../base/map-texts'
 import { inBraces, namesInBraces } from '../../../base/names-in-braces'
-import { isRecord, textOf } from '../../../base/record'
+import { textOf } from '../../../base/record'
 import { isSecretName } from '../../../base/secret-name'
 import { uniqueName } from '../../../base/unique-name'
 import type { OpenApiDocument } from '../../../openapi/document'
@@ -84,11 +85,4 @@ function sentToSignIn({ steps }: ScenarioDefinition, document: OpenApiDocument) 
         })),
     ),
   )
-}
-
-function mapTexts(value: unknown, change: (text: string) => string): unknown {
-  if (typeof value === 'string') return change(value)
-  if (Array.isArray(value)) return value.map((item) => mapTexts(item, change))
-  if (!isRecord(value)) return value
-  return Object.fromEntries(Object.entries(value).map(([name, member]) => [name, mapTexts(member, change)]))
 }

@@ -78,9 +78,11 @@ test('an agent signs in at servers of the document and of its user, and nowhere 
   expect(proxy.seen.map((line) => line.split(' ')[0])).toEqual(
     ['pets', 'staging', 'evil'].map((name) => `http://${name}.test/pets`),
   )
-  await expect(send({ baseUrl: 'http://evil.test', values })).rejects.toThrow(
-    'Nothing was sent: evil.test gets no credentials of Pets. Only servers of the document',
-  )
+  const signed = { auth: { type: 'aws4', accessKey: 'me', secretKey: 'a-live-key-2' } }
+  for (const proof of [{ values }, signed])
+    await expect(send({ baseUrl: 'http://evil.test', ...proof })).rejects.toThrow(
+      'Nothing was sent: evil.test gets no credentials of Pets. Only servers of the document',
+    )
   expect(proxy.seen).toHaveLength(3)
 })
 

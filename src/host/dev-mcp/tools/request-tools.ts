@@ -15,6 +15,7 @@ import { inFamilies, inTurns } from '../../judge/turns'
 import { fromParameter, pageOf, startWithin } from '../answer-size'
 import { backendOf, callBackend, chosenBackend, valuesOf } from '../call-backend'
 import { findOperation, type LocatedOperation, operationsOf } from '../operations'
+import { authOf, authParameter, sameAuth } from '../sign-in'
 import {
   baseUrlParameter,
   bodyParameter,
@@ -95,16 +96,17 @@ export const requestTools: Tool[] = [
         description:
           'Only this part of a JSON body, as a JSON Pointer such as "/items/0". Long bodies are cut.',
       },
+      auth: authParameter,
       baseUrl: baseUrlParameter,
     },
     required: ['ref'],
     effect: 'destroys',
-    async run({ ref, values: given, pick, baseUrl }, context, signal) {
+    async run({ ref, values: given, pick, auth, baseUrl }, context, signal) {
       const document = await context.specification.document()
       const found = findOperation(document, ref)
       const server = chosenBackend(document, context, baseUrl, found)
       const sent = (given ?? {}) as CallValues
-      const response = await callBackend(context, document, found, sent, server, signal)
+      const response = await callBackend(context, document, found, sent, server, signal, authOf(auth))
       const { wanted = '', nothingPicked } =
         pick === undefined ? { wanted: response.body } : partOf(response.body, String(pick))
       const body = startWithin(wanted, longestBody)
@@ -127,6 +129,7 @@ export const requestTools: Tool[] = [
       mayChange,
       tag: { type: 'string', description: 'Only operations with this tag.' },
       headers,
+      auth: sameAuth,
       baseUrl: baseUrlParameter,
       seconds: secondsParameter,
       from: fromParameter,
@@ -146,7 +149,14 @@ export const requestTools: Tool[] = [
     name: 'detect_drift',
     description:
       'Find out where the backend and the document differ: missing endpoints, failing connections, answers that are not as documented. Sends only requests that read, for at most 50 operations at a time. Of those that it could not compare it tells why: they may differ as well.',
-    parameters: { refs, headers, baseUrl: baseUrlParameter, seconds: secondsParameter, from: fromParameter },
+    parameters: {
+      refs,
+      headers,
+      auth: sameAuth,
+      baseUrl: baseUrlParameter,
+      seconds: secondsParameter,
+      from: fromParameter,
+    },
     effect: 'acts',
     async run(args, context, signal) {
       const document = await context.specification.document()
@@ -303,7 +313,7 @@ async function tryOne(
   document: OpenApiDocument,
   context: ToolContext,
   records: Records,
-  { headers: given, baseUrl, mayChange }: JsonObject,
+  { headers: given, auth, baseUrl, mayChange }: JsonObject,
   signal: AbortSignal,
 ): Promise<Result> {
   const { ref } = located
@@ -315,7 +325,7 @@ async function tryOne(
       const own = new Headers(recordOf(given) as Record<string, string>)
       const others = Object.entries(recordOf(sent.header)).filter(([name]) => !own.has(name))
       const header = { ...Object.fromEntries(others), ...recordOf(given) }
-      return callBackend(context, document, placed, { ...sent, header }, server, signal)
+      return callBackend(context, document, placed, { ...sent, header }, server, signal, authOf(auth))
     })
     if (trial.skipped !== undefined) {
       const hint = trial.skipped === notOurs ? ' Where that is wanted, name it in "mayChange".' : ''
@@ -323,8 +333,10 @@ async function tryOne(
     }
     const { status, durationMs } = trial.response
     const result = { ref, status, durationMs, ...told(trial) }
-    const needsKey = status === 401 && given === undefined
-    return needsKey ? { ...result, reason: `${result.reason}. Give credentials in "headers".` } : result
+    const needsKey = status === 401 && (given ?? auth) === undefined
+    return needsKey
+      ? { ...result, reason: `${result.reason}. Give credentials in "headers" or "auth".` }
+      : result
   } catch (error) {
     const problem = signal.aborted ? 'There was no answer before the run was over.' : errorText(error)
     return { ref, verdict: 'error', problems: [problem] }

@@ -4,6 +4,7 @@ import { patienceMs } from '../../../openapi/judge/verdict'
 import { scenarioReportCard } from '../../../scenario/model/cards/report-card'
 import { maskReport } from '../../../scenario/model/run/mask-secrets'
 import type { ReportStep, ScenarioReport } from '../../../scenario/model/run/scenario-report'
+import { takesSignIn } from '../../../scenario/model/run/step-sign-in'
 import { runScenario } from '../../scenario/run-scenario'
 import { routed } from '../../settings/stored-transport'
 import { fromParameter, pageOf, startWithin, textPage } from '../answer-size'
@@ -12,6 +13,7 @@ import { checkScenario } from '../scenarios/read-scenario'
 import { SavedScenarios } from '../scenarios/saved-scenarios'
 import { scenarioSchema } from '../scenarios/scenario-schema'
 import { withoutSecretValues } from '../scenarios/without-secret-values'
+import { authOf, sameAuth } from '../sign-in'
 import { baseUrlParameter, secondsParameter, type Tool, type ToolContext, usualSeconds } from '../tool'
 
 const mostFailures = 5
@@ -49,11 +51,12 @@ export const scenarioTools: Tool[] = [
         additionalProperties: { type: 'string' },
         description: 'Values for this run alone, such as passwords: what validate_scenario lists as "needs".',
       },
+      auth: sameAuth,
       baseUrl: baseUrlParameter,
       seconds: secondsParameter,
     },
     effect: 'destroys',
-    async run({ scenario, name, variables, baseUrl, seconds }, context, signal) {
+    async run({ scenario, name, variables, auth, baseUrl, seconds }, context, signal) {
       if ((scenario === undefined) === (name === undefined)) {
         throw new Error('Give either a scenario, or the name of a saved one.')
       }
@@ -70,9 +73,13 @@ export const scenarioTools: Tool[] = [
         serverUrl: chosenBackend(document, context, baseUrl),
         requester: {},
       }
+      const signIn = authOf(auth)
+      const signIns = checked.scenario.steps.map((step) =>
+        signIn && takesSignIn(step, signIn) ? signIn : null,
+      )
       const timeOut = AbortSignal.timeout(Number(seconds ?? usualSeconds) * 1000)
       const report = await runScenario(
-        { scenario: checked.scenario, spec: document, config },
+        { scenario: checked.scenario, spec: document, config, signIns },
         await routed({ engine, folder, home: homeOfBackend(document, context) }, folder),
         AbortSignal.any([signal, timeOut]),
         () => {},

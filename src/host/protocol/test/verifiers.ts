@@ -24,9 +24,10 @@ export const guardedBy =
   async (request, response) => {
     const { method = '', url = '', headers } = request
     const body = await bodyOf(request)
-    const verdict = await Promise.resolve(
-      verify({ request, method, url, authorization: headers.authorization ?? '', body }),
-    ).catch(() => false)
+    const signed = { request, method, url, authorization: headers.authorization ?? '', body }
+    const verdict = await Promise.resolve(signed)
+      .then(verify)
+      .catch(() => false)
     if (verdict === true) return void response.end('welcome')
     response
       .writeHead(401, typeof verdict === 'string' ? { 'WWW-Authenticate': verdict } : {})

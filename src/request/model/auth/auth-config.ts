@@ -20,6 +20,8 @@ export interface AuthConfig {
   scheme?: string
   /** As they were left when their user looked at another kind. */
   others?: Partial<Record<AuthKind, AuthConfig>>
+  /** Names of the secrets that were entered before a restart, which keeps none: they have to be entered again. */
+  forgotten?: string[]
   /** The fields of the kinds that only the desktop can apply. */
   parameters?: Record<string, string | boolean>
 

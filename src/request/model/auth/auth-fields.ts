@@ -7,8 +7,13 @@ type FieldValue = string | boolean
 const readField = (auth: AuthConfig, key: string, inParameters?: boolean): FieldValue | undefined =>
   inParameters ? auth.parameters?.[key] : (auth[key as keyof AuthConfig] as FieldValue | undefined)
 
-const withField = (auth: AuthConfig, key: string, value: FieldValue, inParameters?: boolean): AuthConfig =>
-  inParameters ? { ...auth, parameters: { ...auth.parameters, [key]: value } } : { ...auth, [key]: value }
+function withField(auth: AuthConfig, key: string, value: FieldValue, inParameters?: boolean): AuthConfig {
+  const forgotten = auth.forgotten?.filter((name) => name !== key)
+  const next = { ...auth, ...(forgotten && { forgotten }) }
+  return inParameters
+    ? { ...next, parameters: { ...auth.parameters, [key]: value } }
+    : { ...next, [key]: value }
+}
 
 export const readAuthField = (auth: AuthConfig, capability: AuthCapability, key: string) =>
   readField(auth, key, capability.requiresDesktop)
@@ -23,9 +28,15 @@ export const writeAuthField = (
 /** Whether the credential is a cookie, which travels with the others. */
 export const isCookie = ({ type, in: place }: AuthConfig): boolean => type === 'apikey' && place === 'cookie'
 
-/** The first field without which the request would go out as nobody. */
-export const emptyAuthField = (auth: AuthConfig, { type, requiresDesktop, defaults }: AuthCapability) =>
-  missingField(type, requiresDesktop ? { ...defaults, ...auth.parameters } : auth)
+/** The first field without which the request would go out as nobody, or with less than it had before a restart. */
+export function emptyAuthField(auth: AuthConfig, capability: AuthCapability): string | undefined {
+  const { type, requiresDesktop, defaults, groups } = capability
+  const known = groups.flatMap(({ fields }) => fields.map(({ key }) => key))
+  return (
+    missingField(type, requiresDesktop ? { ...defaults, ...auth.parameters } : auth) ??
+    auth.forgotten?.find((name) => known.includes(name) && !readAuthField(auth, capability, name))
+  )
+}
 
 /** Where the credential goes: "header", or another option of the kind. */
 export function authTarget({ type, target }: AuthCapability, auth: AuthConfig): string {

@@ -3,7 +3,7 @@ import { i18n } from '../../../locales/i18n'
 import { PROTOCOLS } from '../../../openapi/operation-protocol'
 import { applyBrowserAuth } from './apply-browser-auth'
 import type { AuthConfig } from './auth-config'
-import { authTarget, readAuthField, setAuthTarget, writeAuthField } from './auth-fields'
+import { authTarget, emptyAuthField, readAuthField, setAuthTarget, writeAuthField } from './auth-fields'
 import {
   authDescriptionKey,
   authFieldLabelKey,
@@ -18,7 +18,8 @@ import {
   defaultAuthFor,
   isDesktopAuthKind,
 } from './capability-table'
-import { sanitizeStoredAuth } from './stored-auth'
+import { sentAuth } from './documented-auth'
+import { authToKeep, sanitizeStoredAuth } from './stored-auth'
 
 const capabilityOf = (type: string) => AuthCapabilityTable.find((capability) => capability.type === type)!
 
@@ -133,4 +134,25 @@ test('only what is no secret may be written down', () => {
     const parameters = Object.fromEntries(secrets.map(({ key }) => [key, secret]))
     expect(sanitizeStoredAuth({ ...parameters, type, parameters })).toEqual({ type })
   }
+})
+
+test.each<[AuthConfig, string | undefined]>([
+  [{ type: 'bearer', scheme: 'staff', token: 's3cret' }, 'token'],
+  [{ type: 'apikey', scheme: 'key', key: 'X-Key', value: 's3cret' }, 'value'],
+  [{ type: 'basic', username: 'ann', password: 's3cret' }, 'password'],
+  // Some take the key for the name.
+  [{ type: 'basic', scheme: 'key', username: 'ann', password: '' }, undefined],
+  [{ type: 'digest', parameters: { username: 'ann', password: 's3cret' } }, 'password'],
+  [{ type: 'bearer', scheme: 'staff', token: '{{token}}' }, undefined],
+])('after a restart %j lacks its %s', (auth, wanted) => {
+  const capability = capabilityOf(auth.type)
+  // Written and read more than once.
+  const kept = authToKeep(authToKeep(auth))
+  const sent = sentAuth(kept)
+  expect([sent.type, emptyAuthField(sent, capability)]).toEqual([auth.type, wanted])
+  if (!wanted) return
+  const again = writeAuthField(kept, capability, wanted, 'new')
+  expect(emptyAuthField(again, capability)).toBeUndefined()
+  // Whoever empties the field wants to go as nobody.
+  expect(writeAuthField(again, capability, wanted, '').forgotten).toEqual([])
 })

@@ -73,6 +73,9 @@ export function lacksCredentials({ type, parameters, ...auth }: AuthConfig): boo
   }
 }
 
-/** What to send. A sign-in that only the document asks for, and nobody has filled in, is none: many servers do without. */
+/** A sign-in that only the document asks for, and nobody has filled in, is none: many servers do without. */
 export const filledAuth = (auth: AuthConfig): AuthConfig =>
   auth.scheme !== undefined && lacksCredentials(auth) ? { type: 'none' } : auth
+
+/** What to send. Whoever was signed in before a restart should hear what is missing now. */
+export const sentAuth = (auth: AuthConfig): AuthConfig => (auth.forgotten?.length ? auth : filledAuth(auth))

@@ -32,6 +32,7 @@ export function sanitizeStoredAuth(auth: unknown): AuthConfig {
     ...(others.length > 0 && {
       others: Object.fromEntries(others.map(([kind, other]) => [kind, sanitizeStoredAuth(other)])),
     }),
+    ...(Array.isArray(auth.forgotten) && { forgotten: auth.forgotten.map(String) }),
     ...pick(auth, ['username', 'key', 'in'], 'string'),
     ...(Object.keys(parameters).length > 0 && { parameters }),
     ...(isRecord(auth.oauth2) && {
@@ -39,6 +40,20 @@ export function sanitizeStoredAuth(auth: unknown): AuthConfig {
     }),
   }
   return kept as AuthConfig
+}
+
+/** The same as it is kept, which tells what has to be entered again. */
+export function authToKeep(auth: AuthConfig): AuthConfig {
+  const kept = sanitizeStoredAuth(auth)
+  const left = enteredIn(kept)
+  const gone = Object.entries(enteredIn(auth)).flatMap(([name, text]) => (text && !left[name] ? [name] : []))
+  const forgotten = [...new Set([...(auth.forgotten ?? []), ...gone])]
+  return forgotten.length > 0 ? { ...kept, forgotten } : kept
+}
+
+const enteredIn = ({ parameters, oauth2Token, ...auth }: AuthConfig): Record<string, unknown> => {
+  const fields = { accessToken: oauth2Token?.accessToken, ...auth, ...parameters }
+  return Object.fromEntries(Object.entries(fields).filter(([, value]) => typeof value === 'string'))
 }
 
 const pick = (from: JsonObject, names: string[], ...types: string[]): JsonObject =>

@@ -1,9 +1,12 @@
-import { namesInBraces } from '../../../base/names-in-braces'
-import { isRecord, type JsonObject, listOf } from '../../../base/record'
-import { isSecretName } from '../../../base/secret-name'
+import { hasBraces, namesInBraces } from '../../../base/names-in-braces'
+import { isRecord, type JsonObject, listOf, recordOf, textOf } from '../../../base/record'
+import { isSecretName, isSecretValue } from '../../../base/secret-name'
+import { tryJson } from '../../../base/try-json'
 import { heldBack } from '../request-error'
 import { isSecretVariable } from '../variables'
+import { queryOf } from './query-rows'
 import { isLocalProcess, type RequestContext } from './request-context'
+import type { RequestState } from './request-state'
 
 /**
  * Fails where a secret that the request names has no value: files don't bring any along, and a browser forgets them. Its
@@ -15,6 +18,8 @@ export function checkSecrets(context: RequestContext): void {
   const missing = isLocalProcess(context) ? missingInProgram(request.protocolConfig) : undefined
   if (missing) throw heldBack('missing_value', t('debug.errors.emptyForProgram', { name: missing }))
   const { url, body, headersText, values, scripts } = request
+  const lost = forgottenIn(request)
+  if (lost) throw heldBack('missing_value', t('debug.errors.forgottenSecret', { name: lost }))
   const sent = Object.values(values).flatMap(({ enabled, value }) => (enabled ? [value] : []))
   const named = (name: string) =>
     variables.filter((variable) => variable.enabled && variable.name.trim() === name)
@@ -25,8 +30,16 @@ export function checkSecrets(context: RequestContext): void {
     const isEmpty = known.some(isSecretVariable) && known.every(({ value }) => !value.trim())
     // A script may well sign in first.
     if (isEmpty && !scripts.before.includes(name))
-      throw heldBack('missing_value', t('debug.errors.emptySecret', { name }))
+      throw heldBack('empty_secret', t('debug.errors.emptySecret', { name }))
   }
+}
+
+/** What somebody had typed before a restart, which keeps no secrets: an address and additional headers have its name left. */
+function forgottenIn({ url, headersText, values }: RequestState): string | undefined {
+  const row = Object.entries(values).find(([, { enabled, isForgotten }]) => enabled && isForgotten)
+  if (row) return textOf(listOf(tryJson(row[0]))[1])
+  const pairs = [...queryOf(url), ...Object.entries(recordOf(tryJson(headersText)))]
+  return pairs.find(([name, value]) => value === '' && !hasBraces(name) && isSecretValue(name, value))?.[0]
 }
 
 /** Documents have a name in angle brackets among the arguments, and nothing for a variable of the environment. */

@@ -36,7 +36,7 @@ export function connectionOf(context: RequestContext): Omit<PreparedRequest, 'pa
   const isComplete = isResolvedByHost(context)
   if (!isComplete && !isLocalProcess(context)) authenticate(context, headers, query)
   const { request, isLiteral, auth } = context
-  const open = withoutOpenPairs(request.url, isComplete && !isLiteral ? query : {})
+  const open = withoutOpenPairs(request.url, isComplete && !isLiteral ? query : undefined)
   const url = open.restore(requestAddress({ ...context, request: { ...request, url: open.url } }, path ?? {}))
   // What stands in the address already goes out as it was typed there.
   const typed = queryOf(url)

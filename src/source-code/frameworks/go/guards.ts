@@ -1,59 +1,85 @@
-import type { Reply } from '../../program/contract'
+import { sessionCookie } from '../../libraries/script-sessions'
+import type { Guard, SignIn } from '../../program/contract'
+import type { Tracing } from '../../program/natives'
 import type { Located } from '../../program/values'
-import { sendsAway } from '../../sign-in/refusing'
+import { onceFor } from '../../sign-in/anonymous-requests'
+import { signInBy, signInIn, signInWithCookie, signInWithHeader } from '../../sign-in/sign-ins'
+import type { Reading } from '../routes'
+import { sourceOf } from '../script-handlers'
+import { anonymousIn, type Clues } from './anonymous'
+import { speaksOfPeople } from './words'
 
-// What stands before handlers in Go refuses people in ways of its own: what it says and does tells more than a status.
+// What middleware and handlers of Go do with a request that shows nothing of who sends it.
 
-/** In Go, guards are mostly made by functions that are called for what they do: `RequireRole("admin")`. */
-export function makerOf({ code, scope: { module } }: Located<'function'>): string {
-  if (module.language !== 'go') return ''
-  for (const one of module.code.body) {
-    if (one.is !== 'function' || one.code.line > code.line || one.code.lastLine < code.lastLine) continue
-    const { receiver, name } = one.code
-    return receiver ? `${receiver.type}.${name}` : name
+/** What following the code with a request has shown. */
+export interface Seen {
+  /** A package that it calls wants people to sign in like this: `r.BasicAuth()`. */
+  by?: SignIn
+  /** It looks at the session of its visitor. */
+  asksSession: boolean
+}
+
+/** People come here who have not signed in. */
+const signsInThere = /(?:log|sign)[-_]?in\/?$|sign[-_]?up\/?$/i
+
+export const isRefusal = (status: string) => /^40[13]$/.test(status)
+
+const outcomeOf = (tracer: Tracing, one: Located<'function'>) =>
+  onceFor(tracer, 'outcome in Go', one, () => anonymousIn(tracer, one))
+
+/** @param statuses those that it answers with itself */
+export function guardOf(
+  tracer: Tracing,
+  one: Located<'function'>,
+  statuses: readonly string[],
+  seen: Seen,
+): Guard {
+  const found = outcomeOf(tracer, one)
+  const asks = found.asking.size > 0 || seen.asksSession || Boolean(seen.by)
+  const refuses = found.refuses || statuses.some(isRefusal)
+  const by = asks ? signInOf(tracer, one, found, seen) : undefined
+  const does = () => {
+    // Whoever refuses people and looks at nothing that we know may look at something else.
+    if (found.passes === 'surely' && (asks || !refuses)) return 'passes'
+    if (refuses) return asks && !found.passes ? 'asks' : 'unknown'
+    // It keeps some requests, and has to do with people.
+    const mayAsk = found.passes !== 'surely' && speaksOfPeople(tracer, one)
+    return found.isHidden || mayAsk ? 'unknown' : 'passes'
   }
-  return ''
+  return { does: does(), ...(by && { by }) }
 }
 
-/** What a guard of Go says or does to those whom it lets not pass. */
-export const turnsAway = new RegExp(`${sendsAway.source}|\\.Abort\\w*\\(`, 'i')
+export function answererOf({ tracer, contract, path }: Reading, one: Located<'function'>, seen: Seen): Guard {
+  const found = outcomeOf(tracer, one)
+  const asks = found.asking.size > 0 || seen.asksSession || Boolean(seen.by)
+  const by = asks ? signInOf(tracer, one, found, seen) : undefined
+  // All of the request went to code that we can't read, and nobody else has answered.
+  const isElsewhere = found.isShown && !contract.replies.some(({ status }) => /^[123]/.test(status))
+  // A wrong password is refused, too.
+  const isOfSignIn = !asks && signsInThere.test(path)
+  const mayAsk = isElsewhere || (found.isHidden && !isOfSignIn) || (asks && found.mayFail)
+  const does = asks && found.fails && found.refuses ? 'asks' : mayAsk ? 'unknown' : 'answers'
+  return { does, ...(by && { by }) }
+}
 
-/**
- * `if token == "" { c.Next(); return }`: this one only looks who is there, or only some programs ask for it. That there
- * is nobody to ask, as in `if manager == nil`, happens in tests.
- */
-const letsStrangersPass =
-  /(?:(?<!(?:manager|service|provider|verifier|store)\s*)==\s*(?:""|0|nil)|!\w*(?:must|enabled?|require|private)\w*)\s*\{\s*(?:return\s+)?(?:\w+\.Next\(\)|next\.ServeHTTP\([^)]*\)|next\(\w+\))/i
-
-/** `if err == nil {`, `if user != nil {`, `if userID > 0 && isGone {`: what follows is about people who said who they are. */
-const isSomebody =
-  /\bif [^{\n]*(?:\berr\w* == nil|\b(?:user|token|session|claims|account)\w* (?:!= (?:nil|""|0)|> 0)(?: &&[^{|\n]*)?) \{/g
-
-/** Whether a guard refuses nobody but those who said who they are. */
-export function isForKnown(words: string): boolean {
-  if (letsStrangersPass.test(words)) return true
-  let left = words
-  for (const { 0: test, index } of words.matchAll(isSomebody)) {
-    let [end, depth] = [index + test.length, 1]
-    for (; depth > 0 && end < words.length; end++)
-      depth += words[end] === '{' ? 1 : words[end] === '}' ? -1 : 0
-    left = left.replace(words.slice(index, end), '')
+/** How somebody shows there who they are. */
+function signInOf(
+  tracer: Tracing,
+  one: Located<'function'>,
+  { asking, cookie, read }: Clues,
+  seen: Seen,
+): SignIn | undefined {
+  if (seen.by) return seen.by
+  const words = [...asking, one].map((code) => sourceOf(tracer, code)).join('\n')
+  const isAuthorization = (name: string) => /^authorization$/i.test(name)
+  const header = read?.name ?? [...tracer.contract.header.members.keys()].find(isAuthorization)
+  if (header && isAuthorization(header)) {
+    const whole = tracer.program.excerpt(one.scope.module.path, 1, Number.POSITIVE_INFINITY)
+    const [how] = [words, whole].flatMap((text) => /\b(?:bearer|jwt|basic)\b/i.exec(text) ?? [])
+    if (how) return signInBy(/basic/i.test(how) ? 'basicAuth' : 'bearerAuth')
+    return signInWithHeader('Authorization')
   }
-  return left !== words && !turnsAway.test(left)
+  if (read) return read.place === 'cookie' ? signInWithCookie(read.name) : signInWithHeader(read.name)
+  const session = cookie ?? (seen.asksSession ? sessionCookie(tracer) : undefined)
+  return session ? signInWithCookie(session) : signInIn(words)
 }
-
-/** Handlers of Go may look who is there, and answer the others as well; whoever signs people in refuses some, too. */
-export function isOpenToMost(
-  path: string,
-  words: string,
-  replies: readonly Reply[],
-  called: readonly string[],
-): boolean {
-  if (/\b(?:o?auth2?|log_?in|sign_?in)\b/i.test(path)) return true
-  // `SecurityCheck(list)` stands around another one.
-  const isGuard = /\bnext(?:\.ServeHTTP)?\(/.test(words) && sendsAway.test(words)
-  return (
-    !isGuard && !replies.some(({ status }) => status === '401') && !called.some((one) => asksNow.test(one))
-  )
-}
-const asksNow = /(?:require|must|need|ensure)\w*(?:auth|user|log_?in|session)|token_?auth|authenticate$/i

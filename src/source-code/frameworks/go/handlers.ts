@@ -16,14 +16,14 @@ import {
 } from '../../program/values'
 import { binary, each } from '../../types/basics'
 import { goLimits, goName } from '../../types/go'
-import type { Schemas } from '../../types/schemas'
+import { schemasOf } from '../../types/schemas'
 import { statusOf } from '../status'
 import { negroni } from './negroni'
-import { itself, readdressed, request, serve, serveWith, stripped, writer } from './served'
+import { itself, readdressed, request, routerIn, serve, serveWith, stripped, writer } from './served'
 
 // What the frameworks of Go have in common: handlers get a writer and a request, or one context that has both.
 
-/** `alice.New(log, signedIn).Then(list)`: each stands around those after it. */
+/** `alice.New(log, signedIn).Then(list)`, `chi.Chain(signedIn).HandlerFunc(list)`: each stands before those after it. */
 const chain = 'alice.Chain'
 const chained =
   (isNew = false): Native =>
@@ -35,6 +35,7 @@ const chained =
   }
 const ended: Native = ({ tracer, self, args: [handler = unknown], module }) => {
   const all = self?.is === 'outside' ? ((self.data as Value[] | undefined) ?? []) : []
+  if (!routerIn(tracer, handler)) return list([...all, handler])
   return all.reduceRight((next, one) => {
     const made = tracer.call(one, [next], module)
     return made.is === 'function' ? made : next
@@ -125,7 +126,7 @@ export function bindFields(
   const { tracer } = call
   const one = oneOf(into)
   const typed = one.is === 'instance' ? one.typed : one.is === 'object' ? one.type : undefined
-  const schemas = tracer.found.get('schemas') as Schemas
+  const schemas = schemasOf(tracer)
   const note = (of: Typed): void => {
     const meaning = tracer.meanings.of(of)
     const form = meaning.is === 'form' && meaning.type.is === 'object' ? meaning.type.fields : []
@@ -234,9 +235,9 @@ export const httpKnowledge: Knowledge = {
       return unknown
     }) as Native),
     ...negroni.calls,
-    'alice.New': chained(true),
+    ...each('alice.New chi.Chain', chained(true)),
     ...each(`${chain}.Append ${chain}.Extend`, chained()),
-    ...each(`${chain}.Then ${chain}.ThenFunc`, ended),
+    ...each(`${chain}.Then ${chain}.ThenFunc ${chain}.Handler ${chain}.HandlerFunc`, ended),
     ...each(
       'http.HandlerFunc gin.HandlerFunc gin.WrapH gin.WrapF echo.WrapHandler adaptor.HTTPHandler',
       itself,

@@ -74,7 +74,7 @@ function ofSureness(text: string): Constraint[] {
   const below = (name: string) =>
     new RegExp(`^${name}:[^\\n]*\\n((?:[ \\t]*(?:[-#][^\\n]*)?\\n)*)`, 'm').exec(`${text}\n`)?.[1] ?? ''
   const rules = (name: string, asks: boolean) =>
-    [...below(name).matchAll(/^\s*-\s*(\/[^\s=]*)===(\w+|\*)/gm)].map(([, path = '', method = '*']) => ({
+    [...below(name).matchAll(/^[ \t]*-\s*(\/[^\s=]*)===(\w+|\*)/gm)].map(([, path = '', method = '*']) => ({
       paths: [path],
       asks,
       ...(method !== '*' && { method: method.toUpperCase() }),

@@ -1,6 +1,7 @@
 import { type JsonObject, recordOf } from '../../../base/record'
-import type { FunctionCode, Parameter, Type, TypeCode } from '../../code'
+import type { Expression, FunctionCode, Mark, Parameter, Type, TypeCode } from '../../code'
 import type { Tracing } from '../../program/natives'
+import { once } from '../../program/once'
 import { isVague } from '../../program/vague'
 import {
   allOf,
@@ -15,7 +16,8 @@ import {
   type Value,
 } from '../../program/values'
 import { javaLimits } from '../../types/java'
-import type { Schemas } from '../../types/schemas'
+import { schemasOf } from '../../types/schemas'
+import { type DocumentedAnswer, noteDocumented } from '../documented-answers'
 import { Marks, methodOf } from '../marks'
 import type { Reading } from '../routes'
 import { statusNamed, statusOf } from '../status'
@@ -53,8 +55,6 @@ export const builtIn = (value: Value | undefined): Built | undefined => {
   return one.is === 'outside' && one.path === 'response' ? (one.data as Built) : undefined
 }
 
-const schemasOf = ({ tracer }: Pick<Reading, 'tracer'>) => tracer.found.get('schemas') as Schemas
-
 export function readMethod(
   reading: Reading,
   type: TypeCode,
@@ -76,6 +76,7 @@ export function readMethod(
   contract.isFollowed = true
   if (asksItself(code)) askForSignIn(reading)
   const status = dialect.status(reading, code, marks)
+  const isUsual = !marks.find(code, 'ResponseStatus')
   const mediaType = dialect.produces(code, type, marks)
   const typed = code.returns && { type: code.returns, module, bound: method.bound }
   const said = typed && !isVague(answered(typed.type)) && !isOpen(answered(typed.type)) ? typed : undefined
@@ -90,25 +91,60 @@ export function readMethod(
     const response = builtIn(one)
     if (!response) continue
     const own = response.status ?? status
+    const known = { status: own, ...(!response.status && isUsual && { isUsual }) }
     const isGood = own.startsWith('2')
     const body = response.value
     const isNothing = body?.is === 'constant' && body.value === null
     if (body && (!isNothing || (isGood && said)))
-      contract.reply({ status: own, ...media, ...(isGood && said ? { typed: said } : { value: body }) })
-    else contract.reply({ status: own })
+      contract.reply({ ...known, ...media, ...(isGood && said ? { typed: said } : { value: body }) })
+    else contract.reply(known)
     isAnswered = true
   }
   if (!isAnswered) {
-    if (isVoid || status === '204') contract.reply({ status })
+    const known = { status, isUsual }
+    if (isVoid || status === '204') contract.reply(known)
     else if (said)
       contract.reply({
-        status,
+        ...known,
         typed: said,
         mediaType: mediaType ?? (isText ? 'text/plain' : 'application/json'),
       })
-    else contract.reply({ status, value: wrapped(value), mediaType: mediaType ?? 'application/json' })
+    else contract.reply({ ...known, value: wrapped(value), mediaType: mediaType ?? 'application/json' })
   }
   replyToExceptions(reading)
+  noteDocumented(contract, schemasOf(reading.tracer), documentedIn(reading, marks, code))
+}
+
+/**
+ * `@ApiResponse(responseCode = "201", content = @Content(schema = @Schema(implementation = Car.class)))`, and as it was
+ * written before: `@ApiResponse(code = 201, response = Car.class)`.
+ */
+function documentedIn(reading: Reading, marks: Marks, code: FunctionCode): DocumentedAnswer[] {
+  const all = marks.all(code, 'ApiResponses', 'APIResponses').flatMap(({ args }) => args.flatMap(marksIn))
+  return [...marks.all(code, 'ApiResponse', 'APIResponse'), ...all].flatMap((mark) => {
+    const status = statusOf(marks.named(mark, 'responseCode') ?? marks.named(mark, 'code'))
+    if (!status) return []
+    const [content] = marksIn(argumentNamed(mark, 'content'))
+    const [schema] = marksIn(argumentNamed(content, 'schema'))
+    const [items] = marksIn(argumentNamed(content, 'array'))
+    const [item] = marksIn(argumentNamed(items, 'schema'))
+    const one = marks.named(item ?? schema, 'implementation') ?? marks.named(mark, 'response')
+    const isMany = item !== undefined || /List|Set/.test(marks.text(mark, 'responseContainer') ?? '')
+    const known = one && schemasOf(reading.tracer).ofValue(oneOf(one))
+    const description = plainTextOf(marks.named(mark, 'description') ?? marks.named(mark, 'message'))
+    return [{ status, description, schema: known && isMany ? { type: 'array', items: known } : known }]
+  })
+}
+
+const argumentNamed = (mark: Mark | undefined, name: string) => mark?.args.find((one) => one.name === name)
+
+/** Annotations that another one is given, alone or in a list. */
+function marksIn(argument: { value: Expression } | undefined): Mark[] {
+  const value = argument?.value
+  const all = value?.is === 'list' ? value.items : [value]
+  return all.flatMap((one) =>
+    one?.is === 'call' && one.to.is === 'name' ? [{ name: one.to.name, args: one.args, line: one.line }] : [],
+  )
 }
 
 /** `ResponseEntity<List<User>>` answers with a list of users. */
@@ -175,7 +211,7 @@ function argumentFor(
     else contract.gaps.add('auth-unknown')
     return typed ? tracer.instance(typed) : unknown
   }
-  const schema = typed ? schemasOf(reading).ofType(typed) : {}
+  const schema = typed ? schemasOf(reading.tracer).ofType(typed) : {}
   const said = dialect.argument(parameter, marks, reading, schema)
   const { from, name = parameter.name, isOptional } = said
   const instance = typed ? tracer.instance(typed) : unknown
@@ -219,7 +255,7 @@ function argumentFor(
           .get(name),
       )
     case 'fields': {
-      const properties = Object.entries(recordOf(schemasOf(reading).resolved(schema).properties))
+      const properties = Object.entries(recordOf(schemasOf(reading.tracer).resolved(schema).properties))
       if (properties.length === 0) return note(contract.query.get(name))
       for (const [one, property] of properties) contract.query.get(one).schema = recordOf(property)
       return instance
@@ -241,7 +277,7 @@ function replyToExceptions({ tracer, contract }: Reading): void {
     const typed =
       one.is === 'object' || one.is === 'instance' ? (one.is === 'object' ? one.type : one.typed) : undefined
     const meaning = typed && tracer.meanings.of(typed)
-    const handled = (tracer.found.get('java errors') as Map<string, Built> | undefined)?.get(
+    const handled = errorsHandled(tracer).get(
       meaning?.is === 'defined' ? meaning.code.name : one.is === 'outside' ? one.path.replace('()', '') : '',
     )
     const mark =
@@ -263,11 +299,11 @@ function replyToExceptions({ tracer, contract }: Reading): void {
 }
 
 /** `@ExceptionHandler(NotFound.class)`: what an error of that type is answered with. */
+const errorsHandled = once((): Map<string, Built> => new Map())
+
 export function noteHandlers(tracer: Tracing, type: TypeCode, module: Module): void {
   const marks = new Marks(tracer, module)
-  const known =
-    (tracer.found.get('java errors') as Map<string, Built> | undefined) ?? new Map<string, Built>()
-  tracer.found.set('java errors', known)
+  const known = errorsHandled(tracer)
   for (const code of type.methods) {
     const mark = marks.find(code, 'ExceptionHandler')
     if (!mark) continue

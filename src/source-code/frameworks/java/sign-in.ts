@@ -1,5 +1,6 @@
 import type { SignIn } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
+import { Noted } from '../../program/once'
 import { signInBy, signInIn, signInWithCookie, signInWithHeader, strongest } from '../../sign-in/sign-ins'
 import { isTestFile } from '../../test-files'
 import { guardSources } from './filters'
@@ -9,8 +10,8 @@ import { settingsBelow } from './settings'
 
 /** One file has all of these words. */
 const bySettings: [RegExp[], SignIn][] = [
-  [[/\bmicronaut\b/, /^\s*authentication:\s*cookie\b/m], signInWithCookie('JWT')],
-  [[/\bmicronaut\b/, /^\s*authentication:\s*session\b/m], signInWithCookie('SESSION')],
+  [[/\bmicronaut\b/, /^[ \t]*authentication:\s*cookie\b/m], signInWithCookie('JWT')],
+  [[/\bmicronaut\b/, /^[ \t]*authentication:\s*session\b/m], signInWithCookie('SESSION')],
   [[/\bmicronaut\b/, /\bsecurity\b/, /\bjwt\b/], signInBy('bearerAuth')],
   [[/\bresourceserver\b|\bmp\.jwt\.verify\b/], signInBy('bearerAuth')],
   [[/\bquarkus\.http\.auth\.basic\s*=\s*true\b|<auth-method>\s*BASIC/], signInBy('basicAuth')],
@@ -18,16 +19,15 @@ const bySettings: [RegExp[], SignIn][] = [
 ]
 const isSettings = /\.properties$|\.ya?ml$|(?:^|\/)web\.xml$/
 
-const heard = 'java sign-ins'
+const heard = new Noted<readonly SignIn[]>()
 
 /** `http.httpBasic()`, as far as somebody has followed that. */
-export function noteWay({ found }: Tracing, signIn: SignIn): void {
-  found.set(heard, [...((found.get(heard) as SignIn[] | undefined) ?? []), signIn])
-}
+export const noteWay = (tracer: Tracing, signIn: SignIn): void =>
+  heard.set(tracer, [...(heard.in(tracer) ?? []), signIn])
 
 /** `sa-token: { token-name: shop-token }`: this one has a name of its own for it. */
 function tokenNamed(settings: readonly string[]): SignIn | undefined {
-  const own = settings.find((text) => /^\s*sa-token[.:]/m.test(text))
+  const own = settings.find((text) => /^[ \t]*sa-token[.:]/m.test(text))
   if (!own) return undefined
   const [, name = 'satoken'] = /^[\w. -]*token-name\s*[:=]\s*['"]?([\w-]+)/m.exec(own) ?? []
   return signInWithHeader(name)
@@ -35,8 +35,8 @@ function tokenNamed(settings: readonly string[]): SignIn | undefined {
 
 /** What the code of the program calls says most, then its settings, then what looks at requests in its own way. */
 export function signInOf(tracer: Tracing): SignIn | undefined {
-  const { found, program } = tracer
-  const known = found.get(heard) as SignIn[] | undefined
+  const { program } = tracer
+  const known = heard.in(tracer)
   if (known) return strongest(known)
   const settings = [...program.settings].flatMap(([path, text]) =>
     isSettings.test(path) && !/(?:^|\/)test\//.test(path) ? [text] : [],
@@ -47,7 +47,7 @@ export function signInOf(tracer: Tracing): SignIn | undefined {
   const set = said ?? (isOpenId ? signInBy('bearerAuth') : tokenNamed(settings))
   const read = set ? [set] : [...guardSources(tracer)].flatMap((source) => signInIn(source) ?? [])
   if (read.length === 0) read.push(...sessionOf(tracer))
-  found.set(heard, read)
+  heard.set(tracer, read)
   return strongest(read)
 }
 

@@ -264,7 +264,7 @@ const dialect: Dialect = {
   produces: (code, type, marks) => mediaOf(code, type, marks, 'produces'),
 }
 
-const redirects = /^\s*return\s+(?:new\s+RedirectView\b|"redirect:)/m
+const redirects = /^[ \t]*return\s+(?:new\s+RedirectView\b|"redirect:)/m
 
 /** A page has a name, or is another one that people are sent to. */
 const pageDialect: Dialect = {

@@ -1,7 +1,6 @@
 import type { Expression, Mark, TypeCode } from '../../code'
 import type { Tracing } from '../../program/natives'
 import { type Located, oneOf, plainTextOf, type Scope } from '../../program/values'
-import { sendsAway } from '../../sign-in/refusing'
 import type { Marked, Marks } from '../marks'
 import type { Reading } from '../routes'
 import { partsOf } from './nest-apps'
@@ -46,10 +45,9 @@ export function noteSignIn(
     if (key) contract.signedInWith('header', key)
     else if (
       written.some((one) => !isForAll(one) && (knowsPrograms.test(one.name) || asksAnyway.test(one.source)))
-    ) {
+    )
       contract.gaps.add('auth-unknown')
-      contract.isClosed = true
-    } else contract.isOpen = true
+    else contract.isOpen = true
     return
   }
   const above = partsOf(tracer).around.get(type)?.guards ?? []
@@ -86,16 +84,8 @@ export function noteSignIn(
   else if (ownHeader) contract.signedInWith('header', ownHeader)
   else if (/jwt|bearer/i.test(names + sources.join())) contract.signedIn('bearerAuth')
   else if (/basic/i.test(names)) contract.signedIn('basicAuth')
-  else if (guards.length > 0 || /auth|guard/i.test(names) || own.some(refusesStrangers)) {
+  else if (guards.length > 0 || /auth|guard/i.test(names) || own.some(refusesStrangers))
     contract.gaps.add('auth-unknown')
-    contract.isClosed =
-      own.some(refusesStrangers) ||
-      (names.match(/\w+(?:Guard|Middleware)\b/g) ?? []).some(
-        // What stands before all routes may as well only look who is there.
-        (name) =>
-          asksPeople.test(name) && before.every((one) => one.name !== name || sendsAway.test(one.source)),
-      )
-  }
 }
 
 /** `if (!user) throw new UnauthorizedException()` */

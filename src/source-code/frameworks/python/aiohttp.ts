@@ -112,7 +112,7 @@ const part =
 
 export const aiohttp: Framework = {
   style,
-  uses: /^\s*(?:from\s+aiohttp(?:\.web)?\s+import\s+.*\b(?:web|Application|RouteTableDef)\b|import\s+aiohttp\.web\b)|\baiohttp\.web\.(?:Application|RouteTableDef)\b/m,
+  uses: /^[ \t]*(?:from\s+aiohttp(?:\.web)?\s+import\s+.*\b(?:web|Application|RouteTableDef)\b|import\s+aiohttp\.web\b)|\baiohttp\.web\.(?:Application|RouteTableDef)\b/m,
   calls: {
     [app]: (call) => {
       const router = Routers.of(call.tracer).make(style, true)

@@ -41,7 +41,7 @@ const looksFor = /^get_\w*(?:header|token|key|value|authorization)$/
 const isOnlyForTheirs = /validated/
 
 const raises = (tracer: Tracing, { code, scope }: Located<'function'>): boolean =>
-  /^\s*raise\b/m.test(sourceOf(tracer, scope.module, code))
+  /^[ \t]*raise\b/m.test(sourceOf(tracer, scope.module, code))
 
 /** How they show who they are, as the code of the class says. */
 export function signInOfClass(tracer: Tracing, value: Value): SignIn | undefined {

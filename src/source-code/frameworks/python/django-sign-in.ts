@@ -13,10 +13,10 @@ import {
   oneOf,
   type Value,
 } from '../../program/values'
+import { demandsSomebody } from '../../sign-in/names'
 import { classRefuses, marksRefuse, mayRefuse } from '../../sign-in/refusing'
 import { signInWithCookie } from '../../sign-in/sign-ins'
 import type { Reading } from '../routes'
-import { demandsSomebody } from '../script-handlers'
 import { classNamed, meetsStrangers, signInOfClass } from './django-authentication'
 import {
   attribute,
@@ -200,7 +200,7 @@ export function admit({ tracer, contract, route }: Reading, who: 'public' | 'ses
 export function askBehind({ tracer, contract }: Reading, { code, scope }: Located<'function'>): void {
   if (contract.security.size > 0) return
   const source = tracer.program.excerpt(scope.module.path, code.line, code.lastLine)
-  const handed = [...source.matchAll(/^\s*return (\w+)\(request\b/gm)].map(([, name]) => name!)
+  const handed = [...source.matchAll(/^[ \t]*return (\w+)\(request\b/gm)].map(([, name]) => name!)
   if (handed.length !== source.match(/\breturn\b/g)?.length) return
   const ways = handed
     .filter((name) => [...contract.called].some((one) => one.endsWith(`.${name}`)))

@@ -15,9 +15,10 @@ import {
   unknown,
   type Value,
 } from '../../program/values'
+import { demandsSomebody } from '../../sign-in/names'
 import { allMethods, methodOf } from '../marks'
 import type { Reading, Router } from '../routes'
-import { demandsSomebody, sourceOf } from '../script-handlers'
+import { sourceOf } from '../script-handlers'
 import { followView, readAction, readForm, readOwn } from './django-actions'
 import { attribute, basesOf, foreignBases, methodNamed, typeOf } from './django-classes'
 import { admitted, answering, type Known, methodsOfForeign } from './django-packages'

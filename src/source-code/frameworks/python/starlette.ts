@@ -112,7 +112,7 @@ export const requestTypes = ['starlette.requests.Request', 'fastapi.Request', 'f
 
 export const starlette: Framework = {
   style,
-  uses: /^\s*(?:from|import)\s+starlette\b/m,
+  uses: /^[ \t]*(?:from|import)\s+starlette\b/m,
   calls: {
     ...starletteResponses.calls,
     [app]: (call) => {

@@ -17,7 +17,7 @@ const known = new WeakMap<Program, readonly Named[]>()
 type Named = readonly [folder: string, name: string]
 
 /** `replace example.com/shop => ./`: what stands here has another name, too. */
-const replaced = /^(?:replace)?\s*([^\s/]\S*)(?:\s+v\S+)?\s*=>\s*(\.{1,2}(?:\/\S*)?)\s*$/gm
+const replaced = /^(?:replace)?[ \t]*([^\s/]\S*)(?:\s+v\S+)?\s*=>\s*(\.{1,2}(?:\/\S*)?)\s*$/gm
 
 function modulesIn(program: Program): readonly Named[] {
   const names: Named[] = []

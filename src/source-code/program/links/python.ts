@@ -62,7 +62,7 @@ function packagesOf(program: Program): ReadonlyMap<string, string> {
   const found = new Map<string, string>()
   for (const [path, text] of program.settings) {
     if (!path.endsWith('pyproject.toml')) continue
-    const name = /^\s*name\s*=\s*["']([\w.-]+)["']/m.exec(text)?.[1]?.replace(/[.-]/g, '_')
+    const name = /^[ \t]*name\s*=\s*["']([\w.-]+)["']/m.exec(text)?.[1]?.replace(/[.-]/g, '_')
     if (name && !found.has(name)) found.set(name, folderOf(path))
   }
   homes.set(program, found)

@@ -1,41 +1,66 @@
-import type { Expression, Statement } from '../../code'
+import type { Expression, FunctionCode, Statement } from '../../code'
 import type { Tracing } from '../../program/natives'
+import { once } from '../../program/once'
 import { allOf, type Located, oneOf, plainTextOf, Scope, typedIn } from '../../program/values'
-import { sendsAway } from '../../sign-in/refusing'
+import { isHarmless } from '../../sign-in/names'
 import { statusOfError } from '../status'
+import { isError, isForOthers, leadsToSignIn, saysWhy, showsWho, speaksOfRefusal } from './words'
 
 // Handlers of Go mostly ask by themselves who sends a request, and leave early: `if WhoAmI(c) == 0 { return … }`. They
-// are followed here for somebody who shows nothing, by what is surely empty then.
+// are followed here with an anonymous request, which has no header, cookie or session that would show who sends it.
 
-/** What somebody who shows nothing has there: nothing, something, or an error that sends him away. */
-type Fact = 'empty' | 'there' | 'refusal' | undefined
+/**
+ * What a value is then: nothing, something, or an error that refuses the request. What a function that we can't read
+ * makes of nothing is `vain`: compared with nothing it is that, and otherwise may be anything.
+ */
+type Fact = 'empty' | 'there' | 'refusal' | 'vain' | undefined
 
 interface Result {
   facts: Fact[]
   /** Whatever way is taken, it ends with an error. */
   fails: boolean
-  /** Some way may have sent him away. */
-  mayRefuse?: boolean
-  /** It does, and says that he has to sign in. */
+  /** Some way may. */
+  mayFail?: boolean
+  /** Some way refuses the request for who sends it. */
   refuses?: boolean
+  /** Some way ends without an answer of its own: whoever else was handed the request may have refused it. */
+  isSilent?: boolean
+  /** Whatever way is taken, it panics. */
+  panics?: boolean
 }
 
-/** What a function gives back, and what was found on its way. */
-interface Found extends Result, Pick<Walk, 'asking' | 'cookie'> {}
+/** Where a request would show who sends it. */
+export interface Read {
+  place: 'header' | 'cookie' | 'query'
+  name: string
+}
 
-/** What was found on the way. */
+/** What a function, and all that it calls, has to do with who sends a request. */
+export interface Clues {
+  /** The functions that look for something that shows it. */
+  asking: Set<Located<'function'>>
+  /** The cookie that leads to the session of a visitor. */
+  cookie?: string
+  /** What they look for first. */
+  read?: Read
+  /** Code that we can't read was handed the whole request. */
+  isShown?: boolean
+  speaksOfRefusal?: boolean
+}
+
 interface Walk {
   tracer: Tracing
-  /** Functions that looked for something that shows who somebody is. */
-  asking: Set<Located<'function'>>
-  /** The cookie that leads to what is known of a visitor. */
-  cookie?: string
+  clues: Clues
+  /** How many functions are around this one. */
   depth: number
   /** Lines so far. */
   lines: number
   /** Ways around us that may not be taken. */
   doubts: number
-  /** Hands the request on to whoever answers it, unless something else than its sender keeps it. */
+  isSilent?: boolean
+  /** A function that was called has panicked: whatever follows isn't reached. */
+  hasPanicked?: boolean
+  /** Hands the request on to the next handler, unless something else than its sender keeps it. */
   passes?: 'surely' | 'mostly'
 }
 
@@ -45,52 +70,51 @@ interface Place {
   scope: Scope
   /** Names that hold the request, or something of it. */
   requests: Set<string>
+  /** Those that hold all of it. */
+  wholes: Set<string>
+  /** Names of what it was handed to read a request and to answer it. */
+  handed: Set<string>
+  /** Functions that got a name there. */
+  functions: Map<string, FunctionCode>
 }
 
 type Facts = Map<string, Fact>
 
-const ofRequest = /^(?:fiber|gin|echo|iris|context)\.(?:Ctx|Context)$|^http\.Request$/
-const showsWho =
-  /auth(?!or(?!i[sz]))|token|jwt|session|\bsid\b|user|\buid|claims|account|identity|principal|permission|api[-_]?key|bearer/i
+const ofRequest = /^(?:fiber|gin|echo|iris|huma|context)\.(?:Ctx|Context)$|^http\.Request$/
 /** `r`, `c.Request` */
 const isRequest = /"(?:r|req|request)"\}$/i
-/** A token of a form is for that, and one that only brings the next is for nothing else. */
-const isForOthers = /[cx]srf|refresh/i
 const reads = /^(?:Get\w*|MustGet|Header|Locals|Value)$/
 const readsAddress = /^(?:Query\w*|FormValue|PostFormValue)$/
 /** What these make of nothing is nothing. */
 const keepsNothing =
   /^(?:\[:\]|string|u?int\d*|len|Trim\w*|To(?:Lower|Upper)|Split\w*|Fields|HasPrefix|Contains|Replace\w*)$/
+/** Packages of Go itself, and those that read requests and write answers. */
+const asksNobody =
+  /^(?:http|httputil|json|xml|io|ioutil|fmt|log|slog|context|strings|strconv|time|errors|bytes|url|template|sql|render|chi|gin|echo|fiber|mux|websocket)\./
 const needsSomething = /^(?:Atoi|(?:Parse|Decode|Verify|Validate|Unmarshal)\w*)$/
 
-const saysWhy = new RegExp(`${sendsAway.source}|no_?(?:token|session|auth|user)\\b|not_?logged`, 'i')
-const leadsToSignIn = /redirect\w*(?:log|sign)_?in|(?:log|sign)_?in\w*redirect/i
-const saysError =
-  /"(?:name|value)":(?:[45]\d\d\b|"(?:err\w*|\w*(?:Error|Bad|Invalid|Abort|Fail|NotFound|Conflict|Missing)\w*)")/i
-const isError = (said: string) => saysWhy.test(said) || leadsToSignIn.test(said) || saysError.test(said)
-
-/**
- * Who of a handler's code asks for a sign-in, if nobody gets an answer without one.
- * @param cookie the one that leads to a session, where that tells who somebody is
- */
-export function refusersOf(
-  tracer: Tracing,
-  handler: Located<'function'>,
-): { asking: Located<'function'>[]; cookie?: string } | undefined {
-  const walk = newWalk(tracer)
-  const { fails } = aside(tracer, () => resultOf(walk, handler, []))
-  if (!fails || walk.asking.size === 0) return undefined
-  return { asking: [...walk.asking], ...(walk.cookie && { cookie: walk.cookie }) }
+/** What becomes of an anonymous request in a function. */
+export interface Outcome extends Clues, Pick<Result, 'fails' | 'mayFail' | 'refuses'>, Pick<Walk, 'passes'> {
+  /** Code that we can't read may have refused it. */
+  isHidden: boolean
 }
 
-/** Whether somebody who shows nothing gets past a guard. */
-export function letsPass(tracer: Tracing, guard: Located<'function'>): Walk['passes'] {
+export function anonymousIn(tracer: Tracing, code: Located<'function'>): Outcome {
   const walk = newWalk(tracer)
-  aside(tracer, () => followed(walk, guard, []))
-  return walk.passes
+  const { facts: _, isSilent, ...result } = aside(tracer, () => followed(walk, code, []))
+  const { clues, passes } = walk
+  const isHidden = Boolean(clues.speaksOfRefusal || (clues.isShown && isSilent))
+  return { ...clues, ...result, isHidden, ...(passes && { passes }) }
 }
 
-const newWalk = (tracer: Tracing): Walk => ({ tracer, asking: new Set(), depth: 0, lines: 0, doubts: 0 })
+const newWalk = (tracer: Tracing): Walk => ({
+  tracer,
+  clues: { asking: new Set() },
+  depth: 0,
+  lines: 0,
+  doubts: 0,
+})
+const within = ({ tracer, depth, lines }: Walk): Walk => ({ ...newWalk(tracer), depth: depth + 1, lines })
 const answerSteps = 5000
 
 /** What is looked at on the way says nothing of the request that is being described. */
@@ -106,54 +130,108 @@ function aside<Result>(tracer: Tracing, find: () => Result): Result {
 const mostLines = 5000
 const deepest = 6
 
+interface Known {
+  result: Result
+  clues: Clues
+}
+
+const results = once((): Map<FunctionCode, Map<string, Known>> => new Map())
+
 /** Programs ask who somebody is in one place, and for each of their handlers. */
 function resultOf(walk: Walk, code: Located<'function'>, given: readonly Fact[]): Result {
-  const known = (walk.tracer.found.get('strangers') ?? new Map()) as Map<unknown, Map<string, Found>>
-  walk.tracer.found.set('strangers', known)
-  const own = known.get(code.code) ?? new Map<string, Found>()
-  known.set(code.code, own)
+  const all = results(walk.tracer)
+  const own = all.get(code.code) ?? new Map<string, Known>()
+  all.set(code.code, own)
   // Functions of one piece of code may have other things at hand.
   const isShared = code.scope === code.scope.module.scope
   const key = given.join()
-  let found = isShared ? own.get(key) : undefined
-  if (!found) {
-    own.set(key, { facts: [], fails: false, asking: new Set() })
-    const inner: Walk = { ...newWalk(walk.tracer), depth: walk.depth + 1, lines: walk.lines }
-    found = { ...followed(inner, code, given), asking: inner.asking }
-    if (inner.cookie) found.cookie = inner.cookie
+  let known = isShared ? own.get(key) : undefined
+  if (!known) {
+    own.set(key, { result: { facts: [], fails: false }, clues: { asking: new Set() } })
+    const inner = within(walk)
+    known = { result: followed(inner, code, given), clues: inner.clues }
     walk.lines = inner.lines
-    own.set(key, found)
+    own.set(key, known)
   }
-  for (const one of found.asking) walk.asking.add(one)
-  if (found.cookie) walk.cookie ??= found.cookie
-  return found
+  addClues(walk.clues, known.clues)
+  walk.hasPanicked ||= known.result.panics === true
+  return known.result
 }
 
-/** Stands for what was said to whoever sent the request. */
+/** What a function finds holds for whoever calls it; what was found first counts. */
+function addClues(clues: Clues, { asking, ...others }: Clues): void {
+  for (const one of asking) clues.asking.add(one)
+  Object.assign(clues, { ...others, ...clues })
+}
+
+/** What a function without a name gives back where it stands. */
+function resultHere(walk: Walk, code: FunctionCode, place: Place, facts: Facts): Result {
+  const inner = within(walk)
+  const result = followed(inner, { is: 'function', code, scope: place.scope }, [], { place, facts })
+  walk.lines = inner.lines
+  addClues(walk.clues, inner.clues)
+  return result
+}
+
+/** Stands for the answer to the request. */
 const answered = '!'
 
-function followed(walk: Walk, code: Located<'function'>, given: readonly Fact[]): Result {
+/** @param around where a function without a name stands that is called right there */
+function followed(
+  walk: Walk,
+  code: Located<'function'>,
+  given: readonly Fact[],
+  around?: { place: Place; facts: Facts },
+): Result {
   const { tracer } = walk
   const scope = new Scope(code.scope.module, code.scope, code.self)
   const { receiver, parameters, body } = code.code
   if (receiver?.name && code.self) scope.names.set(receiver.name, code.self)
-  const place: Place = { code, scope, requests: new Set() }
-  const facts: Facts = new Map([[answered, 'empty']])
+  const place: Place = {
+    code,
+    scope,
+    requests: new Set(around?.place.requests),
+    wholes: new Set(around?.place.wholes),
+    handed: new Set(around?.place.handed),
+    functions: new Map(around?.place.functions),
+  }
+  const facts: Facts = new Map(around?.facts).set(answered, 'empty')
   parameters.forEach(({ name, type }, index) => {
     const own = type?.is === 'nullable' ? type.of : type
-    if (own?.is === 'named' && ofRequest.test(own.name)) place.requests.add(name)
+    if (own?.is === 'named' && ofRequest.test(own.name)) {
+      place.requests.add(name)
+      place.wholes.add(name)
+    }
+    if (own?.is === 'named' && (ofRequest.test(own.name) || own.name === 'http.ResponseWriter'))
+      place.handed.add(name)
     if (type) scope.names.set(name, tracer.instance(typedIn(scope, type)))
     facts.set(name, given[index])
   })
+  if (speaksOfRefusal(tracer, code)) walk.clues.speaksOfRefusal = true
   const ends: Result[] = []
   const isOver = follow(walk, place, body, facts, ends)
-  if (!isOver) ends.push({ facts: [], fails: facts.get(answered) === 'refusal' })
+  if (!isOver) {
+    if (handsOnInSilence(walk, place) && facts.get(answered) === 'empty') notePassed(walk, ends)
+    ends.push({ facts: [], fails: facts.get(answered) === 'refusal' })
+  }
   const most = Math.max(...ends.map((one) => one.facts.length))
   return {
     facts: Array.from({ length: most }, (_, index) => agreed(ends.map((one) => one.facts[index]))),
     fails: ends.every((one) => one.fails),
-    mayRefuse: ends.some((one) => one.fails) || facts.get(answered) !== 'empty',
+    mayFail: ends.some((one) => one.fails) || facts.get(answered) !== 'empty',
+    refuses: ends.some((one) => one.refuses) || facts.get(answered) === 'refusal',
+    isSilent: walk.isSilent || ends.some((one) => one.isSilent === true),
+    panics: ends.every((one) => one.panics === true),
   }
+}
+
+/** Handlers of Gin stand in one line: the next one follows unless somebody aborts. */
+const handsOnInSilence = ({ depth }: Walk, { code }: Place) =>
+  depth === 0 && JSON.stringify(code.code.parameters).includes('"gin.Context"')
+
+function notePassed(walk: Walk, ends: readonly Result[]): void {
+  if (walk.doubts === 0 && !ends.some((end) => end.refuses || end.isSilent))
+    walk.passes ??= ends.length === 0 ? 'surely' : 'mostly'
 }
 
 function agreed(facts: readonly Fact[]): Fact {
@@ -163,11 +241,10 @@ function agreed(facts: readonly Fact[]): Fact {
 }
 
 /** `c.AbortWithStatusJSON(status, why)`: whoever was asked says what is wrong. */
-const isTold = (one: Expression): boolean =>
-  one.is === 'call' &&
-  one.to.is === 'member' &&
-  one.to.name.startsWith('AbortWith') &&
-  one.args[0]?.value.is === 'name'
+const isTold = (one: Expression): boolean => aborts(one) && one.args[0]?.value.is === 'name'
+
+const aborts = (one: Expression): one is Extract<Expression, { is: 'call' }> =>
+  one.is === 'call' && one.to.is === 'member' && one.to.name.startsWith('Abort')
 
 /** Follows lines until nobody gets further; answers whether that is so. */
 function follow(walk: Walk, place: Place, body: readonly Statement[], facts: Facts, ends: Result[]): boolean {
@@ -188,6 +265,8 @@ function follow(walk: Walk, place: Place, body: readonly Statement[], facts: Fac
         if (typeof name !== 'string') return
         facts.set(name, isWhether ? last : found[index])
         if (isRequest) place.requests.add(name)
+        if (one.value?.is === 'function') place.functions.set(name, one.value.code)
+        if (one.value && isWhole(one.value, place)) place.wholes.add(name)
       })
       last = found[0]
     } else if (one.is === 'set') {
@@ -196,10 +275,13 @@ function follow(walk: Walk, place: Place, body: readonly Statement[], facts: Fac
     } else if (one.is === 'do') {
       // `agent.Check(w, r, func() { … })` may answer in our place.
       const found = one.value.is === 'call' ? calledBy(walk, place, one.value, facts, ends) : undefined
-      const words = JSON.stringify(one)
+      const words = wordsOf(one)
+      walk.hasPanicked ||= isPanic.test(words)
+      if (found?.isSilent && walk.clues.isShown) walk.isSilent = true
       if (found?.fails || saysWhy.test(words) || leadsToSignIn.test(words) || isTold(one.value))
         facts.set(answered, 'refusal')
-      else if (found?.mayRefuse ?? (isOfRequest(one.value, place) && showsWho.test(words)))
+      else if (aborts(one.value) && facts.get(answered) === 'empty') facts.set(answered, undefined)
+      else if (found?.mayFail ?? (isOfRequest(one.value, place) && showsWho.test(words)))
         facts.set(answered, undefined)
       said += words
     } else if (one.is === 'return') {
@@ -207,9 +289,11 @@ function follow(walk: Walk, place: Place, body: readonly Statement[], facts: Fac
       const found = values.length === 1 ? factsOf(walk, place, values[0]!, facts, ends) : []
       const own = values.length === 1 ? found : values.map((value) => factsOf(walk, place, value, facts)[0])
       const isFailure = [...own, facts.get(answered)].includes('refusal') || own.at(-1) === 'there'
-      const words = said + JSON.stringify(one.value ?? '')
+      const words = said + wordsOf(one.value ?? '')
       const refuses = [...own, facts.get(answered)].includes('refusal') || saysWhy.test(words)
-      ends.push({ facts: own, fails: isFailure || isError(words), refuses })
+      const isSilent = saysNothing(body, one, place)
+      if (isSilent && facts.get(answered) === 'empty' && handsOnInSilence(walk, place)) notePassed(walk, ends)
+      ends.push({ facts: own, fails: isFailure || isError(words), refuses, isSilent })
       return true
     } else if (one.is === 'ways') {
       if (choose(walk, place, one.ways, facts, ends)) return true
@@ -222,8 +306,26 @@ function follow(walk: Walk, place: Place, body: readonly Statement[], facts: Fac
       if (isSure && isOver) return true
       keep(facts, inner, isSure)
     }
+    if (walk.hasPanicked) {
+      walk.hasPanicked = false
+      ends.push({ facts: [], fails: true, panics: true, refuses: walk.clues.asking.size > 0 })
+      return true
+    }
   }
   return false
+}
+
+const isPanic = /^\{"is":"do","value":\{"is":"call","to":\{"is":"name","name":"panic"/
+
+/** What code says, but for functions that stand in it. */
+const wordsOf = (one: Statement | Expression | ''): string =>
+  JSON.stringify(one, (_, part) => (part?.is === 'function' ? undefined : part))
+
+/** `if !sso.Check(w, r) { return }` */
+function saysNothing(body: readonly Statement[], last: Statement, { handed }: Place): boolean {
+  if (last.is !== 'return' || (last.value && last.value.is !== 'constant')) return false
+  const said = JSON.stringify(body)
+  return ![...handed].some((name) => said.includes(`"name":"${name}"`))
 }
 
 function choose(
@@ -269,18 +371,24 @@ function isTrue(walk: Walk, place: Place, test: Expression, facts: Facts): boole
     return parts.includes(enough) ? enough : parts.includes(undefined) ? undefined : !enough
   }
   if (test.is === 'same') {
+    // `if r.Method == "OPTIONS"` answers browsers that ask first.
+    if (asksMethod.test(JSON.stringify(test))) return walk.tracer.holds(test, place.scope)
     const [one, other] = [test.left, test.right].map((side) => factsOf(walk, place, side, facts)[0])
+    if ([one, other].includes('vain') && [one, other].includes('empty')) return !test.not
     // That two things are there does not say that they are the same.
-    if (!one || !other || (one !== 'empty' && other !== 'empty')) return undefined
+    if (!one || !other || one === 'vain' || other === 'vain' || (one !== 'empty' && other !== 'empty'))
+      return undefined
     return (one === other) !== Boolean(test.not)
   }
   if (test.is === 'choice') return undefined
   const [fact] = factsOf(walk, place, test, facts)
+  if (fact === 'vain') return undefined
   if (fact) return fact !== 'empty'
   // `if router.RequireAuth`: who installs a program for others leaves that on.
   const name = test.is === 'member' || test.is === 'name' ? test.name : ''
   return asksIfSet.test(name) ? true : asksUnlessSet.test(name) ? false : undefined
 }
+const asksMethod = /"name":"Method"/
 const asksIfSet = /^(?:is)?_?(?:(?:require|enable|use)[sd]?_?auth\w*|auth\w*_?(?:required|enabled))$/i
 const asksUnlessSet = /^(?:is)?_?(?:(?:no|skip|disable)d?_?auth\w*|auth\w*_?disabled)$/i
 
@@ -336,6 +444,17 @@ function isOfRequest(one: Expression, place: Place): boolean {
   return isOfRequest(one.to, place) || one.args.some(({ value }) => isOfRequest(value, place))
 }
 
+/** `r`, `c.Request`, `r.Context()` */
+function isWhole(one: Expression, place: Place): boolean {
+  if (one.is === 'name') return place.wholes.has(one.name)
+  if (one.is === 'member') return one.name === 'Request' && isWhole(one.of, place)
+  if (one.is !== 'call' || one.to.is !== 'member') return false
+  return /^(?:Request|(?:User|With)?Context)$/.test(one.to.name) && isWhole(one.to.of, place)
+}
+
+const isWriter = ({ name }: { name: string }, { handed, wholes }: Place) =>
+  handed.has(name) && !wholes.has(name)
+
 /** Whether something is looked up by a name that speaks of people. */
 function asksWho(walk: Walk, { code, scope }: Place, name: Expression | undefined): boolean {
   if (!name) return false
@@ -343,7 +462,7 @@ function asksWho(walk: Walk, { code, scope }: Place, name: Expression | undefine
     isPlain(name) || name.is === 'text' ? plainTextOf(walk.tracer.evaluate(name, scope)) : undefined
   const words = `${said ?? ''} ${name.is === 'text' ? '' : JSON.stringify(name)}`
   const isWho = showsWho.test(words) && !isForOthers.test(words)
-  if (isWho) walk.asking.add(code)
+  if (isWho) walk.clues.asking.add(code)
   return isWho
 }
 
@@ -360,25 +479,46 @@ function calledBy(
   const name = to.is === 'member' ? to.name : to.is === 'name' ? to.name : ''
   // `signedIn(next).ServeHTTP(w, r)` puts somebody else before it.
   const isNext = (name === 'ServeHTTP' && to.is === 'member' && isPlain(to.of)) || /^next$/i.test(name)
+  if (isNext && ends && facts.get(answered) === 'empty') notePassed(walk, ends)
+  const given = args.map((arg) => {
+    if (arg.is !== 'function') return factsOf(walk, place, arg, facts)[0]
+    resultHere(walk, arg.code, place, facts)
+    return 'there'
+  })
+  // `h.fail(w, r, func() error { … }())`
   if (
-    isNext &&
     ends &&
-    walk.doubts === 0 &&
-    facts.get(answered) === 'empty' &&
-    !ends.some((end) => end.refuses)
+    given.includes('refusal') &&
+    args.some((arg) => arg.is === 'name' && place.handed.has(arg.name))
   )
-    walk.passes ??= ends.length === 0 ? 'surely' : 'mostly'
-  const given = args.map((arg) => (arg.is === 'function' ? 'there' : factsOf(walk, place, arg, facts)[0]))
+    facts.set(answered, 'refusal')
+  const inside = to.is === 'function' ? to.code : to.is === 'name' ? place.functions.get(to.name) : undefined
+  if (inside && walk.depth < deepest) return resultHere(walk, inside, place, facts)
   const result = (...found: Fact[]): Result => ({ facts: found, fails: false })
-  const value = isPlain(to) ? oneOf(walk.tracer.evaluate(to, place.scope)) : undefined
+  // `next.ServeHTTP(w, r)` calls the function `next`, and `signedIn(list)(w, r)` what was made of `list`.
+  const called = name === 'ServeHTTP' && to.is === 'member' ? to.of : to
+  const isMade = called.is === 'call' && args.some((arg) => isWhole(arg, place))
+  const value = isPlain(called) || isMade ? oneOf(walk.tracer.evaluate(called, place.scope)) : undefined
   const isAbout = ends !== undefined || given.includes('empty') || args.some((arg) => isOfRequest(arg, place))
   if (value?.is === 'function' && isAbout && walk.depth < deepest) return resultOf(walk, value, given)
   if (to.is === 'member' && isOfRequest(to.of, place)) {
+    const said = args[0] && (isPlain(args[0]) || args[0].is === 'text')
+    const key = said ? plainTextOf(walk.tracer.evaluate(args[0]!, place.scope)) : undefined
     if (/^Cookies?$/.test(name) && !isForOthers.test(JSON.stringify(args))) {
-      walk.asking.add(place.code)
+      if (key) walk.clues.read ??= { place: 'cookie', name: key }
+      walk.clues.asking.add(place.code)
       return result('empty', 'there')
     }
+    if (name === 'BasicAuth') {
+      walk.clues.asking.add(place.code)
+      return result('empty', 'empty', 'empty')
+    }
     if (reads.test(name) && asksWho(walk, place, args[0])) {
+      const isHeader =
+        name === 'GetHeader' ||
+        /Header/.test(JSON.stringify(to.of)) ||
+        place.code.code.parameters.some(({ type }) => /fiber/.test(JSON.stringify(type ?? '')))
+      if (key && isHeader && name !== 'Locals') walk.clues.read ??= { place: 'header', name: key }
       // That one ends all where there is none.
       if (name === 'MustGet') facts.set(answered, 'refusal')
       return result('empty', 'empty')
@@ -391,7 +531,7 @@ function calledBy(
     const isNamed = isPlain(args[1]!) || args[1]!.is === 'text'
     const kept = isNamed ? walk.tracer.evaluate(args[1]!, place.scope) : undefined
     const cookie = allOf(kept).map(plainTextOf).find(Boolean)
-    if (cookie) walk.cookie ??= cookie
+    if (cookie) walk.clues.cookie ??= cookie
   }
   if (given[0] === 'empty' && keepsNothing.test(name)) return result('empty')
   if (given.includes('empty') && needsSomething.test(name)) return result('empty', 'there')
@@ -399,5 +539,18 @@ function calledBy(
     const said = JSON.stringify(one)
     if (isError(said)) return result(saysWhy.test(said) ? 'refusal' : 'there')
   }
-  return undefined
+  const callee = value?.is === 'outside' ? value.path : name
+  if (value?.is === 'function' || asksNobody.test(callee) || isHarmless(callee)) return undefined
+  if (args.some((arg) => isWhole(arg, place))) {
+    walk.clues.isShown = true
+    // `if sso.Allows(w, r) { … }`, `sso.Check(w, r, func() { … })`: it may have answered the others itself.
+    const mayAnswer = ends
+      ? args.some(({ is }) => is === 'function')
+      : args.some((arg) => arg.is === 'name' && isWriter(arg, place))
+    walk.isSilent ||= mayAnswer
+  }
+  const isOfNothing = args.some(
+    (arg, index) => given[index] === 'empty' && !/^(?:text|constant)$/.test(arg.is),
+  )
+  return isOfNothing ? result('vain') : undefined
 }

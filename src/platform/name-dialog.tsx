@@ -1,19 +1,25 @@
 import { type FormEvent, useId, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
-import { Form } from '../../platform/form'
-import { Button } from '../../ui-kit/button'
-import { Modal } from '../../ui-kit/modal'
-import { TextInput } from '../../ui-kit/text-input'
+import { Button } from '../ui-kit/button'
+import { Modal } from '../ui-kit/modal'
+import { TextInput } from '../ui-kit/text-input'
+import { Form } from './form'
 
-export interface RenameDocumentDialogProps {
+export interface NameDialogProps {
   open: boolean
+  title: string
+  description?: string
+  /** Of the field. */
+  label: string
   initialName: string
   onCancel: () => void
   /** Gets a name that differs from the first one. */
   onSubmit: (name: string) => void
 }
 
-export function RenameDocumentDialog({ open, initialName, onCancel, onSubmit }: RenameDocumentDialogProps) {
+/** Gives another name to what has one. */
+export function NameDialog(props: NameDialogProps) {
+  const { open, title, description, label, initialName, onCancel, onSubmit } = props
   const { t } = useTranslation()
   const form = useId()
   const field = useRef<HTMLInputElement>(null)
@@ -29,8 +35,8 @@ export function RenameDocumentDialog({ open, initialName, onCancel, onSubmit }: 
     <Modal
       open={open}
       onClose={onCancel}
-      title={t('shell.rename.title')}
-      description={t('shell.rename.description')}
+      title={title}
+      description={description}
       size="sm"
       hideClose
       initialFocusEl={() => field.current}
@@ -43,10 +49,10 @@ export function RenameDocumentDialog({ open, initialName, onCancel, onSubmit }: 
         </>
       }
     >
-      <Form name="document name" id={form} onSubmit={submit}>
+      <Form name={title} id={form} onSubmit={submit}>
         <TextInput
           ref={field}
-          aria-label={t('shell.rename.nameAria')}
+          aria-label={label}
           defaultValue={initialName}
           onFocus={(event) => event.currentTarget.select()}
         />

@@ -1,0 +1,60 @@
+import { useMemo, useState } from 'react'
+import { inBraces, namesInBraces } from '../../base/names-in-braces'
+import { uniqueName } from '../../base/unique-name'
+import { addToDocument } from '../../documents/variables/add-to-document'
+import { useVariablesStore } from '../../documents/variables/variables-store'
+import type { Operation } from '../../openapi/document'
+import { isInDocument } from '../../platform/secrets-of-page'
+import type { WordKeeper } from '../../reference/definition/open-text'
+import { isSecretVariable } from '../../request/model/variables'
+
+/** A value and the name of its variable */
+type Word = [value: string, name: string]
+
+const secretWords = (): Word[] =>
+  useVariablesStore
+    .getState()
+    .variables.filter(isSecretVariable)
+    .map(({ value, name }) => [value.trim(), name.trim()])
+
+/**
+ * What a request's user keeps from the readers of its document, where only he can tell that it is a secret.
+ *
+ * @param written the operation as it stands there: what fills a variable in it was kept before
+ */
+export function useKeptWords(documentId: string, written?: Operation) {
+  const [kept, setKept] = useState<WordKeeper['kept']>(() => {
+    const names = namesInBraces(JSON.stringify(written ?? {}))
+    return new Map(secretWords().filter(([value, name]) => value && names.includes(name)))
+  })
+  const keeper = useMemo(
+    (): WordKeeper => ({
+      kept,
+      toggle(word, wanted = 'secret') {
+        const others = new Map(kept)
+        if (!others.delete(word)) {
+          const taken = [...secretWords(), ...kept]
+          const known = taken.find(([value]) => value === word)?.[1]
+          // A document may have variables whose values are somebody else's.
+          const isTaken = (name: string) =>
+            taken.some((each) => each[1] === name) || isInDocument(inBraces(name))
+          others.set(word, known ?? uniqueName(wanted, isTaken))
+        }
+        setKept(others)
+      },
+    }),
+    [kept],
+  )
+  return {
+    keeper,
+    /** Its own requests still send them, and the next time nobody has to choose again. */
+    remember() {
+      const known = secretWords()
+      const added = [...kept].filter(([word]) => !known.some(([value]) => value === word))
+      addToDocument(
+        documentId,
+        added.map(([value, name]) => ({ name, value, secret: true })),
+      )
+    },
+  }
+}

@@ -1,0 +1,50 @@
+import { expect, test } from 'vitest'
+import type { JsonObject } from '../../base/record'
+import { operationForOthers } from './operation-for-others'
+
+const kept = new Map([
+  ['swordfish', 'word'],
+  ['4711', 'number'],
+])
+const query = 'query ($p: String!, $q: Secret) { login(pw: $p, as: $q) { id } }'
+
+test.each<[protocol: string, typed: JsonObject, shared: JsonObject]>([
+  [
+    'websocket',
+    { url: 'wss://a.test/live/k2Nb7mWq4RjT?room=7' },
+    { url: 'wss://a.test/live/{{secret}}?room=7' },
+  ],
+  [
+    'websocket',
+    { messages: [{ type: 'text', body: 'AUTH swordfish' }] },
+    { messages: [{ type: 'text', body: 'AUTH {{word}}' }] },
+  ],
+  [
+    'websocket',
+    { messages: [{ body: '{"pin": 1234, "to": 4711, "as": {{user}}, "for": "no swordfishes"}' }] },
+    {
+      messages: [
+        {
+          body: '{\n  "pin": {{pin}},\n  "to": {{number}},\n  "as": {{user}},\n  "for": "no swordfishes"\n}',
+        },
+      ],
+    },
+  ],
+  ['websocket', { messages: [{ body: '{"pin": {{pin}}}' }] }, { messages: [{ body: '{"pin": {{pin}}}' }] }],
+  [
+    'graphql',
+    { query, variables: { p: 'hello', q: 'there' } },
+    { query, variables: { p: '{{pw}}', q: '{{Secret}}' } },
+  ],
+  [
+    'mcp',
+    {
+      args: ['-p', 'swordfish', '--format', '{{.Name}}', 'k2Nb7mWq4RjT'],
+      arguments: { text: 'It is swordfish.' },
+    },
+    { args: ['-p', '<word>', '--format', '{{.Name}}', '<secret>'], arguments: { text: 'It is {{word}}.' } },
+  ],
+])('of %s, %j is shared as %j', (protocol, typed, shared) => {
+  const key = `x-${protocol}`
+  expect(operationForOthers({ [key]: typed }, { kept })).toEqual({ [key]: shared })
+})

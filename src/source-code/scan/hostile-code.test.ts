@@ -1,0 +1,52 @@
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { expect, test } from 'vitest'
+import { scanProject } from './scan-project'
+
+async function scanned(files: Record<string, string>) {
+  const root = mkdtempSync(join(tmpdir(), 'hostile-'))
+  for (const [path, text] of Object.entries(files)) {
+    mkdirSync(dirname(join(root, path)), { recursive: true })
+    writeFileSync(join(root, path), text)
+  }
+  const { project } = await scanProject(root, () => {})
+  return [project.operations.map(({ path }) => path).sort(), project.unresolved.map(({ message }) => message)]
+}
+
+const app = (...code: string[]) =>
+  ["import express from 'express'", 'const app = express()', ...code, 'app.listen(1)'].join('\n')
+const answers = (path: string) => `app.get('${path}', (req, res) => res.json({ id: 1 }))`
+
+test('blank lines without end are read as fast as any others', async () => {
+  const blank = '\n'.repeat(200_000)
+  const files = {
+    'js/app.js': app(blank, answers('/js')),
+    'py/app.py': `from fastapi import FastAPI\napp = FastAPI()\n${blank}@app.get('/py')\ndef list(): return 1\n`,
+    'go/go.mod': 'module shop\n',
+    'go/main.go': `package main\nimport "net/http"\n${blank}func main() {
+      http.HandleFunc("GET /go", func(w http.ResponseWriter, r *http.Request) { w.WriteHeader(204) })
+      http.ListenAndServe(":1", nil)\n}`,
+    'java/Cars.java': `import org.springframework.web.bind.annotation.*;\n${blank}@RestController
+      class Cars { @GetMapping("/java") String list() { return "a"; } }`,
+    'php/app.php': `<?php\n${blank}$app = Slim\\Factory\\AppFactory::create();
+      $app->get('/php', function ($request, $response) { return $response; });\n$app->run();`,
+    'cs/Program.cs': `var app = WebApplication.CreateBuilder(args).Build();\n${blank}app.MapGet("/cs", () => "a");\napp.Run();`,
+    'rs/Cargo.toml': '[package]\nname = "shop"\n',
+    'rs/src/main.rs': `use axum::{Router, routing::get};\n${blank}async fn list() -> String { String::new() }
+      fn main() { axum::serve(listener, Router::new().route("/rs", get(list))); }`,
+  }
+  expect(await scanned(files)).toEqual([['/cs', '/go', '/java', '/js', '/php', '/py', '/rs'], []])
+})
+
+test('loops within loops end, whatever they make', async () => {
+  const inLoops = (body: string) =>
+    `${['a', 'b', 'c', 'd'].map((name) => `for (const ${name} of ${JSON.stringify([...'abcdefghijklmnopqrst'])}) `).join('')}{ ${body} }`
+  const text = app("let text = ''", inLoops('text += a + b + c + d'), answers('/cars'))
+  expect(await scanned({ 'app.js': text })).toEqual([['/cars'], []])
+
+  const routes = app(inLoops('app.get(`/${a}/${b}/${c}/${d}`, (req, res) => res.json({ id: 1 }))'))
+  const [paths, findings] = await scanned({ 'app.js': routes })
+  expect(paths).toHaveLength(1000)
+  expect(findings).toEqual(['Loops add more than a thousand routes here. Only the first ones were read.'])
+})

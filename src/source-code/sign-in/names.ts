@@ -1,0 +1,49 @@
+// What a middleware does, as far as its name says it.
+
+const asks = /auth|login|logged|signed|protect|jwt|token|permission|guard|role|admin|require.?user|verify/i
+/** These ask nobody, whatever else their names hold. */
+export const prepares = /limit|[cx]srf|initialize|cors|helmet|log(?!in|ged)|validat|parse|session|cookie/i
+/** `requireRole`, `checkToken` */
+export const asksForSignIn = (name: string) => asks.test(name) && !prepares.test(name)
+/** These look who sends a request, and let others pass, too. */
+export const isLenient = (name: string) =>
+  /optional|maybe|try|load|attach|\bset|\bif|anonymous|guest|public/i.test(name)
+
+/** `LoginRequired`, `requireAuth`: whatever it answers, and however. */
+export const demands =
+  /(?:log_?in|auth\w*|user|admin|session)_?required|(?:require|must|ensure)s?_?(?:auth|log_?in|logged|user|admin|session)/i
+
+/** `NoLogin` is for those who have not signed in. */
+export const isForStrangers = /(?:^|\W)(?:no|not|un|non)_?(?:log_?in|logged|auth|signed|account)/i
+
+/** `login_required`, `token_required`: what stands above a handler, or before it, and lets nobody else pass. */
+export const demandsSomebody =
+  /(?:log_?in|sign_?in|permission|user|member|admin\w*|account|auth\w*|jwt|token|roles?|scopes?|session|key)_required\b/i
+
+/** What packages put before operations besides, and asks nobody who they are. */
+export const serves = new RegExp(
+  [
+    /compress|gzip|describe|\.text\b|static|etag|cache|json|urlencoded|body|form|upload|multer|header|csrf|secure/,
+    /error|recover|panic|heartbeat|trac(?:e|ing)|telemetry|metric|sentry|timeout|request[-_]?id|real_?ip|slash/,
+    /method|loc(?:ale|ation)|extension|state|url|content_?type|normali[sz]e|wrap_?fn/,
+    // Who writes down what happens
+    /morgan|winston|bunyan|\bpino|zap\b|zerolog|\botel|prom(?:etheus|-bundle)|pprof|profiler|timing|response-?time|monitor/,
+    // Who tidies requests and answers
+    /\bhpp\b|favicon|clean_?path|get_?head|throttle|slow-?down|conditional-get|koa-(?:convert|range|views)|pretty|powered_?by/,
+    /user-?agent|i18n|history-api|(?:dev|hot)-middleware|livereload|layouts|flash|idempotency|rewrite|(?:http-context|context-storage)\b/,
+  ]
+    .map(({ source }) => source)
+    .join('|'),
+  'i',
+)
+
+/** `jsonwebtoken`, `platformGuard`: whatever else its name holds. */
+export const mayAsk = /^(?!.*[cx]srf).*(?:auth(?!or(?!i[sz]))|(?<!frame)guard|web-?token|jwt)/i
+
+/** `asyncHandler(list)`, `http.StripPrefix("/a", files)`: these make a handler of something else. */
+export const wraps =
+  /async|define|event_?handler|wrap|catch|promise|strip_?prefix|handler_?func|adapt|server|transport|endpoint/i
+
+/** Whether code of that name surely asks nobody who they are: `gzip`, `logRequests`. */
+export const isHarmless = (name: string): boolean =>
+  !mayAsk.test(name) && (prepares.test(name) || serves.test(name))
