@@ -2,6 +2,7 @@ import { RefreshCw, Search, Send } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useShallow } from 'zustand/react/shallow'
+import { plainMarkdown } from '../../base/plain-markdown'
 import { LazyCodeEditor } from '../../editor/lazy-code-editor'
 import { said } from '../../locales/said'
 import type { DiscoveryResult, McpCapability } from '../../request/model/discovery-result'
@@ -180,7 +181,7 @@ function CapabilityList({ capabilities, disabled, onChoose, onUndo }: Capability
                 }}
               >
                 {label}
-                {description && <span>{description}</span>}
+                {description && <span>{plainMarkdown(description)}</span>}
               </button>
             </li>
           )

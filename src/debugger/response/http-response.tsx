@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { formatBytes } from '../../base/byte-size'
 import { isSignInPage } from '../../base/web-page'
 import { millisecondsText } from '../../locales/written'
 import type { DebugResponse } from '../../request/model/debug-response'
@@ -123,7 +124,7 @@ export function HttpResponse(props: HttpResponseProps) {
             .filter(Boolean)
             .join(' '),
           timeText: response.durationMs === undefined ? undefined : millisecondsText(response.durationMs),
-          sizeText: `${size} B`,
+          sizeText: formatBytes(size),
         }
 
   const isEmpty = response && !waiting && !response.body && !response.media

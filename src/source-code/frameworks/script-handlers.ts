@@ -2,6 +2,7 @@ import type { FunctionCode } from '../code'
 import { knowsTokens, sessionCookie } from '../libraries/script-sessions'
 import { Contract, type signIns } from '../program/contract'
 import type { Tracing } from '../program/natives'
+import { once } from '../program/once'
 import {
   allOf,
   hole,
@@ -238,12 +239,7 @@ function asksElsewhere({ tracer, route }: Reading, guard: Value, args: Value[]):
 }
 
 /** The guards that were seen to ask somebody who they are. */
-function asking({ found }: Tracing): Set<FunctionCode> {
-  const known = found.get('asking guards') as Set<FunctionCode> | undefined
-  const made = known ?? new Set<FunctionCode>()
-  found.set('asking guards', made)
-  return made
-}
+const asking = once((): Set<FunctionCode> => new Set<FunctionCode>())
 
 export function asksPeople(tracer: Tracing, guard: Value): boolean {
   const one = oneOf(guard)

@@ -37,6 +37,7 @@ import {
   isOneOf,
   maybe,
   nameOnly,
+  taken,
   unescaped,
 } from './reading'
 
@@ -516,13 +517,6 @@ const ownParameters = (maker: Syntax): Field[] =>
       hidden: true,
       marks: [],
     }))
-
-/** What it is handed is put into it. */
-const taken = ({ name }: Field): Statement => ({
-  is: 'set',
-  to: { is: 'member', of: { is: 'name', name: 'this' }, name },
-  value: { is: 'name', name },
-})
 
 function baseOf(value: Syntax | undefined, types?: Syntax): Type {
   if (value && /identifier|member_expression/.test(value.type)) {

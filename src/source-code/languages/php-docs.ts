@@ -34,6 +34,15 @@ export function documented(
   return (said && typeIn(said)) || type
 }
 
+/** `@property ?int $year`: what a class has without saying it in code. */
+const property = /^[ \t/*]*@property(?:-read)?[ \t]+([^\n$]+?)[ \t]+\$(\w+)/gm
+
+export const propertiesIn = (doc: string): Field[] =>
+  Array.from(doc.matchAll(property), ([, said = '', name = '']): Field => {
+    const type = typeIn(said.replace(/\s+/g, ''))
+    return { name, ...(type && { type }), marks: [] }
+  })
+
 export type DocTag = '@var' | '@return' | `@param $${string}`
 
 /** The type that a tag names; that of a parameter stands before its name: `@param list<string> $tags`. */

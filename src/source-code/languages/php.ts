@@ -17,8 +17,18 @@ import {
 } from '../code'
 import type { Syntax } from '../syntax'
 import { annotationsIn } from './php-annotations'
-import { commentsAbove, documented } from './php-docs'
-import { binary, docsOf, emptyFunction, emptyType, isOneOf, maybe, numberOf, unescaped } from './reading'
+import { commentsAbove, documented, propertiesIn } from './php-docs'
+import {
+  binary,
+  docsOf,
+  emptyFunction,
+  emptyType,
+  isOneOf,
+  maybe,
+  numberOf,
+  taken,
+  unescaped,
+} from './reading'
 
 export function readPhp(root: Syntax): SourceCode {
   const code: SourceCode = { space: '', imports: [], body: [] }
@@ -40,7 +50,7 @@ function readSpace(node: Syntax, code: SourceCode): void {
       const unnamed = part.type === 'return_statement' && part.children[0]?.first('anonymous_class')
       if (unnamed) code.body.push({ is: 'type', code: { ...typeCode(unnamed), name: 'anonymous' } })
       else {
-        const read = statement(part, docs.get(part))
+        const read = statement(part, docs.get(part), comments.get(part))
         for (const one of read)
           if (one.is === 'type') one.code.marks.push(...annotationsIn(comments.get(part), part.line))
         code.body.push(...read)
@@ -97,13 +107,13 @@ const block = (node: Syntax | undefined): Statement[] => {
   return node.children.flatMap((one) => statement(one, docs.get(one)))
 }
 
-function statement(node: Syntax, doc?: string): Statement[] {
+function statement(node: Syntax, doc?: string, comment?: string): Statement[] {
   switch (node.type) {
     case 'class_declaration':
     case 'interface_declaration':
     case 'trait_declaration':
     case 'enum_declaration':
-      return [{ is: 'type', code: typeCode(node, doc) }]
+      return [{ is: 'type', code: typeCode(node, doc, comment) }]
     case 'function_definition':
       return [{ is: 'function', code: functionCode(node, doc) }]
     case 'const_declaration':
@@ -227,7 +237,8 @@ const parametersOf = (node: Syntax | undefined): Parameter[] =>
     ]
   })
 
-function typeCode(node: Syntax, doc?: string): TypeCode {
+/** @param comment the whole of it, with its tags */
+function typeCode(node: Syntax, doc?: string, comment?: string): TypeCode {
   const sort = node.type.startsWith('enum')
     ? 'enum'
     : node.type.startsWith('interface')
@@ -254,8 +265,9 @@ function typeCode(node: Syntax, doc?: string): TypeCode {
       const method = withDocumented(functionCode(part, text), comment)
       method.marks.push(...annotationsIn(comment, part.line))
       if (method.name === '__construct') {
-        code.methods.push({ ...method, name: 'constructor' })
-        code.fields.push(...promoted(part.get('parameters'), comment))
+        const own = promoted(part.get('parameters'), comment)
+        code.methods.push({ ...method, name: 'constructor', body: [...own.map(taken), ...method.body] })
+        code.fields.push(...own)
       } else code.methods.push(method)
     } else if (part.type === 'property_declaration') {
       const noted = part.get('type')
@@ -290,6 +302,8 @@ function typeCode(node: Syntax, doc?: string): TypeCode {
       code.fields.push({ name, ...(value && { value: expression(value) }), marks: [] })
     } else if (part.type === 'use_declaration') code.bases.push(...part.children.map(type))
   }
+  const known = new Set(code.fields.map(({ name }) => name))
+  code.fields.push(...propertiesIn(comment ?? '').filter(({ name }) => !known.has(name)))
   return code
 }
 

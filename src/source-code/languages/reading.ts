@@ -1,4 +1,4 @@
-import type { Expression, FunctionCode, Mark, Statement, TypeCode } from '../code'
+import type { Expression, Field, FunctionCode, Mark, Statement, TypeCode } from '../code'
 import type { Syntax } from '../syntax'
 
 /** What all readers of languages do alike. */
@@ -73,6 +73,13 @@ export const isOneOf = (left: Expression, values: readonly Expression[]): Expres
   is: 'choice',
   of: values.map((right) => ({ is: 'same', left, right })),
   holds: 'any',
+})
+
+/** `constructor(private name: string)`: what an object is made with is put into it. */
+export const taken = ({ name }: Field): Statement => ({
+  is: 'set',
+  to: { is: 'member', of: { is: 'name', name: 'this' }, name },
+  value: { is: 'name', name },
 })
 
 /** What may be passed over. */

@@ -431,7 +431,11 @@ export function mergedObject(values: readonly Value[]): Located<'object'> {
   for (const value of values) {
     const one = oneOf(value)
     if (one.is === 'object') {
-      for (const [name, member] of one.members) merged.members.set(name, member)
+      for (const [name, member] of one.members) {
+        if (!one.optional?.has(name)) merged.optional?.delete(name)
+        else if (!merged.members.has(name)) merged.optional = new Set([...(merged.optional ?? []), name])
+        merged.members.set(name, member)
+      }
       if (one.open) merged.open = true
       merged.type ??= one.type
     } else if (one.is === 'instance') merged.type ??= one.typed

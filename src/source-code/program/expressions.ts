@@ -1,5 +1,6 @@
 import { type Argument, type Expression, type Field, named, type Type } from '../code'
 import type { LanguageId } from '../languages/languages'
+import { mergedObject } from './builtins'
 import { Contract, isMethod } from './contract'
 import type { Following, Frame } from './following'
 import { heldBy } from './holding'
@@ -454,6 +455,9 @@ export class Expressions {
     if (values.some(({ is }) => is === 'list')) {
       return list(values.flatMap((part) => (part.is === 'list' ? part.items : [part])))
     }
+    // `['id' => 1] + $rest`: what stands first counts.
+    if (values.length > 0 && values.every(({ is }) => is === 'object'))
+      return mergedObject([...values, ...values.toReversed()])
     const isNumber = (part: Value) =>
       part.is === 'constant' || (part.is === 'shaped' && part.schema.type !== 'string')
     if (values.every(isNumber)) return shaped({ type: 'number' })

@@ -3,7 +3,7 @@ import { type Expression, type Field, type FunctionCode, named, type TypeCode } 
 import { addsRoutes } from './instances'
 import type { Meaning } from './meanings'
 import type { Native, Property, Tracing } from './natives'
-import type { Components } from './shape'
+import { components } from './shape'
 import {
   eitherOf,
   type Input,
@@ -55,12 +55,23 @@ export class Members {
     if (isCalled && value.is === 'function' && found.is === 'outside' && !found.self)
       return { ...found, self: value }
     if (found.is !== 'function') return found
+    const held = isCalled ? undefined : this.#heldBeside(value, name, module)
+    if (held) return held
     if (found.code.computed) {
       const owner = value.is === 'object' ? { self: value } : {}
       return this.tracer.call({ ...owner, ...found }, [], module)
     }
     const isOwn = isCalled && value.is === 'object' && found.code.hasThis && !found.self
     return isOwn ? { ...found, self: value } : found
+  }
+
+  /** In PHP, `$album->artist` is something else than `$album->artist()`. */
+  #heldBeside(value: Value, name: string, { language }: Module): Value | undefined {
+    const typed = value.is === 'instance' ? value.typed : value.is === 'object' ? value.type : undefined
+    const meaning = language === 'php' && typed ? this.tracer.meanings.of(typed) : undefined
+    if (meaning?.is !== 'defined') return undefined
+    const type = meaning.code.fields.find((one) => one.name === name)?.type
+    return type && this.tracer.instance({ type, module: meaning.module })
   }
 
   /** What all that a function or a class makes has in common: `Users.prototype.list = …`. */
@@ -126,8 +137,7 @@ export class Members {
     const [only, ...others] = listOf(schema.anyOf)
       .map(recordOf)
       .filter(({ type }) => type !== 'null')
-    const components = this.tracer.found.get('schemas') as Components | undefined
-    return components?.resolved(only && others.length === 0 ? only : schema) ?? schema
+    return components.in(this.tracer)?.resolved(only && others.length === 0 ? only : schema) ?? schema
   }
 
   #find(value: Exclude<Value, { is: 'input' }>, name: string, module: Module, isCalled: boolean): Value {

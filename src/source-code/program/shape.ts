@@ -1,5 +1,6 @@
 import { canonicalJson } from '../../base/canonical-json'
 import { isRecord, type JsonObject, listOf, recordOf } from '../../base/record'
+import { Noted } from './once'
 import { list, type Outside, object, oneOf, outside, shaped, unknown, type Value } from './values'
 
 /** A description of data that a program builds itself, to check with it or to store by it. */
@@ -29,6 +30,9 @@ export interface Components {
   resolved(schema: JsonObject): JsonObject
 }
 
+/** Those of the program that is being followed. */
+export const components = new Noted<Components>()
+
 export const shapeValue = (path: string, shape: Shape): Outside => outside(path, { data: shape })
 
 /** The schema of an object whose members are shapes. */
@@ -41,6 +45,12 @@ export function objectShape(members: ReadonlyMap<string, Value>): JsonObject {
     ...(required.length > 0 && { required }),
   }
 }
+
+const maybe = 'maybe'
+/** What stands in an answer on some ways alone: `$this->whenLoaded('owner')`. */
+export const maybeThere = (value: Value): Value => outside(maybe, { data: value })
+export const heldIfThere = (value: Value): Value | undefined =>
+  value.is === 'outside' && value.path === maybe ? (value.data as Value) : undefined
 
 /** Data is checked against a schema: what came with the request is what the schema says. */
 export function checked(value: Value | undefined, schema: JsonObject): Value {

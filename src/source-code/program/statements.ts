@@ -454,12 +454,24 @@ export class Statements {
     const owner = oneOf(this.tracer.evaluate(to.of, scope))
     const at = to.is === 'member' ? text(to.name) : this.tracer.evaluate(to.at, scope)
     const name = textOf(at) ?? (owner.is === 'object' ? keyOf(at) : undefined)
+    // `$shop = []; $shop['name'] = 'Cars'`: lists and dictionaries of PHP begin alike.
+    const isNew = owner.is === 'list' && owner.items.length === 0 && scope.module.language === 'php'
+    if (isNew && name !== undefined && !/^\d+$/.test(name)) {
+      const made = object([[name, value]])
+      if (this.#ownDoubts > 0) made.optional = new Set([name])
+      this.assign(to.of, made, scope)
+      return
+    }
     if (owner.is === 'object') {
       if (name !== undefined && textOf(at) === undefined) {
         owner.keys ??= new Map()
         owner.keys.set(name, at)
       }
       if (this.doubts > 0) this.members.doubt(owner, name)
+      if (name !== undefined && this.#ownDoubts > 0 && !owner.members.has(name)) {
+        owner.optional ??= new Set()
+        owner.optional.add(name)
+      } else if (name !== undefined) owner.optional?.delete(name)
       if (name === undefined) owner.open = true
       else owner.members.set(name, this.doubts > 0 ? eitherOf([value, owner.members.get(name)]) : value)
     } else if (owner.is === 'type' && name) owner.statics.set(name, value)

@@ -131,6 +131,8 @@ export type Value =
       type?: Typed
       /** It has the members of these, too. */
       like?: Value[]
+      /** Those that it has on some ways alone. */
+      optional?: Set<string>
       /** Things under which others are kept, by the names that we give them: `views[(Shop, 'public')] = view`. */
       keys?: Map<string, Value>
     }

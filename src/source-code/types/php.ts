@@ -39,9 +39,9 @@ export const phpTypes: TypeRules = {
   writer: { method: 'jsonSerialize' },
   basics: {
     string,
-    int: integer,
-    float: number,
-    ...each('bool true false', boolean),
+    ...each('int integer', integer),
+    ...each('float double', number),
+    ...each('bool boolean true false', boolean),
     ...each('object stdClass', anyObject),
     ...each('DateTime DateTimeImmutable DateTimeInterface Carbon CarbonImmutable', format('date-time')),
     ...each('Uuid UuidInterface', format('uuid')),

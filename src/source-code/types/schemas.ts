@@ -6,7 +6,8 @@ import type { Contract } from '../program/contract'
 import { basicSchema, heldBy, wrappedBy } from '../program/holding'
 import { fieldsIn, type Meaning } from '../program/meanings'
 import type { Derived, Tracing } from '../program/natives'
-import { Shape } from '../program/shape'
+import { once } from '../program/once'
+import { components, heldIfThere, Shape } from '../program/shape'
 import type { Input } from '../program/values'
 import { allOf, type Typed, type Value } from '../program/values'
 import { respelled } from './basics'
@@ -418,6 +419,8 @@ export class Schemas {
 
   #outside(value: Extract<Value, { is: 'outside' }>, depth: number): JsonObject {
     if (value.data instanceof Shape) return { ...value.data.schema }
+    const held = heldIfThere(value)
+    if (held) return this.ofValue(held, depth + 1)
     if (value.path === 'type' && value.types?.[0]) return this.ofType(value.types[0], depth + 1)
     if (value.path.includes('()')) return {}
     const described = this.tracer.described(value.path)
@@ -456,10 +459,13 @@ export class Schemas {
         member.is === 'function' ? [] : [[name, this.ofValue(member, depth + 1)]],
       ),
     )
-    const required = Object.keys(properties)
+    const isSure = (name: string) =>
+      !value.optional?.has(name) && heldIfThere(value.members.get(name)!) === undefined
+    const required = Object.keys(properties).filter(isSure)
     const own = {
       type: 'object',
-      ...(required.length > 0 && { properties, required }),
+      ...(Object.keys(properties).length > 0 && { properties }),
+      ...(required.length > 0 && { required }),
     }
     const all = like.filter((one) => isRecord(one.properties))
     return {
@@ -500,6 +506,13 @@ export class Schemas {
     return input.isMap ? mapOf(item) : { type: 'array', items: item }
   }
 }
+
+/** Those of the program that is being followed. */
+export const schemasOf = once((tracer: Tracing) => {
+  const schemas = new Schemas(tracer)
+  components.set(tracer, schemas)
+  return schemas
+})
 
 /** `names: list[str] = fields.List(Name())`: here its type says more. */
 const isVagueField = (value: Value): boolean => {

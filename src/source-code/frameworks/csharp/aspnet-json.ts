@@ -1,7 +1,7 @@
 import type { Knowledge, Native } from '../../program/natives'
 import { each } from '../../types/basics'
 import { choicesAsText } from '../../types/csharp'
-import type { Schemas } from '../../types/schemas'
+import { schemasOf } from '../../types/schemas'
 
 /** `.AddJsonOptions(options => …)` says how the program writes all that it answers. */
 export const noteJson: Native = ({ tracer, args: [configure], self }) => {
@@ -10,7 +10,7 @@ export const noteJson: Native = ({ tracer, args: [configure], self }) => {
   const source = tracer.program.excerpt(scope.module.path, code.line, code.lastLine)
   const choices = choicesAsText(source)
   const spelling = spellingIn(source)
-  const { habits } = tracer.found.get('schemas') as Schemas
+  const { habits } = schemasOf(tracer)
   if (choices !== undefined) habits.choices = choices
   if (spelling !== undefined) habits.spelling = spelling
   return self

@@ -8,6 +8,8 @@ import {
   type Native,
   type Tracing,
 } from '../../program/natives'
+import { once } from '../../program/once'
+import { maybeThere } from '../../program/shape'
 import {
   type Located,
   list,
@@ -23,13 +25,11 @@ import {
   type Value,
 } from '../../program/values'
 import { each, format } from '../../types/basics'
-import type { Schemas } from '../../types/schemas'
-import { methodOf } from '../marks'
+import { schemasOf } from '../../types/schemas'
+import { Marks, methodOf } from '../marks'
 import { listOfTexts } from './laravel-rules'
 
 // The models of Laravel: what their tables hold, what they show of it, and what a resource makes of that.
-
-export const schemasOf = ({ found }: Tracing) => found.get('schemas') as Schemas
 
 interface Column {
   schema: JsonObject
@@ -37,13 +37,10 @@ interface Column {
 }
 type Table = Map<string, Column>
 
-const tablesOf = ({ found }: Tracing): Map<string, Table> => {
-  const known = found.get('laravel tables') as Map<string, Table> | undefined
-  if (known) return known
+const tablesOf = once((): Map<string, Table> => {
   const made = new Map<string, Table>()
-  found.set('laravel tables', made)
   return made
-}
+})
 
 const kinds: Record<string, JsonObject> = {
   ...each(
@@ -98,16 +95,28 @@ const model: Derived = ({ code, module }, _, tracer) => {
   }
   const casts = code.methods.find(({ name }) => name === 'casts')
   const cast = membersOf(casts ? tracer.call(methodOf(casts, code, module), [], module) : said('casts'))
-  const hidden = new Set(listOfTexts(said('hidden')))
+  const marks = new Marks(tracer, module, code)
+  // `protected $hidden = ['password']`, or `#[Hidden(['password'])]`
+  const listed = (name: string) => [
+    ...listOfTexts(said(name.toLowerCase())),
+    ...listOfTexts(marks.value(marks.find(code, name))),
+  ]
+  const hidden = new Set(listed('Hidden'))
   const table = tableOf(tracer, code, textOf(said('table')))
-  const names = table
+  const columns = table
     ? [...table.keys()]
-    : ['id', ...new Set([...listOfTexts(said('fillable')), ...cast.keys()]), 'created_at', 'updated_at']
+    : ['id', ...new Set([...listed('Fillable'), ...cast.keys()]), 'created_at', 'updated_at']
+  const names = new Set([...columns, ...listed('Appends')])
+  const documented = (name: string) => {
+    const type = code.fields.find((one) => one.name === name)?.type
+    return type && schemasOf(tracer).ofType({ type, module })
+  }
   const properties: JsonObject = {}
   for (const name of names) {
     if (hidden.has(name)) continue
     const known = table?.get(name)
-    const schema = castSchema(cast.get(name), tracer) ?? known?.schema ?? usual[name] ?? {}
+    const schema =
+      castSchema(cast.get(name), tracer) ?? known?.schema ?? documented(name) ?? usual[name] ?? {}
     properties[name] =
       known?.isNullable && typeof schema.type === 'string'
         ? { ...schema, type: [schema.type, 'null'] }
@@ -208,25 +217,43 @@ const stores: Record<string, Native> = {
   ),
 }
 
-/** A resource puts what it holds under `data`; pages of them keep their numbers beside it. */
-export const wrapped = (schema: JsonObject): JsonObject => ({
+const wrapped = (schema: JsonObject): JsonObject => ({
   type: 'object',
   properties: { data: schema },
   required: ['data'],
 })
 
+const bare = 'laravel resources stand alone'
+/** A resource puts what it holds under `data`, unless the program says that none does. */
+export const resourceOf = ({ found }: Tracing, schema: JsonObject): JsonObject =>
+  found.has(bare) ? schema : wrapped(schema)
+
 const collection: Native = ({ self, args, tracer }) => {
   const item = schemasOf(tracer).ofValue(self)
   const source = oneOf(args[0])
-  const isPaged = source.is === 'shaped' && recordOf(source.schema.properties).current_page !== undefined
-  const whole = wrapped({ type: 'array', items: item })
-  if (!isPaged) return shaped(whole)
+  const type = source.is === 'instance' ? source.typed.type : undefined
+  const isPaged =
+    source.is === 'shaped'
+      ? recordOf(source.schema.properties).current_page !== undefined
+      : /Paginator$/.test(source.is === 'outside' ? source.path : type?.is === 'named' ? type.name : '')
+  const items = { type: 'array', items: item }
+  if (!isPaged) return shaped(resourceOf(tracer, items))
+  // Pages keep their numbers beside it.
+  const whole = wrapped(items)
   const part = { type: 'object' }
   return shaped({
     ...whole,
     properties: { ...recordOf(whole.properties), links: part, meta: part },
     required: ['data', 'links', 'meta'],
   })
+}
+
+/** `$this->when($isAdmin, fn () => $this->mail)`, `$this->whenLoaded('owner')` */
+const onCondition: Native = ({ tracer, self, args, module }) => {
+  const [first = unknown, then] = args
+  const name = then ? undefined : plainTextOf(first)
+  const value = then ?? (name === undefined ? first : tracer.member(self ?? unknown, name, module))
+  return maybeThere(value.is === 'function' ? tracer.call(value, [], module) : value)
 }
 
 export const laravelData: Knowledge = {
@@ -269,6 +296,15 @@ export const laravelData: Knowledge = {
       each('hasMany belongsToMany hasManyThrough morphMany hasOne belongsTo morphOne', (({ args }) =>
         outside('laravel.Query', { data: args[0] })) as Native),
     ),
+    ...methodsOf(
+      ['any'],
+      each('can cannot cant', () => shaped({ type: 'boolean' })),
+    ),
+    ...methodsOf(['any'], each('when unless whenNotNull whenHas whenLoaded whenCounted', onCondition)),
+    ...each('JsonResource.withoutWrapping ResourceCollection.withoutWrapping', (({ tracer }) => {
+      tracer.found.set(bare, true)
+      return unknown
+    }) as Native),
     'JsonResource.collection': collection,
     'JsonResource.make': ({ self }) => {
       const one = oneOf(self)

@@ -16,13 +16,14 @@ import {
   type Value,
 } from '../../program/values'
 import { binary, each, format } from '../../types/basics'
+import { schemasOf } from '../../types/schemas'
 import { answerWith } from '../answered-value'
 import type { Framework } from '../framework'
 import { methodOf } from '../marks'
 import type { Reading } from '../routes'
 import { replyToErrors } from '../script-handlers'
 import { statusOf } from '../status'
-import { schemasOf, wrapped } from './laravel-data'
+import { resourceOf } from './laravel-data'
 import { noteGuards } from './laravel-guards'
 import { listOfTexts, schemaOfRules } from './laravel-rules'
 
@@ -95,7 +96,21 @@ function answerLaravel(reading: Reading, value: Value, answer: (value: Value) =>
   const typed = value.is === 'object' ? value.type : value.is === 'instance' ? value.typed : undefined
   const meaning = typed && tracer.meanings.of(typed)
   if (meaning?.is === 'defined' && isResource(tracer, meaning.code, meaning.module)) {
-    contract.reply({ status: contract.status ?? '200', schema: wrapped(schemasOf(tracer).ofType(typed!)) })
+    contract.reply({
+      status: contract.status ?? '200',
+      schema: resourceOf(tracer, schemasOf(tracer).ofType(typed!)),
+    })
+    return
+  }
+  // What knows how it is answered says so itself.
+  const own =
+    typed &&
+    oneOf(
+      tracer.member(value, 'toResponse', meaning?.is === 'defined' ? meaning.module : reading.route.module),
+    )
+  if (own?.is === 'function' && own.code.name === 'toResponse') {
+    for (const one of allOf(tracer.call(own, [outside('laravel.Request')], own.scope.module)))
+      if (one.is === 'outside') answerLaravel(reading, one, answer)
     return
   }
   answer(value)
@@ -252,7 +267,9 @@ export const handlerCalls: Record<string, Native> = {
   }) as Native),
   ...each('any.response', (({ self, tracer }) => {
     const typed = self?.is === 'object' ? self.type : self?.is === 'instance' ? self.typed : undefined
-    return made({ value: typed ? shaped(wrapped(schemasOf(tracer).ofType(typed))) : (self ?? unknown) })
+    return made({
+      value: typed ? shaped(resourceOf(tracer, schemasOf(tracer).ofType(typed))) : (self ?? unknown),
+    })
   }) as Native),
   // A page for people.
   view: () => made({ value: shaped({ type: 'string' }), mediaType: 'text/html' }),

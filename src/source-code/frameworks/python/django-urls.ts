@@ -1,4 +1,5 @@
 import type { Call, Native, Tracing } from '../../program/natives'
+import { once } from '../../program/once'
 import {
   allOf,
   endsInHole,
@@ -100,24 +101,17 @@ const ownProviders = (tracer: Tracing): Value[] =>
 /** `i18n_patterns(path('about/', about))`: the language comes first, unless the usual one has no name there. */
 const translated: Native = ({ args, named, line, module }) => {
   const isSilent = isFalse(named.get('prefix_default_language'))
-  const data: Listed = { path: isSilent ? '' : '<language_code>/', handler: list(args), line, module }
+  const data: Listed = { path: isSilent ? '' : '<str:language_code>/', handler: list(args), line, module }
   return list([outside('django.path', { data })])
 }
 
-export const included = ({ found }: Tracing): Set<Module> => {
-  const known = found.get('django included') as Set<Module> | undefined
-  if (known) return known
+export const included = once((): Set<Module> => {
   const made = new Set<Module>()
-  found.set('django included', made)
   return made
-}
+})
 
 /** The files that register sets of views which nobody here can see, and where. */
-export function lostViewSets({ found }: Tracing): Map<string, number> {
-  const known = (found.get('django lost') as Map<string, number> | undefined) ?? new Map()
-  found.set('django lost', known)
-  return known
-}
+export const lostViewSets = once((): Map<string, number> => new Map())
 
 /** What a router knows: `router.register('users', UserViewSet)`. */
 export interface ViewSets {
