@@ -188,6 +188,25 @@ test('whoever scans again begins with what the document says, and loses no word 
   })
 })
 
+test('one of several services in a folder becomes a document of its own, which is found again', async () => {
+  const { page } = app
+  const answers = (path: string) => `app.get('${path}', (req, res) => res.json({ id: 1 }))`
+  project('services/orders', answers('/orders'))
+  project('services/users', answers('/users'), answers('/users/:id'))
+  const choose = async () => {
+    await scan(join(app.home, 'services'))
+    await clickNamed('This folder has several services')
+    await page.locator('[role=option]::-p-text(orders · 1)').click()
+  }
+  await choose()
+  await page.waitForSelector('.kr-scan-path ::-p-text(services/orders)')
+  await click('Create specification')
+  await page.waitForFunction(() => !document.querySelector('.kr-modal'))
+  await choose()
+  await page.waitForSelector('.kr-modal ::-p-text(Updates "services-orders.yaml" in place)')
+  await click('Cancel')
+})
+
 test('why a model proposed nothing is told, and asking again is left to where it helps', async () => {
   const { page } = app
   const answers: [message: string, tries: number, reply: ModelReply][] = [

@@ -3,12 +3,17 @@ import { withoutKeys } from './made-up'
 import { isOpen } from './open-value'
 import { isSecretFile } from './secret-file'
 import { asGivenInCode, isPlaceholder } from './stand-in'
+import { publicText } from './text'
 import { withoutSecrets } from './without-secrets'
 
 /** In these a value is written as it is; in a program it would be the name of something else. */
 const settings = /\.(?:cfg|cnf|conf|env|ini|properties|toml|ya?ml)(?:\.\w+)?$|(?:^|\/)\.env\b/i
 const setting =
   /^([ \t]*(?:-[ \t]+)?["']?([\w.-]{1,80})["']?[ \t]*[:=][ \t]*)([^\s"'#&*|>{[][^\n#]*?)(?=[ \t]*(?:#.*)?$)/gm
+
+/** In these, "password" is what people read above a field. */
+const translations =
+  /(?:^|\/)(?:i18n|l10n|lang|languages?|locales?|translations?)\/|\.(?:arb|po|pot|resx|strings|xliff?)$|(?:^|\/)messages[\w.-]*\.(?:json|properties|ya?ml)$/i
 
 /** The member "key" of a section that is about signing in. Keys that sign have to be long, and are words as often as not. */
 const keyWithin = (section: (name: string) => string): RegExp =>
@@ -34,6 +39,7 @@ const signingKeys = [
  */
 export function publicSource(source: string, path = ''): string {
   if (isSecretFile(path)) return source.replace(/\S[^\n]*/g, asGivenInCode)
+  if (translations.test(path)) return withoutKeys(publicText(source, asGivenInCode), asGivenInCode)
   const isSettings = settings.test(path)
   const named = isSettings
     ? source.replace(setting, (all, before: string, name: string, value: string) =>
