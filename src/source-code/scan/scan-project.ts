@@ -77,7 +77,7 @@ export interface ScanFindings {
 export type ReportScan = (phase: 'analyze' | 'extract' | 'routes-discovered', detail?: string) => void
 
 /** A handler that takes more steps than this says nothing new; where there are many, each gets its share. */
-const [leastSteps, mostSteps, allSteps] = [3000, 20_000, 4_000_000]
+const [leastSteps, mostSteps, allSteps] = [10_000, 100_000, 20_000_000]
 
 /** Of what stands among pages, that is surely none: a folder `test` may be a part of an address. */
 const isTried = /(?:^|\/)__(?:tests|mocks)__\/|\.(?:test|spec)\.\w+$/
