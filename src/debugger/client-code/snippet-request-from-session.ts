@@ -71,6 +71,7 @@ export function snippetRequestFromSession(
   // Base64 would hide what is still to be filled in.
   if (isOpen) headers.Authorization = `Basic ${inBraces(`${username}:${password}`)}`
   else applyBrowserAuth(auth, headers, query, t)
+  for (const key of Object.values(auth.keys ?? {})) if (key.value) applyBrowserAuth(key, headers, query, t)
   // As they are sent: nobody has asked for another spelling.
   const cookies = Object.entries(requestCookies(parameters, cookie)).map(
     ([name, value]) => `${name}=${value}`,
@@ -116,6 +117,11 @@ function authWithNames(auth: AuthConfig): AuthConfig {
     const typed = auth[name]
     if (typed && !holdsOnlyVariables(typed)) named[name] = inBraces(name === 'value' ? 'apiKey' : name)
   }
+  const keys = Object.entries(auth.keys ?? {}).map(([name, key]) => [
+    name,
+    key.value && !holdsOnlyVariables(key.value) ? { ...key, value: inBraces(name) } : key,
+  ])
+  if (keys.length > 0) named.keys = Object.fromEntries(keys)
   return named
 }
 

@@ -59,6 +59,12 @@ interface Running {
   handed: FunctionCode | undefined
 }
 
+interface Called {
+  /** With those of its decorators. */
+  names: readonly string[]
+  module: Module
+}
+
 /** Follows calls: into the functions and types of the project, and to what is known of packages. */
 /** What somebody means who has not signed in. */
 function nobody(): Value {
@@ -81,8 +87,8 @@ export class Calls {
   /** What makes no part of the program will not do so the next time. */
   readonly #idle = new WeakMap<FunctionCode, Idle>()
   readonly #spent = new WeakMap<FunctionCode, number>()
-  /** What each function calls, and the names of that. */
-  readonly #inner = new WeakMap<FunctionCode, Map<FunctionCode, readonly string[]>>()
+  /** What each function calls. */
+  readonly #inner = new WeakMap<FunctionCode, Map<FunctionCode, Called>>()
 
   constructor(
     private readonly tracer: Following,
@@ -356,20 +362,27 @@ export class Calls {
   #tellCalled(to: Located<'function'>): void {
     const names = [`${ownerOf(to)}.${to.name ?? to.code.name}`]
     for (const { name } of to.code.marks) names.push(`@${name}`)
-    if (this.#running.length < near) for (const name of names) this.tracer.contract.called.add(name)
+    const called: Called = { names, module: to.scope.module }
+    if (this.#running.length < near) this.#note(to.code, called)
     const { running } = this
     if (!running) return
     const inner = this.#inner.get(running)
-    if (inner) inner.set(to.code, names)
-    else this.#inner.set(running, new Map([[to.code, names]]))
+    if (inner) inner.set(to.code, called)
+    else this.#inner.set(running, new Map([[to.code, called]]))
+  }
+
+  #note(code: FunctionCode, { names, module }: Called): void {
+    const { contract } = this.tracer
+    for (const name of names) contract.called.add(name)
+    contract.helpers.set(code, module)
   }
 
   /** What is not followed again still calls the same. */
   #tellInner(code: FunctionCode, depth: number, seen = new Set([code])): void {
     if (depth >= near) return
-    for (const [inner, names] of this.#inner.get(code) ?? []) {
+    for (const [inner, called] of this.#inner.get(code) ?? []) {
       if (seen.has(inner)) continue
-      for (const name of names) this.tracer.contract.called.add(name)
+      this.#note(inner, called)
       this.#tellInner(inner, depth + 1, seen.add(inner))
     }
   }
