@@ -80,7 +80,7 @@ test('a folder becomes a document, and later changes of its code reach that with
 
   // The fourth is completed by hand.
   await row('/labels').click()
-  await click('Edit this API contract')
+  await click('Edit this endpoint')
   expect(await findings(page)).toEqual([])
   await clickNamed('Summary')
   await page.keyboard.type('Print a label')
@@ -151,7 +151,7 @@ test('whoever scans again begins with what the document says, and loses no word 
   await page.waitForSelector('.kr-scan-routes-beside ::-p-text(responses.200 (application/json))')
   expect(await findings(page)).toEqual([])
   await row('/carts').click()
-  await click('Edit this API contract')
+  await click('Edit this endpoint')
   await clickNamed('Summary')
   await page.keyboard.type('What somebody buys')
   await click('Save edits for review')
@@ -186,6 +186,25 @@ test('whoever scans again begins with what the document says, and loses no word 
       differences: ['responses.200 (application/json)'],
     },
   })
+})
+
+test('one of several services in a folder becomes a document of its own, which is found again', async () => {
+  const { page } = app
+  const answers = (path: string) => `app.get('${path}', (req, res) => res.json({ id: 1 }))`
+  project('services/orders', answers('/orders'))
+  project('services/users', answers('/users'), answers('/users/:id'))
+  const choose = async () => {
+    await scan(join(app.home, 'services'))
+    await clickNamed('This folder has several services')
+    await page.locator('[role=option]::-p-text(orders · 1)').click()
+  }
+  await choose()
+  await page.waitForSelector('.kr-scan-path ::-p-text(services/orders)')
+  await click('Create specification')
+  await page.waitForFunction(() => !document.querySelector('.kr-modal'))
+  await choose()
+  await page.waitForSelector('.kr-modal ::-p-text(Updates "services-orders.yaml" in place)')
+  await click('Cancel')
 })
 
 test('why a model proposed nothing is told, and asking again is left to where it helps', async () => {

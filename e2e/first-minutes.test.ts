@@ -227,3 +227,69 @@ test('a document that was never saved can be taken back, and all keep their orde
   await expect.poll(() => listed(second.page)).toEqual(order)
   await second.quit()
 })
+
+test('whoever knows no YAML designs a first endpoint, what it takes, and where it is', async () => {
+  const { page } = app
+  const documents = await documentStoreOf(page)
+  await documents.call('create', 'Library')
+  await goTo(page, '/spec')
+  await page.locator('.kr-capability ::-p-text(Design your first endpoint)').click()
+  await named(page, 'Operation name', 'textbox').fill('Add a book')
+  await page.select('.kr-add-request select', 'post')
+  await named(page, 'Path', 'textbox').fill('/books')
+  const bodies = await page.waitForSelector('.kr-add-request-bodies select')
+  await bodies!.select('+')
+  // The keyboard is where its name belongs.
+  await page.waitForSelector('[aria-label="New schema"]:focus')
+  await page.keyboard.type('Book')
+  await page.keyboard.press('Enter')
+  await page.locator('.kr-document-schemas ::-p-text(Add field)').click()
+  await page.waitForSelector('[aria-label="Field name"]:focus')
+  await page.keyboard.type('isbn')
+  await page.keyboard.press('Enter')
+  await page.locator('[role="dialog"]:has(.kr-document-schemas) [aria-label="Close"]').click()
+  await expect.poll(() => bodies!.evaluate((select) => (select as HTMLSelectElement).value)).toBe('Book')
+  await named(page, 'Save to specification').click()
+
+  await named(page, 'Servers').click()
+  await named(page, 'Base URL', 'textbox').fill('https://library.example/v1')
+  await page.keyboard.press('Enter')
+  await shown(page, 'https://library.example/v1/books')
+  await page.keyboard.press('Escape')
+  await named(page, 'Edit operation').click()
+  await named(page, 'Operation name', 'textbox').fill('Add one book')
+  await page.keyboard.press('Enter')
+  await shown(page, 'Add one book')
+  await named(page, 'Open in Test').click()
+  await shown(page, '9780306406157')
+})
+
+test('a key saves the request in front after a visit elsewhere, and says so where it has nothing to do', async () => {
+  const { page } = app
+  const documents = await documentStoreOf(page)
+  const press = async (key: 's' | 'w') => {
+    await page.keyboard.down('Control')
+    await page.keyboard.press(key)
+    await page.keyboard.up('Control')
+  }
+  const ids: string[] = []
+  for (const name of ['one.yaml', 'two.yaml']) {
+    const imported = await documents.call('importText', name, shopAt(9))
+    if (imported.ok) ids.push(imported.documentId)
+  }
+  await goTo(page, '/test')
+  for (const id of [...ids, ids[0]!]) {
+    await documents.call('select', id)
+    await page.locator('.kr-explorer ::-p-text(List events)').click()
+    await page.locator('[aria-label="Request URL"]').click()
+    await page.keyboard.press('End')
+    await page.keyboard.type('?again')
+    await press('s')
+    await shown(page, 'Request saved in Korrindal')
+    await page.locator('[data-scope="toast"] [aria-label="Close"]').click()
+    await page.waitForSelector('[data-scope="toast"][data-part="root"]', { hidden: true })
+  }
+  await press('w')
+  await press('w')
+  await shown(page, 'No request is open here.')
+})

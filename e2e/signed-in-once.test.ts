@@ -74,3 +74,55 @@ test('a sign-in with a password and a relative address lasts: its short tokens a
   await token.fill('tom')
   expect(await send()).toBe('/notes Bearer tom')
 })
+
+const pets = (url: string) => `openapi: 3.1.0
+info: {title: Pets, version: '1'}
+servers: [{url: '${url}'}]
+components:
+  securitySchemes:
+    app: {type: apiKey, in: header, name: X-App-Id}
+    key: {type: apiKey, in: query, name: app_key}
+security: [{app: [], key: []}]
+paths:
+  /pets: {get: {summary: All pets, responses: {'200': {description: All}}}}
+`
+
+test('a request that wants two keys asks for both, and after a restart names the one that it lacks', async () => {
+  const heard: string[] = []
+  const url = await serve((request, response) => {
+    heard.push(`${request.url} ${request.headers['x-app-id']}`)
+    response.end('{}')
+  })
+  const first = await openApp()
+  await (await documentStoreOf(first.page)).call('importText', 'Pets', pets(url))
+  const openRequest = async ({ page }: typeof first) => {
+    await page.evaluate(() => {
+      location.hash = '/test'
+    })
+    await page.locator('[role=treeitem] ::-p-text(All pets)').click()
+  }
+  const type = async ({ page }: typeof first, name: string, text: string) => {
+    await page.locator(`.kr-sign-in-bar input[aria-label="${name}"]`).click()
+    await page.keyboard.type(text, { delay: 20 })
+  }
+  const send = ({ page }: typeof first) => page.locator('::-p-aria([name="Send"][role="button"])').click()
+  await openRequest(first)
+  await type(first, 'X-App-Id', 'pets')
+  await type(first, 'app_key', 'a+b&c')
+  await send(first)
+  await expect.poll(() => heard).toEqual(['/pets?app_key=a%2Bb%26c pets'])
+  await first.quit()
+
+  const second = await openApp({ home: first.home })
+  onTestFinished(async () => void (await second.quit()))
+  await openRequest(second)
+  await send(second)
+  await second.page.waitForSelector('::-p-text(Enter X-App-Id)')
+  await type(second, 'X-App-Id', 'pets')
+  await send(second)
+  await second.page.waitForSelector('::-p-text(Enter app_key)')
+  expect(heard).toHaveLength(1)
+  await type(second, 'app_key', 'd')
+  await send(second)
+  await expect.poll(() => heard.slice(1)).toEqual(['/pets?app_key=d pets'])
+})

@@ -1,4 +1,4 @@
-import { modelConnected } from '../ai/ai-backend'
+import { connectModel, modelConnected } from '../ai/ai-backend'
 import type { CardEvent, CardHandlers } from '../chat/cards/card-actions'
 import type { ChatActions } from '../chat/conversation/chat-actions'
 import type { Conversation } from '../chat/conversation/conversation'
@@ -96,7 +96,10 @@ export function createAssistant(
     },
     question: ({ cardId = '' }, answer) => answerQuestion(conversation, cardId, answer, ask),
     action: (_, button) => ('route' in button ? goTo(button.route) : press(button)),
-    capability: (_, item) => (item === 'refresh' ? menu.refresh() : press({ ...item, label: item.title })),
+    capability(_, item) {
+      if (item === 'connect') return connectModel()
+      return item === 'refresh' ? menu.refresh() : press({ ...item, label: item.title })
+    },
     'official-link': ({ url }) => openExternal(url),
     'operation-list': (_, ref) => openRef(ref),
     'tool-confirm': answerTool,

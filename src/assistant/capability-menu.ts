@@ -56,10 +56,10 @@ export function createMenu(conversation: Conversation) {
     if (backend?.kind !== before.backend?.kind) greetAgain()
   })
 
-  /** As many as the menu was made for: while endpoints come and go, it must not speak of others. */
-  let known = 0
+  /** What the menu was made for: while endpoints come, go and get other names, it must not speak of others. */
+  let known = ''
   const stopReading = onActiveSpec(({ documentId: shown, document }) => {
-    if (shown === documentId && document && countOperations(document) !== known) greetAgain()
+    if (shown === documentId && document && outlineOf(document) !== known) greetAgain()
   })
 
   const menu = {
@@ -67,7 +67,7 @@ export function createMenu(conversation: Conversation) {
     async greet() {
       if (!useDocumentStore.getState().documents.some(({ id }) => id === documentId)) return
       const document = await readDocument()
-      known = countOperations(document)
+      known = outlineOf(document)
       const cards = [menuOf(document)]
       const message = { id: newId(), role: 'assistant' as const, content: '', cards, timestamp: Date.now() }
       store.setState(({ messages }) => (hasBegun(messages) ? {} : { messages: [message] }))
@@ -99,12 +99,14 @@ export function createMenu(conversation: Conversation) {
   return menu
 }
 
-/** Roughly, and at once for any size. */
-const countOperations = (document: unknown): number =>
-  Object.values(recordOf(recordOf(document).paths)).reduce<number>(
-    (sum, item) => sum + Object.keys(recordOf(item)).length,
-    0,
-  )
+/** How many operations there are, and what those are called that a menu can name: at once for any size. */
+function outlineOf(document: unknown): string {
+  const { info, paths } = recordOf(document)
+  const items = Object.values(recordOf(paths)).map(recordOf)
+  const count = items.reduce((sum, item) => sum + Object.keys(item).length, 0)
+  const named = items.slice(0, 20).flatMap((item) => Object.values(item).map(recordOf))
+  return [count, recordOf(info).title, ...named.map(({ summary }) => summary)].join('\n')
+}
 
 async function suggest(document: unknown, signal: AbortSignal): Promise<string> {
   const { digest, endpointCount } = buildApiInventory(document) ?? {}

@@ -98,9 +98,17 @@ function VirtualList({ ref, operations, region, renderOperation }: OperationList
     useFlushSync: false,
   })
 
+  const measured = useRef(0)
   const measureTop = useCallback(() => {
+    // Hidden, it has no place.
+    if (region.clientHeight === 0) return
     const above = list.current!.getBoundingClientRect().top - region.getBoundingClientRect().top
-    setTop(Math.round(above + region.scrollTop))
+    const now = Math.round(above + region.scrollTop)
+    // Who reads below goes on at the same line.
+    if (measured.current > 0 && region.scrollTop >= measured.current)
+      region.scrollTop += now - measured.current
+    measured.current = now
+    setTop(now)
   }, [region])
   // Whatever stands above the list moves it: an image of the introduction that arrives late, for one.
   useLayoutEffect(() => {
@@ -139,6 +147,22 @@ function VirtualList({ ref, operations, region, renderOperation }: OperationList
   })
 
   const items = virtualizer.getVirtualItems()
+  // Others may have come or gone above, or this one may stand elsewhere by a new name: its reader goes on in it.
+  const reading = useRef<{ id: string; from: number }>(undefined)
+  useLayoutEffect(() => {
+    const { id, from = 0 } = reading.current ?? {}
+    const index = operations.findIndex((operation) => operation.id === id)
+    const item = virtualizer.measurementsCache[index]
+    if (item && region.clientHeight > 0) region.scrollTop = item.start + from
+  }, [operations, region, virtualizer])
+  useLayoutEffect(() => {
+    if (region.clientHeight === 0) return
+    const item = virtualizer.getVirtualItemForOffset(region.scrollTop + reach)
+    const isBelow = item && region.scrollTop + reach >= item.start
+    reading.current = isBelow
+      ? { id: operations[item.index]!.id, from: region.scrollTop - item.start }
+      : undefined
+  })
   return (
     <div ref={list} style={{ height: virtualizer.getTotalSize(), overflowAnchor: 'none' }}>
       <div style={{ height: (items[0]?.start ?? top) - top }} />

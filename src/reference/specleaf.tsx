@@ -58,6 +58,8 @@ export interface SpecleafHandle {
   /** In the order of the tree. */
   getOperations(): ReferenceOperation[]
   getSelectedOperation(): ReferenceOperation | undefined
+  /** A newer state of the document is on its way. */
+  isLoading(): boolean
   selectOperation(id: string): boolean
   /** Without an id: to the selected operation. */
   scrollToOperation(id?: string): void
@@ -134,6 +136,7 @@ function Viewer(props: SpecleafProps) {
     getRootElement: () => root.current,
     getOperations: () => operations,
     getSelectedOperation: () => selected,
+    isLoading: () => isLoading,
     selectOperation(id) {
       const operation = findReferenceOperation(operations, id)
       if (operation) select(operation)

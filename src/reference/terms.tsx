@@ -1,3 +1,4 @@
+import { Fragment } from 'react'
 import { useText } from './localization'
 import { documentTerms } from './model/document-terms'
 
@@ -8,16 +9,21 @@ export function Terms({ info }: { info: unknown }) {
   if (terms.length === 0) return null
   return (
     <ul className="kre-oas-terms">
-      {terms.map(({ label, text: name, url }) => (
-        <li key={name}>
+      {terms.map(({ label, places }) => (
+        <li key={label}>
           {text(label)}:{' '}
-          {url && /^(?:https?:\/\/|mailto:)/i.test(url) ? (
-            <a href={url} target="_blank" rel="noopener noreferrer">
-              {name}
-            </a>
-          ) : (
-            name
-          )}
+          {places.map(({ text: name, url }, at) => (
+            <Fragment key={name}>
+              {at > 0 && ' · '}
+              {/^(?:https?:\/\/|mailto:)/i.test(url) ? (
+                <a href={url} target="_blank" rel="noopener noreferrer">
+                  {name}
+                </a>
+              ) : (
+                name
+              )}
+            </Fragment>
+          ))}
         </li>
       ))}
     </ul>

@@ -45,7 +45,7 @@ export async function signInsOf(
     const target = { documentId, ...place }
     const parsed = { doc: document, op: found.operation }
     const auth = sentAuth(openingAuth(target, parsed))
-    if (auth.type === 'none' || !takesSignIn(step, auth)) return null
+    if ((auth.type === 'none' && !auth.keys) || !takesSignIn(step, auth)) return null
     const fresh = await refreshExpiringOAuth2Token(auth, context)
     if (fresh !== auth) storeSignIn(target, fresh)
     return filled(fresh)
@@ -68,6 +68,9 @@ export async function signInsOf(
       ...auth,
       ...fill(auth),
       ...(auth.parameters && { parameters: fill(auth.parameters) }),
+      ...(auth.keys && {
+        keys: Object.fromEntries(Object.entries(auth.keys).map(([name, key]) => [name, filled(key)])),
+      }),
     } as AuthConfig
   }
 

@@ -24,6 +24,11 @@ export interface CodeScanRequests {
   'code-scan:select-folder': () => Answer<{ root?: string; previousSidecar?: ScanSidecar | null }>
   /** The first of these folders that is there. */
   'code-scan:find-folder': (ask: { folders: string[] }) => Answer<{ root?: string }>
+  /** A folder within one that was chosen. */
+  'code-scan:select-service': (ask: {
+    root: string
+    folder: string
+  }) => Answer<{ root: string; previousSidecar: ScanSidecar | null }>
   'code-scan:run': (ask: {
     root: string
     frameworks?: string[]
@@ -62,6 +67,7 @@ export function codeScanApi(line: Line) {
   const { invoker, subscriber } = operationsOver<CodeScanRequests, CodeScanEvents>(line, runsLong)
   return {
     selectFolder: invoker('code-scan:select-folder'),
+    selectService: invoker('code-scan:select-service', (root: string, folder: string) => ({ root, folder })),
     findFolder: invoker('code-scan:find-folder', field('folders')<string[]>),
     run: invoker('code-scan:run', (root: string, frameworks?: string[], ai?: ScanAiSettings) => ({
       root,

@@ -13,6 +13,7 @@ import { memo } from 'react'
 import { useTranslation } from 'react-i18next'
 import { OperationRef } from '../../request/operation-ref'
 import { IconButton } from '../../ui-kit/icon-button'
+import type { CapabilityItem } from '../model/cards'
 import type { CardProps } from './card-actions'
 import './capability-card.css'
 
@@ -27,7 +28,21 @@ const icons: Record<string, LucideIcon> = {
 /** The menu of what can be done with the document. */
 export default memo(function CapabilityCard({ card, act, disabled }: CardProps<'capability'>) {
   const { t } = useTranslation()
-  const { greeting, subtitle, groups, links = [] } = card
+  const { greeting, subtitle, groups, first, links = [] } = card
+  const entry = (group: string, item: CapabilityItem) => (
+    <Entry key={item.itemId} group={group} item={item} disabled={disabled} onClick={() => act(item)} />
+  )
+  const isFirst = ({ itemId }: CapabilityItem) => first?.includes(itemId) === true
+  const sections = groups.map(({ id, items }) => {
+    const others = items.filter((item) => !isFirst(item))
+    if (!icons[id] || others.length === 0) return null
+    return (
+      <section key={id}>
+        <h4>{t(`aiChat.cards.capability.group.${id}`)}</h4>
+        {others.map((item) => entry(id, item))}
+      </section>
+    )
+  })
   return (
     <section className="kr-capability">
       <header>
@@ -39,40 +54,32 @@ export default memo(function CapabilityCard({ card, act, disabled }: CardProps<'
           onClick={() => act('refresh')}
         />
         {subtitle && <p>{subtitle}</p>}
+        {first && (
+          <p>
+            {t('aiModel.none')}{' '}
+            <button type="button" className="kr-capability-connect" onClick={() => act('connect')}>
+              {t('aiModel.notConnected')}
+            </button>
+          </p>
+        )}
       </header>
-      {groups.map(({ id, items }) => {
-        const Icon = icons[id]
-        if (!Icon || items.length === 0) return null
-        return (
-          <section key={id}>
-            <h4>{t(`aiChat.cards.capability.group.${id}`)}</h4>
-            {items.map((item) => (
-              <button
-                key={item.itemId}
-                type="button"
-                disabled={disabled}
-                data-recommended={item.recommended}
-                onClick={() => act(item)}
-              >
-                <Icon aria-hidden="true" />
-                <span>
-                  <strong>{item.title}</strong>
-                  {item.badge && <mark>{item.badge}</mark>}
-                  {item.detail && <small>{item.detail}</small>}
-                  {item.refs.length > 0 && (
-                    <span className="kr-capability-refs">
-                      {item.refs.map((ref) => (
-                        <OperationRef key={ref} value={ref} />
-                      ))}
-                    </span>
-                  )}
-                </span>
-                <ChevronRight aria-hidden="true" className="kr-directional" />
-              </button>
-            ))}
+      {first ? (
+        <>
+          <section>
+            {first.map((wanted) =>
+              groups.flatMap(({ id, items }) =>
+                items.filter(({ itemId }) => itemId === wanted).map((item) => entry(id, item)),
+              ),
+            )}
           </section>
-        )
-      })}
+          <details>
+            <summary>{t('baseUi.showMore')}</summary>
+            {sections}
+          </details>
+        </>
+      ) : (
+        sections
+      )}
       {links.length > 0 && (
         <footer>
           {links.map(({ label, href }) => (
@@ -86,3 +93,32 @@ export default memo(function CapabilityCard({ card, act, disabled }: CardProps<'
     </section>
   )
 })
+
+interface EntryProps {
+  group: string
+  item: CapabilityItem
+  disabled: boolean
+  onClick: () => void
+}
+
+function Entry({ group, item: { title, badge, detail, refs, recommended }, disabled, onClick }: EntryProps) {
+  const Icon = icons[group]!
+  return (
+    <button type="button" disabled={disabled} data-recommended={recommended} onClick={onClick}>
+      <Icon aria-hidden="true" />
+      <span>
+        <strong>{title}</strong>
+        {badge && <mark>{badge}</mark>}
+        {detail && <small>{detail}</small>}
+        {refs.length > 0 && (
+          <span className="kr-capability-refs">
+            {refs.map((ref) => (
+              <OperationRef key={ref} value={ref} />
+            ))}
+          </span>
+        )}
+      </span>
+      <ChevronRight aria-hidden="true" className="kr-directional" />
+    </button>
+  )
+}

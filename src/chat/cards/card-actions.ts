@@ -13,7 +13,7 @@ export interface CardActions {
   validation: never
   /** Its label is a model's: a command that it runs is shown in full. */
   action: ActionButton
-  capability: CapabilityItem | 'refresh'
+  capability: CapabilityItem | 'refresh' | 'connect'
   'official-link': 'open'
   /** The operation to show, as "METHOD /path". */
   'operation-list': string

@@ -1,4 +1,4 @@
-import { Check, ChevronRight, X } from 'lucide-react'
+import { Check, X } from 'lucide-react'
 import { memo } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { CardProps } from './card-actions'
@@ -12,7 +12,6 @@ export default memo(function ToolTraceCard({ card: { steps, title } }: CardProps
   return (
     <details className="kr-tool-trace" open={failed > 0 || steps.length <= 3}>
       <summary>
-        <ChevronRight aria-hidden="true" className="kr-directional" />
         {title ?? t('aiChat.cards.toolTrace.defaultTitle')}
         <small>
           {t('aiChat.cards.toolTrace.step', { count: steps.length })}

@@ -9,7 +9,6 @@ import { Composer } from '../composer/composer'
 import { hasBegun, isRunning } from '../conversation/conversation-state'
 import { type Chat, ChatContext } from './chat-context'
 import './chat-pane.css'
-import { EndpointEdge, type EndpointEdgeProps } from './endpoint-edge'
 import { MessageList } from './message-list'
 import { ProgressLine } from './progress-line'
 import { TaskAnchor } from './task-anchor'
@@ -22,12 +21,10 @@ export interface ChatPaneProps {
   intro?: ReactNode
   /** Takes the place of the conversation for a while. */
   cover?: ReactNode
-  /** Where there is a document. */
-  edge?: EndpointEdgeProps
 }
 
 /** A conversation with the assistant. */
-export function ChatPane({ chat, headerLeading, intro, cover, edge }: ChatPaneProps) {
+export function ChatPane({ chat, headerLeading, intro, cover }: ChatPaneProps) {
   const { t } = useTranslation()
   const task = useStore(chat.store, (state) => state.workingTask)
   const isReading = useStore(chat.store, (state) => state.history === 'reading')
@@ -72,7 +69,6 @@ export function ChatPane({ chat, headerLeading, intro, cover, edge }: ChatPanePr
           <MessageList intro={intro} toEndRef={toEnd} />
           <ProgressLine />
           <Composer onSent={() => toEnd.current?.()} attachRef={attach} />
-          {edge && <EndpointEdge {...edge} />}
         </KeepAlive>
       </section>
     </ChatContext>

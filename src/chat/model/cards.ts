@@ -126,6 +126,8 @@ export type CapabilityCard = {
   subtitle?: string
   groups: { id: string; items: CapabilityItem[] }[]
   links?: { label: string; href: string }[]
+  /** Without a model: the few items that are worth being seen first, by their ids. */
+  first?: string[]
   /** No model had a part in it. */
   fallback?: true
 }

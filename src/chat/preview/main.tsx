@@ -98,13 +98,7 @@ function openChat(scene: string): Chat {
 
 function Scene({ name }: { name: string }) {
   const [chat] = useState(() => openChat(name))
-  return (
-    <ChatPane
-      chat={chat}
-      headerLeading={<strong>Pet shop</strong>}
-      edge={{ active: { path: '/pets', method: 'post' }, onSelect: ({ path }) => chat.openRef(path) }}
-    />
-  )
+  return <ChatPane chat={chat} headerLeading={<strong>Pet shop</strong>} />
 }
 
 function Preview() {

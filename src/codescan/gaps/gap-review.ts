@@ -2,9 +2,10 @@ import { createStore, type StoreApi } from 'zustand'
 import { errorText } from '../../base/error-text'
 import { granted } from '../../bridge/answers'
 import { i18n } from '../../locales/i18n'
-import type { OpenApiDocument } from '../../openapi/document'
+import { type OpenApiDocument, ownMember } from '../../openapi/document'
 import { isSameOperation } from '../../openapi/operation-ref'
 import { codeScan, validDocument } from '../code-scan-service'
+import { namedSchemas } from '../model/named-schemas'
 import { checkEditedProposal, proposalDraftText } from '../model/proposal-draft'
 import type { GapResolution, GapReview, ScanOperation, ScanProject } from '../model/records'
 import { routeDocument } from '../model/route-document'
@@ -136,11 +137,12 @@ export function createGapReview(options: GapReviewOptions): GapReviewRun {
   async function ask(review: GapReview): Promise<GapResolution> {
     const contract = operationOf(get(), review)
     const gaps = contract?.gaps ?? review.gaps
-    const request = {
-      ...review.request,
-      gaps,
-      contract: contract && spelledOut(contract, project).whole,
-    }
+    const known = contract && spelledOut(contract, project).whole
+    const components = Object.fromEntries(project.components.map(({ name, schema }) => [name, schema]))
+    const schemas = Object.fromEntries(
+      namedSchemas(known, components).map((name) => [name, ownMember(components, name)]),
+    )
+    const request = { ...review.request, gaps, contract: known, schemas }
     const answer = await codeScan().proposeGap({ ...review, gaps, request }, scanAiSettings())
     if (!answer.success || !answer.resolution) throw proposalFailure(answer)
     return answer.resolution

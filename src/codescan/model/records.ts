@@ -76,6 +76,14 @@ export interface ScanReport extends JsonObject {
   routesConfirmed: number
   routesPartial: number
   gaps: ReportGap[]
+  /** The programs of the folder, where several answer requests. */
+  services?: ScannedService[]
+}
+
+export interface ScannedService {
+  /** Relative to the scanned one, which it may be itself. */
+  folder: string
+  routes: number
 }
 
 export interface SidecarRoute extends JsonObject {
@@ -100,9 +108,12 @@ export interface GapReview extends JsonObject {
   path: string
   gaps: string[]
   request: JsonObject & {
+    /** The handler, and below it what it calls. */
     handlerSource: string
     gaps: string[]
     contract: unknown
+    /** What the contract refers to, by their names. */
+    schemas?: JsonObject
     /** The whole contract is to be looked at, not only its gaps. */
     audit?: boolean
   }

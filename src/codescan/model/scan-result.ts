@@ -8,7 +8,7 @@ import { pathShape } from './spelled-paths'
 
 export const reportOf = (
   { operations }: ScanProject,
-  found: Pick<ScanReport, 'filesScanned' | 'frameworks'>,
+  found: Pick<ScanReport, 'filesScanned' | 'frameworks' | 'services'>,
 ): ScanReport => {
   const isConfirmed = ({ confidence }: ScanOperation) => confidence === 'high'
   return {

@@ -16,7 +16,7 @@ import { type BegunReview, begunReview, createGapReview, type GapReviewRun } fro
 import { type DiscoveredRoute, mergeDiscoveredRoutes, readDiscoveredRoutes } from '../model/discovered-routes'
 import { asInDocument } from '../model/in-document'
 import { mergeReviewedOperations } from '../model/merge-reviewed-operations'
-import type { GapReview, ScanOperation, ScanResult, ScanSidecar } from '../model/records'
+import type { GapReview, ScannedService, ScanOperation, ScanResult, ScanSidecar } from '../model/records'
 import { inPathOrder, referenceOf } from '../model/routes'
 import { componentsOf, reportOf } from '../model/scan-result'
 import { spelledAs } from '../model/spelled-paths'
@@ -30,6 +30,8 @@ export interface LiveScan {
   root: string
   /** What the last scan has left there. */
   previousSidecar: ScanSidecar | null
+  /** What answers requests in a folder that has several programs; one of them may be looked at alone. */
+  services?: { root: string; all: ScannedService[] }
   phase: 'analyze' | 'extract'
   discovered: readonly DiscoveredRoute[]
   result?: ScanResult
@@ -51,6 +53,7 @@ const atRest: LiveScan = {
   isPicking: false,
   root: '',
   previousSidecar: null,
+  services: undefined,
   phase: 'analyze',
   discovered: [],
   result: undefined,
@@ -70,7 +73,10 @@ const { getState: get, setState: set } = useLiveScan
 /** A scan can be repeated; what people have added to its result can't. */
 const key = recordKey('', 'form', 'scan')
 const reviewKey = recordKey('', 'form', 'scan review')
-type Completed = Pick<LiveScan, 'root' | 'previousSidecar' | 'before' | 'result' | 'start' | 'leftOut'>
+type Completed = Pick<
+  LiveScan,
+  'root' | 'previousSidecar' | 'services' | 'before' | 'result' | 'start' | 'leftOut'
+>
 
 /** Shows what was completed, or under review, before the application ended. */
 export async function resumeScan(): Promise<void> {
@@ -88,10 +94,11 @@ function forget(...keys: string[]) {
 }
 
 function keepCompleted() {
-  const { root, previousSidecar, before, result, start, leftOut } = get()
+  const { root, previousSidecar, services, before, result, start, leftOut } = get()
   documentRecords.keep(key, {
     root,
     previousSidecar,
+    services,
     before,
     result,
     start,
@@ -121,7 +128,7 @@ export async function chooseFolder(): Promise<void> {
         await codeScan().selectFolder(),
         i18n.t('codeScan.pickFailed'),
       )
-      return { isPicking: false, ...(root && { root, previousSidecar }) }
+      return { isPicking: false, ...(root && { root, previousSidecar, services: undefined }) }
     },
     { isPicking: false },
   )
@@ -144,13 +151,34 @@ export async function startScan(): Promise<void> {
         const found = granted(await codeScan().run(root), i18n.t('codeScan.scanFailed'))
         const begun = await beginWithDocument(root, previousSidecar, found)
         if (isCurrent()) forget(key, reviewKey)
-        return { step: 'result', before: undefined, start: undefined, ...begun }
+        const all = found.report.services
+        return {
+          step: 'result',
+          before: undefined,
+          start: undefined,
+          ...begun,
+          ...(all && { services: { root, all } }),
+        }
       } finally {
         unfollow()
       }
     },
     { step: 'intro' },
   )
+}
+
+/** Looks at one of several services alone, or at all of them together for an empty folder. */
+export async function chooseService(folder: string): Promise<void> {
+  const { services } = get()
+  if (!services) return
+  try {
+    const { root, previousSidecar } = granted(await codeScan().selectService(services.root, folder))
+    if (get().services !== services) return
+    set({ root, previousSidecar })
+    await startScan()
+  } catch (error) {
+    set({ error: errorText(error) })
+  }
 }
 
 /** Another folder may be better; the chosen one stays until then. */

@@ -10,9 +10,18 @@ import { GiveUpDialog } from '../gaps/give-up-dialog'
 import { createSpecification, updateSpecification } from './import-scan'
 import { ImportingStep } from './importing-step'
 import { IntroStep } from './intro-step'
-import { backToFolder, endScan, leaveReview, resumeScan, startScan, useLiveScan } from './live-scan'
+import {
+  backToFolder,
+  chooseService,
+  endScan,
+  leaveReview,
+  resumeScan,
+  startScan,
+  useLiveScan,
+} from './live-scan'
 import { ResultStep } from './result-step'
 import { ScanningStep } from './scanning-step'
+import { ServiceChoice } from './service-choice'
 import '../result/details.css'
 import './scan-dialog.css'
 
@@ -111,6 +120,14 @@ export default function ScanDialog({ open, onClose }: ScanDialogProps) {
     >
       {step === 'intro' && <IntroStep scan={scan} />}
       {step === 'scanning' && <ScanningStep scan={scan} onCancel={finish} />}
+      {step === 'result' && scan.services && (
+        <ServiceChoice
+          services={scan.services}
+          root={root}
+          disabled={isDirty}
+          onChoose={(folder) => unlessCompleted(() => void chooseService(folder))}
+        />
+      )}
       {step === 'result' && result && (
         <ResultStep
           scan={scan}

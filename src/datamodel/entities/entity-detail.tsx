@@ -2,6 +2,7 @@ import { Download, KeyRound } from 'lucide-react'
 import { useEffect, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { HeldEdit } from '../../base/held-edits'
+import { plainMarkdown } from '../../base/plain-markdown'
 import { downloadCsv } from '../../platform/files/download'
 import { sanitizeFileName } from '../../platform/files/file-name'
 import { Button } from '../../ui-kit/button'
@@ -128,7 +129,7 @@ function ColumnTable({ columns }: { columns: EntityColumn[] }) {
             </td>
             <td>{t(column.nullable ? 'database.model.yes' : 'database.model.no')}</td>
             <td>
-              <bdi>{column.description}</bdi>
+              <bdi>{plainMarkdown(column.description ?? '')}</bdi>
             </td>
           </tr>
         ))}

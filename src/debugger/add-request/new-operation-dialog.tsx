@@ -1,7 +1,7 @@
 import { useTranslation } from 'react-i18next'
 import { memberNames } from '../../base/members'
 import { isRecord } from '../../base/record'
-import { findOperationNode, getActiveSpec, useActiveSpec } from '../../documents/active-document/active-spec'
+import { findCurrentNode, useActiveSpec } from '../../documents/active-document/active-spec'
 import { changeDocument } from '../../documents/active-document/edit-document'
 import type { OpenApiDocument } from '../../openapi/document'
 import { documentPart } from '../../openapi/document-part'
@@ -56,8 +56,7 @@ export function NewOperationDialog({ documentId, folder, onClose, onAdded }: New
   function confirm(choice: OperationChoice) {
     changeDocument(documentId, (current) => add(current, choice))
     onClose()
-    const changed = getActiveSpec().document
-    const node = changed && findOperationNode(changed, choice)
+    const node = findCurrentNode(choice)
     if (node) onAdded?.(node)
   }
 

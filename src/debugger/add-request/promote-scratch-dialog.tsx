@@ -1,6 +1,6 @@
 import { useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
-import { findOperationNode, getActiveSpec, useActiveSpec } from '../../documents/active-document/active-spec'
+import { findCurrentNode, useActiveSpec } from '../../documents/active-document/active-spec'
 import { changeDocument, noteBeside } from '../../documents/active-document/edit-document'
 import { documentPath } from '../../documents/document-location'
 import { readStoredAuth, storeAuth } from '../../documents/requests/auth-storage'
@@ -101,8 +101,7 @@ export function PromoteScratchDialog({
     const { remove, addExisting, ...requests } = useScratchRequestStore.getState()
     const latest = findScratchRequest(requests, scratchId)!
     remove(scratchId)
-    const changed = getActiveSpec().document
-    const node = changed ? findOperationNode(changed, choice) : undefined
+    const node = findCurrentNode(choice)
     const tabs = tabActions(documentId)
     noteBeside(
       documentId,

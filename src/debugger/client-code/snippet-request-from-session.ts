@@ -31,9 +31,9 @@ import type { DebugSession } from '../session/debug-session'
 
 /**
  * The open request as the samples take it: with the values of its variables, so that the program sends the same. What is
- * secret, or not known before it is sent, stays a name that its reader fills in. Scripts have no part in it.
+ * not known before it is sent stays a name that its reader fills in. Scripts have no part in it.
  *
- * @param hidesSecrets names stand also in place of what was typed without a variable to sign in
+ * @param hidesSecrets names stand also in place of what is secret, in a variable or typed without one
  */
 export function snippetRequestFromSession(
   {
@@ -41,12 +41,13 @@ export function snippetRequestFromSession(
     protocol,
     parsed,
     requestValues,
-    knownValue,
+    knownValue: valueFor,
   }: Pick<DebugSession, 'store' | 'protocol' | 'parsed' | 'requestValues' | 'knownValue'>,
   t: Translate,
   hidesSecrets = false,
 ): SnippetRequest {
   const state = store.getState()
+  const knownValue = (name: string) => valueFor(name, !hidesSecrets)
   const open = (value: unknown, name?: string) =>
     hidesSecrets ? publicValue(value, name, (_, called = 'secret') => inBraces(called)) : value
   const { parameters, settings } = state
@@ -70,6 +71,7 @@ export function snippetRequestFromSession(
   // Base64 would hide what is still to be filled in.
   if (isOpen) headers.Authorization = `Basic ${inBraces(`${username}:${password}`)}`
   else applyBrowserAuth(auth, headers, query, t)
+  for (const key of Object.values(auth.keys ?? {})) if (key.value) applyBrowserAuth(key, headers, query, t)
   // As they are sent: nobody has asked for another spelling.
   const cookies = Object.entries(requestCookies(parameters, cookie)).map(
     ([name, value]) => `${name}=${value}`,
@@ -115,6 +117,11 @@ function authWithNames(auth: AuthConfig): AuthConfig {
     const typed = auth[name]
     if (typed && !holdsOnlyVariables(typed)) named[name] = inBraces(name === 'value' ? 'apiKey' : name)
   }
+  const keys = Object.entries(auth.keys ?? {}).map(([name, key]) => [
+    name,
+    key.value && !holdsOnlyVariables(key.value) ? { ...key, value: inBraces(name) } : key,
+  ])
+  if (keys.length > 0) named.keys = Object.fromEntries(keys)
   return named
 }
 

@@ -2,6 +2,7 @@ import { RefreshCw, Search, Send } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useShallow } from 'zustand/react/shallow'
+import { plainMarkdown } from '../../base/plain-markdown'
 import { LazyCodeEditor } from '../../editor/lazy-code-editor'
 import { said } from '../../locales/said'
 import type { DiscoveryResult, McpCapability } from '../../request/model/discovery-result'
@@ -120,9 +121,19 @@ function ServerSummary({ found }: { found: DiscoveryResult }) {
       : t('debug.mcp.serverFallback'),
     protocolVersion && t('debug.mcp.protocolVersion', { version: protocolVersion }),
     t('debug.mcp.capability', { count }),
-    ...warnings.map((warning) => said(warning)),
   ]
-  return <p role="status">{facts.filter(Boolean).join(' · ')}</p>
+  const text = facts.filter(Boolean).join(' · ')
+  const problems = warnings.map((warning) => said(warning)).join(' · ')
+  return (
+    <div role="status" className="kr-discovery-server">
+      <p title={text}>{text}</p>
+      {problems && (
+        <p title={problems} data-tone="warning">
+          {problems}
+        </p>
+      )}
+    </div>
+  )
 }
 
 interface CapabilityListProps {
@@ -180,7 +191,7 @@ function CapabilityList({ capabilities, disabled, onChoose, onUndo }: Capability
                 }}
               >
                 {label}
-                {description && <span>{description}</span>}
+                {description && <span>{plainMarkdown(description)}</span>}
               </button>
             </li>
           )

@@ -1,12 +1,13 @@
 import { KeyRound } from 'lucide-react'
 import { type KeyboardEvent, useContext, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { KeyFields } from '../../request/auth-panel/keys-beside'
 import { SecretInput } from '../../request/auth-panel/secret-input'
 import { useDebugSchemas } from '../../request/editor-schemas/debug-schema-context'
 import { readAuthField, writeAuthField } from '../../request/model/auth/auth-fields'
 import { authFieldLabelKey, authLabelKey } from '../../request/model/auth/auth-text-keys'
 import { capabilityFor } from '../../request/model/auth/capability-table'
-import { documentedAuth, lacksCredentials } from '../../request/model/auth/documented-auth'
+import { documentedAuth, lacksAnyCredential } from '../../request/model/auth/documented-auth'
 import { carriesCredentials } from '../../request/model/credentials-of-request'
 import { SettingFocusContext } from '../../request/setting-focus'
 import { SubmitRequest } from '../../request/submit-request'
@@ -25,7 +26,7 @@ export function SignInBar({ session }: { session: Pick<DebugSession, 'store' | '
   const isRefused = useDebugSessionStore(store, ({ result }) => result?.status === 401)
   const isLacking = useDebugSessionStore(
     store,
-    (state) => lacksCredentials(state.auth) && !carriesCredentials(state),
+    (state) => lacksAnyCredential(state.auth) && !carriesCredentials(state),
   )
   const submit = useContext(SubmitRequest)
   const { open } = useContext(SettingFocusContext)
@@ -50,6 +51,8 @@ export function SignInBar({ session }: { session: Pick<DebugSession, 'store' | '
   const fields = capability.groups
     .flatMap((group) => (group.id === 'basic' ? group.fields : []))
     .filter(({ key, secret }) => secret || key === 'username')
+  // Of several keys each goes by its own.
+  const ownName = auth.keys && capability.type === 'apikey' ? auth.key : undefined
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key === 'Enter' && event.target instanceof HTMLInputElement) submit?.()
   }
@@ -66,13 +69,13 @@ export function SignInBar({ session }: { session: Pick<DebugSession, 'store' | '
       }}
     >
       <KeyRound aria-hidden="true" />
-      <strong>{t(authLabelKey(capability.type))}</strong>
+      <strong>{ownName ?? t(authLabelKey(capability.type))}</strong>
       {fields.map(({ key, secret, placeholderKey }) => {
         const field = {
           value: String(readAuthField(auth, capability, key) ?? ''),
           placeholder: placeholderKey && t(placeholderKey),
         }
-        const label = t(authFieldLabelKey(capability.type, key))
+        const label = ownName ?? t(authFieldLabelKey(capability.type, key))
         const change = (value: string) =>
           store.getState().setAuth(writeAuthField(auth, capability, key, value))
         return secret ? (
@@ -87,6 +90,7 @@ export function SignInBar({ session }: { session: Pick<DebugSession, 'store' | '
           />
         )
       })}
+      <KeyFields auth={auth} variables={variables} onChange={store.getState().setAuth} />
       {fields.length === 0 && (
         <Button size="xs" onClick={() => open('auth')}>
           {t('auth.signIn.open')}

@@ -1,4 +1,3 @@
-import type { ValueFor } from '../../base/names-in-braces'
 import type { NamedRequest } from '../../documents/requests/named-requests'
 import type { Operation } from '../../openapi/document'
 import type { Protocol } from '../../openapi/operation-protocol'
@@ -55,8 +54,8 @@ export interface SessionActions extends Runner, Discovery {
   settleAddress: () => void
   /** Fails with a message for the user when a parameter lacks its value. */
   requestValues: () => RequestValues
-  /** What a variable says now, for a program that others may read: a secret keeps its name. */
-  knownValue: ValueFor
+  /** What a variable says now, for a program that others may read: a secret keeps its name unless it is asked for. */
+  knownValue: (name: string, withSecrets?: boolean) => string | undefined
   /** Keeps the request as it is over restarts, and calls it saved. Fails when the storage is full. */
   saveDebug: () => boolean
   /** Whether something of it was edited or saved, so that it may differ from its document. */

@@ -2,6 +2,7 @@
 import { expect, onTestFinished, test } from 'vitest'
 import type { OpenApiDocument } from '../../openapi/document'
 import type { AuthKind } from '../../request/model/auth/auth-config'
+import { writeKeyBeside } from '../../request/model/auth/auth-fields'
 import { AuthCapabilityTable, withAuthKind } from '../../request/model/auth/capability-table'
 import { openDebugSession } from './open-debug-session'
 
@@ -68,4 +69,35 @@ test('after a test without sign-in a request can sign in as its document says ag
   other.type({ token: 'ann, later' })
   one.end()
   expect(open('/a', 'follow').auth()).toMatchObject({ token: 'ann, later', scheme: 'staff' })
+})
+
+test('an operation that asks for two credentials has a field for each, and all who need one share it', () => {
+  const securitySchemes = {
+    app: { type: 'apiKey', in: 'header', name: 'X-App-Id' },
+    key: { type: 'apiKey', in: 'query', name: 'app_key' },
+    staff: { type: 'http', scheme: 'bearer' },
+  }
+  const get = (...names: string[]) => ({
+    get: { security: [Object.fromEntries(names.map((name) => [name, []]))] },
+  })
+  const paths = { '/both': get('app', 'key'), '/all': get('app', 'staff', 'key'), '/one': get('key') }
+  const document = { components: { securitySchemes }, paths } as unknown as OpenApiDocument
+  const open = (path: string) => {
+    const session = openDebugSession({ documentId: 'two', path, method: 'get' }, document)!
+    onTestFinished(session.end)
+    return session.store.getState
+  }
+  const [both, all, one] = [open('/both'), open('/all'), open('/one')]
+  expect(all().auth).toMatchObject({
+    type: 'bearer',
+    keys: { app: { key: 'X-App-Id' }, key: { in: 'query' } },
+  })
+  both().setAuth((auth) => writeKeyBeside({ ...auth, value: 'id-1' }, 'key', 'key-1'))
+  expect([one().auth.value, all().auth.keys?.key?.value, all().auth.keys?.app?.value]).toEqual([
+    'key-1',
+    'key-1',
+    'id-1',
+  ])
+  one().setAuth((auth) => ({ ...auth, value: 'key-2' }))
+  expect([both().auth.value, both().auth.keys?.key?.value]).toEqual(['id-1', 'key-2'])
 })

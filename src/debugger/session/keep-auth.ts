@@ -2,7 +2,11 @@ import { onAuthStored, readStoredAuth, signInKeyOf, storeAuth } from '../../docu
 import { sameValue } from '../../openapi/text/same-value'
 import type { AuthConfig } from '../../request/model/auth/auth-config'
 import { withAuthKind } from '../../request/model/auth/capability-table'
-import { documentedAuth, lacksCredentials } from '../../request/model/auth/documented-auth'
+import {
+  type DocumentedAuth,
+  documentedAuth,
+  lacksCredentials,
+} from '../../request/model/auth/documented-auth'
 import type { ParsedOperation } from '../../request/model/sending/parsed-operation'
 import type { DebugSessionStore } from './debug-session-store'
 import { authKeyOf, type SessionTarget } from './session-target'
@@ -22,9 +26,16 @@ function signInOfDocument(
   found: ParsedOperation,
   { others }: Pick<AuthConfig, 'others'> = {},
 ): AuthConfig {
-  const { scheme, auth } = describedAuth(target, found) ?? { auth: { type: 'none' } }
-  const shared = scheme === undefined ? undefined : readStoredAuth(signInKeyOf(target.documentId, scheme))
-  return { ...(shared ?? auth), ...(scheme !== undefined && { scheme }), ...(others && { others }) }
+  const { scheme, auth }: Partial<DocumentedAuth> = describedAuth(target, found) ?? {}
+  if (scheme === undefined || !auth) return { type: 'none', ...(others && { others }) }
+  const shared = (name: string) => readStoredAuth(signInKeyOf(target.documentId, name))
+  const keys = Object.entries(auth.keys ?? {}).map(([name, key]) => [name, shared(name) ?? key])
+  return {
+    ...(shared(scheme) ?? auth),
+    scheme,
+    ...(keys.length > 0 && { keys: Object.fromEntries(keys) }),
+    ...(others && { others }),
+  }
 }
 
 /** How a saved request signs in: as its document says, unless it has something else to show. */
@@ -37,14 +48,18 @@ export function namedAuth(target: SessionTarget, found: ParsedOperation, auth: A
 
 /** Keeps how a request signs in: what it shares with others where those find it. */
 export function storeSignIn(target: SessionTarget, auth: AuthConfig): void {
-  const { scheme, others, ...rest } = auth
+  const { scheme, others, keys = {}, ...rest } = auth
   const key = authKeyOf(target)
   const own = readStoredAuth(key)
   if (scheme === undefined) storeAuth(key, auth)
   else {
     const isKnown = own ? own.scheme === scheme && own.others === others : !others
     if (!isKnown) storeAuth(key, { type: auth.type, scheme, ...(others && { others }) })
-    storeAuth(signInKeyOf(target.documentId, scheme), others ? { ...rest, scheme } : auth)
+    storeAuth(signInKeyOf(target.documentId, scheme), others || auth.keys ? { ...rest, scheme } : auth)
+    for (const [name, entered] of Object.entries(keys)) {
+      const place = signInKeyOf(target.documentId, name)
+      if (readStoredAuth(place) || !lacksCredentials(entered)) storeAuth(place, entered)
+    }
   }
 }
 
@@ -69,11 +84,19 @@ export function keepAuth(
     if (auth !== before.auth) pass(() => storeSignIn(target(), auth))
   })
   const stopListening = onAuthStored((key, shared) => {
-    const { scheme, others } = store.getState().auth
-    if (scheme === undefined || key !== signInKeyOf(target().documentId, scheme)) return
-    // The same object where it can be: it tells what has changed.
-    const isWhole = shared.scheme === scheme && !others
-    pass(() => store.setState({ auth: isWhole ? shared : { ...shared, scheme, ...(others && { others }) } }))
+    const { auth } = store.getState()
+    const { scheme, others, keys } = auth
+    if (scheme === undefined) return
+    const isOf = (name: string) => key === signInKeyOf(target().documentId, name)
+    const beside = Object.keys(keys ?? {}).find(isOf)
+    if (beside !== undefined) {
+      pass(() => store.setState({ auth: { ...auth, keys: { ...keys, [beside]: shared } } }))
+    } else if (isOf(scheme)) {
+      // The same object where it can be: it tells what has changed.
+      const isWhole = shared.scheme === scheme && !others && !keys
+      const own = { ...(others && { others }), ...(keys && { keys }) }
+      pass(() => store.setState({ auth: isWhole ? shared : { ...shared, scheme, ...own } }))
+    }
   })
   return {
     /** The document may ask for another sign-in now; what was entered stays. */

@@ -217,10 +217,10 @@ export function createLiveSession(
         i18n.t,
         found.getState().doc,
       ),
-    knownValue(name) {
+    knownValue(name, withSecrets = false) {
       const { variables, baseUrl } = requestContext(source)
       const secrets = new Set(variables.filter(isSecretVariable).map((variable) => variable.name.trim()))
-      const open = variables.filter((variable) => !secrets.has(variable.name.trim()))
+      const open = variables.filter((variable) => withSecrets || !secrets.has(variable.name.trim()))
       try {
         return substituteVariables(inBraces(name), open, baseUrl)
       } catch {

@@ -1,4 +1,4 @@
-import { findOperationNode, getActiveSpec } from '../../documents/active-document/active-spec'
+import { findCurrentNode } from '../../documents/active-document/active-spec'
 import type { Operation } from '../../openapi/document'
 import type { EndpointLocation } from '../../openapi/move-operation'
 import { saveOperation } from '../save-operation'
@@ -20,6 +20,7 @@ export default function OperationEditor({ edited, onClose }: OperationEditorProp
   return (
     session && (
       <UpdateSpecDialog
+        isEdited
         session={session}
         source={edited}
         onSave={(operation, to) => save(edited, operation, to)}
@@ -29,17 +30,12 @@ export default function OperationEditor({ edited, onClose }: OperationEditorProp
   )
 }
 
-const nodeAt = (place: EndpointLocation) => {
-  const { document } = getActiveSpec()
-  return document ? findOperationNode(document, place) : undefined
-}
-
 async function save(edited: EditedOperation, operation: Operation, to?: EndpointLocation): Promise<boolean> {
   const { documentId } = edited
-  const node = nodeAt(edited)
+  const node = findCurrentNode(edited)
   const isSaved = await saveOperation(documentId, edited, operation, to)
   // Where it is open to be tested, it stays open.
-  const moved = isSaved && to && nodeAt(to)
+  const moved = isSaved && to && findCurrentNode(to)
   if (node && moved) tabActions(documentId).retargetNode(node, moved)
   return isSaved
 }

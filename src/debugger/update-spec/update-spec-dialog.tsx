@@ -36,6 +36,8 @@ import { inexactNumber, updatedOperation } from './updated-operation'
 import { writtenOperation } from './written-operation'
 
 export interface UpdateSpecDialogProps {
+  /** Nobody has tried the operation: it is edited for its own sake. */
+  isEdited?: boolean
   session: DebugSession
   /** Where the operation stands. */
   source: EndpointLocation
@@ -54,7 +56,7 @@ interface DialogProps extends UpdateSpecDialogProps {
   secrets: NamedSecrets
 }
 
-function Dialog({ session, source, secrets, onSave, onClose }: DialogProps) {
+function Dialog({ isEdited = false, session, source, secrets, onSave, onClose }: DialogProps) {
   const { t } = useTranslation()
   const form = useId()
   const document = useActiveSpec((spec) => spec.document)
@@ -145,7 +147,7 @@ function Dialog({ session, source, secrets, onSave, onClose }: DialogProps) {
     setIsSaving(false)
   }
 
-  const title = t('debug.updateSpecTitle')
+  const title = t(isEdited ? 'docsViewer.editOperation' : 'debug.updateSpecTitle')
   const error = saveError || problem
   return (
     <Modal
@@ -153,7 +155,7 @@ function Dialog({ session, source, secrets, onSave, onClose }: DialogProps) {
       size="lg"
       scroll={false}
       title={title}
-      description={t('debug.saveScopeHint')}
+      description={isEdited ? undefined : t('debug.saveScopeHint')}
       closeOnInteractOutside={false}
       closeOnEscape={!isSaving}
       hideClose={isSaving}
@@ -164,7 +166,7 @@ function Dialog({ session, source, secrets, onSave, onClose }: DialogProps) {
             {t('common.cancel')}
           </Button>
           <Button type="submit" form={form} variant="primary" disabled={!canSave}>
-            {isSaving ? t('addToSpec.saving') : title}
+            {isSaving ? t('addToSpec.saving') : isEdited ? t('common.save') : title}
           </Button>
         </>
       }

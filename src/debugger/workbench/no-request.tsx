@@ -1,12 +1,15 @@
-import { FlaskConical } from 'lucide-react'
+import { FlaskConical, Zap } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { useActiveSpec } from '../../documents/active-document/active-spec'
 import { BrokenText } from '../../documents/active-document/broken-text'
 import { openInTest } from '../../documents/active-document/current-operation'
 import { FirstDocument } from '../../documents/import/first-document'
 import type { NavigationNode } from '../../openapi/navigation/node'
+import { useShortcutTitle } from '../../platform/shortcuts/use-shortcut-keys'
+import { Button } from '../../ui-kit/button'
 import { EmptyState } from '../../ui-kit/empty-state'
 import { NewOperationButton } from '../add-request/new-operation-button'
+import { openNewRequest } from '../tabs/workspace-tabs'
 
 interface NoRequestProps {
   documentId: string
@@ -25,7 +28,12 @@ export function NoRequest({ documentId, onOpen }: NoRequestProps) {
         icon={<FlaskConical />}
         title={t('debug.discovery.noEndpointTitle')}
         description={t('debug.discovery.noDocumentDesc')}
-        action={<FirstDocument />}
+        action={
+          <>
+            <FirstDocument />
+            <QuickRequest />
+          </>
+        }
       />
     )
   }
@@ -36,6 +44,7 @@ export function NoRequest({ documentId, onOpen }: NoRequestProps) {
         icon={<FlaskConical />}
         title={t('debug.discovery.noEndpointTitle')}
         description={t('debug.discovery.noEndpointDesc')}
+        action={<QuickRequest />}
       />
     )
   }
@@ -47,6 +56,22 @@ export function NoRequest({ documentId, onOpen }: NoRequestProps) {
   return (
     <EmptyState icon={<FlaskConical />} title={t('preview.emptyTitle')} description={t('preview.emptyText')}>
       <NewOperationButton documentId={documentId} onAdded={begin} />
+      <QuickRequest />
     </EmptyState>
+  )
+}
+
+/** For an address that stands in no document. */
+function QuickRequest() {
+  const { t } = useTranslation()
+  const label = t('shortcuts.actions.file.newRequest')
+  return (
+    <Button
+      leadingIcon={<Zap />}
+      title={useShortcutTitle('file.newRequest', label)}
+      onClick={() => void openNewRequest('http')}
+    >
+      {label}
+    </Button>
   )
 }

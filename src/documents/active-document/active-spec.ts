@@ -188,6 +188,12 @@ export function findOperationNode(
   return undefined
 }
 
+/** The same in the document in front, as the latest edit has left it: the views get a large one only later. */
+export function findCurrentNode(place: EndpointLocation): NavigationNode | undefined {
+  const document = recallSpec(followedText ?? '')?.document ?? getActiveSpec().document
+  return isRecord(document) ? findOperationNode(document, place) : undefined
+}
+
 const trees = new WeakMap<object, NavigationTree>()
 
 /** The navigation tree of a parsed document, schemas included; built once for all who ask. */

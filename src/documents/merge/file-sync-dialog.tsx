@@ -31,7 +31,11 @@ export function FileSyncDialog() {
       open={isOpen}
       onClose={keepOpen}
       title={t('dialogs.fileSync.title')}
-      description={<span title={conflict?.path}>{conflict?.path}</span>}
+      description={
+        <bdi dir="ltr" title={conflict?.path}>
+          {conflict?.path}
+        </bdi>
+      }
       size="xl"
       scroll={false}
       hideClose

@@ -90,3 +90,23 @@ test.each([
   while (model.canRedo()) model.redo()
   expect(told).toEqual([...texts.slice(1), typed])
 })
+
+test('what a formatter has changed in thousands of lines comes in, and is taken back, at once', () => {
+  vi.useRealTimers()
+  const before = "- name: 'a'\n".repeat(60_000)
+  const after = before.replaceAll("'", '"')
+  const edits = [...before.matchAll(/'a'/g)].map(({ index }) => ({
+    offset: index,
+    length: 3,
+    content: '"a"',
+  }))
+  const { told, model, owned } = openModel(before, 'formatted')
+  const start = performance.now()
+  historyOf('formatted').join(before, edits, after)
+  owned.follow(after)
+  model.undo()
+  flushEdits()
+  expect([told.length, told[0] === before]).toEqual([1, true])
+  // Each edit once copied all that stands between them: 40 seconds.
+  expect(performance.now() - start).toBeLessThan(10_000)
+})

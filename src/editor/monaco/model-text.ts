@@ -1,16 +1,10 @@
 import { type HeldChange, HeldEdit, type HeldText } from '../../base/held-edits'
 import { changeBetween, partOf } from '../../base/text-change'
-import {
-  DocumentHistory,
-  editsOf,
-  exchangeBetween,
-  type HistoryEditor,
-  historyOf,
-  type Step,
-} from '../document-history'
+import { DocumentHistory, exchangeBetween, type HistoryEditor, historyOf } from '../document-history'
 import { applyEdits } from '../engine/apply-edits'
 import { maxAnalysedLength } from '../engine/editor-mode'
 import type { TextEdit } from '../engine/text-range'
+import { editsOf, type Step } from '../history-step'
 import { EditedText } from './edited-text'
 import { changeWithin } from './line-ends'
 import type { editor, ISelection } from './monaco'
@@ -104,10 +98,8 @@ export class ModelText implements HeldText, HistoryEditor {
     if (this.#source === undefined && edits.every(({ content }) => this.#fits(content))) {
       const places = known === undefined ? (selections?.[1] as ISelection[]) : undefined
       this.#exchange(edits, known === undefined ? (places ?? this.#placeOf(edits)) : null)
-      // From the end, so that none moves the next.
-      for (const { offset, length, content } of edits.toReversed())
-        this.#edited.change({ rangeOffset: offset, rangeLength: length, text: content })
       if (known !== undefined) this.#edited = new EditedText(known)
+      else if (edits.length > 0) this.#edited.change(this.#asOne(edits))
     } else this.#showInstead(known ?? applyEdits(this.#text, edits), known !== undefined)
     this.#replacing = false
     if (known === undefined) this.#hold()
@@ -177,6 +169,18 @@ export class ModelText implements HeldText, HistoryEditor {
     const edits = before === after ? [] : editsOf([exchangeBetween(before, after)])
     this.#exchange(edits, isKnown ? null : this.#placeOf(edits))
     this.#keepSource(text)
+  }
+
+  /** Thousands of edits, as a formatter makes them, would each copy what stands between them. */
+  #asOne(edits: TextEdit[]) {
+    const [{ offset: start }, last] = [edits[0]!, edits.at(-1)!]
+    const end = last.offset + last.length
+    const between = edits.length > 1 ? partOf(this.#edited.look(), start, end) : ''
+    const text = applyEdits(
+      between,
+      edits.map((edit) => ({ ...edit, offset: edit.offset - start })),
+    )
+    return { rangeOffset: start, rangeLength: end - start, text }
   }
 
   #placeOf(edits: TextEdit[]): ISelection[] {

@@ -1,5 +1,5 @@
 import { realpath } from 'node:fs/promises'
-import { join } from 'node:path'
+import { join, sep } from 'node:path'
 import { listOf, recordOf } from '../../base/record'
 import { tryJson } from '../../base/try-json'
 import type { Caller, Host } from '../host'
@@ -36,7 +36,9 @@ export class ChosenFolders {
     const own = await realpath(String(root)).catch(() => {
       throw new Error('This folder does not exist any more. Choose it again.')
     })
-    if ((await this.#read()).includes(own)) return own
+    // Whoever has chosen a folder has chosen all that is in it.
+    if ((await this.#read()).some((one) => own === one || own.startsWith(one.replace(/[\\/]*$/, sep))))
+      return own
     const accepted = await this.host.ask(caller, {
       kind: 'confirm',
       title: 'hostQuestions.readFolder.title',

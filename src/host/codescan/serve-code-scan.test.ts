@@ -78,6 +78,27 @@ test('a folder that was chosen is scanned, and its snapshot is there the next ti
   expect(questions).toHaveLength(2)
 })
 
+test('of several services in one folder, one can be looked at alone', async () => {
+  const root = mkdtempSync(join(tmpdir(), 'shop-'))
+  for (const [name, code] of Object.entries({ orders: open, users: `${pets}\n${open}` })) {
+    mkdirSync(join(root, name))
+    writeFileSync(join(root, name, 'package.json'), JSON.stringify({ name }))
+    writeFileSync(join(root, name, 'app.ts'), app(code))
+  }
+  const { ask, questions } = scanner([[root]])
+  await ask('code-scan:select-folder')
+  const all = await ask('code-scan:run', { root })
+  expect(all.report!.services).toEqual([
+    { folder: 'users', routes: 2 },
+    { folder: 'orders', routes: 1 },
+  ])
+  const chosen = await ask('code-scan:select-service', { root, folder: 'orders' })
+  expect(chosen).toEqual({ success: true, root: join(root, 'orders'), previousSidecar: null })
+  const { project, report } = await ask('code-scan:run', { root: chosen.root! })
+  expect([project!.operations.map(({ method }) => method), report!.services]).toEqual([['POST'], undefined])
+  expect(questions).toHaveLength(1)
+})
+
 test('a folder that only a document names is read when the user agrees', async () => {
   const root = project(pets)
   const { ask, questions } = scanner([null, []])
@@ -156,7 +177,8 @@ const reply = (content: string, finish = 'stop') =>
   httpResponse(200, 'OK', JSON.stringify({ choices: [{ finish_reason: finish, message: { content } }] }))
 
 test('what a model proposes closes gaps, and is marked as its work', async () => {
-  const root = project(open)
+  const save = (password: string) => `const save = (name) => store({ password: '${password}' }, name)`
+  const root = project(`${open}\n${save('xK9#mQ2$vL7w')}`)
   const bodySchema = { type: 'object', properties: { name: { type: 'string' } }, required: ['name'] }
   const post = vi.fn<AiTransport['post']>(async () =>
     reply(
@@ -181,7 +203,12 @@ test('what a model proposes closes gaps, and is marked as its work', async () =>
     confidence: 'high',
   })
   const sent = JSON.parse(JSON.parse(post.mock.calls[0]![1].body).messages[1].content)
-  expect(sent).toMatchObject({ operation: 'POST /pets', handlerSource: open })
+  const shown = (password: string) => `${open}\n\n--- src/app.ts:5 ---\n${save(password)}`
+  expect(review!.request.handlerSource).toBe(shown('xK9#mQ2$vL7w'))
+  expect(sent).toMatchObject({
+    operation: 'POST /pets',
+    handlerSource: shown('[secret: 12 characters, given in the code]'),
+  })
 
   const decided = await ask('code-scan:apply-gap', {
     operations: found!.operations,

@@ -1,4 +1,5 @@
 import { stat } from 'node:fs/promises'
+import { join } from 'node:path'
 import type { AiTransport } from '../../ai/model/transport'
 import { isRecord } from '../../base/record'
 import { applyResolution } from '../../codescan/model/apply-resolution'
@@ -47,6 +48,14 @@ export function serveCodeScan(host: Host, model: AiTransport, reader: ReaderOpti
       await folders.remember(root)
       return { root, previousSidecar: await readSidecar(root) }
     }, 'The folder could not be opened.'),
+  )
+
+  host.handle('code-scan:select-service', ({ root, folder }, caller) =>
+    answering(async () => {
+      const own = join(root, folder)
+      await folders.permit(own, caller)
+      return { root: own, previousSidecar: await readSidecar(own) }
+    }),
   )
 
   host.handle('code-scan:find-folder', ({ folders: named }) =>

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { formatBytes, formatRemainingTime } from './amounts'
+import { formatBytes } from '../../base/byte-size'
+import { formatRemainingTime } from './amounts'
 
 test.each([
   [Number.NaN, '0 B'],

@@ -1,5 +1,6 @@
 import { type ReactNode, useContext, useId } from 'react'
 import { useTranslation } from 'react-i18next'
+import { plainMarkdown } from '../../base/plain-markdown'
 import { isRecord, type JsonObject, textOf } from '../../base/record'
 import type { Operation } from '../../openapi/document'
 import { OpenText, WordKeeperContext } from './open-text'
@@ -69,7 +70,7 @@ export function ProtocolContract({ operation, protocol, path }: ProtocolContract
         {protocol.toUpperCase()} <code>{path}</code>
       </p>
       <h3>{summary || operationId || path}</h3>
-      {typeof description === 'string' && <p>{description}</p>}
+      {typeof description === 'string' && <p>{plainMarkdown(description)}</p>}
       {canKeep && <p>{t('addToSpec.keepWords')}</p>}
       {connection.length > 0 && (
         <dl>

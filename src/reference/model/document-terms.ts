@@ -1,10 +1,14 @@
 import { recordOf, textOf } from '../../base/record'
 
+interface Place {
+  text: string
+  url: string
+}
+
 export interface DocumentTerm {
   /** In the viewer's English. */
   label: string
-  text: string
-  url?: string
+  places: Place[]
 }
 
 /** Whom to ask about an API, and on what terms it may be used. */
@@ -13,13 +17,16 @@ export function documentTerms(info: unknown): DocumentTerm[] {
   const { name, url, email } = recordOf(contact)
   const mail = textOf(email)
   const licence = recordOf(license)
+  const place = (text: unknown, url: unknown): Place => ({
+    text: textOf(text) || textOf(url),
+    url: textOf(url),
+  })
   const all = [
-    { label: 'Contact', text: textOf(name), url: textOf(url) },
-    { label: 'Contact', text: mail, url: mail && `mailto:${mail}` },
-    { label: 'License', text: textOf(licence.name), url: textOf(licence.url) },
-    { label: 'Terms of service', text: textOf(termsOfService), url: textOf(termsOfService) },
+    { label: 'Contact', places: [place(name, url), place(mail, mail && `mailto:${mail}`)] },
+    { label: 'License', places: [place(licence.name, licence.url)] },
+    { label: 'Terms of service', places: [place(termsOfService, termsOfService)] },
   ]
-  return all.flatMap(({ label, text, url }) =>
-    text || url ? [{ label, text: text || url, ...(url && { url }) }] : [],
-  )
+  return all
+    .map(({ label, places }) => ({ label, places: places.filter(({ text }) => text) }))
+    .filter(({ places }) => places.length > 0)
 }

@@ -1,4 +1,3 @@
-import { ChevronRight } from 'lucide-react'
 import { useState } from 'react'
 import { isRecord, textOf } from '../../base/record'
 import type { Parameter, Response } from '../../openapi/document'
@@ -92,10 +91,7 @@ function ResponseCard({ status, response, startsOpen }: ResponseCardProps) {
       open={isOpen}
       onToggle={(event) => setIsOpen(event.currentTarget.open)}
     >
-      <summary className="kre-oas-card-head">
-        <ChevronRight className="kr-directional" aria-hidden="true" />
-        {head}
-      </summary>
+      <summary className="kre-oas-card-head">{head}</summary>
       {isOpen && (
         <div className="kre-oas-card-body">
           {content && (

@@ -1,4 +1,3 @@
-import { ChevronRight } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 
 interface UnfoldingProps {
@@ -16,10 +15,7 @@ export function Unfolding({ title, children }: UnfoldingProps) {
       open={isOpen}
       onToggle={(event) => setIsOpen(event.currentTarget.open)}
     >
-      <summary>
-        <ChevronRight className="kr-directional" aria-hidden="true" />
-        {title}
-      </summary>
+      <summary>{title}</summary>
       {isOpen && children}
     </details>
   )

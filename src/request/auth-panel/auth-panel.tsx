@@ -13,6 +13,7 @@ import { useServerVariables } from '../use-server-variables'
 import { AuthKindRail, type DocumentedSignIn } from './auth-kind-rail'
 import './auth-panel.css'
 import { CapabilityFields } from './capability-fields'
+import { KeyFields } from './keys-beside'
 import { OAuth2Panel } from './oauth2-panel'
 
 export interface AuthPanelProps {
@@ -71,6 +72,11 @@ export function AuthPanel({
           ) : (
             <CapabilityFields {...fields} capability={capability} />
           ))}
+        {auth.keys && (
+          <div className="kr-auth-card">
+            <KeyFields {...fields} inRows />
+          </div>
+        )}
       </div>
     </div>
   )

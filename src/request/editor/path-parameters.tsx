@@ -1,5 +1,6 @@
 import { useContext } from 'react'
 import { useTranslation } from 'react-i18next'
+import { plainMarkdown } from '../../base/plain-markdown'
 import type { OpenApiDocument, Parameter } from '../../openapi/document'
 import type { EditorVariable } from '../model/editor-variables'
 import { parameterExample } from '../model/parameter-example'
@@ -53,7 +54,7 @@ export function PathParameters(props: PathParametersProps) {
                   .filter(Boolean)
                   .join(' · ')}
               </small>
-              {parameter.description && <p>{parameter.description}</p>}
+              {parameter.description && <p>{plainMarkdown(parameter.description)}</p>}
             </div>
             <div>
               <VariableTextEditor

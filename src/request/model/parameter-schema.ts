@@ -1,3 +1,4 @@
+import { plainMarkdown } from '../../base/plain-markdown'
 import { isRecord, listOf } from '../../base/record'
 import type { MediaType, OpenApiDocument, Parameter, Schema } from '../../openapi/document'
 import { allowedValues } from '../../openapi/reading/allowed-values'
@@ -58,7 +59,7 @@ export function parameterHint(parameter: Parameter, document?: OpenApiDocument):
   return [
     type === 'unknown' ? '' : type,
     values.length > mostAllowed ? `${allowed}, …` : allowed,
-    parameter.description?.trim().split('\n', 1)[0],
+    plainMarkdown(parameter.description?.trim().split('\n', 1)[0] ?? ''),
   ]
     .filter(Boolean)
     .join(' · ')

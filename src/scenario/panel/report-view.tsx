@@ -1,4 +1,3 @@
-import { ChevronRight } from 'lucide-react'
 import { useCallback, useLayoutEffect, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { shortSeconds } from '../../locales/written'
@@ -92,10 +91,7 @@ export function ReportView({ report, region }: ReportViewProps) {
       </VirtualList>
       {Object.keys(variables).length > 0 && (
         <details className="kr-report-variables">
-          <summary>
-            <ChevronRight aria-hidden="true" className="kr-directional" />
-            {t('scenario.finalVariables')}
-          </summary>
+          <summary>{t('scenario.finalVariables')}</summary>
           <ValueViewer value={variables} />
         </details>
       )}

@@ -1,4 +1,5 @@
 import { X } from 'lucide-react'
+import { plainMarkdown } from '../../base/plain-markdown'
 import { IconButton } from '../../ui-kit/icon-button'
 import { useDesignerLabels } from '../labels/designer-labels'
 import { schemaSummary } from '../model/schema-summary'
@@ -23,7 +24,7 @@ export function NestedSchemaCard(props: NestedSchemaCardProps) {
     <div className="krDesignerSchemaNestedCard">
       <div className="kr-schema-card-text">
         <strong>{title}</strong>
-        {description && <p>{description}</p>}
+        {description && <p>{plainMarkdown(description)}</p>}
         <p>{schemaSummary(editor.schema, labels)}</p>
       </div>
       <ConfigureButton {...editor} label={configureLabel} title={panelTitle} />

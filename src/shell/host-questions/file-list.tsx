@@ -1,9 +1,9 @@
 import { File, Folder } from 'lucide-react'
 import type { KeyboardEvent, MouseEvent, RefObject } from 'react'
 import { useTranslation } from 'react-i18next'
+import { formatBytes } from '../../base/byte-size'
 import type { FolderEntry, FolderListing } from '../../bridge/services/shell'
 import { timeText } from '../../locales/written'
-import { formatBytes } from '../../platform/updates/amounts'
 import { findTyped, useTypedText } from '../../ui-kit/type-ahead'
 
 interface FileListProps {

@@ -1,5 +1,6 @@
 import type { FunctionCode, Mark, TypeCode } from '../code'
 import type { Tracing } from '../program/natives'
+import { once } from '../program/once'
 import {
   allOf,
   type Located,
@@ -171,11 +172,7 @@ export function allMethods(
 const ofPackage = /^(?!(?:Abstract|Api|OData|Basic|Abp|Abstract\w*)?(?:Error)?Controller$)\w+Controller$/
 
 /** The files with controllers that build on one of a package, and where. */
-export function inheritedOf({ found }: Tracing): Map<string, number> {
-  const known = (found.get('inherited of packages') as Map<string, number> | undefined) ?? new Map()
-  found.set('inherited of packages', known)
-  return known
-}
+export const inheritedOf = once((): Map<string, number> => new Map())
 
 /** The methods of a class with those that it inherits; an interface may carry the marks. */
 export function* methodsOfType(

@@ -1,7 +1,8 @@
 import { groupBy } from '../../openapi/import/group-by'
 import type { FunctionCode, TypeCode } from '../code'
 import type { Contract } from '../program/contract'
-import type { Tracing } from '../program/natives'
+import type { Call, Tracing } from '../program/natives'
+import { once } from '../program/once'
 import {
   hasHole,
   type Located,
@@ -137,14 +138,7 @@ export class Routers {
 
   private constructor(private readonly tracer: Tracing) {}
 
-  static of(tracer: Tracing): Routers {
-    const { found } = tracer
-    const known = found.get('routers')
-    if (known instanceof Routers) return known
-    const routers = new Routers(tracer)
-    found.set('routers', routers)
-    return routers
-  }
+  static readonly of = once((tracer: Tracing) => new Routers(tracer))
 
   make(style: PathStyle, isApp = false): Router {
     const router = new Router(style)
@@ -457,6 +451,12 @@ export function routerIn(value: Value | undefined): Router | undefined {
   if (isRouter(one)) return one.data
   return one.is === 'object' ? heldIn(one)?.data : undefined
 }
+
+/** Finds the router that something is called on: `router.get('/users', list)`. */
+export const routerWith =
+  (style: PathStyle) =>
+  ({ tracer, self }: Pick<Call, 'tracer' | 'self'>): Router =>
+    Routers.of(tracer).behind(self, style)
 
 /** A value that operations can be added to. */
 export const routerValue = (path: string, data: Router): Outside => outside(path, { data })

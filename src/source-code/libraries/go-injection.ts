@@ -1,6 +1,7 @@
 import type { Mark } from '../code'
 import type { Meaning } from '../program/meanings'
 import type { Call, Knowledge, Native, Tracing } from '../program/natives'
+import { once } from '../program/once'
 import {
   itemsOf,
   list,
@@ -209,12 +210,7 @@ const dug =
   }
 
 /** `do.Provide(injector, newRouter)`, `do.MustInvoke[*Router](injector)`: programs have one of these, mostly. */
-const injector = (tracer: Tracing): Made => {
-  const { found } = tracer
-  const made = (found.get('injector') as Made | undefined) ?? new Made(tracer, [])
-  found.set('injector', made)
-  return made
-}
+const injector = once((tracer: Tracing): Made => new Made(tracer, []))
 
 const giving =
   (isNamed: boolean, isMade: boolean): Native =>

@@ -1,5 +1,6 @@
 import { named } from '../code'
 import { type Given, type Knowledge, methodsOf, type Native, type Tracing } from '../program/natives'
+import { once } from '../program/once'
 import {
   type Module,
   membersOf,
@@ -18,10 +19,12 @@ import { goName } from '../types/go'
 
 const keyIn = (value: Value | undefined) => plainTextOf(value)?.toLowerCase() ?? ''
 
+const usualValues = once((): Map<string, Value> => new Map())
+const flags = once((): Map<string, Value> => new Map())
+
 /** `viper.SetDefault("server.prefix", "/api")` */
 const setUsual: Native = ({ tracer, args: [key, value] }) => {
-  const known = (tracer.found.get('viper') ?? new Map()) as Map<string, Value>
-  if (value) tracer.found.set('viper', known.set(keyIn(key), value))
+  if (value) usualValues(tracer).set(keyIn(key), value)
   return undefined
 }
 
@@ -32,12 +35,11 @@ function namedText(key: Value | undefined, module: Module): Value {
 }
 
 const setting: Native = ({ tracer, args: [key], module }) =>
-  (tracer.found.get('viper') as ReadonlyMap<string, Value> | undefined)?.get(keyIn(key)) ??
-  namedText(key, module)
+  usualValues(tracer).get(keyIn(key)) ?? namedText(key, module)
 
 /** `viper.Unmarshal(&config)` and `viper.UnmarshalKey("server", &config.Server)` put all of that into a struct. */
 function fill(tracer: Tracing, into: Value | undefined, prefix: string): void {
-  const known = (tracer.found.get('viper') ?? new Map()) as ReadonlyMap<string, Value>
+  const known = usualValues(tracer)
   const one = oneOf(into)
   const meaning = one.is === 'object' && one.type ? tracer.meanings.of(one.type) : undefined
   if (one.is !== 'object' || meaning?.is !== 'defined') return
@@ -61,15 +63,12 @@ function fill(tracer: Tracing, into: Value | undefined, prefix: string): void {
 
 /** `&cli.StringFlag{Name: "prefix", Value: "/api"}`, for `c.String("prefix")` */
 const flagOfCommand: Native = ({ tracer, args: [made = unknown] }) => {
-  const known = (tracer.found.get('cli') ?? new Map()) as Map<string, Value>
   const usual = membersOf(made).get('Value')
-  if (plainTextOf(usual)?.startsWith('/'))
-    tracer.found.set('cli', known.set(keyIn(membersOf(made).get('Name')), usual!))
+  if (plainTextOf(usual)?.startsWith('/')) flags(tracer).set(keyIn(membersOf(made).get('Name')), usual!)
   return made
 }
 const ofCommand: Native = ({ tracer, args: [key], module }) =>
-  (tracer.found.get('cli') as ReadonlyMap<string, Value> | undefined)?.get(keyIn(key)) ??
-  namedText(key, module)
+  flags(tracer).get(keyIn(key)) ?? namedText(key, module)
 
 /** `env:"BASE_PATH" envDefault:"/api"`; other fields have numbers there. */
 const usualPath: Given = ({ args }) => {

@@ -218,10 +218,8 @@ const contains: Native = ({ args }) => {
 
 /** `cobra.Command{Run: serve}`: what a program does when somebody calls it so. */
 const command: Native = ({ tracer, args }) => {
-  const known = (tracer.found.get('commands') ?? []) as (() => Value[])[]
   // `start.RunE = serve` may say it later.
-  const runs = () => ['Run', 'RunE', 'Action'].flatMap((name) => membersOf(args[0]).get(name) ?? [])
-  tracer.found.set('commands', [...known, runs])
+  tracer.commands.push(() => ['Run', 'RunE', 'Action'].flatMap((name) => membersOf(args[0]).get(name) ?? []))
   return args[0]
 }
 

@@ -1,5 +1,6 @@
 import { folderOf, within } from '../program/links/paths'
 import type { Call, Knowledge, Native, Tracing } from '../program/natives'
+import { Noted } from '../program/once'
 import {
   allOf,
   type Located,
@@ -31,12 +32,14 @@ interface EntryPoint {
 
 const single = 'python.entry-point'
 
+const offeredNow = new Noted<EntryPoint[]>()
+
 export function entryPoints(tracer: Tracing): readonly EntryPoint[] {
-  const known = tracer.found.get('python entry points') as EntryPoint[] | undefined
+  const known = offeredNow.in(tracer)
   if (known) return known
   const { program } = tracer
   const found: EntryPoint[] = []
-  tracer.found.set('python entry points', found)
+  offeredNow.set(tracer, found)
   for (const path of program.paths.filter((one) => /(?:^|\/)setup\.py$/.test(one))) {
     const module = program.excerpt(path, 1, Number.POSITIVE_INFINITY).includes('entry_points')
       ? program.module(path)
@@ -68,7 +71,7 @@ function inProject(path: string, said: string): EntryPoint[] {
 
 /** `setup(entry_points={'shop.plugins': ['books = books.api:blueprint']})` */
 const offered: Native = ({ tracer, named, module: { path } }) => {
-  const found = tracer.found.get('python entry points') as EntryPoint[] | undefined
+  const found = offeredNow.in(tracer)
   const place = plainTextOf(membersOf(named.get('package_dir')).get('')) ?? ''
   for (const [group, all] of membersOf(named.get('entry_points'))) {
     for (const one of tracer.itemsOf(all)) {

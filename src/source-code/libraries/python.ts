@@ -24,7 +24,7 @@ import {
   type Value,
 } from '../program/values'
 import { binary, boolean, each, format, integer, number, string } from '../types/basics'
-import { isEmpty, orNull, type Schemas } from '../types/schemas'
+import { isEmpty, orNull, schemasOf } from '../types/schemas'
 import { methodCalls } from './python-methods'
 
 const numberIn = (value: Value | undefined) => {
@@ -34,8 +34,6 @@ const numberIn = (value: Value | undefined) => {
 
 const given = (entries: Record<string, unknown>): JsonObject =>
   Object.fromEntries(Object.entries(entries).filter(([, value]) => value !== undefined))
-
-const schemasOf = ({ tracer }: Pick<Call, 'tracer'>) => tracer.found.get('schemas') as Schemas
 
 /** Choices stand as pairs of a value and its name. */
 export function choicesIn(value: Value | undefined): JsonObject {
@@ -87,7 +85,7 @@ const autoField: Native = ({ named }) => shapeValue('field', new Shape({}, !isTr
 
 const nested: Native = (call) => {
   const { args, named } = call
-  const schema = schemasOf(call).ofValue(args[0])
+  const schema = schemasOf(call.tracer).ofValue(args[0])
   return shapeValue(
     'field',
     new Shape(
@@ -170,7 +168,7 @@ export const modelSerializer: Derived = (type, own, tracer) => {
     const value = meta?.fields.find((one) => one.name === name)?.value
     return value && tracer.evaluate(value, type.module.scope)
   }
-  const schemas = schemasOf({ tracer })
+  const schemas = schemasOf(tracer)
   const source = schemas.resolved(schemas.ofValue(said('model')))
   const listed = (name: string) => itemsOf(said(name)).flatMap((one) => plainTextOf(one) ?? [])
   const [names, excluded, readOnly] = [listed('fields'), listed('exclude'), listed('read_only_fields')]
@@ -243,7 +241,7 @@ const many: Native = (call) => list([entity(call)], true)
 /** `schema.load(request.json)` checks what comes, `schema.dump(user)` writes what goes. */
 const schemaFor = (call: Call) => {
   const { self } = call
-  const schema = schemasOf(call).ofValue(
+  const schema = schemasOf(call.tracer).ofValue(
     self?.is === 'object' && self.type ? { is: 'instance', typed: self.type } : self,
   )
   const isMany = isTrue(membersOf(self).get('many')) || isTrue(call.named.get('many'))

@@ -1,5 +1,6 @@
 import { named } from '../code'
 import type { Call, Knowledge, Native } from '../program/natives'
+import { once } from '../program/once'
 import { type Located, oneOf, outside, plainTextOf, text, unknown, type Value } from '../program/values'
 import { each } from '../types/basics'
 
@@ -8,12 +9,7 @@ import { each } from '../types/basics'
 const container = 'inversify.Container'
 
 /** What a name stands for: `bind(TYPES.Users).to(UserRoutes)`. */
-const bound = ({ found }: Call['tracer']): Map<string, Located<'type'>> => {
-  const known = found.get('bound') as Map<string, Located<'type'>> | undefined
-  const made = known ?? new Map<string, Located<'type'>>()
-  found.set('bound', made)
-  return made
-}
+const bound = once((): Map<string, Located<'type'>> => new Map<string, Located<'type'>>())
 
 const resolved: Native = ({ tracer, args, types }) => {
   const one = oneOf(args[0])

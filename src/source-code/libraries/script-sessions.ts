@@ -1,4 +1,5 @@
 import type { Knowledge, Native, Tracing } from '../program/natives'
+import { Noted, once } from '../program/once'
 import { Input, membersOf, oneOf, outside, plainTextOf, textOf, unknown, type Value } from '../program/values'
 import { each } from '../types/basics'
 
@@ -21,11 +22,11 @@ const cookies: Record<string, [usual: string, setting?: string]> = {
   ...each('next-auth next-auth.NextAuth', ['next-auth.session-token'] as [string]),
 }
 
-export const sessionCookie = ({ found }: Pick<Tracing, 'found'>): string | undefined =>
-  found.get('session cookie') as string | undefined
+const cookieNamed = new Noted<string>()
+export const sessionCookie = (tracer: Pick<Tracing, 'found'>): string | undefined => cookieNamed.in(tracer)
 
-export function noteSessionCookie({ found }: Pick<Tracing, 'found'>, usual: string, said?: string): void {
-  if (said || !found.has('session cookie')) found.set('session cookie', said ?? usual)
+export function noteSessionCookie(tracer: Pick<Tracing, 'found'>, usual: string, said?: string): void {
+  cookieNamed.set(tracer, said ?? cookieNamed.in(tracer) ?? usual)
 }
 
 const noted =
@@ -59,12 +60,7 @@ const comesFirst =
   /local|log_?in|sign|password|ldap|google|github|gitlab|facebook|twitter|apple|azure|microsoft|saml|oidc|oauth|openid|magic/i
 
 /** `passport.use('staff', new JwtStrategy(…))` */
-const namedStrategies = ({ found }: Pick<Tracing, 'found'>): Map<string, string> => {
-  const known = found.get('passport strategies') as Map<string, string> | undefined
-  const made = known ?? new Map<string, string>()
-  found.set('passport strategies', made)
-  return made
-}
+const namedStrategies = once((): Map<string, string> => new Map<string, string>())
 
 /** Whether `req.user` may have come with a token, and not with a session. */
 export const knowsTokens = (tracer: Pick<Tracing, 'found'>): boolean =>
@@ -130,8 +126,7 @@ export const sessionLibrary: Knowledge = {
       asked.map((path): [string, Native] => [
         path,
         ({ tracer, args }) => {
-          if (path.startsWith('next-auth') && !sessionCookie(tracer))
-            tracer.found.set('session cookie', 'next-auth.session-token')
+          if (path.startsWith('next-auth')) noteSessionCookie(tracer, 'next-auth.session-token')
           const session = sessionAsked(tracer, outside(`${path}()`, { args }))
           if (session?.is === 'input') session.input.isAbsent = true
           return session

@@ -8,6 +8,7 @@ import {
   type Property,
   type Tracing,
 } from '../program/natives'
+import { once } from '../program/once'
 import { objectShape } from '../program/shape'
 import {
   isKnown,
@@ -46,18 +47,14 @@ const at = (of: Value | undefined, path: string, { tracer, module }: Pick<Call, 
   path.split('.').reduce((owner, name) => owner && tracer.member(owner, name, module), of)
 
 /** What the files of `config/` say for all ways to run the program. */
-function usualSettings(tracer: Tracing): Value | undefined {
-  const { program, names, found } = tracer
-  if (found.has('usual settings')) return found.get('usual settings') as Value | undefined
+const usualSettings = once(({ program, names }: Tracing): Value | undefined => {
   const isUsual = /(?:^|\/)config\/default\.\w+$/
   const [path, source = ''] = [...program.settings].find(([one]) => isUsual.test(one)) ?? []
   const file = program.paths.find((one) => isUsual.test(one))
   const module = file === undefined ? undefined : program.module(file)
   const said = module && (names.exported(module, 'default', 'value') ?? names.exported(module, '*', 'value'))
-  const value = path === undefined ? said : valueOfData(tryLoad(source))
-  found.set('usual settings', value)
-  return value
-}
+  return path === undefined ? said : valueOfData(tryLoad(source))
+})
 
 const tryLoad = (source: string): unknown => {
   try {
@@ -68,42 +65,31 @@ const tryLoad = (source: string): unknown => {
 }
 
 /** `registerAs('app', () => ({ prefix: 'api' }))` gives what `config.get('app.prefix')` asks for. */
-const named = ({ found }: Tracing): Map<string, { make: Value; module: Module }> => {
-  const known = found.get('named settings') as Map<string, { make: Value; module: Module }> | undefined
-  const made = known ?? new Map<string, { make: Value; module: Module }>()
-  found.set('named settings', made)
-  return made
-}
+const named = once(
+  (): Map<string, { make: Value; module: Module }> => new Map<string, { make: Value; module: Module }>(),
+)
 
 /** What all files of settings say that have it: a program may load them in a way of its own. */
 function inFiles(call: Call, path: string): Value | undefined {
-  const { program, found } = call.tracer
   if (!isPlace.test(path)) return undefined
-  const known = found.get('files of settings') as Value[] | undefined
-  const files =
-    known ??
-    [...program.settings].flatMap(([file, source]) =>
-      isOfConfig.test(file) ? [valueOfData(tryLoad(source))] : [],
-    )
-  found.set('files of settings', files)
-  const said = new Set(files.flatMap((one) => plainTextOf(at(one, path, call)) ?? []))
+  const said = new Set(settingsFiles(call.tracer).flatMap((one) => plainTextOf(at(one, path, call)) ?? []))
   return said.size === 1 ? text([...said][0]!) : undefined
 }
+const settingsFiles = once(({ program }: Tracing) =>
+  [...program.settings].flatMap(([file, source]) =>
+    isOfConfig.test(file) ? [valueOfData(tryLoad(source))] : [],
+  ),
+)
 const isOfConfig = /(?:^|\/)config(?:\/[\w.-]+)?\.(?:json5?|ya?ml)$/
 
 /** `export default () => ({ versions: { api: '3' } })`: those that are loaded without a name. */
-function nameless({ program, names, found }: Tracing): { make: Value; module: Module }[] {
-  const known = found.get('nameless settings') as { make: Value; module: Module }[] | undefined
-  const all =
-    known ??
-    program.paths.flatMap((file) => {
-      const module = /config/i.test(file) && /\.[jt]s$/.test(file) ? program.module(file) : undefined
-      const make = module && names.exported(module, 'default', 'value')
-      return module && make?.is === 'function' && make.code.parameters.length === 0 ? [{ make, module }] : []
-    })
-  found.set('nameless settings', all)
-  return all
-}
+const nameless = once(({ program, names }: Tracing): { make: Value; module: Module }[] =>
+  program.paths.flatMap((file) => {
+    const module = /config/i.test(file) && /\.[jt]s$/.test(file) ? program.module(file) : undefined
+    const make = module && names.exported(module, 'default', 'value')
+    return module && make?.is === 'function' && make.code.parameters.length === 0 ? [{ make, module }] : []
+  }),
+)
 
 const asked: Native = (call) => {
   const { tracer, args } = call

@@ -7,6 +7,7 @@ import {
   type Native,
   type Tracing,
 } from '../program/natives'
+import { once } from '../program/once'
 import type { Program } from '../program/program'
 import { Shape, shapeValue } from '../program/shape'
 import {
@@ -24,11 +25,9 @@ import {
   type Value,
 } from '../program/values'
 import { boolean, each, format, integer, number, string } from '../types/basics'
-import { orNull, type Schemas } from '../types/schemas'
+import { orNull, type Schemas, schemasOf } from '../types/schemas'
 
 // Where scripts keep their data, and what they get back from there.
-
-const schemasOf = ({ tracer }: Pick<Call, 'tracer'>) => tracer.found.get('schemas') as Schemas
 
 /** What a store gives for a question: one thing, many, or how many. */
 const answers = (entity: (call: Call) => Value): Record<string, Native> => {
@@ -64,7 +63,7 @@ const taking =
     const isSent = call.args.some((one) => one.is === 'input' && one.input === body)
     // Whatever else the code says of it is closer.
     if (!isSent || body.isSaid || body.typed) return value
-    const schemas = schemasOf(call)
+    const schemas = schemasOf(call.tracer)
     const { properties, required } = recordOf(schemas.resolved(schemas.ofValue(value)))
     const { _id, id, createdAt, updatedAt, ...own } = recordOf(properties)
     const isKnown = [...body.members.keys()].every((name) => Object.hasOwn(own, name))
@@ -155,7 +154,7 @@ const mongooseModel: Native = (call) => {
   const { args, types } = call
   const shape = Shape.in(args[1])
   const name = plainTextOf(args[0])
-  const schemas = schemasOf(call)
+  const schemas = schemasOf(call.tracer)
   if (types[0]) return outside('mongoose.Model', { data: { schema: schemas.ofType(types[0]) } })
   const schema = shape && {
     ...shape.schema,
@@ -198,14 +197,9 @@ function sequelizeSchema(columns: Value | undefined): JsonObject {
 }
 
 /** `User.init({ … }, { sequelize })` says the columns of a class. */
-const sequelizeTables = (found: Map<string, unknown>): Map<unknown, JsonObject> => {
-  const known = found.get('sequelize') as Map<unknown, JsonObject> | undefined
-  const made = known ?? new Map<unknown, JsonObject>()
-  found.set('sequelize', made)
-  return made
-}
+const sequelizeTables = once((): Map<unknown, JsonObject> => new Map())
 
-const sequelizeModel: Derived = ({ code }, own, { found }) => sequelizeTables(found).get(code) ?? own
+const sequelizeModel: Derived = ({ code }, own, tracer) => sequelizeTables(tracer).get(code) ?? own
 
 const entityOfType = (call: Call): Value => {
   const one = oneOf(call.self)
@@ -247,7 +241,7 @@ export const scriptStores: Knowledge = {
     ),
     'sequelize.Model.init': ({ self, args, tracer }) => {
       const one = oneOf(self)
-      if (one.is === 'type') sequelizeTables(tracer.found).set(one.code, sequelizeSchema(args[0]))
+      if (one.is === 'type') sequelizeTables(tracer).set(one.code, sequelizeSchema(args[0]))
       return self
     },
     ...methodsOf(
@@ -368,7 +362,7 @@ export function prismaLibrary({ settings }: Program): Knowledge {
   }
 
   const questions = (name: string): Record<string, Native> => {
-    const entity = (call: Call) => shaped(schemaOf(name, membersOf(call.args[0]), schemasOf(call)))
+    const entity = (call: Call) => shaped(schemaOf(name, membersOf(call.args[0]), schemasOf(call.tracer)))
     const many = each('createMany updateMany deleteMany', () =>
       shaped({ type: 'object', properties: { count: integer } }),
     )
@@ -394,10 +388,7 @@ export function prismaLibrary({ settings }: Program): Knowledge {
   ]
   return {
     types: Object.fromEntries(
-      types.map(([name, write]) => [
-        `@prisma/client.${name}`,
-        (tracer: Tracing) => write(schemasOf({ tracer })),
-      ]),
+      types.map(([name, write]) => [`@prisma/client.${name}`, (tracer: Tracing) => write(schemasOf(tracer))]),
     ),
     calls: {
       '@prisma/client.PrismaClient': () => outside('@prisma/client.PrismaClient'),

@@ -1,5 +1,6 @@
 import { type FunctionCode, named, type Parameter, type Type, type TypeCode } from '../code'
 import type { LanguageId } from '../languages/languages'
+import { isHarmless } from '../sign-in/names'
 import type { Following, Frame } from './following'
 import type { Meaning } from './meanings'
 import { hasOwnNames, type Members } from './members'
@@ -10,6 +11,7 @@ import {
   allOf,
   constant,
   eitherOf,
+  Input,
   isKnown,
   type Located,
   list,
@@ -57,7 +59,20 @@ interface Running {
   handed: FunctionCode | undefined
 }
 
+interface Called {
+  /** With those of its decorators. */
+  names: readonly string[]
+  module: Module
+}
+
 /** Follows calls: into the functions and types of the project, and to what is known of packages. */
+/** What somebody means who has not signed in. */
+function nobody(): Value {
+  const input = new Input()
+  input.isAbsent = true
+  return { is: 'input', input }
+}
+
 export class Calls {
   readonly #running: Running[] = []
   /** How many of those were given a folder. */
@@ -72,8 +87,8 @@ export class Calls {
   /** What makes no part of the program will not do so the next time. */
   readonly #idle = new WeakMap<FunctionCode, Idle>()
   readonly #spent = new WeakMap<FunctionCode, number>()
-  /** What each function calls, and the names of that. */
-  readonly #inner = new WeakMap<FunctionCode, Map<FunctionCode, readonly string[]>>()
+  /** What each function calls. */
+  readonly #inner = new WeakMap<FunctionCode, Map<FunctionCode, Called>>()
 
   constructor(
     private readonly tracer: Following,
@@ -118,6 +133,8 @@ export class Calls {
         const above = to.path.startsWith('super') && this.#above(to, call)
         if (above) return above
         const own = { ...call, self: to.self ?? call.self, data: to.data }
+        // `token?.startsWith('Bearer ')`, where there is none
+        if (own.self?.is === 'input' && own.self.input.isAbsent) return own.self
         const method = own.self ? `any.${lastOf(to.path)}` : ''
         // `$post->response()` has nothing to do with the function `response()`.
         const isMethod = to.self && !to.path.includes('.') && !hasOwnNames(call.module)
@@ -263,6 +280,15 @@ export class Calls {
       return to && first.is === 'function'
         ? { ...first, within: [to.path, ...(first.within ? [first.within] : [])].join(' ') }
         : first
+    // `const user = await sso.find(req)`: somebody who shows nothing is nobody there, too.
+    const isOfRequest = whole.length > 0 || call.args.some((one) => one.is === 'input' && one.input.isAbsent)
+    if (
+      contract.isAnonymous &&
+      isOfRequest &&
+      call.module.language === 'javascript' &&
+      !isHarmless(to?.path ?? '')
+    )
+      return nobody()
     // `openapi.NewRouter(router, title)`: what a package puts around a part of the framework can do the same.
     const isAround = call.module.language === 'go' && to && /^(?:New|Wrap|Instrument)/.test(lastOf(to.path))
     if (isAround && first?.is === 'outside' && first.data !== undefined) return first
@@ -338,20 +364,27 @@ export class Calls {
   #tellCalled(to: Located<'function'>): void {
     const names = [`${ownerOf(to)}.${to.name ?? to.code.name}`]
     for (const { name } of to.code.marks) names.push(`@${name}`)
-    if (this.#running.length < near) for (const name of names) this.tracer.contract.called.add(name)
+    const called: Called = { names, module: to.scope.module }
+    if (this.#running.length < near) this.#note(to.code, called)
     const { running } = this
     if (!running) return
     const inner = this.#inner.get(running)
-    if (inner) inner.set(to.code, names)
-    else this.#inner.set(running, new Map([[to.code, names]]))
+    if (inner) inner.set(to.code, called)
+    else this.#inner.set(running, new Map([[to.code, called]]))
+  }
+
+  #note(code: FunctionCode, { names, module }: Called): void {
+    const { contract } = this.tracer
+    for (const name of names) contract.called.add(name)
+    contract.helpers.set(code, module)
   }
 
   /** What is not followed again still calls the same. */
   #tellInner(code: FunctionCode, depth: number, seen = new Set([code])): void {
     if (depth >= near) return
-    for (const [inner, names] of this.#inner.get(code) ?? []) {
+    for (const [inner, called] of this.#inner.get(code) ?? []) {
       if (seen.has(inner)) continue
-      for (const name of names) this.tracer.contract.called.add(name)
+      this.#note(inner, called)
       this.#tellInner(inner, depth + 1, seen.add(inner))
     }
   }

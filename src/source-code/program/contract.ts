@@ -1,7 +1,7 @@
 import type { JsonObject } from '../../base/record'
 import type { GapCode } from '../../codescan/model/gaps'
-import type { Field } from '../code'
-import { Input, sure, type Typed, texts, type Value } from './values'
+import type { Field, FunctionCode } from '../code'
+import { Input, type Module, sure, type Typed, texts, type Value } from './values'
 
 export interface Reply {
   status: string
@@ -61,6 +61,8 @@ export class Contract {
 
   /** The names of what is called on the way to the answer. */
   readonly called = new Set<string>()
+  /** The functions of the program among these. */
+  readonly helpers = new Map<FunctionCode, Module>()
 
   /** The names of what the framework hands to a handler: a request, and what answers it. */
   readonly handed = new Set<string>()

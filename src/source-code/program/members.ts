@@ -3,7 +3,7 @@ import { type Expression, type Field, type FunctionCode, named, type TypeCode } 
 import { addsRoutes } from './instances'
 import type { Meaning } from './meanings'
 import type { Native, Property, Tracing } from './natives'
-import type { Components } from './shape'
+import { components } from './shape'
 import {
   eitherOf,
   type Input,
@@ -137,8 +137,7 @@ export class Members {
     const [only, ...others] = listOf(schema.anyOf)
       .map(recordOf)
       .filter(({ type }) => type !== 'null')
-    const components = this.tracer.found.get('schemas') as Components | undefined
-    return components?.resolved(only && others.length === 0 ? only : schema) ?? schema
+    return components.in(this.tracer)?.resolved(only && others.length === 0 ? only : schema) ?? schema
   }
 
   #find(value: Exclude<Value, { is: 'input' }>, name: string, module: Module, isCalled: boolean): Value {

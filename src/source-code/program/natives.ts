@@ -15,10 +15,14 @@ export interface Tracing {
   contract: Contract
   /** What it throws. */
   thrown: Value[]
-  /** Where frameworks keep what they have found, by their names. */
-  readonly found: Map<string, unknown>
+  /** Where frameworks keep what they have found: see `once.ts`. */
+  readonly found: Map<unknown, unknown>
   /** What the program has taught things of packages, by their names. */
   readonly added: Map<string, Value>
+  /** The file that is being started. */
+  readonly started: Module | undefined
+  /** What the program does when somebody calls it by one of its commands. */
+  readonly commands: (() => Value[])[]
   derived(base: string): Derived | undefined
   /** What a package's type is in this program. */
   described(type: string): JsonObject | undefined

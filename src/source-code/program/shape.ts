@@ -1,5 +1,6 @@
 import { canonicalJson } from '../../base/canonical-json'
 import { isRecord, type JsonObject, listOf, recordOf } from '../../base/record'
+import { Noted } from './once'
 import { list, type Outside, object, oneOf, outside, shaped, unknown, type Value } from './values'
 
 /** A description of data that a program builds itself, to check with it or to store by it. */
@@ -28,6 +29,9 @@ export class Shape {
 export interface Components {
   resolved(schema: JsonObject): JsonObject
 }
+
+/** Those of the program that is being followed. */
+export const components = new Noted<Components>()
 
 export const shapeValue = (path: string, shape: Shape): Outside => outside(path, { data: shape })
 

@@ -55,7 +55,9 @@ export class Tracer implements Following {
   contract = new Contract()
   /** What it throws. */
   thrown: Value[] = []
-  readonly found = new Map<string, unknown>()
+  readonly found = new Map<unknown, unknown>()
+  started: Module | undefined
+  readonly commands: (() => Value[])[] = []
   readonly added = new Map<string, Value>()
   /** Where following the code has failed, as `file:line`, and how. */
   readonly failures = new Map<string, { file: string; line: number; message: string }>()
@@ -244,7 +246,7 @@ export class Tracer implements Following {
 
   /** Runs the functions that start a program of this file. */
   start(module: Module): void {
-    this.found.set('started', module)
+    this.started = module
     this.run(module)
     const main = module.scope.names.get('main') ?? module.scope.names.get('Main')
     if (main?.is === 'function') this.call(main, [], module)
@@ -261,9 +263,8 @@ export class Tracer implements Following {
 
   /** Runs what the commands of a program do, together with so many steps. */
   startCommands(most: number): void {
-    const commands = (this.found.get('commands') ?? []) as (() => Value[])[]
     let left = most
-    for (const one of commands.flatMap((runs) => runs())) {
+    for (const one of this.commands.flatMap((runs) => runs())) {
       if (one.is !== 'function') continue
       const { module } = one.scope
       if (left <= 0 || this.#calls.followed.has(one.code) || !this.#matters?.(module)) continue
@@ -277,7 +278,7 @@ export class Tracer implements Following {
 
   /** Runs what nobody in sight has called: some programs are put together by others. Answers how many steps it took. */
   startRest(module: Module, steps = mostAlone): number {
-    this.found.set('started', module)
+    this.started = module
     const isNew = (code: FunctionCode) => !this.#calls.followed.has(code)
     let taken = 0
     const call = (to: Value) => {

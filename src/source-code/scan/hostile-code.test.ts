@@ -45,7 +45,7 @@ test('loops within loops end, whatever they make', async () => {
   const text = app("let text = ''", inLoops('text += a + b + c + d'), answers('/cars'))
   expect(await scanned({ 'app.js': text })).toEqual([['/cars'], []])
 
-  const routes = app(inLoops('app.get(`/${a}/${b}/${c}/${d}`, (req, res) => res.json({ id: 1 }))'))
+  const routes = app(inLoops('app.get("/" + [a, b, c, d].join("/"), (req, res) => res.json({ id: 1 }))'))
   const [paths, findings] = await scanned({ 'app.js': routes })
   expect(paths).toHaveLength(1000)
   expect(findings).toEqual(['Loops add more than a thousand routes here. Only the first ones were read.'])

@@ -14,6 +14,9 @@ test.each([
   ['Users/UsersController.cs', 'Api'],
   ['Jobs/Program.cs', 'Jobs'],
   ['pages/src/app.ts', 'pages'],
+  ['api/src/app.ts', 'api'],
+  ['shared/src/routes.ts', 'api'],
+  ['store/src/lib.rs', 'server'],
   ['readme.ts', ''],
 ])('%s belongs to the program in "%s"', (file, wanted) => {
   const program = new Program([], () => undefined)
@@ -27,6 +30,10 @@ test.each([
     'Api.Tests/Api.Tests.csproj': csproj('Api', 'Jobs'),
     'Jobs/Jobs.csproj': csproj(),
     'pages/package.json': '{}',
+    'api/package.json': '{ "name": "api", "dependencies": { "@shop/shared": "workspace:*" } }',
+    'shared/package.json': '{ "name": "@shop/shared" }',
+    'server/Cargo.toml': '[package]\nname = "server"\n[dependencies]\nstore.workspace = true\n',
+    'store/Cargo.toml': '[package]\nname = "store"\n',
   }
   for (const [path, text] of Object.entries(settings)) program.settings.set(path, text)
   expect(programAround(program, file)).toBe(wanted)

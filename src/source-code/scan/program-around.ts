@@ -1,7 +1,7 @@
 import { buildModules } from '../frameworks/java/modules'
 import { projectsIn } from '../program/links/csharp'
 import { builtOf, type Part, partAround } from '../program/links/parts'
-import { folderOf, within } from '../program/links/paths'
+import { folderOf } from '../program/links/paths'
 import type { Program } from '../program/program'
 import { isTestFile } from '../test-files'
 
@@ -13,11 +13,27 @@ type Programs = ReadonlyMap<string, string>
 
 const known = new WeakMap<Program, Programs>()
 
+/** How a package says what it is called, and which others it needs. */
+const kinds: [file: RegExp, name: RegExp, needs: RegExp][] = [
+  [/(?:^|\/)package\.json$/, /"name"\s*:\s*"([^"]+)"/, /"([^"\n]+)"\s*:/g],
+  [/(?:^|\/)Cargo\.toml$/, /^name\s*=\s*"([\w-]+)"/m, /^([\w-]+)(?:\.workspace)?\s*=/gm],
+]
+
+/** The packages of scripts and of Rust, which may be built of each other. */
+function packagesIn({ settings }: Program): [folder: string, Part][] {
+  return kinds.flatMap(([file, naming, needing]) => {
+    const packages = [...settings].filter(([path]) => file.test(path))
+    const folders = new Map(packages.map(([path, text]) => [naming.exec(text)?.[1], folderOf(path)]))
+    return packages.map(([path, text]): [string, Part] => {
+      const needs = Array.from(text.matchAll(needing), ([, name]) => folders.get(name) ?? [])
+      return [folderOf(path), { needs: new Set(needs.flat().filter((one) => one !== folderOf(path))) }]
+    })
+  })
+}
+
 /** What is needed by nothing else is a program; a part of several counts as one of the largest. */
 function programsIn(program: Program): Programs {
-  const parts = new Map<string, Part>(projectsIn(program))
-  for (const [folder, module] of buildModules(program))
-    if (program.settings.has(within(folder, 'pom.xml'))) parts.set(folder, module)
+  const parts = new Map([...packagesIn(program), ...buildModules(program), ...projectsIn(program)])
   for (const folder of parts.keys()) if (isTestFile(`${folder}/`)) parts.delete(folder)
   const needed = new Set([...parts.values()].flatMap(({ needs }) => [...needs]))
   const wholes = [...parts.keys()]

@@ -9,12 +9,12 @@ export async function scan(
   { root, reviewRoutes }: { root: string; reviewRoutes?: string[] },
   report: ReportScan,
 ): Promise<ScanResult> {
-  const { project, filesScanned, frameworks, sources } = await scanProject(root, report)
+  const { project, sources, ...found } = await scanProject(root, report)
   const document = buildDocument(project)
   const { valid } = await validateOpenApiDocument(document)
   return {
     project,
-    report: reportOf(project, { filesScanned, frameworks }),
+    report: reportOf(project, found),
     sidecar: sidecarOf(project, document),
     document,
     documentValid: valid,

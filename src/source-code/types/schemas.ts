@@ -6,7 +6,8 @@ import type { Contract } from '../program/contract'
 import { basicSchema, heldBy, wrappedBy } from '../program/holding'
 import { fieldsIn, type Meaning } from '../program/meanings'
 import type { Derived, Tracing } from '../program/natives'
-import { heldIfThere, Shape } from '../program/shape'
+import { once } from '../program/once'
+import { components, heldIfThere, Shape } from '../program/shape'
 import type { Input } from '../program/values'
 import { allOf, type Typed, type Value } from '../program/values'
 import { respelled } from './basics'
@@ -509,6 +510,13 @@ export class Schemas {
     return input.isMap ? mapOf(item) : { type: 'array', items: item }
   }
 }
+
+/** Those of the program that is being followed. */
+export const schemasOf = once((tracer: Tracing) => {
+  const schemas = new Schemas(tracer)
+  components.set(tracer, schemas)
+  return schemas
+})
 
 /** `names: list[str] = fields.List(Name())`: here its type says more. */
 const isVagueField = (value: Value): boolean => {

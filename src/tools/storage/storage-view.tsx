@@ -1,6 +1,7 @@
 import { Database, FolderOpen, SquareTerminal } from 'lucide-react'
 import { type ReactNode, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { formatBytes } from '../../base/byte-size'
 import { errorText } from '../../base/error-text'
 import { granted } from '../../bridge/answers'
 import type { StorageInfo } from '../../bridge/services/workspace'
@@ -11,7 +12,6 @@ import { EmptyState } from '../../ui-kit/empty-state'
 import { IconButton } from '../../ui-kit/icon-button'
 import { useKeepAliveVisible } from '../../ui-kit/keep-alive'
 import { browserStorage } from './browser-storage'
-import { formatByteSize } from './byte-size'
 import './storage-view.css'
 
 /** Where the user's data lies, and how much room it takes. */
@@ -168,12 +168,12 @@ const Row = ({ name, description, path, sizeBytes, children }: RowProps) => (
       {description && <span>{description}</span>}
       {path && <code title={path}>{path}</code>}
     </div>
-    <span>{sizeBytes === undefined ? '—' : formatByteSize(sizeBytes)}</span>
+    <span>{sizeBytes === undefined ? '—' : formatBytes(sizeBytes)}</span>
     {children}
   </li>
 )
 
 function Total({ bytes }: { bytes: number }) {
   const { t } = useTranslation()
-  return <footer>{t('storage.total', { size: formatByteSize(bytes) })}</footer>
+  return <footer>{t('storage.total', { size: formatBytes(bytes) })}</footer>
 }

@@ -10,6 +10,7 @@ const selectOperation = vi.fn((_id: string) => true)
 /** A viewer of these operations. */
 const viewer = (...operations: string[]) =>
   ({
+    isLoading: () => operations.length === 0,
     getOperations: () =>
       operations.map((id) => {
         const [method, path] = id.split(' ')
@@ -37,6 +38,9 @@ test('an operation is scrolled to once, as soon as the viewer has it', async () 
   const { stage, result, rerender } = open()
   act(() => stage.openOperation({ path: '/pets', method: 'GET' }))
   await wait(500)
+  // A large document is read for long.
+  result.current.previewRef.current = viewer()
+  await wait(5000)
   result.current.previewRef.current = viewer('get /orders')
   await wait(200)
   result.current.previewRef.current = viewer('get /orders', 'get /pets')

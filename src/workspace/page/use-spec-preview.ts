@@ -57,6 +57,7 @@ export function useSpecPreview(stage: Stage, isCovered: boolean, tab?: Workspace
     let timer: ReturnType<typeof setTimeout> | undefined
     const attempt = (left: number) => {
       if (place && showOperation(previewRef.current, place)) stage.setState({ reached: asked })
+      else if (place && previewRef.current?.isLoading()) timer = setTimeout(attempt, pause, attempts)
       else if (place && left > 0) timer = setTimeout(attempt, pause, left - 1)
       else missed.current = asked
     }

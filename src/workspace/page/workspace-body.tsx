@@ -10,12 +10,12 @@ import { findOperationNode, useActiveSpec } from '../../documents/active-documen
 import { openInText } from '../../documents/active-document/current-operation'
 import { useDocumentStore } from '../../documents/use-document-store'
 import { useTroubleshootStore } from '../../platform/panels/troubleshoot-store'
-import { type PreviewViewMode, useViewModeStore } from '../../platform/panels/view-mode-store'
+import { useViewModeStore } from '../../platform/panels/view-mode-store'
 import { Button } from '../../ui-kit/button'
 import { EditableTitle } from '../../ui-kit/editable-title'
 import { IconButton } from '../../ui-kit/icon-button'
 import { KeepAlive } from '../../ui-kit/keep-alive'
-import { Workbench, type WorkbenchProps } from '../../ui-kit/workbench'
+import { Workbench } from '../../ui-kit/workbench'
 import { NoDocument } from '../layout/no-document'
 import { toolPages } from '../tool-pages'
 import { DocumentPreview } from './document-preview'
@@ -30,12 +30,6 @@ interface WorkspaceBodyProps {
   collapseButton: ReactNode
   onDelete: (node: ExplorerNode) => void
 }
-
-/** Whoever chooses the text is about to write in it. */
-const widths = {
-  visual: { storageKey: 'korrindal.workspace.chat.v4', initialSizes: [70, 30] },
-  yaml: { storageKey: 'korrindal.workspace.text.v1', initialSizes: [38, 62] },
-} satisfies Record<PreviewViewMode, Pick<WorkbenchProps, 'storageKey' | 'initialSizes'>>
 
 /** The assistant's column and the document beside it. */
 export function WorkspaceBody(props: WorkspaceBodyProps) {
@@ -106,7 +100,9 @@ export function WorkspaceBody(props: WorkspaceBodyProps) {
       <Workbench
         open={isChatOpen}
         contentOpen={isOpen && hasDocument}
-        {...widths[preview.viewMode]}
+        // The document has the larger half, read or written: the border stays when its view changes.
+        storageKey="korrindal.workspace.chat.v5"
+        initialSizes={[40, 60]}
         label={t('workspace.resizeAssistant')}
         minLeading="380px"
         maxLeading="80%"
@@ -128,7 +124,6 @@ export function WorkspaceBody(props: WorkspaceBodyProps) {
               )
             }
             intro={hasDocument ? undefined : <NoDocument />}
-            edge={hasDocument ? { active: shownOp, onSelect: stage.openOperation } : undefined}
           />
         }
       >

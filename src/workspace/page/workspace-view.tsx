@@ -10,7 +10,12 @@ import { saveOperation } from '../../debugger/save-operation'
 import type { TabNode } from '../../debugger/tabs/open-tabs'
 import { selectedTab } from '../../debugger/tabs/selected-tab'
 import { type TabActions, useWorkspaceTabs } from '../../debugger/tabs/use-workspace-tabs'
-import { findOperationNode, getActiveSpec, useActiveSpec } from '../../documents/active-document/active-spec'
+import {
+  findCurrentNode,
+  findOperationNode,
+  getActiveSpec,
+  useActiveSpec,
+} from '../../documents/active-document/active-spec'
 import { currentOperation, lookAt } from '../../documents/active-document/current-operation'
 import { DocumentBoundary } from '../../documents/active-document/document-boundary'
 import { tryToChange } from '../../documents/active-document/edit-document'
@@ -64,8 +69,7 @@ export function WorkspaceView({ documentId, conversationId, collapseButton }: Wo
   const saveRequest = async (node: TabNode, operation: Operation, target?: EndpointLocation) => {
     const { path = '', method = '' } = node.metadata ?? {}
     const isSaved = await saveOperation(documentId, { path, method }, operation, target)
-    const { document } = getActiveSpec()
-    const moved = isSaved && target && document && findOperationNode(document, target)
+    const moved = isSaved && target && findCurrentNode(target)
     if (moved) tabs.retargetNode(node, moved)
     else if (isSaved) tabs.pinNode(node)
     return isSaved

@@ -7,6 +7,16 @@ import type { CapabilityCard, CapabilityItem } from '../cards'
 import { availableCapability, type MenuPlace } from './capability-actions'
 import { mostItemsOfGroup } from './parse-capability-menu'
 
+/** What needs no model, the most useful first. */
+const worthSeeing: ButtonAction[] = [
+  'test.single',
+  'design.extend',
+  'scenario.run',
+  'ci.guide',
+  'mock.start',
+  'design.yaml',
+]
+
 /** A menu made of nothing but the inventory: it needs no model, and always succeeds. */
 export function fallbackCapabilityMenu(
   inventory: ApiInventory,
@@ -44,7 +54,9 @@ export function fallbackCapabilityMenu(
   const readable = endpoints.filter(({ method }) => method === 'GET')
   const isTestFirst = count === 1 || !canDescribe
   for (const [at, { id, summary }] of (readable.length > 0 ? readable : endpoints).slice(0, 3).entries()) {
-    offer('test.single', summary ?? text('testRef', { ref: id }), {
+    // Among others, a name alone does not tell what is done with it.
+    const name = canDescribe ? summary : summary && text('testRef', { ref: summary })
+    offer('test.single', name ?? text('testRef', { ref: id }), {
       refs: [id],
       ...(isTestFirst && at === 0 && { recommended: true }),
     })
@@ -69,6 +81,9 @@ export function fallbackCapabilityMenu(
   if (count > 0) offer('datamodel.open', text('genDatabase'), { detail: text('genDatabaseDetail') })
   offer('mock.start', text('startMock'), { detail: text('startMockDetail') })
 
+  const items = Array.from(groups.values()).flat()
+  const first = worthSeeing.flatMap((action) => items.find((item) => item.action === action)?.itemId ?? [])
+
   const title = inventory.title === 'Untitled API' ? text('untitledApi') : inventory.title
   const subjects = tags.length || new Set(endpoints.map(({ path }) => firstPlainSegment(path))).size
   return {
@@ -83,6 +98,7 @@ export function fallbackCapabilityMenu(
         : text('greetingEmpty', { title }),
     ...(canDescribe && { subtitle: text(count > 0 ? 'subtitlePick' : 'subtitleDescribe') }),
     groups: Array.from(groups, ([id, items]) => ({ id, items })),
+    ...(!canDescribe && { first: first.slice(0, 4) }),
     fallback: true,
   }
 }

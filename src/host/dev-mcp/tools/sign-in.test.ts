@@ -1,42 +1,15 @@
-import { createSecretKey } from 'node:crypto'
 import { expect, test } from 'vitest'
 import type { JsonObject } from '../../../base/record'
 import { useEngine } from '../../protocol/test/engine-for-tests'
 import { serve } from '../../protocol/test/servers'
-import * as verifiers from '../../protocol/test/verifiers'
+import { judgedSignIns } from '../../protocol/test/sign-ins'
+import { guardedBy } from '../../protocol/test/verifiers'
 import { agentTools, written } from '../test/agent-tools'
 
 const engine = useEngine()
 
-const ann = { username: 'ann', password: 'abc' }
-const basic = `Basic ${Buffer.from('ann:abc').toString('base64')}`
-const consumer = { consumerKey: 'me', consumerSecret: 'a', token: 't', tokenSecret: 'abc' }
-
-const kinds: [JsonObject, ReturnType<typeof verifiers.header>][] = [
-  [{ type: 'bearer', token: 'abc' }, verifiers.header('authorization', 'Bearer abc')],
-  [{ type: 'basic', ...ann }, verifiers.header('authorization', basic)],
-  [{ type: 'apikey', key: 'X-Key', value: 'abc' }, verifiers.header('x-key', 'abc')],
-  [{ type: 'apikey', key: 'sid', value: 'abc', in: 'cookie' }, verifiers.header('cookie', 'sid=abc')],
-  [{ type: 'digest', ...ann }, verifiers.digest('SHA-256', 'ann', 'abc')],
-  [{ type: 'oauth1', ...consumer }, verifiers.oauth1('HMAC-SHA1', 'a&abc')],
-  [
-    { type: 'jwt', secret: 'abc', payload: '{"sub": "ann"}' },
-    verifiers.token(createSecretKey(Buffer.from('abc')), { subject: 'ann' }),
-  ],
-  [{ type: 'hawk', authId: 'me', authKey: 'abc', includePayloadHash: true }, verifiers.hawk('me', 'abc')],
-  [
-    { type: 'aws4', accessKey: 'me', secretKey: 'abc' },
-    verifiers.aws4('me', 'abc', 'us-east-1', 'execute-api'),
-  ],
-  [
-    { type: 'ntlm', username: 'ann', password: 'password', domain: 'office' },
-    verifiers.ntlm('ann', 'OFFICE', '8846f7eaee8fb117ad06bdd830b7586c'),
-  ],
-  [{ type: 'edgegrid', accessToken: 'a', clientToken: 'b', clientSecret: 'abc' }, verifiers.edgegrid('abc')],
-]
-
-test.each(kinds)('an agent signs in with $type, in each tool that sends', async (auth, verify) => {
-  const url = await serve(verifiers.guardedBy(verify))
+test.each(judgedSignIns)('an agent signs in with $type, in each tool that sends', async (auth, verify) => {
+  const url = await serve(guardedBy(verify))
   const requestBody = { content: { 'application/json': { example: { name: 'Rex' } } } }
   const paths = { '/pets': { post: { requestBody, responses: { 200: { description: 'Welcome' } } } } }
   const document = { openapi: '3.1.0', info: { title: 'Pets', version: '1' }, servers: [{ url }], paths }

@@ -146,11 +146,12 @@ function openingBlocks(
 
 /** Whom to ask, and what one may do with the API. */
 function aboutLines(info: unknown, translate: Translate): string[] {
-  const lines = documentTerms(info).map(({ label, text, url }) =>
-    [`- ${translate(label)}: ${escaped(text)}`, url && !url.endsWith(text) && url]
-      .filter(Boolean)
-      .join(' — '),
-  )
+  const lines = documentTerms(info).map(({ label, places }) => {
+    const told = places.map(({ text, url }) =>
+      url.endsWith(text) || !url ? escaped(text) : `${escaped(text)} — ${url}`,
+    )
+    return `- ${translate(label)}: ${told.join(', ')}`
+  })
   return lines.length > 0 ? [lines.join('\n')] : []
 }
 

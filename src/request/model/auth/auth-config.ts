@@ -18,6 +18,8 @@ export interface AuthConfig {
   type: AuthKind
   /** Of the document's way to sign in, where the request follows it: all that follow one share what was entered. */
   scheme?: string
+  /** API keys that the document wants in the same request, by the names of their schemes. All who need one share it. */
+  keys?: Record<string, AuthConfig>
   /** As they were left when their user looked at another kind. */
   others?: Partial<Record<AuthKind, AuthConfig>>
   /** Names of the secrets that were entered before a restart, which keeps none: they have to be entered again. */

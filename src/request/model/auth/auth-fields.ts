@@ -25,6 +25,12 @@ export const writeAuthField = (
   value: FieldValue,
 ): AuthConfig => withField(auth, key, value, capability.requiresDesktop)
 
+/** What was entered for a key beside the sign-in. */
+export const writeKeyBeside = (auth: AuthConfig, name: string, value: string): AuthConfig => ({
+  ...auth,
+  keys: { ...auth.keys, [name]: withField(auth.keys?.[name] ?? { type: 'apikey' }, 'value', value) },
+})
+
 /** Whether the credential is a cookie, which travels with the others. */
 export const isCookie = ({ type, in: place }: AuthConfig): boolean => type === 'apikey' && place === 'cookie'
 

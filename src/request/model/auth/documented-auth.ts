@@ -10,11 +10,23 @@ export interface DocumentedAuth {
   auth: AuthConfig
 }
 
-/** How an operation wants to be called: the first way that we can go. Nothing where none is documented. */
+/**
+ * How an operation wants to be called: the first way that we can go. A way may ask for several credentials; beside the
+ * first there is room for keys. Nothing where none is documented.
+ */
 export function documentedAuth(document: OpenApiDocument, operation: Operation): DocumentedAuth | undefined {
-  for (const { name, scheme, scopes } of signInWays(document, { operation }).flat()) {
-    const auth = authOf(scheme, scopes)
-    if (auth) return { scheme: name, auth }
+  for (const way of signInWays(document, { operation })) {
+    const asked = way.flatMap(({ name, scheme, scopes }): DocumentedAuth[] => {
+      const auth = authOf(scheme, scopes)
+      return auth ? [{ scheme: name, auth }] : []
+    })
+    const isKey = ({ auth }: DocumentedAuth) => auth.type === 'apikey'
+    const first = asked.find((each) => !isKey(each)) ?? asked[0]
+    if (!first) continue
+    const keys = asked
+      .filter((each) => each !== first && isKey(each))
+      .map(({ scheme, auth }) => [scheme, auth])
+    return keys.length > 0 ? { ...first, auth: { ...first.auth, keys: Object.fromEntries(keys) } } : first
   }
   return undefined
 }
@@ -73,9 +85,15 @@ export function lacksCredentials({ type, parameters, ...auth }: AuthConfig): boo
   }
 }
 
+/** Whether that holds for the sign-in or for one of the keys beside it. */
+export const lacksAnyCredential = (auth: AuthConfig): boolean =>
+  lacksCredentials(auth) || Object.values(auth.keys ?? {}).some(lacksCredentials)
+
 /** A sign-in that only the document asks for, and nobody has filled in, is none: many servers do without. */
 export const filledAuth = (auth: AuthConfig): AuthConfig =>
-  auth.scheme !== undefined && lacksCredentials(auth) ? { type: 'none' } : auth
+  auth.scheme !== undefined && lacksCredentials(auth)
+    ? { type: 'none', ...(auth.keys && { keys: auth.keys }) }
+    : auth
 
 /** What to send. Whoever was signed in before a restart should hear what is missing now. */
 export const sentAuth = (auth: AuthConfig): AuthConfig => (auth.forgotten?.length ? auth : filledAuth(auth))

@@ -1,5 +1,5 @@
 import { fillBraces, findBraces } from '../../../base/names-in-braces'
-import { isRecord, type JsonObject } from '../../../base/record'
+import { isRecord, type JsonObject, recordOf } from '../../../base/record'
 import { openSignInFields } from '../../../openapi/secrets/credentials'
 import { holdsOnlyVariables } from '../../../openapi/secrets/stand-in'
 import type { AuthConfig } from './auth-config'
@@ -25,13 +25,15 @@ export function sanitizeStoredAuth(auth: unknown): AuthConfig {
   const parameters = isRecord(auth.parameters)
     ? pick(auth.parameters, openSignInFields, 'string', 'number', 'boolean')
     : {}
-  const others = Object.entries(isRecord(auth.others) ? auth.others : {})
+  const within = (name: 'others' | 'keys') => {
+    const kept = Object.entries(recordOf(auth[name])).map(([key, each]) => [key, sanitizeStoredAuth(each)])
+    return kept.length > 0 && { [name]: Object.fromEntries(kept) }
+  }
   const kept = {
     type: (typeof auth.type === 'string' && auth.type) || 'none',
     ...(typeof auth.scheme === 'string' && { scheme: auth.scheme }),
-    ...(others.length > 0 && {
-      others: Object.fromEntries(others.map(([kind, other]) => [kind, sanitizeStoredAuth(other)])),
-    }),
+    ...within('others'),
+    ...within('keys'),
     ...(Array.isArray(auth.forgotten) && { forgotten: auth.forgotten.map(String) }),
     ...pick(auth, ['username', 'key', 'in'], 'string'),
     ...(Object.keys(parameters).length > 0 && { parameters }),

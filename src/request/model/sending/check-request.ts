@@ -23,10 +23,15 @@ export function checkRequest(context: RequestContext): void {
     if (!capability?.protocols.includes(protocol)) throw refuse(auth.type)
     const empty = emptyAuthField(auth, capability)
     if (empty && !context.isAsItIs) {
-      const field = t(authFieldLabelKey(auth.type, empty))
+      const isKey = auth.type === 'apikey' && empty === 'value'
+      const field = isKey ? auth.key : t(authFieldLabelKey(auth.type, empty))
       // What needs no signature, a server can judge as it is.
       const fail = capability.requiresDesktop ? requestError : heldBack
       throw fail('sign_in', t('auth.oauth2.fieldRequired', { field }))
+    }
+    const lost = Object.values(auth.keys ?? {}).find(({ value, forgotten }) => !value && forgotten?.length)
+    if (lost && !context.isAsItIs) {
+      throw heldBack('sign_in', t('auth.oauth2.fieldRequired', { field: lost.key }))
     }
     const goesIntoQuery = auth.type === 'oauth2' && auth.parameters?.addTokenTo === 'queryParams'
     if (goesIntoQuery && isSessionProtocol(protocol)) throw refuse('OAuth 2.0 (query)')

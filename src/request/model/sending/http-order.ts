@@ -16,7 +16,7 @@ import { isResolvedByHost, type RequestContext } from './request-context'
  */
 export function httpOrder(request: PreparedRequest, context: RequestContext, parsed: ParsedOperation) {
   const { variables, baseUrl, isLiteral, isAsItIs } = context
-  const { others: _, ...auth } = context.auth
+  const { others: _, keys: __, ...auth } = context.auth
   const { settings, scripts, bodyType } = context.request
   const { timeoutMs, maxStreamMs, maxEvents, maxResponseSize, ...requester } = settings
   const { op } = parsed

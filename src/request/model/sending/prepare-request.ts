@@ -6,6 +6,7 @@ import { bodyFileOf } from '../body-formats'
 import { isFormType, isFullFormType } from '../form-rows'
 import { heldBack, requestError } from '../request-error'
 import { valueText } from '../value-text'
+import { withKeys } from './keys-beside'
 import { withoutOpenPairs } from './open-query'
 import { applyA2a } from './prepare-a2a'
 import type { PreparedRequest } from './prepared-request'
@@ -31,7 +32,7 @@ import { collectValues, type RequestValues } from './request-values'
 
 /** Where the request goes, and as whom. */
 export function connectionOf(context: RequestContext): Omit<PreparedRequest, 'payload'> {
-  const { path, query = {}, header = {}, cookie = {} } = requestValues(context)
+  const { path, query = {}, header = {}, cookie = {} } = withKeys(requestValues(context), context)
   const headers = requestHeaders(context, header)
   const isComplete = isResolvedByHost(context)
   if (!isComplete && !isLocalProcess(context)) authenticate(context, headers, query)

@@ -1,5 +1,6 @@
 import type { FunctionCode, Type, TypeCode } from '../../code'
 import type { Tracing } from '../../program/natives'
+import { once } from '../../program/once'
 import { type Module, outside, type Value } from '../../program/values'
 import { Marks, methodsOfType } from '../marks'
 import type { Reading } from '../routes'
@@ -22,9 +23,7 @@ interface Placed {
 const creates =
   /ConventionalControllers\s*\.\s*Create\(\s*typeof\((\w+)\)\.Assembly(?:[^;]{0,400}?RootPath\s*=\s*"([^"]*)")?/g
 
-function placesOf({ program, found }: Tracing): Placed[] {
-  const known = found.get('aspnet app services') as Placed[] | undefined
-  if (known) return known
+const placesOf = once(({ program }: Tracing): Placed[] => {
   const places = program.paths
     .filter((path) => path.endsWith('.cs') && /Module\w*\.cs$|Startup|Program/.test(path))
     .flatMap((path) => [...program.excerpt(path, 1, Number.POSITIVE_INFINITY).matchAll(creates)])
@@ -34,9 +33,8 @@ function placesOf({ program, found }: Tracing): Placed[] {
         start: `/api/${root}`,
       })),
     )
-  found.set('aspnet app services', places)
   return places
-}
+})
 
 const prefixes: Record<string, RegExp> = {
   GET: /^Get(?:List|All)?/,

@@ -1,4 +1,5 @@
 import { type Call, type Knowledge, methodsOf, type Native } from '../../program/natives'
+import { Noted } from '../../program/once'
 import { type Located, oneOf, outside, pathIn, unknown, type Value } from '../../program/values'
 import { each } from '../../types/basics'
 import { braces, type PathStyle } from '../path-styles'
@@ -77,20 +78,20 @@ const run: Native = (call) => {
   return unknown
 }
 
-const controllers = 'aspnet controllers'
+const controllers = new Noted<Router>()
 
 /** `group.MapControllers()` puts all controllers there. */
 const mapControllers: Native = ({ tracer, self }) => {
   const one = oneOf(self)
   const routers = Routers.of(tracer)
   if (one.is === 'outside' && one.data instanceof Router && !routers.apps.has(one.data))
-    tracer.found.set(controllers, one.data)
+    controllers.set(tracer, one.data)
   return outside('aspnet.Controllers')
 }
 
 /** A router for a controller, where all of them stand. */
 export function controllerRouter({ tracer }: Pick<Call, 'tracer'>): Router {
-  const holder = tracer.found.get(controllers) as Router | undefined
+  const holder = controllers.in(tracer)
   const router = Routers.of(tracer).make(style, !holder)
   holder?.add({ is: 'router', path: '', router })
   return router

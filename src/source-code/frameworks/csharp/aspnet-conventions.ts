@@ -1,4 +1,5 @@
 import type { Call, Knowledge, Tracing } from '../../program/natives'
+import { once } from '../../program/once'
 import {
   hole,
   isTrue,
@@ -29,12 +30,9 @@ interface Conventions {
   written: (name: string) => string
 }
 
-export function conventionsOf({ found }: Tracing): Conventions {
-  const known = found.get('aspnet conventions') as Conventions | undefined
-  const made: Conventions = known ?? { prefix: '', tokens: new Map(), written: (name) => name }
-  if (!known) found.set('aspnet conventions', made)
-  return made
-}
+export const conventionsOf = once(
+  (): Conventions => ({ prefix: '', tokens: new Map(), written: (name) => name }),
+)
 
 /** `UserRoles` becomes `user-roles`, as in the documentation of the framework. */
 

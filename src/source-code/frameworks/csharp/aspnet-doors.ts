@@ -1,5 +1,6 @@
 import type { SignIn } from '../../program/contract'
 import { type Call, methodsOf, type Property } from '../../program/natives'
+import { Noted, once } from '../../program/once'
 import { type Located, oneOf, outside } from '../../program/values'
 import { type DoorWords, doorAt } from '../../sign-in/doors'
 import { signInIn, strongest } from '../../sign-in/sign-ins'
@@ -19,9 +20,7 @@ const words: DoorWords = {
   args: [outside(visit)],
 }
 
-const known = 'aspnet doors'
-const doorsOf = ({ found }: Reading['tracer']) =>
-  (found.get(known) as Located<'function'>[] | undefined) ?? []
+const doorsOf = once((): Located<'function'>[] => [])
 
 const sourceOf = ({ program }: Reading['tracer'], { code, scope }: Located<'function'>) =>
   program.excerpt(scope.module.path, code.line, code.lastLine)
@@ -30,9 +29,9 @@ const sourceOf = ({ program }: Reading['tracer'], { code, scope }: Located<'func
 const letsInBySetting =
   /\bif\s*\(\s*!?\s*[\w.]*(?:settings|options|config)[\w.]*(?:log_?in|auth(?!or(?!i[sz]))|password|anonymous)\w*\s*\)(?:(?!\breturn\b|\b401\b|nauthorized)[\s\S]){0,600}?\b_?next(?:\.Invoke)?\(/i
 
-const lenient = 'aspnet lenient'
+const lenient = new Noted<true>()
 /** Whether anybody may be taken for a user, if the settings say so. */
-export const isLenient = ({ found }: Reading['tracer']): boolean => found.has(lenient)
+export const isLenient = (tracer: Reading['tracer']): boolean => lenient.in(tracer) === true
 
 /** Some only mean what has a mark of theirs. */
 const asksForMark = /\bGet(?:Metadata|CustomAttributes?)<(?!I?AllowAnonymous)/
@@ -49,9 +48,9 @@ export function noteDoor({ tracer, self, args, types }: Call): void {
   const door = method ? methodOf(method, meaning.code, meaning.module) : oneOf(args[0])
   if (door.is !== 'function') return
   const source = sourceOf(tracer, door)
-  if (letsInBySetting.test(source)) tracer.found.set(lenient, true)
+  if (letsInBySetting.test(source)) lenient.set(tracer, true)
   if (/\b401\b|Unauthorized|ChallengeAsync/.test(source) && !asksForMark.test(source))
-    tracer.found.set(known, [...doorsOf(tracer), door])
+    doorsOf(tracer).push(door)
 }
 
 /** Whether one of them surely sends a stranger away here. */

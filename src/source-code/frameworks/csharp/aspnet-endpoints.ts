@@ -2,7 +2,7 @@ import type { Reply } from '../../program/contract'
 import { type Call, type Knowledge, methodsOf, type Native } from '../../program/natives'
 import { type Outside, oneOf, outside, pathIn, plainTextOf, texts, unknown } from '../../program/values'
 import { each } from '../../types/basics'
-import { type Router, Routers, routerValue } from '../routes'
+import { type Router, Routers, routerValue, routerWith } from '../routes'
 import { statusOf } from '../status'
 import { branch, style } from './aspnet-branches'
 import { noteDoor } from './aspnet-doors'
@@ -14,7 +14,7 @@ import { placeGroup } from './aspnet-versions'
 // Endpoints without controllers: `app.MapGet("/cars", All)`.
 
 const routers = ['WebApplication', 'IEndpointRouteBuilder', 'RouteGroupBuilder']
-const routerOf = ({ tracer, self }: Call) => Routers.of(tracer).behind(self, style)
+const routerOf = routerWith(style)
 
 /** What is said of an endpoint after it is made: `.RequireAuthorization()`, `.WithTags("Todos")`. */
 interface Said {

@@ -2,6 +2,7 @@ import { type JsonObject, recordOf } from '../../../base/record'
 import type { FunctionCode, Parameter, Type, TypeCode } from '../../code'
 import { type Contract, formType } from '../../program/contract'
 import type { Call, Native } from '../../program/natives'
+import { Noted } from '../../program/once'
 import { isVague } from '../../program/vague'
 import {
   allOf,
@@ -16,16 +17,17 @@ import {
 } from '../../program/values'
 import { binary, each } from '../../types/basics'
 import { csharpName } from '../../types/csharp'
-import type { Schemas } from '../../types/schemas'
+import { schemasOf } from '../../types/schemas'
 import { type DocumentedAnswer, noteDocumented } from '../documented-answers'
 import { Marks } from '../marks'
 import type { Reading, Route } from '../routes'
 import { replyToErrors } from '../script-handlers'
 import { statusOf } from '../status'
 
-// What the handlers of ASP.NET take and answer, in controllers and without them.
+/** Something of the program makes answers of errors. */
+export const answersErrors = new Noted<true>()
 
-const schemasOf = ({ tracer }: Pick<Reading, 'tracer'>) => tracer.found.get('schemas') as Schemas
+// What the handlers of ASP.NET take and answer, in controllers and without them.
 
 /** What a handler gives back to say more than a value: a status, with or without a body. */
 interface Result {
@@ -157,7 +159,8 @@ function placeOf(
     /^From(?:Route|Query|Header|Form|Body|Services|KeyedServices)$|^AsParameters$/.test(name),
   )
   const name = plainTextOf(marks.named(mark, 'Name'))
-  const isComplex = typeof schema.$ref === 'string' && !recordOf(schemasOf(reading).resolved(schema)).enum
+  const isComplex =
+    typeof schema.$ref === 'string' && !recordOf(schemasOf(reading.tracer).resolved(schema)).enum
   switch (mark?.name) {
     case 'FromRoute':
       return { place: 'path', name }
@@ -207,7 +210,7 @@ function argumentFor(
 ): Value {
   const { contract, tracer, route } = reading
   const typed: Typed | undefined = parameter.type && { type: parameter.type, module, bound }
-  const schema = typed ? schemasOf(reading).ofType(typed) : {}
+  const schema = typed ? schemasOf(reading.tracer).ofType(typed) : {}
   const { place: said, name = parameter.name } = placeOf(parameter, marks, reading, schema, module)
   const isSent = said === 'body' && isPage && !parameter.marks.some((one) => one.name === 'FromBody')
   const place = isSent ? 'form' : said
@@ -234,7 +237,7 @@ function argumentFor(
       return instance
     case 'form': {
       const isFile = JSON.stringify(schema).includes('"format":"binary"')
-      const fields = JSON.stringify(schemasOf(reading).resolved(schema))
+      const fields = JSON.stringify(schemasOf(reading.tracer).resolved(schema))
       const isPlain = isPage && !fields.includes('"format":"binary"')
       if (schema.$ref && typed) contract.bodyAs(isPlain ? formType : 'multipart/form-data').typed = typed
       else {
@@ -251,7 +254,7 @@ function argumentFor(
       noteFields(
         contract,
         route,
-        recordOf(schemasOf(reading).resolved(schema).properties),
+        recordOf(schemasOf(reading.tracer).resolved(schema).properties),
         namesOf(reading, typed),
       )
       return instance
@@ -317,10 +320,7 @@ const unwrap = (type: Type | undefined): Type | undefined =>
 export function readHandler(reading: Reading, handler: Located<'function'>, isPage = false): void {
   const { tracer, contract } = reading
   const { code } = handler
-  const {
-    scope: { module },
-    bound,
-  } = handler
+  const { module } = handler.scope
   const marks = new Marks(tracer, module)
   const args = code.parameters.map((parameter) => argumentFor(reading, marks, parameter, handler, isPage))
   const { said, rest: unsaid } = notePromises(reading, marks, code)
@@ -328,7 +328,7 @@ export function readHandler(reading: Reading, handler: Located<'function'>, isPa
   const value = tracer.call(handler, args, module)
   contract.isFollowed = true
   noteAnswers(reading, handler, value, said)
-  noteDocumented(contract, schemasOf(reading), unsaid)
+  noteDocumented(contract, schemasOf(tracer), unsaid)
 }
 
 /** @param said the statuses of which an attribute says all */
@@ -339,7 +339,7 @@ function noteAnswers(
   said: ReadonlySet<string>,
 ): void {
   // Errors are answers where the program has something that makes them so.
-  if (tracer.found.has('aspnet errors')) replyToErrors({ tracer, contract })
+  if (answersErrors.in(tracer)) replyToErrors({ tracer, contract })
   const add = (status: string, reply: Parameters<Contract['reply']>[0]) => {
     if (!said.has(status)) contract.reply({ status, ...reply })
   }

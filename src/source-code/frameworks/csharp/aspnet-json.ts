@@ -2,7 +2,7 @@ import type { Knowledge, Native, Tracing } from '../../program/natives'
 import type { Module } from '../../program/values'
 import { each } from '../../types/basics'
 import { choicesAsText } from '../../types/csharp'
-import type { Schemas } from '../../types/schemas'
+import { schemasOf } from '../../types/schemas'
 
 /** `.AddJsonOptions(options => …)` says how the program writes all that it answers. */
 export const noteJson: Native = ({ tracer, args: [configure], self }) => {
@@ -12,7 +12,7 @@ export const noteJson: Native = ({ tracer, args: [configure], self }) => {
   const source = [own, ...sharedIn(tracer, scope.module, own)].join('\n')
   const choices = choicesAsText(source)
   const spelling = spellingIn(source)
-  const { habits } = tracer.found.get('schemas') as Schemas
+  const { habits } = schemasOf(tracer)
   if (choices !== undefined) habits.choices = choices
   if (spelling !== undefined) habits.spelling = spelling
   return self

@@ -1,5 +1,6 @@
 import type { FunctionCode, TypeCode } from '../../code'
 import type { Call, Knowledge, Tracing } from '../../program/natives'
+import { Noted } from '../../program/once'
 import { type Module, pathIn } from '../../program/values'
 import { joinPaths } from '../routes'
 
@@ -19,12 +20,12 @@ const verb = /^(Get|Post|Put|Patch|Delete)(?:Async|$)/
 
 /** What a method answers that says nothing of it itself. */
 export function odataRoute(
-  { found }: Tracing,
+  tracer: Tracing,
   controller: string,
   { name, parameters }: FunctionCode,
 ): { verb: string; path: string } | undefined {
   const method = verb.exec(name)?.[1]
-  const start = found.get('odata start') as string | undefined
+  const start = beginning.in(tracer)
   if (!method || start === undefined) return undefined
   const key = parameters.some((one) => one.name === 'key') ? '({key})' : ''
   return {
@@ -33,8 +34,9 @@ export function odataRoute(
   }
 }
 
+const beginning = new Noted<string>()
 const start = ({ tracer, args, self }: Call) => {
-  tracer.found.set('odata start', args[0]?.is === 'text' ? pathIn(args[0]) : '')
+  beginning.set(tracer, args[0]?.is === 'text' ? pathIn(args[0]) : '')
   return self
 }
 

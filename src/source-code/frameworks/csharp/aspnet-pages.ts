@@ -1,4 +1,5 @@
 import type { Call, Knowledge, Native, Tracing } from '../../program/natives'
+import { once } from '../../program/once'
 import {
   allOf,
   membersOf,
@@ -23,11 +24,8 @@ interface Page {
 
 type Addresses = Map<string, Page[]>
 
-const found = (tracer: Tracing): Addresses => {
-  const known = (tracer.found.get('aspnet pages') as Addresses | undefined) ?? new Map()
-  tracer.found.set('aspnet pages', known)
-  return known
-}
+const found = once((): Addresses => new Map())
+const areRead = once((tracer: Tracing) => readAll(tracer))
 
 /** `MapRoute("Json", "json/{action}", new { controller = "Json" })` */
 const anyAction = '*'
@@ -66,10 +64,7 @@ function readAll(tracer: Tracing): void {
 
 /** The addresses that a program names for an action; one in an area has none of those that are for others. */
 export function pagesOf(tracer: Tracing, controller: string, action: string, area: string): Page[] {
-  if (!tracer.found.has('aspnet pages')) {
-    found(tracer)
-    readAll(tracer)
-  }
+  if (found(tracer).size === 0) areRead(tracer)
   const pages = found(tracer)
   const own = pages.get(keyOf(controller, action)) ?? pages.get(keyOf(controller, anyAction)) ?? []
   return own.filter((one) => !area || one.area === area)

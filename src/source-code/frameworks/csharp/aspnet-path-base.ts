@@ -1,5 +1,6 @@
 import { projectAround, projectsWith } from '../../program/links/csharp'
 import type { Native, Tracing } from '../../program/natives'
+import { once } from '../../program/once'
 import { type Module, oneOf, plainTextOf, type Value } from '../../program/values'
 
 // `app.UsePathBase("/shop")`: a program answers below that path, too, and mostly whoever calls it finds it only there.
@@ -10,11 +11,7 @@ interface Place {
   folders: ReadonlySet<string>
 }
 
-const placesOf = ({ found }: Tracing): Place[] => {
-  const known = (found.get('aspnet path bases') as Place[] | undefined) ?? []
-  found.set('aspnet path bases', known)
-  return known
-}
+const placesOf = once((): Place[] => [])
 
 /** `new PathString("/shop")` */
 const textIn = (value: Value | undefined): string | undefined => {
@@ -23,7 +20,7 @@ const textIn = (value: Value | undefined): string | undefined => {
 }
 
 export const usePathBase: Native = ({ tracer, args, self }) => {
-  const started = tracer.found.get('started') as Module | undefined
+  const { started } = tracer
   const start = textIn(args[0])?.replace(/\/+$/, '')
   if (started && start) placesOf(tracer).push({ start, folders: projectsWith(tracer.program, started.path) })
   return self

@@ -1,5 +1,6 @@
 import type { TypeCode } from '../../code'
 import type { Tracing } from '../../program/natives'
+import { once } from '../../program/once'
 import { moduleOf } from '../../program/program'
 import type { Module } from '../../program/values'
 import { readCode } from '../../read-source'
@@ -50,9 +51,7 @@ interface Rule {
 }
 
 /** `options.Conventions.AuthorizeFolder("/Staff")` and its like; `MapRazorPages().RequireAuthorization()` closes all. */
-function rulesOf({ found, program }: Tracing): readonly Rule[] {
-  const known = found.get('aspnet razor rules') as readonly Rule[] | undefined
-  if (known) return known
+const rulesOf = once(({ program }: Tracing): readonly Rule[] => {
   const rules = program.paths.flatMap((path): Rule[] => {
     if (!path.endsWith('.cs')) return []
     const source = program.excerpt(path, 1, Number.POSITIVE_INFINITY)
@@ -75,25 +74,21 @@ function rulesOf({ found, program }: Tracing): readonly Rule[] {
       }),
     ]
   })
-  found.set('aspnet razor rules', rules)
   return rules
-}
+})
 
 /** `options.Conventions.AddPageRoute("/Staff/Index", "staff")` gives a page one more address. */
-function moreOf({ program, found }: Tracing, { page }: Place): string[] {
-  const known = (found.get('aspnet page routes') ?? []) as readonly [string, string][]
-  const all = found.has('aspnet page routes')
-    ? known
-    : program.paths.flatMap((path) =>
-        path.endsWith('.cs')
-          ? [...program.excerpt(path, 1, Number.POSITIVE_INFINITY).matchAll(addsPlace)].map(
-              ([, page = '', path = '']): [string, string] => [page, path],
-            )
-          : [],
-      )
-  found.set('aspnet page routes', all)
-  return all.flatMap(([of, path]) => (of === page ? [joinPaths('/', path)] : []))
-}
+const moreOf = (tracer: Tracing, { page }: Place): string[] =>
+  addedPlaces(tracer).flatMap(([of, path]) => (of === page ? [joinPaths('/', path)] : []))
+const addedPlaces = once(({ program }: Tracing) =>
+  program.paths.flatMap((path) =>
+    path.endsWith('.cs')
+      ? [...program.excerpt(path, 1, Number.POSITIVE_INFINITY).matchAll(addsPlace)].map(
+          ([, page = '', path = '']): [string, string] => [page, path],
+        )
+      : [],
+  ),
+)
 const addsPlace = /\.AddPageRoute\(\s*"([^"]*)"\s*,\s*"([^"]*)"/g
 
 /** Pages without a class beside them may have its methods in `@functions { … }`. */

@@ -1,5 +1,6 @@
 import type { FunctionCode, TypeCode } from '../../code'
 import type { Call, Knowledge, Native, Tracing } from '../../program/natives'
+import { Noted } from '../../program/once'
 import {
   isTrue,
   itemsOf,
@@ -30,7 +31,7 @@ interface Services {
   options: ReadonlyMap<string, Value>
 }
 
-const found = 'aspnet services'
+const servicesOf = new Noted<Services>()
 
 const addServices: Native = (call) => {
   const { tracer, args, self, module } = call
@@ -43,7 +44,7 @@ const addServices: Native = (call) => {
   const change = args.find((one) => one.is === 'function')
   if (change) tracer.call(change, [options], module)
   const router = Routers.of(tracer).make(style, true)
-  tracer.found.set(found, { router, options: options.members } satisfies Services)
+  servicesOf.set(tracer, { router, options: options.members })
   return routerValue('WebApplication', router)
 }
 
@@ -100,7 +101,7 @@ function routeOf(service: Service, method: FunctionCode): { verbs: string[]; pat
 
 /** Whether a class is such a service; then its methods are added. */
 export function readServiceBase(tracer: Tracing, code: TypeCode, module: Module): boolean {
-  const services = tracer.found.get(found) as Services | undefined
+  const services = servicesOf.in(tracer)
   if (!services || !buildsOnBase(tracer, code, module)) return false
   const made = tracer.call({ is: 'type', code, module, statics: new Map() }, [], module)
   const own = membersOf(made)
@@ -135,7 +136,7 @@ function add(
   handler: Located<'function'>,
   own: ReadonlyMap<string, Value>,
 ): Value | undefined {
-  const { router } = tracer.found.get(found) as Services
+  const { router } = servicesOf.in(tracer)!
   const self = routerValue('WebApplication', router)
   const args = [text(path), handler]
   const endpoint = map(verb)({ tracer, module, line, self, args, named: new Map(), types: [] })
@@ -161,7 +162,7 @@ const mapOwn =
     const own = membersOf(self)
     const handler = oneOf(args[0])
     const above = oneOf(own.get('super'))
-    if (!tracer.found.has(found) || handler.is !== 'function' || above.is !== 'outside') return undefined
+    if (!servicesOf.in(tracer) || handler.is !== 'function' || above.is !== 'outside') return undefined
     const start = pathIn(own.get('BaseUri') ?? above.args?.[0])
     const path = args[1] ? pathIn(args[1]) : handler.code.name.replace(/Async$/, '')
     return add(call, verb, joinPaths(start, path), handler, own)
@@ -195,8 +196,8 @@ export const serviceBases: Knowledge['calls'] = {
 
 /** `App.MapGet("/cars", AllAsync)`: each service has the program at hand. */
 export const serviceMembers: Knowledge['members'] = {
-  [`${base}.App`]: (_, { found: known }) => {
-    const services = known.get(found) as Services | undefined
+  [`${base}.App`]: (_, tracer) => {
+    const services = servicesOf.in(tracer)
     return services && routerValue('WebApplication', services.router)
   },
 }

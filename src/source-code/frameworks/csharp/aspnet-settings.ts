@@ -11,16 +11,8 @@ import {
   type Property,
   type Tracing,
 } from '../../program/natives'
-import {
-  type Module,
-  oneOf,
-  outside,
-  plainTextOf,
-  type Typed,
-  text,
-  unknown,
-  type Value,
-} from '../../program/values'
+import { once } from '../../program/once'
+import { oneOf, outside, plainTextOf, type Typed, text, unknown, type Value } from '../../program/values'
 import { each } from '../../types/basics'
 
 // `configuration["Api:Prefix"]` is said in `appsettings.json`.
@@ -37,8 +29,8 @@ function tryJson(source: string): unknown {
 }
 
 /** Each program has settings of its own; those beside the one that is being started hold. */
-export function settingNamed({ program, found: known }: Tracing, name: string): string | undefined {
-  const started = (known.get('started') as Module | undefined)?.path ?? ''
+export function settingNamed({ program, started: first }: Tracing, name: string): string | undefined {
+  const started = first?.path ?? ''
   const all = [...program.settings.keys()].filter((path) => file.test(path))
   const own = projectAround(program, started)
   const isOwn = (path: string) => own !== '' && projectAround(program, path) === own
@@ -129,12 +121,7 @@ const bind: Native = ({ tracer, self, args }) => {
   return undefined
 }
 
-const known = 'aspnet options'
-const sectionsOf = ({ found }: Tracing): Map<TypeCode, string> => {
-  const before = (found.get(known) as Map<TypeCode, string> | undefined) ?? new Map()
-  found.set(known, before)
-  return before
-}
+const sectionsOf = once((): Map<TypeCode, string> => new Map())
 
 /** `services.Configure<ApiOptions>(configuration.GetSection("Api"))` */
 export function noteOptions({ tracer, args, types }: Call): void {

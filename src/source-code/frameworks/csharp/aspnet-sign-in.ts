@@ -1,5 +1,6 @@
 import type { SignIn } from '../../program/contract'
 import type { Call, Native, Tracing } from '../../program/natives'
+import { Noted, once } from '../../program/once'
 import { membersOf, oneOf, outside, plainTextOf, unknown } from '../../program/values'
 import { signInBy, signInIn, signInWithCookie, signInWithHeader, strongest } from '../../sign-in/sign-ins'
 import { isTestFile } from '../../test-files'
@@ -9,11 +10,10 @@ import { refuses } from './aspnet-marks'
 
 // Who has to sign in to a program of ASP.NET, and how it knows them.
 
-function remember({ found }: Tracing, signIn: SignIn | undefined): void {
-  const known = found.get('aspnet sign-in') as SignIn | undefined
-  const best = strongest([known, signIn].filter((one) => one !== undefined))
-  if (best) found.set('aspnet sign-in', best)
-}
+const said = new Noted<SignIn>()
+
+const remember = (tracer: Tracing, signIn: SignIn | undefined): void =>
+  said.set(tracer, strongest([said.in(tracer), signIn].filter((one) => one !== undefined)))
 
 type Look = (call: Call) => void
 
@@ -35,7 +35,7 @@ const byClass: Look = ({ tracer, types }) => {
 /** `UseMiddleware<TokenReader>()` tells how people sign in where nobody else does. */
 export const lookAtMiddleware: Look = (call) => {
   noteDoor(call)
-  if (!call.tracer.found.has('aspnet sign-in')) byClass(call)
+  if (!said.in(call.tracer)) byClass(call)
 }
 
 /** `AddCookie("Shop", options => options.Cookie.Name = "shop")`; without one, its scheme names it. */
@@ -78,7 +78,7 @@ const each = (names: string, look: Look): Record<string, Native> =>
 /** @param isFiltered whether the filters of controllers stand before it, too */
 export function noteSignIn(reading: Reading, isAsked: boolean, isOpen = false, isFiltered = true): void {
   const { contract, tracer } = reading
-  const areAllAsked = tracer.found.has(closed) || (isFiltered && tracer.found.has(filtered))
+  const areAllAsked = closed.in(tracer) || (isFiltered && filtered.in(tracer))
   const isClosed = isClosedBefore(reading, isOpen)
   contract.isOpen = isOpen && !isClosed
   if (!isClosed && (isOpen || !(isAsked || areAllAsked))) return
@@ -86,18 +86,13 @@ export function noteSignIn(reading: Reading, isAsked: boolean, isOpen = false, i
     contract.gaps.add('auth-unknown')
     return
   }
-  const how =
-    (tracer.found.get('aspnet sign-in') as SignIn | undefined) ??
-    writtenSignIn(tracer) ??
-    signInAtDoors(tracer)
+  const how = said.in(tracer) ?? writtenSignIn(tracer) ?? signInAtDoors(tracer)
   if (how) contract.signedInBy(how)
   else contract.gaps.add('auth-unknown')
 }
 
 /** What a program says of it in code that nobody was seen to call. */
-function writtenSignIn({ found, program }: Tracing): SignIn | undefined {
-  const known = found.get('aspnet sign-in written') as (SignIn | undefined)[] | undefined
-  if (known) return known[0]
+const writtenSignIn = once(({ program }: Tracing): SignIn | undefined => {
   const ways = program.paths.flatMap((path): SignIn[] => {
     if (!path.endsWith('.cs') || isTestFile(path)) return []
     const source = program.excerpt(path, 1, Number.POSITIVE_INFINITY)
@@ -105,18 +100,16 @@ function writtenSignIn({ found, program }: Tracing): SignIn | undefined {
     const way = /\.AddJwtBearer\(/.test(source) ? signInBy('bearerAuth') : isHandler && signInIn(source)
     return way ? [way] : []
   })
-  const best = strongest(ways)
-  found.set('aspnet sign-in written', [best])
-  return best
-}
+  return strongest(ways)
+})
 
-const closed = 'aspnet closed'
+const closed = new Noted<true>()
 /** Controllers alone are. */
-const filtered = 'aspnet filtered'
+const filtered = new Noted<true>()
 const closing =
-  (what: string): Native =>
+  (what: Noted<true>): Native =>
   ({ tracer, self }) => {
-    tracer.found.set(what, true)
+    what.set(tracer, true)
     return self
   }
 
@@ -127,7 +120,7 @@ const addFilter: Native = ({ tracer, args, types, module }) => {
   const name = one.is === 'type' ? one.code.name : type?.is === 'named' ? type.name : ''
   const asks =
     /auth|permission|log_?in|token/i.test(name) && refuses(tracer, module, { name, args: [], line: 0 })
-  if (asks) tracer.found.set(filtered, true)
+  if (asks) filtered.set(tracer, true)
   return undefined
 }
 
@@ -136,7 +129,7 @@ export const signingIn: Record<string, Native> = {
   ...each('AddJwt', ({ tracer, named }) => {
     remember(tracer, signInBy('bearerAuth'))
     const all = oneOf(named.get('enableGlobalAuthorize'))
-    if (all.is === 'constant' && all.value === true) tracer.found.set(closed, true)
+    if (all.is === 'constant' && all.value === true) closed.set(tracer, true)
   }),
   ...each(
     'AddJwtBearer AddBearerToken AddAuthenticationJwtBearer AddMicrosoftIdentityWebApi AddMicrosoftIdentityWebApiAuthentication AddOAuth2Introspection AddIdentityServerAuthentication AddIdentityServerJwt AddIdentityApiEndpoints',
@@ -152,8 +145,7 @@ export const signingIn: Record<string, Native> = {
   ),
   'CookieAuthenticationOptions.Cookie.Name=': ({ tracer, args }) => {
     const name = plainTextOf(args[0])
-    const known = tracer.found.get('aspnet sign-in') as SignIn | undefined
-    if (name && known?.name === 'cookieAuth') tracer.found.set('aspnet sign-in', signInWithCookie(name))
+    if (name && said.in(tracer)?.name === 'cookieAuth') said.set(tracer, signInWithCookie(name))
     return undefined
   },
   // A program may ask for a sign-in wherever nobody says otherwise.

@@ -1,5 +1,6 @@
 import type { FunctionCode, TypeCode } from '../../code'
 import type { Tracing } from '../../program/natives'
+import { once } from '../../program/once'
 import type { Located, Module } from '../../program/values'
 import { foreignBase } from './aspnet-marks'
 
@@ -21,16 +22,11 @@ interface Source {
   text: string
 }
 
-function sourcesOf({ program, found }: Tracing): Source[] {
-  const known = found.get('aspnet route sources') as Source[] | undefined
-  const all =
-    known ??
-    program.paths.flatMap((path) =>
-      saysRoutes.test(path) ? { path, text: program.excerpt(path, 1, 10_000) } : [],
-    )
-  found.set('aspnet route sources', all)
-  return all
-}
+const sourcesOf = once(({ program }: Tracing): Source[] =>
+  program.paths.flatMap((path) =>
+    saysRoutes.test(path) ? { path, text: program.excerpt(path, 1, 10_000) } : [],
+  ),
+)
 
 /** Who says where the pages of a file stand: their area, else their project, else anybody. */
 function sourcesFor(tracer: Tracing, path: string): string[] {
@@ -51,9 +47,10 @@ const isArea = /AreaRegistration\.cs$/
 const conventional =
   /\bMap(?:Controller)?Route\(\s*(?:name:\s*)?"[^"]*",\s*(?:(?:pattern|template|url):\s*)?"\/?([^"{]*)\{controller\b(?:=(\w+))?[^}]*\}\/\{action\b(?:=(\w+))?[^}]*\}([^"]*)"/g
 
+const usualRoutes = once((): Map<string, UsualRoute | undefined> => new Map())
+
 export function usualRoute(tracer: Tracing, { path }: Module): UsualRoute | undefined {
-  const known = (tracer.found.get('aspnet usual routes') as Map<string, UsualRoute | undefined>) ?? new Map()
-  tracer.found.set('aspnet usual routes', known)
+  const known = usualRoutes(tracer)
   if (!known.has(path)) known.set(path, usualOf(sourcesFor(tracer, path)))
   return known.get(path)
 }
@@ -102,16 +99,17 @@ export const isWebApiAction = ({ name, exported, fixed }: FunctionCode): boolean
 export const verbOfName = ({ name }: FunctionCode): string =>
   /^(?:Get|Post|Put|Patch|Delete|Head|Options)/i.exec(name)?.[0].toUpperCase() ?? 'POST'
 
+const apiRules = once((tracer: Tracing) =>
+  sourcesOf(tracer).flatMap(({ text }) => [...text.matchAll(ofApi)].map(([, path]) => path!)),
+)
+
 /** Where such an action stands by the rules of its program: of several that look alike, its own name says which is meant. */
 export function webApiPath(
   tracer: Tracing,
   method: FunctionCode,
   all: readonly Located<'function'>[],
 ): string | undefined {
-  const known = tracer.found.get('aspnet web api') as string[] | undefined
-  const rules =
-    known ?? sourcesOf(tracer).flatMap(({ text }) => [...text.matchAll(ofApi)].map(([, path]) => path!))
-  tracer.found.set('aspnet web api', rules)
+  const rules = apiRules(tracer)
   const alike = all.filter(({ code }) => hasNoPlace(code) && looksOf(code) === looksOf(method))
   const rule = (alike.length > 1 && rules.find((one) => one.includes('{action}'))) || rules[0]
   return rule?.replace(/\/?\{(?!controller\b|action\b)(\w+)\??\}/g, (part, name) => {

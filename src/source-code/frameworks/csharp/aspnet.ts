@@ -10,7 +10,7 @@ import { branches, controllerRouter, style } from './aspnet-branches'
 import { conventions, conventionsOf } from './aspnet-conventions'
 import { aspnetDoors } from './aspnet-doors'
 import { closeAll, endpoints } from './aspnet-endpoints'
-import { madeResults, readHandler, results } from './aspnet-handlers'
+import { answersErrors, madeResults, readHandler, results } from './aspnet-handlers'
 import { json } from './aspnet-json'
 import { groupOf, isMadeAnswering, refuses, routeAttributes, routeMark, verbs } from './aspnet-marks'
 import { isOfOData, odata, odataRoute } from './aspnet-odata'
@@ -266,7 +266,7 @@ export const aspnet: Framework = {
     ...methodsOf(['Results', 'TypedResults', 'ControllerBase', 'Controller'], results),
     'any.UseStartup': startWith,
     ...each('any.UseMiddleware any.UseExceptionHandler any.AddExceptionHandler', ((call) => {
-      call.tracer.found.set('aspnet errors', true)
+      answersErrors.set(call.tracer, true)
       lookAtMiddleware(call)
       return call.self
     }) as Native),

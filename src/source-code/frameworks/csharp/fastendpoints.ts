@@ -1,6 +1,7 @@
 import { recordOf } from '../../../base/record'
 import type { Type, TypeCode } from '../../code'
 import type { Call, Native, Tracing } from '../../program/natives'
+import { Noted, once } from '../../program/once'
 import {
   isTrue,
   type Located,
@@ -15,7 +16,7 @@ import {
   type Value,
 } from '../../program/values'
 import { binary, each } from '../../types/basics'
-import type { Schemas } from '../../types/schemas'
+import { schemasOf } from '../../types/schemas'
 import type { Framework } from '../framework'
 import { Marks, methodOf, selfOf } from '../marks'
 import { braces } from '../path-styles'
@@ -52,18 +53,14 @@ interface Config {
   version?: string
   isVersionFirst?: boolean
 }
-const configOf = ({ found }: Tracing): Config => {
-  const known = found.get('fastendpoints config') as Config | undefined
-  const made = known ?? {}
-  if (!known) found.set('fastendpoints config', made)
-  return made
-}
+const configOf = once((): Config => ({}))
 
+const configured = new Noted<Said>()
 const current = ({ tracer }: Pick<Call, 'tracer'>): Said => {
-  const known = tracer.found.get('fastendpoints') as Said | undefined
+  const known = configured.in(tracer)
   if (known) return known
   const made: Said = { prefix: '', verbs: [], paths: [], isOpen: false, tags: [], replies: [] }
-  tracer.found.set('fastendpoints', made)
+  configured.set(tracer, made)
   return made
 }
 
@@ -117,7 +114,7 @@ function read(tracer: Tracing, module: Module): void {
     const configure = methodNamed(tracer, code, module, /^Configure$/)
     const marked = code.marks.filter(({ name }) => Object.hasOwn(verbs, name))
     if (!configure && marked.length === 0) continue
-    tracer.found.delete('fastendpoints')
+    configured.set(tracer, undefined)
     if (configure) tracer.call(configure, [], module)
     const said = current({ tracer })
     // `[HttpPost("/ping"), AllowAnonymous]` says the same in short.
@@ -161,7 +158,7 @@ function readEndpoint(
   module: Module,
 ): void {
   const { contract, tracer, route } = reading
-  const schemas = tracer.found.get('schemas') as Schemas
+  const schemas = schemasOf(tracer)
   contract.tags = said.tags
   contract.summary = said.summary ?? sentence(code.doc)
   contract.description = said.description
@@ -200,7 +197,7 @@ function readEndpoint(
     }
   }
   for (const reply of said.replies) contract.reply(reply)
-  tracer.found.set('fastendpoints response', response && { type: response, module })
+  responseType.set(tracer, response && { type: response, module })
   const [handler = unknown] = route.handlers
   const arg = request ? tracer.instance({ type: request, module }) : unknown
   const value = tracer.call(handler, [arg], module)
@@ -251,10 +248,12 @@ const verb =
     return unknown
   }
 
+const responseType = new Noted<Typed>()
+
 const reply =
   (status: string, hasBody = false): Native =>
   ({ tracer, args, named }) => {
-    const typed = tracer.found.get('fastendpoints response') as Typed | undefined
+    const typed = responseType.in(tracer)
     const own = args
       .slice(hasBody ? 1 : 0)
       .map(statusOf)

@@ -1,5 +1,6 @@
 import { Contract } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
+import { once } from '../../program/once'
 import { hole } from '../../program/values'
 import type { Route, Router } from '../routes'
 
@@ -13,11 +14,7 @@ interface Below {
 const mostEndings = 100
 const steps = 5000
 
-const waiting = ({ found }: Tracing): Below[] => {
-  const known = found.get('answers below') as Below[] | undefined
-  if (!known) found.set('answers below', [])
-  return known ?? waiting({ found } as Tracing)
-}
+const waiting = once((): Below[] => [])
 
 /** Notes a route that may stand for several. */
 export function noteBelow(tracer: Tracing, router: Router, route: Route): void {

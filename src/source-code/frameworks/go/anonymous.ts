@@ -1,5 +1,6 @@
 import type { Expression, FunctionCode, Statement } from '../../code'
 import type { Tracing } from '../../program/natives'
+import { once } from '../../program/once'
 import { allOf, type Located, oneOf, plainTextOf, Scope, typedIn } from '../../program/values'
 import { isHarmless } from '../../sign-in/names'
 import { statusOfError } from '../status'
@@ -134,11 +135,11 @@ interface Known {
   clues: Clues
 }
 
+const results = once((): Map<FunctionCode, Map<string, Known>> => new Map())
+
 /** Programs ask who somebody is in one place, and for each of their handlers. */
 function resultOf(walk: Walk, code: Located<'function'>, given: readonly Fact[]): Result {
-  const { found } = walk.tracer
-  const all = (found.get('anonymous in Go') ?? new Map()) as Map<FunctionCode, Map<string, Known>>
-  found.set('anonymous in Go', all)
+  const all = results(walk.tracer)
   const own = all.get(code.code) ?? new Map<string, Known>()
   all.set(code.code, own)
   // Functions of one piece of code may have other things at hand.

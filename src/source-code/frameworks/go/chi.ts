@@ -4,7 +4,7 @@ import { allOf, outside, pathIn, plainTextOf, unknown, type Value } from '../../
 import { each } from '../../types/basics'
 import type { Framework } from '../framework'
 import { patterns } from '../path-styles'
-import { type Reading, Routers, routerValue } from '../routes'
+import { type Reading, Routers, routerValue, routerWith } from '../routes'
 import { handlersIn } from '../script-handlers'
 import { statusOf } from '../status'
 import { httpKnowledge, partNamed, replyWith } from './handlers'
@@ -12,7 +12,7 @@ import { mounts, readHandler, routerIn } from './served'
 
 const style = patterns()
 const routers = ['chi.Mux', 'chi.Router']
-const routerOf = ({ tracer, self }: Call) => Routers.of(tracer).behind(self, style)
+const routerOf = routerWith(style)
 
 const route =
   (method: string): Native =>

@@ -11,14 +11,14 @@ import {
 import { each } from '../../types/basics'
 import type { Framework } from '../framework'
 import { patterns } from '../path-styles'
-import { joinPaths, type Route, Routers, routerValue } from '../routes'
+import { joinPaths, type Route, Routers, routerValue, routerWith } from '../routes'
 import { handlersIn } from '../script-handlers'
 import { httpKnowledge } from './handlers'
 import { mounts, readHandler } from './served'
 
 const style = patterns(true)
 const router = 'mux.Router'
-const routerOf = ({ tracer, self }: Call) => Routers.of(tracer).behind(self, style)
+const routerOf = routerWith(style)
 
 /** What a route says, in any order: `r.Name("list").Path("/users").Methods("GET").HandlerFunc(list)`. */
 interface Said {

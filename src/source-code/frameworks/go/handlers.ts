@@ -16,7 +16,7 @@ import {
 } from '../../program/values'
 import { binary, each } from '../../types/basics'
 import { goLimits, goName } from '../../types/go'
-import type { Schemas } from '../../types/schemas'
+import { schemasOf } from '../../types/schemas'
 import { statusOf } from '../status'
 import { negroni } from './negroni'
 import { itself, readdressed, request, routerIn, serve, serveWith, stripped, writer } from './served'
@@ -126,7 +126,7 @@ export function bindFields(
   const { tracer } = call
   const one = oneOf(into)
   const typed = one.is === 'instance' ? one.typed : one.is === 'object' ? one.type : undefined
-  const schemas = tracer.found.get('schemas') as Schemas
+  const schemas = schemasOf(tracer)
   const note = (of: Typed): void => {
     const meaning = tracer.meanings.of(of)
     const form = meaning.is === 'form' && meaning.type.is === 'object' ? meaning.type.fields : []

@@ -1,4 +1,5 @@
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
+import { once } from '../../program/once'
 import { oneOf, pathIn, plainTextOf, unknown } from '../../program/values'
 import { each } from '../../types/basics'
 import type { Framework } from '../framework'
@@ -22,12 +23,7 @@ function routerOf({ tracer, self }: Call): Router {
   return sharedRouter(tracer)
 }
 
-function sharedRouter(tracer: Tracing): Router {
-  const shared = tracer.found.get('http router') as Router | undefined
-  const router = shared ?? Routers.of(tracer).make(style, true)
-  tracer.found.set('http router', router)
-  return router
-}
+const sharedRouter = once((tracer: Tracing) => Routers.of(tracer).make(style, true))
 
 /** `mux.HandleFunc("GET /users/{id}", show)`; before Go 1.22 a path alone. */
 const handle: Native = (call) => {

@@ -1,6 +1,7 @@
 import { named } from '../../code'
 import { Contract } from '../../program/contract'
 import type { Call, Native, Tracing } from '../../program/natives'
+import { Noted } from '../../program/once'
 import {
   allOf,
   hole,
@@ -161,14 +162,14 @@ interface Served {
   taken: string
 }
 
-const servedNow = ({ found }: Tracing) => found.get('http served') as Served | undefined
+const servedNow = new Noted<Served>()
 
 /** The routers that a handler gives its requests to, and the addresses that it knows itself. */
 function servedBy(tracer: Tracing, handler: Located<'function'>): Router | undefined {
-  const before = servedNow(tracer)
+  const before = servedNow.in(tracer)
   const { contract } = tracer
   const router = Routers.of(tracer).make(httpStyle, true)
-  tracer.found.set('http served', { router, taken: '' } satisfies Served)
+  servedNow.set(tracer, { router, taken: '' })
   tracer.contract = new Contract('GET')
   tracer.contract.address = hole('address')
   const { module } = handler.scope
@@ -183,7 +184,7 @@ function servedBy(tracer: Tracing, handler: Located<'function'>): Router | undef
       router.add({ is: 'route', route })
     }
   } finally {
-    tracer.found.set('http served', before)
+    servedNow.set(tracer, before)
     tracer.contract = contract
   }
   return router.entries.length > 0 ? router : undefined
@@ -199,7 +200,7 @@ export const serveWith: Native = ({ tracer, self, args, module }) => {
     }, last as Value)
     return tracer.call(whole, args, module)
   }
-  const served = servedNow(tracer)
+  const served = servedNow.in(tracer)
   const router = served && routerIn(tracer, self)
   if (router && !Routers.of(tracer).isPart(router)) {
     served.router.add({ is: 'router', path: served.taken, router, isWhole: true })
@@ -210,7 +211,7 @@ export const serveWith: Native = ({ tracer, self, args, module }) => {
 
 /** `r.URL.Path = …`: who first writes another address leaves out what it begins with. */
 export const readdressed: Native = ({ tracer }) => {
-  const served = servedNow(tracer)
+  const served = servedNow.in(tracer)
   if (served) served.taken ||= tracer.contract.start
   return unknown
 }

@@ -1,5 +1,6 @@
 import type { Type } from '../../code'
 import type { Given, Knowledge, Tracing } from '../../program/natives'
+import { once } from '../../program/once'
 import { hasHole, type Located, list, type Module, text, type Value } from '../../program/values'
 import { Marks } from '../marks'
 import { settingNamed, withSettings } from './settings'
@@ -24,11 +25,12 @@ const propertyOf: Given = (mark, tracer, module) => {
   return said === undefined ? usual : text(withSettings(tracer.program, said, module.path))
 }
 
+const settingsMade = once((): Map<unknown, Value> => new Map())
+
 /** `@ConfigurationProperties("shop.web") class WebProperties`: the usual values, and what the settings say instead. */
 const configured: Given = (mark, tracer, module, type) => {
   if (!type) return undefined
-  const made = (tracer.found.get('java settings') as Map<unknown, Value> | undefined) ?? new Map()
-  tracer.found.set('java settings', made)
+  const made = settingsMade(tracer)
   const known = made.get(type.code)
   if (known) return known
   const start = new Marks(tracer, module).text(mark, 'prefix', 'value') ?? ''

@@ -4,6 +4,7 @@ import { listOperations } from '../../../openapi/path-item'
 import type { Expression, FunctionCode, Mark, TypeCode } from '../../code'
 import { folderOf, foldersAbove, joined } from '../../program/links/paths'
 import type { Tracing } from '../../program/natives'
+import { once } from '../../program/once'
 import type { Program } from '../../program/program'
 import type { Module } from '../../program/values'
 import { joinPaths } from '../routes'
@@ -173,15 +174,12 @@ const refersTo = (document: JsonObject, reference: string): JsonObject =>
     .reduce((one, key) => recordOf(one[key]), document)
 
 /** By the names of their methods, which several documents may have. */
-function promisedOf({ found, program }: Tracing): ReadonlyMap<string, readonly Promised[]> {
-  const known = found.get('java contracts') as ReadonlyMap<string, readonly Promised[]> | undefined
-  if (known) return known
+const promisedOf = once(({ program }: Tracing): ReadonlyMap<string, readonly Promised[]> => {
   const all = new Map<string, Promised[]>()
   for (const about of documentsOf(program))
     for (const [name, one] of promisedIn(program, ...about)) all.set(name, [one, ...(all.get(name) ?? [])])
-  found.set('java contracts', all)
   return all
-}
+})
 
 /** The files whose types keep such promises: they need name nothing of the framework. */
 export function* keepingContracts(tracer: Tracing): Generator<Module> {

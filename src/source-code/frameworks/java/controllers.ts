@@ -1,6 +1,7 @@
 import { type JsonObject, recordOf } from '../../../base/record'
 import type { Expression, FunctionCode, Mark, Parameter, Type, TypeCode } from '../../code'
 import type { Tracing } from '../../program/natives'
+import { once } from '../../program/once'
 import { isVague } from '../../program/vague'
 import {
   allOf,
@@ -15,7 +16,7 @@ import {
   type Value,
 } from '../../program/values'
 import { javaLimits } from '../../types/java'
-import type { Schemas } from '../../types/schemas'
+import { schemasOf } from '../../types/schemas'
 import { type DocumentedAnswer, noteDocumented } from '../documented-answers'
 import { Marks, methodOf } from '../marks'
 import type { Reading } from '../routes'
@@ -53,8 +54,6 @@ export const builtIn = (value: Value | undefined): Built | undefined => {
   const one = oneOf(value)
   return one.is === 'outside' && one.path === 'response' ? (one.data as Built) : undefined
 }
-
-const schemasOf = ({ tracer }: Pick<Reading, 'tracer'>) => tracer.found.get('schemas') as Schemas
 
 export function readMethod(
   reading: Reading,
@@ -113,7 +112,7 @@ export function readMethod(
     else contract.reply({ ...known, value: wrapped(value), mediaType: mediaType ?? 'application/json' })
   }
   replyToExceptions(reading)
-  noteDocumented(contract, schemasOf(reading), documentedIn(reading, marks, code))
+  noteDocumented(contract, schemasOf(reading.tracer), documentedIn(reading, marks, code))
 }
 
 /**
@@ -131,7 +130,7 @@ function documentedIn(reading: Reading, marks: Marks, code: FunctionCode): Docum
     const [item] = marksIn(argumentNamed(items, 'schema'))
     const one = marks.named(item ?? schema, 'implementation') ?? marks.named(mark, 'response')
     const isMany = item !== undefined || /List|Set/.test(marks.text(mark, 'responseContainer') ?? '')
-    const known = one && schemasOf(reading).ofValue(oneOf(one))
+    const known = one && schemasOf(reading.tracer).ofValue(oneOf(one))
     const description = plainTextOf(marks.named(mark, 'description') ?? marks.named(mark, 'message'))
     return [{ status, description, schema: known && isMany ? { type: 'array', items: known } : known }]
   })
@@ -212,7 +211,7 @@ function argumentFor(
     else contract.gaps.add('auth-unknown')
     return typed ? tracer.instance(typed) : unknown
   }
-  const schema = typed ? schemasOf(reading).ofType(typed) : {}
+  const schema = typed ? schemasOf(reading.tracer).ofType(typed) : {}
   const said = dialect.argument(parameter, marks, reading, schema)
   const { from, name = parameter.name, isOptional } = said
   const instance = typed ? tracer.instance(typed) : unknown
@@ -263,7 +262,7 @@ function argumentFor(
           .get(name),
       )
     case 'fields': {
-      const properties = Object.entries(recordOf(schemasOf(reading).resolved(schema).properties))
+      const properties = Object.entries(recordOf(schemasOf(reading.tracer).resolved(schema).properties))
       if (properties.length === 0) return note(contract.query.get(name))
       for (const [one, property] of properties) contract.query.get(one).schema = recordOf(property)
       return instance
@@ -285,7 +284,7 @@ function replyToExceptions({ tracer, contract }: Reading): void {
     const typed =
       one.is === 'object' || one.is === 'instance' ? (one.is === 'object' ? one.type : one.typed) : undefined
     const meaning = typed && tracer.meanings.of(typed)
-    const handled = (tracer.found.get('java errors') as Map<string, Built> | undefined)?.get(
+    const handled = errorsHandled(tracer).get(
       meaning?.is === 'defined' ? meaning.code.name : one.is === 'outside' ? one.path.replace('()', '') : '',
     )
     const mark =
@@ -307,11 +306,11 @@ function replyToExceptions({ tracer, contract }: Reading): void {
 }
 
 /** `@ExceptionHandler(NotFound.class)`: what an error of that type is answered with. */
+const errorsHandled = once((): Map<string, Built> => new Map())
+
 export function noteHandlers(tracer: Tracing, type: TypeCode, module: Module): void {
   const marks = new Marks(tracer, module)
-  const known =
-    (tracer.found.get('java errors') as Map<string, Built> | undefined) ?? new Map<string, Built>()
-  tracer.found.set('java errors', known)
+  const known = errorsHandled(tracer)
   for (const code of type.methods) {
     const mark = marks.find(code, 'ExceptionHandler')
     if (!mark) continue

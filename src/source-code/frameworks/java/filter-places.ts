@@ -1,5 +1,6 @@
 import type { Argument, TypeCode } from '../../code'
 import type { Native, Tracing } from '../../program/natives'
+import { once } from '../../program/once'
 import {
   type Module,
   oneOf,
@@ -17,12 +18,9 @@ import { guardIn, putGuard } from './guards'
 // Filters that say themselves before which addresses they stand, or that a module of servlets puts there.
 
 const bases = ['Filter', 'HttpFilter', 'GenericFilterBean', 'OncePerRequestFilter']
-const read = 'java web filters'
 
 /** `@WebFilter(urlPatterns = "/*", initParams = @WebInitParam(name = "open", value = "/login"))` */
-export function readWebFilters(tracer: Tracing): void {
-  if (tracer.found.has(read)) return
-  tracer.found.set(read, true)
+export const readWebFilters = once((tracer: Tracing): void => {
   readServletModules(tracer)
   for (const module of new Set(bases.flatMap((base) => tracer.program.building('java', base))))
     for (const type of isTestFile(module.path) ? [] : module.types.values()) {
@@ -34,7 +32,7 @@ export function readWebFilters(tracer: Tracing): void {
       const guard = guardIn({ tracer, module }, filter, /^doFilter/)
       if (guard) putGuard(tracer, guard, marks.paths(mark, 'value', 'urlPatterns'))
     }
-}
+})
 
 /** `class Doors extends ServletModule`: somebody hands it to a container, which calls this. */
 function readServletModules(tracer: Tracing): void {

@@ -1,6 +1,7 @@
 import type { CodePlace } from '../../../codescan/model/records'
 import type { Expression, Mark, Parameter } from '../../code'
 import type { Tracing } from '../../program/natives'
+import { Noted, once } from '../../program/once'
 import { type Module, plainTextOf } from '../../program/values'
 import { isTestFile } from '../../test-files'
 import { opensToAll } from './marks'
@@ -108,27 +109,21 @@ export function* guardSources(tracer: Tracing): Generator<string> {
 const asksHelper = /\bnew\s+(\w*(?:Auth(?!or)|Token|Session|ApiKey)\w*(?<!Exception))\(/g
 
 /** `context.addFilter(authentication, "/api/*", …)` where a program starts its server. */
-export function noteFilters({ found }: Tracing, source: string): void {
-  if (addsGuard.test(source)) found.set('java filters', true)
+export function noteFilters(tracer: Tracing, source: string): void {
+  if (addsGuard.test(source)) addedGuard.set(tracer, true)
 }
+const addedGuard = new Noted<true>()
 const addsGuard = /\baddFilter\w*\([^;]*(?:auth(?!or(?!i[sz]))|log_?in|token|security|shiro)/i
 
 /** Whether one of them sends people away who have not signed in, of which interceptors say for whom they are. */
-export function areFiltered(tracer: Tracing): boolean {
-  const known = tracer.found.get('java filters') as boolean | undefined
-  const are = known ?? isSaidIn(sources(tracer, filters), refuses)
-  tracer.found.set('java filters', are)
-  return are
-}
+export const areFiltered = (tracer: Tracing): boolean => addedGuard.in(tracer) ?? someFilterRefuses(tracer)
+const someFilterRefuses = once((tracer: Tracing): boolean => isSaidIn(sources(tracer, filters), refuses))
 
-export function areWatched(tracer: Tracing): boolean {
-  const known = tracer.found.get('java interceptors') as boolean | undefined
-  const are =
-    known ??
-    (isSaidIn(sources(tracer, interceptors), refuses) || isSaidIn(sources(tracer, configurers), putsGuard))
-  tracer.found.set('java interceptors', are)
-  return are || areFiltered(tracer)
-}
+export const areWatched = (tracer: Tracing): boolean => areIntercepted(tracer) || areFiltered(tracer)
+const areIntercepted = once(
+  (tracer: Tracing): boolean =>
+    isSaidIn(sources(tracer, interceptors), refuses) || isSaidIn(sources(tracer, configurers), putsGuard),
+)
 
 interface Resolver {
   /** The annotations of the parameters that it fills in, or their types. */
@@ -144,17 +139,14 @@ function namesIn(source: string): string[] {
   return (marks.length > 0 ? marks : [...own.matchAll(/\b(\w+)\.class\b/g)]).map(([, name]) => name!)
 }
 
-function resolversOf(tracer: Tracing): readonly Resolver[] {
-  const known = tracer.found.get('java resolvers') as Resolver[] | undefined
-  if (known) return known
+const resolversOf = once((tracer: Tracing): readonly Resolver[] => {
   const found = [...sources(tracer, resolvers)].flatMap((source): Resolver[] =>
     /token|session|login|auth|user/i.test(source)
       ? [{ names: new Set(namesIn(source)), refuses: refuses.test(source) }]
       : [],
   )
-  tracer.found.set('java resolvers', found)
   return found
-}
+})
 
 /** Whether a parameter is filled in with who asks: `@Caller User user`; surely, if nobody else gets through. */
 export function isCaller(tracer: Tracing, { marks, type }: Parameter): 'surely' | 'maybe' | undefined {

@@ -1,5 +1,6 @@
 import type { FunctionCode, TypeCode } from '../../code'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
+import { once } from '../../program/once'
 import { type Located, type Module, oneOf, outside, textOf, type Value } from '../../program/values'
 import { each } from '../../types/basics'
 import { methodOf, selfOf } from '../marks'
@@ -72,11 +73,7 @@ export function interceptedAt(
   })
 }
 
-function interceptorsOf({ found }: Tracing): Interceptor[] {
-  const known = (found.get('spring interceptors') as Interceptor[] | undefined) ?? []
-  found.set('spring interceptors', known)
-  return known
-}
+const interceptorsOf = once((): Interceptor[] => [])
 
 /** `if (token == null) return true;` */
 const letsStrangersPass =

@@ -1,5 +1,6 @@
 import type { TypeCode } from '../../code'
 import type { Tracing } from '../../program/natives'
+import { once } from '../../program/once'
 import { hole, type Module, plainTextOf } from '../../program/values'
 import { joinPaths } from '../routes'
 import { addressChanges, noteFilters } from './filters'
@@ -18,11 +19,7 @@ interface Place {
   names?: ReadonlySet<string>
 }
 
-const saidOf = ({ found }: Tracing): Place[] => {
-  const known = (found.get('jaxrs places') as Place[] | undefined) ?? []
-  found.set('jaxrs places', known)
-  return known
-}
+const saidOf = once((): Place[] => [])
 
 /** @param type the class that lists the resources, if any */
 export function notePlace(tracer: Tracing, { path }: Module, start: string, type?: TypeCode): void {

@@ -1,5 +1,6 @@
 import type { TypeCode } from '../../code'
 import type { Tracing } from '../../program/natives'
+import { Noted, once } from '../../program/once'
 import type { Located, Module } from '../../program/values'
 import { signInBy } from '../../sign-in/sign-ins'
 import type { Reading } from '../routes'
@@ -14,11 +15,11 @@ import { noteWay } from './sign-in'
 /** Dropwizard's feature puts who asks for a login before all methods that speak of roles, be it of all of them. */
 const feature = /\bAuthDynamicFeature\s*[<(.]/
 const speaksOfRoles = /^(?:RolesAllowed|PermitAll|DenyAll)$/
-const known = 'dropwizard roles'
+const knowsRoles = new Noted<true>()
 
 export function noteFeature(tracer: Tracing, source: string): void {
   if (!feature.test(source)) return
-  tracer.found.set(known, true)
+  knowsRoles.set(tracer, true)
   if (/\bOAuthCredentialAuthFilter\b/.test(source)) noteWay(tracer, signInBy('bearerAuth'))
   if (/\bBasicCredentialAuthFilter\b/.test(source)) noteWay(tracer, signInBy('basicAuth'))
 }
@@ -27,7 +28,7 @@ export function noteFeature(tracer: Tracing, source: string): void {
 export function noteAccess(reading: Reading, type: TypeCode, { code }: Located<'function'>): void {
   const { tracer, contract } = reading
   const isAsked =
-    tracer.found.has(known) && [...code.marks, ...type.marks].some(({ name }) => speaksOfRoles.test(name))
+    knowsRoles.in(tracer) && [...code.marks, ...type.marks].some(({ name }) => speaksOfRoles.test(name))
   if (isAsked) contract.isOpen = false
   if (isAsked || (!contract.isOpen && closesAll(tracer))) askForSignIn(reading)
 }
@@ -50,9 +51,7 @@ function isForSome(tracer: Tracing, { name }: TypeCode): boolean {
 }
 
 /** `class SignedIn implements ContainerRequestFilter` stands before all resources, unless a mark binds it to some. */
-function closesAll(tracer: Tracing): boolean {
-  const known = tracer.found.get('jaxrs closed') as boolean | undefined
-  if (known !== undefined) return known
+const closesAll = once((tracer: Tracing): boolean => {
   const isBound = ({ marks }: TypeCode, module: Module) =>
     marks.some(({ name }) => {
       const type = tracer.names.find(module, name, 'type')
@@ -70,6 +69,5 @@ function closesAll(tracer: Tracing): boolean {
       )
     }),
   )
-  tracer.found.set('jaxrs closed', closes)
   return closes
-}
+})

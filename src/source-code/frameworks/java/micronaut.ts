@@ -1,5 +1,6 @@
 import type { FunctionCode, Mark, TypeCode } from '../../code'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
+import { once } from '../../program/once'
 import { type Module, oneOf, plainTextOf, unknown } from '../../program/values'
 import { each } from '../../types/basics'
 import type { Framework } from '../framework'
@@ -82,16 +83,13 @@ function read(tracer: Tracing, module: Module): void {
 }
 
 /** Where the framework looks who comes, it lets nobody in unless somebody says so. */
-function isClosed({ program, found }: Tracing): boolean {
-  const known = found.get('micronaut closed') as boolean | undefined
+const isClosed = once(({ program }: Tracing): boolean => {
   const texts = [...program.settings.values()]
-  const is =
-    known ??
-    (texts.some((text) => text.includes('micronaut-security')) &&
-      !texts.some((text) => text.includes('isAnonymous()')))
-  found.set('micronaut closed', is)
-  return is
-}
+  return (
+    texts.some((text) => text.includes('micronaut-security')) &&
+    !texts.some((text) => text.includes('isAnonymous()'))
+  )
+})
 
 /** `@Error(exception = NotFound.class)` */
 const withHandlers = (type: TypeCode): TypeCode => ({

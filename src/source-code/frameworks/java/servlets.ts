@@ -2,6 +2,7 @@ import type { Type, TypeCode } from '../../code'
 import { builtOf } from '../../program/links/parts'
 import { sharedFolders } from '../../program/links/paths'
 import { type Call, type Knowledge, methodsOf, type Native, type Tracing } from '../../program/natives'
+import { once } from '../../program/once'
 import {
   allOf,
   hasHole,
@@ -52,12 +53,7 @@ interface Said {
   made: Context[]
 }
 
-const saidOf = ({ found }: Tracing): Said => {
-  const known = found.get('java servlets') as Said | undefined
-  const made = known ?? { servlets: [], contexts: [], made: [] }
-  if (!known) found.set('java servlets', made)
-  return made
-}
+const saidOf = once((): Said => ({ servlets: [], contexts: [], made: [] }))
 
 /** `/api/*` has all below `/api`; others, such as `*.do`, say nothing of how addresses begin. */
 const startOf = (pattern: string): string | undefined => /^(?=\/)([^*]*?)\/?\*?$/.exec(pattern)?.[1]
@@ -225,17 +221,16 @@ const addMapping: Native = (call) => {
   return call.self
 }
 
-const mappedLater = 'java servlets by name'
+const mappedLater = once((): Map<string, Value> => new Map())
 
 /** `Tomcat.addServlet(context, "api", servlet)`, and then `context.addServletMappingDecoded("/api/*", "api")` */
 function addNamed({ tracer, args: [, name, servlet] }: Call): Value {
-  const named = (tracer.found.get(mappedLater) as Map<string, Value> | undefined) ?? new Map()
-  tracer.found.set(mappedLater, named.set(textOf(name) ?? '', servlet))
+  if (servlet) mappedLater(tracer).set(textOf(name) ?? '', servlet)
   return outside('ServletRegistration', { args: servlet ? [servlet] : [] })
 }
 
 const mapNamed: Native = (call) => {
-  const named = call.tracer.found.get(mappedLater) as Map<string, Value> | undefined
+  const named = mappedLater(call.tracer)
   const [pattern, name] = call.args
   if (pattern) note(call, named?.get(textOf(name) ?? ''), [pattern])
   return unknown

@@ -1,5 +1,6 @@
 import type { SignIn } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
+import { Noted } from '../../program/once'
 import { signInBy, signInIn, signInWithCookie, signInWithHeader, strongest } from '../../sign-in/sign-ins'
 import { isTestFile } from '../../test-files'
 import { guardSources } from './filters'
@@ -18,12 +19,11 @@ const bySettings: [RegExp[], SignIn][] = [
 ]
 const isSettings = /\.properties$|\.ya?ml$|(?:^|\/)web\.xml$/
 
-const heard = 'java sign-ins'
+const heard = new Noted<readonly SignIn[]>()
 
 /** `http.httpBasic()`, as far as somebody has followed that. */
-export function noteWay({ found }: Tracing, signIn: SignIn): void {
-  found.set(heard, [...((found.get(heard) as SignIn[] | undefined) ?? []), signIn])
-}
+export const noteWay = (tracer: Tracing, signIn: SignIn): void =>
+  heard.set(tracer, [...(heard.in(tracer) ?? []), signIn])
 
 /** `sa-token: { token-name: shop-token }`: this one has a name of its own for it. */
 function tokenNamed(settings: readonly string[]): SignIn | undefined {
@@ -35,8 +35,8 @@ function tokenNamed(settings: readonly string[]): SignIn | undefined {
 
 /** What the code of the program calls says most, then its settings, then what looks at requests in its own way. */
 export function signInOf(tracer: Tracing): SignIn | undefined {
-  const { found, program } = tracer
-  const known = found.get(heard) as SignIn[] | undefined
+  const { program } = tracer
+  const known = heard.in(tracer)
   if (known) return strongest(known)
   const settings = [...program.settings].flatMap(([path, text]) =>
     isSettings.test(path) && !/(?:^|\/)test\//.test(path) ? [text] : [],
@@ -47,7 +47,7 @@ export function signInOf(tracer: Tracing): SignIn | undefined {
   const set = said ?? (isOpenId ? signInBy('bearerAuth') : tokenNamed(settings))
   const read = set ? [set] : [...guardSources(tracer)].flatMap((source) => signInIn(source) ?? [])
   if (read.length === 0) read.push(...sessionOf(tracer))
-  found.set(heard, read)
+  heard.set(tracer, read)
   return strongest(read)
 }
 

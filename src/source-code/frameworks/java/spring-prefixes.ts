@@ -1,5 +1,6 @@
 import type { TypeCode } from '../../code'
 import { type Call, type Knowledge, methodsOf, type Native, type Tracing } from '../../program/natives'
+import { once } from '../../program/once'
 import {
   constant,
   decided,
@@ -33,11 +34,7 @@ interface Prefix {
 
 const configurer = 'PathMatchConfigurer'
 
-const prefixesOf = ({ found }: Tracing): Prefix[] => {
-  const known = (found.get('spring prefixes') as Prefix[] | undefined) ?? []
-  found.set('spring prefixes', known)
-  return known
-}
+const prefixesOf = once((): Prefix[] => [])
 
 /** Looks for a method that says it, as `WebMvcConfigurer` has one, and for things that have such a method. */
 export function readPrefixes(tracer: Tracing, type: TypeCode, module: Module): void {

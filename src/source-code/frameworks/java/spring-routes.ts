@@ -13,7 +13,7 @@ import {
 import { each } from '../../types/basics'
 import { methodOf } from '../marks'
 import { braces } from '../path-styles'
-import { type Reading, Router, Routers, routerValue } from '../routes'
+import { type Reading, Router, Routers, routerValue, routerWith } from '../routes'
 import { followHandlers } from '../script-handlers'
 import { statusOf } from '../status'
 import { type Built, built, builtIn } from './controllers'
@@ -23,7 +23,7 @@ import { type Built, built, builtIn } from './controllers'
 export const style = braces()
 const verbs = 'GET POST PUT PATCH DELETE HEAD OPTIONS'.split(' ')
 const routes = 'spring.Routes'
-const routerOf = ({ tracer, self }: Call) => Routers.of(tracer).behind(self, style)
+const routerOf = routerWith(style)
 
 /** `GET("/users").and(accept(APPLICATION_JSON))` */
 interface Predicate {

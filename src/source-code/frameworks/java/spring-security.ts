@@ -1,6 +1,7 @@
 import type { TypeCode } from '../../code'
 import type { SignIn } from '../../program/contract'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
+import { Noted, once } from '../../program/once'
 import {
   holes,
   type Module,
@@ -43,14 +44,11 @@ interface Chain {
   usual?: SignIn
 }
 
-function chainsOf({ found, program }: Tracing): Chain[] {
-  const known = found.get('spring chains') as Chain[] | undefined
-  if (known) return known
+const chainsOf = once(({ program }: Tracing): Chain[] => {
   const rules = [...constraintsOf(program)]
   const chains: Chain[] = rules.length > 0 ? [{ rules, ways: [] }] : []
-  found.set('spring chains', chains)
   return chains
-}
+})
 
 const takesRules = /^(?:(?:Server)?Http|Web)Security$/
 
@@ -61,11 +59,11 @@ export function readSecurity(tracer: Tracing, type: TypeCode, module: Module): v
     const isChain = names.slice(1).some((one) => one?.is === 'named' && takesRules.test(one.name))
     if (!isChain && !isCustomizer) continue
     const chain: Chain = { file: module.path, rules: [], ways: [] }
-    tracer.found.set('spring chain', chain)
+    chainNow.set(tracer, chain)
     const made = tracer.call(methodOf(code, type, module), [], module)
     // `return web -> web.ignoring().requestMatchers("/ping")`
     if (isCustomizer) tracer.call(made, [outside('WebSecurity')], module)
-    tracer.found.delete('spring chain')
+    chainNow.set(tracer, undefined)
     if (chain.rules.length === 0) continue
     chainsOf(tracer).push(chain)
     // Its file names what looks at who comes, if the chain doesn't: `new BearerTokenExtractor()`.
@@ -107,7 +105,10 @@ export function readSecurityFiles(tracer: Tracing): void {
   }
 }
 
-const chainIn = ({ tracer }: Pick<Call, 'tracer'>) => tracer.found.get('spring chain') as Chain | undefined
+/** The one that is being put together. */
+const chainNow = new Noted<Chain>()
+const ofShiro = new Noted<Chain>()
+const chainIn = ({ tracer }: Pick<Call, 'tracer'>) => chainNow.in(tracer)
 
 /** `/users/**` also means `/users` itself, and `/api/**` + `/login` what stands just below `/api`. */
 function fits(pattern: string, path: string): boolean {
@@ -342,13 +343,13 @@ export const springSecurity: Record<string, Native> = {
     return self
   },
   'any.addPathDefinition': ({ tracer, args, self }) => {
-    const chain: Chain = (tracer.found.get('shiro chain') as Chain | undefined) ?? {
+    const chain: Chain = ofShiro.in(tracer) ?? {
       rules: [],
       ways: [],
       usual,
     }
     if (chain.rules.length === 0) chainsOf(tracer).push(chain)
-    tracer.found.set('shiro chain', chain)
+    ofShiro.set(tracer, chain)
     chain.rules.push(shiroRule(plainTextOf(args[0]) ?? '/**', args[1]))
     return self
   },

@@ -3,6 +3,7 @@ import { recordOf } from '../../../base/record'
 import type { FunctionCode, Mark, Parameter, TypeCode } from '../../code'
 import { foldersAbove, within } from '../../program/links/paths'
 import type { Call, Knowledge, Native, Tracing } from '../../program/natives'
+import { once } from '../../program/once'
 import {
   itemsOf,
   type Located,
@@ -41,12 +42,7 @@ interface Places {
   to?: Router
 }
 
-function placesOf({ found }: Tracing): Places {
-  const known = found.get('decorated') as Places | undefined
-  const made: Places = known ?? { prefix: '', of: new Map(), above: new Map() }
-  found.set('decorated', made)
-  return made
-}
+const placesOf = once((): Places => ({ prefix: '', of: new Map(), above: new Map() }))
 
 /** `[UserController, …]`, or the names of files. */
 function notePlace(tracer: Tracing, prefix: string, controllers: Value | undefined): void {

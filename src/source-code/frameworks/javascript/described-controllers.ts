@@ -19,7 +19,7 @@ import {
   type Value,
 } from '../../program/values'
 import { each } from '../../types/basics'
-import type { Schemas } from '../../types/schemas'
+import { schemasOf } from '../../types/schemas'
 import type { PathStyle } from '../path-styles'
 import { type Reading, Router, Routers, routerValue } from '../routes'
 import { keepPromises } from '../script-handlers'
@@ -112,7 +112,7 @@ function routerFor(
   router.prefix = start.includes('{') ? '' : start.replace(/\/+$/, '')
   const parts = recordOf(document.components)
   const schemes = recordOf(parts.securitySchemes)
-  const { components } = tracer.found.get('schemas') as Schemas
+  const { components } = schemasOf(tracer)
   for (const [name, schema] of Object.entries(recordOf(parts.schemas)))
     if (!components.has(name)) components.set(name, recordOf(schema))
   for (const [path, item] of Object.entries(recordOf(document.paths))) {

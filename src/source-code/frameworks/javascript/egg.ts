@@ -1,4 +1,5 @@
 import type { Call, Knowledge, Native, Tracing } from '../../program/natives'
+import { Noted } from '../../program/once'
 import { type Module, oneOf, outside, pathIn, plainTextOf, unknown, type Value } from '../../program/values'
 import type { PathStyle } from '../path-styles'
 import { Routers, routerValue } from '../routes'
@@ -6,6 +7,8 @@ import { Routers, routerValue } from '../routes'
 // A program whose folders say what is in them: `app/router.js` is handed an app, which has all of `app/controller/`.
 
 const app = 'egg.Application'
+const folderOfApp = new Noted<string>()
+const routerOfApp = new Noted<Value>()
 const controllers = 'egg.Controllers'
 
 /** A file or a folder of controllers by the name that the program gives it: `user_info.js` is `userInfo`. */
@@ -42,8 +45,8 @@ const actions: [name: string, method: string, path: string][] = [
 /** `home.index` means that method of that file. */
 export function named({ tracer, module }: Call, handler: Value): Value {
   const said = plainTextOf(handler)
-  const root = tracer.found.get(app)
-  if (said === undefined || typeof root !== 'string') return handler
+  const root = folderOfApp.in(tracer)
+  if (said === undefined || root === undefined) return handler
   return said
     .split('.')
     .reduce(
@@ -78,13 +81,12 @@ export const egg = (style: PathStyle, add: (method: string) => Native): Knowledg
   },
   members: {
     [`${app}.router`]: (_, tracer) => {
-      const known = tracer.found.get('egg router') as Value | undefined
-      const made = known ?? routerValue('@koa/router', Routers.of(tracer).make(style, true))
-      tracer.found.set('egg router', made)
+      const made = routerOfApp.in(tracer) ?? routerValue('@koa/router', Routers.of(tracer).make(style, true))
+      routerOfApp.set(tracer, made)
       return made
     },
-    [`${app}.controller`]: (_, { found }) =>
-      outside(controllers, { data: `${String(found.get(app))}/controller` }),
+    [`${app}.controller`]: (_, tracer) =>
+      outside(controllers, { data: `${folderOfApp.in(tracer)}/controller` }),
     [`${controllers}.*`]: (self, tracer, name) =>
       self.is === 'outside' && typeof self.data === 'string'
         ? controllerAt(tracer, self.data, name)
@@ -96,13 +98,13 @@ export const egg = (style: PathStyle, add: (method: string) => Native): Knowledg
 
 /** Nobody in the program calls `app/router.js`, which may only hand the app on to others. */
 export function readEgg(tracer: Tracing, modules: readonly Module[]): void {
-  const { program, names, found } = tracer
+  const { program, names } = tracer
   const folders = new Set(modules.flatMap(({ path }) => /^(?:.*?\/)?app(?=\/)/.exec(path) ?? []))
   for (const folder of folders) {
     const path = ['js', 'ts'].map((ending) => `${folder}/router.${ending}`).find((one) => program.has(one))
     const module = path && program.isFolder(`${folder}/controller`) && program.module(path)
     if (!module) continue
-    found.set(app, folder)
+    folderOfApp.set(tracer, folder)
     const start = names.exported(module, 'default', 'value') ?? names.exported(module, '*', 'value')
     if (start) tracer.call(start, [outside(app)], module)
   }

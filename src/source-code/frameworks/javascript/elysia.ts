@@ -1,5 +1,6 @@
 import { schemaIn } from '../../libraries/checkers'
 import { type Call, methodsOf, type Native } from '../../program/natives'
+import { once } from '../../program/once'
 import { checked } from '../../program/shape'
 import {
   itemsOf,
@@ -16,27 +17,20 @@ import { each } from '../../types/basics'
 import { answerWith } from '../answered-value'
 import type { Framework } from '../framework'
 import { colons } from '../path-styles'
-import { type Reading, Router, Routers, routerValue } from '../routes'
+import { type Reading, Router, Routers, routerValue, routerWith } from '../routes'
 import { followHandlers, keepPromises } from '../script-handlers'
 import { statusOf } from '../status'
 
 const style = colons()
 const app = 'elysia.Elysia'
-const routerOf = ({ tracer, self }: Call) => Routers.of(tracer).behind(self, style)
+const routerOf = routerWith(style)
 
 /** Models that were given a name: `body: 'user.sign-in'`. */
-const models = ({ tracer }: Pick<Call, 'tracer'>): Map<string, Value> => {
-  const known = tracer.found.get('elysia models') as Map<string, Value> | undefined
-  if (known) return known
-  const made = new Map<string, Value>()
-  tracer.found.set('elysia models', made)
-  return made
-}
+const models = once((): Map<string, Value> => new Map())
 
 function noteHook({ contract, tracer }: Reading, hook: Value | undefined): void {
   const said = membersOf(hook)
-  const read = (value: Value | undefined) =>
-    schemaIn(models({ tracer }).get(plainTextOf(value) ?? '') ?? value)
+  const read = (value: Value | undefined) => schemaIn(models(tracer).get(plainTextOf(value) ?? '') ?? value)
   for (const [name, input] of [
     ['query', contract.query],
     ['params', contract.path],
@@ -158,8 +152,8 @@ export const elysia: Framework = {
       model: (call) => {
         const [first, second] = call.args
         const name = plainTextOf(first)
-        if (name && second) models(call).set(name, second)
-        else for (const [key, value] of membersOf(first)) models(call).set(key, value)
+        if (name && second) models(call.tracer).set(name, second)
+        else for (const [key, value] of membersOf(first)) models(call.tracer).set(key, value)
         return call.self
       },
       ...each(

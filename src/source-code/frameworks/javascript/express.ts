@@ -1,5 +1,6 @@
 import { sessionAsked } from '../../libraries/script-sessions'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
+import { Noted, once } from '../../program/once'
 import {
   allOf,
   isPath,
@@ -21,7 +22,7 @@ import { foundOut, notePassed, personAsked } from '../../sign-in/anonymous-reque
 import { binary, each } from '../../types/basics'
 import type { Framework } from '../framework'
 import { colons } from '../path-styles'
-import { type Reading, type Route, Router, Routers, routerValue } from '../routes'
+import { type Reading, type Route, Router, Routers, routerValue, routerWith } from '../routes'
 import { followHandlers, handlersIn, sourceOf } from '../script-handlers'
 import { statusesOf, statusOf } from '../status'
 import { beginningCut } from './cut-addresses'
@@ -38,7 +39,7 @@ import { contractCalls } from './ts-rest'
 const style = colons()
 const methods = 'get post put patch delete head options search query trace'
 
-const routerOf = ({ tracer, self }: Pick<Call, 'tracer' | 'self'>) => Routers.of(tracer).behind(self, style)
+const routerOf = routerWith(style)
 
 const given = () => [outside('express.Request'), outside('express.Response'), outside('express.NextFunction')]
 
@@ -82,12 +83,7 @@ function isGuard(tracer: Tracing, handlers: readonly Value[]): boolean {
 }
 
 /** What `app.set('auth', signedIn)` keeps for whoever gets the app. */
-function settings({ found }: Tracing): Map<string, Value> {
-  const known = found.get('express settings') as Map<string, Value> | undefined
-  const made = known ?? new Map<string, Value>()
-  found.set('express settings', made)
-  return made
-}
+const settings = once((): Map<string, Value> => new Map<string, Value>())
 
 const keep: Native = ({ tracer, self, args: [name, value] }) => {
   const known = plainTextOf(name)
@@ -137,18 +133,18 @@ function routerAsked(handler: Located<'function'>, tracer: Tracing, module: Modu
   const [first, second] = code.parameters
   const isHanded = first?.rest ? body.includes(`(...${first.name}`) : /\(\s*req\w*,\s*res\w*/.test(body)
   if (!(second || first?.rest) || !isHanded) return undefined
-  tracer.found.delete(asked)
+  asked.set(tracer, undefined)
   tracer.call(handler, given(), module)
-  return tracer.found.get(asked) as Router | undefined
+  return asked.in(tracer)
 }
-const asked = 'express router asked'
+const asked = new Noted<Router>()
 
 /** A router that gets the request itself, and answers it. */
 const noteAsked = ({ tracer, args, data }: Call, router: unknown = data): boolean => {
   const [first] = args
-  const isAsked = router instanceof Router && first?.is === 'outside' && first.path === 'express.Request'
-  if (isAsked) tracer.found.set(asked, router)
-  return isAsked
+  if (!(router instanceof Router) || first?.is !== 'outside' || first.path !== 'express.Request') return false
+  asked.set(tracer, router)
+  return true
 }
 
 /** A router, one that a wrapper got, or one that is only made when the first request comes. */
@@ -313,13 +309,10 @@ const readHeader: Native = ({ tracer, args }) => {
 }
 
 /** Meteor has an app of its own, which all files add to. */
-const shared = (_: Value, tracer: Tracing): Value => {
-  const { found } = tracer
-  const known = found.get('shared app') as Value | undefined
-  const made = known ?? routerValue('express.Application', Routers.of(tracer).make(style, true))
-  found.set('shared app', made)
-  return made
-}
+const shared = (_: Value, tracer: Tracing): Value => sharedApp(tracer)
+const sharedApp = once((tracer: Tracing) =>
+  routerValue('express.Application', Routers.of(tracer).make(style, true)),
+)
 
 const routers = [
   'express.Application',

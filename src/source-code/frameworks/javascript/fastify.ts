@@ -2,6 +2,7 @@ import { isRecord, type JsonObject, recordOf } from '../../../base/record'
 import type { FunctionCode } from '../../code'
 import { schemaIn } from '../../libraries/checkers'
 import { type Call, methodsOf, type Native } from '../../program/natives'
+import { Noted, once } from '../../program/once'
 import { checked } from '../../program/shape'
 import {
   allOf,
@@ -19,20 +20,21 @@ import {
   unknown,
   type Value,
 } from '../../program/values'
-import { anonymousAt, notePassed, onceFor } from '../../sign-in/anonymous-requests'
+import { anonymousAt, notePassed, onceFor, personAsked } from '../../sign-in/anonymous-requests'
 import { binary, each } from '../../types/basics'
 import type { Schemas } from '../../types/schemas'
+import { schemasOf } from '../../types/schemas'
 import { answerWith } from '../answered-value'
 import type { Framework } from '../framework'
 import { colons } from '../path-styles'
-import { joinPaths, type Reading, Router, Routers, routerValue } from '../routes'
+import { joinPaths, type Reading, Router, Routers, routerValue, routerWith } from '../routes'
 import { followHandlers, handlersIn, keepPromises } from '../script-handlers'
 import { errorNames, statusesOf, statusNamed, statusOf } from '../status'
 import { contractCalls } from './ts-rest'
 
 const style = colons()
 const instance = 'fastify.FastifyInstance'
-const routerOf = ({ tracer, self }: Pick<Call, 'tracer' | 'self'>) => Routers.of(tracer).behind(self, style)
+const routerOf = routerWith(style)
 
 /** `app.get<{ Body: NewUser }>('/users', …)` */
 function noteTypes({ contract, tracer, route }: Reading, types: readonly Typed[]): void {
@@ -68,7 +70,7 @@ function withShared(value: unknown, schemas: Schemas): unknown {
 }
 
 function noteSchema({ contract, tracer }: Reading, schema: Value | undefined): void {
-  const schemas = tracer.found.get('schemas') as Schemas
+  const schemas = schemasOf(tracer)
   const said = membersOf(schema)
   const read = (value: Value | undefined): JsonObject => recordOf(withShared(schemaIn(value), schemas))
   for (const [name, input] of [
@@ -96,13 +98,10 @@ function noteSchema({ contract, tracer }: Reading, schema: Value | undefined): v
 }
 
 /** What plugins have given to the program: `fastify.decorate('authenticate', …)`. */
-const decorations = ({ found }: Call['tracer']): Map<string, Value> => {
-  const known = found.get('fastify decorations') as Map<string, Value> | undefined
-  if (known) return known
+const decorations = once((): Map<string, Value> => {
   const made = new Map<string, Value>()
-  found.set('fastify decorations', made)
   return made
-}
+})
 
 /** Plugins may be loaded after the routes that use what they bring. */
 function withDecorations(reading: Reading): Reading {
@@ -140,6 +139,9 @@ const saysOpen = (config: Value | undefined): boolean =>
     )
   })
 
+/** Somebody looks at what a route says of itself. */
+const routesAsked = new Noted<true>()
+
 /** Those who stand before all routes let such a one pass if they look at what each says of itself. */
 function withoutAsking(reading: Reading): Reading {
   const { tracer, contract, guards, below } = reading
@@ -147,9 +149,9 @@ function withoutAsking(reading: Reading): Reading {
     const one = oneOf(guard)
     if (one.is !== 'function') return false
     return onceFor(tracer, 'fastify guards that ask routes', one, () => {
-      tracer.found.delete('fastify routes asked')
+      routesAsked.set(tracer, undefined)
       anonymousAt(reading, one, given(), 20_000)
-      return tracer.found.has('fastify routes asked')
+      return routesAsked.in(tracer) === true
     })
   }
   const left = guards.flatMap((guard, index) => (isAsking(guard) ? [] : [index]))
@@ -212,20 +214,10 @@ const route =
   }
 
 /** What a plugin of these adds belongs to whoever registers it: no prefix stands before that. */
-const shared = ({ found }: Call['tracer']): Set<FunctionCode> => {
-  const known = found.get('fastify plugins') as Set<FunctionCode> | undefined
-  const made = known ?? new Set<FunctionCode>()
-  found.set('fastify plugins', made)
-  return made
-}
+const shared = once((): Set<FunctionCode> => new Set<FunctionCode>())
 
 /** Those around a plugin that is being loaded, the innermost last. */
-const loading = ({ found }: Call['tracer']): Router[] => {
-  const known = found.get('fastify loading') as Router[] | undefined
-  const made = known ?? []
-  found.set('fastify loading', made)
-  return made
-}
+const loading = once((): Router[] => [])
 
 const register: Native = (call) => {
   const { tracer, args, module } = call
@@ -354,7 +346,7 @@ export const fastify: Framework = {
       }),
       addSchema: ({ tracer, self, args }) => {
         const { $id, ...schema } = schemaIn(args[0]) ?? {}
-        const schemas = tracer.found.get('schemas') as Schemas
+        const schemas = schemasOf(tracer)
         if (typeof $id === 'string') schemas.components.set($id, recordOf(withShared(schema, schemas)))
         return self
       },
@@ -424,8 +416,10 @@ export const fastify: Framework = {
     headers: (_: Value, { contract }: Call['tracer']) => ({ is: 'input' as const, input: contract.header }),
     cookies: (_: Value, { contract }: Call['tracer']) => ({ is: 'input' as const, input: contract.cookie }),
     method: (_: Value, { contract }: Call['tracer']) => contract.methodAsked,
-    ...each('routeOptions context', (_: Value, { found }: Call['tracer']) => {
-      found.set('fastify routes asked', true)
+    '*': (_: Value, tracer: Call['tracer'], name: string) =>
+      /(?:user|person|member|account|visitor|identity|claims)$/i.test(name) ? personAsked(tracer) : undefined,
+    ...each('routeOptions context', (_: Value, tracer: Call['tracer']) => {
+      routesAsked.set(tracer, true)
       return unknown
     }),
     ...each(

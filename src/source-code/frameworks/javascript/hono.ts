@@ -5,7 +5,6 @@ import { checked } from '../../program/shape'
 import {
   itemsOf,
   list,
-  type Module,
   membersOf,
   oneOf,
   outside,
@@ -16,19 +15,19 @@ import {
   unknown,
   type Value,
 } from '../../program/values'
-import { notePassed } from '../../sign-in/anonymous-requests'
+import { foundOut, notePassed } from '../../sign-in/anonymous-requests'
 import { binary, each } from '../../types/basics'
 import { answerWith } from '../answered-value'
 import type { Framework } from '../framework'
 import { colons } from '../path-styles'
-import { joinPaths, type Reading, Router, Routers, routerValue } from '../routes'
+import { joinPaths, type Reading, Router, Routers, routerValue, routerWith } from '../routes'
 import { followHandlers, handlersIn, keepPromises, signIn } from '../script-handlers'
 import { statusOf } from '../status'
 import { openInside, procedureCalls } from './procedures'
 
 const style = colons()
 const routers = ['hono.Hono', '@hono/zod-openapi.OpenAPIHono', 'hono/tiny.Hono', 'hono/quick.Hono']
-const routerOf = ({ tracer, self }: Call) => Routers.of(tracer).behind(self, style)
+const routerOf = routerWith(style)
 
 const given = () => [outside('hono.Context'), outside('hono.Next')]
 const read = (reading: Reading) => followHandlers(reading, given, answerWith(reading.contract))
@@ -237,8 +236,7 @@ const handOn: Native = (call) => {
 }
 
 /** What runs a program is known by how its first file hands over the app. */
-const runtime: Native = ({ tracer: { found, program } }) => {
-  const started = found.get('started') as Module | undefined
+const runtime: Native = ({ tracer: { started, program } }) => {
   const source = started ? program.excerpt(started.path, 1, Number.POSITIVE_INFINITY) : ''
   if (/\bDeno\.serve\b/.test(source)) return sure('deno')
   if (/@hono\/node-server/.test(source)) return sure('node')
@@ -307,6 +305,7 @@ export const hono: Framework = {
     'hono/basic-auth.basicAuth': () => signIn('basicAuth'),
     'hono.Next': ({ tracer }) => notePassed(tracer),
     ...methodsOf(['hono.Context'], {
+      get: ({ tracer, args, module }) => tracer.member(foundOut(tracer), plainTextOf(args[0]) ?? '', module),
       json: reply('application/json'),
       text: reply('text/plain'),
       html: reply('text/html'),

@@ -15,7 +15,7 @@ import { foundOut, notePassed } from '../../sign-in/anonymous-requests'
 import { binary, each } from '../../types/basics'
 import type { Framework } from '../framework'
 import { colons } from '../path-styles'
-import { type Reading, Router, Routers, routerValue } from '../routes'
+import { type Reading, Router, Routers, routerValue, routerWith } from '../routes'
 import { followHandlers, handlersIn } from '../script-handlers'
 import { statusOf } from '../status'
 import { readDecorated } from './decorated'
@@ -24,7 +24,7 @@ import { readOwnRouters } from './own-routers'
 
 const style = colons()
 const context = 'koa.Context'
-const routerOf = ({ tracer, self }: Call) => Routers.of(tracer).behind(self, style)
+const routerOf = routerWith(style)
 
 const read = (reading: Reading) => followHandlers(reading, () => [outside(context), outside('koa.Next')])
 
@@ -190,6 +190,7 @@ export const koa: Framework = {
       return unknown
     },
     [`${context}.throw`]: ({ tracer, args }) => {
+      tracer.contract.isThrown ||= tracer.contract.isAnonymous && tracer.isCertain
       tracer.contract.replies.push({ status: statusOf(args[0]) ?? '500' })
       return unknown
     },

@@ -2,6 +2,7 @@ import { named, type TypeCode } from '../../code'
 import { settingsOf } from '../../libraries/script-settings'
 import { foldersAbove, within } from '../../program/links/paths'
 import { type Call, type Knowledge, methodsOf, type Native, type Tracing } from '../../program/natives'
+import { once } from '../../program/once'
 import {
   constant,
   hole,
@@ -67,9 +68,7 @@ const usualApp = (file = ''): App => ({
   guards: [],
 })
 
-export function partsOf({ found }: Tracing): Parts {
-  const known = found.get('nest') as Parts | undefined
-  if (known) return known
+export const partsOf = once((): Parts => {
   const made: Parts = {
     apps: new Map(),
     guards: new Map(),
@@ -79,9 +78,8 @@ export function partsOf({ found }: Tracing): Parts {
     places: new Map(),
     made: new Map(),
   }
-  found.set('nest', made)
   return made
-}
+})
 
 /** `@Module({ imports, controllers })`, or the same as an object that a module gives of itself. */
 export function noteModule(
@@ -151,11 +149,7 @@ function asksAll({ program }: Tracing, { code, module }: Located<'type'>): boole
 }
 
 /** The files of controllers that only a decorator out of sight could place, and where. */
-export function lostControllers({ found }: Tracing): Map<string, number> {
-  const known = (found.get('nest lost') as Map<string, number> | undefined) ?? new Map()
-  found.set('nest lost', known)
-  return known
-}
+export const lostControllers = once((): Map<string, number> => new Map())
 
 /** What stands before a controller, wherever its module is put. */
 export function placeOf(tracer: Tracing, controller: TypeCode): string {

@@ -1,5 +1,6 @@
 import type { TypeCode } from '../../code'
 import type { Call, Knowledge, Tracing } from '../../program/natives'
+import { once } from '../../program/once'
 import {
   type Located,
   type Module,
@@ -20,12 +21,7 @@ interface Applied {
   to: Value[]
 }
 
-const appliedIn = ({ found }: Pick<Tracing, 'found'>): Applied[] => {
-  const known = found.get('nest middleware') as Applied[] | undefined
-  const made = known ?? []
-  found.set('nest middleware', made)
-  return made
-}
+const appliedIn = once((): Applied[] => [])
 
 /** Modules say it in a method of this name. */
 export function readMiddleware(tracer: Tracing, type: TypeCode, module: Module): void {

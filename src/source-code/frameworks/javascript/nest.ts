@@ -15,7 +15,7 @@ import {
   type Value,
 } from '../../program/values'
 import { each } from '../../types/basics'
-import type { Schemas } from '../../types/schemas'
+import { schemasOf } from '../../types/schemas'
 import type { Framework } from '../framework'
 import { type Marked, Marks, methodOf } from '../marks'
 import { colons } from '../path-styles'
@@ -234,7 +234,7 @@ function notePromised(
   type: TypeCode,
 ): Set<string> {
   const statuses = new Set<string>()
-  const schemas = tracer.found.get('schemas') as Schemas
+  const schemas = schemasOf(tracer)
   for (const mark of [...code.marks, ...type.marks]) {
     const name = /^Api(\w*)Response$/.exec(mark.name)?.[1]
     if (name === undefined) continue
@@ -263,7 +263,7 @@ function notePromised(
 const mapped =
   (change: 'Partial' | 'Omit' | 'Pick' | 'Both'): Native =>
   ({ tracer, args }) => {
-    const schemas = tracer.found.get('schemas') as Schemas
+    const schemas = schemasOf(tracer)
     const [first, second] = args.map((one) => schemas.resolved(schemas.ofValue(one)))
     const { properties, required, ...rest } = first ?? {}
     if (change === 'Partial') return shaped({ ...rest, properties })

@@ -1,5 +1,6 @@
 import type { FunctionCode, Statement } from '../../code'
 import type { Tracing } from '../../program/natives'
+import { Noted } from '../../program/once'
 import { type Module, oneOf, outside, pathIn, unknown, type Value } from '../../program/values'
 import { answerWith } from '../answered-value'
 import type { PathStyle } from '../path-styles'
@@ -23,10 +24,12 @@ const keepsHandlers = (module: Module, { program }: Tracing): boolean =>
     return own.length > 2 && texts.every((text) => /\]\s*=[^=]|\.(?:push|set)\(/.test(text))
   })
 
+const areRead = new Noted<true>()
+
 export function readOwnRouters(tracer: Tracing, style: PathStyle, context: Record<string, string>): void {
-  const { program, found } = tracer
-  if (found.has('own routers')) return
-  found.set('own routers', true)
+  const { program } = tracer
+  if (areRead.in(tracer)) return
+  areRead.set(tracer, true)
   const makers = names.flatMap((name) => program.defining('javascript', name))
   if (!makers.some((module) => keepsHandlers(module, tracer))) return
   const router = Routers.of(tracer).make(style)

@@ -2,6 +2,7 @@ import { type JsonObject, recordOf } from '../../../base/record'
 import { schemaIn } from '../../libraries/checkers'
 import { mergedObject } from '../../program/builtins'
 import { type Call, type Knowledge, methodsOf, type Native, type Tracing } from '../../program/natives'
+import { once } from '../../program/once'
 import {
   type Module,
   membersOf,
@@ -113,12 +114,7 @@ function noteInput({ contract, path }: Reading, schema: JsonObject, method: stri
   }
 }
 
-const opened = ({ found }: Tracing): Set<string> => {
-  const known = found.get('opened procedures') as Set<string> | undefined
-  const made = known ?? new Set<string>()
-  found.set('opened procedures', made)
-  return made
-}
+const opened = once((): Set<string> => new Set<string>())
 
 /** Whether a file only hands requests on to procedures. */
 export const opensProcedures = (tracer: Tracing, { path }: Module): boolean => opened(tracer).has(path)

@@ -8,6 +8,7 @@ import {
   type Native,
   type Tracing,
 } from '../../program/natives'
+import { once } from '../../program/once'
 import { maybeThere } from '../../program/shape'
 import {
   type Located,
@@ -24,13 +25,11 @@ import {
   type Value,
 } from '../../program/values'
 import { each, format } from '../../types/basics'
-import type { Schemas } from '../../types/schemas'
+import { schemasOf } from '../../types/schemas'
 import { Marks, methodOf } from '../marks'
 import { listOfTexts } from './laravel-rules'
 
 // The models of Laravel: what their tables hold, what they show of it, and what a resource makes of that.
-
-export const schemasOf = ({ found }: Tracing) => found.get('schemas') as Schemas
 
 interface Column {
   schema: JsonObject
@@ -38,13 +37,10 @@ interface Column {
 }
 type Table = Map<string, Column>
 
-const tablesOf = ({ found }: Tracing): Map<string, Table> => {
-  const known = found.get('laravel tables') as Map<string, Table> | undefined
-  if (known) return known
+const tablesOf = once((): Map<string, Table> => {
   const made = new Map<string, Table>()
-  found.set('laravel tables', made)
   return made
-}
+})
 
 const kinds: Record<string, JsonObject> = {
   ...each(

@@ -1,5 +1,6 @@
 import type { FunctionCode } from '../../code'
 import type { Tracing } from '../../program/natives'
+import { once } from '../../program/once'
 import { type Located, membersOf, oneOf, outside, plainTextOf, text, type Value } from '../../program/values'
 import { sendsAway } from '../../sign-in/refusing'
 import { signInBy, signInIn, signInWithCookie } from '../../sign-in/sign-ins'
@@ -20,9 +21,7 @@ function guardsBehind(tracing: Tracing, name: string): string {
 const namesGuards = /\b(?:aliasMiddleware|middlewareGroup)\(/
 
 /** Where a program names its guards: its kernel, and the providers of its parts. */
-function kernelOf({ program, found }: Tracing): string {
-  const known = found.get('laravel kernel') as string | undefined
-  if (known !== undefined) return known
+const kernelOf = once(({ program }: Tracing): string => {
   const texts = program.paths.flatMap((path) => {
     const isKernel = /\bHttp\/Kernel\.php$|(?:^|\/)bootstrap\/app\.php$/.test(path)
     if (!isKernel && !path.endsWith('Provider.php')) return []
@@ -30,9 +29,8 @@ function kernelOf({ program, found }: Tracing): string {
     return isKernel || namesGuards.test(text) ? [text] : []
   })
   const text = texts.join('\n')
-  found.set('laravel kernel', text)
   return text
-}
+})
 
 /** The code of a guard of the program's own, by its class or its name in the kernel. */
 function sourcesOf(tracing: Tracing, name: string): string[] {

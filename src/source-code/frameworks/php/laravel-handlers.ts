@@ -16,13 +16,14 @@ import {
   type Value,
 } from '../../program/values'
 import { binary, each, format } from '../../types/basics'
+import { schemasOf } from '../../types/schemas'
 import { answerWith } from '../answered-value'
 import type { Framework } from '../framework'
 import { methodOf } from '../marks'
 import type { Reading } from '../routes'
 import { replyToErrors } from '../script-handlers'
 import { statusOf } from '../status'
-import { resourceOf, schemasOf } from './laravel-data'
+import { resourceOf } from './laravel-data'
 import { noteGuards } from './laravel-guards'
 import { listOfTexts, schemaOfRules } from './laravel-rules'
 

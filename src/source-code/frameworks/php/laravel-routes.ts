@@ -1,6 +1,7 @@
 import { named } from '../../code'
 import { joined as joinedPath } from '../../program/links/paths'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
+import { Noted, once } from '../../program/once'
 import {
   holes,
   type Module,
@@ -38,16 +39,20 @@ interface Around {
   space?: string | undefined
 }
 
+const groups = once((): Router[] => [])
+const roots = once((): Map<Module, Router> => new Map())
+/** What the groups around a route say of its handler. */
+const controllerNow = new Noted<Value>()
+const spaceNow = new Noted<string>()
+
 /** Where routes go just now: groups stand in each other. */
 const routerNow = ({ tracer, module }: Pick<Call, 'tracer' | 'module'>): Router => {
-  const stack = tracer.found.get('laravel') as Router[] | undefined
-  return stack?.at(-1) ?? rootOf(tracer, module)
+  return groups(tracer).at(-1) ?? rootOf(tracer, module)
 }
 
 /** A file that nobody in sight has loaded: the framework does, each below a path of its own. */
 function rootOf(tracer: Tracing, module: Module): Router {
-  const key = `laravel ${module.path}`
-  const known = tracer.found.get(key) as Router | undefined
+  const known = roots(tracer).get(module)
   if (known) return known
   const router = Routers.of(tracer).make(style, true)
   const [, name] = /(?:^|\/)routes\/(\w+)\.php$/.exec(module.path) ?? []
@@ -55,7 +60,7 @@ function rootOf(tracer: Tracing, module: Module): Router {
   // Whoever loads any other file says what stands before it.
   const guard = name === 'api' ? name : /(?:^|\/)routes\/(?!web\.php$)/.test(module.path) && nobodyKnows
   if (guard) router.add({ is: 'guards', guards: [guardNamed(guard)] })
-  tracer.found.set(key, router)
+  roots(tracer).set(module, router)
   return router
 }
 
@@ -103,19 +108,18 @@ const group = (call: Call, given: Value = outside('Route')): Value => {
   const guards = [...around.guards, ...(own ? middlewareIn([own]) : [])]
   router.add({ is: 'guards', guards: guards.map(guardNamed) })
   routerNow(call).add({ is: 'router', path: joinPaths(around.prefix, pathIn(said.get('prefix'))), router })
-  const stack = (tracer.found.get('laravel') as Router[] | undefined) ?? []
-  tracer.found.set('laravel', stack)
+  const stack = groups(tracer)
   stack.push(router)
-  const before = tracer.found.get('laravel controller')
-  const space = tracer.found.get('laravel namespace') as string | undefined
+  const before = controllerNow.in(tracer)
+  const space = spaceNow.in(tracer)
   const inner = (plainTextOf(said.get('namespace')) ?? around.space)?.replace(/^\\/, '')
-  if (inner) tracer.found.set('laravel namespace', space ? `${space}\\${inner}` : inner)
-  if (around.controller) tracer.found.set('laravel controller', around.controller)
+  if (inner) spaceNow.set(tracer, space ? `${space}\\${inner}` : inner)
+  if (around.controller) controllerNow.set(tracer, around.controller)
   const fill = args.at(-1) ?? unknown
   if (fill.is === 'text') load(call, fill)
   else tracer.call(fill, [given], module)
-  tracer.found.set('laravel controller', before)
-  tracer.found.set('laravel namespace', space)
+  controllerNow.set(tracer, before)
+  spaceNow.set(tracer, space)
   stack.pop()
   return unknown
 }
@@ -181,7 +185,7 @@ function handlerOf(call: Call, value: Value | undefined): Value {
   if (one.is !== 'text') return one
   const [first = '', name] = one.text.split('@')
   if (name) return methodIn(call, controllerNamed(call, first), name)
-  return methodIn(call, call.tracer.found.get('laravel controller') as Value | undefined, first)
+  return methodIn(call, controllerNow.in(call.tracer), first)
 }
 
 /** `Auth\Users::class` in a file that is in no space itself may be meant within the space of its group. */
@@ -200,7 +204,7 @@ function controllerNamed({ tracer, module }: Call, name: string): Value | undefi
   const parts = name.split('\\')
   const short = parts.pop()!
   // Several may have the same name: the one in the space of its group is meant.
-  const space = [tracer.found.get('laravel namespace'), ...parts].filter(Boolean).join('\\')
+  const space = [spaceNow.in(tracer), ...parts].filter(Boolean).join('\\')
   const homes = [...tracer.program.defining('php', short)].sort(
     (one, other) => one.code.space.length - other.code.space.length,
   )

@@ -15,9 +15,10 @@ import {
   type Value,
 } from '../../program/values'
 import { each } from '../../types/basics'
+import { schemasOf } from '../../types/schemas'
 import type { Framework } from '../framework'
 import { readAttributes } from './laravel-attributes'
-import { laravelData, schemasOf } from './laravel-data'
+import { laravelData } from './laravel-data'
 import { handlerCalls, requestMembers } from './laravel-handlers'
 import { placeFiles, routeCalls, style } from './laravel-routes'
 import { listOfTexts } from './laravel-rules'

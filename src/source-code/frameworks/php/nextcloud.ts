@@ -15,7 +15,7 @@ import {
 } from '../../program/values'
 import { marksRefuse } from '../../sign-in/refusing'
 import { binary, each } from '../../types/basics'
-import type { Schemas } from '../../types/schemas'
+import { schemasOf } from '../../types/schemas'
 import { answerWith } from '../answered-value'
 import type { Framework } from '../framework'
 import { allMethods, Marks, methodOf } from '../marks'
@@ -231,7 +231,7 @@ function argumentFor(
       ? contract.bodyAs('application/json')
       : contract.query
   const input = holder.get(name)
-  if (type) input.schema = (tracer.found.get('schemas') as Schemas).ofType({ type, module })
+  if (type) input.schema = schemasOf(tracer).ofType({ type, module })
   if (!isInPath) input.required = !value && !optional && type?.is !== 'nullable'
   return { is: 'input', input }
 }

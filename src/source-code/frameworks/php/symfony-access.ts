@@ -3,6 +3,7 @@ import { plainValue } from '../../libraries/checkers'
 import type { SignIn } from '../../program/contract'
 import { fitting } from '../../program/fitting-pattern'
 import type { Native, Tracing } from '../../program/natives'
+import { once } from '../../program/once'
 import { holes, outside, plainTextOf } from '../../program/values'
 import { signInBy, signInWithCookie } from '../../sign-in/sign-ins'
 import type { Reading } from '../routes'
@@ -83,33 +84,29 @@ const withQuotes = (text: string) =>
 
 const session = signInWithCookie('PHPSESSID')
 
-function securityOf(tracing: Tracing): Security {
-  const { found, program } = tracing
-  const known = found.get('symfony access') as Security | undefined
-  if (known) return known
+const securityOf = once((tracing: Tracing): Security => {
+  const { program } = tracing
   const ofFiles = [...program.settings].flatMap(([path, text]) =>
     isSecurity.test(path) ? [settingsIn(withQuotes(text)).security] : [],
   )
-  const said = [...ofFiles, ...((found.get(saidByCode) as unknown[] | undefined) ?? [])].map(recordOf)
+  const said = [...ofFiles, ...saidByCode(tracing)].map(recordOf)
   const security = {
     rules: said.flatMap((one) => listOf(one.access_control)).flatMap((one) => ruleOf(tracing, one)),
     firewalls: said
       .flatMap((one) => Object.values(recordOf(one.firewalls)))
       .flatMap((one) => firewallOf(tracing, one)),
   }
-  found.set('symfony access', security)
   return security
-}
+})
 
 const container = 'ContainerConfigurator'
 const isSecurityCode = /(?:^|\/)config\/(?:[\w-]+\/)*security\.php$/
-const saidByCode = 'symfony security of code'
+const saidByCode = once((): unknown[] => [])
 
 /** `$container->extension('security', ['access_control' => […]])` */
 export const securityCalls: Record<string, Native> = {
-  [`${container}.extension`]: ({ tracer: { found }, args: [name, said], self }) => {
-    const known = (found.get(saidByCode) as unknown[] | undefined) ?? []
-    if (plainTextOf(name) === 'security') found.set(saidByCode, [...known, plainValue(said)])
+  [`${container}.extension`]: ({ tracer, args: [name, said], self }) => {
+    if (plainTextOf(name) === 'security') saidByCode(tracer).push(plainValue(said))
     return self
   },
 }

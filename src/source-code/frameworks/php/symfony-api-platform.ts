@@ -1,9 +1,10 @@
 import { recordOf } from '../../../base/record'
 import type { Mark, TypeCode } from '../../code'
 import type { Native, Tracing } from '../../program/natives'
+import { Noted, once } from '../../program/once'
 import { moduleOf } from '../../program/program'
 import { itemsOf, type Module, oneOf, outside, pathIn, plainTextOf, type Value } from '../../program/values'
-import type { Schemas } from '../../types/schemas'
+import { schemasOf } from '../../types/schemas'
 import { Marks } from '../marks'
 import type { PathStyle } from '../path-styles'
 import { pluralOf } from '../plural'
@@ -64,28 +65,27 @@ function keyOf({ fields }: TypeCode): string {
   return (own ?? fields.find(({ marks }) => marks.some(({ name }) => name === 'Id')))?.name ?? 'id'
 }
 
-function hasDashes({ program, found }: Tracing): boolean {
-  const known = found.get('api-platform dashes') as boolean | undefined
-  if (known !== undefined) return known
+const hasDashes = once(({ program }: Tracing): boolean => {
   const config = program.paths.filter((path) => /(?:^|\/)config\/(?:.*\/)?api_platform\.php$/.test(path))
   const texts = [...program.settings.values(), ...config.map((path) => program.excerpt(path, 1, 500))]
   const isSaid = texts.some((text) => /path_segment_name_generator\.dash/.test(text))
-  found.set('api-platform dashes', isSaid)
   return isSaid
-}
+})
 
 /** Before version 4, what replaces a thing was there unless somebody took it away. */
 const hasPut = ({ program }: Tracing): boolean =>
   ![...program.settings.values()].some((text) => /"api-platform\/(?:core|symfony)"\s*:\s*"[~^]?4/.test(text))
 
+const ofEntities = new Noted<Router>()
+
 /** All of them stand below one path, which a file of routes says. */
 export function entityRouter(tracer: Tracing, style: PathStyle): Router {
-  const known = tracer.found.get('api-platform') as Router | undefined
+  const known = ofEntities.in(tracer)
   if (known) return known
   const router = Routers.of(tracer).make(style)
   const place = routeFiles(tracer).folders.find(({ type }) => type === 'api_platform')
   router.prefix = withParameters(tracer, place?.prefix ?? '').replace(/^\/{2,}/, '/')
-  tracer.found.set('api-platform', router)
+  ofEntities.set(tracer, router)
   return router
 }
 
@@ -236,7 +236,7 @@ function read(reading: Reading, code: TypeCode, verb: string, said: Named[]): vo
   if ([access, around].includes('signed in')) noteSignIn(reading)
   else if ([access, around].includes('some')) contract.gaps.add('auth-unknown')
   else contract.isOpen = (access ?? around) === 'everybody'
-  const schemas = tracer.found.get('schemas') as Schemas
+  const schemas = schemasOf(tracer)
   const isPart = (name: string) => said.some((one) => one.has(name))
   const schema = () =>
     schemas.ofType({ type: { is: 'named', name: code.name, of: [] }, module: route.module })

@@ -1,5 +1,6 @@
 import { folderOf } from '../../program/links/paths'
 import type { Tracing } from '../../program/natives'
+import { once } from '../../program/once'
 
 // A program may have several doors to one set of controllers: `new Kernel('admin-api')` in `admin/api/index.php` answers
 // the routes whose names begin with `admin.api.`, below the folder where it stands.
@@ -11,9 +12,7 @@ interface Door {
 
 const opens = /\bnew [\w\\]*Kernel\(\s*(?:\w+:\s*)?['"]([a-z]+(?:[-_][a-z]+)*)['"]/
 
-function doorsOf({ program, found }: Tracing): readonly Door[] {
-  const known = found.get('symfony doors') as readonly Door[] | undefined
-  if (known) return known
+const doorsOf = once(({ program }: Tracing): readonly Door[] => {
   const all = program.paths.flatMap((path): Door[] => {
     if (!/(?:^|\/)index\.php$/.test(path)) return []
     const name = opens.exec(program.excerpt(path, 1, Number.POSITIVE_INFINITY))?.[1]
@@ -25,9 +24,8 @@ function doorsOf({ program, found }: Tracing): readonly Door[] {
       ? { ...one, folder: one.folder.slice(top.folder.length) }
       : [],
   )
-  found.set('symfony doors', doors.length > 1 ? doors : [])
   return doors.length > 1 ? doors : []
-}
+})
 
 /** What stands before the address of a route, where its name says which door leads to it. */
 export function doorFor(tracer: Tracing, name: string | undefined): string {

@@ -1,6 +1,7 @@
 import { isRecord, recordOf } from '../../../base/record'
 import { folderOf, joined, within } from '../../program/links/paths'
 import type { Tracing } from '../../program/natives'
+import { once } from '../../program/once'
 import { pluralOf } from '../plural'
 import { importedEntries } from './symfony-imports'
 import { foldersOfLoader } from './symfony-loaders'
@@ -30,13 +31,7 @@ export interface RouteFiles {
   folders: { type: string; folder: string; prefix: string }[]
 }
 
-export function routeFiles(tracing: Tracing): RouteFiles {
-  const known = tracing.found.get('symfony files') as RouteFiles | undefined
-  if (known) return known
-  const found = readFiles(tracing)
-  tracing.found.set('symfony files', found)
-  return found
-}
+export const routeFiles = once((tracing: Tracing): RouteFiles => readFiles(tracing))
 
 function readFiles(tracing: Tracing): RouteFiles {
   const { program } = tracing

@@ -1,6 +1,7 @@
 import { type JsonObject, recordOf } from '../../../base/record'
 import type { TypeCode } from '../../code'
 import { methodsOf, type Native, type Tracing } from '../../program/natives'
+import { once } from '../../program/once'
 import {
   isFalse,
   isTrue,
@@ -15,13 +16,12 @@ import {
   type Value,
 } from '../../program/values'
 import { binary, boolean, each, format, integer, namedArgument, number, string } from '../../types/basics'
-import type { Schemas } from '../../types/schemas'
+import { schemasOf } from '../../types/schemas'
 
 // What a type of a form asks for: `$builder->add('name', TextType::class)`.
 
 const builder = 'symfony.FormBuilder'
 const resolver = 'symfony.OptionsResolver'
-const schemasOf = ({ found }: Tracing) => found.get('schemas') as Schemas
 
 interface Fields {
   properties: JsonObject
@@ -147,10 +147,11 @@ function told(
   return method.is === 'function' ? tracer.call(method, args, module) : undefined
 }
 
+const forms = once((): Map<TypeCode, JsonObject> => new Map())
+
 /** The schema of what such a form sends; empty where nobody can say. */
 export function formOf(tracer: Tracing, type: Located<'type'>): JsonObject {
-  const known = (tracer.found.get('symfony forms') ?? new Map()) as Map<TypeCode, JsonObject>
-  tracer.found.set('symfony forms', known)
+  const known = forms(tracer)
   const before = known.get(type.code)
   if (before) return before
   // There before its own fields are read: one of them may be of this type.

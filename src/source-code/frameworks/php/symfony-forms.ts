@@ -12,7 +12,7 @@ import {
   type Value,
 } from '../../program/values'
 import { each } from '../../types/basics'
-import type { Schemas } from '../../types/schemas'
+import { schemasOf } from '../../types/schemas'
 import { formFields, formOf, holdsFile, prefixOf } from './symfony-form-fields'
 
 /** A form that is known by what it was made of, whoever hands it on. */
@@ -31,7 +31,7 @@ const handleRequest: Native = ({ tracer, self, args }) => {
   else {
     const made = madeOf(tracer, self)
     const whole = made ? formOf(tracer, made.type) : {}
-    const schemas = tracer.found.get('schemas') as Schemas
+    const schemas = schemasOf(tracer)
     const schema = contract.method === 'PATCH' ? schemas.partial(whole) : whole
     const resolved = schemas.resolved(schema)
     if (holdsFile(resolved)) contract.bodyTypes.delete(formType)
@@ -50,7 +50,7 @@ const submit: Native = ({ tracer, self, args }) => {
   const sent = oneOf(args[0])
   const made = sent.is === 'input' ? madeOf(tracer, self) : undefined
   const whole = made ? formOf(tracer, made.type) : {}
-  const schema = isFalse(args[1]) ? (tracer.found.get('schemas') as Schemas).partial(whole) : whole
+  const schema = isFalse(args[1]) ? schemasOf(tracer).partial(whole) : whole
   if (sent.is === 'input' && Object.keys(schema).length > 0) sent.input.schema = schema
   return self
 }

@@ -1,4 +1,5 @@
 import type { Tracing } from '../../program/natives'
+import { once } from '../../program/once'
 import { joinPaths, type Router } from '../routes'
 
 // `$routes->import('../src/Controller/', 'attribute')->prefix('/api')`: functions, too, name what else has routes.
@@ -13,11 +14,7 @@ export interface Imported {
   /** One for each language. */
   prefixes: string[]
 }
-export const importsOf = ({ found }: Tracing): Imported[] => {
-  const known = (found.get('symfony imports') as Imported[] | undefined) ?? []
-  found.set('symfony imports', known)
-  return known
-}
+export const importsOf = once((): Imported[] => [])
 
 /** The same as entries of the files that import them. */
 export function importedEntries(tracer: Tracing): Map<string, Record<string, unknown>> {

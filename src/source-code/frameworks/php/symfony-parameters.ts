@@ -1,6 +1,7 @@
 import { DEFAULT_SCHEMA, load, Type } from 'js-yaml'
 import { recordOf } from '../../../base/record'
 import type { Tracing } from '../../program/natives'
+import { once } from '../../program/once'
 import { hole } from '../../program/values'
 
 // `%admin_route%` in a path is a parameter of the settings, which may come from the environment.
@@ -39,16 +40,13 @@ export const settingsIn = (text: string): Record<string, unknown> =>
       .flatMap((one) => Object.entries(loaded(one) ?? {})),
   )
 
-const parametersOf = ({ found, program }: Tracing): Parameters => {
-  const known = found.get('symfony parameters') as Parameters | undefined
-  if (known) return known
+const parametersOf = once(({ program }: Tracing): Parameters => {
   const all = [...program.settings].flatMap(([path, text]) =>
     isConfig.test(path) ? [...text.slice(text.search(/^parameters:/m)).matchAll(simple)] : [],
   )
   const parameters = new Map(all.map(([, name, , value]) => [name!, value!]))
-  found.set('symfony parameters', parameters)
   return parameters
-}
+})
 
 /** A path with what its parameters stand for; one that only the running program knows is left open. */
 export function withParameters(tracing: Tracing, path: string, depth = 0): string {

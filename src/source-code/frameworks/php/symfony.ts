@@ -2,6 +2,7 @@ import { isRecord, type JsonObject, recordOf } from '../../../base/record'
 import type { FunctionCode, Mark, Parameter, TypeCode } from '../../code'
 import { formType } from '../../program/contract'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
+import { Noted } from '../../program/once'
 import { moduleOf } from '../../program/program'
 import {
   allOf,
@@ -21,7 +22,7 @@ import {
 } from '../../program/values'
 import { marksRefuse } from '../../sign-in/refusing'
 import { binary, each } from '../../types/basics'
-import type { Schemas } from '../../types/schemas'
+import { schemasOf } from '../../types/schemas'
 import { answerWith } from '../answered-value'
 import type { Framework } from '../framework'
 import { allMethods, Marks, methodOf } from '../marks'
@@ -38,8 +39,10 @@ import { routeFiles } from './symfony-files'
 import { formCalls } from './symfony-forms'
 import { withParameters } from './symfony-parameters'
 
+/** The variables in the address of the route that is being read. */
+const variablesNow = new Noted<readonly string[]>()
+
 const style = braces(true)
-const schemasOf = ({ tracer }: Pick<Reading, 'tracer'>) => tracer.found.get('schemas') as Schemas
 
 /** The settings name the folders of controllers, and may put a path before them, or several. */
 function prefixesFor(tracer: Tracing, { path }: Module): string[] {
@@ -241,7 +244,7 @@ function readMethod(
   else if (access.includes('some') || marksRefuse(tracer, own, handler.scope.module))
     contract.gaps.add('auth-unknown')
   contract.isOpen = access.length > 0 && access.every((one) => one === 'everybody')
-  tracer.found.set('symfony variables', variablesIn(reading.route.path))
+  variablesNow.set(tracer, variablesIn(reading.route.path))
   const args = code.parameters.map((parameter) =>
     argumentFor(reading, marks, parameter, handler.scope.module),
   )
@@ -299,7 +302,7 @@ function argumentFor(reading: Reading, marks: Marks, parameter: Parameter, modul
       return instance
     case 'MapQueryParameter': {
       const input = contract.query.get(marks.text(mark, 'name') ?? parameter.name)
-      if (typed) input.schema = schemasOf(reading).ofType(typed)
+      if (typed) input.schema = schemasOf(reading.tracer).ofType(typed)
       input.required = !isOptional
       return instance
     }
@@ -312,16 +315,16 @@ function argumentFor(reading: Reading, marks: Marks, parameter: Parameter, modul
   const variables = variablesIn(route.path)
   if (variables.includes(parameter.name)) {
     const input = contract.path.get(parameter.name)
-    if (typed && !input.isSaid) input.schema = schemasOf(reading).ofType(typed)
+    if (typed && !input.isSaid) input.schema = schemasOf(reading.tracer).ofType(typed)
     return meaning?.is === 'defined' ? instance : { is: 'input', input }
   }
   // An entity is looked up by the variable of the path, and may not be there.
   if (meaning?.is === 'defined' && variables.length > 0 && isEntity(meaning.code)) {
     contract.replies.push({ status: '404' })
     const input = contract.path.get(variables[0]!)
-    const key = recordOf(schemasOf(reading).resolved(schemasOf(reading).ofType(typed!)).properties)[
-      variables[0]!
-    ]
+    const key = recordOf(
+      schemasOf(reading.tracer).resolved(schemasOf(reading.tracer).ofType(typed!)).properties,
+    )[variables[0]!]
     if (isRecord(key) && !input.isSaid)
       input.schema = { type: Array.isArray(key.type) ? key.type[0] : key.type }
   }
@@ -442,12 +445,13 @@ export const symfony: Framework = {
         is: 'input',
         input: tracer.contract.bodyAs('application/json'),
       })) as Native),
-      get: ({ tracer: { contract, found }, args }) => {
+      get: ({ tracer, args }) => {
         const name = plainTextOf(args[0])
         if (name === undefined) return unknown
         // Wherever it stands: in the path, behind it, or in a form, which comes with a body.
+        const { contract } = tracer
         const { path, query, method } = contract
-        const isInPath = (found.get('symfony variables') as string[] | undefined)?.includes(name)
+        const isInPath = variablesNow.in(tracer)?.includes(name)
         const holder = isInPath ? path : method === 'GET' ? query : contract.bodyAs(formType)
         return { is: 'input', input: holder.get(name) }
       },

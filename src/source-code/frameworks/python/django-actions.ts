@@ -1,5 +1,6 @@
 import { type JsonObject, recordOf } from '../../../base/record'
 import { formType } from '../../program/contract'
+import { Noted } from '../../program/once'
 import {
   itemsOf,
   type Located,
@@ -10,7 +11,7 @@ import {
   plainTextOf,
   type Value,
 } from '../../program/values'
-import type { Schemas } from '../../types/schemas'
+import { schemasOf } from '../../types/schemas'
 import { answerWith } from '../answered-value'
 import type { Reading } from '../routes'
 import { followHandlers, replyToErrors } from '../script-handlers'
@@ -19,14 +20,15 @@ import { settingsOf } from './django-settings'
 import { readPermissions } from './django-sign-in'
 import { responseIn } from './responses'
 
+/** What the serializer of the view that is being read sends. */
+export const serializerNow = new Noted<JsonObject>()
+
 // What a view reads and answers.
 
 export function readOwn(reading: Reading, view: View, method: Located<'function'>): void {
   readPermissions(reading, method.code, view)
   followView(reading, view)
 }
-
-const schemasOf = ({ tracer }: Pick<Reading, 'tracer'>) => tracer.found.get('schemas') as Schemas
 
 function serializerOf(reading: Reading, view: View, action: string): JsonObject {
   const { tracer } = reading
@@ -38,7 +40,7 @@ function serializerOf(reading: Reading, view: View, action: string): JsonObject 
     (own && tracer.evaluate(own, view.module.scope)) ??
     chosenSerializer(reading, view, action) ??
     attribute(tracer, view, 'serializer_class')
-  return said ? schemasOf(reading).ofValue(said) : {}
+  return said ? schemasOf(reading.tracer).ofValue(said) : {}
 }
 
 /** A view may choose by what is asked of it: `if self.action == 'list'`. */
@@ -51,12 +53,12 @@ export function readAction(reading: Reading, view: View, action: string, own?: L
   const { contract } = reading
   readPermissions(reading, own?.code, view, action)
   const schema = serializerOf(reading, view, action)
-  noteKey(reading, schemasOf(reading).resolved(schema))
+  noteKey(reading, schemasOf(reading.tracer).resolved(schema))
   if (own) followView(reading, view)
   contract.isFollowed = true
   if (/^(?:create|update|partial_update)$/.test(action)) {
     contract.bodyAs('application/json').schema ??=
-      action === 'partial_update' ? schemasOf(reading).partial(schema) : schema
+      action === 'partial_update' ? schemasOf(reading.tracer).partial(schema) : schema
   }
   if (contract.replies.some(({ status }) => status.startsWith('2'))) return
   if (action === 'destroy') contract.reply({ status: '204' })
@@ -75,8 +77,8 @@ export function readForm(reading: Reading, view: View, base: string): void {
   }
   const form = attribute(tracer, view, 'form_class')
   if (form?.is !== 'type' || methodNamed(tracer, view, 'get_form_class')) return
-  const schema = schemasOf(reading).ofValue(form)
-  const { properties } = schemasOf(reading).resolved(schema)
+  const schema = schemasOf(reading.tracer).ofValue(form)
+  const { properties } = schemasOf(reading.tracer).resolved(schema)
   if (Object.keys(recordOf(properties)).length === 0) return
   const hasFile = Object.values(recordOf(properties)).some((one) => recordOf(one).format === 'binary')
   contract.bodyAs(hasFile ? 'multipart/form-data' : formType).schema = schema
@@ -87,7 +89,7 @@ function noteFilters({ tracer, contract }: Reading, view: View, schema: JsonObje
   const said =
     attribute(tracer, view, 'filter_backends') ?? membersOf(settingsOf(tracer)).get('DEFAULT_FILTER_BACKENDS')
   const backends = namesIn(said).join()
-  const schemas = tracer.found.get('schemas') as Schemas
+  const schemas = schemasOf(tracer)
   const [thing] = itemsOf(attribute(tracer, view, 'queryset'))
   const { properties } = schemas.resolved(thing ? schemas.ofValue(thing) : schema)
   if (/DjangoFilterBackend/.test(backends)) {
@@ -134,7 +136,7 @@ export function followView(reading: Reading, view?: View): void {
   const start = names[0] === 'request' ? 1 : 0
   const answer = answerWith(contract)
   const action = handler.is === 'function' ? handler.code.name : ''
-  if (view) reading.tracer.found.set('django view', serializerOf(reading, view, action))
+  if (view) serializerNow.set(reading.tracer, serializerOf(reading, view, action))
   followHandlers(
     reading,
     () => [

@@ -24,12 +24,10 @@ import {
   type Value,
 } from '../../program/values'
 import { binary, boolean, each, format, integer, number, string } from '../../types/basics'
-import { orNull, type Schemas } from '../../types/schemas'
+import { orNull, schemasOf } from '../../types/schemas'
 import { methodOf } from '../marks'
 
 // The models of Django, and the serializers that write them.
-
-const schemasOf = (found: Map<string, unknown>) => found.get('schemas') as Schemas
 
 const column =
   (schema: JsonObject): Native =>
@@ -131,7 +129,7 @@ const model: Derived = ({ code, module }, own, tracer) => {
 
 /** A serializer with data from a request checks it; around a thing, it writes that. */
 const serializer: Native = ({ tracer, self, named, args }) => {
-  const schemas = schemasOf(tracer.found)
+  const schemas = schemasOf(tracer)
   const schema = schemas.ofValue(self)
   const whole = isTrue(named.get('many')) ? { type: 'array', items: schema } : schema
   const data = oneOf(named.get('data') ?? args[1])
@@ -148,9 +146,9 @@ const serializer: Native = ({ tracer, self, named, args }) => {
 
 /** `OrderForm(request.POST)` reads what a page has sent. */
 const form: Native = ({ tracer, self, named, args }) => {
-  const schema = schemasOf(tracer.found).ofValue(self)
+  const schema = schemasOf(tracer).ofValue(self)
   const sent = allOf(named.get('data') ?? args[0] ?? unknown).find((one) => one.is === 'input')
-  if (sent && isKnownForm(schemasOf(tracer.found).resolved(schema))) sent.input.schema = schema
+  if (sent && isKnownForm(schemasOf(tracer).resolved(schema))) sent.input.schema = schema
   return shapeValue('django.form', new Shape(schema))
 }
 const isKnownForm = (schema: JsonObject) => Object.keys(recordOf(schema.properties)).length > 0
@@ -172,7 +170,7 @@ const withMethods: Derived = (type, own, tracer) => {
     const called = said?.is === 'text' ? said.value : `get_${name}`
     const code = type.code.methods.find((one) => one.name === called)
     if (!code) continue
-    const schemas = schemasOf(tracer.found)
+    const schemas = schemasOf(tracer)
     const { module } = type
     const schema =
       code.returns && !isVague(code.returns)

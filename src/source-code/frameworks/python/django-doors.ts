@@ -1,5 +1,6 @@
 import type { Mark } from '../../code'
 import type { Tracing } from '../../program/natives'
+import { Noted, once } from '../../program/once'
 import { itemsOf, type Located, type Module, oneOf, type Value } from '../../program/values'
 import { classRefuses, mayRefuse } from '../../sign-in/refusing'
 import type { Route } from '../routes'
@@ -11,24 +12,24 @@ import { wordsAside } from './guards'
 // `MIDDLEWARE` stands before all views: what it does with strangers counts more than what a view says.
 
 /** `MIDDLEWARE = ['….LoginRequiredMiddleware']` */
-export function isClosed({ found, program }: Tracing): boolean {
-  const known = found.get('django closed') as boolean | undefined
-  if (known !== undefined) return known
+export const isClosed = once(({ program }: Tracing): boolean => {
   const paths = program.paths.filter((path) => /(?:^|\/)settings\b[\w./-]*\.py$/.test(path))
   const closes = paths.some((path) =>
     /^[^#\n]*LoginRequired\w*Middleware/m.test(program.excerpt(path, 1, 10_000)),
   )
-  found.set('django closed', closes)
   return closes
-}
+})
 
 /** Those of the program's own, each a class or a function. */
 const ownDoors = (tracer: Tracing, module: Module): Value[] =>
   itemsOf(settingNamed(tracer, 'MIDDLEWARE')).map((value) => oneOf(classNamed(tracer, value, module)))
 
+const closesAll = new Noted<boolean>()
+const doorKnown = new Noted<{ door: Door | undefined }>()
+
 /** What a program puts before all of its views looks at who asks, and may refuse whom their rules let in. */
 export function mayCloseAll(tracer: Tracing, module: Module): boolean {
-  const known = tracer.found.get('django refuses') as boolean | undefined
+  const known = closesAll.in(tracer)
   if (known !== undefined) return known
   const refuses =
     doorOf(tracer, module) !== undefined ||
@@ -37,7 +38,7 @@ export function mayCloseAll(tracer: Tracing, module: Module): boolean {
         (one.is === 'type' && asksWho.test(one.code.name) && classRefuses(tracer, one, beforeViews)) ||
         (one.is === 'function' && asksWho.test(one.code.name) && mayRefuse(tracer, one)),
     )
-  tracer.found.set('django refuses', refuses)
+  closesAll.set(tracer, refuses)
   return refuses
 }
 const asksWho = /auth|identity|log_?in|token|session|user|permission|access/i
@@ -88,13 +89,13 @@ function maySpare(tracer: Tracing, name: string, module: Module): boolean {
 }
 
 function doorOf(tracer: Tracing, module: Module): Door | undefined {
-  const known = tracer.found.get('django door') as { door: Door | undefined } | undefined
+  const known = doorKnown.in(tracer)
   if (known) return known.door
   const door = ownDoors(tracer, module).flatMap((one) => {
     const method = one.is === 'type' ? methodNamed(tracer, one, 'process_view') : undefined
     return (method && doorIn(tracer, one as View, method)) || []
   })[0]
-  tracer.found.set('django door', { door })
+  doorKnown.set(tracer, { door })
   return door
 }
 

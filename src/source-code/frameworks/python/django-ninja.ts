@@ -1,6 +1,7 @@
 import type { Expression, Parameter } from '../../code'
 import type { SignIn } from '../../program/contract'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
+import { Noted, once } from '../../program/once'
 import {
   allOf,
   itemsOf,
@@ -17,7 +18,7 @@ import {
 import { signInBy, signInWithCookie, strongest } from '../../sign-in/sign-ins'
 import { each } from '../../types/basics'
 import { Marks, methodOf } from '../marks'
-import { type Reading, Router, Routers, routerIn, routerValue } from '../routes'
+import { type Reading, type Router, Routers, routerIn, routerValue, routerWith } from '../routes'
 import { meetsStrangers } from './django-authentication'
 import { attribute, foreignBases, methodNamed, typeOf } from './django-classes'
 import { letsAllIn } from './django-permissions'
@@ -29,7 +30,7 @@ import { signInOf } from './guards'
 
 const routers = ['ninja.NinjaAPI', 'ninja.Router']
 const verbs = 'get post put patch delete'.split(' ')
-const routerOf = ({ tracer, self }: Pick<Call, 'tracer' | 'self'>) => Routers.of(tracer).behind(self, style)
+const routerOf = routerWith(style)
 
 type Named = ReadonlyMap<string, Value>
 
@@ -165,12 +166,9 @@ const addRouter: Native = (call) => {
 }
 
 /** All classes of routes, for programs that let them be found. */
-function controllers({ tracer }: Pick<Call, 'tracer'>): Map<unknown, Router> {
-  const known = tracer.found.get('ninja controllers') as Map<unknown, Router> | undefined
-  const all = known ?? new Map<unknown, Router>()
-  tracer.found.set('ninja controllers', all)
-  return all
-}
+const controllers = once((): Map<unknown, Router> => new Map())
+/** The API that takes all of them. */
+const finderOf = new Noted<Router>()
 
 /** `@api_controller('/users')` stands above a class whose methods say what they answer: `@http_get('/{id}')`. */
 const controller: Native = (call) => {
@@ -200,7 +198,7 @@ const controller: Native = (call) => {
       addRoutes(added, methodOf(method, type.code, type.module))
     }
   }
-  controllers(call).set(type.code, router)
+  controllers(call.tracer).set(type.code, router)
   return type
 }
 
@@ -212,12 +210,12 @@ export const ninjaCalls: Record<string, Native> = {
     add_router: addRouter,
     register_controllers: (call) => {
       for (const one of call.args.flatMap(allOf)) {
-        const router = one.is === 'type' ? controllers(call).get(one.code) : undefined
+        const router = one.is === 'type' ? controllers(call.tracer).get(one.code) : undefined
         if (router) routerOf(call).add({ is: 'router', path: '', router })
       }
     },
     auto_discover_controllers: (call) => {
-      call.tracer.found.set('ninja finder', routerOf(call))
+      finderOf.set(call.tracer, routerOf(call))
     },
   }),
   'ninja.decorator': ({ args, data }) => {
@@ -230,7 +228,7 @@ export const ninjaCalls: Record<string, Native> = {
 
 /** `api.auto_discover_controllers()` takes all that are there in the end. */
 export function placeControllers(call: Pick<Call, 'tracer'>): void {
-  const finder = call.tracer.found.get('ninja finder')
-  if (!(finder instanceof Router)) return
-  for (const router of controllers(call).values()) finder.add({ is: 'router', path: '', router })
+  const finder = finderOf.in(call.tracer)
+  if (!finder) return
+  for (const router of controllers(call.tracer).values()) finder.add({ is: 'router', path: '', router })
 }

@@ -1,10 +1,9 @@
 import type { Tracing } from '../../program/natives'
+import { once } from '../../program/once'
 import { isKnown, type Module, type Value } from '../../program/values'
 
 /** The files that hold settings: first the one that the program says it starts with. */
-function settingsFiles({ found, program }: Tracing): readonly Module[] {
-  const known = found.get('django settings') as readonly Module[] | undefined
-  if (known) return known
+const settingsFiles = once(({ program }: Tracing): readonly Module[] => {
   const starts = program.paths.filter((path) => /(?:^|\/)(?:manage|wsgi|asgi)\.py$/.test(path))
   const said = starts.flatMap((path) => {
     const name = /DJANGO_SETTINGS_MODULE['"]\s*,\s*['"]([\w.]+)['"]/.exec(program.excerpt(path, 1, 200))?.[1]
@@ -15,9 +14,8 @@ function settingsFiles({ found, program }: Tracing): readonly Module[] {
     .filter((path) => isSaid(path) || /(?:^|\/)settings(?:\/[\w/]+)?\.py$/.test(path))
     .sort((one, other) => Number(isSaid(other)) - Number(isSaid(one)))
     .flatMap((path) => program.module(path) ?? [])
-  found.set('django settings', files)
   return files
-}
+})
 
 /** `settings.API_PREFIX`, as the program says it. */
 export function settingNamed(tracer: Tracing, name: string): Value | undefined {

@@ -1,4 +1,5 @@
 import type { Call, Native, Tracing } from '../../program/natives'
+import { once } from '../../program/once'
 import {
   allOf,
   endsInHole,
@@ -104,20 +105,13 @@ const translated: Native = ({ args, named, line, module }) => {
   return list([outside('django.path', { data })])
 }
 
-export const included = ({ found }: Tracing): Set<Module> => {
-  const known = found.get('django included') as Set<Module> | undefined
-  if (known) return known
+export const included = once((): Set<Module> => {
   const made = new Set<Module>()
-  found.set('django included', made)
   return made
-}
+})
 
 /** The files that register sets of views which nobody here can see, and where. */
-export function lostViewSets({ found }: Tracing): Map<string, number> {
-  const known = (found.get('django lost') as Map<string, number> | undefined) ?? new Map()
-  found.set('django lost', known)
-  return known
-}
+export const lostViewSets = once((): Map<string, number> => new Map())
 
 /** What a router knows: `router.register('users', UserViewSet)`. */
 export interface ViewSets {

@@ -8,6 +8,7 @@ import { isTrue, list, oneOf, outside, plainTextOf, shaped, unknown, type Value 
 import { binary, each } from '../../types/basics'
 import type { Framework } from '../framework'
 import { statusOf } from '../status'
+import { serializerNow } from './django-actions'
 import { basesOf, typeOf } from './django-classes'
 import { djangoData } from './django-data'
 import { ninjaCalls } from './django-ninja'
@@ -150,7 +151,7 @@ export const djangoRest: Framework = {
     },
     // The one that the view names.
     get_serializer: ({ tracer, named }) => {
-      const schema = recordOf(tracer.found.get('django view'))
+      const schema = recordOf(serializerNow.in(tracer))
       const data = oneOf(named.get('data'))
       if (data.is === 'input') data.input.schema = schema
       const whole = isTrue(named.get('many')) ? { type: 'array', items: schema } : schema

@@ -29,9 +29,10 @@ import { signInBy, signInWithCookie, strongest } from '../../sign-in/sign-ins'
 import { binary, each } from '../../types/basics'
 import { hasDefault, pythonLimits } from '../../types/python'
 import type { Schemas } from '../../types/schemas'
+import { schemasOf } from '../../types/schemas'
 import type { Framework } from '../framework'
 import { braces } from '../path-styles'
-import { type Reading, type Router, Routers, routerIn, routerValue } from '../routes'
+import { type Reading, type Router, Routers, routerIn, routerValue, routerWith } from '../routes'
 import { replyToErrors } from '../script-handlers'
 import { statusOf } from '../status'
 import { signInOf } from './guards'
@@ -41,7 +42,7 @@ import { responseIn, starletteResponses } from './responses'
 const style = braces(true)
 const routers = ['fastapi.FastAPI', 'fastapi.APIRouter']
 const methods = 'get post put patch delete head options'.split(' ')
-const routerOf = ({ tracer, self }: Pick<Call, 'tracer' | 'self'>) => Routers.of(tracer).behind(self, style)
+const routerOf = routerWith(style)
 
 type Named = ReadonlyMap<string, Value>
 
@@ -155,7 +156,7 @@ export function read(reading: Reading, named: Named): void {
   const model = named.get('response_model')
   const isNone = model?.is === 'constant'
   if (status === '204') contract.reply({ status })
-  else if (model && !isNone) contract.reply({ status, schema: schemasOf(reading).ofValue(model) })
+  else if (model && !isNone) contract.reply({ status, schema: schemasOf(reading.tracer).ofValue(model) })
   else if (isSaid) contract.reply({ status, typed: typedIn(scope, returns) })
   // `-> None` is written as that.
   else if (returns?.is === 'named' && returns.name === 'None')
@@ -174,7 +175,7 @@ export function read(reading: Reading, named: Named): void {
     contract.replies.push({
       status: code,
       ...(description && { description }),
-      ...(of && { mediaType: 'application/json', schema: schemasOf(reading).ofValue(of) }),
+      ...(of && { mediaType: 'application/json', schema: schemasOf(reading.tracer).ofValue(of) }),
     })
   }
   replyToErrors(reading)
@@ -191,8 +192,6 @@ function answerOf(reading: Reading, to: Located<'function'>, bodies: Body[]): Va
   const { module, line } = route
   return tracer.invoke(to, { tracer, module, line, self: undefined, args: [], named, types: [] })
 }
-
-const schemasOf = ({ tracer }: Pick<Reading, 'tracer'>) => tracer.found.get('schemas') as Schemas
 
 /** How a parameter is said to come: `Query(…)`, also within `Annotated[…]`. */
 interface Source {
@@ -237,7 +236,7 @@ function argumentFor(reading: Reading, parameter: Parameter, scope: Scope, bodie
   if (source?.name === 'Depends' || source?.name === 'Security')
     return depend(reading, tracer.evaluate(source.value, source.module.scope), typed, parameter)
   if (meaning?.is === 'foreign' && fromFramework.test(meaning.name)) return outside(meaning.name)
-  const schema = typed ? schemasOf(reading).ofType(typed) : {}
+  const schema = typed ? schemasOf(reading.tracer).ofType(typed) : {}
   const isFile = JSON.stringify(schema).includes('"format":"binary"')
   const limits: JsonObject = source ? pythonLimits(source.args) : {}
   const isOptional = source
@@ -245,7 +244,7 @@ function argumentFor(reading: Reading, parameter: Parameter, scope: Scope, bodie
     : parameter.value !== undefined
   const alias = source?.args.find(({ name }) => name === 'alias')?.value
   const name = alias?.is === 'text' ? alias.value : parameter.name
-  const isModel = holdsModel(schema, schemasOf(reading))
+  const isModel = holdsModel(schema, schemasOf(reading.tracer))
   if (isInPath || source?.name === 'Path')
     return note(contract.path.get(name), { ...schema, ...limits }, true)
   if (

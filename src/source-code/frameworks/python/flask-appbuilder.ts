@@ -1,5 +1,6 @@
 import type { TypeCode } from '../../code'
 import type { Native, Tracing } from '../../program/natives'
+import { Noted } from '../../program/once'
 import {
   allOf,
   itemsOf,
@@ -108,10 +109,11 @@ const add =
     return view
   }
 
+const ofBuilder = new Noted<Router>()
+
 function routerOf(tracer: Tracing, style: PathStyle): Router {
-  const known = tracer.found.get('flask appbuilder') as Router | undefined
-  const router = known ?? Routers.of(tracer).make(style, true)
-  tracer.found.set('flask appbuilder', router)
+  const router = ofBuilder.in(tracer) ?? Routers.of(tracer).make(style, true)
+  ofBuilder.set(tracer, router)
   return router
 }
 

@@ -1,27 +1,14 @@
-import type { Native, Property, Tracing } from '../../program/natives'
-import {
-  hole,
-  type Located,
-  object,
-  oneOf,
-  outside,
-  plainTextOf,
-  text,
-  unknown,
-  type Value,
-} from '../../program/values'
+import type { Native, Property } from '../../program/natives'
+import { once } from '../../program/once'
+import { hole, object, oneOf, outside, plainTextOf, text, unknown, type Value } from '../../program/values'
 import { each } from '../../types/basics'
 
 /** Stands for what only whoever runs the program says. */
 const unsaid = 'flask.unsaid'
 
 /** What applications are told before they start; those of one project share it. */
-const configOf: Property = (_, { found }: Tracing): Value => {
-  const known = found.get('flask config') as Located<'object'> | undefined
-  const config = known ?? { ...object([]), like: [outside(unsaid)] }
-  found.set('flask config', config)
-  return config
-}
+const configOf: Property = (_, tracer) => config(tracer)
+const config = once((): Value => ({ ...object([]), like: [outside(unsaid)] }))
 
 /** `config.from_object('shop.config.Production')`, or the class itself, or a file. */
 const filled: Native = ({ tracer, self, args, module }) => {

@@ -1,6 +1,7 @@
 import type { Mark } from '../../code'
 import { plainBody } from '../../libraries/python-bodies'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
+import { Noted, once } from '../../program/once'
 import {
   allOf,
   itemsOf,
@@ -48,26 +49,23 @@ const verbs = ['get', 'post', 'put', 'patch', 'delete', 'head', 'options']
 /** The application that is being put together, by a name that all files know. */
 const current = 'flask.current_app'
 /** What files add to it that are read before anybody makes it. */
-const early = 'flask early'
+const appNow = new Noted<Router>()
+/** What was added before there was an application. */
+const early = new Noted<Router>()
 
 const routerOf = ({ tracer, self }: Pick<Call, 'tracer' | 'self'>): Router => {
   if (self?.is !== 'outside' || self.path !== current) return Routers.of(tracer).behind(self, style)
-  const app = (tracer.found.get(current) ?? tracer.found.get(early)) as Router | undefined
+  const app = appNow.in(tracer) ?? early.in(tracer)
   if (app) return app
   const router = Routers.of(tracer).make(style)
-  tracer.found.set(early, router)
+  early.set(tracer, router)
   return router
 }
 
 type Named = ReadonlyMap<string, Value>
 
 /** What blueprints put before the requests of the whole application, and not only before their own. */
-const everywhere = ({ tracer }: Pick<Call, 'tracer'>): Value[] => {
-  const known = tracer.found.get('flask everywhere') as Value[] | undefined
-  const guards = known ?? []
-  tracer.found.set('flask everywhere', guards)
-  return guards
-}
+const everywhere = once((): Value[] => [])
 
 /**
  * @param owner the class that the handler is a method of
@@ -270,13 +268,13 @@ const make =
       return routerValue('flask_restful.Api', router)
     }
     const router = Routers.of(tracer).make(style, isApp)
-    if (isApp && !tracer.found.has(current)) {
-      tracer.found.set(current, router)
-      const waiting = tracer.found.get(early) as Router | undefined
+    if (isApp && !appNow.in(tracer)) {
+      appNow.set(tracer, router)
+      const waiting = early.in(tracer)
       if (waiting) router.add({ is: 'router', path: '', router: waiting })
     }
     router.prefix = pathIn(named.get('url_prefix') ?? named.get('prefix'))
-    router.add({ is: 'guards', guards: isApp ? everywhere(call) : guards })
+    router.add({ is: 'guards', guards: isApp ? everywhere(call.tracer) : guards })
     return routerValue(isApp ? 'flask.Flask' : 'flask.Blueprint', router)
   }
 
@@ -364,7 +362,7 @@ export const flask: Framework = {
         return call.args[0]
       },
       before_app_request: (call) => {
-        everywhere(call).push(...call.args)
+        everywhere(call.tracer).push(...call.args)
         return call.args[0]
       },
       add_url_rule: (call) => {

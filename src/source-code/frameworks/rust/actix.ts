@@ -17,7 +17,7 @@ import {
 import { each } from '../../types/basics'
 import type { Framework } from '../framework'
 import { braces } from '../path-styles'
-import { type Reading, Router, Routers, routerValue } from '../routes'
+import { type Reading, Router, Routers, routerValue, routerWith } from '../routes'
 import { signIn } from '../script-handlers'
 import { statusOf } from '../status'
 import { methodIn, readHandler, replyOf, rustReplies } from './handlers'
@@ -25,7 +25,7 @@ import { noteLayers } from './sign-in'
 
 const style = braces()
 const scope = 'actix.Scope'
-const routerOf = ({ tracer, self }: Pick<Call, 'tracer' | 'self'>) => Routers.of(tracer).behind(self, style)
+const routerOf = routerWith(style)
 const verbs = ['get', 'post', 'put', 'patch', 'delete', 'head']
 
 const read = (reading: Reading) => {

@@ -15,7 +15,7 @@ import {
 import { each } from '../../types/basics'
 import type { Framework } from '../framework'
 import { braces, colons, type PathStyle } from '../path-styles'
-import { joinPaths, type Reading, Router, Routers, routerValue } from '../routes'
+import { joinPaths, type Reading, Router, Routers, routerValue, routerWith } from '../routes'
 import { methodIn, readHandler, rustReplies } from './handlers'
 import { noteLayers } from './sign-in'
 
@@ -25,7 +25,7 @@ const style: PathStyle = {
   forms: (path) => (path.includes('{') ? curly : colon).forms(path.replace(/\{\*(\w+)\}/g, '{$1}')),
 }
 const router = 'axum.Router'
-const routerOf = ({ tracer, self }: Pick<Call, 'tracer' | 'self'>) => Routers.of(tracer).behind(self, style)
+const routerOf = routerWith(style)
 const verbs = ['get', 'post', 'put', 'patch', 'delete', 'head', 'options']
 
 /** `get(show).post(create)`: what each method of one path is answered by. */

@@ -12,7 +12,7 @@ import {
   type Value,
 } from '../../program/values'
 import { each } from '../../types/basics'
-import type { Schemas } from '../../types/schemas'
+import { schemasOf } from '../../types/schemas'
 import type { Framework } from '../framework'
 import { angles, type PathStyle } from '../path-styles'
 import { joinPaths, type Reading, Routers, routerValue } from '../routes'
@@ -83,7 +83,7 @@ function methodOf({ name, args: [first] }: Mark): string {
 /** A parameter is what the address calls it: a variable, a part of the query, the body. */
 function read(reading: Reading, handler: Located<'function'>, mark: Mark): void {
   const { contract, tracer, route } = reading
-  const schemas = tracer.found.get('schemas') as Schemas
+  const schemas = schemasOf(tracer)
   const data = mark.args.find(({ name }) => name === 'data')?.value
   const bodyName = data?.is === 'text' ? data.value.replace(/[<>]/g, '') : undefined
   const [address = '', query = ''] = route.path.split('?')
@@ -139,7 +139,7 @@ const bodies: Record<string, Extract> = {
   MsgPack: body('application/msgpack'),
   Form: (reading, parameter, module) => {
     const held = heldIn(parameter.type)
-    const schemas = reading.tracer.found.get('schemas') as Schemas
+    const schemas = schemasOf(reading.tracer)
     const schema = held && schemas.resolved(schemas.ofType({ type: held, module }))
     const hasFile = JSON.stringify(schema ?? {}).includes('"format":"binary"')
     body(hasFile ? 'multipart/form-data' : 'application/x-www-form-urlencoded')(reading, parameter, module)

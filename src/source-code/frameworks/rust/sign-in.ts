@@ -1,5 +1,6 @@
 import type { Contract } from '../../program/contract'
 import type { Knowledge, Native, Tracing } from '../../program/natives'
+import { Noted } from '../../program/once'
 import {
   allOf,
   type Located,
@@ -83,7 +84,7 @@ function noteHow(tracer: Tracing, contract: Contract, words: string, module: Mod
   const nearby = tracer.program.excerpt(module.path, 1, Number.POSITIVE_INFINITY)
   for (const text of [words, nearby]) {
     if (bySession.test(text) && !/\bbearer\b/i.test(text)) {
-      contract.signedInWith('cookie', (tracer.found.get(sessionName) as string | undefined) ?? 'id')
+      contract.signedInWith('cookie', sessionName.in(tracer) ?? 'id')
       return
     }
     const [, key, place] = described.exec(text) ?? keyIn(tracer, text, module)
@@ -97,12 +98,12 @@ function noteHow(tracer: Tracing, contract: Contract, words: string, module: Mod
 
 /** `request.get_session()`, `session.get::<Uuid>("user")`: who somebody is stands behind a cookie. */
 const bySession = /\.get_session\(\)|\bsession\s*\.get(?:::<[^>]*>)?\(/
-const sessionName = 'session cookie'
+const sessionName = new Noted<string>()
 
 /** `SessionMiddleware::builder(store, key).cookie_name("shop")`, where it is not called `id`. */
 const nameSession: Native = ({ tracer, self, args }) => {
   const name = plainTextOf(args[0])
-  if (name && self?.is === 'outside' && /session/i.test(self.path)) tracer.found.set(sessionName, name)
+  if (name && self?.is === 'outside' && /session/i.test(self.path)) sessionName.set(tracer, name)
   return self
 }
 export const rustSessions: Knowledge['calls'] = each('any.cookie_name any.with_name', nameSession)
