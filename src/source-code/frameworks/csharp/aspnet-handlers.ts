@@ -19,8 +19,8 @@ import { binary, each } from '../../types/basics'
 import { csharpName } from '../../types/csharp'
 import { schemasOf } from '../../types/schemas'
 import { Marks } from '../marks'
+import { replyToErrors } from '../replies'
 import type { Reading, Route } from '../routes'
-import { replyToErrors } from '../script-handlers'
 import { statusOf } from '../status'
 
 /** Something of the program makes answers of errors. */
