@@ -33,9 +33,3 @@ export function isPlainWord(value: string): boolean {
   const text = /\d/.test(written) ? written : written.replaceAll('!', ' ').trim()
   return !/[^\p{L}\p{M}\d\s.,:;=?+/_()'"@-]/u.test(text) && text.split(/\s+/).every(isPlain)
 }
-
-/** "CryptoPunk7804" and "summer2024term1" have a meaning, whatever numbers stand between the words. */
-export function isMostlyWords(value: string): boolean {
-  const words = value.match(/[A-Za-z][a-z]{3,}/g)?.filter((word) => /[aeiou]/i.test(word)) ?? []
-  return words.join('').length * 2 >= value.length
-}

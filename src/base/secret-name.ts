@@ -1,4 +1,4 @@
-import { isMostlyWords } from './plain-word'
+import { disorder } from './disorder'
 import { textOf } from './record'
 
 // The one place that decides what a secret is.
@@ -36,9 +36,9 @@ const alwaysSecret = new RegExp(
   'i',
 )
 
-/** "secret_type" and "cookieName" tell about a secret, not the secret itself. */
+/** "secret_type" and "cookieName" tell about a secret, not the secret itself, unless a machine has rolled them. */
 const aboutSecret =
-  / (?:type|name|url|uri|link|endpoint|status|policy|format|strength|length|count|header|prefix|field|label|title|message|placeholder|path|template|subject|size|seconds|ms|ttl|(?<=(?:key|password|secret|token) )id|(?:expires|changed|created|updated) (?:at|in|on))$/
+  / (?:type|name|url|uri|link|endpoint|status|policy|format|strength|length|count|header|prefix|field|label|title|message|placeholder|path|template|subject|size|seconds|ms|ttl|(?<=(?:key|password|secret|sess(?:ion)?|token) )id|(?:expires|changed|created|updated) (?:at|in|on))$/
 
 /** "pageToken" opens no door. */
 const harmlessToken = /(?:page|next|prev|previous|continuation|sync|cursor) tokens?$/
@@ -49,7 +49,7 @@ const harmlessValue =
 
 /** Letters and digits in no order that a person would choose. Cookies write some signs as "%3A". */
 export const looksRandom = (value: unknown): boolean =>
-  typeof value === 'string' && /^(?=.*\d)(?=.*[a-z])[\w+/=.~%-]{12,}$/i.test(value) && !isMostlyWords(value)
+  typeof value === 'string' && /^(?=.*\d)(?=.*[a-z])[\w+/=.~%-]{12,}$/i.test(value)
 
 /**
  * Whether the value under this name is a secret. To be asked where it would be lost else: "token_type: bearer" has a
@@ -59,7 +59,7 @@ export function isSecretValue(name: string, value: unknown): boolean {
   const text = textOf(value)
   if (!mayNameSecret(name) || harmlessValue.test(text)) return false
   const words = spokenName(name)
-  if (aboutSecret.test(words)) return looksRandom(value)
+  if (aboutSecret.test(words)) return looksRandom(value) && disorder(text) > 0.3
   // "pass: 12" counts tests, and a board has a "pin: 13".
   if (/^\d{1,3}$/.test(text) && /^(?:pass|pin)$/.test(words)) return false
   if (alwaysSecret.test(name) || password.test(words)) return true

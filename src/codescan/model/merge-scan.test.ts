@@ -73,11 +73,16 @@ test.each([
     { '/{shop}/a': { get: a }, '/{shop}/a/{id}': get(variable('shop'), variable('id'), search) },
     { '/a': { get: a }, '/a/{id}': get(variable('id')) },
     {
-      '/a': { get: { ...a, description: 'Mine' } },
-      '/a/{id}': get(variable('id', { description: 'Whose' })),
       '/{shop}/a': { get: { ...a, description: 'Mine' } },
       '/{shop}/a/{id}': get(variable('id', { description: 'Whose' }), variable('shop'), search),
     },
+  ],
+  [
+    'a route that only its handler tells',
+    { '/a/{id}': { get: { operationId: 'listCars', description: 'Mine' }, put: a } },
+    { '/b': { get: { operationId: 'listCars', tags: ['new'] } }, '/a/{id}': { put: a } },
+    { '/a/{id}': { get: { operationId: 'listCars' }, put: a } },
+    { '/b': { get: { operationId: 'listCars', description: 'Mine', tags: ['new'] } }, '/a/{id}': { put: a } },
   ],
   [
     'a route that somebody took out before it moved in the code',

@@ -31,7 +31,9 @@ export function mergeScan(
 ): MergedScan {
   const { paths: spelledOut, asReferences } = withoutReferences(current)
   const [ours, theirs, before] = inOneSpelling({ ...current, paths: spelledOut }, scanned, base)
-  const moved = movedRoutes({ ...base, paths: before }, { ...scanned, paths: theirs })
+  // Who refers to an operation by its address needs it there.
+  const isReferred = JSON.stringify(current).includes('"#/paths/')
+  const moved = isReferred ? [] : movedRoutes({ ...base, paths: before }, { ...scanned, paths: theirs })
   const own = { ...current, paths: withMoved(ours, moved) }
   const [code, known] = inOwnNames(
     own,
@@ -44,7 +46,9 @@ export function mergeScan(
     if (Object.keys(merged).length > 0) components[section] = merged
   }
   const merged = mergeMap(own.paths, code.paths, known.paths, mergePathItem) as Paths
-  const paths = asReferences(withOwnIds(merged, { ours, theirs, before }))
+  const paths = asReferences(
+    withOwnIds(merged, { ours: own.paths, theirs: code.paths!, before: known.paths! }),
+  )
   bringBack(components, code, paths)
   return {
     document: { ...current, paths, ...(Object.keys(components).length > 0 && { components }) },
@@ -103,8 +107,8 @@ function withoutChanged(before: JsonObject, now: JsonObject): <Value>(value: Val
 }
 
 /**
- * A route that has moved in the code stands at its old place, too: its operationId goes with it. One that the user has
- * given to another operation stays there.
+ * What the code has no more stands beside what it has lately: that gets the operationId. One that the user has given to
+ * another operation stays there.
  */
 function withOwnIds(
   merged: Paths,

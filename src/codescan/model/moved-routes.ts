@@ -1,8 +1,21 @@
+import { recordOf } from '../../base/record'
 import { atOnce } from '../../base/steps'
-import { type OpenApiDocument, ownMember, type PathItem, setMember } from '../../openapi/document'
+import {
+  type OpenApiDocument,
+  type Operation,
+  ownMember,
+  type PathItem,
+  setMember,
+} from '../../openapi/document'
 import type { EndpointLocation } from '../../openapi/move-operation'
 import { markOf as knownBy, movedOperations } from '../../openapi/moved-operations'
-import { getOperation, pathItemMethods, withOperation } from '../../openapi/path-item'
+import {
+  deleteOperation,
+  getOperation,
+  listOperations,
+  pathItemMethods,
+  withOperation,
+} from '../../openapi/path-item'
 import { findOperation, operationsOf } from '../../openapi/reading/operations'
 import { markOf, reviewMark } from './scan-marks'
 import { type Paths, withVariables } from './spelled-paths'
@@ -63,24 +76,34 @@ function beginningsOf(from: string, to: string): string {
 }
 
 /**
- * The paths with each moved operation also where it stands now, unless somebody has written one there. What was confirmed
- * was the old address.
+ * The paths with each operation where the code has it now, unless somebody has written another one there. What was
+ * confirmed was the old address.
  */
 export function withMoved(paths: Paths, moved: readonly MovedRoute[]): Paths {
-  const all = { ...paths }
-  for (const { method, from, to } of moved) {
-    const own = ownMember(paths, from)
-    const operation = getOperation(own, method)
-    if (!operation || getOperation(ownMember(all, to), method)) continue
-    const mark = markOf(operation)
-    const { status: _, confirmedAt: __, ...open } = mark ?? {}
-    const words = Object.fromEntries(Object.entries(own!).filter(([name]) => !isOperation(name)))
-    const item = withOperation(words, method, mark ? { ...operation, [reviewMark]: open } : operation)
-    const renamed = withVariables(item, from, to)
-    const next = ownMember(all, to) as PathItem | undefined
-    setMember(all, to, next ? withOperation(next, method, getOperation(renamed, method)!) : renamed)
+  if (moved.length === 0) return paths
+  const all: Paths = {}
+  const add = (path: string, item: PathItem) =>
+    setMember(all, path, { ...recordOf(ownMember(all, path)), ...item })
+  for (const [path, item] of Object.entries(paths)) {
+    let left = item
+    for (const { method, from, to } of moved) {
+      const operation = from === path && getOperation(item, method)
+      if (!operation || getOperation(ownMember(paths, to), method)) continue
+      left = withOperation(left, method, operation)
+      deleteOperation(left, method)
+      const words = Object.fromEntries(Object.entries(item).filter(([name]) => !isOperation(name)))
+      add(to, withVariables(withOperation(words, method, unconfirmed(operation)), from, to))
+    }
+    if (left === item || listOperations(left).length > 0) add(path, left)
   }
   return all
+}
+
+function unconfirmed(operation: Operation): Operation {
+  const mark = markOf(operation)
+  if (!mark) return operation
+  const { status: _, confirmedAt: __, ...open } = mark
+  return { ...operation, [reviewMark]: open }
 }
 
 const isOperation = (name: string) =>

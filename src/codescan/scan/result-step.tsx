@@ -3,6 +3,8 @@ import { useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 import { connectModel, useAiBackend } from '../../ai/ai-backend'
 import type { WorkspaceDocument } from '../../documents/workspace-document'
+import { ownMember } from '../../openapi/document'
+import { getOperation } from '../../openapi/path-item'
 import { RequestMark } from '../../request/request-mark'
 import { Button } from '../../ui-kit/button'
 import { Notice } from '../../ui-kit/notice'
@@ -10,6 +12,7 @@ import { reportFrameworkLabel } from '../frameworks/catalogs'
 import { compareSidecars } from '../model/compare-sidecars'
 import type { ScanResult } from '../model/records'
 import { referenceOf } from '../model/routes'
+import { spelledAs } from '../model/spelled-paths'
 import { ScanComparison } from '../result/scan-comparison'
 import { ScanReviewWorkspace } from '../result/scan-review-workspace'
 import { UnresolvedFindings } from '../result/unresolved-findings'
@@ -35,6 +38,12 @@ export function ResultStep({ scan, result, target, onEditingChange, onDirtyChang
     () => compareSidecars(previousSidecar, sidecar),
     [previousSidecar, sidecar],
   )
+  const kept = useMemo(() => {
+    const spelled = spelledAs(document)
+    return removed.filter(({ method, path }) =>
+      getOperation(ownMember(document.paths, spelled(path)), method),
+    )
+  }, [removed, document])
   const differing = project.operations.filter(({ differences = [] }) => differences.length > 0)
   const differences = [
     added && t('codeScan.diffAdded', { count: added }),
@@ -109,11 +118,11 @@ export function ResultStep({ scan, result, target, onEditingChange, onDirtyChang
         />
       )}
       <UnresolvedFindings findings={project.unresolved} />
-      {removed.length > 0 && (
+      {kept.length > 0 && (
         <section className="kr-scan-routes-beside">
           <strong>{t('codeScan.removedTitle')}</strong>
           <ul>
-            {removed.map(({ key, method, path }) => (
+            {kept.map(({ key, method, path }) => (
               <li key={key}>
                 <RequestMark protocol="http" method={method} />
                 <code>{path}</code>

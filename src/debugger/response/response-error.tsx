@@ -25,7 +25,12 @@ import {
   settingHintForError,
 } from '../../request/model/request-error'
 import { errorTitleKeys } from '../../request/model/response-texts'
-import { displayMethod, troubleshootPrompt, troubleshootText } from '../../request/model/troubleshoot'
+import {
+  connectionErrorKey,
+  displayMethod,
+  troubleshootPrompt,
+  troubleshootText,
+} from '../../request/model/troubleshoot'
 import { SettingFocusContext } from '../../request/setting-focus'
 import { LastRunContext, SubmitRequest } from '../../request/submit-request'
 import { MockButton } from '../../tools/mock/mock-button'
@@ -71,7 +76,11 @@ export function ResponseError({ message, method, url, protocol, code, className 
   const { sendAsItIs } = useContext(LastRunContext)
   const { open } = useContext(SettingFocusContext)
   const hasModel = useAiBackend(({ backend }) => backend !== undefined && backend.kind !== 'none')
-  const setting = settingHintForError(failure)
+  // Our own sentence before it names more than what went wrong.
+  const cause = connectionErrorKey(failure.message)
+    ? failure.message.replace(/^[^\n]*\n/, '')
+    : failure.message
+  const setting = settingHintForError({ ...failure, message: cause })
   const { outcome, copy } = useCopy(1600)
   const isCopied = outcome === 'copied'
   return (

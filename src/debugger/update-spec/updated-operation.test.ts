@@ -74,6 +74,15 @@ test('a body becomes an example without secrets, beside what its media type says
       },
     },
   })
+  const upload = JSON.stringify([{ id: '1', key: 'cover', value: '', enabled: true, file: true }])
+  const ofFiles = { body: upload, bodyType: 'multipart/form-data' }
+  expect(update({}, { bodyExample: true }, ofFiles)?.requestBody).toEqual({
+    content: {
+      'multipart/form-data': {
+        schema: { type: 'object', properties: { cover: { type: 'string', format: 'binary' } } },
+      },
+    },
+  })
   expect(update({}, { bodyExample: true }, { body: '{' })).toBeUndefined()
 })
 

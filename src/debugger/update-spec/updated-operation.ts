@@ -48,11 +48,13 @@ export function updatedOperation(
   const body = dereference(operation.requestBody ?? {}, doc) as RequestBody
   const documented = dereference(body.content?.[mediaType] ?? {}, doc) as object
   const schema = bodySchema(request.body, mediaType)
+  // A form of files alone has nothing to show.
+  const saysNothing = isFormType(mediaType) && Object.keys(example as object).length === 0
   return {
     ...operation,
     requestBody: {
       ...body,
-      content: { ...body.content, [mediaType]: { schema, ...documented, example } },
+      content: { ...body.content, [mediaType]: { schema, ...documented, ...(!saysNothing && { example }) } },
     },
   }
 }

@@ -1,4 +1,5 @@
-import { isMostlyWords, isPlainWord } from '../../base/plain-word'
+import { disorder } from '../../base/disorder'
+import { isPlainWord } from '../../base/plain-word'
 import { spokenName } from '../../base/secret-name'
 import type { StandIn } from './stand-in'
 
@@ -9,11 +10,11 @@ const identifier =
 const beforeDigest = /(?:sha\d{0,3}|md5|digest|integrity|checksum|hash|base64,|[@#])["']?[\s:=-]{0,3}["']?$/i
 
 /** Letters and digits in an order that no person would choose, nor a program that names things. */
-export function isRandom(value: string): boolean {
-  if (isPlainWord(value) || identifier.test(value)) return false
-  const changes = value.match(/\d(?=[A-Za-z])|[A-Za-z](?=\d)|[a-z](?=[A-Z])/g)?.length ?? 0
-  return changes >= 5 && changes * 5 >= value.length && !isMostlyWords(value)
-}
+export const isRandom = (value: string): boolean =>
+  /(?:[a-z\d][^a-z\d]*){8}/i.test(value) &&
+  !isPlainWord(value) &&
+  !identifier.test(value) &&
+  disorder(value) > 0.43
 
 /** What databases call their rows looks as random as a key. */
 const rowId = /^(?:[\da-f]{24}|0[0-7][\dA-HJKMNP-TV-Z]{24})$/i

@@ -3,12 +3,17 @@ import { withoutKeys } from './made-up'
 import { isOpen } from './open-value'
 import { isSecretFile } from './secret-file'
 import { asGivenInCode, isPlaceholder } from './stand-in'
+import { publicText } from './text'
 import { withoutSecrets } from './without-secrets'
 
 /** In these a value is written as it is; in a program it would be the name of something else. */
 const settings = /\.(?:cfg|cnf|conf|env|ini|properties|toml|ya?ml)(?:\.\w+)?$|(?:^|\/)\.env\b/i
 const setting =
   /^([ \t]*(?:-[ \t]+)?["']?([\w.-]{1,80})["']?[ \t]*[:=][ \t]*)([^\s"'#&*|>{[][^\n#]*?)(?=[ \t]*(?:#.*)?$)/gm
+
+/** In these, "password" is what people read above a field. */
+const translations =
+  /(?:^|\/)(?:i18n|l10n|lang|languages?|locales?|translations?)\/(?:[\w.-]+\/)*[\w.-]+\.(?:json5?|php|properties|ya?ml)$|(?:^|\/)messages[\w.-]*\.(?:json|properties|ya?ml)$|\.(?:arb|po|pot|resx|strings|xliff?)$/i
 
 /** The member "key" of a section that is about signing in. Keys that sign have to be long, and are words as often as not. */
 const keyWithin = (section: (name: string) => string): RegExp =>
@@ -28,26 +33,28 @@ const signingKeys = [
   keyWithin((name) => `^\\[${name}\\][ \\t\\r]*\\n(?:[^[\\n]{0,300}\\n){0,9}?[ \\t]*`),
 ]
 
+function withoutSigningKeys(source: string, isSettings: boolean): string {
+  const hide = (all: string, before: string) => {
+    const key = all.slice(before.length)
+    const isText = isSettings || /["']$/.test(before)
+    return isText && !isPlaceholder(key) ? before + asGivenInCode(key) : all
+  }
+  return signingKeys.reduce((text, key) => text.replace(key, hide), source)
+}
+
 /**
  * Source code as others may read it. Each line keeps its number, and a committed secret says that it is one: by its name
  * and place, or since nobody could remember it.
  */
 export function publicSource(source: string, path = ''): string {
   if (isSecretFile(path)) return source.replace(/\S[^\n]*/g, asGivenInCode)
+  if (translations.test(path)) return withoutKeys(publicText(source, asGivenInCode), asGivenInCode)
   const isSettings = settings.test(path)
   const named = isSettings
     ? source.replace(setting, (all, before: string, name: string, value: string) =>
         isSecretValue(name, value) && !isOpen(value) ? before + asGivenInCode(value) : all,
       )
     : source
-  const unsigned = signingKeys.reduce(
-    (text, key) =>
-      text.replace(key, (all, before: string) => {
-        const value = all.slice(before.length)
-        const isText = isSettings || /["']$/.test(before)
-        return isText && !isPlaceholder(value) ? before + asGivenInCode(value) : all
-      }),
-    named,
-  )
-  return withoutKeys(withoutSecrets(unsigned, [], asGivenInCode), asGivenInCode)
+  const open = withoutSecrets(withoutSigningKeys(named, isSettings), [], asGivenInCode)
+  return withoutKeys(open, asGivenInCode)
 }

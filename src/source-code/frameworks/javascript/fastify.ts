@@ -20,7 +20,7 @@ import {
   unknown,
   type Value,
 } from '../../program/values'
-import { anonymousAt, notePassed, onceFor } from '../../sign-in/anonymous-requests'
+import { anonymousAt, notePassed, onceFor, personAsked } from '../../sign-in/anonymous-requests'
 import { binary, each } from '../../types/basics'
 import type { Schemas } from '../../types/schemas'
 import { schemasOf } from '../../types/schemas'
@@ -416,6 +416,8 @@ export const fastify: Framework = {
     headers: (_: Value, { contract }: Call['tracer']) => ({ is: 'input' as const, input: contract.header }),
     cookies: (_: Value, { contract }: Call['tracer']) => ({ is: 'input' as const, input: contract.cookie }),
     method: (_: Value, { contract }: Call['tracer']) => contract.methodAsked,
+    '*': (_: Value, tracer: Call['tracer'], name: string) =>
+      /(?:user|person|member|account|visitor|identity|claims)$/i.test(name) ? personAsked(tracer) : undefined,
     ...each('routeOptions context', (_: Value, tracer: Call['tracer']) => {
       routesAsked.set(tracer, true)
       return unknown

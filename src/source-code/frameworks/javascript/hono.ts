@@ -15,7 +15,7 @@ import {
   unknown,
   type Value,
 } from '../../program/values'
-import { notePassed } from '../../sign-in/anonymous-requests'
+import { foundOut, notePassed } from '../../sign-in/anonymous-requests'
 import { binary, each } from '../../types/basics'
 import { answerWith } from '../answered-value'
 import type { Framework } from '../framework'
@@ -305,6 +305,7 @@ export const hono: Framework = {
     'hono/basic-auth.basicAuth': () => signIn('basicAuth'),
     'hono.Next': ({ tracer }) => notePassed(tracer),
     ...methodsOf(['hono.Context'], {
+      get: ({ tracer, args, module }) => tracer.member(foundOut(tracer), plainTextOf(args[0]) ?? '', module),
       json: reply('application/json'),
       text: reply('text/plain'),
       html: reply('text/html'),

@@ -190,6 +190,7 @@ export const koa: Framework = {
       return unknown
     },
     [`${context}.throw`]: ({ tracer, args }) => {
+      tracer.contract.isThrown ||= tracer.contract.isAnonymous && tracer.isCertain
       tracer.contract.replies.push({ status: statusOf(args[0]) ?? '500' })
       return unknown
     },
