@@ -89,7 +89,7 @@ export type ReportScan = (phase: 'analyze' | 'extract' | 'routes-discovered', de
 const longestHelpers = 12_000
 
 /** A handler that takes more steps than this says nothing new; where there are many, each gets its share. */
-const [leastSteps, mostSteps, allSteps] = [3000, 20_000, 4_000_000]
+const [leastSteps, mostSteps, allSteps] = [10_000, 100_000, 20_000_000]
 
 /** Of what stands among pages, that is surely none: a folder `test` may be a part of an address. */
 const isTried = /(?:^|\/)__(?:tests|mocks)__\/|\.(?:test|spec)\.\w+$/

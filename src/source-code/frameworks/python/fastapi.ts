@@ -281,7 +281,8 @@ const withoutNull = (schema: JsonObject): JsonObject =>
   Array.isArray(schema.type) ? { ...schema, type: schema.type.find((one) => one !== 'null') } : schema
 
 function note(input: Input, schema: JsonObject, required: boolean): Value {
-  input.schema = Object.keys(schema).length > 0 ? schema : { type: 'string' }
+  input.isDeclared = Object.keys(schema).length > 0
+  input.schema = input.isDeclared ? schema : { type: 'string' }
   input.required = required
   return { is: 'input', input }
 }
