@@ -38,7 +38,7 @@ export function asksOthers(tracer: Tracing, { code, scope }: Located<'function'>
     return start !== undefined && oneOf(start).is === 'outside'
   })
 }
-const asked = /^[ \t]*(?:(?:if|return|await|not)[ \t]+)*([\w.]+)\([^()\n]*\breq(?:uest)?\b/gm
+const asked = /^[ \t]*(?:(?:if|return|await|not|match)[ \t]+)*([\w.]+)\([^()\n]*\breq(?:uest)?\b/gm
 
 const soundsStrict = (name: string) => {
   const own = name.split('.').slice(-2).join('.')
