@@ -107,6 +107,8 @@ export class Calls {
   }
 
   #cut({ code, scope }: Located<'function'>): void {
+    // Whoever answers, or does it for him, may have more to say.
+    if (!this.tracer.isStarting && this.#running.length < 2) this.tracer.contract.isCut = true
     if (this.tracer.isStarting) this.#left.set(code, scope.module)
   }
 

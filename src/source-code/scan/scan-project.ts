@@ -19,13 +19,14 @@ import { Callers, mayCall } from '../callers/callers'
 import type { FunctionCode, Statement } from '../code'
 import { frameworks } from '../frameworks/frameworks'
 import { followHanded, mayTakeRouter } from '../frameworks/handed-routers'
+import { codeOf } from '../frameworks/handler-code'
 import { addressChanges } from '../frameworks/java/filters'
 import { lostControllers } from '../frameworks/javascript/nest-apps'
 import { inheritedOf } from '../frameworks/marks'
+import { asksPeople } from '../frameworks/middleware'
 import type { PathForm } from '../frameworks/path-styles'
 import { lostViewSets } from '../frameworks/python/django-urls'
 import { type FoundRoute, Routers } from '../frameworks/routes'
-import { asksPeople, codeOf } from '../frameworks/script-handlers'
 import { type LanguageId, languageOf } from '../languages/languages'
 import { docText } from '../languages/reading'
 import { withoutTests } from '../languages/rust-tests'
@@ -88,7 +89,7 @@ export type ReportScan = (phase: 'analyze' | 'extract' | 'routes-discovered', de
 const longestHelpers = 12_000
 
 /** A handler that takes more steps than this says nothing new; where there are many, each gets its share. */
-const [leastSteps, mostSteps, allSteps] = [3000, 20_000, 4_000_000]
+const [leastSteps, mostSteps, allSteps] = [10_000, 100_000, 20_000_000]
 
 /** Of what stands among pages, that is surely none: a folder `test` may be a part of an address. */
 const isTried = /(?:^|\/)__(?:tests|mocks)__\/|\.(?:test|spec)\.\w+$/

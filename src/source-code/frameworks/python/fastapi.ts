@@ -32,8 +32,8 @@ import type { Schemas } from '../../types/schemas'
 import { schemasOf } from '../../types/schemas'
 import type { Framework } from '../framework'
 import { braces } from '../path-styles'
+import { replyToErrors } from '../replies'
 import { type Reading, type Router, Routers, routerIn, routerValue, routerWith } from '../routes'
-import { replyToErrors } from '../script-handlers'
 import { statusOf } from '../status'
 import { signInOf } from './guards'
 import { gate, middleware, middlewareIn } from './middleware'
@@ -281,7 +281,8 @@ const withoutNull = (schema: JsonObject): JsonObject =>
   Array.isArray(schema.type) ? { ...schema, type: schema.type.find((one) => one !== 'null') } : schema
 
 function note(input: Input, schema: JsonObject, required: boolean): Value {
-  input.schema = Object.keys(schema).length > 0 ? schema : { type: 'string' }
+  input.isDeclared = Object.keys(schema).length > 0
+  input.schema = input.isDeclared ? schema : { type: 'string' }
   input.required = required
   return { is: 'input', input }
 }
