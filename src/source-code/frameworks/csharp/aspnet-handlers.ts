@@ -20,8 +20,8 @@ import { csharpName } from '../../types/csharp'
 import { schemasOf } from '../../types/schemas'
 import { type DocumentedAnswer, noteDocumented } from '../documented-answers'
 import { Marks } from '../marks'
+import { replyToErrors } from '../replies'
 import type { Reading, Route } from '../routes'
-import { replyToErrors } from '../script-handlers'
 import { statusOf } from '../status'
 
 /** Something of the program makes answers of errors. */
