@@ -215,6 +215,8 @@ export class Contract {
   deprecated = false
   /** Whoever answers has handed on all of the request, and somebody may read its body there. */
   isBodyElsewhere = false
+  /** It was too long to be followed to its end. */
+  isCut = false
   /** The code that answers was there to be read. */
   isFollowed = false
 

@@ -71,7 +71,8 @@ export function notePassed({ contract, isCertain }: Tracing): undefined {
 export function foundOut({ contract }: Tracing): Value {
   if (!contract.isAnonymous) return unknown
   const found = new Input()
-  found.lacks = /auth|jwt|token|user|uid|session|payload|account|member|identity/i
+  // Some of it is for all requests.
+  found.lacks = /^(?!(?:db|log|config|setting|i18n|lang|locale|t$|id$|trace|start|body|valid))/i
   return { is: 'input', input: found }
 }
 

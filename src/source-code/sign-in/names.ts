@@ -1,6 +1,7 @@
 // What a middleware does, as far as its name says it.
 
-const asks = /auth|login|logged|signed|protect|jwt|token|permission|guard|role|admin|require.?user|verify/i
+const asks =
+  /(?<!o)auth|login|logged|signed|protect|jwt|token|permission|guard|role|admin|require.?user|verify/i
 /** These ask nobody, whatever else their names hold. */
 export const prepares = /limit|[cx]srf|initialize|cors|helmet|log(?!in|ged)|validat|parse|session|cookie/i
 /** `requireRole`, `checkToken` */

@@ -60,7 +60,7 @@ const missesSession = /(?:!|\bnot\s+)session\b/i
  * So does `if (!hasRole(req.user, 'editor'))`.
  */
 const sendsStrangersAway =
-  /(?:!|\bnot\s+)\s*(?:(?:\w+\??(?:\.|->))*is_?(?:authenticated|logged_?in|signed_?in)\b|(?:\w+\.)*\w+\(\s*(?:req(?:uest)?|ctx|c)\.(?:state\.)?user\b)/i
+  /['"]\w+['"]\s+not\s+in\s+session\b|(?:!|\bnot\s+)\s*(?:(?:\w+\??(?:\.|->))*is_?(?:authenticated|logged_?in|signed_?in)\b|(?:\w+\.)*\w+\(\s*(?:req(?:uest)?|ctx|c)\.(?:state\.)?user\b)/i
 
 /** `if (!await users.MatchesPolicy(policy)) return Forbid()`: a password is no policy, so somebody is known already. */
 const asksPolicy = /\b(?:authorize_?async|(?:match(?:es)?|satisf(?:y|ies)|meets?)_?polic(?:y|ies))\w*\(/i

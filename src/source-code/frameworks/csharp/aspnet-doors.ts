@@ -36,6 +36,10 @@ export const isLenient = (tracer: Reading['tracer']): boolean => lenient.in(trac
 /** Some only mean what has a mark of theirs. */
 const asksForMark = /\bGet(?:Metadata|CustomAttributes?)<(?!I?AllowAnonymous)/
 
+/** `if (!Sso.Check(context)) return;` */
+const leavesToOthers =
+  /\bif\s*\(\s*!\s*(?:await\s+)?[\w.]+\((?:context|ctx|http\w*)\b[^()]*\)\s*\)\s*\{?\s*return;/i
+
 /** `app.UseMiddleware<SignedIn>()`, and `app.Use(async (context, next) => …)`, before all that a program answers. */
 export function noteDoor({ tracer, self, args, types }: Call): void {
   const one = oneOf(self)
@@ -49,8 +53,8 @@ export function noteDoor({ tracer, self, args, types }: Call): void {
   if (door.is !== 'function') return
   const source = sourceOf(tracer, door)
   if (letsInBySetting.test(source)) lenient.set(tracer, true)
-  if (/\b401\b|Unauthorized|ChallengeAsync/.test(source) && !asksForMark.test(source))
-    doorsOf(tracer).push(door)
+  const mayRefuse = /\b401\b|Unauthorized|ChallengeAsync/.test(source) || leavesToOthers.test(source)
+  if (mayRefuse && !asksForMark.test(source)) doorsOf(tracer).push(door)
 }
 
 /** Whether one of them surely sends a stranger away here. */
@@ -58,7 +62,7 @@ export function isClosedBefore(reading: Reading, isOpen: boolean): boolean {
   const { tracer, contract } = reading
   const outcomes = doorsOf(tracer)
     .filter((door) => !isOpen || !/AllowAnonymous|GetEndpoint/.test(sourceOf(tracer, door)))
-    .map((door) => doorAt(reading, door, words))
+    .map((door) => (leavesToOthers.test(sourceOf(tracer, door)) ? 'unknown' : doorAt(reading, door, words)))
   contract.isWatched ||= !isOpen && outcomes.includes('unknown')
   return outcomes.includes('refused')
 }
