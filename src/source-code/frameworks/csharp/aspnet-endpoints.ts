@@ -16,9 +16,9 @@ import { each } from '../../types/basics'
 import { type Router, Routers, routerValue, routerWith } from '../routes'
 import { statusOf } from '../status'
 import { branch, style } from './aspnet-branches'
-import { noteDoor } from './aspnet-doors'
 import { readHandler } from './aspnet-handlers'
 import { addIdentity } from './aspnet-identity'
+import { noteMiddleware } from './aspnet-middleware'
 import { noteSignIn } from './aspnet-sign-in'
 import { placeGroup } from './aspnet-versions'
 
@@ -195,7 +195,7 @@ export const endpoints: Knowledge['calls'] = {
     Map: (call) => branch(call) ?? map('*')(call),
     MapMethods: map('*'),
     Use: (call) => {
-      noteDoor(call)
+      noteMiddleware(call)
       return call.self
     },
     MapHealthChecks: mapChecks,
