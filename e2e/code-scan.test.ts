@@ -80,7 +80,7 @@ test('a folder becomes a document, and later changes of its code reach that with
 
   // The fourth is completed by hand.
   await row('/labels').click()
-  await click('Edit this API contract')
+  await click('Edit this endpoint')
   expect(await findings(page)).toEqual([])
   await clickNamed('Summary')
   await page.keyboard.type('Print a label')
@@ -151,7 +151,7 @@ test('whoever scans again begins with what the document says, and loses no word 
   await page.waitForSelector('.kr-scan-routes-beside ::-p-text(responses.200 (application/json))')
   expect(await findings(page)).toEqual([])
   await row('/carts').click()
-  await click('Edit this API contract')
+  await click('Edit this endpoint')
   await clickNamed('Summary')
   await page.keyboard.type('What somebody buys')
   await click('Save edits for review')

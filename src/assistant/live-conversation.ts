@@ -3,11 +3,13 @@ import { clearDraft } from '../chat/composer/draft'
 import { type Conversation, createConversation } from '../chat/conversation/conversation'
 import { type ConversationState, isRunning } from '../chat/conversation/conversation-state'
 import { useConversationStore } from '../chat/history/conversation-store'
+import type { ChatMessage } from '../chat/model/chat-session'
 import { partsOf } from '../chat/model/sent-files'
 import { isInAnswer } from '../debugger/session/session-registry'
 import { onDocumentGone } from '../documents/on-document-gone'
 import { useDocumentStore } from '../documents/use-document-store'
 import { keysIn } from '../openapi/secrets/made-up'
+import { isSecretFile } from '../openapi/secrets/secret-file'
 import { isInDocument, keepsSecrets } from '../platform/secrets-of-page'
 import { type Assistant, createAssistant } from './assistant'
 import { giveDocument } from './give-document'
@@ -86,11 +88,18 @@ function forgetConversation({ id, draft }: LiveConversation) {
   endConversation(id)
 }
 
+/** The keys that somebody types, or sends in a file that is there to hold some. */
+function keysSaidIn(message: ChatMessage): string[] {
+  if (message.role !== 'user') return []
+  const { typed, files } = partsOf(message)
+  return [typed, ...files.filter(({ name }) => isSecretFile(name)).map(({ text }) => text)].flatMap(keysIn)
+}
+
 /** What a document or an answer tells of is no secret because somebody asks about it. */
 keepsSecrets(() =>
   [...live.values()]
     .flatMap(({ store }) => store.getState().messages)
-    .flatMap((message) => (message.role === 'user' ? keysIn(partsOf(message).typed) : []))
+    .flatMap(keysSaidIn)
     .filter((key) => !isInDocument(key) && !isInAnswer(key)),
 )
 

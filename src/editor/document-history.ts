@@ -1,33 +1,8 @@
 import { editText, noteChange, partOf, type TextChange, wholeChangeBetween } from '../base/text-change'
 import { applyEdits } from './engine/apply-edits'
 import type { TextEdit } from './engine/text-range'
-
-/** One text that took the place of another. */
-export interface Exchange {
-  start: number
-  removed: string
-  inserted: string
-}
-
-/** What was done beside the text, such as deleting a request that is kept there. */
-export interface Beside {
-  /** What it was done to. */
-  name: string
-  undo(): void
-  redo(): void
-}
-
-export interface Step {
-  /** In the order of the text and apart from each other, with their places in the text that came out. */
-  exchanges: readonly Exchange[]
-  /** What was selected before and after, as only an editor knows it. */
-  selections?: readonly [before: unknown, after: unknown]
-  /** One undo takes it back together with the step before. */
-  isContinued?: boolean
-  beside?: Beside
-  /** Called when nothing more is typed into it. */
-  close?(): void
-}
+import { type Exchange, editsOf, type Step } from './history-step'
+import { sinkLast } from './sink-step'
 
 /** An editor that shows the text: it carries out what is taken back. */
 export interface HistoryEditor {
@@ -125,7 +100,10 @@ export class DocumentHistory {
     if (after.length === length) this.#forgetTakenBack()
   }
 
-  /** What another program has changed in several places: whoever works between them is not disturbed. */
+  /**
+   * What another program has changed in several places: whoever works between them is not disturbed, and takes back their
+   * own words first.
+   */
   join(before: string, edits: readonly TextEdit[], after: string) {
     if (after === this.text) return
     this.begin(before)
@@ -137,6 +115,7 @@ export class DocumentHistory {
     })
     const step = { exchanges }
     this.push(step)
+    sinkLast(this.#done)
     this.text = after
     this.editor?.carryOut(step, after)
   }
@@ -227,16 +206,6 @@ function inverse({ exchanges, selections, beside }: Step): Step {
     })),
     ...(selections && { selections: [selections[1], selections[0]] }),
   }
-}
-
-/** What a step does to the text before it. */
-export function editsOf(exchanges: readonly Exchange[]): TextEdit[] {
-  let growth = 0
-  return exchanges.map(({ start, removed, inserted }) => {
-    const offset = start - growth
-    growth += inserted.length - removed.length
-    return { offset, length: removed.length, content: inserted }
-  })
 }
 
 function afterStep(text: string, { exchanges }: Step): string {

@@ -1,3 +1,4 @@
+import { CircleStop } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { ElapsedTime } from '../ui-kit/elapsed-time'
 import { Spinner } from '../ui-kit/spinner'
@@ -16,12 +17,15 @@ export interface NoResponseProps {
   requestType?: keyof typeof hints
   /** In place of what the type says. */
   description?: string | undefined
+  /** Its user has called the request back. */
+  isStopped?: boolean
   /** When the request was sent whose response is still to come. */
   awaitedSince?: number | undefined
 }
 
 /** What stands where the response will be. */
-export function NoResponse({ requestType = 'http', description, awaitedSince }: NoResponseProps) {
+export function NoResponse(props: NoResponseProps) {
+  const { requestType = 'http', description, isStopped = false, awaitedSince } = props
   const { t } = useTranslation()
   if (awaitedSince !== undefined) {
     return (
@@ -35,8 +39,12 @@ export function NoResponse({ requestType = 'http', description, awaitedSince }: 
   }
   return (
     <div className="kr-no-response">
-      <ProtocolIcon protocol={requestType} size={28} />
-      <p>{description ?? t(hints[requestType])}</p>
+      {isStopped ? (
+        <CircleStop aria-hidden="true" size={28} />
+      ) : (
+        <ProtocolIcon protocol={requestType} size={28} />
+      )}
+      <p>{description ?? t(isStopped ? 'responseError.stopped' : hints[requestType])}</p>
     </div>
   )
 }

@@ -18,8 +18,8 @@ export interface RequestResponseProps {
   className?: string
 }
 
-/** With less height, two panes would have no room but for their tabs. */
-const lowest = 260
+/** With less height, what is above a body and below it would leave that a line or none. */
+const lowest = 400
 
 /** A request beside its response, or above it where there is little room; where there is less, they take turns. */
 export const RequestResponse = (props: RequestResponseProps) => (

@@ -1,4 +1,5 @@
 import { useMemo, useState } from 'react'
+import { isTelling } from '../../base/known-secrets'
 import { inBraces, namesInBraces } from '../../base/names-in-braces'
 import { uniqueName } from '../../base/unique-name'
 import { addToDocument } from '../../documents/variables/add-to-document'
@@ -25,7 +26,9 @@ const secretWords = (): Word[] =>
 export function useKeptWords(documentId: string, written?: Operation) {
   const [kept, setKept] = useState<WordKeeper['kept']>(() => {
     const names = namesInBraces(JSON.stringify(written ?? {}))
-    return new Map(secretWords().filter(([value, name]) => value && names.includes(name)))
+    // "admin" is his name as well as his password, while "4711" is hardly anything else.
+    const isKept = (value: string) => isTelling(value) || /\d{3}/.test(value)
+    return new Map(secretWords().filter(([value, name]) => isKept(value) && names.includes(name)))
   })
   const keeper = useMemo(
     (): WordKeeper => ({
@@ -51,10 +54,8 @@ export function useKeptWords(documentId: string, written?: Operation) {
     remember() {
       const known = secretWords()
       const added = [...kept].filter(([word]) => !known.some(([value]) => value === word))
-      addToDocument(
-        documentId,
-        added.map(([value, name]) => ({ name, value, secret: true })),
-      )
+      const variables = added.map(([value, name]) => ({ name, value, secret: true }))
+      if (variables.length > 0) addToDocument(documentId, variables)
     },
   }
 }

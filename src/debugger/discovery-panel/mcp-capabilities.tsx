@@ -121,9 +121,19 @@ function ServerSummary({ found }: { found: DiscoveryResult }) {
       : t('debug.mcp.serverFallback'),
     protocolVersion && t('debug.mcp.protocolVersion', { version: protocolVersion }),
     t('debug.mcp.capability', { count }),
-    ...warnings.map((warning) => said(warning)),
   ]
-  return <p role="status">{facts.filter(Boolean).join(' · ')}</p>
+  const text = facts.filter(Boolean).join(' · ')
+  const problems = warnings.map((warning) => said(warning)).join(' · ')
+  return (
+    <div role="status" className="kr-discovery-server">
+      <p title={text}>{text}</p>
+      {problems && (
+        <p title={problems} data-tone="warning">
+          {problems}
+        </p>
+      )}
+    </div>
+  )
 }
 
 interface CapabilityListProps {

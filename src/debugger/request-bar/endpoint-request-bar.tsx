@@ -10,6 +10,7 @@ import { Button } from '../../ui-kit/button'
 import { changeAndFocus } from '../../ui-kit/change-and-focus'
 import { DropdownMenu } from '../../ui-kit/dropdown-menu'
 import { IconButton } from '../../ui-kit/icon-button'
+import { Spinner } from '../../ui-kit/spinner'
 import { Toolbar } from '../../ui-kit/toolbar'
 import './endpoint-request-bar.css'
 import { MethodMenu } from './method-menu'
@@ -135,7 +136,7 @@ export function EndpointRequestBar(props: EndpointRequestBarProps) {
             {props.stopLabel ?? t('debug.stop')}
           </Button>
         )}
-        {isPending && showsStop && <div role="progressbar" aria-label={sendLabel} />}
+        {isPending && <div role="progressbar" aria-label={sendLabel} />}
       </div>
       <IconButton
         ref={saving}
@@ -151,7 +152,7 @@ export function EndpointRequestBar(props: EndpointRequestBarProps) {
         ref={button}
         className="kr-request-send"
         variant="primary"
-        leadingIcon={<Send />}
+        leadingIcon={isPending ? <Spinner /> : <Send />}
         disabled={sendDisabled || showsStop}
         title={sendTitle}
         // A double click means one request, also where the first has its answer by then.

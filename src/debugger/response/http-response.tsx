@@ -113,28 +113,28 @@ export function HttpResponse(props: HttpResponseProps) {
     [response],
   )
   const isOld = !stream && waiting?.hasBegun === false && Boolean(response)
+  const isStopped = props.isStopped === true && !response && !waiting
   const status = stream
     ? stream.status
     : isOld
       ? { state: 'Connecting', statusText: t('debug.ws.waitingResponse'), since: waiting?.since }
-      : response && {
-          state: rpcFailure || scriptsFailed ? 'Failed' : undefined,
-          since: waiting?.since,
-          statusText: [response.status ?? t('debug.stateComplete'), response.statusText]
-            .filter(Boolean)
-            .join(' '),
-          timeText: response.durationMs === undefined ? undefined : millisecondsText(response.durationMs),
-          sizeText: formatBytes(size),
-        }
+      : isStopped
+        ? { state: 'Stopped', statusText: t('debug.stateStopped') }
+        : response && {
+            state: rpcFailure || scriptsFailed ? 'Failed' : undefined,
+            since: waiting?.since,
+            statusText: [response.status ?? t('debug.stateComplete'), response.statusText]
+              .filter(Boolean)
+              .join(' '),
+            timeText: response.durationMs === undefined ? undefined : millisecondsText(response.durationMs),
+            sizeText: formatBytes(size),
+          }
 
   const isEmpty = response && !waiting && !response.body && !response.media
   const nothing = isEmpty ? (
     <NoResponse description={t('scenario.emptyBody')} />
   ) : (
-    <NoResponse
-      awaitedSince={waiting?.since}
-      description={props.isStopped ? t('responseError.stopped') : undefined}
-    />
+    <NoResponse awaitedSince={waiting?.since} isStopped={isStopped} />
   )
   const views: Record<ResponseTab, () => ReactNode> = {
     Preview: () => stream?.preview ?? (response && !isEmpty ? <BodyPreview response={response} /> : nothing),

@@ -71,6 +71,22 @@ test.each([
         note(text, field)
       }
 
+      /** What came in lies below the user's own steps elsewhere: undo leads through other texts then. */
+      const learn = () => {
+        const settle = () => {
+          flushEdits()
+          editor?.owned.follow(stored().value)
+          return stored().value
+        }
+        const latest = settle()
+        for (now = 0; goBack(id, 'undo').length > 0; now++) settle()
+        texts = [settle()]
+        while (goBack(id, 'redo').length > 0) texts.push(settle())
+        for (let step = texts.length - 1; step > now; step--) goBack(id, 'undo')
+        expect(settle() === latest).toBe(true)
+        stretch = undefined
+      }
+
       const open = () => openModel(stored().value, id, (text) => store.update(id, text))
       let editor: ReturnType<typeof open> | undefined = open()
       const go = (direction: Direction) => {
@@ -134,13 +150,10 @@ test.each([
         async 'another program'() {
           const value = edited(texts[now]!)
           flushEdits()
-          const before = stored()
           const change = { id, path: '/pets.yaml', value, hash: `${++words}`, missing: false }
           await store.diskChanged(change)
           store.resolve(id, roll(2) === 0)
-          // With edits it is what came of both.
-          if (!before.dirty) note(value)
-          else if (stored().value !== before.value) note(stored().value)
+          learn()
         },
         save() {
           useDocumentStore.setState(({ documents }) => ({

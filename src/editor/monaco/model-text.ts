@@ -1,16 +1,10 @@
 import { type HeldChange, HeldEdit, type HeldText } from '../../base/held-edits'
 import { changeBetween, partOf } from '../../base/text-change'
-import {
-  DocumentHistory,
-  editsOf,
-  exchangeBetween,
-  type HistoryEditor,
-  historyOf,
-  type Step,
-} from '../document-history'
+import { DocumentHistory, exchangeBetween, type HistoryEditor, historyOf } from '../document-history'
 import { applyEdits } from '../engine/apply-edits'
 import { maxAnalysedLength } from '../engine/editor-mode'
 import type { TextEdit } from '../engine/text-range'
+import { editsOf, type Step } from '../history-step'
 import { EditedText } from './edited-text'
 import { changeWithin } from './line-ends'
 import type { editor, ISelection } from './monaco'

@@ -1,5 +1,6 @@
 import { UndoRedoService } from 'monaco-editor/platform/undoRedo/common/undoRedoService'
-import type { DocumentHistory, Exchange, Step } from '../document-history'
+import type { DocumentHistory } from '../document-history'
+import type { Exchange, Step } from '../history-step'
 
 // What the component itself keeps of typing: it gathers what is typed in a row in one element.
 

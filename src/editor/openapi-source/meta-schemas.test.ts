@@ -61,8 +61,21 @@ test.each([
   ['type: object\nproperties:\n  id: {type: strin}\n', 3],
   ['{\n  "type": "object",\n  "properties": {\n    "id": {"type": "strin"}\n  }\n}', 4],
   ['get:\n  responses: {200: {description: a}}\n  tags: all\n', 3],
+  ['Pet:\n  type: object\n\nShop:\n  type: objet\n', 5],
+  ['components:\n  schemas:\n    Pet: {type: objet}\n', 3],
+  ['schemas:\n  Pet: {type: objet}\nresponses: {}\n', 2],
+  ['limit:\n  name: limit\n  in: quer\n  schema: {}\n', 3],
+  ['name: limit\nin: quer\nschema: {}\n', 2],
+  ['type: apiKey\nin: header\nname: X\ndescription: 1\n', 4],
+  ['Gone:\n  description: 1\n  content: {}\n', 2],
+  ['/pets:\n  get:\n    tags: all\n', 3],
 ])('a file with a part of a document is checked as that part: %j', (text, line) => {
   const mode = text.startsWith('{') ? 'json' : 'yaml'
   const { diagnostics } = analyse({ text, mode, schema: metaSchemaOf(text), check: 'schema' })
   expect(diagnostics.map((each) => each.line)).toEqual([line])
+})
+
+test('an example in a file of its own may be anything', () => {
+  const text = 'id: 1\nname: Rex\n'
+  expect(analyse({ text, mode: 'yaml', schema: metaSchemaOf(text), check: 'schema' }).diagnostics).toEqual([])
 })

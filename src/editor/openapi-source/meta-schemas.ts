@@ -9,39 +9,29 @@ import draft04 from 'ajv-draft-04/dist/refs/json-schema-draft-04.json'
 import { isRecord, type JsonObject, recordOf } from '../../base/record'
 import { publishedSchemas } from '../../openapi/schemas/published'
 import { type OpenApiVersion, versionInText } from '../../openapi/version'
+import { type DocumentPart, partOfDocument } from './part-of-document'
 
 /** The schema that describes what may stand in a document, by the version that its text declares. */
 export function metaSchemaOf(text: string): JsonObject {
   const version = versionInText(text)
   const part = version ? undefined : partOfDocument(text)
+  if (part === null) return anything
   if (part) {
-    readyParts[part] ??= partSchema(metaSchemaOf('openapi: 3.2.0'), part)
-    return readyParts[part]
+    const name = `${part.kind}${part.isMap ? ' map' : ''}`
+    readyParts[name] ??= partSchema(metaSchemaOf('openapi: 3.2.0'), part)
+    return readyParts[name]
   }
   const chosen = version ?? '3.2'
   ready[chosen] ??= build[chosen]()
   return ready[chosen]
 }
 
-type Part = 'schema' | 'path-item'
-const readyParts: Partial<Record<Part, JsonObject>> = {}
+const anything: JsonObject = {}
+const readyParts: Record<string, JsonObject> = {}
 
-const partSchema = ({ $schema, $defs }: JsonObject, part: Part): JsonObject => ({
-  $schema,
-  $defs,
-  $ref: `#/$defs/${part}`,
-})
-
-/** What a file holds that a document refers to, by its outermost keys. */
-function partOfDocument(text: string): Part | undefined {
-  const indent = /^\s*\{[ \t]*\r?\n([ \t]+)"/.exec(text)?.[1] ?? ''
-  const keys = [...text.matchAll(new RegExp(`^${indent}["']?([\\w$]+)["']?[ \\t]*:`, 'gm'))].map(
-    ([, key]) => key!,
-  )
-  const has = (names: RegExp) => keys.some((key) => names.test(key))
-  if (has(/^(?:info|paths|components|definitions|webhooks|servers|tags)$/)) return undefined
-  if (has(/^(?:\$schema|type|properties|allOf|anyOf|oneOf|enum|items)$/)) return 'schema'
-  return has(/^(?:get|put|post|delete|patch|head|options)$/) ? 'path-item' : undefined
+function partSchema({ $schema, $defs }: JsonObject, { kind, isMap }: DocumentPart): JsonObject {
+  const part = { $ref: `#/$defs/${kind}` }
+  return { $schema, $defs, ...(isMap ? { type: 'object', additionalProperties: part } : part) }
 }
 
 /** The published schemas in the form that completions can follow: no draft-04, no dynamic reference. */

@@ -140,6 +140,13 @@ test('in a file of settings a plain word is a value, too', () => {
   expect(publicSource('# ours\n\ndb:5432:shop:ana:swordfish\n', 'home/.pgpass')).not.toMatch(/ours|swordfish/)
 })
 
+test('what translators write is no secret, but for keys', () => {
+  const texts = '{ "password": "Mot de passe", "token": "Jeton" }'
+  expect(publicSource(texts, 'src/locales/fr/auth.json')).toBe(texts)
+  expect(publicSource(texts, 'src/languages/fr.ts')).not.toBe(texts)
+  expect(publicSource('"map": "q7Rt9vBx2LmZ4k"', 'lang/fr.json')).not.toContain('q7Rt')
+})
+
 test.each([
   '{\n  "Jwt": {\n    "Issuer": "shop",\n    "Key": "•"\n  }\n}',
   '"JwtSettings": { "Issuer": "shop", "Key": "•" }',

@@ -13,7 +13,7 @@ const setting =
 
 /** In these, "password" is what people read above a field. */
 const translations =
-  /(?:^|\/)(?:i18n|l10n|lang|languages?|locales?|translations?)\/|\.(?:arb|po|pot|resx|strings|xliff?)$|(?:^|\/)messages[\w.-]*\.(?:json|properties|ya?ml)$/i
+  /(?:^|\/)(?:i18n|l10n|lang|languages?|locales?|translations?)\/(?:[\w.-]+\/)*[\w.-]+\.(?:json5?|php|properties|ya?ml)$|(?:^|\/)messages[\w.-]*\.(?:json|properties|ya?ml)$|\.(?:arb|po|pot|resx|strings|xliff?)$/i
 
 /** The member "key" of a section that is about signing in. Keys that sign have to be long, and are words as often as not. */
 const keyWithin = (section: (name: string) => string): RegExp =>
@@ -33,6 +33,15 @@ const signingKeys = [
   keyWithin((name) => `^\\[${name}\\][ \\t\\r]*\\n(?:[^[\\n]{0,300}\\n){0,9}?[ \\t]*`),
 ]
 
+function withoutSigningKeys(source: string, isSettings: boolean): string {
+  const hide = (all: string, before: string) => {
+    const key = all.slice(before.length)
+    const isText = isSettings || /["']$/.test(before)
+    return isText && !isPlaceholder(key) ? before + asGivenInCode(key) : all
+  }
+  return signingKeys.reduce((text, key) => text.replace(key, hide), source)
+}
+
 /**
  * Source code as others may read it. Each line keeps its number, and a committed secret says that it is one: by its name
  * and place, or since nobody could remember it.
@@ -46,14 +55,6 @@ export function publicSource(source: string, path = ''): string {
         isSecretValue(name, value) && !isOpen(value) ? before + asGivenInCode(value) : all,
       )
     : source
-  const unsigned = signingKeys.reduce(
-    (text, key) =>
-      text.replace(key, (all, before: string) => {
-        const value = all.slice(before.length)
-        const isText = isSettings || /["']$/.test(before)
-        return isText && !isPlaceholder(value) ? before + asGivenInCode(value) : all
-      }),
-    named,
-  )
-  return withoutKeys(withoutSecrets(unsigned, [], asGivenInCode), asGivenInCode)
+  const open = withoutSecrets(withoutSigningKeys(named, isSettings), [], asGivenInCode)
+  return withoutKeys(open, asGivenInCode)
 }

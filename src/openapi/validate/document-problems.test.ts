@@ -21,7 +21,7 @@ paths:
       operationId: pet
       security: [{key: []}, {kye: []}, {}]
       parameters:
-        - {name: q, in: query, schema: {type: integer, default: ten}}
+        - {name: q, in: query, schema: {type: integer, default: ten, enum: [1, free]}}
         - $ref: '#/components/parameters/q'
         - {name: q, in: header, schema: {type: [string, 'null'], default: null}}
   /pets/{name}:
@@ -39,6 +39,7 @@ components:
     'security 0 none: The security scheme "none" is not declared in this document',
     'tags 2 name: The tag "pets" is declared twice',
     'paths /pets/{id} get parameters 0 schema default: The default is a string, but the type is integer',
+    'paths /pets/{id} get parameters 0 schema enum 1: This value is a string, but the type is integer',
     'paths /pets/{id} get security 1 kye: The security scheme "kye" is not declared in this document',
     'paths /pets/{id} get parameters 1: The query parameter "q" stands in this list twice',
     'paths /pets/{name}: "/pets/{name}" and "/pets/{id}" are the same path',

@@ -1,4 +1,4 @@
-import { isRecord, type JsonObject } from '../../base/record'
+import { isRecord, type JsonObject, listOf } from '../../base/record'
 import { type ReferenceContext, referenceContext } from '../references/context'
 import type { ValidationIssue } from './issue'
 
@@ -20,23 +20,34 @@ function* issuesIn(value: unknown, context: ReferenceContext, path: string[]): G
   if (context === 'literal' || typeof value !== 'object' || value === null) return
   if (context === 'schema' && isRecord(value) && value.type === 'array' && value.items === undefined)
     yield { path: [...path, 'type'], message: 'An array needs "items" before OpenAPI 3.1', isOlder: true }
-  if (context === 'schema' && isRecord(value) && value.default !== undefined && !fits(value)) {
-    yield {
-      path: [...path, 'default'],
-      message: `The default is ${withArticle(typeOf(value.default))}, but the type is ${[value.type].flat().join(' or ')}`,
-    }
-  }
+  if (context === 'schema' && isRecord(value)) yield* valuesOfOtherType(value, path)
   for (const [key, member] of Object.entries(value)) {
     if (typeof member === 'object' && member !== null)
       yield* issuesIn(member, referenceContext(context, key, member), [...path, key])
   }
 }
 
-function fits({ type, nullable, default: value }: JsonObject): boolean {
-  const types = [type].flat().filter((each) => typeof each === 'string')
-  if (types.length === 0 || (value === null && nullable === true)) return true
-  const own = typeOf(value)
-  return types.includes(own) || (own === 'integer' && types.includes('number'))
+/** Nothing that the schema allows could be one of them. */
+function* valuesOfOtherType(schema: JsonObject, path: string[]): Generator<SchemaIssue> {
+  const types = [schema.type].flat().filter((each) => typeof each === 'string')
+  if (types.length === 0) return
+  const isOther = (value: unknown) => {
+    if (value === undefined || (value === null && schema.nullable === true)) return false
+    const own = typeOf(value)
+    return !types.includes(own) && !(own === 'integer' && types.includes('number'))
+  }
+  const declared = types.join(' or ')
+  const { default: usual, const: only } = schema
+  if (isOther(usual)) {
+    const message = `The default is ${withArticle(typeOf(usual))}, but the type is ${declared}`
+    yield { path: [...path, 'default'], message }
+  }
+  const allowed = listOf(schema.enum).map((value, at) => [value, 'enum', `${at}`] as const)
+  for (const [value, ...keys] of [[only, 'const'] as const, ...allowed]) {
+    if (!isOther(value)) continue
+    const message = `This value is ${withArticle(typeOf(value))}, but the type is ${declared}`
+    yield { path: [...path, ...keys], message }
+  }
 }
 
 function typeOf(value: unknown): string {

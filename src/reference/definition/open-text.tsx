@@ -21,16 +21,21 @@ export function OpenText({ text, label }: { text: string; label: string }) {
   if (!keeper) return text
   const { kept, toggle } = keeper
   const wordOf = new Map([...kept].map(([word, name]) => [name, word]))
-  let at = 0
+  let next = 0
   return (
     <Toolbar aria-label={label}>
       {piecesOf(text.slice(0, longestRead)).map(({ text: piece, is }, index) => {
-        const name = nameBefore(text, at)
-        at += piece.length
+        const at = next
+        next += piece.length
         const word = is === 'word' ? piece : is === 'variable' && wordOf.get(piece.replace(/[{}<>]/g, ''))
         if (!word) return piece
         return (
-          <button key={index} type="button" aria-pressed={word !== piece} onClick={() => toggle(word, name)}>
+          <button
+            key={index}
+            type="button"
+            aria-pressed={word !== piece}
+            onClick={() => toggle(word, nameBefore(text, at))}
+          >
             {piece}
           </button>
         )

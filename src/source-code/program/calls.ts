@@ -1,5 +1,6 @@
 import { type FunctionCode, named, type Parameter, type Type, type TypeCode } from '../code'
 import type { LanguageId } from '../languages/languages'
+import { isHarmless } from '../sign-in/names'
 import type { Following, Frame } from './following'
 import type { Meaning } from './meanings'
 import { hasOwnNames, type Members } from './members'
@@ -10,6 +11,7 @@ import {
   allOf,
   constant,
   eitherOf,
+  Input,
   isKnown,
   type Located,
   list,
@@ -64,6 +66,13 @@ interface Called {
 }
 
 /** Follows calls: into the functions and types of the project, and to what is known of packages. */
+/** What somebody means who has not signed in. */
+function nobody(): Value {
+  const input = new Input()
+  input.isAbsent = true
+  return { is: 'input', input }
+}
+
 export class Calls {
   readonly #running: Running[] = []
   /** How many of those were given a folder. */
@@ -98,6 +107,8 @@ export class Calls {
   }
 
   #cut({ code, scope }: Located<'function'>): void {
+    // Whoever answers, or does it for him, may have more to say.
+    if (!this.tracer.isStarting && this.#running.length < 2) this.tracer.contract.isCut = true
     if (this.tracer.isStarting) this.#left.set(code, scope.module)
   }
 
@@ -122,6 +133,8 @@ export class Calls {
         const above = to.path.startsWith('super') && this.#above(to, call)
         if (above) return above
         const own = { ...call, self: to.self ?? call.self, data: to.data }
+        // `token?.startsWith('Bearer ')`, where there is none
+        if (own.self?.is === 'input' && own.self.input.isAbsent) return own.self
         const method = own.self ? `any.${lastOf(to.path)}` : ''
         // `$post->response()` has nothing to do with the function `response()`.
         const isMethod = to.self && !to.path.includes('.') && !hasOwnNames(call.module)
@@ -267,6 +280,15 @@ export class Calls {
       return to && first.is === 'function'
         ? { ...first, within: [to.path, ...(first.within ? [first.within] : [])].join(' ') }
         : first
+    // `const user = await sso.find(req)`: somebody who shows nothing is nobody there, too.
+    const isOfRequest = whole.length > 0 || call.args.some((one) => one.is === 'input' && one.input.isAbsent)
+    if (
+      contract.isAnonymous &&
+      isOfRequest &&
+      call.module.language === 'javascript' &&
+      !isHarmless(to?.path ?? '')
+    )
+      return nobody()
     // `openapi.NewRouter(router, title)`: what a package puts around a part of the framework can do the same.
     const isAround = call.module.language === 'go' && to && /^(?:New|Wrap|Instrument)/.test(lastOf(to.path))
     if (isAround && first?.is === 'outside' && first.data !== undefined) return first

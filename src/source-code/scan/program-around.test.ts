@@ -17,6 +17,7 @@ test.each([
   ['api/src/app.ts', 'api'],
   ['shared/src/routes.ts', 'api'],
   ['store/src/lib.rs', 'server'],
+  ['bills/app.py', 'bills'],
   ['readme.ts', ''],
 ])('%s belongs to the program in "%s"', (file, wanted) => {
   const program = new Program([], () => undefined)
@@ -30,6 +31,7 @@ test.each([
     'Api.Tests/Api.Tests.csproj': csproj('Api', 'Jobs'),
     'Jobs/Jobs.csproj': csproj(),
     'pages/package.json': '{}',
+    'bills/requirements.txt': 'flask',
     'api/package.json': '{ "name": "api", "dependencies": { "@shop/shared": "workspace:*" } }',
     'shared/package.json': '{ "name": "@shop/shared" }',
     'server/Cargo.toml': '[package]\nname = "server"\n[dependencies]\nstore.workspace = true\n',

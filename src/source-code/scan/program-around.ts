@@ -6,7 +6,7 @@ import type { Program } from '../program/program'
 import { isTestFile } from '../test-files'
 
 const isPackage =
-  /(?:^|\/)(?:package\.json|go\.mod|Cargo\.toml|pom\.xml|pyproject\.toml|composer\.json|[\w.-]+\.csproj)$/
+  /(?:^|\/)(?:package\.json|go\.mod|Cargo\.toml|pom\.xml|pyproject\.toml|requirements\.txt|Pipfile|composer\.json|[\w.-]+\.csproj)$/
 
 /** The folders with packages, and which program each of them is a part of. */
 type Programs = ReadonlyMap<string, string>

@@ -207,7 +207,8 @@ export function PreviewPane(props: PreviewPaneProps) {
           </>
         )}
         {isVisual && !diff && !scenario && (proposal || props.hasSelectedPath) && <DocumentSettings />}
-        {onClosePreview && (
+        {/* What covers the document has a way back to it at this very place. */}
+        {onClosePreview && !(isVisual && (diff || scenario || proposal)) && (
           <IconButton icon={<X />} label={t('preview.closePreview')} onClick={onClosePreview} />
         )}
       </header>

@@ -20,15 +20,17 @@ import {
   unknown,
   type Value,
 } from '../../program/values'
-import { anonymousAt, notePassed, onceFor } from '../../sign-in/anonymous-requests'
+import { anonymousAt, notePassed, onceFor, personAsked } from '../../sign-in/anonymous-requests'
 import { binary, each } from '../../types/basics'
 import type { Schemas } from '../../types/schemas'
 import { schemasOf } from '../../types/schemas'
 import { answerWith } from '../answered-value'
+import { followHandlers } from '../follow-handlers'
 import type { Framework } from '../framework'
+import { handlersIn } from '../handler-code'
 import { colons } from '../path-styles'
+import { keepPromises } from '../replies'
 import { joinPaths, type Reading, Router, Routers, routerValue, routerWith } from '../routes'
-import { followHandlers, handlersIn, keepPromises } from '../script-handlers'
 import { errorNames, statusesOf, statusNamed, statusOf } from '../status'
 import { contractCalls } from './ts-rest'
 
@@ -416,6 +418,8 @@ export const fastify: Framework = {
     headers: (_: Value, { contract }: Call['tracer']) => ({ is: 'input' as const, input: contract.header }),
     cookies: (_: Value, { contract }: Call['tracer']) => ({ is: 'input' as const, input: contract.cookie }),
     method: (_: Value, { contract }: Call['tracer']) => contract.methodAsked,
+    '*': (_: Value, tracer: Call['tracer'], name: string) =>
+      /(?:user|person|member|account|visitor|identity|claims)$/i.test(name) ? personAsked(tracer) : undefined,
     ...each('routeOptions context', (_: Value, tracer: Call['tracer']) => {
       routesAsked.set(tracer, true)
       return unknown

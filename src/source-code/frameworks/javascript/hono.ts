@@ -15,14 +15,17 @@ import {
   unknown,
   type Value,
 } from '../../program/values'
-import { notePassed } from '../../sign-in/anonymous-requests'
+import { foundOut, notePassed } from '../../sign-in/anonymous-requests'
 import { binary, each } from '../../types/basics'
 import { answerWith } from '../answered-value'
+import { followHandlers } from '../follow-handlers'
 import type { Framework } from '../framework'
+import { handlersIn } from '../handler-code'
 import { colons } from '../path-styles'
+import { keepPromises } from '../replies'
 import { joinPaths, type Reading, Router, Routers, routerValue, routerWith } from '../routes'
-import { followHandlers, handlersIn, keepPromises, signIn } from '../script-handlers'
 import { statusOf } from '../status'
+import { signIn } from '../ways-to-sign-in'
 import { openInside, procedureCalls } from './procedures'
 
 const style = colons()
@@ -305,6 +308,7 @@ export const hono: Framework = {
     'hono/basic-auth.basicAuth': () => signIn('basicAuth'),
     'hono.Next': ({ tracer }) => notePassed(tracer),
     ...methodsOf(['hono.Context'], {
+      get: ({ tracer, args, module }) => tracer.member(foundOut(tracer), plainTextOf(args[0]) ?? '', module),
       json: reply('application/json'),
       text: reply('text/plain'),
       html: reply('text/html'),

@@ -13,10 +13,11 @@ import {
 } from '../../program/values'
 import { foundOut, notePassed } from '../../sign-in/anonymous-requests'
 import { binary, each } from '../../types/basics'
+import { followHandlers } from '../follow-handlers'
 import type { Framework } from '../framework'
+import { handlersIn } from '../handler-code'
 import { colons } from '../path-styles'
 import { type Reading, Router, Routers, routerValue, routerWith } from '../routes'
-import { followHandlers, handlersIn } from '../script-handlers'
 import { statusOf } from '../status'
 import { readDecorated } from './decorated'
 import { egg, named, readEgg } from './egg'
@@ -190,6 +191,7 @@ export const koa: Framework = {
       return unknown
     },
     [`${context}.throw`]: ({ tracer, args }) => {
+      tracer.contract.isThrown ||= tracer.contract.isAnonymous && tracer.isCertain
       tracer.contract.replies.push({ status: statusOf(args[0]) ?? '500' })
       return unknown
     },
