@@ -62,6 +62,7 @@ function Dialog({ isEdited = false, session, source, secrets, onSave, onClose }:
   const document = useActiveSpec((spec) => spec.document)
   // The document may change while this is open: schemas are designed from here.
   const { doc, op } = useMemo(() => writtenOperation(source, session.parsed), [document, session.parsed])
+  const [opened] = useState(op)
   const edited = useMemo(() => session.buildOperation(), [session.parsed])
   const { keeper, remember } = useKeptWords(session.documentId, op)
   const request = edited[debugRequestKey] as SavedDebugRequest
@@ -127,6 +128,8 @@ function Dialog({ isEdited = false, session, source, secrets, onSave, onClose }:
   async function save(event: FormEvent) {
     event.preventDefault()
     if (!canSave || !operation) return
+    // An edit must not undo another one.
+    if (!sameValue(op, opened)) return setSaveError(t('protocolDocs.changed'))
     setIsSaving(true)
     setSaveError('')
     try {

@@ -121,7 +121,7 @@ function noteWhetherItAsks(reading: Reading, one: Value, { refuses, isUnclear, i
   else if (refuses.includes('401') || isAsked) noteGuard(reading, one)
   else if (isBefore && contract.isSeen && asksElsewhere(reading, one, args())) contract.isOpen = true
   else if (asks && !isLenient(name)) {
-    // Somebody before it has found out who that is. Of code that is here, what it does says more than its name.
+    // A middleware before it has read who sends the request. Of code that is here, what it does says more than its name.
     const isRead = route.module.language === 'javascript' && one.is === 'function'
     if (contract.lookedAt && !isRead) noteGuard(reading, one)
     else contract.gaps.add('auth-unknown')
@@ -164,7 +164,7 @@ function outcomeOf(
     : onceFor(reading.tracer, `guards for all: ${reading.contract.method}`, guard, find)
 }
 
-/** Who lets everybody pass asks nobody, though somebody after it may ask for what it has read. */
+/** It is no guard, though a later one may ask for what it has read. */
 function letPass({ tracer, contract }: Reading, { scope }: Located<'function'>, replies: number): void {
   contract.endStatus()
   contract.replies.splice(replies)
@@ -198,7 +198,7 @@ function asksElsewhere({ tracer, route }: Reading, guard: Value, args: Value[]):
   })
 }
 
-/** The guards that were seen to ask somebody who they are. */
+/** The middleware that was seen to ask for a sign-in. */
 const asking = once((): Set<FunctionCode> => new Set<FunctionCode>())
 
 export function asksPeople(tracer: Tracing, guard: Value): boolean {
