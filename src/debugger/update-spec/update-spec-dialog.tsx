@@ -62,7 +62,6 @@ function Dialog({ isEdited = false, session, source, secrets, onSave, onClose }:
   const document = useActiveSpec((spec) => spec.document)
   // The document may change while this is open: schemas are designed from here.
   const { doc, op } = useMemo(() => writtenOperation(source, session.parsed), [document, session.parsed])
-  const [opened] = useState(op)
   const edited = useMemo(() => session.buildOperation(), [session.parsed])
   const { keeper, remember } = useKeptWords(session.documentId, op)
   const request = edited[debugRequestKey] as SavedDebugRequest
@@ -102,6 +101,9 @@ function Dialog({ isEdited = false, session, source, secrets, onSave, onClose }:
     [doc, source.path, path, operation],
   )
   const isChanged = isMoved || !sameValue(operation, stripDebugRequest(op), false)
+  /** The operation that the user's changes are meant for: as it was when the first of them was made. */
+  const [meant, setMeant] = useState(op)
+  if (!isChanged && meant !== op) setMeant(op)
   const { changed = part, problem = '' } = useMemo(() => {
     if (!operation) return { problem: t('debug.schemaEditor.validJson') }
     const number = bodyExample && !isFormType(request.bodyType) && inexactNumber(request.body)
@@ -128,8 +130,11 @@ function Dialog({ isEdited = false, session, source, secrets, onSave, onClose }:
   async function save(event: FormEvent) {
     event.preventDefault()
     if (!canSave || !operation) return
-    // An edit must not undo another one.
-    if (!sameValue(op, opened)) return setSaveError(t('protocolDocs.changed'))
+    // An edit must not undo another one before its user has seen that.
+    if (!sameValue(op, meant)) {
+      setMeant(op)
+      return setSaveError(t('debug.changedMeanwhile'))
+    }
     setIsSaving(true)
     setSaveError('')
     try {
