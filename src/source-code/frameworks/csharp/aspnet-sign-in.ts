@@ -5,8 +5,8 @@ import { membersOf, oneOf, outside, plainTextOf, unknown } from '../../program/v
 import { signInBy, signInIn, signInWithCookie, signInWithHeader, strongest } from '../../sign-in/sign-ins'
 import { isTestFile } from '../../test-files'
 import type { Reading } from '../routes'
-import { isClosedBefore, isLenient, noteDoor, signInAtDoors } from './aspnet-doors'
 import { refuses } from './aspnet-marks'
+import { isClosedBefore, isLenient, noteMiddleware, signInOfMiddleware } from './aspnet-middleware'
 
 // Who has to sign in to a program of ASP.NET, and how it knows them.
 
@@ -34,7 +34,7 @@ const byClass: Look = ({ tracer, types }) => {
 
 /** `UseMiddleware<TokenReader>()` tells how people sign in where nobody else does. */
 export const lookAtMiddleware: Look = (call) => {
-  noteDoor(call)
+  noteMiddleware(call)
   if (!said.in(call.tracer)) byClass(call)
 }
 
@@ -86,7 +86,7 @@ export function noteSignIn(reading: Reading, isAsked: boolean, isOpen = false, i
     contract.gaps.add('auth-unknown')
     return
   }
-  const how = said.in(tracer) ?? writtenSignIn(tracer) ?? signInAtDoors(tracer)
+  const how = said.in(tracer) ?? writtenSignIn(tracer) ?? signInOfMiddleware(tracer)
   if (how) contract.signedInBy(how)
   else contract.gaps.add('auth-unknown')
 }

@@ -8,11 +8,11 @@ import { joinPaths, Routers, routerValue } from '../routes'
 import { readAppService } from './aspnet-app-services'
 import { branches, controllerRouter, style } from './aspnet-branches'
 import { conventions, conventionsOf } from './aspnet-conventions'
-import { aspnetDoors } from './aspnet-doors'
 import { closeAll, endpoints } from './aspnet-endpoints'
 import { answersErrors, madeResults, readHandler, results } from './aspnet-handlers'
 import { json } from './aspnet-json'
 import { groupOf, isMadeAnswering, refuses, routeAttributes, routeMark, verbs } from './aspnet-marks'
+import { middlewareMembers } from './aspnet-middleware'
 import { isOfOData, odata, odataRoute } from './aspnet-odata'
 import { pages, pagesOf } from './aspnet-pages'
 import { pathBase, usePathBase } from './aspnet-path-base'
@@ -274,7 +274,7 @@ export const aspnet: Framework = {
   members: {
     ...settings.members,
     ...wholeRequests.members,
-    ...aspnetDoors,
+    ...middlewareMembers,
     ...serviceMembers,
     ...Object.fromEntries(
       'Get Post Put Patch Delete Head Options'

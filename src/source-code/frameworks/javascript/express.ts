@@ -3,6 +3,7 @@ import { type Call, methodsOf, type Native, type Tracing } from '../../program/n
 import { Noted, once } from '../../program/once'
 import {
   allOf,
+  constant,
   isPath,
   itemsOf,
   type Located,
@@ -13,7 +14,6 @@ import {
   outside,
   pathIn,
   plainTextOf,
-  text,
   textOf,
   unknown,
   type Value,
@@ -421,6 +421,6 @@ export const express: Framework = {
     ...each('WebApp.handlers meteor/webapp.WebApp.handlers', shared),
     // What a guard has put there is no part of the request.
     'express.Response.locals': (_, tracer) => foundOut(tracer),
-    'express.Response.statusCode': () => text('200'),
+    'express.Response.statusCode': () => constant(200),
   },
 }
