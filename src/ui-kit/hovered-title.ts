@@ -22,6 +22,7 @@ export function watchHoveredTitle(tell: (owner: HTMLElement, text: string) => vo
   let owner: HTMLElement | undefined
   let taken: string | undefined
   let isQuiet = false
+  let pressedAt = ''
   let timer = 0
 
   const take = () => {
@@ -49,20 +50,22 @@ export function watchHoveredTitle(tell: (owner: HTMLElement, text: string) => vo
     taken = undefined
     owner = undefined
   }
-  const enter = ({ target, pointerType }: PointerEvent) => {
+  const enter = ({ target, pointerType, clientX, clientY }: PointerEvent) => {
     const next = ownerOf(target)
     if (next === owner) return
     leave()
     if (!next || pointerType !== 'mouse') return
     owner = next
-    isQuiet = false
+    // What came under the pointer by a click was not pointed at.
+    isQuiet = pressedAt === `${clientX} ${clientY}`
     timer = window.setTimeout(() => {
       take()
       changes.observe(next, { attributeFilter: ['title'] })
     }, rest)
   }
   /** Whoever presses knows what it does. */
-  const silence = () => {
+  const silence = (event: Event) => {
+    if (event instanceof PointerEvent) pressedAt = `${event.clientX} ${event.clientY}`
     isQuiet = true
     hide()
   }
