@@ -92,6 +92,7 @@ paths:
     get: {summary: Read a pet, responses: {'200': {description: It}}}
     delete: {summary: Remove a pet, responses: {'200': {description: Gone}}}`
   await documents.call('importText', 'pets.yaml', text)
+  await page.locator('.kr-chat-messages ::-p-text(Show more)').click()
   await page.locator('.kr-chat-messages ::-p-text(Plan end-to-end scenario tests)').click()
   await page.waitForSelector('::-p-aria([name="Run scenario"][role="button"])')
 

@@ -8,17 +8,18 @@ import { CardFrame } from './card-frame'
 /** What to do next. */
 export default memo(function ActionCard({ card, act, disabled }: CardProps<'action'>) {
   const { t } = useTranslation()
+  const [main, others] = [card.actions.slice(0, 1), card.actions.slice(1)]
   return (
     <CardFrame icon={<Sparkles />} title={card.title}>
       {card.description && <p>{card.description}</p>}
       <footer>
-        {card.actions.map((action, index) => {
+        {[...others, ...main].map((action) => {
           const isMissing = 'route' in action && action.route === '/mock' && !window.mockApi
           return (
             <Button
               key={action.label}
               size="xs"
-              variant={index === 0 ? 'primary' : 'secondary'}
+              variant={main.includes(action) ? 'primary' : 'secondary'}
               disabled={disabled || isMissing}
               title={isMissing ? t('aiChat.action.mockDesktopOnly') : action.label}
               onClick={() => act(action)}

@@ -17,9 +17,6 @@ export default memo(function OfficialLinkCard({ card, act }: CardProps<'official
         {card.url}
       </p>
       <footer>
-        <Button size="xs" variant="primary" leadingIcon={<ArrowUpRight />} onClick={() => act('open')}>
-          {t('aiChat.cards.officialLink.openBrowser')}
-        </Button>
         <Button
           size="xs"
           variant="ghost"
@@ -27,6 +24,9 @@ export default memo(function OfficialLinkCard({ card, act }: CardProps<'official
           onClick={() => void copy(card.url)}
         >
           {t(`aiChat.cards.officialLink.${isCopied ? 'copied' : 'copyLink'}`)}
+        </Button>
+        <Button size="xs" variant="primary" leadingIcon={<ArrowUpRight />} onClick={() => act('open')}>
+          {t('aiChat.cards.officialLink.openBrowser')}
         </Button>
       </footer>
     </CardFrame>

@@ -55,6 +55,9 @@ export default memo(function PatchCard({ card, act, disabled, error, hasDiff }: 
       )}
       {status === 'pending' && (
         <footer>
+          <Button size="xs" disabled={disabled} onClick={() => act('reject')}>
+            {t('aiChat.patch.reject')}
+          </Button>
           <Button size="xs" disabled={disabled} onClick={() => act('preview')}>
             {t('aiChat.patch.preview')}
           </Button>
@@ -65,9 +68,6 @@ export default memo(function PatchCard({ card, act, disabled, error, hasDiff }: 
             onClick={() => act('apply')}
           >
             {t(whole.length > 0 ? 'aiChat.patch.applyDeleting' : 'aiChat.patch.apply')}
-          </Button>
-          <Button size="xs" disabled={disabled} onClick={() => act('reject')}>
-            {t('aiChat.patch.reject')}
           </Button>
         </footer>
       )}

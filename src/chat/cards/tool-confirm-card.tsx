@@ -38,9 +38,6 @@ export default memo(function ToolConfirmCard({ card, act, disabled }: CardProps<
       {error && <p className="kr-card-alert">{said(error)}</p>}
       {status === 'awaiting' && (
         <footer>
-          <Button size="xs" variant="primary" disabled={disabled} onClick={() => act(true)}>
-            {t('aiChat.cards.toolConfirm.approve')}
-          </Button>
           <Button
             size="xs"
             variant="ghost"
@@ -49,6 +46,9 @@ export default memo(function ToolConfirmCard({ card, act, disabled }: CardProps<
             onClick={() => act(false)}
           >
             {t('common.cancel')}
+          </Button>
+          <Button size="xs" variant="primary" disabled={disabled} onClick={() => act(true)}>
+            {t('aiChat.cards.toolConfirm.approve')}
           </Button>
         </footer>
       )}

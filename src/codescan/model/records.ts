@@ -81,7 +81,7 @@ export interface ScanReport extends JsonObject {
 }
 
 export interface ScannedService {
-  /** Relative to the scanned one, which it may be itself. */
+  /** Relative to the scanned one. */
   folder: string
   routes: number
 }

@@ -13,7 +13,7 @@ interface ServiceChoiceProps {
 /** Several programs of one folder are one API or several: only its user knows. */
 export function ServiceChoice({ services, root, disabled, onChoose }: ServiceChoiceProps) {
   const { t } = useTranslation()
-  const all = services.all.filter(({ folder }) => folder !== '')
+  const { all } = services
   const chosen = all.find(({ folder }) => root.replaceAll('\\', '/').endsWith(`/${folder}`))
   return (
     <div className="kr-scan-services">

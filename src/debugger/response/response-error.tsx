@@ -83,6 +83,7 @@ export function ResponseError({ message, method, url, protocol, code, className 
   const setting = settingHintForError({ ...failure, message: cause })
   const { outcome, copy } = useCopy(1600)
   const isCopied = outcome === 'copied'
+  const lacksVariable = code === 'empty_secret' || isUndefinedVariable(message)
   return (
     <div role="alert" className={classNames('kr-response-error', className)}>
       <h3>
@@ -104,25 +105,16 @@ export function ResponseError({ message, method, url, protocol, code, className 
         </dl>
       )}
       <footer>
-        {(code === 'empty_secret' || isUndefinedVariable(message)) && (
-          <Button variant="primary" size="xs" leadingIcon={<Braces />} onClick={openEnvironmentDialog}>
-            {t('debug.manageEnvironments')}
-          </Button>
-        )}
-        {code === 'sign_in' && (
-          <Button variant="primary" size="xs" leadingIcon={<KeyRound />} onClick={() => open('auth')}>
-            {t('auth.signIn.open')}
-          </Button>
-        )}
+        <Button
+          size="xs"
+          leadingIcon={isCopied ? <Check /> : <Copy />}
+          onClick={() => copy(troubleshootText(request))}
+        >
+          {t(isCopied ? 'responseError.copied' : 'responseError.copy')}
+        </Button>
         {sendAsItIs && (
           <Button size="xs" leadingIcon={<Send />} onClick={sendAsItIs}>
             {t('responseError.sendAnyway')}
-          </Button>
-        )}
-        {toMock && <MockButton documentId={toMock} onStarted={() => submit?.()} />}
-        {setting && !isDesktop && !toMock && (
-          <Button variant="primary" size="xs" leadingIcon={<Settings />} onClick={() => open(setting)}>
-            {t('responseError.openSettings')}
           </Button>
         )}
         {isDesktop ? (
@@ -138,7 +130,9 @@ export function ResponseError({ message, method, url, protocol, code, className 
           )
         ) : (
           <Button
-            variant={toMock || setting || code === 'sign_in' || !hasModel ? 'secondary' : 'primary'}
+            variant={
+              toMock || setting || lacksVariable || code === 'sign_in' || !hasModel ? 'secondary' : 'primary'
+            }
             size="xs"
             leadingIcon={<Sparkles />}
             onClick={() =>
@@ -148,13 +142,22 @@ export function ResponseError({ message, method, url, protocol, code, className 
             {t('responseError.askAi')}
           </Button>
         )}
-        <Button
-          size="xs"
-          leadingIcon={isCopied ? <Check /> : <Copy />}
-          onClick={() => copy(troubleshootText(request))}
-        >
-          {t(isCopied ? 'responseError.copied' : 'responseError.copy')}
-        </Button>
+        {lacksVariable && (
+          <Button variant="primary" size="xs" leadingIcon={<Braces />} onClick={openEnvironmentDialog}>
+            {t('debug.manageEnvironments')}
+          </Button>
+        )}
+        {code === 'sign_in' && (
+          <Button variant="primary" size="xs" leadingIcon={<KeyRound />} onClick={() => open('auth')}>
+            {t('auth.signIn.open')}
+          </Button>
+        )}
+        {toMock && <MockButton documentId={toMock} onStarted={() => submit?.()} />}
+        {setting && !isDesktop && !toMock && (
+          <Button variant="primary" size="xs" leadingIcon={<Settings />} onClick={() => open(setting)}>
+            {t('responseError.openSettings')}
+          </Button>
+        )}
       </footer>
     </div>
   )

@@ -12,7 +12,6 @@ const fieldsOf = ({ groups }: (typeof kinds)[number]): string[] =>
 export const authParameter = {
   type: 'object',
   description: `Signs in where no header of your own can. Its "type", and what belongs to it: ${kinds
-    .filter(({ requiresDesktop }) => requiresDesktop)
     .map((kind) => `${kind.type} (${fieldsOf(kind).join(', ')})`)
     .join('; ')}.`,
   properties: { type: { enum: kinds.map(({ type }) => type) } },

@@ -198,6 +198,7 @@ echo '{"a": 1}' | curl -d @- HOST
 curl -d 'name=M%FCller&city=K%C3%B6ln' HOST
 curl -z '-Tue, 02 Jan 2024 03:04:05 GMT' HOST
 curl -z 20240102 HOST
+curl -H "X-User: $(printf '%s' 'me:p&ss' | base64 -w 0)" HOST
 `
   .trim()
   .split('\n')

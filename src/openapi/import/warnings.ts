@@ -39,10 +39,11 @@ export class Warnings {
       if (keepsRequests && this.#tasks.has(text)) return []
       const subjects = [...found].flatMap(([subject, isKept]) => (keepsRequests && isKept ? [] : [subject]))
       if (subjects.length === 0) return []
+      const named = subjects.filter(Boolean)
       // What is lost for good is told in full.
-      const shown = keepsRequests || this.#tasks.has(text) ? subjects.length : mostNames
-      const names = subjects.slice(0, shown).join(', ')
-      const more = subjects.length - shown
+      const shown = keepsRequests || this.#tasks.has(text) ? named.length : mostNames
+      const names = named.slice(0, shown).join(', ')
+      const more = named.length - shown
       return names ? `${text}: ${names}${more > 0 ? ` (+${more})` : ''}.` : `${text}.`
     })
   }

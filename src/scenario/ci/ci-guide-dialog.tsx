@@ -63,15 +63,6 @@ function Guide({ provider }: { provider: CiProvider }) {
       <Configuration provider={provider} />
       <footer>
         <Button
-          variant="primary"
-          leadingIcon={<SquareTerminal />}
-          disabled={!isDesktop()}
-          title={isDesktop() ? undefined : t('aiChat.host.desktopOnlyAction')}
-          onClick={() => void verifyInTerminal()}
-        >
-          {t('ci.localVerify')}
-        </Button>
-        <Button
           leadingIcon={<Download />}
           onClick={() => downloadFrom('/specprobe/specprobe.mjs', 'specprobe.mjs')}
         >
@@ -90,6 +81,15 @@ function Guide({ provider }: { provider: CiProvider }) {
               </Button>
             ),
         )}
+        <Button
+          variant="primary"
+          leadingIcon={<SquareTerminal />}
+          disabled={!isDesktop()}
+          title={isDesktop() ? undefined : t('aiChat.host.desktopOnlyAction')}
+          onClick={() => void verifyInTerminal()}
+        >
+          {t('ci.localVerify')}
+        </Button>
       </footer>
       {!isDesktop() && <DesktopRequiredNotice feature="localVerify" />}
     </div>

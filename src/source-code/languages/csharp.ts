@@ -92,6 +92,9 @@ const modifiersOf = (node: Syntax) =>
     .map(({ text }) => text)
     .join(' ')
 
+/** `@static` is called `static`: only the language's own words are written like that. */
+const nameOf = (node: Syntax): string => (node.get('name')?.text ?? '').replace(/^@/, '')
+
 function typeCode(node: Syntax, doc?: string): TypeCode {
   const sort = node.type.startsWith('enum')
     ? 'enum'
@@ -199,7 +202,7 @@ function fieldsOf(node: Syntax): Field[] {
   return (declaration?.every('variable_declarator') ?? []).map((one) => {
     const value = one.children.find((part) => part.field !== 'name')
     return {
-      name: one.get('name')?.text ?? '',
+      name: nameOf(one),
       type: type(declaration?.get('type')),
       ...(value && { value: expression(value) }),
       marks: marksOf(node),
@@ -245,7 +248,7 @@ const parametersOf = (node: Syntax | undefined): Parameter[] =>
       (part) => part.field === null && !/^(?:attribute_list|modifier)$/.test(part.type),
     )
     return {
-      name: one.get('name')?.text ?? '',
+      name: nameOf(one),
       ...(noted && { type: type(noted) }),
       ...(value && { value: expression(value), optional: true }),
       marks: [...marksOf(one), ...(/^this\b/.test(one.text) ? [nameOnly(one, 'this')] : [])],

@@ -461,7 +461,9 @@ function expression(node: Syntax | undefined): Expression {
       const called = node.get('function')
       const args = argumentsOf(node.get('arguments'))
       if (called && passedOn.has(called.text) && args.length === 1) return args[0]!.value
-      const types = called?.get('type_arguments')?.children.map(type)
+      // `decode::<Car>(text)`, `Query::<Car>::try_from_uri(uri)`
+      const typed = called?.get('type_arguments') ?? called?.get('path')?.get('type_arguments')
+      const types = typed?.children.map(type)
       const inner = called?.type === 'generic_function' ? called.get('function') : called
       const line = (inner?.get('field') ?? node).line
       return { is: 'call', to: expression(called), args, ...(types && { types }), line }

@@ -1,3 +1,4 @@
+import { becomes } from '../program/builtins'
 import { type Call, type Knowledge, methodsOf, type Native } from '../program/natives'
 import {
   decided,
@@ -14,6 +15,7 @@ import {
   type Value,
 } from '../program/values'
 import { each, format, integer, string } from '../types/basics'
+import { javaJson } from './java-json'
 
 /** What a store is asked for is of the type that it was declared for. */
 const entity = ({ types, self, tracer }: Call): Value => {
@@ -55,6 +57,7 @@ const built: Native = ({ self }) => {
 
 export const javaLibrary: Knowledge = {
   calls: {
+    ...javaJson,
     ...each(builders.join(' '), (({ args }) => outside('StringBuilder', { data: [...args] })) as Native),
     ...methodsOf(builders, { append, toString: built }),
     ...methodsOf(['text'], {
@@ -87,7 +90,7 @@ export const javaLibrary: Knowledge = {
       'Optional.of Optional.ofNullable Mono.just Uni.createFrom().item Objects.requireNonNull',
       (({ args }) => args[0] ?? unknown) as Native,
     ),
-    ...each('Integer.parseInt Integer.valueOf Long.parseLong Long.valueOf', () => shaped(integer)),
+    ...each('Integer.parseInt Integer.valueOf Long.parseLong Long.valueOf', becomes(integer)),
     ...each('UUID.randomUUID', () => shaped(format('uuid'))),
     ...each('LocalDateTime.now Instant.now ZonedDateTime.now', () => shaped(format('date-time'))),
     'String.format': ({ args }) => {

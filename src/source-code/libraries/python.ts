@@ -23,7 +23,7 @@ import {
   unknown,
   type Value,
 } from '../program/values'
-import { binary, boolean, each, format, integer, number, string } from '../types/basics'
+import { binary, boolean, each, format, integer, number, plain, string } from '../types/basics'
 import { isEmpty, orNull, schemasOf } from '../types/schemas'
 import { methodCalls } from './python-methods'
 
@@ -38,19 +38,17 @@ const given = (entries: Record<string, unknown>): JsonObject =>
 /** Choices stand as pairs of a value and its name. */
 export function choicesIn(value: Value | undefined): JsonObject {
   const one = oneOf(value)
-  const all = itemsOf(value).map((item) => plainTextOf(item.is === 'list' ? item.items[0] : item))
-  if (one.is === 'outside' && one.self?.is === 'type') {
-    return {
-      enum: one.self.code.fields.map(({ value: of }) =>
-        of?.is === 'list' && of.items[0]?.is === 'text'
-          ? of.items[0].value
-          : of?.is === 'text'
-            ? of.value
-            : '',
-      ),
-    }
-  }
-  return all.length > 0 && !all.includes(undefined) ? { enum: all } : {}
+  const all =
+    one.is === 'outside' && one.self?.is === 'type'
+      ? one.self.code.fields.map(({ value: of }) => plain(of?.is === 'list' ? of.items[0] : of))
+      : itemsOf(value).map((item) => saidBy(item.is === 'list' ? item.items[0] : item))
+  const isKnown = all.length > 0 && !all.includes(undefined) && !all.includes(null)
+  return isKnown ? { enum: all } : {}
+}
+
+const saidBy = (value: Value | undefined) => {
+  const one = oneOf(value)
+  return one.is === 'constant' ? one.value : plainTextOf(one)
 }
 
 /** A field of a serializer: of Marshmallow or of the REST framework of Django. */

@@ -590,7 +590,9 @@ export class Expressions {
       self = this.evaluate(one.to.of, scope)
       to = this.members.of(self, one.to.name, scope.module, true)
     } else to = this.#function(one, scope)
-    if (to.is === 'outside' && !this.tracer.isStarting && writesLog.test(to.path)) {
+    const called = one.to.is === 'member' ? `${nameOf(one.to.of)}.${one.to.name}` : ''
+    const isLog = writesLog.test(called) || (to.is === 'outside' && writesLog.test(to.path))
+    if (isLog && !this.tracer.isStarting) {
       this.#noteDown(one.args, scope)
       return unknown
     }

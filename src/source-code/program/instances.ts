@@ -81,8 +81,10 @@ export class Instances {
     const one = oneOf(value)
     if (one.is === 'input') {
       const type = typed.type.is === 'nullable' ? typed.type.of : typed.type
-      // Bytes are how it came, whatever stands in them.
-      const isRaw = type.is === 'named' && type.name === '[]byte'
+      // Bytes are how it came, whatever stands in them, and so are a text and the nodes that it is read into.
+      const isWhole = !one.input.isPart && !one.input.usual
+      const raw = typed.module.language === 'java' && isWhole ? rawInJava : /^\[\]byte$/
+      const isRaw = type.is === 'named' && raw.test(type.name)
       if (!isVague(type) && !isRaw && !one.input.isSaid) one.input.typed ??= { ...typed, type }
       return one
     }
@@ -208,3 +210,6 @@ export class Instances {
     return isVague(type) ? unknown : { is: 'instance', typed: meaning.typed }
   }
 }
+
+const rawInJava =
+  /^(?:String|byte\[\]|JsonNode|ObjectNode|ArrayNode|J(?:SON|son)(?:Object|Array|Element)|Map)$/

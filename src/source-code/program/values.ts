@@ -49,6 +49,8 @@ export class Input {
   schema: JsonObject | undefined
   typed: Typed | undefined
   required: boolean | undefined
+  /** The code says what it is before it uses it: nothing that it does with it says more. */
+  isDeclared = false
   /** Its items have names that only the running program knows. */
   isMap = false
   /** Handed on as a whole to where we can't follow. */
@@ -85,6 +87,7 @@ export class Input {
 
   /** The code turns it into something else than the text that it arrives as. */
   becomes(schema: JsonObject): void {
+    if (this.isDeclared) return
     if (!this.schema || this.schema.type === 'string') {
       const { type: _, ...limits } = this.schema ?? {}
       this.schema = { ...schema, ...limits }

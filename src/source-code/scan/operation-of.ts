@@ -3,9 +3,9 @@ import { type GapCode, untoldResponse } from '../../codescan/model/gaps'
 import type { Confidence, ScanMedia, ScanOperation, ScanResponse } from '../../codescan/model/records'
 import type { Parameter } from '../../openapi/document'
 import { templateNames } from '../../openapi/path-template'
+import { codeOf } from '../frameworks/handler-code'
 import type { PathForm } from '../frameworks/path-styles'
 import type { FoundRoute } from '../frameworks/routes'
-import { codeOf } from '../frameworks/script-handlers'
 import { phraseOf } from '../frameworks/status'
 import type { Contract, Reply } from '../program/contract'
 import type { Input } from '../program/values'
@@ -48,6 +48,7 @@ export function operationOf(
       (!contract.isFollowed || contract.isBodyElsewhere || contract.body.isPassedOn),
   )
   const responses = responsesOf(contract, schemas, note)
+  note('response-schema-unknown', contract.isCut && contract.replies.some(({ value }) => value))
   const isDynamic = /\{[^}]*\?\}/.test(path)
   const name = contract.operationId ?? nameIn(handler?.name ?? code?.name)
   const summary = firstSentence(code?.doc) ?? contract.summary ?? (name && sentenceOf(name))

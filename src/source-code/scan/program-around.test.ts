@@ -17,6 +17,7 @@ test.each([
   ['api/src/app.ts', 'api'],
   ['shared/src/routes.ts', 'api'],
   ['store/src/lib.rs', 'server'],
+  ['bills/app.py', 'bills'],
   ['readme.ts', ''],
 ])('%s belongs to the program in "%s"', (file, wanted) => {
   const program = new Program([], () => undefined)
@@ -29,7 +30,9 @@ test.each([
     'Api/Api.csproj': csproj('Users'),
     'Api.Tests/Api.Tests.csproj': csproj('Api', 'Jobs'),
     'Jobs/Jobs.csproj': csproj(),
+    'Start/Start.csproj': csproj('Api', 'Jobs').replace('>', ' Sdk="Aspire.AppHost.Sdk/13.1.0">'),
     'pages/package.json': '{}',
+    'bills/requirements.txt': 'flask',
     'api/package.json': '{ "name": "api", "dependencies": { "@shop/shared": "workspace:*" } }',
     'shared/package.json': '{ "name": "@shop/shared" }',
     'server/Cargo.toml': '[package]\nname = "server"\n[dependencies]\nstore.workspace = true\n',

@@ -19,13 +19,14 @@ import { Callers, mayCall } from '../callers/callers'
 import type { FunctionCode, Statement } from '../code'
 import { frameworks } from '../frameworks/frameworks'
 import { followHanded, mayTakeRouter } from '../frameworks/handed-routers'
+import { codeOf } from '../frameworks/handler-code'
 import { addressChanges } from '../frameworks/java/filters'
 import { lostControllers } from '../frameworks/javascript/nest-apps'
 import { inheritedOf } from '../frameworks/marks'
+import { asksPeople } from '../frameworks/middleware'
 import type { PathForm } from '../frameworks/path-styles'
 import { lostViewSets } from '../frameworks/python/django-urls'
 import { type FoundRoute, Routers } from '../frameworks/routes'
-import { asksPeople, codeOf } from '../frameworks/script-handlers'
 import { type LanguageId, languageOf } from '../languages/languages'
 import { docText } from '../languages/reading'
 import { withoutTests } from '../languages/rust-tests'
@@ -88,7 +89,7 @@ export type ReportScan = (phase: 'analyze' | 'extract' | 'routes-discovered', de
 const longestHelpers = 12_000
 
 /** A handler that takes more steps than this says nothing new; where there are many, each gets its share. */
-const [leastSteps, mostSteps, allSteps] = [3000, 20_000, 4_000_000]
+const [leastSteps, mostSteps, allSteps] = [10_000, 100_000, 20_000_000]
 
 /** Of what stands among pages, that is surely none: a folder `test` may be a part of an address. */
 const isTried = /(?:^|\/)__(?:tests|mocks)__\/|\.(?:test|spec)\.\w+$/
@@ -203,6 +204,8 @@ class Findings {
   readonly #needingWhole = new Set<ScanOperation>()
   /** Files whose routes are known, and no part of this. */
   readonly #leftOut = new Set<string>()
+  /** The page keeps them with the result: of thousands of open operations, the last ones are shown without. */
+  #helpersLeft = 4_000_000
   /** What each program answers, by its folder. */
   readonly #answered = new Map<string, Set<string>>()
   #fresh: { method: string; path: string }[] = []
@@ -532,7 +535,9 @@ class Findings {
     const marks =
       handler && above ? this.program.excerpt(handler.scope.module.path, above, handler.code.line) : ''
     const words = [added, marks, this.#sources[reference] ?? '', ...contract.called]
-    if (handler) this.#sources[reference] += this.#helpers(handler, contract)
+    const helpers = handler ? this.#helpers(handler, contract) : ''
+    if (operation.gaps.length > 0) this.#helpersLeft -= helpers.length
+    if (this.#helpersLeft > 0) this.#sources[reference] += helpers
     this.#surroundings.set(operation, {
       added,
       words: words.join('\n'),
@@ -580,10 +585,11 @@ class Findings {
     this.#fresh = []
   }
 
-  /** The largest first. */
-  #services(): ScannedService[] {
+  /** The programs with folders of their own, where there are several; the largest first. */
+  #services(): ScannedService[] | undefined {
     const all = Array.from(this.#answered, ([folder, routes]) => ({ folder, routes: routes.size }))
-    return all.sort((one, other) => other.routes - one.routes)
+    const own = all.filter(({ folder }) => folder !== '')
+    return own.length > 1 ? own.sort((one, other) => other.routes - one.routes) : undefined
   }
 
   result({ title, version }: { title?: string; version?: string }, filesScanned: number): ScanFindings {
@@ -608,7 +614,7 @@ class Findings {
       },
       filesScanned,
       frameworks: [...this.#frameworks],
-      ...(this.#answered.size > 1 && { services: this.#services() }),
+      services: this.#services(),
       sources: this.#sources,
     }
   }

@@ -2,6 +2,7 @@ import type { Mark } from '../code'
 import { allMethods } from '../frameworks/marks'
 import type { Tracing } from '../program/natives'
 import { type Located, type Module, oneOf, type Value } from '../program/values'
+import { isHarmless } from './names'
 
 // What stands above a handler, or above its class, may send people away: then no name of an address makes it public.
 
@@ -13,17 +14,31 @@ const asksByName =
   /auth(?!or(?!i[sz]))|log_?in|signed|jwt|token|permission|guard|protect|secur|restrict|role|admin|scope|verif|access|grant|only\b/i
 const asksNobody = /csrf|not_?required|exempt|optional|anonymous|public|allow_?any|schema|swagger|docs?\b/i
 
-/** Whether this is code that may refuse somebody, or something of a package that is called like it. */
+/** Whether this code may refuse requests, or is something of a package that is called like a guard. */
 export function mayRefuse(tracer: Tracing, value: Value): boolean {
   const one = oneOf(value)
   if (one.is === 'function') {
     const { code, scope } = one
-    return sendsAway.test(tracer.program.excerpt(scope.module.path, code.line, code.lastLine))
+    return (
+      sendsAway.test(tracer.program.excerpt(scope.module.path, code.line, code.lastLine)) ||
+      asksOthers(tracer, one)
+    )
   }
   if (one.is === 'type')
     return allMethods(tracer, one).some((method) => mayRefuse(tracer, method)) || soundsStrict(one.code.name)
   return one.is === 'outside' && soundsStrict(one.path)
 }
+
+/** `if not sso.check(request): …`, `return sso.check(request)`: code that isn't here decides about the request. */
+export function asksOthers(tracer: Tracing, { code, scope }: Located<'function'>): boolean {
+  const source = tracer.program.excerpt(scope.module.path, code.line, code.lastLine)
+  return [...source.matchAll(asked)].some(([, name = '']) => {
+    const [first = ''] = name.split('.')
+    const start = isHarmless(name) ? undefined : tracer.names.find(scope.module, first, 'value')
+    return start !== undefined && oneOf(start).is === 'outside'
+  })
+}
+const asked = /^[ \t]*(?:(?:if|return|await|not|match)[ \t]+)*([\w.]+)\([^()\n]*\breq(?:uest)?\b/gm
 
 const soundsStrict = (name: string) => {
   const own = name.split('.').slice(-2).join('.')

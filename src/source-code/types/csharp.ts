@@ -73,12 +73,13 @@ export const csharpTypes: TypeRules = {
     ...each('DateTime DateTimeOffset', format('date-time')),
     DateOnly: format('date'),
     TimeOnly: format('time'),
-    TimeSpan: string,
+    ...each('TimeSpan Version', string),
     Guid: format('uuid'),
     Uri: format('uri'),
     ...each('IFormFile Stream', binary),
     ...each('object JsonElement JsonDocument JsonObject', anyObject),
   },
+  choices: { DayOfWeek: 'Sunday Monday Tuesday Wednesday Thursday Friday Saturday'.split(' ') },
   holds: {
     ...each('Task ValueTask ActionResult Ok Created CreatedAtRoute Accepted Nullable JsonResult', 'itself'),
     ...each(

@@ -74,6 +74,10 @@ export const javaTypes: TypeRules = {
     LocalDate: format('date'),
     LocalTime: format('time'),
     ...each('Date LocalDateTime Instant ZonedDateTime OffsetDateTime Timestamp', format('date-time')),
+    DayOfWeek: {
+      type: 'string',
+      enum: 'MONDAY TUESDAY WEDNESDAY THURSDAY FRIDAY SATURDAY SUNDAY'.split(' '),
+    },
     Duration: format('duration'),
     UUID: format('uuid'),
     ...each('URI URL', format('uri')),

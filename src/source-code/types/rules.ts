@@ -5,6 +5,8 @@ import type { Field, TypeCode } from '../code'
 export interface TypeRules {
   /** Its own types and those of well-known packages, by their names. */
   basics: Record<string, JsonObject>
+  /** Enumerations of its own, with their choices from 0 on. */
+  choices?: Record<string, readonly string[]>
   /** Generic types that hold others: a promise of a user is a user to whoever waits for it. */
   holds: Record<string, Holding>
   /** Generic types of packages that add something of their own: a page of users and how many there are. */

@@ -88,6 +88,10 @@ export class Schemas {
       return this.named(name + nameOfSchema(inner), wrap(inner))
     }
     if (!held) {
+      const names = typeRules[language].choices?.[name]
+      const spelling = this.habits.choices
+      if (names && spelling === undefined) return { type: 'integer', enum: [...names.keys()] }
+      if (names) return { type: 'string', enum: names.map((one) => respelled(one, spelling!)) }
       const basic = basicSchema(meaning.name, language) ?? this.tracer.described(meaning.name)
       return basic ? { ...basic } : {}
     }
@@ -478,7 +482,7 @@ export class Schemas {
     if (depth === 0) this.#parts = this.#words = 0
     if (depth > deepest) return {}
     // A file has a name and a size, but that is not what is sent.
-    if (input.schema?.format === 'binary') return { ...input.schema }
+    if (input.schema && (input.isDeclared || input.schema.format === 'binary')) return { ...input.schema }
     // What a schema says of it is more than which parts of it are used.
     if (
       input.schema &&

@@ -39,6 +39,9 @@ export function BodyTemplate({ config, onExample, readOnly }: BodyTemplateProps)
           <p>{t('a2a.templateHint')}</p>
           <pre>{preview}</pre>
           <footer>
+            <Button size="xs" onClick={() => setPreview(undefined)}>
+              {t('common.cancel')}
+            </Button>
             <Button
               variant="primary"
               size="xs"
@@ -50,9 +53,6 @@ export function BodyTemplate({ config, onExample, readOnly }: BodyTemplateProps)
               }}
             >
               {t('a2a.applyTemplate')}
-            </Button>
-            <Button size="xs" onClick={() => setPreview(undefined)}>
-              {t('common.cancel')}
             </Button>
           </footer>
         </section>

@@ -49,11 +49,11 @@ function MessageActions({ session }: { session: DebugSession }) {
   }
   return (
     <>
-      <Button variant="primary" size="xs" disabled={sending} onClick={sendMessage}>
-        {t('debug.sendMessage')}
-      </Button>
       <Button size="xs" disabled={sending} onClick={finishStream}>
         {t('debug.grpc.finishSending')}
+      </Button>
+      <Button variant="primary" size="xs" disabled={sending} onClick={sendMessage}>
+        {t('debug.sendMessage')}
       </Button>
     </>
   )

@@ -31,17 +31,17 @@ function MessageActions({ session }: { session: DebugSession }) {
   )
   return (
     <>
-      <Button variant="primary" size="xs" disabled={!canSend} onClick={sendMessage}>
-        {t('debug.sendMessage')}
-      </Button>
+      <small role="status" title={t('debug.ws.captureTitle')}>
+        {t(isWaiting ? 'debug.ws.waitingResponse' : 'debug.ws.captureNext')}
+      </small>
       {isWaiting && (
         <Button variant="ghost" size="xs" onClick={stopWaiting}>
           {t('debug.ws.stopWaiting')}
         </Button>
       )}
-      <small role="status" title={t('debug.ws.captureTitle')}>
-        {t(isWaiting ? 'debug.ws.waitingResponse' : 'debug.ws.captureNext')}
-      </small>
+      <Button variant="primary" size="xs" disabled={!canSend} onClick={sendMessage}>
+        {t('debug.sendMessage')}
+      </Button>
     </>
   )
 }

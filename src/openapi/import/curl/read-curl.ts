@@ -95,7 +95,7 @@ function readRequest(given: readonly Argument[], command: ShellCommand, warnings
   if (has('json') && !headers.some(({ name }) => /^accept$/i.test(name))) {
     headers.push({ name: 'Accept', value: 'application/json' })
   }
-  const warn = (text: string) => warnings.add(text, command.comment || 'curl')
+  const warn = (text: string) => warnings.add(text, command.comment)
   if (has('socket')) {
     warn('A socket of this machine can not be reached: these requests go to their address instead')
   }

@@ -1,3 +1,5 @@
+import { base64 } from '../../../base/base64'
+import { hasBraces } from '../../../base/names-in-braces'
 import { withoutPrompts } from './as-typed'
 
 /** One command as the shell would run it. Variables stand as {{name}}. */
@@ -183,7 +185,7 @@ class ShellReader {
     }
     const inner = new ShellReader(this.#text.slice(start, this.#at - 1), false).read()
     this.#script.commands.push(...inner.commands)
-    return unknownOutput
+    return (printedBy(inner.commands.at(-1)) ?? unknownOutput).trimEnd()
   }
 
   /** "NAME=value" before a command, or after "export", sets a variable. */
@@ -236,6 +238,14 @@ class ShellReader {
 function printedBy({ words = [], input }: Partial<ShellCommand> = {}): string | undefined {
   const [name, ...given] = words
   if (name === 'cat' && given.length === 0) return input
+  // "user:password" on its way into a header.
+  if (
+    name === 'base64' &&
+    input !== undefined &&
+    given.every((word) => /^(?:-w)?\d*$/.test(word)) &&
+    !hasBraces(input)
+  )
+    return base64(new TextEncoder().encode(input))
   if (name === 'printf') {
     const [format = '', ...values] = given
     return unescapeAnsi(format.replace(/%s/g, () => values.shift() ?? ''))

@@ -6,7 +6,9 @@ export function withKeys(values: RequestValues, context: RequestContext): Reques
   const all = { ...values }
   for (const { key = '', value, in: location = 'header' } of Object.values(context.auth.keys ?? {})) {
     const place = location as 'header' | 'query' | 'cookie'
-    if (value) all[place] = { [filledInHere(key, context)]: filledInHere(value, context), ...all[place] }
+    const isTyped = Object.keys(all[place] ?? {}).some((name) => name.toLowerCase() === key.toLowerCase())
+    if (value && !isTyped)
+      all[place] = { ...all[place], [filledInHere(key, context)]: filledInHere(value, context) }
   }
   return all
 }

@@ -1,13 +1,25 @@
 import type { Reply } from '../../program/contract'
 import { type Call, type Knowledge, methodsOf, type Native } from '../../program/natives'
-import { type Outside, oneOf, outside, pathIn, plainTextOf, texts, unknown } from '../../program/values'
+import {
+  type Module,
+  type Outside,
+  oneOf,
+  outside,
+  pathIn,
+  plainTextOf,
+  texts,
+  unknown,
+} from '../../program/values'
+import { isHarmless } from '../../sign-in/names'
+import { sendsAway } from '../../sign-in/refusing'
 import { each } from '../../types/basics'
 import { type Router, Routers, routerValue, routerWith } from '../routes'
 import { statusOf } from '../status'
 import { branch, style } from './aspnet-branches'
-import { noteDoor } from './aspnet-doors'
 import { readHandler } from './aspnet-handlers'
 import { addIdentity } from './aspnet-identity'
+import { describes, isUnreadMark } from './aspnet-marks'
+import { noteMiddleware } from './aspnet-middleware'
 import { noteSignIn } from './aspnet-sign-in'
 import { placeGroup } from './aspnet-versions'
 
@@ -20,6 +32,8 @@ const routerOf = routerWith(style)
 interface Said {
   isAuthorized: boolean
   isOpen: boolean
+  /** Something that can't be read stands before it: `.AddEndpointFilter<SsoFilter>()`. */
+  mayAsk: boolean
   tags: string[]
   summary?: string | undefined
   description?: string | undefined
@@ -27,7 +41,13 @@ interface Said {
   replies: (Partial<Reply> & { status: string })[]
 }
 
-const nothingSaid = (): Said => ({ isAuthorized: false, isOpen: false, tags: [], replies: [] })
+const nothingSaid = (): Said => ({
+  isAuthorized: false,
+  isOpen: false,
+  mayAsk: false,
+  tags: [],
+  replies: [],
+})
 
 export const map =
   (method: string): Native =>
@@ -62,6 +82,10 @@ export const map =
               said.isOpen || says('AllowAnonymous') || around.some((one) => one?.isOpen),
               false,
             )
+            const isUnread =
+              [said, ...around].some((one) => one?.mayAsk) ||
+              (!says('AllowAnonymous') && above.some((one) => isUnreadMark(reading.tracer, module, one)))
+            if (isUnread && contract.security.size === 0) contract.gaps.add('auth-unknown')
             for (const reply of said.replies) contract.reply(reply)
             const before = contract.replies.length
             if (handler.is === 'function') readHandler(reading, handler)
@@ -125,6 +149,14 @@ const endpointWords: Record<string, Native> = {
   AllowAnonymous: say((said) => {
     said.isOpen = true
   }),
+  AddEndpointFilter: say((said, { tracer, args, types }) => {
+    const meaning = types[0] && tracer.meanings.of(types[0])
+    const filter = oneOf(args[0])
+    if (meaning?.is === 'defined') said.mayAsk ||= speaksOfRefusal(tracer, meaning.code, meaning.module)
+    else if (filter.is === 'function')
+      said.mayAsk ||= speaksOfRefusal(tracer, filter.code, filter.scope.module)
+    else said.mayAsk ||= !isHarmless(meaning?.is === 'foreign' ? meaning.name : '')
+  }),
   WithTags: say((said, { args }) => {
     said.tags = args.flatMap((one) => plainTextOf(one) ?? [])
   }),
@@ -146,11 +178,30 @@ const endpointWords: Record<string, Native> = {
       said.replies.push({ status: statusOf(args[0]) ?? '400' })
     }),
   ),
-  ...each(
-    'WithOpenApi AddEndpointFilter Accepts RequireCors WithMetadata DisableAntiforgery RequireRateLimiting CacheOutput',
-    ({ self }: Call) => self,
-  ),
+  WithMetadata: say((said, { args }) => {
+    for (const arg of args) {
+      const one = oneOf(arg)
+      if (one.is !== 'outside') continue
+      said.isAuthorized ||= /\bAuthorizeAttribute\b/.test(one.path)
+      said.isOpen ||= /\bAllowAnonymousAttribute\b/.test(one.path)
+    }
+  }),
 }
+
+/** What a package adds that isn't here: `.RequireSso()`, or endpoints of its own: `.MapHub<News>("/news")`. */
+const otherWord: Native = (call) => {
+  const name = String(call.data)
+  if (/^Map(?!To)/.test(name)) return outside('aspnet.Endpoint', { data: nothingSaid() })
+  const said = saidBy(call)
+  if (said) said.mayAsk ||= !describes(name)
+  return call.self
+}
+
+const speaksOfRefusal = (
+  { program }: Call['tracer'],
+  { line, lastLine }: { line: number; lastLine: number },
+  { path }: Module,
+): boolean => sendsAway.test(program.excerpt(path, line, lastLine))
 
 export const endpoints: Knowledge['calls'] = {
   ...methodsOf(routers, {
@@ -160,7 +211,7 @@ export const endpoints: Knowledge['calls'] = {
     Map: (call) => branch(call) ?? map('*')(call),
     MapMethods: map('*'),
     Use: (call) => {
-      noteDoor(call)
+      noteMiddleware(call)
       return call.self
     },
     MapHealthChecks: mapChecks,
@@ -173,4 +224,5 @@ export const endpoints: Knowledge['calls'] = {
     ...endpointWords,
   }),
   ...methodsOf(['aspnet.Endpoint'], endpointWords),
+  ...methodsOf(['aspnet.Endpoint', 'RouteGroupBuilder'], { '*': otherWord }),
 }

@@ -18,9 +18,10 @@ import {
 import { binary, each } from '../../types/basics'
 import { csharpName } from '../../types/csharp'
 import { schemasOf } from '../../types/schemas'
+import { type DocumentedAnswer, noteDocumented } from '../documented-answers'
 import { Marks } from '../marks'
+import { replyToErrors } from '../replies'
 import type { Reading, Route } from '../routes'
-import { replyToErrors } from '../script-handlers'
 import { statusOf } from '../status'
 
 /** Something of the program makes answers of errors. */
@@ -218,7 +219,9 @@ function argumentFor(
   const note = (input: Input): Value => {
     const { type, ...rest } = schema
     input.schema = { ...(type !== undefined && { type: Array.isArray(type) ? type[0] : type }), ...rest }
-    input.required = !isOptional
+    // No values at all are a list, too.
+    const isAsked = type !== 'array' || parameter.marks.some((one) => one.name === 'Required')
+    input.required = !isOptional && isAsked
     return instance
   }
   switch (place) {
@@ -317,18 +320,26 @@ const unwrap = (type: Type | undefined): Type | undefined =>
 export function readHandler(reading: Reading, handler: Located<'function'>, isPage = false): void {
   const { tracer, contract } = reading
   const { code } = handler
-  const {
-    scope: { module },
-    bound,
-  } = handler
+  const { module } = handler.scope
   const marks = new Marks(tracer, module)
   const args = code.parameters.map((parameter) => argumentFor(reading, marks, parameter, handler, isPage))
-  const said = notePromises(reading, marks, code)
+  const { said, rest: unsaid } = notePromises(reading, marks, code)
   tracer.thrown = []
   const value = tracer.call(handler, args, module)
   contract.isFollowed = true
+  noteAnswers(reading, handler, value, said)
+  noteDocumented(contract, schemasOf(tracer), unsaid)
+}
+
+/** @param said the statuses of which an attribute says all */
+function noteAnswers(
+  { tracer, contract }: Reading,
+  { code, scope: { module }, bound }: Located<'function'>,
+  value: Value,
+  said: ReadonlySet<string>,
+): void {
   // Errors are answers where the program has something that makes them so.
-  if (answersErrors.in(tracer)) replyToErrors(reading)
+  if (answersErrors.in(tracer)) replyToErrors({ tracer, contract })
   const add = (status: string, reply: Parameters<Contract['reply']>[0]) => {
     if (!said.has(status)) contract.reply({ status, ...reply })
   }
@@ -338,10 +349,9 @@ export function readHandler(reading: Reading, handler: Located<'function'>, isPa
   }
   if (results.length > 0) return
   const inner = unwrap(code.returns)
-  const typed =
-    inner && !isVague(inner) && !/Result$/.test(inner.is === 'named' ? inner.name : '')
-      ? { type: inner, module, bound }
-      : undefined
+  const isOwn = inner && tracer.meanings.of({ type: inner, module, bound }).is === 'defined'
+  const isResult = inner?.is === 'named' && inner.name.endsWith('Result') && !isOwn
+  const typed = inner && !isVague(inner) && !isResult ? { type: inner, module, bound } : undefined
   let isAnswered = false
   for (const one of allOf(value)) {
     const made = resultIn(one)
@@ -363,18 +373,27 @@ export function readHandler(reading: Reading, handler: Located<'function'>, isPa
   else for (const one of rest) if (!(one.is === 'constant' && one.value === null)) add('200', { value: one })
 }
 
-/** `[ProducesResponseType(typeof(User), 200)]` */
-function notePromises({ contract, tracer }: Reading, marks: Marks, code: FunctionCode): Set<string> {
-  const statuses = new Set<string>()
+/** `[ProducesResponseType(typeof(User), 200)]`; one without a type leaves that to the code. */
+function notePromises(
+  { contract, tracer }: Reading,
+  marks: Marks,
+  code: FunctionCode,
+): { said: Set<string>; rest: DocumentedAnswer[] } {
+  const said = new Set<string>()
+  const rest: DocumentedAnswer[] = []
   for (const mark of marks.all(code, 'ProducesResponseType', 'SwaggerResponse')) {
     const values = mark.args.map(({ value }) => tracer.evaluate(value, marks.scope))
     const status = values.map(statusOf).find(Boolean)
     const type = values.find((one) => one.is === 'type' || (one.is === 'outside' && one.path === 'type'))
-    if (!status || statuses.has(status)) continue
-    statuses.add(status)
+    if (!status || said.has(status)) continue
+    if (!type) {
+      rest.push({ status })
+      continue
+    }
+    said.add(status)
     const isNothing =
-      type?.is === 'outside' && type.types?.[0]?.type.is === 'named' && type.types[0].type.name === 'void'
-    contract.reply({ status, ...(type && !isNothing && { value: type, mediaType: 'application/json' }) })
+      type.is === 'outside' && type.types?.[0]?.type.is === 'named' && type.types[0].type.name === 'void'
+    contract.reply({ status, ...(!isNothing && { value: type, mediaType: 'application/json' }) })
   }
-  return statuses
+  return { said, rest }
 }

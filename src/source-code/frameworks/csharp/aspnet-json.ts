@@ -1,4 +1,5 @@
-import type { Knowledge, Native } from '../../program/natives'
+import type { Knowledge, Native, Tracing } from '../../program/natives'
+import type { Module } from '../../program/values'
 import { each } from '../../types/basics'
 import { choicesAsText } from '../../types/csharp'
 import { schemasOf } from '../../types/schemas'
@@ -7,7 +8,8 @@ import { schemasOf } from '../../types/schemas'
 export const noteJson: Native = ({ tracer, args: [configure], self }) => {
   if (configure?.is !== 'function') return self
   const { code, scope } = configure
-  const source = tracer.program.excerpt(scope.module.path, code.line, code.lastLine)
+  const own = tracer.program.excerpt(scope.module.path, code.line, code.lastLine)
+  const source = [own, ...sharedIn(tracer, scope.module, own)].join('\n')
   const choices = choicesAsText(source)
   const spelling = spellingIn(source)
   const { habits } = schemasOf(tracer)
@@ -22,6 +24,38 @@ function spellingIn(source: string): string | undefined {
   const [, how] = /\bPropertyNamingPolicy\s*=\s*JsonNamingPolicy\.(Snake|Kebab)CaseLower\b/.exec(source) ?? []
   if (how) return `${how.toLowerCase()}${how === 'Snake' ? '_' : '-'}case`
   return /\bSnakeCaseNamingStrategy\b/.test(source) ? 'snake_case' : undefined
+}
+
+/** Options that a class of the program keeps for all: `JsonDefaults.PascalCase`, and those that it makes them of. */
+function* sharedIn(tracer: Tracing, module: Module, source: string): Generator<string> {
+  for (const [, owner = '', member = ''] of source.matchAll(/\b([A-Z]\w*)\.(\w+)/g)) {
+    const type = tracer.names.find(module, owner, 'type')
+    if (type?.is !== 'type') continue
+    const { line, lastLine } = type.code
+    const whole = tracer.program.excerpt(type.module.path, line, lastLine)
+    const names = new Set([member])
+    for (const name of names) {
+      const text = textOfMember(whole, name)
+      if (names.size > mostShared) return
+      yield text
+      for (const [other] of text.matchAll(/\b_?[a-zA-Z]\w*Options\b/g)) names.add(other)
+    }
+  }
+}
+const mostShared = 10
+
+/** What a field or a property of a class is set to. */
+function textOfMember(source: string, name: string): string {
+  const start = new RegExp(`\\b${name}\\s*=>?`).exec(source)
+  if (!start) return ''
+  let depth = 0
+  for (let at = start.index; at < source.length; at++) {
+    const sign = source.charAt(at)
+    if (sign === '{') depth++
+    else if (sign === '}') depth--
+    else if (sign === ';' && depth <= 0) return source.slice(start.index, at)
+  }
+  return source.slice(start.index)
 }
 
 export const json: Knowledge['calls'] = each(

@@ -26,7 +26,7 @@ interface Place {
   area: string
 }
 
-const saysPage = /^\uFEFF?\s*@page\b(?:[ \t]+"([^"]*)")?/m
+const saysPage = /^\uFEFF?[ \t]*@page\b(?:[ \t]+"([^"]*)")?/m
 
 function placeOf({ path }: Module, markup: string): Place | undefined {
   const [directive, said = ''] = saysPage.exec(markup) ?? []

@@ -10,9 +10,9 @@ import {
 } from '../../program/values'
 import { each } from '../../types/basics'
 import type { Framework } from '../framework'
+import { handlersIn } from '../handler-code'
 import { patterns } from '../path-styles'
 import { joinPaths, type Route, Routers, routerValue, routerWith } from '../routes'
-import { handlersIn } from '../script-handlers'
 import { httpKnowledge } from './handlers'
 import { mounts, readHandler } from './served'
 

@@ -238,6 +238,13 @@ function argumentFor(
         consumes ?? (schema.type === 'string' ? 'text/plain' : 'application/json'),
       )
       contract.bodyRequired = !isOptional
+      // What may hold anything is known by what the code looks for.
+      if (schema.type === 'string' && !schema.enum) {
+        input.schema = schema
+        return { is: 'input', input }
+      }
+      if (parameter.type?.is === 'named' && /^(?:Map|JsonNode|JSONObject)$/.test(parameter.type.name))
+        return { is: 'input', input }
       if (typed) input.typed = typed
       return instance
     }

@@ -11,10 +11,10 @@ import {
   type Value,
 } from '../../program/values'
 import { each } from '../../types/basics'
+import { followHandlers } from '../follow-handlers'
 import { methodOf } from '../marks'
 import { braces } from '../path-styles'
 import { type Reading, Router, Routers, routerValue, routerWith } from '../routes'
-import { followHandlers } from '../script-handlers'
 import { statusOf } from '../status'
 import { type Built, built, builtIn } from './controllers'
 

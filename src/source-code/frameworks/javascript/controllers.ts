@@ -14,8 +14,8 @@ import {
 import { binary } from '../../types/basics'
 import { answerWith } from '../answered-value'
 import type { Marks } from '../marks'
+import { replyToErrors } from '../replies'
 import type { Reading } from '../routes'
-import { replyToErrors } from '../script-handlers'
 
 // Methods of classes that answer requests, with what decorators say of their parameters.
 

@@ -19,8 +19,8 @@ import { each } from '../../types/basics'
 import { classOf, Marks, methodsOfType } from '../marks'
 import type { PathStyle } from '../path-styles'
 import { joinPaths, type Reading, type Router, Routers } from '../routes'
-import { signInAs } from '../script-handlers'
 import { statusOf } from '../status'
+import { signInAs } from '../ways-to-sign-in'
 import { argumentFor, followMethod } from './controllers'
 
 // Many packages let classes answer requests by decorators, and some programs have such decorators of their own. All

@@ -21,8 +21,8 @@ import {
 import { each } from '../../types/basics'
 import { schemasOf } from '../../types/schemas'
 import type { PathStyle } from '../path-styles'
+import { keepPromises } from '../replies'
 import { type Reading, Router, Routers, routerValue } from '../routes'
-import { keepPromises } from '../script-handlers'
 import { notePromised } from './described-paths'
 
 // The description of an API names the file and the function that answer each of its operations.

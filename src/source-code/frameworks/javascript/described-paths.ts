@@ -3,9 +3,10 @@ import { plainValue } from '../../libraries/checkers'
 import { joined } from '../../program/links/paths'
 import type { Native } from '../../program/natives'
 import { hasHole, itemsOf, membersOf, plainTextOf, textOf, unknown } from '../../program/values'
+import { handlersIn } from '../handler-code'
 import type { PathStyle } from '../path-styles'
+import { keepPromises } from '../replies'
 import { type Reading, Routers } from '../routes'
-import { handlersIn, keepPromises } from '../script-handlers'
 
 /** Which server it is may be a setting: `${url.protocol}//${url.host}/v2`. */
 const beforePath = /^(?:\w+:|\u0001[^\u0002]*\u0002:?)\/\/[^/]*/

@@ -15,10 +15,11 @@ import {
 } from '../../program/values'
 import { each } from '../../types/basics'
 import { answerWith } from '../answered-value'
+import { followHandlers } from '../follow-handlers'
 import type { Framework } from '../framework'
 import { colons } from '../path-styles'
+import { keepPromises } from '../replies'
 import { type Reading, Router, Routers, routerValue, routerWith } from '../routes'
-import { followHandlers, keepPromises } from '../script-handlers'
 import { statusOf } from '../status'
 
 const style = colons()

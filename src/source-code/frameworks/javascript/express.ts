@@ -3,6 +3,7 @@ import { type Call, methodsOf, type Native, type Tracing } from '../../program/n
 import { Noted, once } from '../../program/once'
 import {
   allOf,
+  constant,
   isPath,
   itemsOf,
   type Located,
@@ -13,17 +14,17 @@ import {
   outside,
   pathIn,
   plainTextOf,
-  text,
   textOf,
   unknown,
   type Value,
 } from '../../program/values'
 import { foundOut, notePassed, personAsked } from '../../sign-in/anonymous-requests'
 import { binary, each } from '../../types/basics'
+import { followHandlers } from '../follow-handlers'
 import type { Framework } from '../framework'
+import { handlersIn, sourceOf } from '../handler-code'
 import { colons } from '../path-styles'
 import { type Reading, type Route, Router, Routers, routerValue, routerWith } from '../routes'
-import { followHandlers, handlersIn, sourceOf } from '../script-handlers'
 import { statusesOf, statusOf } from '../status'
 import { beginningCut } from './cut-addresses'
 import { decoratedCalls, readDecorated } from './decorated'
@@ -420,6 +421,6 @@ export const express: Framework = {
     ...each('WebApp.handlers meteor/webapp.WebApp.handlers', shared),
     // What a guard has put there is no part of the request.
     'express.Response.locals': (_, tracer) => foundOut(tracer),
-    'express.Response.statusCode': () => text('200'),
+    'express.Response.statusCode': () => constant(200),
   },
 }

@@ -13,9 +13,9 @@ import {
 } from '../../program/values'
 import { each } from '../../types/basics'
 import { answerWith } from '../answered-value'
+import { followHandlers } from '../follow-handlers'
 import type { PathStyle } from '../path-styles'
 import { type Reading, Router, Routers, routerValue } from '../routes'
-import { followHandlers } from '../script-handlers'
 
 // An app of Express to which services are given: things with some of these methods, each of which answers one kind of
 // request.

@@ -18,11 +18,14 @@ import {
 import { foundOut, notePassed } from '../../sign-in/anonymous-requests'
 import { binary, each } from '../../types/basics'
 import { answerWith } from '../answered-value'
+import { followHandlers } from '../follow-handlers'
 import type { Framework } from '../framework'
+import { handlersIn } from '../handler-code'
 import { colons } from '../path-styles'
+import { keepPromises } from '../replies'
 import { joinPaths, type Reading, Router, Routers, routerValue, routerWith } from '../routes'
-import { followHandlers, handlersIn, keepPromises, signIn } from '../script-handlers'
 import { statusOf } from '../status'
+import { signIn } from '../ways-to-sign-in'
 import { openInside, procedureCalls } from './procedures'
 
 const style = colons()

@@ -38,14 +38,16 @@ export interface App {
   isServed: boolean
   /** Apps of another framework that it answers in, wherever those stand. */
   hosts: Set<Router>
-  /** Who stands before all that it answers. */
+  /** Who stands before all that it answers, and who may write it anew. */
   guards: Located<'type'>[]
+  interceptors: Located<'type'>[]
 }
 
 interface Parts {
   apps: Map<string, App>
   /** Those that each module puts before all of its program. */
   guards: Map<TypeCode, Located<'type'>[]>
+  interceptors: Map<TypeCode, Located<'type'>[]>
   /** The program that each controller answers in. */
   around: Map<TypeCode, App>
   /** The modules of each controller, what each module takes in, and what stands before all of one. */
@@ -66,12 +68,14 @@ const usualApp = (file = ''): App => ({
   isServed: false,
   hosts: new Set(),
   guards: [],
+  interceptors: [],
 })
 
 export const partsOf = once((): Parts => {
   const made: Parts = {
     apps: new Map(),
     guards: new Map(),
+    interceptors: new Map(),
     around: new Map(),
     holders: new Map(),
     inner: new Map(),
@@ -127,13 +131,17 @@ function notePlaces(tracer: Tracing, value: Value | undefined, before: string): 
 
 /** `{ provide: APP_GUARD, useClass: JwtAuthGuard }` guards all that is not marked as public. */
 export function noteGuards(tracer: Tracing, type: TypeCode, said: ReadonlyMap<string, Value>): void {
-  const found = itemsOf(said.get('providers')).flatMap((one) => {
-    const provide = membersOf(one).get('provide')
-    const guard = oneOf(membersOf(one).get('useClass'))
-    const isAsked = provide?.is === 'outside' && provide.path.endsWith('APP_GUARD')
-    return isAsked && guard.is === 'type' && asksAll(tracer, guard) ? [guard] : []
-  })
-  if (found.length > 0) partsOf(tracer).guards.set(type, found)
+  const provided = (token: string) =>
+    itemsOf(said.get('providers')).flatMap((one) => {
+      const provide = membersOf(one).get('provide')
+      const given = oneOf(membersOf(one).get('useClass'))
+      return provide?.is === 'outside' && provide.path.endsWith(token) && given.is === 'type' ? [given] : []
+    })
+  const { guards, interceptors } = partsOf(tracer)
+  const found = provided('APP_GUARD').filter((one) => asksAll(tracer, one))
+  if (found.length > 0) guards.set(type, found)
+  const others = provided('APP_INTERCEPTOR')
+  if (others.length > 0) interceptors.set(type, others)
 }
 
 /** Whoever only counts requests, or keeps machines away, may know people by their tokens, and asks nobody for one. */
@@ -167,7 +175,7 @@ function broughtBy(root: TypeCode, inner: Parts['inner']): ReadonlySet<TypeCode>
 
 /** Finds the program that a controller answers in: of several, the one that has the most to answer. */
 export function findApps(tracer: Tracing): (controller: TypeCode, module: Module) => App {
-  const { apps, around, guards, holders, inner } = partsOf(tracer)
+  const { apps, around, guards, interceptors, holders, inner } = partsOf(tracer)
   const all = [...apps.values()]
   const served = all.filter(({ isServed }) => isServed)
   const possible = (served.length > 0 ? served : all)
@@ -177,10 +185,12 @@ export function findApps(tracer: Tracing): (controller: TypeCode, module: Module
       return { app, modules, own: new Set(own.map(([controller]) => controller)) }
     })
     .sort((one, other) => other.own.size - one.own.size || saysOf(other.app) - saysOf(one.app))
-  for (const [module, own] of guards) {
-    // Where nobody in sight brings a module, it may be a part of each program.
-    const isLost = !possible.some(({ modules }) => modules.has(module))
-    for (const { app, modules } of possible) if (isLost || modules.has(module)) app.guards.push(...own)
+  for (const kind of ['guards', 'interceptors'] as const) {
+    for (const [module, own] of kind === 'guards' ? guards : interceptors) {
+      // Where nobody in sight brings a module, it may be a part of each program.
+      const isLost = !possible.some(({ modules }) => modules.has(module))
+      for (const { app, modules } of possible) if (isLost || modules.has(module)) app[kind].push(...own)
+    }
   }
   return (controller, { path }) => {
     const near = ({ app }: { app: App }) => {
@@ -192,7 +202,11 @@ export function findApps(tracer: Tracing): (controller: TypeCode, module: Module
     const found =
       possible.find(({ own }) => own.has(controller)) ??
       possible.toSorted((one, other) => near(other) - near(one))[0]
-    const app = found?.app ?? { ...usualApp(), guards: [...guards.values()].flat() }
+    const app = found?.app ?? {
+      ...usualApp(),
+      guards: [...guards.values()].flat(),
+      interceptors: [...interceptors.values()].flat(),
+    }
     around.set(controller, app)
     return app
   }
@@ -290,6 +304,11 @@ export const appCalls: Knowledge['calls'] = {
   [`${app}.useGlobalGuards`]: (call) => {
     const guards = call.tracer.isCertain ? call.args.flatMap((one) => classOf(call.tracer, one) ?? []) : []
     appOf(call).guards.push(...guards.filter((one) => asksAll(call.tracer, one)))
+    return call.self
+  },
+  [`${app}.useGlobalInterceptors`]: (call) => {
+    const given = call.args.flatMap((one) => classOf(call.tracer, one) ?? [])
+    if (call.tracer.isCertain) appOf(call).interceptors.push(...given)
     return call.self
   },
   // Before Nest had one of its own, a package brought it.

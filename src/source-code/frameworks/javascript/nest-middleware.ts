@@ -11,7 +11,7 @@ import {
   type Value,
 } from '../../program/values'
 import { mayRefuse } from '../../sign-in/refusing'
-import { handlersIn } from '../script-handlers'
+import { handlersIn } from '../handler-code'
 
 // `consumer.apply(AuthMiddleware).exclude('health').forRoutes(UsersController)`: who stands before controllers.
 

@@ -35,6 +35,7 @@ import {
 } from './nest-apps'
 import { madeBy } from './nest-crud'
 import { noteSignIn, sourceOf } from './nest-guards'
+import { interceptorCalls, writeAnew } from './nest-interceptors'
 import { middlewareCalls, readMiddleware } from './nest-middleware'
 import { contractCalls, endpointsOf, routeOf } from './ts-rest'
 
@@ -224,6 +225,7 @@ function readMethod(
   const isAnswered = [...said].some((one) => one.startsWith('2'))
   const args = code.parameters.map((parameter) => argumentFor(reading, marks, parameter, method))
   followMethod(reading, method, args, { status, isAnswered, isStream: mark.name === 'Sse' })
+  if (!isAnswered) writeAnew(reading, marks, type, code)
 }
 
 /** `@ApiResponse({ status: 404 })`, `@ApiCreatedResponse({ type: User })` */
@@ -304,6 +306,7 @@ export const nest: Framework = {
     ),
     ...appCalls,
     ...middlewareCalls,
+    ...interceptorCalls,
     '@nestjs/common.Module': ({ args }) => outside('nest.Module', { args }),
     '@nestjs/common.applyDecorators': ({ args }) => list(args),
     '@nestjs/common.mixin': ({ args }) => args[0],

@@ -3,9 +3,9 @@ import type { Tracing } from '../../program/natives'
 import { Noted } from '../../program/once'
 import { type Module, oneOf, outside, pathIn, unknown, type Value } from '../../program/values'
 import { answerWith } from '../answered-value'
+import { followHandlers } from '../follow-handlers'
 import type { PathStyle } from '../path-styles'
 import { type Reading, type Router, Routers } from '../routes'
-import { followHandlers } from '../script-handlers'
 
 // A program may look up itself what answers a request: a class of its own keeps the handlers by their addresses.
 

@@ -17,9 +17,11 @@ import {
 } from '../../program/values'
 import { each } from '../../types/basics'
 import { answerWith } from '../answered-value'
+import { followHandlers } from '../follow-handlers'
+import { handlersIn } from '../handler-code'
 import type { PathStyle } from '../path-styles'
+import { keepPromises } from '../replies'
 import { type Reading, type Route, type Router, Routers, routerValue } from '../routes'
-import { followHandlers, handlersIn, keepPromises } from '../script-handlers'
 
 // Procedures are called by their names, until somebody opens those that say an address to everyone.
 

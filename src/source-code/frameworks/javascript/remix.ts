@@ -2,10 +2,10 @@ import type { Tracing } from '../../program/natives'
 import { type Module, object, outside, type Value } from '../../program/values'
 import { each } from '../../types/basics'
 import { answerWith } from '../answered-value'
+import { followHandlers } from '../follow-handlers'
 import type { Framework } from '../framework'
 import { colons } from '../path-styles'
 import { type Reading, Routers } from '../routes'
-import { followHandlers } from '../script-handlers'
 import { isOfApp, nextjs } from './nextjs'
 
 const style = colons()

@@ -1,9 +1,9 @@
 import { folderOf, foldersAbove } from '../../program/links/paths'
 import type { Tracing } from '../../program/natives'
 import { type Module, membersOf, oneOf, plainTextOf, type Value } from '../../program/values'
+import { handlersIn } from '../handler-code'
 import type { PathStyle } from '../path-styles'
 import { type Reading, Routers } from '../routes'
-import { handlersIn } from '../script-handlers'
 
 // `{ 'get /users': list }`: a loop somewhere makes routes of such tables, and plug-ins bring more of them than it shows.
 

@@ -15,9 +15,11 @@ import {
   type Value,
 } from '../../program/values'
 import { each } from '../../types/basics'
+import { followHandlers } from '../follow-handlers'
+import { handlersIn } from '../handler-code'
 import type { PathStyle } from '../path-styles'
+import { keepPromises } from '../replies'
 import { type Reading, type Route, Routers, routerValue } from '../routes'
-import { followHandlers, handlersIn, keepPromises } from '../script-handlers'
 
 // Contracts that servers and their callers share say all of an operation but who answers it.
 

@@ -8,7 +8,7 @@ import {
   type Native,
   type Tracing,
 } from '../../program/natives'
-import { once } from '../../program/once'
+import { Noted, once } from '../../program/once'
 import { maybeThere } from '../../program/shape'
 import {
   type Located,
@@ -223,10 +223,11 @@ const wrapped = (schema: JsonObject): JsonObject => ({
   required: ['data'],
 })
 
-const bare = 'laravel resources stand alone'
+/** The program says that no resource is wrapped. */
+const standAlone = new Noted<true>()
 /** A resource puts what it holds under `data`, unless the program says that none does. */
-export const resourceOf = ({ found }: Tracing, schema: JsonObject): JsonObject =>
-  found.has(bare) ? schema : wrapped(schema)
+export const resourceOf = (tracer: Tracing, schema: JsonObject): JsonObject =>
+  standAlone.in(tracer) ? schema : wrapped(schema)
 
 const collection: Native = ({ self, args, tracer }) => {
   const item = schemasOf(tracer).ofValue(self)
@@ -302,7 +303,7 @@ export const laravelData: Knowledge = {
     ),
     ...methodsOf(['any'], each('when unless whenNotNull whenHas whenLoaded whenCounted', onCondition)),
     ...each('JsonResource.withoutWrapping ResourceCollection.withoutWrapping', (({ tracer }) => {
-      tracer.found.set(bare, true)
+      standAlone.set(tracer, true)
       return unknown
     }) as Native),
     'JsonResource.collection': collection,

@@ -20,8 +20,8 @@ import { answerWith } from '../answered-value'
 import type { Framework } from '../framework'
 import { allMethods, Marks, methodOf } from '../marks'
 import { braces } from '../path-styles'
+import { replyToErrors } from '../replies'
 import { type Reading, Routers } from '../routes'
-import { replyToErrors } from '../script-handlers'
 import { statusOf } from '../status'
 
 const style = braces(true)

@@ -1,4 +1,4 @@
-import { type JsonObject, recordOf } from '../../../base/record'
+import { type JsonObject, listOf, recordOf } from '../../../base/record'
 import { choicesIn, field, modelSerializer } from '../../libraries/python'
 import {
   type Call,
@@ -26,6 +26,7 @@ import {
 import { binary, boolean, each, format, integer, number, string } from '../../types/basics'
 import { orNull, schemasOf } from '../../types/schemas'
 import { methodOf } from '../marks'
+import { settingNamed } from './django-settings'
 
 // The models of Django, and the serializers that write them.
 
@@ -127,6 +128,43 @@ const model: Derived = ({ code, module }, own, tracer) => {
   return { ...own, properties }
 }
 
+const userFields: JsonObject = {
+  password: string,
+  last_login: { type: ['string', 'null'], format: 'date-time' },
+  is_superuser: boolean,
+  username: { ...string, maxLength: 150 },
+  first_name: string,
+  last_name: string,
+  email: format('email'),
+  is_staff: boolean,
+  is_active: boolean,
+  date_joined: format('date-time'),
+  groups: { type: 'array', items: integer },
+  user_permissions: { type: 'array', items: integer },
+}
+
+/** `class Person(AbstractUser)` has all that the framework's own user has. */
+const person: Derived = (type, own, tracer) => {
+  const properties = { ...userFields, ...recordOf(own.properties) }
+  return model(
+    type,
+    { ...own, properties, required: ['password', 'username', ...listOf(own.required)] },
+    tracer,
+  )
+}
+
+/** Those that the framework brings along. */
+const described = (name: string, fields: JsonObject, required: string[]) => (tracer: Tracing) => {
+  const properties = { id: { ...integer, readOnly: true }, ...fields }
+  return schemasOf(tracer).named(name, { type: 'object', properties, required })
+}
+
+/** `get_user_model()`: the program's own, or that of the framework. */
+const userModel: Native = ({ tracer }) => {
+  const [name, app] = plainTextOf(settingNamed(tracer, 'AUTH_USER_MODEL'))?.split('.').reverse() ?? []
+  return (name && modelOf(tracer, app, name)) || outside('django.contrib.auth.models.User')
+}
+
 /** A serializer with data from a request checks it; around a thing, it writes that. */
 const serializer: Native = ({ tracer, self, named, args }) => {
   const schemas = schemasOf(tracer)
@@ -182,18 +220,31 @@ const withMethods: Derived = (type, own, tracer) => {
 }
 
 export const djangoData: Knowledge = {
+  types: {
+    'django.contrib.auth.models.User': described('User', userFields, ['password', 'username']),
+    'django.contrib.auth.models.Group': described('Group', { name: string }, ['name']),
+  },
   derived: {
     'django.db.models.Model': model,
+    'django.contrib.auth.models.AbstractUser': person,
     ...each(
       'rest_framework.serializers.ModelSerializer rest_framework.serializers.HyperlinkedModelSerializer',
       (type, own, tracer) => modelSerializer(type, withMethods(type, own, tracer), tracer),
     ),
     'drf_writable_nested.WritableNestedModelSerializer': (type, own, tracer) =>
       modelSerializer(type, withMethods(type, own, tracer), tracer),
-    'rest_framework.serializers.Serializer': withMethods,
+    // Whoever builds on several kinds says in `Meta` which of them counts.
+    'rest_framework.serializers.Serializer': (type, own, tracer) => {
+      const isOfModel = type.code.inner.some(
+        ({ name, fields }) => name === 'Meta' && fields.some((one) => one.name === 'model'),
+      )
+      const whole = withMethods(type, own, tracer)
+      return isOfModel ? modelSerializer(type, whole, tracer) : whole
+    },
     'django.forms.ModelForm': modelSerializer,
   },
   calls: {
+    'django.contrib.auth.get_user_model': userModel,
     ...methodsOf(['django.db.models'], fields),
     ...each(
       'rest_framework.serializers.Serializer.new rest_framework.serializers.ModelSerializer.new rest_framework.serializers.HyperlinkedModelSerializer.new drf_writable_nested.WritableNestedModelSerializer.new',

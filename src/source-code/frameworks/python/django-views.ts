@@ -16,9 +16,9 @@ import {
   type Value,
 } from '../../program/values'
 import { demandsSomebody } from '../../sign-in/names'
+import { sourceOf } from '../handler-code'
 import { allMethods, methodOf } from '../marks'
 import type { Reading, Router } from '../routes'
-import { sourceOf } from '../script-handlers'
 import { followView, readAction, readForm, readOwn } from './django-actions'
 import { attribute, basesOf, foreignBases, methodNamed, typeOf } from './django-classes'
 import { admitted, answering, type Known, methodsOfForeign } from './django-packages'

@@ -104,6 +104,7 @@ export const djangoRest: Framework = {
   prepare: loadRegistering,
   uses: /\burlpatterns\b|^[ \t]*(?:from|import)\s+(?:rest_framework|ninja|ninja_extra)\b/m,
   readAll,
+  types: djangoData.types!,
   derived: djangoData.derived!,
   calls: {
     ...djangoData.calls,

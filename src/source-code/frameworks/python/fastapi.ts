@@ -25,6 +25,8 @@ import {
   unknown,
   type Value,
 } from '../../program/values'
+import { isHarmless } from '../../sign-in/names'
+import { asksOthers, marksRefuse } from '../../sign-in/refusing'
 import { signInBy, signInWithCookie, strongest } from '../../sign-in/sign-ins'
 import { binary, each } from '../../types/basics'
 import { hasDefault, pythonLimits } from '../../types/python'
@@ -32,8 +34,8 @@ import type { Schemas } from '../../types/schemas'
 import { schemasOf } from '../../types/schemas'
 import type { Framework } from '../framework'
 import { braces } from '../path-styles'
+import { replyToErrors } from '../replies'
 import { type Reading, type Router, Routers, routerIn, routerValue, routerWith } from '../routes'
-import { replyToErrors } from '../script-handlers'
 import { statusOf } from '../status'
 import { signInOf } from './guards'
 import { gate, middleware, middlewareIn } from './middleware'
@@ -144,6 +146,8 @@ export function read(reading: Reading, named: Named): void {
   contract.deprecated = isTrue(named.get('deprecated'))
   for (const guard of [...guards, ...itemsOf(named.get('dependencies'))]) depend(reading, guard)
   if (handler.is !== 'function') return
+  if (contract.security.size === 0 && marksRefuse(tracer, handler.code.marks, handler.scope.module))
+    contract.gaps.add('auth-unknown')
   contract.isFollowed = true
   const bodies: Body[] = []
   if (handler.self?.is === 'instance') dependOfClass(reading, handler.self.typed, bodies)
@@ -281,7 +285,8 @@ const withoutNull = (schema: JsonObject): JsonObject =>
   Array.isArray(schema.type) ? { ...schema, type: schema.type.find((one) => one !== 'null') } : schema
 
 function note(input: Input, schema: JsonObject, required: boolean): Value {
-  input.schema = Object.keys(schema).length > 0 ? schema : { type: 'string' }
+  input.isDeclared = Object.keys(schema).length > 0
+  input.schema = input.isDeclared ? schema : { type: 'string' }
   input.required = required
   return { is: 'input', input }
 }
@@ -354,7 +359,10 @@ function depend(reading: Reading, value: Value, typed?: Typed, of?: Parameter): 
   const isItself = said.is === 'function' && of !== undefined && said.code.parameters.includes(of)
   const on = isItself ? loadedAs(reading, said) : said
   if (on.is === 'outside') {
-    schemes[on.path]?.(reading.contract, on)
+    const scheme = on.data === 'optional' ? undefined : schemes[on.path]
+    if (scheme) scheme(reading.contract, on)
+    // What a package wants there may be that somebody has signed in.
+    else if (on.data === undefined && !isHarmless(on.path)) reading.contract.gaps.add('auth-unknown')
     return unknown
   }
   // `Depends()` alone makes what the type says.
@@ -413,6 +421,7 @@ function signInForm(contract: Contract): Value {
 function follow(reading: Reading, on: Located<'function'>): Value {
   const { contract, tracer } = reading
   const how = contract.security.size === 0 ? signInOf(tracer, on) : undefined
+  if (!how && asksOthers(tracer, on)) contract.gaps.add('auth-unknown')
   const value = answerOf(reading, on, [])
   if (how && contract.security.size === 0) contract.signedInBy(how)
   replyToErrors(reading)
@@ -482,6 +491,15 @@ const accountCalls: Record<string, Native> = {
 const dependency: Native = ({ args, named }) =>
   outside('fastapi.dependency', { data: args[0] ?? named.get('dependency') ?? unknown })
 
+/** `HTTPBearer(auto_error=False)` only looks who is there. */
+const scheme =
+  (name: string): Native =>
+  ({ named }) => {
+    const strict = named.get('auto_error')
+    const isOptional = strict?.is === 'constant' && !strict.value
+    return outside(`fastapi.security.${name}`, isOptional ? { data: 'optional' } : {})
+  }
+
 export const fastapi: Framework = {
   style,
   uses: /^[ \t]*(?:from|import)\s+fastapi\b/m,
@@ -549,8 +567,8 @@ export const fastapi: Framework = {
           outside(`fastapi.security.APIKey${place}`, { data: plainTextOf(named.get('name')) })) as Native,
       ]),
     ),
-    ...each('fastapi.security.HTTPBearer', () => outside('fastapi.security.HTTPBearer')),
-    ...each('fastapi.security.HTTPBasic', () => outside('fastapi.security.HTTPBasic')),
+    'fastapi.security.HTTPBearer': scheme('HTTPBearer'),
+    'fastapi.security.HTTPBasic': scheme('HTTPBasic'),
   },
   // `app.router.add_api_route(…)` is said to the application.
   members: each(routers.map((one) => `${one}.router`).join(' '), (self: Value) => {

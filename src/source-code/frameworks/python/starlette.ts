@@ -14,11 +14,12 @@ import {
 } from '../../program/values'
 import { binary, each } from '../../types/basics'
 import { answerWith } from '../answered-value'
+import { followHandlers } from '../follow-handlers'
 import type { Framework } from '../framework'
 import { allMethods } from '../marks'
 import { braces } from '../path-styles'
 import { type Reading, type Router, Routers, routerIn, routerValue } from '../routes'
-import { followHandlers, signInAs } from '../script-handlers'
+import { signInAs } from '../ways-to-sign-in'
 import { middleware, middlewareIn } from './middleware'
 import { responseIn, starletteResponses } from './responses'
 

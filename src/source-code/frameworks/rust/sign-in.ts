@@ -10,7 +10,7 @@ import {
   unknown,
   type Value,
 } from '../../program/values'
-import { sendsAway } from '../../sign-in/refusing'
+import { asksOthers, sendsAway } from '../../sign-in/refusing'
 import { each } from '../../types/basics'
 import type { Reading } from '../routes'
 
@@ -71,7 +71,12 @@ export function noteReaders(
   if (!first) return
   if (refuses.test(words) && (asks.test(name) || looksAtPeople.test(words)))
     noteHow(tracer, contract, words, first.scope.module)
-  else if (maySendAway.test(name + words)) contract.isWatched = true
+  else if (
+    refuses.test(words) ||
+    maySendAway.test(name + words) ||
+    readers.some((one) => asksOthers(tracer, one))
+  )
+    contract.isWatched = true
 }
 
 const described = /\bApiKey\s*\{\s*name:\s*"([\w-]+)"[^}]*?location:\s*"(header|cookie)"/
@@ -151,9 +156,9 @@ function noteLayer(tracer: Tracing, contract: Contract, value: Value, path: stri
   }
   if (value.is === 'function') {
     const words = textOfCode(tracer, value)
-    if (!asks.test(value.code.name) && !/authorization|\bbearer\b/i.test(words)) return
-    if (refuses.test(words)) noteHow(tracer, contract, words, value.scope.module)
-    else contract.isWatched = true
+    const isToAsk = asks.test(value.code.name) || /authorization|\bbearer\b/i.test(words)
+    if (isToAsk && refuses.test(words)) noteHow(tracer, contract, words, value.scope.module)
+    else if (isToAsk || refuses.test(words) || asksOthers(tracer, value)) contract.isWatched = true
     return
   }
   const typed = value.is === 'instance' ? value.typed : value.is === 'object' ? value.type : undefined

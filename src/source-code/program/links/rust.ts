@@ -4,7 +4,7 @@ import { cratesIn } from './crates'
 import { folderOf, within } from './paths'
 
 /** The module that a path such as `crate::routes::users` names, seen from another one. */
-export function rustModule(program: Program, path: string, from: Module): Module | undefined {
+export function rustModule(program: Program, path: string, from: Module, depth = 0): Module | undefined {
   const [first = '', ...rest] = path.split('::')
   let module: Module | undefined
   if (first === 'crate') module = crateOf(program, from)
@@ -18,10 +18,21 @@ export function rustModule(program: Program, path: string, from: Module): Module
   for (const name of rest) {
     if (!module) return undefined
     module =
-      name === 'super' ? (module.parent ?? parentOf(program, module.path)) : childOf(program, module, name)
+      name === 'super'
+        ? (module.parent ?? parentOf(program, module.path))
+        : (childOf(program, module, name) ?? broughtIn(program, module, name, depth))
   }
   return module
 }
+
+/** `pub use shop_types as views;` gives a module another place. */
+function broughtIn(program: Program, module: Module, name: string, depth: number): Module | undefined {
+  const by = module.code.imports.find(({ local }) => local === name)
+  if (!by || depth > mostPlaces) return undefined
+  const path = by.imported === '*' ? [by.from] : [by.from, by.imported]
+  return rustModule(program, path.filter(Boolean).join('::'), module, depth + 1)
+}
+const mostPlaces = 5
 
 /** `main.rs` of a crate `shop` may stand beside a folder `shop` that belongs to `lib.rs`. */
 const declares = (program: Program, { path, inner }: Module, name: string) =>

@@ -1,0 +1,107 @@
+import { allOf, type Located, membersOf, oneOf, plainTextOf, type Value } from '../program/values'
+import { anonymousAt } from '../sign-in/anonymous-requests'
+import { isForStrangers } from '../sign-in/names'
+import { sourceOf } from './handler-code'
+import { followMiddleware } from './middleware'
+import { replyToErrors } from './replies'
+import type { Reading } from './routes'
+import { statusOfError } from './status'
+import { keyParameter, nameOf, noteSignIn, readsWho, signInAs } from './ways-to-sign-in'
+
+/** Follows what a route does, where handlers are plain functions: first its middleware, then the one that answers. */
+export function followHandlers(
+  reading: Reading,
+  /** What the framework hands to each; those before the last one may get less. */
+  args: (isLast: boolean) => Value[],
+  /** What a handler gives back, where that is an answer. */
+  answer?: (value: Value) => void,
+): void {
+  const { contract, route, path } = reading
+  for (const one of args(true)) if (one.is === 'outside') contract.handed.add(one.path)
+  for (const [at, guard] of reading.guards.entries()) {
+    const left = guardFor(guard, path)
+    if (left) followMiddleware(reading, left, reading.below[at], () => args(false))
+  }
+  for (const one of route.handlers.slice(0, -1)) followMiddleware(reading, one, undefined, () => args(false))
+  const last = route.handlers.at(-1)
+  if (last) followAnswer(reading, last, args(true), answer)
+  if (contract.security.size > 0) contract.gaps.delete('auth-unknown')
+}
+
+/** What of a guard stands before this path: some let a few pass. */
+function guardFor(guard: Value, path: string): Value | undefined {
+  const one = oneOf(guard)
+  if (one.is !== 'outside' || one.path !== 'unless') return guard
+  const said = membersOf(one.args?.[0]).get('path') ?? one.args?.[0]
+  const isFree = (free: Value) => {
+    if (free.is !== 'outside') return (plainTextOf(free) ?? plainTextOf(membersOf(free).get('url'))) === path
+    if (free.path !== 'pattern') return false
+    // Of an expression, what it begins with is enough: `/^\/public\/.*/`.
+    const [, isStart, words = ''] = /^\/(\^?)((?:\\\/|[\w-])*)/.exec(plainTextOf(free.args?.[0]) ?? '') ?? []
+    const text = words.replaceAll('\\', '')
+    return text.length > 1 && (isStart ? path.startsWith(text) : path.includes(text))
+  }
+  return (said?.is === 'list' ? said.items : allOf(said)).some(isFree) ? undefined : one.self
+}
+
+function followAnswer(
+  reading: Reading,
+  handler: Value,
+  args: Value[],
+  answer: ((value: Value) => void) | undefined,
+): void {
+  const { tracer, contract, route } = reading
+  contract.seen = undefined
+  contract.isSeen = false
+  tracer.thrown = []
+  const wasShown = contract.isShown
+  contract.isShown = false
+  const one = oneOf(handler)
+  if (one.is === 'function') {
+    const [replies, signedIn] = [contract.replies.length, contract.security.size]
+    const value = tracer.call(one, args, route.module)
+    if (answer) {
+      for (const part of allOf(value)) answer(part)
+      // No code that can be read has answered it.
+      contract.isHandedOn ||=
+        contract.replies.length === 0 || allOf(value).some((part) => isAnsweredElsewhere(reading, part))
+    }
+    const isOptional =
+      signedIn === 0 && contract.security.size === 0 && mayBeAnonymous(reading, one, args, replies)
+    if (!isOptional && !isForStrangers.test(nameOf(one))) noteSignIn(reading, one)
+    contract.isFollowed = true
+  } else if (one.is === 'outside') tracer.call(one, args, route.module)
+  contract.handedTo.clear()
+  contract.endStatus()
+  // Whoever got the whole request may read what is sent with it.
+  contract.isBodyElsewhere ||= contract.isShown
+  contract.isShown ||= wasShown
+  replyToErrors(reading)
+}
+
+const steps = 5000
+
+/** Whether a handler that looks who sends a request may answer others as well; notes how people sign in if it does not. */
+function mayBeAnonymous(reading: Reading, one: Located<'function'>, args: Value[], replies: number): boolean {
+  const { tracer, contract, route } = reading
+  const statuses = [
+    ...contract.replies.slice(replies).map(({ status }) => status),
+    ...tracer.thrown.map(statusOfError),
+  ]
+  const refuses = statuses.some((status) => /^40[13]$/.test(status ?? ''))
+  if (route.module.language !== 'javascript' || !(refuses || readsWho(contract.header))) return false
+  const key = keyParameter(contract)
+  const outcome = anonymousAt(reading, one, args, steps)
+  if (outcome === 'refused' && refuses)
+    signInAs(reading, (key ? '' : contract.lookedAt) + sourceOf(tracer, one), key)
+  const isOptional = outcome === 'answered' || !refuses
+  if (isOptional) contract.gaps.add('auth-unknown')
+  return isOptional
+}
+
+/** `return adapter.handle(request)`: code that can't be read gets the request, and answers it. */
+const isAnsweredElsewhere = ({ contract }: Reading, value: Value): boolean =>
+  value.is === 'outside' &&
+  value.data === undefined &&
+  !value.args?.some(({ is }) => is === 'function') &&
+  (value.args ?? []).some((one) => one.is === 'outside' && contract.handed.has(one.path))

@@ -1,0 +1,48 @@
+import type { Tracing } from '../program/natives'
+import { type Located, oneOf, shownBy, type Value } from '../program/values'
+import type { Route } from './routes'
+
+export const sourceOf = ({ program }: Tracing, { code, scope }: Located<'function'>): string =>
+  program.excerpt(scope.module.path, code.line, code.lastLine)
+
+/** Functions among values, lists of them opened. */
+export const handlersIn = (values: readonly Value[]): Value[] =>
+  values.flatMap((value) => (value.is === 'list' ? handlersIn(value.items) : [value]))
+
+/** The code that answers, for its name, its words and its place; whoever wraps it is not meant. */
+export function codeOf({ handlers, module, line }: Route): Located<'function'> | undefined {
+  const found = handlers.map((one) => functionIn(one))
+  // Where one handler writes the answers of all, what was written right here is meant.
+  const isHere = (one: Located<'function'> | undefined) =>
+    one?.code.name === '' && one.scope.module === module && one.code.line >= line
+  return found.findLast(isHere) ?? found.at(-1)
+}
+
+function functionIn(value: Value | undefined): Located<'function'> | undefined {
+  const one = oneOf(value)
+  if (one.is === 'function') return wrappedIn(shownBy(one))
+  return one.is === 'outside' ? functionIn(one.args?.findLast(({ is }) => is === 'function')) : undefined
+}
+
+/** `catchErrors(async (req, res) => …)`: what is wrapped is what somebody wrote for this operation. */
+export function wrappedIn(handler: Located<'function'>, depth = 0): Located<'function'> {
+  const { scope, name, self } = handler
+  // `answer(list).serve` in Go, where `answer` is a type of functions
+  if (self?.is === 'function') return wrappedIn(self, depth + 1)
+  if (scope === scope.module.scope || depth > 3) return handler
+  const inner = [...scope.names].flatMap(([given, one]) => {
+    // `const member = app.get('guards.member')` beside a handler is not in it.
+    const isWrapped =
+      !scope.isFixed(given) &&
+      one.is === 'function' &&
+      one.code.parameters.length > 0 &&
+      one.scope !== scope &&
+      // `tryRoute(list, (error, res) => …)`: that one answers in its place.
+      !/^_?err/.test(one.code.parameters[0]!.name)
+    return isWrapped ? [one] : []
+  })
+  const [only] = inner
+  return inner.length === 1 && only?.is === 'function' && only !== handler
+    ? wrappedIn({ ...only, ...(name && { name }) }, depth + 1)
+    : handler
+}

@@ -1,0 +1,88 @@
+import type { FunctionCode, TypeCode } from '../../code'
+import type { Reply } from '../../program/contract'
+import { type Knowledge, methodsOf, type Native } from '../../program/natives'
+import { maybeThere } from '../../program/shape'
+import { allOf, oneOf, outside, shaped, unknown, type Value } from '../../program/values'
+import { each } from '../../types/basics'
+import { schemasOf } from '../../types/schemas'
+import { classOf, type Marks } from '../marks'
+import type { Reading } from '../routes'
+import { partsOf } from './nest-apps'
+
+// Interceptors may write all answers anew: `next.handle().pipe(map((data) => ({ data, success: true })))`.
+
+const [next, given, context] = ['nest.CallHandler', 'nest.Answer', 'nest.ExecutionContext']
+const answerOf = (value: Value): Value => outside(given, { data: value })
+
+const leavesAlone =
+  /^(?:skip|bypass|raw|without|no|ignore|exclude|disable)\w*(?:transform|wrap|respon|format|intercept|envelope)/i
+
+/** The handler's answer as it is sent, when all have had it who stand around that. */
+export function writeAnew(reading: Reading, marks: Marks, type: TypeCode, code: FunctionCode): void {
+  const { tracer, contract, route } = reading
+  const above = partsOf(tracer).around.get(type)?.interceptors ?? []
+  const own = [code, type].flatMap((marked) =>
+    marks
+      .all(marked, 'UseInterceptors')
+      .flatMap(({ args }) =>
+        args.flatMap(({ value }) => classOf(tracer, tracer.evaluate(value, marks.scope)) ?? []),
+      ),
+  )
+  // `@SkipTransform()` is for one of them.
+  const isSpared = [...code.marks, ...type.marks].some(({ name }) => leavesAlone.test(name))
+  for (const one of [...own, ...above.toReversed()]) {
+    const self = tracer.instance({ type: { is: 'named', name: one.code.name, of: [] }, module: one.module })
+    const method = tracer.member(self, 'intercept', one.module)
+    if (method.is !== 'function') continue
+    for (const reply of contract.replies) {
+      if (!reply.status.startsWith('2') || (reply.mediaType && reply.mediaType !== 'application/json'))
+        continue
+      const before = answerOf(held(reading, reply))
+      const ways = allOf(
+        tracer.call(method, [outside(context), outside(next, { data: before })], route.module),
+      )
+      const answers = ways.filter((way) => way.is === 'outside' && way.path === given)
+      const after = isSpared ? before : (answers.find((way) => way !== before) ?? before)
+      if (after === before || after.is !== 'outside') continue
+      Object.assign(reply, {
+        mediaType: 'application/json',
+        value: after.data,
+        typed: undefined,
+        schema: undefined,
+      })
+    }
+  }
+}
+
+function held({ tracer }: Reading, reply: Reply): Value {
+  if (reply.value) return reply.value
+  const schema = reply.schema ?? (reply.typed && schemasOf(tracer).ofType(reply.typed))
+  // What is nothing is not written.
+  return schema ? shaped(schema) : maybeThere({ is: 'constant', value: null })
+}
+
+/** Each step of `pipe` that makes something else of an answer. */
+const pipe: Native = ({ tracer, self, args, module }) => {
+  const before = oneOf(self)
+  if (before.is !== 'outside') return self
+  return args.reduce<Value>((answer, step) => {
+    const one = oneOf(step)
+    const isMap = one.is === 'function' && /\bmap$/.test(one.within ?? '')
+    if (!isMap || answer.is !== 'outside') return answer
+    return answerOf(tracer.call(one, [answer.data as Value], module))
+  }, before)
+}
+
+export const interceptorCalls: Knowledge['calls'] = {
+  [`${next}.handle`]: ({ self }) => {
+    const one = oneOf(self)
+    return one.is === 'outside' ? (one.data as Value) : unknown
+  },
+  [`${given}.pipe`]: pipe,
+  ...methodsOf([context], {
+    switchToHttp: ({ self }) => self,
+    getRequest: () => outside('express.Request'),
+    getResponse: () => outside('express.Response'),
+    ...each('getHandler getClass', () => unknown),
+  }),
+}

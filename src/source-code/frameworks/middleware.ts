@@ -1,0 +1,200 @@
+import type { FunctionCode } from '../code'
+import type { Contract } from '../program/contract'
+import type { Tracing } from '../program/natives'
+import { once } from '../program/once'
+import { type Located, membersOf, oneOf, type Value } from '../program/values'
+import { anonymousAt, onceFor } from '../sign-in/anonymous-requests'
+import { asksForSignIn, demands, isForStrangers, isHarmless, isLenient } from '../sign-in/names'
+import { elsewhere, showAddress } from './addresses-seen'
+import { sourceOf } from './handler-code'
+import { replyToErrors } from './replies'
+import type { Reading } from './routes'
+import { statusOfError } from './status'
+import { nameOf, noteGuard, noteLooked, noteSignIn, readsWho } from './ways-to-sign-in'
+
+// What stands before the handlers of frameworks whose handlers are plain functions: whether it asks for a sign-in.
+
+/** A middleware must leave enough for the handler. */
+const steps = 2000
+
+/**
+ * Follows one with what the framework hands it.
+ * @param below what it sees of the address, if it stands before several
+ */
+export function followMiddleware(
+  reading: Reading,
+  handler: Value,
+  below: string | undefined,
+  args: () => Value[],
+): void {
+  const { tracer, contract, route } = reading
+  showAddress(reading, below)
+  tracer.thrown = []
+  const replies = contract.replies.length
+  const signedIn = contract.security.size
+  const one = oneOf(handler)
+  const statuses = () => [
+    ...contract.replies.slice(replies).map(({ status }) => status),
+    ...tracer.thrown.map(statusOfError),
+  ]
+  let isUnclear = false
+  if (one.is === 'function') {
+    tracer.limited(steps, () => tracer.call(one, args(), route.module))
+    const outcome = outcomeFor(
+      reading,
+      one,
+      statuses().find(isRefusal),
+      contract.security.size > signedIn,
+      args,
+    )
+    if (outcome === 'passed') {
+      letPass(reading, one, replies)
+      return
+    }
+    isUnclear = outcome === 'unclear'
+    if (isUnclear) noteLooked(reading, one.scope.module)
+    else if (!isForStrangers.test(nameOf(one)) && !asksIfSet.test(sourceOf(tracer, one)))
+      noteSignIn(reading, one)
+  } else if (one.is === 'outside') tracer.call(one, args(), route.module)
+  // It answers only those who have not signed in, with errors, or with what it would have said: `catch (error) { … }`.
+  contract.endStatus()
+  contract.replies.push(...contract.replies.splice(replies).filter(({ isUsual }) => !isUsual))
+  // `if (!(await sso.check(req, res))) return`: code that isn't here may have refused it.
+  const mayBeRefused = [...contract.handedTo].some((name) => !isHarmless(name))
+  if (mayBeRefused && route.module.language === 'javascript') contract.gaps.add('auth-unknown')
+  contract.handedTo.clear()
+  // It hands the request on, whatever its method. What looks at the body of all of them does not mean that this one has any.
+  contract.isHandedOn = false
+  if (!takesBody(contract)) contract.bodyTypes.clear()
+  noteWhetherItAsks(reading, one, { refuses: statuses(), isUnclear, isBefore: below !== undefined, args })
+  if (one.is === 'function' && (contract.security.size > signedIn || contract.gaps.has('auth-unknown')))
+    asking(tracer).add(one.code)
+  replyToErrors(reading)
+}
+
+const isRefusal = (status: string | undefined) => /^40[13]$/.test(status ?? '')
+const takesBody = ({ method }: Contract) => /^(?:POST|PUT|PATCH)$/.test(method)
+
+/** What becomes of an anonymous request there, as far as code says it that is here. */
+function outcomeFor(
+  reading: Reading,
+  one: Located<'function'>,
+  refuses: string | undefined,
+  isKnown: boolean,
+  args: () => Value[],
+): 'passed' | 'unclear' | undefined {
+  const { contract, route } = reading
+  if (route.module.language !== 'javascript' || isKnown) return undefined
+  if (refuses !== '401' && !readsWho(contract.header) && !soundsLikeGuard(one)) return undefined
+  const outcome = outcomeOf(reading, one, args())
+  // A token of a form shows that it is ours, and not who sends it.
+  if (outcome === 'passed' || /[cx]srf/i.test(nameOf(one))) return 'passed'
+  const isToAsk = refuses === '401' && asksForSignIn(nameOf(one)) && !isToldOptional(one)
+  return outcome !== 'refused' && refuses && !isToAsk ? 'unclear' : undefined
+}
+
+interface Met {
+  refuses: readonly (string | undefined)[]
+  isUnclear: boolean
+  /** It stands before several addresses. */
+  isBefore: boolean
+  args: () => Value[]
+}
+
+function noteWhetherItAsks(reading: Reading, one: Value, { refuses, isUnclear, isBefore, args }: Met): void {
+  const { tracer, contract, route } = reading
+  const name = nameOf(one)
+  const leads = refuses.some((status) => /^30[237]$/.test(status ?? '')) && leadsToSignIn(reading, one)
+  const asks = asksForSignIn(name) || asksForSignIn(homeOf(one))
+  // Whoever may answer 401 asks who is there, whatever it is called.
+  const isStrict =
+    (one.is !== 'function' && !/optional|maybe|anonymous/i.test(name)) ||
+    refuses.includes('403') ||
+    (leads && !isLenient(name))
+  const isAsked =
+    demands.test(name) || (isStrict && (asks || (refuses.includes('403') && looksAtPeople(reading, one))))
+  const source = one.is === 'function' ? sourceOf(tracer, one) : ''
+  if (isForStrangers.test(name)) {
+    contract.gaps.add('auth-unknown')
+    contract.header.members.clear()
+  } else if (isUnclear || asksIfSet.test(source)) contract.gaps.add('auth-unknown')
+  else if (refuses.includes('401') || isAsked) noteGuard(reading, one)
+  else if (isBefore && contract.isSeen && asksElsewhere(reading, one, args())) contract.isOpen = true
+  else if (asks && !isLenient(name)) {
+    // A middleware before it has read who sends the request. Of code that is here, what it does says more than its name.
+    const isRead = route.module.language === 'javascript' && one.is === 'function'
+    if (contract.lookedAt && !isRead) noteGuard(reading, one)
+    else contract.gaps.add('auth-unknown')
+  } else if (leads) contract.gaps.add('auth-unknown')
+}
+
+/** `if (!shop.signIn?.active) return next()`: who installs a program may let everybody in there. */
+const asksIfSet =
+  /\bif\s*\(\s*!\s*[\w.?]*(?:active|enabled?|require[ds]?)\s*\)\s*\{?\s*(?:return\s+|await\s+)*next\(\)/i
+
+/** `auth.Middleware` is called by the file that it stands in. */
+const homeOf = (value: Value): string => {
+  const one = oneOf(value)
+  const isNameless = one.is === 'function' && /^(?:middleware|handler?|use)$/i.test(one.name ?? one.code.name)
+  return isNameless ? one.scope.module.path.split('/').slice(-2).join('/') : ''
+}
+
+/** `auth({ optional: true })` */
+const isToldOptional = ({ scope }: Located<'function'>): boolean =>
+  scope !== scope.module.scope &&
+  [...scope.names.values()].some((told) =>
+    [...membersOf(told)].some(
+      ([name, { is, ...one }]) => /optional|anonymous/i.test(name) && 'value' in one && one.value === true,
+    ),
+  )
+
+/** Who only has such a name may as well make something ready for others: `connectAdminDatabase`. */
+const soundsLikeGuard = (handler: Value): boolean =>
+  asksForSignIn(nameOf(handler)) && !demands.test(nameOf(handler))
+
+/** Whoever looks at the address may answer each in its own way. */
+function outcomeOf(
+  reading: Reading,
+  guard: Located<'function'>,
+  args: Value[],
+): ReturnType<typeof anonymousAt> {
+  const find = () => anonymousAt(reading, guard, args, steps)
+  return reading.contract.isSeen
+    ? find()
+    : onceFor(reading.tracer, `guards for all: ${reading.contract.method}`, guard, find)
+}
+
+/** It is no guard, though a later one may ask for what it has read. */
+function letPass({ tracer, contract }: Reading, { scope }: Located<'function'>, replies: number): void {
+  contract.endStatus()
+  contract.replies.splice(replies)
+  if (!/^(?:POST|PUT|PATCH)$/.test(contract.method)) contract.bodyTypes.clear()
+  noteLooked({ tracer, contract }, scope.module)
+}
+
+/** Whether a middleware that let this address pass refuses others. */
+function asksElsewhere(reading: Reading, guard: Value, args: Value[]): boolean {
+  if (guard.is !== 'function') return false
+  const { statuses, contract } = elsewhere(reading, guard, args, steps)
+  return statuses.includes('401') || readsWho(contract.header)
+}
+
+/** The middleware that was seen to ask for a sign-in. */
+const asking = once((): Set<FunctionCode> => new Set<FunctionCode>())
+
+export function asksPeople(tracer: Tracing, guard: Value): boolean {
+  const one = oneOf(guard)
+  return one.is === 'function' ? asking(tracer).has(one.code) : one.is === 'outside' && one.path === 'sign-in'
+}
+
+/** Pages send people away to sign in, and don't answer 401. */
+const leadsToSignIn = ({ tracer }: Reading, guard: Value): boolean =>
+  guard.is === 'function' && /log_?in|sign_?in|session/i.test(sourceOf(tracer, guard))
+
+/** Who is sent away for what he may not do has signed in; what is public for some is another matter. */
+function looksAtPeople({ tracer }: Reading, guard: Value): boolean {
+  const source = guard.is === 'function' ? sourceOf(tracer, guard) : ''
+  return (
+    /user|session|role|claims|account|permission/i.test(source) && !/public|anonymous|guest/i.test(source)
+  )
+}
