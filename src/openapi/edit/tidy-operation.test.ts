@@ -84,3 +84,13 @@ test.each(["swagger: '2.0'", 'openapi: 3.0.3', 'openapi: 3.1.0', 'openapi: 3.2.0
     )
   },
 )
+
+test('an operation of version 2.0 names types of bodies only where its document has others', () => {
+  const place = { path: '/a', method: 'get' }
+  const typesOf = (type: string) => {
+    const get = { responses: { 200: { description: 'ok', content: { [type]: { schema: {} } } } } }
+    const document = { swagger: '2.0', produces: ['application/json'], paths: { '/a': { get } } }
+    return tidyOperation(document as unknown as OpenApiDocument, place).paths!['/a']!.get!.produces
+  }
+  expect([typesOf('application/json'), typesOf('text/csv')]).toEqual([undefined, ['text/csv']])
+})
