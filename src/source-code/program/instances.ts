@@ -16,6 +16,9 @@ import {
   type Value,
 } from './values'
 
+/** What types are called that others are made with. */
+const parameter = /^(?:[A-Z]|T[A-Z]\w*)$/
+
 /** An interface that more things than this are handed over as says little of any of them. */
 const mostKinds = 3
 
@@ -114,8 +117,11 @@ export class Instances {
     // `prefix: string` says less than what that is for whoever sets nothing.
     if (one.is === 'shaped' && Object.hasOwn(one.schema, 'default')) return one
     const made = this.of(typed)
-    // `Optional<?>` says less than what is there.
-    if (value && isKnown(value) && !isKnown(made)) return value
+    // `Optional<?>` and `T` say less than what is there.
+    const isT =
+      made.is === 'outside' && parameter.test(made.path) && /java|csharp/.test(typed.module.language)
+    const isAny = !isKnown(made) || isT
+    if (value && isKnown(value) && isAny) return value
     if (made.is === 'instance' && one.is === 'instance' && one.field) return { ...made, field: one.field }
     // What was put into it is still there.
     return made.is === 'outside' && one.is === 'outside' && one.args

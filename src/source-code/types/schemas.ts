@@ -426,6 +426,11 @@ export class Schemas {
     const held = heldIfThere(value)
     if (held) return this.ofValue(held, depth + 1)
     if (value.path === 'type' && value.types?.[0]) return this.ofType(value.types[0], depth + 1)
+    // `Selectable<Comments>` of a package
+    const [inner] = value.types ?? []
+    const name = value.path.slice(value.path.lastIndexOf('.') + 1)
+    if (inner && typeRules[inner.module.language].holds[name] === 'itself')
+      return this.ofType(inner, depth + 1)
     if (value.path.includes('()')) return {}
     const described = this.tracer.described(value.path)
     if (described) return described
