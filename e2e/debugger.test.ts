@@ -177,6 +177,9 @@ test('what was learned goes into the file, and nothing else in it changes', asyn
   await app.page.keyboard.press('Enter')
   await shows('This operation changed while you were editing.')
   expect(readFileSync(path, 'utf8')).toBe(theirs)
+  // Whoever has read that need not begin anew.
+  await app.page.keyboard.press('Enter')
+  await expect.poll(() => readFileSync(path, 'utf8')).toBe(before.replace('First', 'Mine'))
 })
 
 test('an operation that its path only refers to is changed where it stands', async () => {

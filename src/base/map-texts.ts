@@ -9,12 +9,12 @@ import { isRecord } from './record'
 export function mapTexts(
   value: unknown,
   change: (text: string, name: string) => string,
-  changeOther: (value: unknown) => unknown = (other) => other,
+  changeOther: (value: unknown, name: string) => unknown = (other) => other,
 ): unknown {
   const map = (inner: unknown, name: string): unknown => {
     if (typeof inner === 'string') return change(inner, name)
     if (Array.isArray(inner)) return inner.map((item) => map(item, name))
-    if (!isRecord(inner)) return changeOther(inner)
+    if (!isRecord(inner)) return changeOther(inner, name)
     return Object.fromEntries(Object.entries(inner).map(([key, member]) => [key, map(member, key)]))
   }
   return map(value, '')

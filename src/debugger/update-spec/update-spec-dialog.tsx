@@ -101,6 +101,9 @@ function Dialog({ isEdited = false, session, source, secrets, onSave, onClose }:
     [doc, source.path, path, operation],
   )
   const isChanged = isMoved || !sameValue(operation, stripDebugRequest(op), false)
+  /** The operation that the user's changes are meant for: as it was when the first of them was made. */
+  const [meant, setMeant] = useState(op)
+  if (!isChanged && meant !== op) setMeant(op)
   const { changed = part, problem = '' } = useMemo(() => {
     if (!operation) return { problem: t('debug.schemaEditor.validJson') }
     const number = bodyExample && !isFormType(request.bodyType) && inexactNumber(request.body)
@@ -127,6 +130,11 @@ function Dialog({ isEdited = false, session, source, secrets, onSave, onClose }:
   async function save(event: FormEvent) {
     event.preventDefault()
     if (!canSave || !operation) return
+    // An edit must not undo another one before its user has seen that.
+    if (!sameValue(op, meant)) {
+      setMeant(op)
+      return setSaveError(t('debug.changedMeanwhile'))
+    }
     setIsSaving(true)
     setSaveError('')
     try {

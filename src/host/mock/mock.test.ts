@@ -126,7 +126,7 @@ paths:
   /old:
     get:
       responses:
-        302: { description: Moved, headers: { Location: { type: string }, X-Rate-Limit: { type: integer, minimum: 5 } } }
+        302: { description: Moved, headers: { Location: { type: string }, X-Left: { type: integer, minimum: 5 } } }
         422: { description: Wrong, schema: { properties: { error: { enum: [too long] } } } }
   /pets:
     post:
@@ -147,7 +147,7 @@ paths:
 `)
   const { mock, get } = await start({}, spec)
   const moved = await fetch(`${mock.url}/old`, { redirect: 'manual' })
-  expect([moved.status, moved.headers.get('location'), moved.headers.get('x-rate-limit')]).toEqual([
+  expect([moved.status, moved.headers.get('location'), moved.headers.get('x-left')]).toEqual([
     302,
     'https://example.com',
     '5',

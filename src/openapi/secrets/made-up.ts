@@ -6,8 +6,9 @@ import type { StandIn } from './stand-in'
 /** Also the name of a commit or of an advisory: nobody hides those. */
 const identifier =
   /^(?:GHSA(?:-\w{4}){3}|[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}|[\da-f]{40}|(?:0x)?0123456789abcdef\w*)$/i
-/** A checksum tells what a file is. */
-const beforeDigest = /(?:sha\d{0,3}|md5|digest|integrity|checksum|hash|base64,|[@#])["']?[\s:=-]{0,3}["']?$/i
+/** A checksum tells what a file is, and an id one thing from others. */
+const beforeOpen =
+  /(?:sha\d{0,3}|md5|digest|integrity|checksum|hash|base64,|[@#]|(?:\b|_)ids?|\bexample(?: \w+)?)["'`]?[\s:=-]{0,3}["'`]?$/i
 
 /** Letters and digits in an order that no person would choose, nor a program that names things. */
 export const isRandom = (value: string): boolean =>
@@ -16,8 +17,9 @@ export const isRandom = (value: string): boolean =>
   !identifier.test(value) &&
   disorder(value) > 0.43
 
-/** What databases call their rows looks as random as a key. */
-const rowId = /^(?:[\da-f]{24}|0[0-7][\dA-HJKMNP-TV-Z]{24})$/i
+/** What databases and services call their records looks as random as a key: "cus_N7fK2abcDEF12x" */
+const rowId =
+  /^(?:[\da-f]{24}|0[0-7][\dA-HJKMNP-TV-Z]{24}|(?!(?:api|key|pat|pk|pw|rk|sk|tok)_)[a-z]{2,5}_[a-z\d]{8,})$/i
 
 /** "Sommer2024!": what forms ask of a password, and little else looks like. */
 const password = /^(?=.*[a-z]{3})(?=.*\d\d)[A-Za-z\d._-]*[a-z\d][!$%&^][A-Za-z\d]*$/
@@ -39,7 +41,7 @@ const candidates =
 /** Without what nobody could have remembered, or a form has asked for: a key, whatever stands around it. */
 export const withoutKeys = (text: string, standIn: StandIn): string =>
   text.replace(candidates, (value, at: number) =>
-    isKey(value) && !beforeDigest.test(text.slice(Math.max(0, at - 30), at)) ? standIn(value) : value,
+    isKey(value) && !beforeOpen.test(text.slice(Math.max(0, at - 30), at)) ? standIn(value) : value,
   )
 
 export function keysIn(text: string): string[] {

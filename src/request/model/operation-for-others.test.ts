@@ -6,7 +6,7 @@ const kept = new Map([
   ['swordfish', 'word'],
   ['4711', 'number'],
 ])
-const query = 'query ($p: String!, $q: Secret) { login(pw: $p, as: $q) { id } }'
+const query = 'query ($p: String!, $q: Secret) { login(pw: $p, as: $q, pin: $r) { id } }'
 
 test.each<[protocol: string, typed: JsonObject, shared: JsonObject]>([
   [
@@ -33,9 +33,10 @@ test.each<[protocol: string, typed: JsonObject, shared: JsonObject]>([
   ['websocket', { messages: [{ body: '{"pin": {{pin}}}' }] }, { messages: [{ body: '{"pin": {{pin}}}' }] }],
   [
     'graphql',
-    { query, variables: { p: 'hello', q: 'there' } },
-    { query, variables: { p: '{{pw}}', q: '{{Secret}}' } },
+    { query, variables: { p: 'hello', q: 'there', r: 1234 } },
+    { query, variables: { p: '{{pw}}', q: '{{Secret}}', r: '{{pin}}' } },
   ],
+  ['mcp', { arguments: { pin: 1234, count: 1234 } }, { arguments: { pin: '{{pin}}', count: 1234 } }],
   [
     'mcp',
     {

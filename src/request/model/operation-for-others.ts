@@ -87,14 +87,14 @@ function asPlaceholders(args: unknown, names: NamedSecrets): unknown {
 }
 
 function openSettings({ env, args, callKind: _, ...settings }: JsonObject, asVariable: StandIn): JsonObject {
-  const open = publicSettings(settings, asVariable)
+  const open = publicSettings(mapTexts(settings, String, asWritten) as JsonObject, asVariable)
   const { query, variables } = open
   if (isRecord(variables)) {
     open.variables = Object.fromEntries(
-      Object.entries(variables).map(([name, value]) => [
-        name,
-        publicValue(value, meaningOf(name, textOf(query)), asVariable),
-      ]),
+      Object.entries(variables).map(([name, value]) => {
+        const meaning = meaningOf(name, textOf(query))
+        return [name, publicValue(asWritten(value, meaning), meaning, asVariable)]
+      }),
     )
   }
   for (const name of ['url', 'endpoint', 'address', 'agentCardUrl']) {
@@ -114,6 +114,10 @@ function openSettings({ env, args, callKind: _, ...settings }: JsonObject, asVar
     ...(env !== undefined && { env: isRecord(env) ? openEnvironment(env) : {} }),
   }
 }
+
+/** The name of a variable can stand for a text only, and a pin of 0 would go out without a word. */
+const asWritten = (value: unknown, name: string): unknown =>
+  typeof value === 'number' && isSecretValue(name, value) ? String(value) : value
 
 /** A variable may have any name: the argument that it fills, or its type, tells what it is. */
 function meaningOf(variable: string, query: string): string {

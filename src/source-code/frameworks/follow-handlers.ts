@@ -62,7 +62,7 @@ function followAnswer(
     const value = tracer.call(one, args, route.module)
     if (answer) {
       for (const part of allOf(value)) answer(part)
-      // Nobody whom we could follow has answered it.
+      // No code that can be read has answered it.
       contract.isHandedOn ||=
         contract.replies.length === 0 || allOf(value).some((part) => isAnsweredElsewhere(reading, part))
     }
@@ -99,7 +99,7 @@ function mayBeAnonymous(reading: Reading, one: Located<'function'>, args: Value[
   return isOptional
 }
 
-/** `return adapter.handle(request)`: somebody whom we can't follow gets the request, and answers it. */
+/** `return adapter.handle(request)`: code that can't be read gets the request, and answers it. */
 const isAnsweredElsewhere = ({ contract }: Reading, value: Value): boolean =>
   value.is === 'outside' &&
   value.data === undefined &&

@@ -66,7 +66,7 @@ export class Contract {
 
   /** The names of what the framework hands to a handler: a request, and what answers it. */
   readonly handed = new Set<string>()
-  /** All of that went to somebody whom we can't follow. */
+  /** All of that went to code that can't be read. */
   isHandedOn = false
   /** Who got the request and what answers it: any of them may have done that. */
   readonly handedTo = new Set<string>()
@@ -74,7 +74,7 @@ export class Contract {
   /** A request is being answered: what the code gets on the way may be other things than those that we know. */
   isAnswering = false
 
-  /** Somebody stands before the whole program who sends some people away. */
+  /** A middleware before the whole program refuses some requests. */
   isWatched = false
 
   /** Fields of types without which people are sent away. */
@@ -145,7 +145,7 @@ export class Contract {
   /** They looked at it: some let a few addresses pass. */
   isSeen = false
 
-  /** Somebody who shows nothing of who they are sends this request. */
+  /** The request shows nothing of who sends it. */
   isAnonymous = false
   /** The code asked for something that such a request lacks. */
   get isMissed(): boolean {
@@ -153,7 +153,7 @@ export class Contract {
   }
   /** How many replies there were by then. */
   missedAt: number | undefined
-  /** Who stands before the answer has surely handed it on. */
+  /** The middleware has surely handed it on. */
   isPassed = false
   /** What is sent belongs to a form of the page that is shown at this address. */
   showsForm = false
@@ -161,18 +161,18 @@ export class Contract {
   doubts(value: Value | undefined): void {
     this.showsForm ||= value?.is === 'input' && value.input === this.body && this.bodyTypes.has(formType)
   }
-  /** Who stands before the answer hands a request on by ending without an answer of its own. */
+  /** Middleware hands a request on by ending without an answer of its own. */
   passesInSilence = false
   /** Something surely went wrong: whoever called is left, too, unless he was prepared for that. */
   isThrown = false
-  /** Somebody whom we can't follow was shown the request, or what it lacks, and may have refused it. */
+  /** Code that can't be read was handed the request, or what it lacks, and may have refused it. */
   isShown = false
   /** The code looks for the session of its visitor. */
   asksSession = false
   /** The files of those who only looked who sends it, and let everybody pass. */
   lookedAt = ''
 
-  /** The same request as somebody sends it who has not signed in. */
+  /** The same request, sent without a sign-in. */
   anonymous(): Contract {
     const other = new Contract(this.method)
     const { seen, passesInSilence } = this
@@ -213,7 +213,7 @@ export class Contract {
   operationId: string | undefined
   tags: string[] = []
   deprecated = false
-  /** Whoever answers has handed on all of the request, and somebody may read its body there. */
+  /** The handler has handed on all of the request, and its body may be read there. */
   isBodyElsewhere = false
   /** It was too long to be followed to its end. */
   isCut = false

@@ -4,7 +4,7 @@ import { statusOfError } from '../frameworks/status'
 import type { Tracing } from '../program/natives'
 import { Input, type Located, type Scope, unknown, type Value } from '../program/values'
 
-// Who asks for a sign-in sends a request away that shows nothing of who sends it; others only look whether it does.
+// A guard refuses an anonymous request, which shows nothing of who sends it; other middleware only looks whether it does.
 
 /** What becomes of such a request where this function gets it, if that is sure. */
 export function anonymousAt(
@@ -23,7 +23,7 @@ export function anonymousAt(
     const statuses = [...own.replies.map(({ status }) => status), ...tracer.thrown.map(statusOfError)]
     const refusals = statuses.filter(isRefusal).length
     if (isCut) return undefined
-    // `async (request) => …` says nothing at all where it lets somebody pass.
+    // `async (request) => …` says nothing at all where it lets a request pass.
     const isSilent = own.passesInSilence && to.code.parameters.length < 3 && statuses.length === 0
     if (own.isMissed && isSilent && !own.isShown && own.security.size === 0) return 'passed'
     // A request without a token may be called a bad one, too.
@@ -58,16 +58,16 @@ export function onceFor<Found>(
   return own.get(scope)!
 }
 
-/** Somebody who stands before the answer hands the request on. */
+/** A middleware hands the request on. */
 export function notePassed({ contract, isCertain }: Tracing): undefined {
   const { header, cookie, query, body, isShown, isPassed } = contract
   const hasLooked = isShown || [header, cookie, query, body].some(({ members }) => members.size > 0)
-  // What is read afterwards keeps nobody away, as that of a log.
+  // What is read afterwards, as for a log, refuses nothing.
   if (isCertain && !isPassed && !hasLooked) contract.missedAt = contract.replies.length
   contract.isPassed ||= isCertain
 }
 
-/** What guards have found out of somebody is not there where nobody has signed in. */
+/** What guards have found out of a user is not there in an anonymous request. */
 export function foundOut({ contract }: Tracing): Value {
   if (!contract.isAnonymous) return unknown
   const found = new Input()
@@ -76,7 +76,7 @@ export function foundOut({ contract }: Tracing): Value {
   return { is: 'input', input: found }
 }
 
-/** `req.user`, `req.isAuthenticated()`: nobody, where nobody has signed in. */
+/** `req.user`, `req.isAuthenticated()`: nothing, in an anonymous request. */
 export function personAsked({ contract }: Tracing): Value | undefined {
   if (!contract.isAnonymous) return undefined
   const person = new Input()

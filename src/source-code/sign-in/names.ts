@@ -2,7 +2,7 @@
 
 const asks =
   /(?<!o)auth|login|logged|signed|protect|jwt|token|permission|guard|role|admin|require.?user|verify/i
-/** These ask nobody, whatever else their names hold. */
+/** These are no guards, whatever else their names hold. */
 export const prepares = /limit|[cx]srf|initialize|cors|helmet|log(?!in|ged)|validat|parse|session|cookie/i
 /** `requireRole`, `checkToken` */
 export const asksForSignIn = (name: string) => asks.test(name) && !prepares.test(name)
@@ -17,11 +17,11 @@ export const demands =
 /** `NoLogin` is for those who have not signed in. */
 export const isForStrangers = /(?:^|\W)(?:no|not|un|non)_?(?:log_?in|logged|auth|signed|account)/i
 
-/** `login_required`, `token_required`: what stands above a handler, or before it, and lets nobody else pass. */
+/** `login_required`, `token_required`: decorators and guards that refuse anonymous requests. */
 export const demandsSomebody =
   /(?:log_?in|sign_?in|permission|user|member|admin\w*|account|auth\w*|jwt|token|roles?|scopes?|session|key)_required\b/i
 
-/** What packages put before operations besides, and asks nobody who they are. */
+/** Other middleware of packages that is no guard. */
 export const serves = new RegExp(
   [
     /compress|gzip|describe|\.text\b|static|etag|cache|json|urlencoded|body|form|upload|multer|header|csrf|secure/,
@@ -45,6 +45,6 @@ export const mayAsk = /^(?!.*[cx]srf).*(?:auth(?!or(?!i[sz]))|(?<!frame)guard|we
 export const wraps =
   /async|define|event_?handler|wrap|catch|promise|strip_?prefix|handler_?func|adapt|server|transport|endpoint/i
 
-/** Whether code of that name surely asks nobody who they are: `gzip`, `logRequests`. */
+/** Whether middleware of that name is surely no guard: `gzip`, `logRequests`. */
 export const isHarmless = (name: string): boolean =>
   !mayAsk.test(name) && (prepares.test(name) || serves.test(name))

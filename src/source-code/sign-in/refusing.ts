@@ -14,7 +14,7 @@ const asksByName =
   /auth(?!or(?!i[sz]))|log_?in|signed|jwt|token|permission|guard|protect|secur|restrict|role|admin|scope|verif|access|grant|only\b/i
 const asksNobody = /csrf|not_?required|exempt|optional|anonymous|public|allow_?any|schema|swagger|docs?\b/i
 
-/** Whether this is code that may refuse somebody, or something of a package that is called like it. */
+/** Whether this code may refuse requests, or is something of a package that is called like a guard. */
 export function mayRefuse(tracer: Tracing, value: Value): boolean {
   const one = oneOf(value)
   if (one.is === 'function') {

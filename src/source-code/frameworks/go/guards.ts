@@ -22,7 +22,7 @@ export interface Seen {
 /** People come here who have not signed in. */
 const signsInThere = /(?:log|sign)[-_]?in\/?$|sign[-_]?up\/?$/i
 
-export const isRefusal = (status: string) => /^40[13]$/.test(status)
+export const isRefusal = (status: string | undefined) => /^40[13]$/.test(status ?? '')
 
 const outcomeOf = (tracer: Tracing, one: Located<'function'>) =>
   onceFor(tracer, 'outcome in Go', one, () => anonymousIn(tracer, one))

@@ -5,7 +5,7 @@ import { type Located, type Module, oneOf, outside, textOf, type Value } from '.
 import { each } from '../../types/basics'
 import { methodOf, selfOf } from '../marks'
 import type { Reading } from '../routes'
-import { javaDoorAt, javaDoors } from './doors'
+import { filterCalls, filterOutcomeAt } from './filter-outcomes'
 import { refuses } from './filters'
 import { opensToAll } from './marks'
 import { goTogether } from './modules'
@@ -55,7 +55,7 @@ interface Interceptor {
   /** The file that puts him there. */
   file: string
   /** One that looks at addresses himself. */
-  door?: Located<'function'>
+  filter?: Located<'function'>
 }
 
 /** Whether each that is meant for an operation asks there who somebody is; undefined where nobody can tell. */
@@ -64,11 +64,11 @@ export function interceptedAt(
   isMeant: (pattern: Pattern) => boolean,
 ): (boolean | undefined)[] {
   const { tracer, route } = reading
-  return interceptorsOf(tracer).flatMap(({ patterns, door, file }) => {
+  return interceptorsOf(tracer).flatMap(({ patterns, filter, file }) => {
     if (!goTogether(tracer.program, file, route.module.path)) return []
     const found = patterns.find(isMeant)
-    if (!found?.asks || !door) return found ? [found.asks] : []
-    const outcome = javaDoorAt(reading, door)
+    if (!found?.asks || !filter) return found ? [found.asks] : []
+    const outcome = filterOutcomeAt(reading, filter)
     return [outcome === 'unknown' ? undefined : outcome === 'refused']
   })
 }
@@ -98,7 +98,7 @@ export function guardIn(
     ? {
         file,
         patterns,
-        door: { ...methodOf(method, code, module), ...(one.is === 'object' && { self: one }) },
+        filter: { ...methodOf(method, code, module), ...(one.is === 'object' && { self: one }) },
       }
     : undefined
 }
@@ -167,7 +167,7 @@ const textsIn = ({ args }: Call): string[] =>
   args.flatMap((one) => (one.is === 'list' ? one.items : [one])).flatMap((one) => textOf(one) ?? [])
 
 export const springInterceptors: Record<string, Native> = {
-  ...javaDoors,
+  ...filterCalls,
   'ServletContext.addFilter': addFilter,
   FilterRegistrationBean: addFilter,
   SaInterceptor: ({ args }) => outside('SaInterceptor', { args }),

@@ -163,7 +163,7 @@ export function noteSecurity(reading: Reading): void {
   // Who says whom it lets in says more than what stands before all.
   if (meant.length > 0) contract.isWatched = false
   const isAsked = meant.some(({ asks }) => asks)
-  // Who lets all in at the door mostly asks behind it.
+  // Where the filter lets all requests in, handlers mostly ask by themselves.
   const isLeft = !isAsked && !isSpared && meant.some(({ paths }) => paths.every((one) => isAll.test(one)))
   contract.isOpen ||= (meant.length > 0 || isSpared) && !isAsked && !isLeft
   if (contract.isOnlyNoted && asked.length > 0 && !isAsked && !isLeft) {

@@ -34,9 +34,9 @@ import { accessAt, accessFor, noteSignIn, readSecurityCode, securityCalls } from
 import { addDescribed, addResources, entityRouter, operationCalls } from './symfony-api-platform'
 import { collectionCalls } from './symfony-collections'
 import { configuratorCalls, readConfigured } from './symfony-configurator'
-import { doorFor } from './symfony-doors'
 import { routeFiles } from './symfony-files'
 import { formCalls } from './symfony-forms'
+import { folderOfFrontController } from './symfony-front-controllers'
 import { withParameters } from './symfony-parameters'
 
 /** The variables in the address of the route that is being read. */
@@ -178,11 +178,11 @@ function read(tracer: Tracing, module: Module): void {
       const methods = verb ? [verb] : said
       const starts = outer ? marks.paths(outer, 'path') : ['']
       const name = plainTextOf(at.named(mark, 'name'))
-      const door = doorFor(tracer, name)
+      const folder = folderOfFrontController(tracer, name)
       const ends = at.paths(mark, 'path')
       const isPaired = starts.length > 1 && starts.length === ends.length
       const places = ends.flatMap((end, index) =>
-        (isPaired ? [starts[index]!] : starts).map((start) => joinPaths(door, glued(start, end))),
+        (isPaired ? [starts[index]!] : starts).map((start) => joinPaths(folder, glued(start, end))),
       )
       for (const path of prefixes.flatMap((prefix) => places.map((one) => joinPaths(prefix, one)))) {
         for (const one of methods.length > 0 ? methods : ['*']) {

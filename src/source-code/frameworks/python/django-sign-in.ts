@@ -30,7 +30,7 @@ import {
   type View,
   viewAt,
 } from './django-classes'
-import { isBehindDoor, isClosed, mayCloseAll } from './django-doors'
+import { isBehindMiddleware, isClosed, mayCloseAll } from './django-middleware'
 import { chosenRules, letsStrangersIn } from './django-permissions'
 import { pageMethods } from './django-ready'
 import { settingsOf } from './django-settings'
@@ -69,7 +69,7 @@ export function readPermissions(
   readRules(reading, code, view, action)
   const name = view?.code.name ?? code?.name
   if (contract.security.size > 0 || !name) return
-  if (!isBehindDoor(tracer, route, name, code?.marks ?? [], moduleOf(reading, view), view)) return
+  if (!isBehindMiddleware(tracer, route, name, code?.marks ?? [], moduleOf(reading, view), view)) return
   askForSession(contract)
   contract.isOpen = false
   contract.gaps.delete('auth-unknown')

@@ -2,9 +2,9 @@ import type { Expression, Statement } from '../code'
 import type { Reading } from '../frameworks/routes'
 import type { Located, Value } from '../program/values'
 
-// Who stands before all controllers and looks at addresses: whom he lets pass, and whom he asks who they are.
+// Middleware before all controllers that looks at the address: which requests it lets pass, and which it refuses.
 
-export interface DoorWords {
+export interface MiddlewareWords {
   /** Hands a request on, in the form of our code. */
   handsOn: RegExp
   sendsAway: RegExp
@@ -27,13 +27,13 @@ const steps = 2000
 
 export type Outcome = 'passed' | 'refused' | 'unknown'
 
-/** What becomes of a request for an address that somebody sends who has not signed in. */
-export function doorAt(
+/** What becomes of an anonymous request for this address. */
+export function outcomeAt(
   { tracer, contract, path, route }: Reading,
-  door: Located<'function'>,
-  { handsOn, sendsAway, address, refusal, who, args }: DoorWords,
+  middleware: Located<'function'>,
+  { handsOn, sendsAway, address, refusal, who, args }: MiddlewareWords,
 ): Outcome {
-  const { code } = door
+  const { code } = middleware
   // What stands for anything is nothing that a list of exceptions names.
   const asked = path.replace(/\{[^}]*\}/g, '1')
   /** Lines that a test may need, and the names that hold something of the address. */
@@ -47,7 +47,7 @@ export function doorAt(
     tracer.contract = own
     try {
       const body = [...before, ...last, leave(false)]
-      const call = () => tracer.call({ ...door, code: { ...code, body } }, args, route.module)
+      const call = () => tracer.call({ ...middleware, code: { ...code, body } }, args, route.module)
       const value = tracer.limited(steps, call)
       return value.is === 'constant' ? value : undefined
     } finally {

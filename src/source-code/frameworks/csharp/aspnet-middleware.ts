@@ -2,7 +2,7 @@ import type { SignIn } from '../../program/contract'
 import { type Call, methodsOf, type Property } from '../../program/natives'
 import { Noted, once } from '../../program/once'
 import { type Located, oneOf, outside } from '../../program/values'
-import { type DoorWords, doorAt } from '../../sign-in/doors'
+import { type MiddlewareWords, outcomeAt } from '../../sign-in/outcome-at'
 import { signInIn, strongest } from '../../sign-in/sign-ins'
 import { methodOf } from '../marks'
 import { type Reading, Router, Routers } from '../routes'
@@ -11,7 +11,7 @@ import { type Reading, Router, Routers } from '../routes'
 
 const visit = 'aspnet.visit'
 
-const words: DoorWords = {
+const words: MiddlewareWords = {
   handsOn: /"name":"_?next"/i,
   sendsAway: /"value":40[13]\b|Unauthorized|Forbid/,
   address: /"name":"Path"/,
@@ -20,7 +20,7 @@ const words: DoorWords = {
   args: [outside(visit)],
 }
 
-const doorsOf = once((): Located<'function'>[] => [])
+const middlewareOf = once((): Located<'function'>[] => [])
 
 const sourceOf = ({ program }: Reading['tracer'], { code, scope }: Located<'function'>) =>
   program.excerpt(scope.module.path, code.line, code.lastLine)
@@ -41,7 +41,7 @@ const leavesToOthers =
   /\bif\s*\(\s*!\s*(?:await\s+)?[\w.]+\((?:context|ctx|http\w*)\b[^()]*\)\s*\)\s*\{?\s*return;/i
 
 /** `app.UseMiddleware<SignedIn>()`, and `app.Use(async (context, next) => …)`, before all that a program answers. */
-export function noteDoor({ tracer, self, args, types }: Call): void {
+export function noteMiddleware({ tracer, self, args, types }: Call): void {
   const one = oneOf(self)
   const router = one.is === 'outside' ? one.data : undefined
   const isWhole = router instanceof Router ? Routers.of(tracer).apps.has(router) : one.is !== 'unknown'
@@ -49,30 +49,32 @@ export function noteDoor({ tracer, self, args, types }: Call): void {
   const meaning = types[0] && tracer.meanings.of(types[0])
   const method =
     meaning?.is === 'defined' && meaning.code.methods.find(({ name }) => /^Invoke(?:Async)?$/.test(name))
-  const door = method ? methodOf(method, meaning.code, meaning.module) : oneOf(args[0])
-  if (door.is !== 'function') return
-  const source = sourceOf(tracer, door)
+  const middleware = method ? methodOf(method, meaning.code, meaning.module) : oneOf(args[0])
+  if (middleware.is !== 'function') return
+  const source = sourceOf(tracer, middleware)
   if (letsInBySetting.test(source)) lenient.set(tracer, true)
   const mayRefuse = /\b401\b|Unauthorized|ChallengeAsync/.test(source) || leavesToOthers.test(source)
-  if (mayRefuse && !asksForMark.test(source)) doorsOf(tracer).push(door)
+  if (mayRefuse && !asksForMark.test(source)) middlewareOf(tracer).push(middleware)
 }
 
 /** Whether one of them surely sends a stranger away here. */
 export function isClosedBefore(reading: Reading, isOpen: boolean): boolean {
   const { tracer, contract } = reading
-  const outcomes = doorsOf(tracer)
-    .filter((door) => !isOpen || !/AllowAnonymous|GetEndpoint/.test(sourceOf(tracer, door)))
-    .map((door) => (leavesToOthers.test(sourceOf(tracer, door)) ? 'unknown' : doorAt(reading, door, words)))
+  const outcomes = middlewareOf(tracer)
+    .filter((middleware) => !isOpen || !/AllowAnonymous|GetEndpoint/.test(sourceOf(tracer, middleware)))
+    .map((middleware) =>
+      leavesToOthers.test(sourceOf(tracer, middleware)) ? 'unknown' : outcomeAt(reading, middleware, words),
+    )
   contract.isWatched ||= !isOpen && outcomes.includes('unknown')
   return outcomes.includes('refused')
 }
 
 /** How people show them who they are. */
-export const signInAtDoors = (tracer: Reading['tracer']): SignIn | undefined =>
-  strongest(doorsOf(tracer).flatMap((door) => signInIn(sourceOf(tracer, door)) ?? []))
+export const signInOfMiddleware = (tracer: Reading['tracer']): SignIn | undefined =>
+  strongest(middlewareOf(tracer).flatMap((middleware) => signInIn(sourceOf(tracer, middleware)) ?? []))
 
 const request = `${visit}.Request`
-export const aspnetDoors: Record<string, Property> = {
+export const middlewareMembers: Record<string, Property> = {
   [`${request}.Path`]: (_, { contract }) => contract.addressSeen('whole'),
   [`${request}.Method`]: (_, { contract }) => contract.methodAsked,
   ...methodsOf<Property>(['text'], { Value: (self) => self }),

@@ -21,19 +21,19 @@ export const isClosed = once(({ program }: Tracing): boolean => {
 })
 
 /** Those of the program's own, each a class or a function. */
-const ownDoors = (tracer: Tracing, module: Module): Value[] =>
+const ownMiddleware = (tracer: Tracing, module: Module): Value[] =>
   itemsOf(settingNamed(tracer, 'MIDDLEWARE')).map((value) => oneOf(classNamed(tracer, value, module)))
 
 const closesAll = new Noted<boolean>()
-const doorKnown = new Noted<{ door: Door | undefined }>()
+const asksFirstKnown = new Noted<{ middleware: Middleware | undefined }>()
 
 /** What a program puts before all of its views looks at who asks, and may refuse whom their rules let in. */
 export function mayCloseAll(tracer: Tracing, module: Module): boolean {
   const known = closesAll.in(tracer)
   if (known !== undefined) return known
   const refuses =
-    doorOf(tracer, module) !== undefined ||
-    ownDoors(tracer, module).some(
+    asksFirst(tracer, module) !== undefined ||
+    ownMiddleware(tracer, module).some(
       (one) =>
         (one.is === 'type' && asksWho.test(one.code.name) && classRefuses(tracer, one, beforeViews)) ||
         (one.is === 'function' && asksWho.test(one.code.name) && mayRefuse(tracer, one)),
@@ -45,7 +45,7 @@ const asksWho = /auth|identity|log_?in|token|session|user|permission|access/i
 const beforeViews = /^(?:process_request|process_view|__call__)$/
 
 /** One that sends away whoever has not signed in, unless the view itself is spared. */
-interface Door {
+interface Middleware {
   /** The file that it stands in. */
   source: string
   /** What it may look for in a view: `getattr(view, 'is_open', False)`. */
@@ -53,7 +53,7 @@ interface Door {
 }
 
 /** Whether nobody reaches this view who has not signed in, because of what stands before all of them. */
-export function isBehindDoor(
+export function isBehindMiddleware(
   tracer: Tracing,
   { module: home, line }: Route,
   name: string,
@@ -61,8 +61,8 @@ export function isBehindDoor(
   module: Module,
   view: View | undefined,
 ): boolean {
-  const door = doorOf(tracer, module)
-  if (!door || new RegExp(`\\b${name}\\b`).test(door.source)) return false
+  const middleware = asksFirst(tracer, module)
+  if (!middleware || new RegExp(`\\b${name}\\b`).test(middleware.source)) return false
   const above = [...marks, ...(view ? marksAbove(tracer, view) : [])]
   // `path('prices', open_to_all(views.prices))`
   const around = Array.from(
@@ -72,7 +72,7 @@ export function isBehindDoor(
   return !(
     above.some((mark) => maySpare(tracer, mark.name, module)) ||
     around.some((one) => maySpare(tracer, one, home)) ||
-    (view && door.signs.some((sign) => attribute(tracer, view, sign)))
+    (view && middleware.signs.some((sign) => attribute(tracer, view, sign)))
   )
 }
 
@@ -88,15 +88,15 @@ function maySpare(tracer: Tracing, name: string, module: Module): boolean {
   )
 }
 
-function doorOf(tracer: Tracing, module: Module): Door | undefined {
-  const known = doorKnown.in(tracer)
-  if (known) return known.door
-  const door = ownDoors(tracer, module).flatMap((one) => {
+function asksFirst(tracer: Tracing, module: Module): Middleware | undefined {
+  const known = asksFirstKnown.in(tracer)
+  if (known) return known.middleware
+  const middleware = ownMiddleware(tracer, module).flatMap((one) => {
     const method = one.is === 'type' ? methodNamed(tracer, one, 'process_view') : undefined
-    return (method && doorIn(tracer, one as View, method)) || []
+    return (method && middlewareIn(tracer, one as View, method)) || []
   })[0]
-  doorKnown.set(tracer, { door })
-  return door
+  asksFirstKnown.set(tracer, { middleware })
+  return middleware
 }
 
 /** `if request.user.is_authenticated:`, and what asks only for the view. */
@@ -108,7 +108,11 @@ const asksMore = /\b(?:path\w*|\w*url\w*|method|GET|POST|META|headers|host|resol
 const sendsToSignIn =
   /^\s*(?:return\b.*(?:log_?in|sign_?in|forbidden|unauthori[sz]ed|\b40[13]\b)|raise\b.*(?:denied|not_?authenticated))/i
 
-function doorIn({ program }: Tracing, type: View, { code, scope }: Located<'function'>): Door | undefined {
+function middlewareIn(
+  { program }: Tracing,
+  type: View,
+  { code, scope }: Located<'function'>,
+): Middleware | undefined {
   const { path } = scope.module
   const source = program.excerpt(path, 1, Number.POSITIVE_INFINITY).replace(wordsAside, '')
   const lines = program
