@@ -11,6 +11,7 @@ import { once } from '../program/once'
 import type { Program } from '../program/program'
 import { Shape, shapeValue } from '../program/shape'
 import {
+  type Input,
   isFalse,
   isTrue,
   itemsOf,
@@ -54,18 +55,29 @@ const answers = (entity: (call: Call) => Value): Record<string, Native> => {
   }
 }
 
+/** `body`, `{ ...body, isNew: true }` */
+const holds = (value: Value, body: Input): boolean =>
+  value.is === 'input'
+    ? value.input === body
+    : value.is === 'object' && (value.like ?? []).some((one) => holds(one, body))
+
 /** `new User(request.body)`: what is kept as it came has the members of whatever is kept there. */
 const taking =
   (isNew: boolean, entity: (call: Call) => Value): Native =>
   (call) => {
     const { body } = call.tracer.contract
     const value = entity(call)
-    const isSent = call.args.some((one) => one.is === 'input' && one.input === body)
+    const isSent = call.args.some((one) => holds(one, body))
     // Whatever else the code says of it is closer.
     if (!isSent || body.isSaid || body.typed) return value
     const schemas = schemasOf(call.tracer)
     const { properties, required } = recordOf(schemas.resolved(schemas.ofValue(value)))
-    const { _id, id, createdAt, updatedAt, ...own } = recordOf(properties)
+    const { _id, id, createdAt, updatedAt, ...all } = recordOf(properties)
+    // What the program says itself, nobody sends.
+    const given = new Set(call.args.flatMap((one) => (one.is === 'object' ? [...one.members.keys()] : [])))
+    const own = Object.fromEntries(
+      Object.entries(all).filter(([name]) => !given.has(name) || body.members.has(name)),
+    )
     const isKnown = [...body.members.keys()].every((name) => Object.hasOwn(own, name))
     if (!isKnown || Object.keys(own).length === 0) return value
     const needed = isNew ? listOf(required).filter((name) => Object.hasOwn(own, String(name))) : []
@@ -219,6 +231,21 @@ const entityOfTypes = ({ self, tracer }: Call): Value => {
   return typed ? tracer.instance(typed) : data?.is === 'type' ? instanceOf(data) : unknown
 }
 
+/** `Category.findOne({ include: [{ model: Car, as: 'cars' }] })` gives more than its own columns. */
+function withIncluded({ args, tracer }: Call, found: Value): Value {
+  const more = args.flatMap((one) => itemsOf(membersOf(one).get('include')))
+  if (more.length === 0) return found
+  const schemas = schemasOf(tracer)
+  const own = schemas.resolved(schemas.ofValue(found))
+  const names = more.flatMap((one) => plainTextOf(membersOf(one).get('as')) ?? plainTextOf(one) ?? [])
+  const parts = Object.fromEntries(names.map((name) => [name, {}]))
+  return shaped({
+    ...own,
+    properties: { ...recordOf(own.properties), ...parts },
+    ...(names.length < more.length && { 'x-discovery-incomplete': ['properties'] }),
+  })
+}
+
 export const scriptStores: Knowledge = {
   derived: { ...each('sequelize.Model sequelize-typescript.Model', sequelizeModel) },
   calls: {
@@ -237,7 +264,7 @@ export const scriptStores: Knowledge = {
       outside('sequelize.defined', { data: { schema: sequelizeSchema(args[1]) } })) as Native),
     ...methodsOf(
       ['sequelize.defined', 'sequelize.Model', 'sequelize-typescript.Model'],
-      keeping(entityOfType),
+      keeping((call) => withIncluded(call, entityOfType(call))),
     ),
     'sequelize.Model.init': ({ self, args, tracer }) => {
       const one = oneOf(self)
