@@ -331,6 +331,20 @@ function prismaModels(text: string): { models: Map<string, PrismaModel>; choices
 }
 
 /** What a program knows of its tables before it runs. */
+/** `class Store extends PrismaClient` is one itself: `this.store.user.findMany()`. */
+const ofOwnClient = (questions: Record<string, Native>): Record<string, Native> =>
+  Object.fromEntries(
+    Object.entries(questions).map(([method, answer]) => [
+      method,
+      (call: Call) => {
+        const table = oneOf(call.self)
+        const isOwn =
+          table.is === 'outside' && table.self !== undefined && oneOf(table.self).is === 'instance'
+        return isOwn ? answer(call) : undefined
+      },
+    ]),
+  )
+
 export function prismaLibrary({ settings }: Program): Knowledge {
   const texts = [...settings].flatMap(([path, text]) => (path.endsWith('.prisma') ? [text] : []))
   const { models, choices } = prismaModels(texts.join('\n'))
@@ -421,12 +435,13 @@ export function prismaLibrary({ settings }: Program): Knowledge {
       '@prisma/client.PrismaClient': () => outside('@prisma/client.PrismaClient'),
       ...Object.assign(
         {},
-        ...names.map(([name, member]) =>
+        ...names.flatMap(([name, member]) => [
           methodsOf(
             clients.map((client) => `${client}.${member}`),
             questions(name),
           ),
-        ),
+          methodsOf([member], ofOwnClient(questions(name))),
+        ]),
       ),
     },
   }

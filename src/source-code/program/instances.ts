@@ -194,6 +194,10 @@ export class Instances {
     if (meaning.is === 'foreign') {
       const inner = heldBy(meaning, typed.module.language)
       if (inner?.as === 'itself') return this.of(inner.of, depth + 1)
+      // `Pick<PrismaService, 'user'>` is that service for whoever calls it.
+      const cut = /^(?:Pick|Omit|Partial)$/.test(meaning.name) ? meaning.of[0] : undefined
+      const whole = cut && this.tracer.meanings.of(cut)
+      if (cut && whole?.is === 'defined' && whole.code.methods.length > 0) return this.of(cut, depth + 1)
       const parts = inner?.as === 'list' ? this.#parts(inner.of) : []
       if (parts.length > 0) return list(parts)
       if (inner?.as === 'list') return list([this.of(inner.of, depth + 1)], true)
