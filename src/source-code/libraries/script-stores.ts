@@ -197,15 +197,21 @@ const sequelizeKinds: Record<string, JsonObject> = {
 
 function sequelizeSchema(columns: Value | undefined): JsonObject {
   const properties: JsonObject = {}
+  const required: string[] = []
   for (const [name, value] of membersOf(columns)) {
     const said = membersOf(value)
     const type = oneOf(said.get('type') ?? value)
     const kind = type.is === 'outside' ? type.path.replace(/\(\)$/, '').split('.').at(-1)! : ''
     const schema = { ...sequelizeKinds[kind] }
     properties[name] = isTrue(said.get('allowNull')) ? orNull(schema) : schema
+    if (isFalse(said.get('allowNull')) && !said.has('defaultValue')) required.push(name)
   }
   const times = { createdAt: format('date-time'), updatedAt: format('date-time') }
-  return { type: 'object', properties: { ...(!properties.id && { id: integer }), ...properties, ...times } }
+  return {
+    type: 'object',
+    properties: { ...(!properties.id && { id: integer }), ...properties, ...times },
+    ...(required.length > 0 && { required }),
+  }
 }
 
 /** `User.init({ … }, { sequelize })` says the columns of a class. */

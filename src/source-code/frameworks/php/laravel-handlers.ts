@@ -23,7 +23,7 @@ import { methodOf } from '../marks'
 import { replyToErrors } from '../replies'
 import type { Reading } from '../routes'
 import { statusOf } from '../status'
-import { resourceOf } from './laravel-data'
+import { keyOf, resourceOf } from './laravel-data'
 import { noteGuards } from './laravel-guards'
 import { listOfTexts, schemaOfRules } from './laravel-rules'
 
@@ -53,11 +53,7 @@ export function read(reading: Reading, own: readonly string[]): void {
       contract.replies.push({ status: '404' })
       const isNamed = new RegExp(`\\{${variable}:(?!id\\b)`).test(route.path)
       input.schema = {
-        type:
-          isNamed ||
-          (meaning.code.bases.length > 0 && /HasUuids|HasUlids/.test(JSON.stringify(meaning.code.bases)))
-            ? 'string'
-            : 'integer',
+        type: isNamed ? 'string' : keyOf(meaning.code),
       }
       return tracer.instance(typed!)
     }
