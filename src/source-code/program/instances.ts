@@ -214,7 +214,13 @@ export class Instances {
       return parts.length > 0 ? list(parts) : list([this.of(part(type.of), depth + 1)], true)
     }
     if (type.is === 'map') return { ...object([]), each: this.of(part(type.of), depth + 1) }
-    if (type.is === 'nullable') return this.of(part(type.of), depth + 1)
+    if (type.is === 'nullable') {
+      const inner = this.of(part(type.of), depth + 1)
+      // A text or a number that may be missing is answered as that.
+      const plain = inner.is === 'instance' ? this.tracer.meanings.of(inner.typed) : undefined
+      const isPlain = plain?.is === 'foreign' && basicSchema(plain.name, typed.module.language) !== undefined
+      return isPlain ? { is: 'instance', typed: meaning.typed } : inner
+    }
     if (type.is === 'tuple') return list(type.of.map((one) => this.of(part(one), depth + 1)))
     if (type.is === 'of-value') return this.tracer.evaluate(type.value, typed.module.scope)
     return isVague(type) ? unknown : { is: 'instance', typed: meaning.typed }
