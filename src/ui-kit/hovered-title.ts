@@ -1,11 +1,12 @@
 /** In milliseconds. The browser's own tooltip comes later. */
 const rest = 350
 
-/** What there is to say of a control: its title, and of one without words its name. */
+/** What there is to say of a control: its title, and of a button without words its name. */
 export function tipTextOf(control: HTMLElement): string {
+  if (control.title || !control.ariaLabel || !control.matches('button')) return control.title
   // biome-ignore lint/performance/useDomNodeTextContent: words that are hidden say nothing
   const words = control.innerText ?? control.textContent
-  return control.title || (control.matches('button') && !words.trim() && control.ariaLabel) || ''
+  return words.trim() ? '' : control.ariaLabel
 }
 
 function ownerOf(target: EventTarget | null): HTMLElement | undefined {
@@ -22,6 +23,7 @@ export function watchHoveredTitle(tell: (owner: HTMLElement, text: string) => vo
   let owner: HTMLElement | undefined
   let taken: string | undefined
   let isQuiet = false
+  let pressedAt = ''
   let timer = 0
 
   const take = () => {
@@ -49,20 +51,22 @@ export function watchHoveredTitle(tell: (owner: HTMLElement, text: string) => vo
     taken = undefined
     owner = undefined
   }
-  const enter = ({ target, pointerType }: PointerEvent) => {
+  const enter = ({ target, pointerType, clientX, clientY }: PointerEvent) => {
     const next = ownerOf(target)
     if (next === owner) return
     leave()
     if (!next || pointerType !== 'mouse') return
     owner = next
-    isQuiet = false
+    // What came under the pointer by a click was not pointed at.
+    isQuiet = pressedAt === `${clientX} ${clientY}`
     timer = window.setTimeout(() => {
       take()
       changes.observe(next, { attributeFilter: ['title'] })
     }, rest)
   }
   /** Whoever presses knows what it does. */
-  const silence = () => {
+  const silence = (event: Event) => {
+    if (event instanceof PointerEvent) pressedAt = `${event.clientX} ${event.clientY}`
     isQuiet = true
     hide()
   }
