@@ -23,14 +23,14 @@ export function compareSidecars(
   }
 }
 
-/** References of the routes of which the code says the same in both. */
+/** References of the routes of which the code says the same in both, be it at another address. */
 export function unchangedRoutes(previous: ScanSidecar, current: ScanSidecar): Set<string> {
-  const before = byKey(previous.routes)
-  return new Set(
-    current.routes
-      .filter(({ key, fingerprint }) => before.get(key)?.fingerprint === fingerprint)
-      .map(referenceOf),
-  )
+  const [before, now] = [byKey(previous.routes), byKey(current.routes)]
+  const gone = previous.routes.filter(({ key }) => !now.has(key))
+  const moved = new Set(gone.map(({ fingerprint }) => fingerprint))
+  const isSame = ({ key, fingerprint }: SidecarRoute) =>
+    before.has(key) ? before.get(key)!.fingerprint === fingerprint : moved.has(fingerprint)
+  return new Set(current.routes.filter(isSame).map(referenceOf))
 }
 
 const byKey = (routes: readonly SidecarRoute[]) => new Map(routes.map((route) => [route.key, route]))

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { OpenApiDocument, Operation } from '../../openapi/document'
 import { changedEntries } from './changed-entries'
-import { compareSidecars } from './compare-sidecars'
+import { compareSidecars, unchangedRoutes } from './compare-sidecars'
 import { readDiscoveredRoutes } from './discovered-routes'
 import { checkEditedProposal, proposalDraftText } from './proposal-draft'
 import type { ScanOperation, SidecarRoute } from './records'
@@ -29,6 +29,18 @@ test('two scans differ in what came, changed and went', () => {
   const now = { routes: [route('/a'), route('/b', '2'), route('/d'), route('/e')] }
   expect(compareSidecars(before, now)).toEqual({ added: 2, changed: 1, removed: [route('/c')] })
   expect(compareSidecars(null, now)).toEqual({ added: 0, changed: 0, removed: [] })
+})
+
+test('code that only moved has not changed', () => {
+  const route = (path: string, fingerprint: string) => ({
+    key: `GET ${path}`,
+    fingerprint,
+    method: 'GET',
+    path,
+  })
+  const before = { routes: [route('/a', '1'), route('/b', '2'), route('/c', '3')] }
+  const now = { routes: [route('/a', '1'), route('/b', '3'), route('/v2/c', '3'), route('/d', '1')] }
+  expect([...unchangedRoutes(before, now)]).toEqual(['GET /a', 'GET /v2/c'])
 })
 
 test('a scan in progress may tell of anything; only routes are taken', () => {

@@ -37,7 +37,7 @@ export function movedRoutes(before: OpenApiDocument, now: OpenApiDocument): Move
   if (lost.length === 0) return []
   const marks = lost.flatMap((place) => knownBy(before, place) ?? [])
   const moved: MovedRoute[] = []
-  const left = new Map(operationsOf(now).flatMap((one) => (wasThere(one) ? [] : [[keyOf(one), one]])))
+  const left = new Set(operationsOf(now).flatMap((one) => (wasThere(one) ? [] : keyOf(one))))
   for (const [{ path: from, method, operationId = '' }, { path: to }] of atOnce(
     movedOperations(marks, now, wasThere),
   )) {

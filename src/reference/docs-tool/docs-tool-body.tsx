@@ -5,6 +5,7 @@ import { selfHostPageUrl } from '../../base/web-addresses'
 import { useActiveSpec } from '../../documents/active-document/active-spec'
 import { BrokenText, BrokenTextNotice } from '../../documents/active-document/broken-text'
 import { openInTest, openInText } from '../../documents/active-document/current-operation'
+import { DocumentServers } from '../../documents/servers/document-servers'
 import { useFrozenDocuments } from '../../documents/use-document-store'
 import { WorkspaceDocumentSelect } from '../../documents/workspace-document-select'
 import type { OpenApiDocument } from '../../openapi/document'
@@ -55,6 +56,8 @@ export default function DocsToolBody({ firstOperation, ...actions }: DocsToolBod
           </Button>
         )}
         <DownloadMenu />
+        {/* Its pages show them to whoever reads it. */}
+        <DocumentServers iconOnly />
         <DocumentSettings />
       </div>
       <HostingBar {...hosting} />

@@ -1,10 +1,11 @@
 import type { FunctionCode } from '../code'
-import { Contract } from '../program/contract'
+import type { Contract } from '../program/contract'
 import type { Tracing } from '../program/natives'
 import { once } from '../program/once'
-import { hole, type Located, membersOf, oneOf, type Value } from '../program/values'
+import { type Located, membersOf, oneOf, type Value } from '../program/values'
 import { anonymousAt, onceFor } from '../sign-in/anonymous-requests'
 import { asksForSignIn, demands, isForStrangers, isHarmless, isLenient } from '../sign-in/names'
+import { elsewhere, showAddress } from './addresses-seen'
 import { sourceOf } from './handler-code'
 import { replyToErrors } from './replies'
 import type { Reading } from './routes'
@@ -26,9 +27,8 @@ export function followMiddleware(
   below: string | undefined,
   args: () => Value[],
 ): void {
-  const { tracer, contract, route, path } = reading
-  contract.seen = below === undefined ? undefined : { whole: withHoles(path), below: withHoles(below) }
-  contract.isSeen = false
+  const { tracer, contract, route } = reading
+  showAddress(reading, below)
   tracer.thrown = []
   const replies = contract.replies.length
   const signedIn = contract.security.size
@@ -172,30 +172,11 @@ function letPass({ tracer, contract }: Reading, { scope }: Located<'function'>, 
   noteLooked({ tracer, contract }, scope.module)
 }
 
-/** Of a variable only the running program knows what it is. */
-const withHoles = (path: string): string =>
-  path.replace(/\{(\w*)[^}]*\}|:(\w+)(?:\([^)]*\))?[?*+]?/g, (_, one?: string, other = '') =>
-    hole(one || other),
-  )
-
-/** Whether a guard that let this address pass sends people away from others. */
-function asksElsewhere({ tracer, route }: Reading, guard: Value, args: Value[]): boolean {
+/** Whether a middleware that let this address pass refuses others. */
+function asksElsewhere(reading: Reading, guard: Value, args: Value[]): boolean {
   if (guard.is !== 'function') return false
-  return onceFor(tracer, `guards of others: ${tracer.contract.method}`, guard, () => {
-    const { contract, thrown } = tracer
-    tracer.contract = new Contract(contract.method)
-    tracer.contract.isAnswering = true
-    tracer.thrown = []
-    try {
-      tracer.limited(steps, () => tracer.call(guard, args, route.module))
-      const { replies, header } = tracer.contract
-      const refuses = [...replies.map(({ status }) => status), ...tracer.thrown.map(statusOfError)]
-      return refuses.includes('401') || readsWho(header)
-    } finally {
-      tracer.contract = contract
-      tracer.thrown = thrown
-    }
-  })
+  const { statuses, contract } = elsewhere(reading, guard, args, steps)
+  return statuses.includes('401') || readsWho(contract.header)
 }
 
 /** The middleware that was seen to ask for a sign-in. */

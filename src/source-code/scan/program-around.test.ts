@@ -30,6 +30,7 @@ test.each([
     'Api/Api.csproj': csproj('Users'),
     'Api.Tests/Api.Tests.csproj': csproj('Api', 'Jobs'),
     'Jobs/Jobs.csproj': csproj(),
+    'Start/Start.csproj': csproj('Api', 'Jobs').replace('>', ' Sdk="Aspire.AppHost.Sdk/13.1.0">'),
     'pages/package.json': '{}',
     'bills/requirements.txt': 'flask',
     'api/package.json': '{ "name": "api", "dependencies": { "@shop/shared": "workspace:*" } }',

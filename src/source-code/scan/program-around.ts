@@ -8,6 +8,9 @@ import { isTestFile } from '../test-files'
 const isPackage =
   /(?:^|\/)(?:package\.json|go\.mod|Cargo\.toml|pom\.xml|pyproject\.toml|requirements\.txt|Pipfile|composer\.json|[\w.-]+\.csproj)$/
 
+/** Such a project of .NET is built with the programs that it starts; they stay programs of their own. */
+const startsOthers = /\bSdk="Aspire\.AppHost\.Sdk\b|<IsAspireHost>true/
+
 /** The folders with packages, and which program each of them is a part of. */
 type Programs = ReadonlyMap<string, string>
 
@@ -35,6 +38,7 @@ function packagesIn({ settings }: Program): [folder: string, Part][] {
 function programsIn(program: Program): Programs {
   const parts = new Map([...packagesIn(program), ...buildModules(program), ...projectsIn(program)])
   for (const folder of parts.keys()) if (isTestFile(`${folder}/`)) parts.delete(folder)
+  for (const [path, text] of program.settings) if (startsOthers.test(text)) parts.delete(folderOf(path))
   const needed = new Set([...parts.values()].flatMap(({ needs }) => [...needs]))
   const wholes = [...parts.keys()]
     .filter((folder) => !needed.has(folder))

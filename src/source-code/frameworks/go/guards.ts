@@ -22,7 +22,7 @@ export interface Seen {
 /** People come here who have not signed in. */
 const signsInThere = /(?:log|sign)[-_]?in\/?$|sign[-_]?up\/?$/i
 
-export const isRefusal = (status: string) => /^40[13]$/.test(status)
+export const isRefusal = (status: string | undefined) => /^40[13]$/.test(status ?? '')
 
 const outcomeOf = (tracer: Tracing, one: Located<'function'>) =>
   onceFor(tracer, 'outcome in Go', one, () => anonymousIn(tracer, one))
@@ -41,7 +41,7 @@ export function guardOf(
   const does = () => {
     // Whoever refuses people and looks at nothing that we know may look at something else.
     if (found.passes === 'surely' && (asks || !refuses)) return 'passes'
-    if (refuses) return asks && !found.passes ? 'asks' : 'unknown'
+    if (refuses) return asks && !found.passes && !found.mayPass ? 'asks' : 'unknown'
     // It keeps some requests, and has to do with people.
     const mayAsk = found.passes !== 'surely' && speaksOfPeople(tracer, one)
     return found.isHidden || mayAsk ? 'unknown' : 'passes'
