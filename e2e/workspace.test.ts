@@ -294,6 +294,8 @@ test("a quick request joins a document on the document's own server", async () =
 
 test('the usual keys take back one action at a time, in Design and in the text, and both views stay together', async () => {
   const { page, quit } = await openApp()
+  // Notices stand below the text.
+  await page.setViewport({ width: 1280, height: 1000 })
   // The code editor knows one kind of line end.
   const mixed = written.replace('List pets\n', 'List pets\r\n')
   expect(mixed).not.toBe(written)

@@ -1,52 +1,72 @@
 /** In milliseconds. The browser's own tooltip comes later. */
 const rest = 350
 
+/** What there is to say of a control: its title, and of a button without words its name. */
+export function tipTextOf(control: HTMLElement): string {
+  if (control.title || !control.ariaLabel || !control.matches('button')) return control.title
+  // biome-ignore lint/performance/useDomNodeTextContent: words that are hidden say nothing
+  const words = control.innerText ?? control.textContent
+  return words.trim() ? '' : control.ariaLabel
+}
+
+function ownerOf(target: EventTarget | null): HTMLElement | undefined {
+  for (let at = target instanceof Element ? target : null; at; at = at.parentElement)
+    if (at instanceof HTMLElement && (at.hasAttribute('title') || tipTextOf(at))) return at
+  return undefined
+}
+
 /**
- * Tells the `title` that the pointer rests on, and keeps the browser from showing it in a look of its own. The element
- * has it back when the pointer leaves. Returns what ends it.
+ * Tells what there is to say of the control that the pointer rests on, and keeps the browser from showing its `title` in
+ * a look of its own. The control has it back when the pointer leaves. Returns what ends it.
  */
 export function watchHoveredTitle(tell: (owner: HTMLElement, text: string) => void, hide: () => void) {
   let owner: HTMLElement | undefined
-  let text: string | undefined
+  let taken: string | undefined
   let isQuiet = false
+  let pressedAt = ''
   let timer = 0
 
   const take = () => {
-    if (!owner?.title) return
-    text = owner.title
-    // Without one, the title of an element around it would be shown.
-    owner.title = ''
+    const text = owner && tipTextOf(owner)
+    if (!owner || !text) return
+    if (owner.title) {
+      taken = text
+      // Without one, the title of an element around it would be shown.
+      owner.title = ''
+    }
     if (!isQuiet) tell(owner, text)
   }
   // What it says may change under the pointer, as "Copy" does when it was pressed, or go.
   const changes = new MutationObserver(() => {
-    if (text === undefined || owner?.title) return take()
+    if (owner?.title) return take()
     if (owner?.hasAttribute('title')) return
-    text = undefined
+    taken = undefined
     hide()
   })
   const leave = () => {
     clearTimeout(timer)
     changes.disconnect()
-    if (text !== undefined && owner?.getAttribute('title') === '') owner.title = text
-    if (text !== undefined) hide()
-    text = undefined
+    if (taken !== undefined && owner?.getAttribute('title') === '') owner.title = taken
+    if (owner) hide()
+    taken = undefined
     owner = undefined
   }
-  const enter = ({ target, pointerType }: PointerEvent) => {
-    const next = target instanceof Element ? target.closest<HTMLElement>('[title]') : null
-    if (next === owner || (next === null && owner === undefined)) return
+  const enter = ({ target, pointerType, clientX, clientY }: PointerEvent) => {
+    const next = ownerOf(target)
+    if (next === owner) return
     leave()
     if (!next || pointerType !== 'mouse') return
     owner = next
-    isQuiet = false
+    // What came under the pointer by a click was not pointed at.
+    isQuiet = pressedAt === `${clientX} ${clientY}`
     timer = window.setTimeout(() => {
       take()
       changes.observe(next, { attributeFilter: ['title'] })
     }, rest)
   }
   /** Whoever presses knows what it does. */
-  const silence = () => {
+  const silence = (event: Event) => {
+    if (event instanceof PointerEvent) pressedAt = `${event.clientX} ${event.clientY}`
     isQuiet = true
     hide()
   }

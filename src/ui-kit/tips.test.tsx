@@ -12,9 +12,7 @@ test('by keyboard each control tells its tooltip, unless it can be read already'
   const user = userEvent.setup()
   render(
     <>
-      <button type="button" title="Clear">
-        ✕
-      </button>
+      <button type="button" aria-label="Clear" />
       <button type="button" title="Save">
         Save
       </button>

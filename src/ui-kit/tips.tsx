@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import { watchHoveredTitle } from './hovered-title'
+import { tipTextOf, watchHoveredTitle } from './hovered-title'
 import './tips.css'
 
 interface Tip {
@@ -48,7 +48,7 @@ export function Tips() {
 function tipOf(focused: HTMLElement): Tip | undefined {
   if (document.documentElement.dataset.focusNavigation !== 'keyboard') return undefined
   const view = focused.closest<HTMLElement>('[data-keyboard-hint]')
-  const text = view?.dataset.keyboardHint ?? focused.title
+  const text = view?.dataset.keyboardHint ?? tipTextOf(focused)
   if (!text || isReadable(focused, text)) return undefined
   if (view) focused.ariaDescription = text
   return { text, by: 'keyboard', place: (view ?? focused).getBoundingClientRect(), isView: view !== null }

@@ -6,6 +6,7 @@ import type { Beside, Step } from '../../editor/history-step'
 import { i18n } from '../../locales/i18n'
 import type { OpenApiDocument } from '../../openapi/document'
 import { parseSpecCached } from '../../openapi/parse-spec'
+import { followAnchors } from '../../openapi/text/follow-anchors'
 import { updateSpecText } from '../../openapi/update-spec'
 import { showErrorToast } from '../../ui-kit/app-toaster'
 import { useDocumentStore } from '../use-document-store'
@@ -61,7 +62,13 @@ export const changeDocument = (
   documentId: string,
   change: (document: OpenApiDocument) => OpenApiDocument,
   field?: string,
-): void => changeText(documentId, (text) => updateSpecText(text, change(parse(text))), field)
+): void => {
+  const changed = (text: string) => {
+    const document = parse(text)
+    return updateSpecText(text, followAnchors(text, document, change(document)))
+  }
+  changeText(documentId, changed, field)
+}
 
 function parse(text: string): OpenApiDocument {
   let document: unknown

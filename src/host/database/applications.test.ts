@@ -71,6 +71,15 @@ const documents: Record<string, Record<string, object>> = {
     },
     Label: { id, name: text, issues: listOf('Issue') },
   },
+  club: {
+    Member: {
+      ...{ id, name: text, born: id, days: { type: 'array', items: choice('mon', 'wed', 'sat') } },
+      ...{ hobbies: { type: 'array', items: text }, phones: { type: 'array', items: text } },
+      ...{ teams: listOf('Team'), refereedMatches: listOf('Match') },
+    },
+    Team: { id, name: text, homeMatches: listOf('Match') },
+    Match: { id, host: ref('Team') },
+  },
 }
 
 const schemasOf = (name: string) =>

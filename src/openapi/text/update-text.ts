@@ -26,12 +26,23 @@ export function updateText(text: string, before: unknown, after: unknown): strin
   }
   const root = rootPlace(text)
   const spelledOut = new Set<string>()
-  const job: Job = { text, notation, root, before, after, spelledOut, lost: new Set(), placed: new Set() }
+  const job: Job = {
+    text,
+    notation,
+    root,
+    before,
+    after,
+    spelledOut,
+    lost: new Set(),
+    placed: new Set(),
+    anchored: new Map(),
+  }
   const quick = notation.json ? updateJson(job) : undefined
   if (quick !== undefined) return quick
   for (;;) {
     job.lost.clear()
     job.placed.clear()
+    job.anchored.clear()
     const result = text.slice(0, root.start) + rewrite(job, root, before, after)
     // Aliases of anchors that changed or went would now mean something else, or nothing: write them out as well.
     const lost = [...job.lost].filter((anchor) => !spelledOut.has(anchor) && text.includes(`*${anchor}`))
@@ -50,6 +61,8 @@ interface Job {
   spelledOut: ReadonlySet<string>
   /** Anchors that changed or went. */
   lost: Set<string>
+  /** What the anchors above stand for now. */
+  anchored: Map<string, unknown>
   /** Found when something new is written: it may have stood elsewhere before. */
   origins?: ReturnType<typeof findOrigins>
   /** Objects whose text has moved already. */
@@ -159,9 +172,14 @@ function rewrite(job: Job, place: Place, before: unknown, after: unknown): strin
   const source = job.text.slice(place.start, place.end)
   const isSame = sameValue(before, after)
   if (isSame && !holdsAlias(job, source)) return source
+  const alias = /^\s*\*([^\s,[\]{}]+)\s*(?:#.*)?$/.exec(source)?.[1]
+  if (alias !== undefined && job.anchored.has(alias) && sameValue(job.anchored.get(alias), after))
+    return source
   const found = readParts(job, place, before, after)
   if (found) {
-    if (found.collection.anchor && !isSame) job.lost.add(found.collection.anchor)
+    const { anchor } = found.collection
+    if (anchor && !isSame) job.lost.add(anchor)
+    if (anchor) job.anchored.set(anchor, after)
     return assemble(job, place, found.collection, found.parts)
   }
   // A plain text that happens to hold "*name".

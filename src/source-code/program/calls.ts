@@ -271,8 +271,11 @@ export class Calls {
       contract.handedTo.add(to?.path ?? '')
     }
     contract.isShown ||= whole.length > 0 || call.args.some((one) => one.is === 'input' && one.input.isAbsent)
-    const isBuilder = to?.self?.is === 'outside' && to.self.data !== undefined
-    if (isBuilder && givesItself[call.module.language]?.test(lastOf(to.path))) return to.self!
+    // `app.MapGet("/cars", all).RequireSso()`: a framework's own thing, and a method that isn't known.
+    const self = to?.self?.is === 'outside' ? to.self : undefined
+    const other = self && this.native(`${self.path}.*`, { ...call, data: lastOf(to!.path) })
+    if (other) return other
+    if (self?.data !== undefined && givesItself[call.module.language]?.test(lastOf(to!.path))) return self
     const [first] = call.args
     // A wrapper mostly gives back what it wraps.
     const isWhole = first?.is === 'function' || (!to && first?.is === 'type')

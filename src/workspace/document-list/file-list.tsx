@@ -24,14 +24,14 @@ import './file-list.css'
 export interface FileListProps {
   /** A rail of icons and monograms. */
   collapsed?: boolean
-  /** In the place of the way home, which the rail has below as well. */
-  expandButton?: ReactNode
+  /** Widens or narrows the list. In the rail it takes the place of the way home, which stands below as well. */
+  toggle?: ReactNode
   onSettings?: () => void
   onDataModel?: () => void
 }
 
 /** The sidebar's content: ways to work, tools, and every document. */
-export function FileList({ collapsed = false, expandButton, onSettings, onDataModel }: FileListProps) {
+export function FileList({ collapsed = false, toggle, onSettings, onDataModel }: FileListProps) {
   const { t } = useTranslation()
   const navigate = useNavigate()
   const documentIds = useDocumentStore(
@@ -48,17 +48,20 @@ export function FileList({ collapsed = false, expandButton, onSettings, onDataMo
   }
   return (
     <nav className="kr-file-list" aria-label={t('shell.sidebar.navAria')} data-collapsed={collapsed}>
-      {expandButton || (
-        <button
-          type="button"
-          className="kr-file-list-home"
-          aria-label={t('start.home')}
-          onClick={() => void navigate('/')}
-        >
-          <AppLogo />
-          {!collapsed && 'Korrindal'}
-        </button>
-      )}
+      <div className="kr-file-list-head">
+        {!(collapsed && toggle) && (
+          <button
+            type="button"
+            className="kr-file-list-home"
+            aria-label={t('start.home')}
+            onClick={() => void navigate('/')}
+          >
+            <AppLogo />
+            {!collapsed && 'Korrindal'}
+          </button>
+        )}
+        {toggle}
+      </div>
       <WorkModeToggle collapsed={collapsed} onDataModel={onDataModel} />
       <header>
         {!collapsed && <h2>{t('shell.sidebar.workspace')}</h2>}

@@ -67,6 +67,8 @@ export function MainLayout({ children, onSettings = openSettingsDialog, ...listA
       onClick={() => changeAndFocus(sidebar.toggle, () => toggle.current)}
     />
   )
+  // Else it stands beside the document's name, which requests cover.
+  const standsInSidebar = sidebar.isCollapsed || sidebar.makesWay
   return (
     <div className="kr-main-layout">
       <SkipLink content={stage} />
@@ -85,7 +87,7 @@ export function MainLayout({ children, onSettings = openSettingsDialog, ...listA
           <Sidebar
             {...listActions}
             isCollapsed={sidebar.isCollapsed}
-            expandButton={collapseButton}
+            toggle={standsInSidebar && collapseButton}
             onSettings={onSettings}
           />
         </SplitterPanel>
@@ -98,7 +100,7 @@ export function MainLayout({ children, onSettings = openSettingsDialog, ...listA
               <StoreError />
               <div className="kr-body-content">
                 {typeof children === 'function'
-                  ? children(sidebar.isCollapsed ? null : collapseButton)
+                  ? children(standsInSidebar ? null : collapseButton)
                   : children}
                 <ToolDrawerHost />
                 <EnvironmentDialogHost />

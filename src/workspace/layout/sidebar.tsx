@@ -1,15 +1,14 @@
-import { type ReactNode, useLayoutEffect, useRef, useState } from 'react'
+import { useLayoutEffect, useRef, useState } from 'react'
 import { FileList, type FileListProps } from '../document-list/file-list'
 
 /** In pixels: names have no room below it, so the list becomes a rail of icons. */
 const railBelow = 140
 
-interface SidebarProps extends Omit<FileListProps, 'collapsed' | 'expandButton'> {
+interface SidebarProps extends Omit<FileListProps, 'collapsed'> {
   isCollapsed: boolean
-  expandButton: ReactNode
 }
 
-export function Sidebar({ isCollapsed, expandButton, ...list }: SidebarProps) {
+export function Sidebar({ isCollapsed, ...list }: SidebarProps) {
   const column = useRef<HTMLDivElement>(null)
   const [isNarrow, setIsNarrow] = useState(false)
   useLayoutEffect(() => {
@@ -23,7 +22,7 @@ export function Sidebar({ isCollapsed, expandButton, ...list }: SidebarProps) {
   const isRail = isCollapsed || isNarrow
   return (
     <div ref={column} className="kr-sidebar" data-rail={isRail}>
-      <FileList {...list} collapsed={isRail} expandButton={isCollapsed && expandButton} />
+      <FileList {...list} collapsed={isRail} />
     </div>
   )
 }

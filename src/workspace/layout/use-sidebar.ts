@@ -40,6 +40,7 @@ export function useSidebar() {
   }
   return {
     isCollapsed,
+    makesWay,
     /** In percent, when it is open. */
     width: split.sizes[0],
     size: isCollapsed ? ([0, 100] satisfies PanelSizes) : split.sizes,

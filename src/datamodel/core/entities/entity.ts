@@ -92,4 +92,4 @@ export const keyColumnName = (entity: DataModelEntity): string => keyColumns(ent
 
 /** "created_at" and the like. */
 export const isAuditColumn = (name: string): boolean =>
-  /^(?:created|updated|deleted)_(?:at|on)$|^(?:create|update)_(?:time|date)$/i.test(name)
+  /^(?:created|updated|deleted)_(?:at|on)$|^(?:create|update)_(?:time|date)$|^last_update$/i.test(name)

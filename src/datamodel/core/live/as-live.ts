@@ -5,14 +5,9 @@ import { referencingColumns } from '../sql/foreign-keys'
 import { findReferences } from './find-references'
 import { knownLinks } from './known-links'
 import { withLiveKey } from './live-key'
-import {
-  findLiveColumn,
-  type LiveColumn,
-  type LiveForeignKey,
-  type LiveTable,
-  qualifiedTableName,
-} from './live-table'
-import { matchTables } from './match-tables'
+import { findLiveColumn, type LiveColumn, type LiveForeignKey, type LiveTable } from './live-table'
+import { matchTables, prefixRemover } from './match-tables'
+import { type FindReferences, referenceFinder } from './reference-finder'
 
 /**
  * The model in the words of the live database: its names of tables and columns, and in each reference the key that
@@ -25,17 +20,16 @@ export function asLive(
   isNamedLikeView: (entity: DataModelEntity) => boolean,
 ): DataModelEntity[] {
   const matches = matchTables(entities, tables)
-  const links = knownLinks(entities, matches, tables, foreignKeys)
+  const referencesOf = referenceFinder(entities, matches, foreignKeys)
+  const links = knownLinks(entities, matches, tables, referencesOf)
   for (const [id, table] of links.tables) matches.set(id, table)
-  const byTable = groupBy(foreignKeys, ({ table }) => tableKey(table))
   const named = entities.map((entity) => {
     const table = matches.get(entity.id)
     if (!table) return entity
-    const own = byTable.get(tableKey(qualifiedTableName(table))) ?? []
     const tableName = tableKey(entity.tableName) === tableKey(table.name) ? entity.tableName : table.name
-    return { ...withLiveColumns(entity, table, own, matches), tableName }
+    return { ...withLiveColumns(entity, table, referencesOf, matches), tableName }
   })
-  const isKeptByKeys = listsKeptByKeys(named, matches, foreignKeys)
+  const isKeptByKeys = listsKeptByKeys(named, matches, tables, referencesOf)
   const liveKey = liveKeys(named, matches, isNamedLikeView)
   const needed = named.filter(({ id }) => !links.unneeded.has(id))
   return needed.map((entity) => {
@@ -81,35 +75,46 @@ function keyBeside(table: LiveTable | undefined): LiveColumn | undefined {
 }
 
 /**
- * Tells of a list in a table that exists whether keys say already what is in it: in the listed table, or in one between
- * both. "customer.orders" and "order.items" of OrderItem are such lists, "customer.savedOrders" is another matter.
+ * Tells of a list in a table that exists whether keys say already what is in it: in the listed table, in one between
+ * both, or in one that is called like the list. "customer.orders" and "order.items" of OrderItem are such lists;
+ * "customer.savedOrders" beside "customer.orders" is another matter, unless orders have a second key for it.
  */
 function listsKeptByKeys(
   entities: readonly DataModelEntity[],
   matches: ReadonlyMap<string, LiveTable>,
-  foreignKeys: readonly LiveForeignKey[],
+  tables: readonly LiveTable[],
+  referencesOf: FindReferences,
 ) {
   const byId = new Map(entities.map((entity) => [entity.id, entity]))
-  const keyOf = (id = '') => tableKey(byId.get(id)?.tableName ?? '')
-  const references = [
-    ...foreignKeys.map(({ table, refTable }) => [tableKey(table), tableKey(refTable)] as const),
-    ...entities.flatMap((entity) =>
-      referencingColumns(entity).map(({ refEntityId }) => [keyOf(entity.id), keyOf(refEntityId)] as const),
-    ),
-  ]
-  const parents = groupBy(references, ([child]) => child)
-  const pointsTo = (child: string, parent: string) => parents.get(child)?.some(([, key]) => key === parent)
-  return ({ id, name }: DataModelEntity, { columnName, listedEntityId = '' }: EntityColumn): boolean => {
-    const table = matches.get(id)
-    const listed = byId.get(listedEntityId)
-    if (!table || !listed) return false
-    const names = [columnName, `${name}_${columnName}`].map((text) => defaultTableName(singularize(text)))
-    if (!names.includes(defaultTableName(listed.name))) return false
-    if (findLiveColumn(table, columnName)) return false
-    const [own, other] = [keyOf(id), keyOf(listed.id)]
-    return [...parents.keys()].some(
-      (child) => pointsTo(child, own) && (child === other || pointsTo(child, other)),
-    )
+  const parents = new Map(
+    entities.map((entity) => [entity.id, new Set(referencingColumns(entity).map((one) => one.refEntityId))]),
+  )
+  const withoutPrefix = prefixRemover(tables)
+  const byName = groupBy(tables, ({ name }) => defaultTableName(withoutPrefix(name)))
+  const namesOf = ({ name }: DataModelEntity, { columnName }: EntityColumn) =>
+    [columnName, `${name}_${columnName}`].map((text) => defaultTableName(singularize(text)))
+
+  return (entity: DataModelEntity, column: EntityColumn): boolean => {
+    const table = matches.get(entity.id)
+    if (!table || column.jsonType !== 'array' || findLiveColumn(table, column.columnName)) return false
+    const pointsHere = (child: LiveTable) => referencesOf(child, table).length > 0
+    if (namesOf(entity, column).some((name) => byName.get(name)?.some(pointsHere))) return true
+    const listed = byId.get(column.listedEntityId ?? '')
+    if (!listed) return false
+    const isNamesake = (list: EntityColumn) => namesOf(entity, list).includes(defaultTableName(listed.name))
+    const listedTable = matches.get(listed.id)
+    if (isNamesake(column)) {
+      const isBetween = (child: LiveTable) =>
+        child !== table && pointsHere(child) && referencesOf(child, listedTable!).length > 0
+      return (
+        parents.get(listed.id)!.has(entity.id) ||
+        [...parents.values()].some((ids) => ids.has(entity.id) && ids.has(listed.id)) ||
+        (listedTable !== undefined && (pointsHere(listedTable) || tables.some(isBetween)))
+      )
+    }
+    const lists = entity.columns.filter(({ listedEntityId }) => listedEntityId === listed.id)
+    const place = [...lists.filter(isNamesake), ...lists.filter((list) => !isNamesake(list))].indexOf(column)
+    return listedTable !== undefined && place < referencesOf(listedTable, table).length
   }
 }
 
@@ -117,7 +122,7 @@ function listsKeptByKeys(
 function withLiveColumns(
   given: DataModelEntity,
   table: LiveTable,
-  foreignKeys: readonly LiveForeignKey[],
+  referencesOf: FindReferences,
   matches: ReadonlyMap<string, LiveTable>,
 ): DataModelEntity {
   const entity = withLiveKey(given, table)
@@ -142,7 +147,7 @@ function withLiveColumns(
     taken.add(name)
   }
   const open = referencingColumns(entity).filter(({ columnName }) => !names.has(columnName))
-  const references = findReferences(open, table, foreignKeys, matches, names.values())
+  const references = findReferences(open, table, referencesOf, matches, names.values())
   for (const [name, liveName] of references) names.set(name, liveName)
 
   const liveName = (name: string) => names.get(name) ?? name

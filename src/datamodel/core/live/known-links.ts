@@ -1,7 +1,7 @@
 import { type DataModelEntity, isAuditColumn } from '../entities/entity'
-import { physicalName, singularize, tableKey } from '../entities/naming'
-import { namedAfter } from './find-references'
-import { type LiveForeignKey, type LiveTable, qualifiedTableName } from './live-table'
+import { physicalName, singularize } from '../entities/naming'
+import type { LiveTable } from './live-table'
+import type { FindReferences } from './reference-finder'
 
 interface KnownLinks {
   /** The live table of each link table that has another name there. */
@@ -19,25 +19,31 @@ export function knownLinks(
   entities: readonly DataModelEntity[],
   matches: ReadonlyMap<string, LiveTable>,
   tables: readonly LiveTable[],
-  foreignKeys: readonly LiveForeignKey[],
+  referencesOf: FindReferences,
 ): KnownLinks {
   const known: KnownLinks = { tables: new Map(), unneeded: new Set() }
   const taken = new Set(matches.values())
-  const names = new Map(entities.map(({ id, tableName }) => [matches.get(id), tableName]))
-  const referencesOf = referenceFinder(foreignKeys, names)
   for (const { id, columns, junction } of entities) {
     const [left, right] = columns.map(({ refEntityId = '' }) => matches.get(refEntityId))
     if (!junction || matches.has(id) || !left || !right) continue
-    const listing = new Set(junction.derivedFrom.map((tag) => matches.get(tag.slice(0, tag.indexOf('#')))))
     // Where both list each other, one key is not enough.
-    const isKeptByKeys = [...listing].every(
-      (parent) => parent && referencesOf(parent === left ? right : left, parent).length > 0,
-    )
-    if (isKeptByKeys) {
+    const isKept = junction.derivedFrom.every((tag) => {
+      const [schema = '', property = ''] = tag.split(/#(?=[^#]*$)/)
+      const parent = matches.get(schema)
+      return (
+        parent &&
+        (hasColumn(parent, property) || referencesOf(parent === left ? right : left, parent).length > 0)
+      )
+    })
+    if (isKept) {
       known.unneeded.add(id)
       continue
     }
-    const table = tables.find((table) => joins(table, left, right, referencesOf))
+    const [table] = tables
+      .map((table) => [table, joint(table, left, right, tables, referencesOf)] as const)
+      .filter(([, kind]) => kind > 0)
+      .sort(([, one], [, other]) => other - one)
+      .map(([table]) => table)
     if (table && !taken.has(table)) {
       known.tables.set(id, table)
       taken.add(table)
@@ -46,42 +52,38 @@ export function knownLinks(
   return known
 }
 
-type FindReferences = (child: LiveTable, parent: LiveTable) => string[]
-
-/** The columns of one table that point to another one. Old engines know no foreign keys, only names. */
-function referenceFinder(
-  foreignKeys: readonly LiveForeignKey[],
-  names: ReadonlyMap<LiveTable | undefined, string>,
-): FindReferences {
-  const enforced = new Set(foreignKeys.map(({ table }) => tableKey(table)))
-  return (child, parent) => {
-    const [from, to] = [child, parent].map((table) => tableKey(qualifiedTableName(table)))
-    if (enforced.has(from!)) {
-      return foreignKeys
-        .filter(({ table, refTable }) => tableKey(table) === from && tableKey(refTable) === to)
-        .map(({ column }) => column)
-    }
-    const keys = parent.columns.filter(({ isPrimaryKey }) => isPrimaryKey)
-    const name = namedAfter(physicalName(singularize(names.get(parent) ?? parent.name)), child, keys)
-    return name === undefined ? [] : [name]
-  }
-}
+const hasColumn = ({ columns }: LiveTable, property: string): boolean =>
+  columns.some(({ name }) => physicalName(name) === physicalName(property))
 
 /**
- * "order_items" joins orders and products, whatever else it says of them; an order that has a customer and an address
- * joins neither.
+ * How surely a table joins both, or 0. The surest one says nothing else, as "film_actor"; "memberships" knows nobody but
+ * a user and a team, and nobody refers to it; "order_items" is called after one. An order that has a customer and an
+ * address joins neither: its items refer to it.
  */
-function joins(table: LiveTable, left: LiveTable, right: LiveTable, referencesOf: FindReferences): boolean {
-  if (table === left || table === right) return false
+function joint(
+  table: LiveTable,
+  left: LiveTable,
+  right: LiveTable,
+  tables: readonly LiveTable[],
+  referencesOf: FindReferences,
+): number {
+  if (table === left || table === right) return 0
   const [own, other] = [referencesOf(table, left), referencesOf(table, right)]
-  if (own.length === 0 || other.length === 0) return false
+  if (own.length === 0 || other.length === 0) return 0
   const references = new Set([...own, ...other])
   const isInKey = table.columns.some(({ name, isPrimaryKey }) => isPrimaryKey && references.has(name))
   const saysMore = table.columns.some(
     ({ name, isPrimaryKey }) => !isPrimaryKey && !references.has(name) && !isAuditColumn(physicalName(name)),
   )
+  if (isInKey || !saysMore) return 3
+  const isAlone = tables.every(
+    (third) =>
+      referencesOf(third, table).length === 0 &&
+      referencesOf(table, third).every((column) => references.has(column)),
+  )
+  if (isAlone) return 2
   const isNamedAfterOne = [left, right].some(({ name }) =>
     physicalName(table.name).startsWith(`${physicalName(singularize(name))}_`),
   )
-  return isInKey || !saysMore || isNamedAfterOne
+  return isNamedAfterOne ? 1 : 0
 }

@@ -23,26 +23,33 @@ export function matchTables<Table extends LiveTableName>(
 
   // "UserAccount" or "USER_ACCOUNT" is what others call our "user_accounts". A name that somebody chose is meant.
   const taken = new Set(matches.values())
-  const prefix = sharedPrefix(tables)
+  const withoutPrefix = prefixRemover(tables)
   const left = groupBy(
     tables.filter((table) => !taken.has(table)),
     // Servers on Windows write all names in small letters, without a joint.
-    ({ name }) => withoutJoints(defaultTableName(snakeCase(name.slice(prefix.length)))),
+    ({ name }) => withoutJoints(defaultTableName(snakeCase(withoutPrefix(name)))),
   )
   for (const { id, name, tableName, junction } of entities) {
     const isDerived = junction !== undefined || tableName === defaultTableName(name)
     if (!isDerived || matches.has(id)) continue
     const names = junction ? linkNames(junction) : [tableName]
     const [table, ...others] = names.flatMap((name) => left.get(withoutJoints(name)) ?? [])
-    if (table && others.length === 0) matches.set(id, table)
+    if (!table || others.length > 0 || taken.has(table)) continue
+    matches.set(id, table)
+    taken.add(table)
   }
   return matches
 }
 
-/** "wiki_" where all tables begin with it: several applications share one database in this way. */
-function sharedPrefix(tables: readonly LiveTableName[]): string {
-  const [first = '', ...others] = tables.map(({ name }) => /^[^_]+_(?=.)/.exec(name)?.[0] ?? '')
-  return others.length >= 4 && others.every((prefix) => prefix === first) ? first : ''
+/**
+ * "wiki_pages" is "pages" where all tables begin with "wiki_", or with one of a few such words: several applications
+ * share one database in this way, and the areas of a large one.
+ */
+export function prefixRemover(tables: readonly LiveTableName[]): (name: string) => string {
+  const prefixOf = (name: string) => /^[^_]+_(?=.)/.exec(name)?.[0] ?? ''
+  const areas = groupBy(tables, ({ name }) => prefixOf(name))
+  const arePrefixed = !areas.has('') && [...areas.values()].every(({ length }) => length >= 5)
+  return (name) => (arePrefixed ? name.slice(prefixOf(name).length) : name)
 }
 
 /** "training_nurse" joins the same two as our "nurses_trainings". */

@@ -239,6 +239,20 @@ test('an old database has its own names for the same tables and columns', () => 
   expect(report.summary).toMatchObject({ matched: 8, extra: 0 })
 })
 
+test('the areas of a large application begin their tables with words of their own', () => {
+  const names =
+    'sales_order sales_coupon sales_cart sales_bill sales_refund crm_customer crm_tag crm_note crm_call'
+  const tablesOf = (names: string) => names.split(' ').map((name) => table(name, { id: 'bigint' }))
+  const missing = (names: string) =>
+    reconcileDataModel({
+      doc: { components: { schemas: { Order: { properties: { id } }, Customer: { properties: { id } } } } },
+      liveTables: tablesOf(names),
+    }).summary.missing
+  expect(missing(`${names} crm_task`)).toBe(0)
+  // Two of a kind are no area.
+  expect(missing(`${names} log_entry`)).toBe(2)
+})
+
 test('a text can point to a key only in the order of its letters, and to none of two columns', () => {
   const key = { type: 'string', 'x-primary-key': true }
   const schemas = {

@@ -15,7 +15,9 @@ export function fitsLiveType({ column, type }: StoredColumn, liveType: string): 
   if (jsonType === 'unknown' || sqlTypesCompatible(type, liveType)) return true
   const live = jsonSchemaForSqlType(liveType)
   if (numbers.includes(jsonType)) return numbers.indexOf(live.type) >= numbers.indexOf(jsonType)
-  if (jsonType !== 'string') return live.type === 'object' || (isPlainText(liveType) && !lengthOf(liveType))
+  if (jsonType !== 'string') {
+    return live.type === 'object' || isPlainText(liveType) || (jsonType === 'array' && /^set/i.test(liveType))
+  }
   const values = listedValues(column)
   if (Array.isArray(live.enum)) return values !== undefined && newValues(values, live.enum).length === 0
   if (isPlainText(liveType)) {

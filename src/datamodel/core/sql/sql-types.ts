@@ -35,7 +35,7 @@ export function integerSize(type: string): string | undefined {
   return size && `${size}${sign}`.toUpperCase()
 }
 
-const integers = /^(?:tinyint|smallint|mediumint|integer|int(?!erval)|bigint|(?:big|small)?serial)/
+const integers = /^(?:tinyint|smallint|mediumint|integer|int(?!erval)|bigint|(?:big|small)?serial|year)/
 
 /** The values of "enum('a','it''s')" in their own spelling. */
 const enumValues = (list: string): string[] =>

@@ -12,7 +12,7 @@ import type { DebugSession } from '../../session/debug-session'
 import { useDebugSessionStore } from '../../session/debug-session-store'
 import { useWaiting } from '../../session/use-waiting'
 import { StreamMessageList } from '../../stream/stream-message-list'
-import './websocket-response-pane.css'
+import '../../response/response-status-bar.css'
 
 /** The reply to the chosen message, or all that went over the connection. */
 export function WebSocketResponsePane({ session }: { session: DebugSession }) {
@@ -70,9 +70,11 @@ export function WebSocketResponsePane({ session }: { session: DebugSession }) {
             {t('debug.ws.sessionLog')}
           </StripTab>
         </ScrollStrip>
-        <small role="status" className="kr-socket-status" data-connected={connected || undefined}>
-          {t(`debug.ws.${status}`, { count })}
-        </small>
+        <span className="kr-response-status-bar">
+          <small role="status" className="kr-response-status" data-tone={connected ? 'success' : 'neutral'}>
+            {t(`debug.ws.${status}`, { count })}
+          </small>
+        </span>
       </header>
       {error ? (
         <ResponseError message={error} code={errorCode} url={url} protocol="WebSocket" />

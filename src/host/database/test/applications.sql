@@ -44,3 +44,16 @@ INSERT INTO members VALUES (x'00112233445566778899aabbccddeeff', 1, 'owner');
 INSERT INTO issues VALUES (1, 1, 'It shakes', 3, 1.25, '2024-05-06');
 INSERT INTO labels VALUES (1, 'urgent');
 INSERT INTO labelings VALUES (1, 1, 1, NULL);
+
+CREATE DATABASE club CHARACTER SET utf8mb4;
+USE club;
+CREATE TABLE members (id INT NOT NULL AUTO_INCREMENT PRIMARY KEY, name VARCHAR(191) NOT NULL, born YEAR, days SET('mon','wed','sat'), hobbies VARCHAR(200)) ENGINE=InnoDB;
+CREATE TABLE member_phones (id INT NOT NULL AUTO_INCREMENT PRIMARY KEY, member_id INT NOT NULL, number VARCHAR(30) NOT NULL, FOREIGN KEY (member_id) REFERENCES members (id)) ENGINE=InnoDB;
+CREATE TABLE teams (id INT NOT NULL AUTO_INCREMENT PRIMARY KEY, name VARCHAR(191) NOT NULL) ENGINE=InnoDB;
+CREATE TABLE enrolments (id INT NOT NULL AUTO_INCREMENT PRIMARY KEY, member_id INT NOT NULL, team_id INT NOT NULL, position VARCHAR(30), since DATE, FOREIGN KEY (member_id) REFERENCES members (id), FOREIGN KEY (team_id) REFERENCES teams (id)) ENGINE=InnoDB;
+CREATE TABLE matches (id INT NOT NULL AUTO_INCREMENT PRIMARY KEY, referee INT, host_id INT NOT NULL, FOREIGN KEY (referee) REFERENCES members (id)) ENGINE=InnoDB;
+INSERT INTO members VALUES (1, 'Zoe', 1999, 'mon,sat', 'chess, jazz'), (2, 'Max', NULL, '', NULL);
+INSERT INTO member_phones VALUES (1, 1, '0044');
+INSERT INTO teams VALUES (1, 'Juniors');
+INSERT INTO enrolments VALUES (1, 1, 1, 'left wing', '2020-01-02');
+INSERT INTO matches VALUES (1, 2, 1);

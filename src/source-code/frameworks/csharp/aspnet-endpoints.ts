@@ -18,6 +18,7 @@ import { statusOf } from '../status'
 import { branch, style } from './aspnet-branches'
 import { readHandler } from './aspnet-handlers'
 import { addIdentity } from './aspnet-identity'
+import { describes, isUnreadMark } from './aspnet-marks'
 import { noteMiddleware } from './aspnet-middleware'
 import { noteSignIn } from './aspnet-sign-in'
 import { placeGroup } from './aspnet-versions'
@@ -81,7 +82,9 @@ export const map =
               said.isOpen || says('AllowAnonymous') || around.some((one) => one?.isOpen),
               false,
             )
-            const isUnread = [said, ...around].some((one) => one?.mayAsk)
+            const isUnread =
+              [said, ...around].some((one) => one?.mayAsk) ||
+              (!says('AllowAnonymous') && above.some((one) => isUnreadMark(reading.tracer, module, one)))
             if (isUnread && contract.security.size === 0) contract.gaps.add('auth-unknown')
             for (const reply of said.replies) contract.reply(reply)
             const before = contract.replies.length
@@ -175,10 +178,23 @@ const endpointWords: Record<string, Native> = {
       said.replies.push({ status: statusOf(args[0]) ?? '400' })
     }),
   ),
-  ...each(
-    'WithOpenApi Accepts RequireCors WithMetadata DisableAntiforgery RequireRateLimiting CacheOutput',
-    ({ self }: Call) => self,
-  ),
+  WithMetadata: say((said, { args }) => {
+    for (const arg of args) {
+      const one = oneOf(arg)
+      if (one.is !== 'outside') continue
+      said.isAuthorized ||= /\bAuthorizeAttribute\b/.test(one.path)
+      said.isOpen ||= /\bAllowAnonymousAttribute\b/.test(one.path)
+    }
+  }),
+}
+
+/** What a package adds that isn't here: `.RequireSso()`, or endpoints of its own: `.MapHub<News>("/news")`. */
+const otherWord: Native = (call) => {
+  const name = String(call.data)
+  if (/^Map(?!To)/.test(name)) return outside('aspnet.Endpoint', { data: nothingSaid() })
+  const said = saidBy(call)
+  if (said) said.mayAsk ||= !describes(name)
+  return call.self
 }
 
 const speaksOfRefusal = (
@@ -208,4 +224,5 @@ export const endpoints: Knowledge['calls'] = {
     ...endpointWords,
   }),
   ...methodsOf(['aspnet.Endpoint'], endpointWords),
+  ...methodsOf(['aspnet.Endpoint', 'RouteGroupBuilder'], { '*': otherWord }),
 }

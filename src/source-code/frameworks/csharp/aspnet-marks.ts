@@ -11,6 +11,7 @@ import {
   plainTextOf,
   type Value,
 } from '../../program/values'
+import { isHarmless } from '../../sign-in/names'
 import { Marks } from '../marks'
 
 export const verbs: Record<string, string> = {
@@ -105,6 +106,18 @@ export function refuses(tracer: Tracing, module: Module, mark: Mark): boolean {
   const source = tracer.program.excerpt(type.module.path, line, lastLine)
   return /Unauthorized|Forbid|\b40[13]\b/.test(source)
 }
+
+const describing =
+  /^(?:\w*(?:Api|Controller)|With|Has|Is|Map|To|Accept|Produces|Consumes|Disable|Enable|Exclude|Cache|Report|Short|Add$|Finally|Http|Route|Api|Swagger|OpenApi|RemoteService|UnitOfWork|Endpoint|Request(?:Size|Form|Timeout)|Response|Output|Action|Non|Area|Tags|Display|Description|Obsolete|Suppress|Debugger|Unconditional|Type|Service|Format|Feature|Require(?:Cors|Feature|Host|RateLimiting|Https))/
+const asks = /auth|permission|role|scope|sign|protect|token(?<!forgerytoken)|key|user|sso/i
+
+/** Whether that only says more of an endpoint, and keeps nobody out: `.HasApiVersion(1)`, `[ResponseCache]`. */
+export const describes = (name: string): boolean =>
+  !asks.test(name) && (describing.test(name) || isHarmless(name))
+
+/** An attribute of a package that isn't here, which may ask for a sign-in: `[RequireSso]`. */
+export const isUnreadMark = (tracer: Tracing, module: Module, { name }: Mark): boolean =>
+  typeOf(tracer, module, name)?.is !== 'type' && !describes(name)
 
 /** An attribute of the program's own that builds on one of the framework: that, and what it was made with. */
 export function madeOf(

@@ -5,7 +5,7 @@ import { membersOf, oneOf, outside, plainTextOf, unknown } from '../../program/v
 import { signInBy, signInIn, signInWithCookie, signInWithHeader, strongest } from '../../sign-in/sign-ins'
 import { isTestFile } from '../../test-files'
 import type { Reading } from '../routes'
-import { refuses } from './aspnet-marks'
+import { describes, refuses } from './aspnet-marks'
 import { isClosedBefore, isLenient, noteMiddleware, signInOfMiddleware } from './aspnet-middleware'
 
 // Who has to sign in to a program of ASP.NET, and how it knows them.
@@ -81,7 +81,10 @@ export function noteSignIn(reading: Reading, isAsked: boolean, isOpen = false, i
   const areAllAsked = closed.in(tracer) || (isFiltered && filtered.in(tracer))
   const isClosed = isClosedBefore(reading, isOpen)
   contract.isOpen = isOpen && !isClosed
-  if (!isClosed && (isOpen || !(isAsked || areAllAsked))) return
+  if (!isClosed && (isOpen || !(isAsked || areAllAsked))) {
+    if (!isOpen && isFiltered && unread.in(tracer)) contract.gaps.add('auth-unknown')
+    return
+  }
   if (isLenient(tracer)) {
     contract.gaps.add('auth-unknown')
     return
@@ -106,6 +109,8 @@ const writtenSignIn = once(({ program }: Tracing): SignIn | undefined => {
 const closed = new Noted<true>()
 /** Controllers alone are. */
 const filtered = new Noted<true>()
+/** `app.MapControllers().RequireSso()`: a package that isn't here may ask before them. */
+const unread = new Noted<true>()
 const closing =
   (what: Noted<true>): Native =>
   ({ tracer, self }) => {
@@ -157,4 +162,5 @@ export const signingIn: Record<string, Native> = {
   'any.SetFallbackPolicy': closing(closed),
   AuthorizeFilter: closing(filtered),
   'aspnet.Controllers.RequireAuthorization': closing(filtered),
+  'aspnet.Controllers.*': (call) => (describes(String(call.data)) ? call.self : closing(unread)(call)),
 }

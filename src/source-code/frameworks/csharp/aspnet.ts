@@ -11,7 +11,15 @@ import { conventions, conventionsOf } from './aspnet-conventions'
 import { closeAll, endpoints } from './aspnet-endpoints'
 import { answersErrors, madeResults, readHandler, results } from './aspnet-handlers'
 import { json } from './aspnet-json'
-import { groupOf, isMadeAnswering, refuses, routeAttributes, routeMark, verbs } from './aspnet-marks'
+import {
+  groupOf,
+  isMadeAnswering,
+  isUnreadMark,
+  refuses,
+  routeAttributes,
+  routeMark,
+  verbs,
+} from './aspnet-marks'
 import { middlewareMembers } from './aspnet-middleware'
 import { isOfOData, odata, odataRoute } from './aspnet-odata'
 import { pages, pagesOf } from './aspnet-pages'
@@ -136,8 +144,9 @@ function read(tracer: Tracing, module: Module): void {
                   const isOpen = says('AllowAnonymous')
                   noteSignIn(reading, isAsked, isOpen)
                   // `[AuthorizeAdmin]`, a filter that can't be seen through.
-                  if (!isAsked && !isOpen && all.some((one) => one.name.startsWith('Authorize')))
-                    reading.contract.gaps.add('auth-unknown')
+                  const isUnread = (one: Mark) =>
+                    one.name.startsWith('Authorize') || isUnreadMark(tracer, module, one)
+                  if (!isAsked && !isOpen && all.some(isUnread)) reading.contract.gaps.add('auth-unknown')
                   const isApi = isWebApi || isOData || says('ApiController')
                   readHandler(reading, handler, !isApi)
                 },

@@ -62,6 +62,10 @@ interface Walk {
   hasPanicked?: boolean
   /** Hands the request on to the next handler, unless something else than its sender keeps it. */
   passes?: 'surely' | 'mostly'
+  /** Of the doubts, those about what was found for this request: `if perm.Pull { c.Next() }`. */
+  doubtsOfRequest: number
+  /** It may hand it on, for what was found for it. */
+  mayPass?: boolean
 }
 
 /** The code that is being followed. */
@@ -94,7 +98,10 @@ const asksNobody =
 const needsSomething = /^(?:Atoi|(?:Parse|Decode|Verify|Validate|Unmarshal)\w*)$/
 
 /** What becomes of an anonymous request in a function. */
-export interface Outcome extends Clues, Pick<Result, 'fails' | 'mayFail' | 'refuses'>, Pick<Walk, 'passes'> {
+export interface Outcome
+  extends Clues,
+    Pick<Result, 'fails' | 'mayFail' | 'refuses'>,
+    Pick<Walk, 'passes' | 'mayPass'> {
   /** Code that we can't read may have refused it. */
   isHidden: boolean
 }
@@ -102,9 +109,9 @@ export interface Outcome extends Clues, Pick<Result, 'fails' | 'mayFail' | 'refu
 export function anonymousIn(tracer: Tracing, code: Located<'function'>): Outcome {
   const walk = newWalk(tracer)
   const { facts: _, isSilent, ...result } = aside(tracer, () => followed(walk, code, []))
-  const { clues, passes } = walk
+  const { clues, passes, mayPass } = walk
   const isHidden = Boolean(clues.speaksOfRefusal || (clues.isShown && isSilent))
-  return { ...clues, ...result, isHidden, ...(passes && { passes }) }
+  return { ...clues, ...result, isHidden, ...(passes && { passes }), ...(mayPass && { mayPass }) }
 }
 
 const newWalk = (tracer: Tracing): Walk => ({
@@ -113,6 +120,7 @@ const newWalk = (tracer: Tracing): Walk => ({
   depth: 0,
   lines: 0,
   doubts: 0,
+  doubtsOfRequest: 0,
 })
 const within = ({ tracer, depth, lines }: Walk): Walk => ({ ...newWalk(tracer), depth: depth + 1, lines })
 const answerSteps = 5000
@@ -230,6 +238,7 @@ const handsOnInSilence = ({ depth }: Walk, { code }: Place) =>
   depth === 0 && JSON.stringify(code.code.parameters).includes('"gin.Context"')
 
 function notePassed(walk: Walk, ends: readonly Result[]): void {
+  if (walk.doubts > 0 && walk.doubts === walk.doubtsOfRequest) walk.mayPass = true
   if (walk.doubts === 0 && !ends.some((end) => end.refuses || end.isSilent))
     walk.passes ??= ends.length === 0 ? 'surely' : 'mostly'
 }
@@ -272,6 +281,9 @@ function follow(walk: Walk, place: Place, body: readonly Statement[], facts: Fac
     } else if (one.is === 'set') {
       const [found] = factsOf(walk, place, one.value, facts, ends)
       if (one.to.is === 'name') facts.set(one.to.name, found)
+      const names = one.to.is === 'list' ? one.to.items : [one.to]
+      if (isOfRequest(one.value, place))
+        for (const name of names) if (name.is === 'name') place.requests.add(name.name)
     } else if (one.is === 'do') {
       // `agent.Check(w, r, func() { … })` may answer in our place.
       const found = one.value.is === 'call' ? calledBy(walk, place, one.value, facts, ends) : undefined
@@ -342,14 +354,26 @@ function choose(
     if (holds === false) continue
     const inner = new Map(facts)
     isOpen ||= !holds
+    const isOfThis = holds === undefined && when !== undefined && isFoundForRequest(when, place, facts)
     if (isOpen) walk.doubts++
+    if (isOfThis) walk.doubtsOfRequest++
     const isEnd = follow(walk, place, body, inner, ends)
     if (isOpen) walk.doubts--
+    if (isOfThis) walk.doubtsOfRequest--
     isOver &&= isEnd
     if (!isEnd) keep(facts, inner, !isOpen)
     if (holds) return isOver
   }
   return false
+}
+
+/** `perm.Pull`, after `perm := PermOf(c)`, or `repo != nil` */
+function isFoundForRequest(test: Expression, place: Place, facts: Facts): boolean {
+  if (test.is === 'choice') return test.of.some((one) => isFoundForRequest(one, place, facts))
+  if (test.is === 'same') return isFoundForRequest(test.left, place, facts)
+  const name = test.is === 'member' ? test.of : test
+  if (name.is !== 'name' || !place.requests.has(name.name) || place.handed.has(name.name)) return false
+  return facts.get(name.name) === undefined && !showsWho.test(name.name) && !/^(?:err|ok)/.test(name.name)
 }
 
 /** What a way has changed may be so afterwards, or as it was. */

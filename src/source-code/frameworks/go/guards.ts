@@ -41,7 +41,7 @@ export function guardOf(
   const does = () => {
     // Whoever refuses people and looks at nothing that we know may look at something else.
     if (found.passes === 'surely' && (asks || !refuses)) return 'passes'
-    if (refuses) return asks && !found.passes ? 'asks' : 'unknown'
+    if (refuses) return asks && !found.passes && !found.mayPass ? 'asks' : 'unknown'
     // It keeps some requests, and has to do with people.
     const mayAsk = found.passes !== 'surely' && speaksOfPeople(tracer, one)
     return found.isHidden || mayAsk ? 'unknown' : 'passes'
