@@ -1,4 +1,4 @@
-import type { JsonObject } from '../../../base/record'
+import { type JsonObject, recordOf } from '../../../base/record'
 import type { TypeCode } from '../../code'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
 import { checked } from '../../program/shape'
@@ -23,7 +23,7 @@ import { methodOf } from '../marks'
 import { replyToErrors } from '../replies'
 import type { Reading } from '../routes'
 import { statusOf } from '../status'
-import { resourceOf } from './laravel-data'
+import { keyOf, resourceOf } from './laravel-data'
 import { noteGuards } from './laravel-guards'
 import { listOfTexts, schemaOfRules } from './laravel-rules'
 
@@ -53,11 +53,7 @@ export function read(reading: Reading, own: readonly string[]): void {
       contract.replies.push({ status: '404' })
       const isNamed = new RegExp(`\\{${variable}:(?!id\\b)`).test(route.path)
       input.schema = {
-        type:
-          isNamed ||
-          (meaning.code.bases.length > 0 && /HasUuids|HasUlids/.test(JSON.stringify(meaning.code.bases)))
-            ? 'string'
-            : 'integer',
+        type: isNamed ? 'string' : keyOf(meaning.code),
       }
       return tracer.instance(typed!)
     }
@@ -144,7 +140,10 @@ function noteChecked({ contract }: Pick<Reading, 'contract'>, schema: JsonObject
   else {
     const hasFile = JSON.stringify(schema).includes(`"format":"${binary.format}"`)
     contract.bodyTypes.clear()
-    contract.bodyAs(hasFile ? 'multipart/form-data' : 'application/json').schema = schema
+    const body = contract.bodyAs(hasFile ? 'multipart/form-data' : 'application/json')
+    body.schema = schema
+    // What has no rule may come as well.
+    body.takesMore = true
   }
 }
 
@@ -196,8 +195,12 @@ export const requestMembers: Framework['members'] = {
     ['laravel.Request'],
     each('attributes session server route', () => unknown),
   ),
-  // `$request->name`
-  'laravel.Request.*': (_, tracer, name) => inputNamed(tracer, name),
+  // `$request->name`, which may be something that the program has put there
+  'laravel.Request.*': (_, tracer, name) => {
+    const { schema } = tracer.contract.body
+    const isOther = schema?.properties !== undefined && !Object.hasOwn(recordOf(schema.properties), name)
+    return isOther ? unknown : inputNamed(tracer, name)
+  },
 }
 
 /** What handlers call to read a request and to answer it. */
@@ -219,7 +222,7 @@ export const handlerCalls: Record<string, Native> = {
         input: name === undefined ? tracer.contract.query : tracer.contract.query.get(name),
       }
     },
-    string: input,
+    string: typedInput({ type: 'string' }),
     integer: typedInput({ type: 'integer' }),
     float: typedInput({ type: 'number' }),
     boolean: typedInput({ type: 'boolean' }),
@@ -240,6 +243,18 @@ export const handlerCalls: Record<string, Native> = {
     ...each('has filled hasFile', () => shaped({ type: 'boolean' })),
     user: () => unknown,
   }),
+  // Rules may hang on it: `switch ($this->method())`.
+  ...each('any.method any.getMethod', ({ tracer }: Call) => ({
+    is: 'text',
+    text: tracer.contract.method,
+    isSure: true,
+  })),
+  'any.isMethod': ({ tracer, args }) => {
+    const asked = plainTextOf(args[0])?.toUpperCase()
+    return asked === undefined
+      ? unknown
+      : { is: 'constant', value: asked === tracer.contract.method, isSure: true }
+  },
   'Validator.make': (call) => validate({ ...call, args: call.args.slice(1) }),
   request: (call) => (call.args.length > 0 ? input(call) : outside('laravel.Request')),
   response: ({ args }) => (args.length > 0 ? response()({ args } as Call) : outside('laravel.responses')),
@@ -271,6 +286,19 @@ export const handlerCalls: Record<string, Native> = {
       value: typed ? shaped(resourceOf(tracer, schemasOf(tracer).ofType(typed))) : (self ?? unknown),
     })
   }) as Native),
+  ...each('redirect back to_route any.redirect', () => made({ status: '302' })),
+  ...methodsOf(
+    ['Redirect'],
+    each('to route back away action intended guest home', () => made({ status: '302' })),
+  ),
+  // `redirect()->route('home')->with('success', 'Saved')`, `view('cars')->with('cars', $cars)`
+  ...methodsOf(
+    ['laravel.Response'],
+    each(
+      'with withInput withErrors withCookie withFragment to route back away action intended guest home refresh secure signedRoute',
+      ({ self }: Call) => self,
+    ),
+  ),
   // A page for people.
   view: () => made({ value: shaped({ type: 'string' }), mediaType: 'text/html' }),
 }
