@@ -1,6 +1,6 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type App, openApp, temporaryHome } from './app'
 import { documentStoreOf } from './document-store'
 import { patienceMs } from './patience'
@@ -43,6 +43,7 @@ beforeAll(async () => {
 })
 afterAll(() => app.quit())
 
+const waiting = { timeout: patienceMs }
 const show = (view: 'Design' | 'YAML') =>
   app.page.locator(`::-p-aria([name="${view}"][role="radio"])`).click()
 /** The section at the top of the documentation. */
@@ -52,7 +53,7 @@ const read = () =>
     const sections = [...document.querySelectorAll<HTMLElement>('[data-op-section]')]
     return sections.findLast((section) => section.getBoundingClientRect().top < top + 60)?.dataset.opSection
   })
-const reads = (id: string) => expect.poll(read, { timeout: patienceMs }).toBe(id)
+const reads = (id: string) => expect.poll(read, waiting).toBe(id)
 const line = () =>
   app.page.evaluate(
     () =>
@@ -67,7 +68,7 @@ test('a large document leads from its text to its design and back, whatever come
   await page.locator('input[placeholder="Find endpoint"]').fill('Item 250')
   await page.locator('[role=treeitem] ::-p-text(Item 250)').click()
   const place = `${text.slice(0, text.indexOf('/items/250:')).split('\n').length + 1}`
-  await expect.poll(line, { timeout: patienceMs }).toBe(place)
+  await expect.poll(line, waiting).toBe(place)
   await show('Design')
   await reads('item250')
   await show('YAML')
@@ -75,14 +76,10 @@ test('a large document leads from its text to its design and back, whatever come
   expect(await line()).toBe(place)
 
   await show('Design')
+  await reads('item250')
   writeFileSync(file, text.replace('paths:\n', `paths:\n${operation(1)}${operation(2)}`))
-  await vi.waitFor(
-    async () => expect((await store.state()).documents[0]!.value).toContain('/items/2:'),
-    patienceMs,
-  )
-  await expect
-    .poll(() => page.$eval('.kre-oas-root', (root) => root.ariaBusy), { timeout: patienceMs })
-    .toBe('false')
+  await expect.poll(async () => (await store.state()).documents[0]!.value, waiting).toContain('/items/2:')
+  await expect.poll(() => page.$eval('.kre-oas-root', (root) => root.ariaBusy), waiting).toBe('false')
   await reads('item250')
 })
 
@@ -107,6 +104,6 @@ test('F12 leads into the file that a reference names', async () => {
     const { documents, activeId } = await store.state()
     return documents.find(({ id }) => id === activeId)!.path
   }
-  await expect.poll(active, { timeout: patienceMs }).toBe(join(folder, 'schemas/item.yaml'))
-  await expect.poll(line, { timeout: patienceMs }).toBe('2')
+  await expect.poll(active, waiting).toBe(join(folder, 'schemas/item.yaml'))
+  await expect.poll(line, waiting).toBe('2')
 })

@@ -75,14 +75,16 @@ test.each<[string, PatchOperation[], string]>([
       {
         op: 'add',
         path: ['paths', '/pets', 'get', 'responses', '404'],
-        value: { content: { 'a/b': ['1'] } },
+        value: { content: { 'a/b': [{ 1: '1' }, 2], c: ['1', 2] } },
       },
     ],
     `
 +                 404:
 +                     content:
 +                         a/b:
-+                         - '1'
++                         - '1': '1'
++                         - 2
++                         c: ['1', 2]
 `,
   ],
   [

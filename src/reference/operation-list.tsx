@@ -99,17 +99,33 @@ function VirtualList({ ref, operations, region, renderOperation }: OperationList
   })
 
   const measured = useRef(0)
+  const isHidden = useRef(false)
+  /** What is read, and how much of it stands above the view. */
+  const reading = useRef<{ id: string; from: number }>(undefined)
+  const latest = useRef(operations)
+  latest.current = operations
+  const goOn = useCallback(() => {
+    const { id, from = 0 } = reading.current ?? {}
+    const item = virtualizer.measurementsCache[latest.current.findIndex((operation) => operation.id === id)]
+    if (!item || region.clientHeight === 0) return
+    region.scrollTop = item.start + measured.current - virtualizer.options.scrollMargin + from
+    // Sections that are measured meanwhile would else lead back to where the reader was.
+    region.dispatchEvent(new Event('scroll'))
+  }, [region, virtualizer])
   const measureTop = useCallback(() => {
-    // Hidden, it has no place.
-    if (region.clientHeight === 0) return
+    // Hidden, it has no place, and may change.
+    if (region.clientHeight === 0) {
+      isHidden.current = true
+      return
+    }
     const above = list.current!.getBoundingClientRect().top - region.getBoundingClientRect().top
     const now = Math.round(above + region.scrollTop)
-    // Who reads below goes on at the same line.
-    if (measured.current > 0 && region.scrollTop >= measured.current)
-      region.scrollTop += now - measured.current
+    const isMoved = now !== measured.current || isHidden.current
     measured.current = now
+    isHidden.current = false
     setTop(now)
-  }, [region])
+    if (isMoved) goOn()
+  }, [region, goOn])
   // Whatever stands above the list moves it: an image of the introduction that arrives late, for one.
   useLayoutEffect(() => {
     measureTop()
@@ -148,15 +164,9 @@ function VirtualList({ ref, operations, region, renderOperation }: OperationList
 
   const items = virtualizer.getVirtualItems()
   // Others may have come or gone above, or this one may stand elsewhere by a new name: its reader goes on in it.
-  const reading = useRef<{ id: string; from: number }>(undefined)
+  useLayoutEffect(goOn, [operations, goOn])
   useLayoutEffect(() => {
-    const { id, from = 0 } = reading.current ?? {}
-    const index = operations.findIndex((operation) => operation.id === id)
-    const item = virtualizer.measurementsCache[index]
-    if (item && region.clientHeight > 0) region.scrollTop = item.start + from
-  }, [operations, region, virtualizer])
-  useLayoutEffect(() => {
-    if (region.clientHeight === 0) return
+    if (region.clientHeight === 0 || isHidden.current) return
     const item = virtualizer.getVirtualItemForOffset(region.scrollTop + reach)
     const isBelow = item && region.scrollTop + reach >= item.start
     reading.current = isBelow

@@ -3,6 +3,7 @@
 
 /** What reads badly raw, is refused by a compiler, or turns the direction of the text around it. */
 const unprintable = /[\\"\p{Cc}\u2028\u2029\u202A-\u202E\u2066-\u2069\uFEFF]/gu
+const hidden = /(?!\n)[\p{Cc}\u2028\u2029\u202A-\u202E\u2066-\u2069\uFEFF]/u
 const shortEscapes: Record<string, string> = {
   '\\': '\\\\',
   '"': '\\"',
@@ -42,12 +43,33 @@ export function quoteJson(value: unknown, words = ['true', 'false', 'null'], ind
 /** Rust, Swift and OCaml. */
 export const quoteDoubleBraces = doubleQuotes(inBraces)
 
+/** Several lines, such as a body of JSON, as they read: unless something in them would be lost or end the literal. */
+const rawOr =
+  (raw: (text: string) => string, ends: RegExp, quote: (text: string) => string) =>
+  (text: string): string =>
+    text.includes('\n') && !hidden.test(text) && !ends.test(text) ? raw(text) : quote(text)
+
+export const quoteGo = rawOr((text) => `\`${text}\``, /`/, quoteDouble)
+
+export const quoteRust = rawOr((text) => `r#"${text}"#`, /"#/, quoteDoubleBraces)
+
+export const quoteSwift = rawOr((text) => `#"""\n${text}\n"""#`, /"""|\\#/, quoteDoubleBraces)
+
 /** A "$" would start an interpolation. */
 export const quoteDart = (text: string): string => quoteDouble(text).replaceAll('$', '\\$')
 
 /** Compilers guess the encoding of Java sources, so only ASCII is sure. Kotlin starts a template at "$". */
 export const quoteJavaKotlin = (text: string): string =>
   quoteDouble(text).replace(/[^\0-\x7f]|\$(?=[\w{`])/g, (unit) => fourDigits(unit.charCodeAt(0)))
+
+export const quoteKotlin = rawOr((text) => `"""${text}"""`, /"""|"$|\$|[^\0-\x7f]/, quoteJavaKotlin)
+
+/** A text block: it takes escapes, and loses blanks at the end of a line. */
+export const quoteJava = rawOr(
+  (text) => `"""\n${text.replaceAll('\\', '\\\\')}"""`,
+  /"""|"(?![\s\S])|[ \t]$|[^\0-\x7f]/m,
+  quoteJavaKotlin,
+)
 
 const cEscapes: Record<string, string> = { ...shortEscapes, '\b': '\\b', '\f': '\\f' }
 
@@ -59,6 +81,9 @@ export const quoteC = (text: string): string =>
       (mark) => cEscapes[mark] ?? `\\${mark.charCodeAt(0).toString(8).padStart(3, '0')}`,
     )
     .replace(/\?(?=\?)/g, '?\\')}"`
+
+/** Each line by itself: the compiler joins them. */
+export const quoteLinesC = (text: string): string[] => text.split(/(?<=\n)/).map(quoteC)
 
 export const quoteObjC = (text: string): string => `@${quoteC(text)}`
 

@@ -1,7 +1,4 @@
-import { once } from 'node:events'
-import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
-import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
+import { afterAll, beforeAll, expect, test } from 'vitest'
 import { cases } from './test/cases'
 import { startTrial } from './test/trial'
 
@@ -21,23 +18,5 @@ test.each(targets)('the programs of %s send what they are to send', async (targe
 })
 
 test.each(targets)('the programs of %s print what arrives of an answer without an end', async (target) => {
-  const server = createServer((_, response) => {
-    response.writeHead(200, { 'Content-Type': 'text/event-stream' }).write('data: one\n\n')
-  })
-  await once(server.listen(0, '127.0.0.1'), 'listening')
-  onTestFinished(() => {
-    server.close()
-    server.closeAllConnections()
-  })
-  const baseUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
-  const request = {
-    method: 'GET',
-    baseUrl,
-    path: '/',
-    parameters: [],
-    headers: [],
-    security: [],
-    timeoutMs: 0,
-  }
-  expect(await trial.listen(target, request, 5)).toContain('data: one')
+  expect(await trial.listens(target)).toBe(true)
 })

@@ -23,6 +23,8 @@ interface Owner {
   /** Leads to what was just taken back. */
   show?: (selections: ISelection[]) => void
   isInSight?: () => boolean
+  /** Carries out a change that was made elsewhere. */
+  keepPlace?: (edits: readonly TextEdit[], change: () => void) => void
 }
 
 const followers = new WeakMap<editor.ITextModel, ModelText>()
@@ -97,7 +99,10 @@ export class ModelText implements HeldText, HistoryEditor {
     this.#replacing = true
     if (this.#source === undefined && edits.every(({ content }) => this.#fits(content))) {
       const places = known === undefined ? (selections?.[1] as ISelection[]) : undefined
-      this.#exchange(edits, known === undefined ? (places ?? this.#placeOf(edits)) : null)
+      const exchange = () =>
+        this.#exchange(edits, known === undefined ? (places ?? this.#placeOf(edits)) : null)
+      if (known !== undefined && this.#owner.keepPlace) this.#owner.keepPlace(edits, exchange)
+      else exchange()
       if (known !== undefined) this.#edited = new EditedText(known)
       else if (edits.length > 0) this.#edited.change(this.#asOne(edits))
     } else this.#showInstead(known ?? applyEdits(this.#text, edits), known !== undefined)

@@ -15,6 +15,7 @@ import { ModelText } from './model-text'
 import { editor, type ISelection } from './monaco'
 import { largeTextOptions, type TextEditorOptions } from './options'
 import { keepTokensPrompt } from './prompt-tokens'
+import { keepPlace } from './same-place'
 import { replaceSurrounded } from './surrounding-pairs'
 import { applyEditorTheme } from './theme'
 import { addWidgetLayer } from './widget-layer'
@@ -87,6 +88,7 @@ export function TextEditor({ value, onChange, language, options, documentId, onM
       documentId,
       handOut,
       show: (selections) => comeToView(created, selections),
+      keepPlace: (edits, change) => keepPlace(created, edits, change),
       // A dialog takes the page behind it out of reach.
       isInSight: () => parent.checkVisibility() && !parent.closest('[inert], [aria-hidden="true"]'),
     })

@@ -5,46 +5,52 @@ import { letsIn } from './credentials'
 import { isOpen } from './open-value'
 import { asRedacted, asRemoved, type StandIn } from './stand-in'
 
+const anyOf = (patterns: RegExp[]): string => patterns.map(({ source }) => source).join('|')
+
+/** Secrets that begin like no word, wherever they stand. */
+const markedSecrets = anyOf([
+  /-----BEGIN [A-Z ]*PRIVATE KEY-----(?:[^-]*-----END [A-Z ]*PRIVATE KEY-----)?/,
+  /\$(?:2[abxy]?|[156y]|apr1|argon2\w{1,2}|scrypt|pbkdf2[\w-]*)\$[\w./+=,$-]{20,}/,
+])
+
+/** Each begins where a word can, and has six signs or more. */
+const secretWords = anyOf([
+  /eyJ[\w-]{8,}\.[\w-]{4,}(?:\.[\w-]*)?/,
+  /pbkdf2_\w+\$\d+\$[\w./+=$-]{20,}/,
+  /(?:sk|rk|pk)_(?:live|test)_\w{8,}/,
+  /(?:gh[pousr]|github_pat|dckr_pat)_\w{20,}/,
+  /(?:dop_v1|hf|lin_api|npm|shp[a-z]{2}|whsec)_[A-Za-z\d+/]{30,}/,
+  /(?:(?:sk|gl(?:pat|dt|rt)|GOCSPX|PMAK|xapp)-|hvs\.)[\w-]{20,}/,
+  /xox[abeprs]-[\w-]{10,}/,
+  /A(?:KIA|SIA)[A-Z\d]{16}\b/,
+  /AIza[\w-]{30,}|ya29\.[\w-]{20,}/,
+  /SG\.[\w-]{16,}\.[\w-]{16,}/,
+  /(?:bot)?\d{6,}:[\w-]{30,}/,
+  // What follows it in the address of a webhook is all that its callers prove.
+  /(?<!-)(?=[\w-]*\d)(?=[\w-]*[a-z])[\w-]{20,}(?![\w-])(?<=\/\/[^\s"'<>]{0,200}hook[^\s"'<>]{0,200}\/[\w-]{20,200})/,
+  // Links in mails prove the same way who follows them.
+  /(?<=\/(?:invite|key|reset|secret|token|verify)\/)(?=[\w-]*\d)(?=[\w-]*[a-z])[\w-]{16,}(?![\w-])/,
+  /(?<=\s(?:-u|--user)[ =]["']?[^\s:"']{1,80}:)(?=[^\s"']*\d)(?=[^\s"']*[a-z])[^\s"']{6,}/,
+  // "My API key is …": signs in an order that no name has.
+  /(?<=\b(?:[Pp]assword|[Ss]ecret|[Tt]oken|(?:API|api|[Aa]ccess|[Ss]ecret)[- ][Kk]ey)(?: is|:)? ["'`]?)(?=\w*[a-z])(?=\w*[A-Z]|(?:[a-z]*\d+){3})(?=(?:[A-Za-z_]*\d+){2})[\w+=-]{12,}/,
+  /(?<=\b[Bb]asic )(?=[\w+/]*(?:[\d=]|[a-z][A-Z]))[\w+/=-]{12,}/,
+  /(?<=\b[Bb]earer )(?!auth|your|YOUR|access|ACCESS|error=|realm=)(?=[\w.~+/-]*(?:[\d=]|[a-z][A-Z]|[a-z]{16}))[\w.~+/=-]{12,}/,
+])
+
 /**
  * Secrets that give themselves away: signed tokens, private keys, hashes of passwords, and the keys and bot addresses
- * of large services. But "Basic authentication" and "Bearer YOUR_TOKEN" are words.
+ * of large services. But "Basic authentication" and "Bearer YOUR_TOKEN" are words. A document has millions of places
+ * to look at: most are ruled out before they are held against each form.
  */
-const secretFormats = new RegExp(
-  [
-    /\beyJ[\w-]{8,}\.[\w-]{4,}(?:\.[\w-]*)?/,
-    /-----BEGIN [A-Z ]*PRIVATE KEY-----(?:[^-]*-----END [A-Z ]*PRIVATE KEY-----)?/,
-    /\$(?:2[abxy]?|[156y]|apr1|argon2\w{1,2}|scrypt|pbkdf2[\w-]*)\$[\w./+=,$-]{20,}|\bpbkdf2_\w+\$\d+\$[\w./+=$-]{20,}/,
-    /\b(?:sk|rk|pk)_(?:live|test)_\w{8,}/,
-    /\b(?:gh[pousr]|github_pat|dckr_pat)_\w{20,}/,
-    /\b(?:dop_v1|hf|lin_api|npm|shp[a-z]{2}|whsec)_[A-Za-z\d+/]{30,}/,
-    /\b(?:(?:sk|gl(?:pat|dt|rt)|GOCSPX|PMAK|xapp)-|hvs\.)[\w-]{20,}/,
-    /\bxox[abeprs]-[\w-]{10,}/,
-    /\bA(?:KIA|SIA)[A-Z\d]{16}\b/,
-    /\bAIza[\w-]{30,}|\bya29\.[\w-]{20,}/,
-    /\bSG\.[\w-]{16,}\.[\w-]{16,}/,
-    /\b(?:bot)?\d{6,}:[\w-]{30,}/,
-    // What follows it in the address of a webhook is all that its callers prove.
-    /(?<![\w-])(?=[\w-]*\d)(?=[\w-]*[a-z])[\w-]{20,}(?![\w-])(?<=\/\/[^\s"'<>]{0,200}hook[^\s"'<>]{0,200}\/[\w-]{20,200})/,
-    // Links in mails prove the same way who follows them.
-    /(?<=\/(?:invite|key|reset|secret|token|verify)\/)(?=[\w-]*\d)(?=[\w-]*[a-z])[\w-]{16,}(?![\w-])/,
-    /(?<=\s(?:-u|--user)[ =]["']?[^\s:"']{1,80}:)(?=[^\s"']*\d)(?=[^\s"']*[a-z])[^\s"']{6,}/,
-    // "My API key is …": signs in an order that no name has.
-    /(?<=\b(?:[Pp]assword|[Ss]ecret|[Tt]oken|(?:API|api|[Aa]ccess|[Ss]ecret)[- ][Kk]ey)(?: is|:)? ["'`]?)(?=\w*[a-z])(?=\w*[A-Z]|(?:[a-z]*\d+){3})(?=(?:[A-Za-z_]*\d+){2})[\w+=-]{12,}/,
-    /(?<=\b[Bb]asic )(?=[\w+/]*(?:[\d=]|[a-z][A-Z]))[\w+/=-]{12,}/,
-    /(?<=\b[Bb]earer )(?!auth|your|YOUR|access|ACCESS|error=|realm=)(?=[\w.~+/-]*(?:[\d=]|[a-z][A-Z]|[a-z]{16}))[\w.~+/=-]{12,}/,
-  ]
-    .map(({ source }) => source)
-    .join('|'),
-  'g',
-)
+const secretFormats = new RegExp(`${markedSecrets}|(?<!\\w)(?=[^\\s"']{6})(?:${secretWords})`, 'g')
 
 /** A text for people, without the secrets that can be told from other words. */
 export const publicText = (text: string, standIn: StandIn = asRedacted): string =>
   text
     .replace(secretFormats, (secret) => standIn(secret))
     .replace(
-      /\b([a-z][a-z\d+.-]{1,20}:\/\/)([^\s/?#@"'<>]+:[^\s/?#@"'<>]+)@/gi,
-      (all, scheme: string, user: string) => (isOpen(user) ? all : scheme),
+      /:\/\/(?<=\b[a-z][a-z\d+.-]{1,20}:\/\/)([^\s/?#@"'<>]+:[^\s/?#@"'<>]+)@/gi,
+      (all, user: string) => (isOpen(user) ? all : '://'),
     )
 
 /** What nobody could have meant as a word. */

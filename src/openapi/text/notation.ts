@@ -11,6 +11,8 @@ export interface Notation {
   /** What list items are indented further than the key that holds them. */
   itemStep: string
   quote: '"' | "'"
+  /** Most lists of names and numbers stand in brackets: "required: [id, name]". */
+  listsInBrackets: boolean
   /** Status codes stand without quotes: 200 instead of "200". */
   bareCodes: boolean
   /** The blank after a colon or comma in brackets, if any. */
@@ -29,6 +31,7 @@ export function readNotation(text: string): Notation {
   const opensWithBareKey = /^[\s{[]*[^\s"{[\]}]+\s*:/.test(sample)
   const json = /^\s*[{[]/.test(sample) && !opensWithBareKey
   const first = (pattern: RegExp) => pattern.exec(sample)?.[1]
+  const count = (pattern: RegExp) => sample.match(pattern)?.length ?? 0
   const items = /^( *)[^\s#-][^\n]*:[ \t]*\r?\n( *)- /m.exec(sample)
   const step = json ? (first(/\n([ \t]+)"/) ?? '') : (first(/^[^\s#-][^\n]*:[ \t]*\r?\n( +)[^\s#-]/m) ?? '  ')
   return {
@@ -37,6 +40,8 @@ export function readNotation(text: string): Notation {
     step,
     itemStep: items ? items[2]!.slice(items[1]!.length) : step,
     quote: /(?:[:-]|^) *(["'])/m.exec(sample)?.[1] === '"' ? '"' : "'",
+    listsInBrackets:
+      count(/^[^#{[\n]*: \[[^[\]{}\n]+\]/gm) > count(/:[ \t]*(?:#.*)?\r?\n *- (?![^\n]*:(?:\s|$))[^\n]+$/gm),
     bareCodes: /^ +[1-5]\d\d:/m.test(sample),
     space: json ? (first(/":( ?)/) ?? ' ') : ' ',
     digitsOf: digitsIn(text),

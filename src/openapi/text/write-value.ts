@@ -83,10 +83,18 @@ export const writeItem = (value: unknown, notation: Notation, indent: string): s
 export function writeMemberValue(value: unknown, notation: Notation, indent: string): string {
   const moved = notation.movedText?.(value, 'block', indent)
   if (moved !== undefined) return moved
+  if (notation.listsInBrackets && isShortList(value)) return ` ${writeFlow(value, notation)}`
   const inner = indent + (Array.isArray(value) ? notation.itemStep : notation.step)
   const block = writeBlock(value, notation, inner)
   return block === undefined ? ` ${writeScalar(value, notation, indent)}` : notation.lineBreak + inner + block
 }
+
+/** Names and numbers that fit on a line. */
+const isShortList = (value: unknown): boolean =>
+  Array.isArray(value) &&
+  value.every((item) => typeof item !== 'object' || item === null) &&
+  value.join(', ').length <= 60 &&
+  !/\n/.test(value.join())
 
 /** What follows the dash of an item with this indentation. */
 export const writeItemValue = (value: unknown, notation: Notation, indent: string): string =>

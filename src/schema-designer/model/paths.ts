@@ -1,5 +1,6 @@
-import { fromMembers, membersOf } from '../../base/members'
+import { fromMembers, memberNames, membersOf } from '../../base/members'
 import { isRecord, type JsonObject } from '../../base/record'
+import { moveKey } from './keys'
 
 /** The keys that lead from a schema to a part of it; places in lists are written as "0", "1" and so on. */
 export type SchemaPath = readonly string[]
@@ -55,7 +56,7 @@ export function mergeAt(root: unknown, path: SchemaPath, patch: Patch): unknown 
   return setAt(root, path, patched(isRecord(target) ? target : {}, patch))
 }
 
-/** Present keys keep their place, new ones come last. */
+/** Present keys keep their place, new ones come last; what is required stands above the properties. */
 export function patched(object: JsonObject, patch: Patch): JsonObject {
   const members = membersOf(object)
   let isChanged = false
@@ -65,7 +66,11 @@ export function patched(object: JsonObject, patch: Patch): JsonObject {
     if (value === undefined) members.delete(key)
     else members.set(key, value)
   }
-  return isChanged ? fromMembers(members) : object
+  if (!isChanged) return object
+  const changed = fromMembers(members)
+  const isNewList = Array.isArray(patch.required) && object.required === undefined
+  const place = isNewList ? memberNames(changed).indexOf('properties') : -1
+  return place < 0 ? changed : moveKey(changed, 'required', place)
 }
 
 /** The object that has the property, from the path of its `properties`. */

@@ -13,13 +13,13 @@ export function useRowKeys(nodes: readonly SchemaTreeNode[]): number[] {
   const next = useRef(0)
   const rows = useMemo(() => {
     const { nodes: old, keys: oldKeys } = last.current
-    const known = new Map(old.map(({ path }, at) => [pathId(path), oldKeys[at]!]))
+    const known = new Map<string | undefined, number>(old.map(({ path }, at) => [pathId(path), oldKeys[at]!]))
     const ids = formerIds(old, nodes)
     const present = new Set(ids)
     const ofPlace = (at: number) => (old[at] && !present.has(pathId(old[at].path)) ? oldKeys[at] : undefined)
     return {
       nodes,
-      keys: ids.map((id, at) => known.get(id ?? '') ?? ofPlace(at) ?? next.current++),
+      keys: ids.map((id, at) => known.get(id) ?? ofPlace(at) ?? next.current++),
     }
   }, [nodes])
   useEffect(() => {

@@ -1,5 +1,5 @@
 import { code, spaced } from '../code'
-import { quoteC as q } from '../literals'
+import { quoteC as q, quoteLinesC } from '../literals'
 import { pathNotes } from '../notes'
 import { curlHeader, headerKey, type OutgoingBody, outgoing, type Part } from '../outgoing'
 import type { SnippetRequest } from '../request'
@@ -10,85 +10,41 @@ export function libcurl(request: SnippetRequest): string[] {
   const timeoutMs = curlTimeoutMs(request)
   const { method, url, headers, headersBesideType, body } = outgoing(request, { emptyBody: true })
   const sent = [...('mediaType' in body ? headersBesideType : headers), ...typeOf(body, headers)]
-  const isMultipart = body.kind === 'multipart'
   return code`
+    /* Build: cc example.c -o example $(pkg-config --cflags --libs libcurl) */
+    ${pathNotes(body).map((note) => `/* ${note} */`)}
+
     #include <curl/curl.h>
     #include <stdio.h>
 
-    /* Requires libcurl development headers and library. */
-    /* Build: cc example.c -o example $(pkg-config --cflags --libs libcurl) */
-    /* Proxy and TLS trust settings may be read from the environment. */
-    ${pathNotes(body).map((note) => `/* ${note} */`)}
-
     int main(void) {
-      int exit_code = 0;
-      CURLcode result;
-      long status = 0;
-      struct curl_slist *headers = NULL;
-      ${isMultipart && ['curl_mime *mime = NULL;']}
-      ${body.kind === 'file' && ['FILE *upload = NULL;']}
-
-      if (curl_global_init(CURL_GLOBAL_DEFAULT) != CURLE_OK) {
-        fprintf(stderr, "Failed to initialize libcurl\n");
-        return 1;
-      }
-
       CURL *curl = curl_easy_init();
-      if (!curl) {
-        fprintf(stderr, "Failed to create libcurl handle\n");
-        curl_global_cleanup();
-        return 1;
-      }
+      ${timeoutMs === 0 && ['setvbuf(stdout, NULL, _IONBF, 0); /* Shows what arrives at once. */']}
 
-      ${isMultipart && ['mime = curl_mime_init(curl);', ...orFail('!mime', 'Failed to create multipart body'), '']}
       curl_easy_setopt(curl, CURLOPT_URL, ${q(url)});
       curl_easy_setopt(curl, CURLOPT_CUSTOMREQUEST, ${q(method)});
       ${method === 'HEAD' && ['curl_easy_setopt(curl, CURLOPT_NOBODY, 1L);']}
-      curl_easy_setopt(curl, CURLOPT_CONNECTTIMEOUT_MS, ${timeoutMs}L);
       curl_easy_setopt(curl, CURLOPT_TIMEOUT_MS, ${timeoutMs}L);
       curl_easy_setopt(curl, CURLOPT_FOLLOWLOCATION, 1L);
-      curl_easy_setopt(curl, CURLOPT_NOSIGNAL, 1L);
-      curl_easy_setopt(curl, CURLOPT_WRITEFUNCTION, fwrite);
-      curl_easy_setopt(curl, CURLOPT_WRITEDATA, stdout);
 
-      ${spaced(sent.flatMap(appendHeader))}
+      ${sent.length > 0 && spaced(setHeaders(sent))}
       ${spaced(setBody(body))}
-      if (headers) {
-        curl_easy_setopt(curl, CURLOPT_HTTPHEADER, headers);
-      }
-
-      result = curl_easy_perform(curl);
+      CURLcode result = curl_easy_perform(curl);
+      long status = 0;
+      curl_easy_getinfo(curl, CURLINFO_RESPONSE_CODE, &status);
       if (result != CURLE_OK) {
-        fprintf(stderr, "Request failed: %s\n", curl_easy_strerror(result));
-        exit_code = 1;
-        goto cleanup;
+        fprintf(stderr, "%s\n", curl_easy_strerror(result));
+      } else if (status >= 300) {
+        fprintf(stderr, "HTTP %ld\n", status);
       }
 
-      ${orFail('curl_easy_getinfo(curl, CURLINFO_RESPONSE_CODE, &status) != CURLE_OK', 'Failed to read HTTP status')}
-
-      if (status < 200 || status >= 300) {
-        fprintf(stderr, "\nHTTP request failed with status %ld\n", status);
-        exit_code = 1;
-      }
-
-    cleanup:
-      ${isMultipart && ['curl_mime_free(mime);']}
-      ${body.kind === 'file' && ['if (upload) fclose(upload);']}
-      curl_slist_free_all(headers);
+      ${body.kind === 'multipart' && ['curl_mime_free(form);']}
+      ${sent.length > 0 && ['curl_slist_free_all(headers);']}
       curl_easy_cleanup(curl);
-      curl_global_cleanup();
-      return exit_code;
+      return result != CURLE_OK || status >= 300;
     }
   `
 }
-
-const orFail = (failure: string, message: string): string[] => code`
-  if (${failure}) {
-    fprintf(stderr, "${message}\n");
-    exit_code = 1;
-    goto cleanup;
-  }
-`
 
 /** The request's own type for an empty body wins: two would contradict each other. */
 function typeOf(body: OutgoingBody, headers: Pair[]): Pair[] {
@@ -97,9 +53,10 @@ function typeOf(body: OutgoingBody, headers: Pair[]): Pair[] {
   return body.kind === 'empty' && !isTyped ? [['Content-Type', 'text/plain']] : []
 }
 
-const appendHeader = (header: Pair): string[] => code`
-  headers = curl_slist_append(headers, ${q(curlHeader(header))});
-  ${orFail('!headers', 'Failed to allocate request headers')}
+const setHeaders = (headers: Pair[]): string[] => code`
+  struct curl_slist *headers = NULL;
+  ${headers.map((header) => `headers = curl_slist_append(headers, ${q(curlHeader(header))});`)}
+  curl_easy_setopt(curl, CURLOPT_HTTPHEADER, headers);
 `
 
 function setBody(body: OutgoingBody): string[] {
@@ -107,11 +64,20 @@ function setBody(body: OutgoingBody): string[] {
     case 'none':
       return []
     case 'multipart':
-      return [...body.parts.flatMap(addPart), 'curl_easy_setopt(curl, CURLOPT_MIMEPOST, mime);']
+      return code`
+        curl_mime *form = curl_mime_init(curl);
+        curl_mimepart *part;
+        ${body.parts.flatMap(addPart)}
+        curl_easy_setopt(curl, CURLOPT_MIMEPOST, form);
+      `
     case 'file':
       return code`
-        upload = fopen(${q(body.file.path)}, "rb");
-        ${orFail('!upload || fseek(upload, 0, SEEK_END) != 0', 'Failed to open request body file')}
+        FILE *upload = fopen(${q(body.file.path)}, "rb");
+        if (!upload) {
+          perror(${q(body.file.path)});
+          return 1;
+        }
+        fseek(upload, 0, SEEK_END);
         curl_easy_setopt(curl, CURLOPT_UPLOAD, 1L);
         curl_easy_setopt(curl, CURLOPT_READDATA, upload);
         curl_easy_setopt(curl, CURLOPT_INFILESIZE_LARGE, (curl_off_t)ftell(upload));
@@ -119,28 +85,22 @@ function setBody(body: OutgoingBody): string[] {
       `
     default:
       return code`
-        curl_easy_setopt(curl, CURLOPT_POSTFIELDS, ${q(body.kind === 'text' ? body.text : '')});
-        curl_easy_setopt(curl, CURLOPT_POSTFIELDSIZE_LARGE, (curl_off_t)-1);
+        curl_easy_setopt(curl, CURLOPT_POSTFIELDS,
+          ${quoteLinesC(body.kind === 'text' ? body.text : '')
+            .join('\n')
+            .concat(');')
+            .split('\n')}
       `
   }
 }
 
-function addPart({ name, text, type, file }: Part, index: number): string[] {
-  const part = `part${index}`
-  const failures = file
-    ? [
-        `curl_mime_filedata(${part}, ${q(file.path)})`,
-        `curl_mime_filename(${part}, ${q(file.name)})`,
-        `curl_mime_type(${part}, ${q(file.type)})`,
-      ]
-    : [
-        `curl_mime_data(${part}, ${q(text)}, CURL_ZERO_TERMINATED)`,
-        ...(type ? [`curl_mime_type(${part}, ${q(type)})`] : []),
-      ]
-  return code`
-    curl_mimepart *${part} = curl_mime_addpart(mime);
-    ${orFail(`!${part}`, 'Failed to allocate multipart field')}
-    ${orFail(`curl_mime_name(${part}, ${q(name)}) != CURLE_OK`, 'Failed to set multipart field name')}
-    ${orFail(failures.map((failure) => `${failure} != CURLE_OK`).join(' ||\n      '), `Failed to configure multipart ${file ? 'file' : 'field'}`)}
-  `
-}
+const addPart = ({ name, text, type, file }: Part): string[] => code`
+  part = curl_mime_addpart(form);
+  curl_mime_name(part, ${q(name)});
+  ${
+    file
+      ? [`curl_mime_filedata(part, ${q(file.path)});`, `curl_mime_filename(part, ${q(file.name)});`]
+      : [`curl_mime_data(part, ${q(text)}, CURL_ZERO_TERMINATED);`]
+  }
+  ${(file || type) && [`curl_mime_type(part, ${q(file?.type ?? type!)});`]}
+`

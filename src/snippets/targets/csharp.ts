@@ -5,7 +5,7 @@ import { type OutgoingBody, outgoing, type Part } from '../outgoing'
 import type { SnippetRequest } from '../request'
 import type { Pair } from '../serialize-parameter'
 import { singleLineText } from '../text'
-import { resolveTimeoutWithin32Bits } from '../timeout'
+import { printsAsItArrives, resolveTimeoutWithin32Bits } from '../timeout'
 
 function timeSpan(request: SnippetRequest): string {
   const timeoutMs = resolveTimeoutWithin32Bits(request, 'C# timeoutMs must not exceed 2147483647')
@@ -26,153 +26,85 @@ const failureHandlers = code`
 `
 
 export function httpClient(request: SnippetRequest): string[] {
-  const span = timeSpan(request)
   const { method, url, headersBesideType, body } = outgoing(request, { emptyBody: true })
+  const isStream = printsAsItArrives(request)
   return code`
-    using System;
-    using System.IO;
-    using System.Net.Http;
+    // Requires .NET 8 or later. Create and run with: dotnet new console && dotnet run
+    ${pathNotes(body).map((note) => `// ${note}`)}
+
     using System.Net.Http.Headers;
     using System.Text;
-    using System.Threading;
-    using System.Threading.Tasks;
 
-    // Requires .NET 8 SDK or later.
-    // Create and run with: dotnet new console && dotnet run
-    // Standard HTTP proxy environment variables are honored.
-    internal static class Program
-    {
-        private static async Task<int> Main()
-        {
-            using var client = new HttpClient
-            {
-                Timeout = ${span},
-            };
-            using var message = new HttpRequestMessage(
-                new HttpMethod(${q(method)}),
-                ${q(url)});
-            using var cancellation =
-                new CancellationTokenSource(${span});
+    using var client = new HttpClient { Timeout = ${timeSpan(request)} };
+    using var request = new HttpRequestMessage(${methodOf(method)}, ${q(url)});
+    ${setContent(body)}
+    ${headersBesideType.map(addHeader(body.kind !== 'none'))}
 
-            try
-            {
-                ${spaced(setContent(body))}
-                ${spaced(headersBesideType.flatMap(addHeader(body.kind !== 'none')))}
-                using var response = await client.SendAsync(
-                    message,
-                    HttpCompletionOption.ResponseHeadersRead,
-                    cancellation.Token);
-                var responseText =
-                    await response.Content.ReadAsStringAsync(cancellation.Token);
-
-                if (!response.IsSuccessStatusCode)
-                {
-                    Console.Error.WriteLine(
-                        $"HTTP {(int)response.StatusCode} " +
-                        $"{response.ReasonPhrase}: {responseText}");
-                    return 1;
-                }
-
-                Console.Write(responseText);
-                return 0;
-            }
-            ${failureHandlers}
-        }
-    }
+    using var response = await client.SendAsync(request${isStream ? ', HttpCompletionOption.ResponseHeadersRead' : ''});
+    await response.Content.CopyToAsync(Console.OpenStandardOutput());
+    response.EnsureSuccessStatusCode();
   `
 }
+
+const methodOf = (method: string): string =>
+  /^(?:GET|POST|PUT|PATCH|DELETE|HEAD|OPTIONS|TRACE)$/.test(method)
+    ? `HttpMethod.${method[0]}${method.slice(1).toLowerCase()}`
+    : `new HttpMethod(${q(method)})`
 
 function setContent(body: OutgoingBody): string[] {
   switch (body.kind) {
     case 'none':
       return []
     case 'empty':
-      return ['message.Content = new ByteArrayContent(Array.Empty<byte>());']
+      return ['request.Content = new ByteArrayContent(Array.Empty<byte>());']
     case 'text':
-      return stringContent(body)
+      return [
+        `request.Content = new StringContent(${q(body.text)}, Encoding.UTF8${hasParameters(body.mediaType) ? '' : `, ${q(body.mediaType)}`});`,
+        ...(hasParameters(body.mediaType) ? [contentType('request.Content', body.mediaType)] : []),
+      ]
     case 'file':
-      return code`
-        ${pathNotes(body).map((note) => `// ${note}`)}
-        message.Content = new StreamContent(File.OpenRead(${q(body.file.path)}));
-        message.Content.Headers.ContentType =
-            MediaTypeHeaderValue.Parse(${q(body.mediaType)});
-      `
+      return [
+        `request.Content = new StreamContent(File.OpenRead(${q(body.file.path)}));`,
+        contentType('request.Content', body.mediaType),
+      ]
     case 'multipart':
       return [
-        'using var multipart = new MultipartFormDataContent();',
+        'var form = new MultipartFormDataContent();',
         ...body.parts.flatMap(addPart),
-        'message.Content = multipart;',
+        'request.Content = form;',
       ]
   }
 }
 
+const contentType = (content: string, mediaType: string): string =>
+  `${content}.Headers.ContentType = MediaTypeHeaderValue.Parse(${q(mediaType)});`
+
 /** The constructor of `StringContent` refuses a media type with parameters. */
 export const hasParameters = (mediaType: string): boolean => mediaType.includes(';')
 
-const stringContent = ({ text, mediaType }: { text: string; mediaType: string }): string[] =>
-  hasParameters(mediaType)
-    ? code`
-        message.Content = new StringContent(
-            ${q(text)},
-            Encoding.UTF8);
-        message.Content.Headers.ContentType =
-            MediaTypeHeaderValue.Parse(${q(mediaType)});
-      `
-    : code`
-        message.Content = new StringContent(
-            ${q(text)},
-            Encoding.UTF8,
-            ${q(mediaType)});
-      `
-
-function addPart(part: Part, index: number): string[] {
-  const { name, text, type, file } = part
+function addPart({ name, text, type, file }: Part, index: number): string[] {
   if (!file) {
-    return code`
-      multipart.Add(
-          new StringContent(${q(text)}${type ? `, Encoding.UTF8, ${q(type)}` : ''}),
-          ${q(name)});
-    `
+    return [
+      `form.Add(new StringContent(${q(text)}${type ? `, Encoding.UTF8, ${q(type)}` : ''}), ${q(name)});`,
+    ]
   }
   return code`
-    ${pathNote(part).map((note) => `// ${note}`)}
-    using var fileStream${index} = File.OpenRead(${q(file.path)});
-    using var fileContent${index} = new StreamContent(fileStream${index});
-    fileContent${index}.Headers.ContentType =
-        MediaTypeHeaderValue.Parse(${q(file.type)});
-    multipart.Add(
-        fileContent${index},
-        ${q(name)},
-        ${q(file.name)});
+    var file${index} = new StreamContent(File.OpenRead(${q(file.path)}));
+    ${[contentType(`file${index}`, file.type)]}
+    form.Add(file${index}, ${q(name)}, ${q(file.name)});
   `
 }
 
-export const ignoredHeader = (name: string): string => `Ignored invalid header: ${singleLineText(name)}`
+/** These describe a body, and .NET takes them only there. */
+const ofContent = /^(?:allow|content-.*|expires|last-modified)$/i
 
-/** Some headers belong to the content: what the message refuses is offered to it. */
 const addHeader =
   (hasContent: boolean) =>
-  ([name, value]: Pair, index: number): string[] => {
-    const added = `headerAdded${index}`
-    const offerToContent = code`
-      if (!${added})
-      {
-          ${added} = message.Content!.Headers.TryAddWithoutValidation(
-              ${q(name)},
-              ${q(value)});
-      }
-    `
-    return code`
-      var ${added} = message.Headers.TryAddWithoutValidation(
-          ${q(name)},
-          ${q(value)});
-      ${hasContent && offerToContent}
-      if (!${added})
-      {
-          Console.Error.WriteLine(
-              ${q(ignoredHeader(name))});
-      }
-    `
+  ([name, value]: Pair): string => {
+    const isOfContent = ofContent.test(name.trim())
+    if (isOfContent && !hasContent)
+      return `// Without a body, HttpClient can't send the header ${singleLineText(name)}.`
+    return `request${isOfContent ? '.Content' : ''}.Headers.TryAddWithoutValidation(${q(name)}, ${q(value)});`
   }
 
 const restSharpMethods = [

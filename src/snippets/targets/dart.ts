@@ -33,10 +33,7 @@ export function http(request: SnippetRequest): string[] {
         ${sent.map(([name, value]) => `request.headers[${q(name)}] = ${q(value)};`)}
         ${setBody(body)}
 
-        final responseFuture = client.send(request).then(http.Response.fromStream);
-        final response = await responseFuture${timeoutMs === 0 ? ';' : ''}
-            ${timeoutMs > 0 && [`.timeout(const Duration(milliseconds: ${timeoutMs}));`]}
-        final responseText = response.body;
+        ${timeoutMs === 0 ? printPieces : readText(timeoutMs)}
 
         if (response.statusCode < 200 || response.statusCode >= 300) {
           stderr.writeln(
@@ -60,6 +57,20 @@ export function http(request: SnippetRequest): string[] {
     }
   `
 }
+
+const readText = (timeoutMs: number): string[] => code`
+  final responseFuture = client.send(request).then(http.Response.fromStream);
+  final response = await responseFuture
+      .timeout(const Duration(milliseconds: ${timeoutMs}));
+  final responseText = response.body;
+`
+
+/** An answer that may never end, while it arrives. */
+const printPieces = code`
+  final response = await client.send(request);
+  await stdout.addStream(response.stream);
+  const responseText = '';
+`
 
 function setBody(body: OutgoingBody): string[] {
   switch (body.kind) {

@@ -4,8 +4,9 @@ import { pathNote, pathNotes } from '../notes'
 import { type OutgoingBody, outgoing, type Part } from '../outgoing'
 import type { SnippetRequest } from '../request'
 import type { Pair } from '../serialize-parameter'
+import { singleLineText } from '../text'
 import { resolveTimeoutMs } from '../timeout'
-import { hasParameters, ignoredHeader } from './csharp'
+import { hasParameters } from './csharp'
 
 export function httpClient(request: SnippetRequest): string[] {
   const timeoutMs = resolveTimeoutMs(request)
@@ -32,8 +33,7 @@ export function httpClient(request: SnippetRequest): string[] {
         try
             ${spaced(setContent(body))}
             ${spaced(headersBesideType.flatMap(addHeader))}
-            use response = client.Send(request)
-            let responseText = response.Content.ReadAsStringAsync().Result
+            ${timeoutMs === 0 ? printPieces : readText}
 
             if not response.IsSuccessStatusCode then
                 eprintfn
@@ -50,6 +50,18 @@ export function httpClient(request: SnippetRequest): string[] {
             1
   `
 }
+
+const readText = code`
+  use response = client.Send(request)
+  let responseText = response.Content.ReadAsStringAsync().Result
+`
+
+/** An answer that may never end, while it arrives. */
+const printPieces = code`
+  use response = client.Send(request, HttpCompletionOption.ResponseHeadersRead)
+  response.Content.CopyToAsync(Console.OpenStandardOutput()).Wait()
+  let responseText = ""
+`
 
 function setContent(body: OutgoingBody): string[] {
   switch (body.kind) {
@@ -124,5 +136,5 @@ const addHeader = ([name, value]: Pair, index: number): string[] => code`
           request.Headers.TryAddWithoutValidation(${q(name)}, ${q(value)})
           || request.Content.Headers.TryAddWithoutValidation(${q(name)}, ${q(value)})
   if not headerAdded${index} then
-      eprintfn ${q(ignoredHeader(name).replaceAll('%', '%%'))}
+      eprintfn ${q(`Ignored invalid header: ${singleLineText(name)}`.replaceAll('%', '%%'))}
 `

@@ -1,5 +1,5 @@
 import { code, spaced } from '../code'
-import { quoteDouble as q } from '../literals'
+import { quoteGo as q } from '../literals'
 import { pathNote, pathNotes } from '../notes'
 import { type OutgoingBody, outgoing, type Part } from '../outgoing'
 import type { SnippetRequest } from '../request'
@@ -7,66 +7,44 @@ import { resolveTimeoutMs } from '../timeout'
 
 export function newRequest(request: SnippetRequest): string[] {
   const timeoutMs = resolveTimeoutMs(request)
-  const duration = request.timeoutMs === undefined ? '30 * time.Second' : `${timeoutMs} * time.Millisecond`
   const { method, url, headersBesideType, body } = outgoing(request, { emptyBody: true })
   const { reader, type } = written(body)
   return code`
     package main
 
-    // Requires Go 1.22 or later.
     // Run with: go run .
-    // Standard HTTP proxy environment variables are honored.
     import (
-      ${importsFor(body).map(q).sort()}
+      ${importsFor(body, timeoutMs).map(q).sort()}
     )
 
     func main() {
-      ${timeoutMs === 0 ? ['ctx, cancel := context.WithCancel(context.Background())'] : withTimeout(duration)}
-      defer cancel()
-
       ${body.kind === 'multipart' && spaced(writeParts(body.parts))}
-      ${body.kind === 'file' && spaced(readFile(body))}
-      req, err := http.NewRequestWithContext(
-        ctx,
-        ${q(method)},
-        ${q(url)},
-        ${reader},
-      )
-      ${orExit('create request')}
+      ${body.kind === 'file' && spaced([...pathNotes(body).map((note) => `// ${note}`), ...readFile('contents', body.file.path)])}
+      req, err := http.NewRequest(${q(method)}, ${q(url)}, ${reader})
+      ${orExit}
       ${headersBesideType.map(([name, value]) => `req.Header.Add(${q(name)}, ${q(value)})`)}
       ${type !== undefined && [`req.Header.Set("Content-Type", ${type})`]}
 
-      client := &http.Client{
-        Timeout: ${duration},
-      }
+      client := &http.Client{${timeoutMs > 0 ? `Timeout: ${durationOf(timeoutMs)}` : ''}}
       resp, err := client.Do(req)
-      ${orExit('perform request')}
+      ${orExit}
+      defer resp.Body.Close()
 
-      ${timeoutMs === 0 && copyBody}
-      responseBody, err := io.ReadAll(resp.Body)
-      ${orExit('read response body')}
-      ${orExit('close response body', 'resp.Body.Close()')}
-
-      if resp.StatusCode < http.StatusOK ||
-        resp.StatusCode >= http.StatusMultipleChoices {
-        fmt.Fprintf(os.Stderr, "HTTP %s: %s", resp.Status, responseBody)
-        os.Exit(1)
+      if _, err := io.Copy(os.Stdout, resp.Body); err != nil {
+        log.Fatal(err)
       }
-
-      fmt.Println(string(responseBody))
+      if resp.StatusCode >= 300 {
+        log.Fatal("HTTP ", resp.Status)
+      }
     }
   `
 }
 
-const withTimeout = (duration: string): string[] => code`
-  ctx, cancel := context.WithTimeout(
-    context.Background(),
-    ${duration},
-  )
-`
+const durationOf = (timeoutMs: number): string =>
+  timeoutMs % 1000 === 0 ? `${timeoutMs / 1000} * time.Second` : `${timeoutMs} * time.Millisecond`
 
-function importsFor(body: OutgoingBody): string[] {
-  const always = ['context', 'fmt', 'io', 'net/http', 'os', 'time']
+function importsFor(body: OutgoingBody, timeoutMs: number): string[] {
+  const always = ['io', 'log', 'net/http', 'os', ...(timeoutMs > 0 ? ['time'] : [])]
   if (body.kind === 'text') return [...always, 'strings']
   if (body.kind === 'file') return [...always, 'bytes']
   if (body.kind !== 'multipart') return always
@@ -83,76 +61,44 @@ function written(body: OutgoingBody): { reader: string; type?: string } {
     case 'text':
       return { reader: `strings.NewReader(${q(body.text)})`, type: q(body.mediaType) }
     case 'file':
-      return { reader: 'bytes.NewReader(requestBody)', type: q(body.mediaType) }
+      return { reader: 'bytes.NewReader(contents)', type: q(body.mediaType) }
     case 'multipart':
-      return { reader: '&bodyBuffer', type: 'multipartWriter.FormDataContentType()' }
+      return { reader: '&body', type: 'form.FormDataContentType()' }
   }
 }
 
-/** Ends the program with a message when the call, or else the one before, has failed. */
-const orExit = (action: string, call = '', tidyUp: string[] = []): string[] => code`
-  if ${call && `err := ${call}; `}err != nil {
-    ${tidyUp}
-    fmt.Fprintf(os.Stderr, ${q(`${action.replaceAll('%', '%%')}: %v\n`)}, err)
-    os.Exit(1)
+const orExit = code`
+  if err != nil {
+    log.Fatal(err)
   }
 `
 
-const readFile = (body: Extract<OutgoingBody, { kind: 'file' }>): string[] => code`
-  ${pathNotes(body).map((note) => `// ${note}`)}
-  requestBody, err := os.ReadFile(${q(body.file.path)})
-  ${orExit('read request body file')}
-`
+const readFile = (name: string, path: string): string[] => [
+  `${name}, err := os.ReadFile(${q(path)})`,
+  ...orExit,
+]
 
-/** Prints an answer that may never end. */
-const copyBody = code`
-  if resp.StatusCode < http.StatusMultipleChoices {
-    _, err = io.Copy(os.Stdout, resp.Body)
-    ${orExit('read response body')}
-    return
-  }
-
-`
-
+/** What is written into memory can't fail. */
 const writeParts = (parts: Part[]): string[] => code`
-  var bodyBuffer bytes.Buffer
-  multipartWriter := multipart.NewWriter(&bodyBuffer)
+  var body bytes.Buffer
+  form := multipart.NewWriter(&body)
   ${parts.flatMap(writePart)}
-  ${orExit('close multipart writer', 'multipartWriter.Close()')}
+  form.Close()
 `
 
 function writePart(part: Part, index: number): string[] {
   const { name, text, type, file } = part
-  if (!file && type) {
-    return code`
-      ${partHeader(index, { name }, type)}
-      fieldPart${index}, err := multipartWriter.CreatePart(fileHeader${index})
-      ${orExit(`create multipart field ${name}`)}
-      _, err = io.WriteString(fieldPart${index}, ${q(text)})
-      ${orExit(`write multipart field ${name}`)}
-    `
-  }
-  if (!file)
-    return orExit(`write multipart field ${name}`, `multipartWriter.WriteField(${q(name)}, ${q(text)})`)
-  const upload = `uploadFile${index}`
-  const closing = [`_ = ${upload}.Close()`]
+  if (!file && !type) return [`form.WriteField(${q(name)}, ${q(text)})`]
+  const names = { name, ...(file && { filename: file.name }) }
   return code`
     ${pathNote(part).map((note) => `// ${note}`)}
-    ${upload}, err := os.Open(${q(file.path)})
-    ${orExit(`open multipart file ${name}`)}
-    ${partHeader(index, { name, filename: file.name }, file.type)}
-    filePart${index}, err := multipartWriter.CreatePart(fileHeader${index})
-    ${orExit(`create multipart file part ${name}`, '', closing)}
-    _, err = io.Copy(filePart${index}, ${upload})
-    ${orExit(`copy multipart file ${name}`, '', closing)}
-    ${orExit(`close multipart file ${name}`, `${upload}.Close()`)}
+    ${file && readFile(`file${index}`, file.path)}
+    part${index}, _ := form.CreatePart(textproto.MIMEHeader{
+      "Content-Disposition": {mime.FormatMediaType("form-data", map[string]string{
+        ${Object.entries(names).map(([key, value]) => `${q(key)}: ${q(value)},`)}
+      })},
+      "Content-Type": {${q(file?.type ?? type!)}},
+    })
+    part${index}.Write(${file ? `file${index}` : `[]byte(${q(text)})`})
   `
 }
-
-const partHeader = (index: number, names: Record<string, string>, type: string): string[] => code`
-  fileHeader${index} := make(textproto.MIMEHeader)
-  fileHeader${index}.Set("Content-Disposition", mime.FormatMediaType("form-data", map[string]string{
-    ${Object.entries(names).map(([key, name]) => `${q(key)}: ${q(name)},`)}
-  }))
-  fileHeader${index}.Set("Content-Type", ${q(type)})
-`

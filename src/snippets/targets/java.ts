@@ -1,5 +1,5 @@
 import { code, spaced } from '../code'
-import { quoteJavaKotlin as q } from '../literals'
+import { quoteJava as q } from '../literals'
 import { pathNotes } from '../notes'
 import { type OutgoingBody, outgoing, type Part } from '../outgoing'
 import { partHeaders } from '../part-headers'
@@ -237,14 +237,12 @@ function writeMultipart(parts: Part[]): string[] {
 }
 
 export function okHttp(request: SnippetRequest): string[] {
-  const duration = durationOf(request)
   const { method, url, headersBesideType, body } = outgoing(request, { emptyBody: true })
   return code`
     ${comments(
       'Requires JDK 17+ and OkHttp 4.12.0.',
       'Dependency: com.squareup.okhttp3:okhttp:4.12.0',
-      "Compile: javac -cp 'lib/*' Example.java",
-      "Run: java -cp '.:lib/*' Example",
+      "Run: java -cp 'lib/*' Example.java",
       ...pathNotes(body),
     )}
 
@@ -253,57 +251,29 @@ export function okHttp(request: SnippetRequest): string[] {
       'java.time.Duration',
       'okhttp3.OkHttpClient',
       'okhttp3.Request',
-      'okhttp3.RequestBody',
-      'okhttp3.Response',
+      ...(body.kind === 'none' ? [] : ['okhttp3.RequestBody']),
       ...(body.kind === 'multipart' ? ['java.io.File', 'okhttp3.MediaType', 'okhttp3.MultipartBody'] : []),
       ...(body.kind === 'text' ? ['okhttp3.MediaType'] : []),
       ...(body.kind === 'file' ? ['java.io.File', 'okhttp3.MediaType'] : []),
     )}
 
-    public final class Example {
-      private Example() {}
-
-      public static void main(String[] args) {
+    public class Example {
+      public static void main(String[] args) throws IOException {
         OkHttpClient client = new OkHttpClient.Builder()
-            .connectTimeout(${duration})
-            .readTimeout(${duration})
-            .writeTimeout(${duration})
-            .callTimeout(${duration})
+            .readTimeout(${durationOf(request)})
             .build();
 
-        try {
-          ${createBody(body)}
-          Request httpRequest = new Request.Builder()
-              .url(${q(url)})
-              ${headerCalls('.addHeader', headersBesideType)}
-              .method(${q(method)}, body)
-              .build();
+        ${createBody(body)}
+        Request request = new Request.Builder()
+            .url(${q(url)})
+            ${headerCalls('.addHeader', headersBesideType)}
+            .method(${q(method)}, ${body.kind === 'none' ? 'null' : 'body'})
+            .build();
 
-          try (Response response =
-              client.newCall(httpRequest).execute()) {
-            String responseBody =
-                response.body() == null ? "" : response.body().string();
-
-            if (!response.isSuccessful()) {
-              throw new IOException(
-                  "HTTP " + response.code() + " " + response.message()
-                      + ": " + responseBody);
-            }
-
-            System.out.println(responseBody);
-          }
-        } catch (IOException exception) {
-          exception.printStackTrace();
-          System.exit(1);
-        } finally {
-          client.dispatcher().executorService().shutdown();
-          client.connectionPool().evictAll();
-          if (client.cache() != null) {
-            try {
-              client.cache().close();
-            } catch (IOException exception) {
-              exception.printStackTrace();
-            }
+        try (var response = client.newCall(request).execute()) {
+          response.body().byteStream().transferTo(System.out);
+          if (!response.isSuccessful()) {
+            throw new IOException("HTTP " + response.code() + " " + response.message());
           }
         }
       }
@@ -314,7 +284,7 @@ export function okHttp(request: SnippetRequest): string[] {
 function createBody(body: OutgoingBody): string[] {
   switch (body.kind) {
     case 'none':
-      return ['RequestBody body = null;']
+      return []
     case 'empty':
       return ['RequestBody body = RequestBody.create(new byte[0], null);']
     case 'text':

@@ -1,55 +1,33 @@
 import { code } from '../code'
-import { quoteJavaKotlin as q } from '../literals'
+import { quoteKotlin as q } from '../literals'
 import { pathNotes } from '../notes'
 import { type OutgoingBody, outgoing, type Part } from '../outgoing'
 import type { SnippetRequest } from '../request'
 import { resolveTimeoutMs } from '../timeout'
 
 export function okHttp(request: SnippetRequest): string[] {
-  const duration = `Duration.ofMillis(${resolveTimeoutMs(request)}L)`
   const { method, url, headersBesideType, body } = outgoing(request, { emptyBody: true })
   return code`
     ${importsFor(body)}
 
-    // Requires JDK 17+, Kotlin 1.9+, and OkHttp 4.12.0.
-    // Dependency: com.squareup.okhttp3:okhttp:4.12.0
-    // Compile: kotlinc Main.kt -cp okhttp-4.12.0.jar:okio-jvm-3.6.0.jar -include-runtime -d main.jar
-    // Run: java -cp main.jar:okhttp-4.12.0.jar:okio-jvm-3.6.0.jar MainKt
-    // OkHttp addHeader() preserves repeated request-header values.
+    // Requires OkHttp 4.12. Dependency: com.squareup.okhttp3:okhttp:4.12.0
     ${pathNotes(body).map((note) => `// ${note}`)}
 
     fun main() {
       val client = OkHttpClient.Builder()
-        .connectTimeout(${duration})
-        .readTimeout(${duration})
-        .writeTimeout(${duration})
-        .callTimeout(${duration})
+        .readTimeout(Duration.ofMillis(${resolveTimeoutMs(request)}))
         .build()
 
       ${createBody(body)}
-
-      val httpRequest = Request.Builder()
+      val request = Request.Builder()
         .url(${q(url)})
         ${headersBesideType.map(([name, value]) => `.addHeader(${q(name)}, ${q(value)})`)}
-        .method(${q(method)}, body)
+        .method(${q(method)}, ${body.kind === 'none' ? 'null' : 'body'})
         .build()
 
-      try {
-        client.newCall(httpRequest).execute().use { response ->
-          val responseText = response.body?.string().orEmpty()
-
-          if (!response.isSuccessful) {
-            throw IllegalStateException(
-              "HTTP \${response.code} \${response.message}: $responseText"
-            )
-          }
-
-          println(responseText)
-        }
-      } finally {
-        client.dispatcher.executorService.shutdown()
-        client.connectionPool.evictAll()
-        client.cache?.close()
+      client.newCall(request).execute().use { response ->
+        response.body?.byteStream()?.copyTo(System.out)
+        check(response.isSuccessful) { "HTTP \${response.code} \${response.message}" }
       }
     }
   `
@@ -73,7 +51,6 @@ const importsFor = (body: OutgoingBody): string[] =>
     'java.time.Duration',
     'okhttp3.OkHttpClient',
     'okhttp3.Request',
-    'okhttp3.RequestBody',
     ...importsByBody[body.kind],
     ...(body.kind === 'multipart' && body.parts.some(({ type }) => type)
       ? ['okhttp3.RequestBody.Companion.toRequestBody']
@@ -85,22 +62,16 @@ const importsFor = (body: OutgoingBody): string[] =>
 function createBody(body: OutgoingBody): string[] {
   switch (body.kind) {
     case 'none':
-      return ['val body: RequestBody? = null']
+      return []
     case 'empty':
-      return ['val body: RequestBody =', '  "".toRequestBody(null)']
+      return ['val body = "".toRequestBody(null)']
     case 'text':
-      return [
-        'val body: RequestBody =',
-        `  ${q(body.text)}.toRequestBody(${q(body.mediaType)}.toMediaType())`,
-      ]
+      return [`val body = ${q(body.text)}.toRequestBody(${q(body.mediaType)}.toMediaType())`]
     case 'file':
-      return [
-        'val body: RequestBody =',
-        `  File(${q(body.file.path)}).asRequestBody(${q(body.mediaType)}.toMediaType())`,
-      ]
+      return [`val body = File(${q(body.file.path)}).asRequestBody(${q(body.mediaType)}.toMediaType())`]
     case 'multipart':
       return code`
-        val body: RequestBody = MultipartBody.Builder()
+        val body = MultipartBody.Builder()
           .setType(MultipartBody.FORM)
           ${body.parts.flatMap(addPart)}
           .build()

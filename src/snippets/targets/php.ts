@@ -1,12 +1,12 @@
 import { code, spaced } from '../code'
 import { quoteSingleBackslash as q } from '../literals'
 import { pathNotes } from '../notes'
-import { curlHeader, groupHeaders, type OutgoingBody, outgoing, type Part } from '../outgoing'
+import { curlHeader, groupHeaders, type OutgoingBody, outgoing, type Part, type PartFile } from '../outgoing'
 import { partHeaders } from '../part-headers'
 import type { SnippetRequest } from '../request'
 import type { Pair } from '../serialize-parameter'
 import { nonBlankText } from '../text'
-import { curlTimeoutMs, resolveTimeoutMs } from '../timeout'
+import { curlTimeoutMs, printsAsItArrives, resolveTimeoutMs } from '../timeout'
 
 function inPhp(request: SnippetRequest) {
   const { body, ...sent } = outgoing(request)
@@ -50,48 +50,26 @@ export function curl(request: SnippetRequest): string[] {
   return code`
     <?php
 
-    declare(strict_types=1);
-
     ${notes}
     ${parts && spaced(isByHand ? multipartText(parts) : postFields(parts))}
-    $ch = curl_init();
+    $ch = curl_init(${q(url)});
+    curl_setopt_array($ch, [
+      CURLOPT_CUSTOMREQUEST => ${q(method)},
+      ${method === 'HEAD' && ['CURLOPT_NOBODY => true,']}
+      CURLOPT_TIMEOUT_MS => ${timeoutMs},
+      ${headerLines.length > 0 && ['CURLOPT_HTTPHEADER => [', ...headerLines.map((line) => `  ${line},`), '],']}
+      ${parts && ['CURLOPT_POSTFIELDS => $postFields,']}
+      ${text !== undefined && [`CURLOPT_POSTFIELDS => ${text},`]}
+    ]);
 
-    if ($ch === false) {
-      throw new RuntimeException('Unable to initialize cURL');
+    // Prints the answer.
+    if (!curl_exec($ch)) {
+      throw new RuntimeException(curl_error($ch));
     }
 
-    try {
-      curl_setopt_array($ch, [
-        CURLOPT_URL => ${q(url)},
-        CURLOPT_CUSTOMREQUEST => ${q(method)},
-        ${method === 'HEAD' && ['CURLOPT_NOBODY => true,']}
-        CURLOPT_RETURNTRANSFER => true,
-        CURLOPT_CONNECTTIMEOUT_MS => ${timeoutMs},
-        CURLOPT_TIMEOUT_MS => ${timeoutMs},
-        ${headerLines.length > 0 && ['CURLOPT_HTTPHEADER => [', ...headerLines.map((line) => `  ${line},`), '],']}
-        ${parts && ['CURLOPT_POSTFIELDS => $postFields,']}
-        ${text !== undefined && [`CURLOPT_POSTFIELDS => ${text},`]}
-      ]);
-
-      $responseBody = curl_exec($ch);
-
-      if ($responseBody === false) {
-        throw new RuntimeException(
-          sprintf('cURL error %d: %s', curl_errno($ch), curl_error($ch))
-        );
-      }
-
-      $statusCode = (int) curl_getinfo($ch, CURLINFO_RESPONSE_CODE);
-
-      if ($statusCode < 200 || $statusCode >= 300) {
-        throw new RuntimeException(
-          sprintf('HTTP %d: %s', $statusCode, $responseBody)
-        );
-      }
-
-      echo $responseBody;
-    } finally {
-      curl_close($ch);
+    $status = curl_getinfo($ch, CURLINFO_RESPONSE_CODE);
+    if ($status >= 300) {
+      throw new RuntimeException("HTTP $status");
     }
   `
 }
@@ -137,71 +115,40 @@ function appendPart(part: NumberedPart): string[] {
   `
 }
 
-const openFiles = (parts: NumberedPart[]): string[] =>
-  parts.flatMap(({ file, number }) => (file ? [`$fileHandle${number} = fopen(${q(file.path)}, 'rb');`] : []))
-
 const orThrow = (result: string, message: string): string[] => code`
   if (${result} === false) {
     throw new RuntimeException(${q(message)});
   }
 `
 
-const closeFiles = (parts: NumberedPart[]): string[] =>
-  parts.flatMap(({ file, number }) =>
-    file ? [`if (is_resource($fileHandle${number})) { fclose($fileHandle${number}); }`] : [],
-  )
-
 export function guzzle(request: SnippetRequest): string[] {
-  const seconds = resolveTimeoutMs(request) / 1000
   const { method, url, headers, parts, text, notes } = inPhp(request)
-  const files = parts?.filter(({ file }) => file) ?? []
   return code`
     <?php
 
-    declare(strict_types=1);
-
     require __DIR__ . '/vendor/autoload.php';
 
-    use GuzzleHttp\Client;
-
     ${notes}
-    $client = new Client();
-    ${spaced(openFiles(files))}
-    ${spaced(files.flatMap(({ number }) => orThrow(`$fileHandle${number}`, 'Unable to open multipart file')))}
-    try {
-      $response = $client->request(${q(method)}, ${q(url)}, [
-      'headers' => [
-        ${phpHeaders(headers)}
-      ],
-      'connect_timeout' => ${seconds},
-      'timeout' => ${seconds},
-      'http_errors' => false,
+    $client = new GuzzleHttp\Client();
+    ${printsAsItArrives(request) ? '' : '$response = '}$client->request(${q(method)}, ${q(url)}, [
+      ${headers.length > 0 && ["'headers' => [", ...phpHeaders(headers).map((line) => `  ${line}`), '],']}
       ${parts && ["'multipart' => [", ...parts.flatMap(guzzlePart).map((line) => `  ${line}`), '],']}
       ${text !== undefined && [`'body' => ${text},`]}
-      ]);
-
-      $responseBody = (string) $response->getBody();
-      $statusCode = $response->getStatusCode();
-
-      if ($statusCode < 200 || $statusCode >= 300) {
-        throw new RuntimeException(
-          sprintf('HTTP %d: %s', $statusCode, $responseBody)
-        );
-      }
-
-      echo $responseBody;
-    } finally {
-      ${closeFiles(files)}
-    }
+      'timeout' => ${resolveTimeoutMs(request) / 1000},
+      ${printsAsItArrives(request) && ["'sink' => STDOUT,"]}
+    ]);
+    ${!printsAsItArrives(request) && ['', 'echo $response->getBody();']}
   `
 }
 
-function guzzlePart({ name, text, type = '', file, number }: NumberedPart): string[] {
+const openFile = ({ path }: PartFile): string => `fopen(${q(path)}, 'rb')`
+
+function guzzlePart({ name, text, type = '', file }: Part): string[] {
   const mediaType = file?.type ?? type
   return code`
     [
       'name' => ${q(name)},
-      'contents' => ${file ? `$fileHandle${number}` : q(text)},
+      'contents' => ${file ? openFile(file) : q(text)},
       ${file && [`'filename' => ${q(file.name)},`]}
       ${mediaType !== '' && ["'headers' => [", `  'Content-Type' => ${q(mediaType)},`, '],']}
     ],
@@ -209,54 +156,31 @@ function guzzlePart({ name, text, type = '', file, number }: NumberedPart): stri
 }
 
 export function laravelHttp(request: SnippetRequest): string[] {
-  const seconds = resolveTimeoutMs(request) / 1000
+  const isStream = printsAsItArrives(request)
   const { method, url, headers, headersBesideType, parts, text, notes } = inPhp(request)
-  const files = parts?.filter(({ file }) => file) ?? []
-  const typed = parts?.filter(({ type }) => type) ?? []
+  const named = parts?.filter(({ type, file }) => type || file) ?? []
+  const sent = phpHeaders(text === undefined ? headers : headersBesideType)
   const mediaType = nonBlankText(request.body?.mediaType) ?? 'application/octet-stream'
   return code`
     <?php
 
-    declare(strict_types=1);
-
     use Illuminate\Support\Facades\Http;
 
     ${notes}
-    $headers = [
-      ${phpHeaders(text === undefined ? headers : headersBesideType)}
-    ];
-    ${parts && ['', ...laravelFields(parts)]}
-    ${files.length > 0 && ['']}
-    ${files.flatMap(
-      (part) => code`
-        ${openFiles([part])}
-        ${orThrow(`$fileHandle${part.number}`, `Unable to open multipart file: ${part.file!.path}`)}
-      `,
-    )}
-
-    try {
-      $response = Http::withHeaders($headers)
-        ->connectTimeout(${seconds})
-        ->timeout(${seconds})
-      ${files.map(
-        ({ name, file, number }) =>
-          `->attach(${q(name)}, $fileHandle${number}, ${q(file!.name)}, ['Content-Type' => ${q(file!.type)}])`,
+    ${parts && spaced(laravelFields(parts))}
+    $response = Http::timeout(${resolveTimeoutMs(request) / 1000})
+      ${sent.length > 0 && ['->withHeaders([', ...sent.map((line) => `  ${line}`), '])']}
+      ${named.map(
+        ({ name, text, type, file }) =>
+          `->attach(${q(name)}, ${file ? openFile(file) : q(text)}, ${file ? q(file.name) : 'null'}, ['Content-Type' => ${q(file?.type ?? type!)}])`,
       )}
-      ${typed.map(({ name, text, type }) => `->attach(${q(name)}, ${q(text)}, null, ['Content-Type' => ${q(type!)}])`)}
-      ${parts && files.length + typed.length === 0 && ['->asMultipart()']}
-      ${text !== undefined && [`->withBody(${text},${q(mediaType)})`]}
+      ${parts && named.length === 0 && ['->asMultipart()']}
+      ${text !== undefined && [`->withBody(${text}, ${q(mediaType)})`]}
+      ${isStream && ['->sink(STDOUT)']}
       ${parts ? sendFields(method, url) : [`->send(${q(method)}, ${q(url)});`]}
 
-      if (!$response->successful()) {
-        throw new RuntimeException(
-          sprintf('HTTP %d: %s', $response->status(), $response->body())
-        );
-      }
-
-      echo $response->body();
-    } finally {
-      ${closeFiles(files)}
-    }
+    ${!isStream && ['echo $response->body();']}
+    $response->throw();
   `
 }
 

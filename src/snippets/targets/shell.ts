@@ -14,7 +14,7 @@ import {
 import type { SnippetRequest } from '../request'
 import type { Pair } from '../serialize-parameter'
 import { valueToText } from '../text'
-import { resolveTimeoutMs } from '../timeout'
+import { printsAsItArrives, resolveTimeoutMs } from '../timeout'
 
 const comments = (...lines: string[]): string[] => lines.map((line) => `# ${line}`)
 
@@ -105,6 +105,7 @@ export function httpie(request: SnippetRequest): string[] {
     'http',
     '--check-status',
     `--timeout=${seconds}`,
+    ...(printsAsItArrives(request) ? ['--stream'] : []),
     ...(fields ? [httpieForm(body)] : []),
     ...noOptions([
       quoteShell(method),

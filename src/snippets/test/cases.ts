@@ -30,7 +30,7 @@ export interface Case {
 }
 
 /** Each of these ends a text, starts a comment or runs something in one of the languages. */
-const hostile = `'"\`$HOME$(id)\${1+1}#{1+1}{{1}}\\(1)\\u0022 %s%n */ *) ?> ??/ """ ''' !x \\`
+const hostile = `'"\`$HOME$(id)\${1+1}#{1+1}{{"1"}}\\(1)\\u0022 %s%n */ *) ?> ??/ """ ''' !x \\`
 /** The name of a field stands in a comment when its file has no path. */
 const endsComments = '*/ ?> (* *) {| \\u000a x'
 const letters = 'Grüße, 世界 👋 it’s\ttabbed\n'
@@ -84,6 +84,21 @@ export const cases: Case[] = [
         'x-is': '=1',
       },
       text: JSON.stringify(json, null, 2),
+    },
+  },
+  {
+    name: 'lines',
+    request: {
+      ...plain,
+      method: 'PUT',
+      path: '/lines',
+      headers: typed('application/json'),
+      body: { mediaType: 'application/json', value: { path: 'C:\\new "x"', list: [1, { a: '\t' }] } },
+    },
+    expected: {
+      method: 'PUT',
+      url: '/lines',
+      text: '{\n  "path": "C:\\\\new \\"x\\"",\n  "list": [\n    1,\n    {\n      "a": "\\t"\n    }\n  ]\n}',
     },
   },
   {

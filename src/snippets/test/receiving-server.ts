@@ -13,11 +13,15 @@ export interface Received {
 /** What the server answers, and what a program prints. */
 export const answer = 'received: grüße'
 
-/** Keeps what each run sends below an address of its own, "/run/<status>-<id>", and answers it with the status. */
+/** Keeps what each run sends below an address of its own, "/run/<status>-<id>", and answers it with the status. Its events have no end. */
 export async function startReceivingServer(folder: string) {
   const received = new Map<string, Received[]>()
   const server = createServer(async (request, response) => {
     const { method = '', url = '', headers } = request
+    if (url === '/events') {
+      response.writeHead(200, { 'Content-Type': 'text/event-stream' }).write(`data: ${answer}\n\n`)
+      return
+    }
     const [, id, rest] = /^\/run\/([^/]+)(.*)$/s.exec(url) ?? []
     if (!id) {
       const type = url.endsWith('.html') ? 'text/html' : 'text/javascript'

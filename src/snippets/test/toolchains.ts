@@ -20,6 +20,8 @@ interface Toolchain {
   refuses?: RegExp
   /** It sends a file under the name of its path. */
   ignoresFileName?: boolean
+  /** It prints an answer only when that ends. */
+  waits?: boolean
 }
 
 const python = (module: string): Toolchain => ({
@@ -74,6 +76,7 @@ export const toolchains: Record<string, Toolchain> = {
     command: 'cc -Wall -Werror example.c -o example $(pkg-config --cflags --libs libcurl) && ./example',
   },
   'clojure/clj-http': {
+    waits: true,
     // Of methods it knows only its own.
     refuses: /^own-method$/,
     file: 'main.clj',
@@ -84,15 +87,22 @@ export const toolchains: Record<string, Toolchain> = {
     file: 'Program.cs',
     probe: 'command -v mcs',
     command: 'mcs -langversion:latest -r:System.Net.Http.dll Program.cs && mono Program.exe',
+    // Programs of .NET 8 need no class around them, and name no namespaces that all use.
     adapt: [
       [/using var /g, 'var '],
-      [/Content!/g, 'Content'],
-      [/(ReadAsStringAsync)\(cancellation.Token\)/, '$1()'],
-      [/async Task<int> Main\(\)/, 'int Main() => Run().Result;\nprivate static async Task<int> Run()'],
+      [
+        /^((?:\/\/.*\n|\n|using .*;\n)*)([\s\S]*)$/,
+        `using System; using System.IO; using System.Net.Http; using System.Threading; using System.Threading.Tasks;
+        $1 class Program {
+          static int Main() { Run().GetAwaiter().GetResult(); return 0; }
+          static async Task Run() { $2 }
+        }`,
+      ],
     ],
   },
   'go/new-request': { file: 'main.go', probe: 'command -v go', command: 'go run main.go' },
   'java/asynchttp': {
+    waits: true,
     ...java('async-http-client'),
     command: `java -cp '/usr/share/java/*' Example.java`,
     adapt: [[/(\.set\w+Timeout)\((.*)\)$/gm, '$1((int) $2.toMillis())']],
@@ -111,14 +121,12 @@ export const toolchains: Record<string, Toolchain> = {
     adapt: [
       [/^import .*\.Companion\..*\n/gm, ''],
       [/response\.(body|code|message)\b/g, 'response.$1()'],
-      [/client\.(dispatcher|connectionPool|cache)\b/g, 'client.$1()'],
-      [/\.executorService\b/g, '.executorService()'],
       [
         /$/,
         `
 fun String.toMediaType() = okhttp3.MediaType.get(this)
-fun String.toRequestBody(type: okhttp3.MediaType?) = RequestBody.create(type, this)
-fun java.io.File.asRequestBody(type: okhttp3.MediaType?) = RequestBody.create(type, this)
+fun String.toRequestBody(type: okhttp3.MediaType?) = okhttp3.RequestBody.create(type, this)
+fun java.io.File.asRequestBody(type: okhttp3.MediaType?) = okhttp3.RequestBody.create(type, this)
 `,
       ],
     ],
@@ -129,6 +137,7 @@ fun java.io.File.asRequestBody(type: okhttp3.MediaType?) = RequestBody.create(ty
   'node/undici': { ...node('undici'), command: 'node request.mjs', beside: {} },
   // Debian's Foundation has no sessions: one stands in for them.
   'objc/nsurlsession': {
+    waits: true,
     file: 'main.m',
     probe: 'command -v clang && command -v gnustep-config && test -e /usr/include/Block.h',
     command: `clang ${objcFlags} main.m -o request ${objcLibraries} 2>&1 | grep error; ./request`,
@@ -138,6 +147,7 @@ fun java.io.File.asRequestBody(type: okhttp3.MediaType?) = RequestBody.create(ty
     },
   },
   'ocaml/cohttp': {
+    waits: true,
     file: 'main.ml',
     probe: 'ocamlfind query cohttp-lwt-unix uuidm',
     command:
@@ -171,6 +181,7 @@ fun java.io.File.asRequestBody(type: okhttp3.MediaType?) = RequestBody.create(ty
   'python/httpx-sync': python('httpx'),
   'python/requests': python('requests'),
   'r/httr2': {
+    waits: true,
     ignoresFileName: true,
     file: 'main.R',
     probe: `Rscript -e 'library(httr2)'`,

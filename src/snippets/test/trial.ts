@@ -2,7 +2,6 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
 import { generate } from '../generate'
-import type { SnippetRequest } from '../request'
 import { type Case, type Expected, uploaded } from './cases'
 import { differences } from './differences'
 import { pageFiles, startBrowser } from './in-browser'
@@ -18,7 +17,8 @@ export async function startTrial(browserPath?: string) {
   writeFileSync(uploaded.path, uploaded.content)
   const browser = browserPath ? await startBrowser(browserPath, server.origin) : undefined
 
-  async function run(target: string, name: string, program: string): Promise<Ending> {
+  /** @param enough ends the program once it has printed this */
+  async function run(target: string, name: string, program: string, enough?: string): Promise<Ending> {
     const place = `${target.replace('/', '-')}/${name}`
     const toolchain = toolchains[target]
     if (!toolchain) {
@@ -30,7 +30,7 @@ export async function startTrial(browserPath?: string) {
     const filledIn = program.replaceAll('/tmp/file.bin', uploaded.path)
     const adapted = adapt.reduce((text, [pattern, words]) => text.replace(pattern, words), filledIn)
     writeFiles(join(folder, place), { ...beside, [file]: adapted })
-    return runCommand(command, join(folder, place), { UPLOAD: uploaded.path })
+    return runCommand(command, join(folder, place), { UPLOAD: uploaded.path }, enough)
   }
 
   return {
@@ -64,13 +64,13 @@ export async function startTrial(browserPath?: string) {
       }
       return problems.length > 0 && errors ? [...problems, errors.slice(-2000)] : problems
     },
-    /** What the target's program has printed after some seconds. */
-    async listen(target: string, request: SnippetRequest, seconds: number): Promise<string> {
+    /** Whether the target's program prints what arrives of an answer without an end. */
+    async listens(target: string): Promise<boolean> {
       const [language, client] = target.split('/') as [string, string]
-      const { file, command, beside } = toolchains[target]!
-      const place = `${language}-${client}/listen`
-      writeFiles(join(folder, place), { ...beside, [file]: generate({ language, client, request }) })
-      return (await runCommand(`timeout ${seconds} ${command}`, join(folder, place))).output
+      const place = { method: 'GET', baseUrl: server.origin, path: '/events' }
+      const request = { ...place, parameters: [], headers: [], security: [], timeoutMs: 0 }
+      const { output } = await run(target, 'events', generate({ language, client, request }), answer)
+      return output.includes(answer)
     },
     async close() {
       await browser?.close()

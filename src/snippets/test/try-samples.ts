@@ -1,6 +1,7 @@
 import { listTargets } from '../generate'
 import { cases } from './cases'
 import { runCommand } from './run-command'
+import { toolchains } from './toolchains'
 import { startTrial } from './trial'
 
 const libraries = 'axios@^1.7 ofetch@^1.4 undici@^6 jquery@^3.7.1'
@@ -28,6 +29,8 @@ export async function trySamples(only: string, browserPath: string | undefined):
           const found = await trial.try(target, each).catch((error) => [String(error)])
           if (found.length > 0) problems.push(`  ${each.name}: ${found.join('\n    ')}`)
         }
+        if (!toolchains[target]?.waits && !(await trial.listens(target)))
+          problems.push('  it prints nothing of an answer without an end')
         isSound &&= problems.length === 0
         console.log([`${problems.length > 0 ? '✗' : '✓'} ${target}`, ...problems].join('\n'))
       }
