@@ -9,6 +9,7 @@ import { dereference } from './references/resolve-reference'
 import { stripDebugRequest } from './strip-debug-request'
 import { sameValue } from './text/same-value'
 import { assertTree } from './tree-limits'
+import { withAddedInPlace } from './usual-order'
 import { withVersionForMethod } from './version-for-method'
 
 export interface EndpointLocation {
@@ -47,7 +48,8 @@ export function moveOperation(
   }
   const versioned = withVersionForMethod(document, to.method)
 
-  const own = stripDebugRequest(plainCopy(operation))
+  const old = getOperation(source, from.method)
+  const own = withAddedInPlace(stripDebugRequest(plainCopy(operation)), old)
   const left = isMoved ? withoutOperation(source, from.method) : source
   const host = isNewPath ? (isRecord(target) ? target : pathMembers(source)) : left
   // A new path has all that the old one says itself.

@@ -1,5 +1,6 @@
 import { isRecord, type JsonObject } from '../base/record'
 import { type Operation, ownMember, type PathItem, setMember } from './document'
+import { withAddedInPlace } from './usual-order'
 
 /** The methods with a key of their own in a path item, in the order in which operations are listed. */
 export const pathItemMethods = [
@@ -97,6 +98,6 @@ export function withOperation(
 ): PathItem {
   const copy = { ...pathItem }
   if (isRecord(copy.additionalOperations)) copy.additionalOperations = { ...copy.additionalOperations }
-  setOperation(copy, method, operation)
+  setOperation(copy, method, withAddedInPlace(operation, getOperation(pathItem, method)))
   return copy
 }

@@ -26,6 +26,22 @@ test('only the lines of the operation change, again and again', () => {
   expect(replaceOperationInText(twice, '/pets', 'copy', { summary: 'x' })).toBe(twice.replace('copies', 'x'))
 })
 
+test('what an edit adds stands where people look for it', () => {
+  const put = (members: string) => `paths:\n  /a:\n    put:\n${members.replace(/^/gm, '      ')}\n`
+  const old = 'x-first: 1\ndescription: all\nresponses: {}'
+  const edited = {
+    'x-first': 1,
+    description: 'all',
+    responses: {},
+    'x-new': 2,
+    summary: 'Put',
+    parameters: [],
+  }
+  expect(replaceOperationInText(put(old), '/a', 'put', edited)).toBe(
+    put('x-first: 1\nsummary: Put\ndescription: all\nparameters: []\nresponses: {}\nx-new: 2'),
+  )
+})
+
 test('the text is parsed once, and not again after an edit', () => {
   const operation = { summary: 'new', responses: {} }
   const document = parseSpecCached(text)

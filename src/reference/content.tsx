@@ -6,6 +6,7 @@ import { Button } from '../ui-kit/button'
 import { headingAt } from '../ui-kit/markdown/fragment-links'
 import { Markdown } from '../ui-kit/markdown/markdown'
 import { useText } from './localization'
+import { introductionOf } from './model/document-terms'
 import type { NavigationGroup } from './model/navigation-groups'
 import type { ReferenceOperation } from './model/operations'
 import { ownServerUrl } from './model/server-url'
@@ -105,7 +106,7 @@ export function Content({
   }
 
   const title = textOf(document.info?.title)
-  const description = textOf(document.info?.description)
+  const introduction = introductionOf(document.info)
   const content = (
     <section
       ref={setRegion}
@@ -125,7 +126,7 @@ export function Content({
           )}
         </p>
         <h1 dir="auto">{title || text('API Documentation')}</h1>
-        {description && <Markdown className="kre-oas-markdown" text={description} />}
+        {introduction && <Markdown className="kre-oas-markdown" text={introduction} />}
         <Terms info={document.info} />
         <MoreAbout docs={document.externalDocs} />
         {guides.map(({ id, label, description = '', externalDocs }) => (

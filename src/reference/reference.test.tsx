@@ -97,13 +97,17 @@ test('of thousands of parameters, a page draws as many as somebody reads', async
 
 test('guides are read, searched and linked', async () => {
   const document = shop()
-  document.tags.push({ name: 'Billing', description: 'How to **cancel**.\n\n## Refunds\n\nIn a week.' })
-  document.paths['/pets'].post.description = 'About [refunds](#refunds)'
+  const description = 'How to **cancel**.\n\n## Refunds\n\nIn a week.'
+  const guide = { name: 'bills', 'x-displayName': 'Billing', description }
+  document.tags.push(guide)
+  document.paths['/pets'].post.description = 'About [refunds](#refunds), see [bills](#tag/bills)'
   const reached = vi.fn()
   Element.prototype.scrollIntoView = reached
   render(<Specleaf input={document} autoUpgrade={false} />)
   fireEvent.click(await screen.findByRole('link', { name: 'refunds' }))
   expect(reached.mock.contexts.at(-1)).toMatchObject({ textContent: 'Refunds' })
+  fireEvent.click(screen.getByRole('link', { name: 'bills' }))
+  expect(reached.mock.contexts.at(-1)).toMatchObject({ textContent: 'Billing' })
 
   const { tree } = atOnce(viewerNavigation(await loadApiReference(document, { autoUpgrade: false })))
   expect(filterTree(tree, { query: 'how cancel' }).map(({ name }) => name)).toEqual(['Billing'])

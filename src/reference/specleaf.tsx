@@ -11,6 +11,7 @@ import {
 } from 'react'
 import { classNames } from '../ui-kit/class-names'
 import { FragmentLinks } from '../ui-kit/markdown/fragment-links'
+import { asFragment } from '../ui-kit/markdown/fragments'
 import type { TreeViewHandle } from '../ui-kit/tree/tree-view'
 import { useSteadyCallbacks } from '../ui-kit/use-steady-callbacks'
 import { CodePreferencesProvider } from './code/code-preferences'
@@ -18,6 +19,7 @@ import { Content, type ContentHandle, columnsWidth } from './content'
 import { ViewerDrawer } from './drawer'
 import { type HeaderConfig, ViewerHeader } from './header'
 import { useText } from './localization'
+import { linkedGroup } from './model/navigation-groups'
 import { findReferenceOperation, linkedOperation, type ReferenceOperation } from './model/operations'
 import { serverUrls } from './model/server-url'
 import type { OperationActions } from './operation/operation-section'
@@ -116,12 +118,14 @@ function Viewer(props: SpecleafProps) {
   const { follow } = useSteadyCallbacks({ follow: select })
   const findFragment = useCallback(
     (fragment: string) => {
+      const guide = linkedGroup(guides, fragment)
+      if (guide) return () => content.current?.scrollToText(asFragment(guide.label))
       const place = headingPlace(fragment)
       const operation = linkedOperation(operations, fragment) ?? place?.operation
       if (operation) return () => follow(operation)
       return place && (() => content.current?.scrollToText(fragment))
     },
-    [operations, headingPlace, follow],
+    [operations, guides, headingPlace, follow],
   )
   // The tree marks what is selected, however it came to be; in a drawer the tree comes later.
   useEffect(() => {

@@ -196,6 +196,15 @@ test('kinds are told apart by names that schemas have, and others that lead nowh
   })
 })
 
+test.each([
+  ['a word', { schema: { type: 'string' }, example: 'Luna' }, '"Luna"'],
+  ['digits', { schema: { type: 'string' }, example: '5' }, '"5"'],
+  ['JSON that the document shows as a text', { example: '{"a": [1]}' }, '{"a": [1]}'],
+])('a body of %s is sent as JSON', (_, media, sent) => {
+  const { body } = normalize(petsWith({ requestBody: { content: { 'application/json': media } } }))
+  expect(body?.value).toBe(sent)
+})
+
 test('whoever listens to a stream does so without a limit', () => {
   const responses = { 200: { content: { 'text/event-stream': {} } } }
   expect(normalize(petsWith({ responses })).timeoutMs).toBe(0)

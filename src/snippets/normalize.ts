@@ -1,5 +1,6 @@
 import { isJsonType } from '../base/media-type'
 import { isRecord, type JsonObject, recordOf, textOf } from '../base/record'
+import { tryJson } from '../base/try-json'
 import type { OpenApiDocument, Operation } from '../openapi/document'
 import { ownMember } from '../openapi/document'
 import { documentedResponse, isStreamedMedia } from '../openapi/documented-response'
@@ -109,7 +110,7 @@ function bodyOf(operation: JsonObject, read: ReadReference, maker: ExampleMaker)
   const [mediaType] = bodyTypes(content)
   if (!mediaType?.trim()) return undefined
   const media = recordOf(read(ownMember(content, mediaType)))
-  const value = withoutPaths(maker.bodyOf(media, mediaType, 'request'))
+  const value = asJsonText(withoutPaths(maker.bodyOf(media, mediaType, 'request')), mediaType)
   const encoding = formEncoding(media, read, maker)
   // No server knows a body of "image/*".
   const sent = mediaType.includes('*') && isSampleFile(value) ? value.contentType : mediaType
@@ -141,6 +142,12 @@ export function formEncoding(
   })
   return encoding.length > 0 ? Object.fromEntries(encoding) : undefined
 }
+
+/** A text alone is no JSON without its quotes; a document may also show the JSON itself as a text. */
+const asJsonText = (value: unknown, mediaType: string): unknown =>
+  typeof value === 'string' && isJsonType(mediaType) && typeof tryJson(value) !== 'object'
+    ? JSON.stringify(value)
+    : value
 
 /** A document that names a file of its reader would have the program send it. */
 function withoutPaths(value: unknown): unknown {

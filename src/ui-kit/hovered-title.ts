@@ -1,11 +1,12 @@
 /** In milliseconds. The browser's own tooltip comes later. */
 const rest = 350
 
-/** What there is to say of a control: its title, and of one without words its name. */
+/** What there is to say of a control: its title, and of a button without words its name. */
 export function tipTextOf(control: HTMLElement): string {
+  if (control.title || !control.ariaLabel || !control.matches('button')) return control.title
   // biome-ignore lint/performance/useDomNodeTextContent: words that are hidden say nothing
   const words = control.innerText ?? control.textContent
-  return control.title || (control.matches('button') && !words.trim() && control.ariaLabel) || ''
+  return words.trim() ? '' : control.ariaLabel
 }
 
 function ownerOf(target: EventTarget | null): HTMLElement | undefined {

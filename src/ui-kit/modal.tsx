@@ -62,6 +62,8 @@ export function Modal({
       onEscapeKeyDown={keepOwnEscape}
       initialFocusEl={focus.initialFocusEl}
       finalFocusEl={focus.finalFocusEl}
+      // The page itself never scrolls, and would be styled anew from top to bottom.
+      preventScroll={false}
       lazyMount
       unmountOnExit
     >

@@ -8,9 +8,17 @@ export interface NativeSelectProps extends Omit<ComponentProps<'select'>, 'size'
   size?: ControlSize
   /** Fills the width of its container. */
   fluid?: boolean
+  /** Somebody is about to choose. Thousands of options can wait for that: each is styled with all around it. */
+  onApproach?: () => void
 }
 
-export function NativeSelect({ size = 'sm', fluid = false, className, ...rest }: NativeSelectProps) {
+export function NativeSelect({
+  size = 'sm',
+  fluid = false,
+  className,
+  onApproach,
+  ...rest
+}: NativeSelectProps) {
   return (
     <span
       className={classNames('kr-native-select', className)}
@@ -18,7 +26,7 @@ export function NativeSelect({ size = 'sm', fluid = false, className, ...rest }:
       data-fluid={fluid || undefined}
       data-disabled={rest.disabled || undefined}
     >
-      <select {...rest} />
+      <select {...rest} onPointerDown={onApproach} onFocus={onApproach} />
       <ChevronDown aria-hidden="true" />
     </span>
   )

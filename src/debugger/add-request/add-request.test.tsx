@@ -110,8 +110,14 @@ test('an operation is replaced only with a consent, which another method takes b
 
 test('bodies have schemas of the document, or lists of them; only some methods send one', async () => {
   const { onConfirm } = openDialog({ schemas: ['Pet'], initialMethod: 'POST' })
-  await userEvent.selectOptions(screen.getByLabelText('Request body'), 'Pet')
-  await userEvent.selectOptions(screen.getByLabelText('Response body'), 'Pet[]')
+  for (const [label, schema] of [
+    ['Request body', 'Pet'],
+    ['Response body', 'Pet[]'],
+  ] as const) {
+    const select = screen.getByLabelText(label)
+    await userEvent.click(select)
+    await userEvent.selectOptions(select, schema)
+  }
   await userEvent.click(button('Save to specification'))
   const responseBody = { schema: 'Pet', isList: true }
   expect(onConfirm.mock.calls[0]![0]).toMatchObject({

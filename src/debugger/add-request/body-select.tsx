@@ -25,17 +25,19 @@ const another = '+'
 export function BodySelect({ label, schemas, otherwise, value, onChange }: BodySelectProps) {
   const { t } = useTranslation()
   const [designing, setDesigning] = useState<{ documentId: string; known: readonly string[] }>()
+  const [isApproached, setApproached] = useState(false)
   const choices = schemas.flatMap((schema) => [
     { schema, isList: false },
     { schema, isList: true },
   ])
+  const shown = isApproached ? choices : value ? [value] : []
   function choose(name: string) {
     const { documentId } = getActiveSpec()
     if (name === another && documentId) setDesigning({ documentId, known: schemas })
     else onChange(choices.find((choice) => nameOfBody(choice) === name))
   }
-  function take(shown: string | undefined) {
-    if (shown !== undefined && !designing!.known.includes(shown)) onChange({ schema: shown, isList: false })
+  function take(name: string | undefined) {
+    if (name !== undefined && !designing!.known.includes(name)) onChange({ schema: name, isList: false })
     setDesigning(undefined)
   }
   return (
@@ -46,9 +48,10 @@ export function BodySelect({ label, schemas, otherwise, value, onChange }: BodyS
           fluid
           value={value ? nameOfBody(value) : ''}
           onChange={({ target }) => choose(target.value)}
+          onApproach={() => setApproached(true)}
         >
           <option value="">{otherwise}</option>
-          {choices.map(nameOfBody).map((name) => name !== otherwise && <option key={name}>{name}</option>)}
+          {shown.map(nameOfBody).map((name) => name !== otherwise && <option key={name}>{name}</option>)}
           <option value={another}>{t('schemaTree.newSchemaElsewhere')}</option>
         </NativeSelect>
       </label>

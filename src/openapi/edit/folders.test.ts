@@ -91,7 +91,7 @@ test.each<[string, (document: OpenApiDocument) => OpenApiDocument, [string, stri
       }),
     [
       ['{name: dogs, parent: pets}\n', '{name: dogs, parent: pets, x-order: 0}\n  - name: admin\n'],
-      ['summary: Health\n', 'summary: Health\n      tags:\n        - pets\n      x-order: 10\n'],
+      ['summary: Health\n', 'tags:\n        - pets\n      summary: Health\n      x-order: 10\n'],
     ],
   ],
   [
@@ -146,7 +146,7 @@ test('a request that is put into a folder changes no other, and forgets its old 
   expect(text).toBe(
     shop
       .replace('parent: pets}\n', 'parent: pets}\n  - name: admin\n')
-      .replace('summary: Health\n', 'summary: Health\n      tags:\n        - admin\n'),
+      .replace('summary: Health\n', 'tags:\n        - admin\n      summary: Health\n'),
   )
 })
 

@@ -7,10 +7,9 @@ import { serversOf } from '../reading/servers'
 import { wholeOf } from '../reading/whole-document'
 import { dereference } from '../references/resolve-reference'
 import { documentServers } from '../upgrade/servers-20-to-30'
+import { usualOrder } from '../usual-order'
 import { detectVersion } from '../version'
 import { fitOperation } from './fit-operation'
-
-const usualOrder = ['tags', 'summary', 'description', 'operationId', 'parameters', 'requestBody', 'responses']
 
 /**
  * A new operation as a person would have written it: its members in the usual order, no empty lists, every variable of

@@ -37,6 +37,8 @@ const byName: [words: RegExp, ...texts: string[]][] = [
   [/\b(?:description|summary|text|body|content|bio|about|details|reason)$/, 'A few words on it.', 'A word'],
   [/\b(?:search|query|keyword|term|q)$/, 'coffee'],
   [/\b(?:mime|media|content) type$/, 'image/png'],
+  // The header: whatever the server has.
+  [/^accept$/, '*/*'],
   [/\bslug$/, 'a-good-start'],
   [/\b(?:path|folder|directory)$/, 'documents/report.pdf', 'documents'],
   [/\b(?:company|organi[sz]ation|vendor|brand|manufacturer)(?: name)?$/, 'Example Inc.', 'Example'],

@@ -1,4 +1,5 @@
 import { isTelling, type KnownSecrets, knownSecrets } from '../../base/known-secrets'
+import { percentDecoded } from '../json-pointer'
 import { publicRows } from './inserted-rows'
 import { namedValues } from './named-values'
 import { isOpen } from './open-value'
@@ -76,12 +77,16 @@ export const isFoundElsewhere = (value: string): boolean =>
   isTelling(value) &&
   !isOpen(value)
 
-/** "name:password", "Bearer token", "Basic …" and the lines of cookies hold secrets that also stand alone. */
+/**
+ * "name:password", "Bearer token", "Basic …" and the lines of cookies hold secrets that also stand alone, and one in an
+ * address stands elsewhere as it is.
+ */
 export function withTheirParts(secret: string): string[] {
   const [, scheme = '', value = secret] = /^(basic|bearer|token) +(\S+)$/i.exec(secret) ?? []
   const cookies = [...secret.matchAll(/(?:^|; ?)[^=;\s]{1,80}=([^;\s]+)/g)].map(([, cookie]) => cookie!)
   const login = /^basic$/i.test(scheme) ? decoded(value) : value
-  return [secret, value, ...cookies, login.slice(login.indexOf(':') + 1)].filter(isFoundElsewhere)
+  const parts = [secret, value, ...cookies, login.slice(login.indexOf(':') + 1)]
+  return parts.flatMap((part) => [part, percentDecoded(part) ?? part]).filter(isFoundElsewhere)
 }
 
 function decoded(base64: string): string {

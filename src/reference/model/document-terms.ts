@@ -11,6 +11,16 @@ export interface DocumentTerm {
   places: Place[]
 }
 
+/** What an API says of itself: in a line, then at length. */
+export function introductionOf(info: unknown): string {
+  const [summary, description] = [recordOf(info).summary, recordOf(info).description].map((text) =>
+    textOf(text).trim(),
+  )
+  return description!.startsWith(summary!)
+    ? description!
+    : [summary, description].filter(Boolean).join('\n\n')
+}
+
 /** Whom to ask about an API, and on what terms it may be used. */
 export function documentTerms(info: unknown): DocumentTerm[] {
   const { contact, license, termsOfService } = recordOf(info)

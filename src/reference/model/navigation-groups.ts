@@ -1,6 +1,7 @@
 import { textOf } from '../../base/record'
 import { type TreeNode, walkTree } from '../../base/tree'
-import { operationFinder, type ReferenceOperation } from './operations'
+import { fragmentKeys } from '../../openapi/json-pointer'
+import { isSameTag, operationFinder, type ReferenceOperation } from './operations'
 
 /** The operations of one folder; an operation with several tags stands in each of their groups. */
 export interface NavigationGroup {
@@ -10,6 +11,13 @@ export interface NavigationGroup {
   externalDocs?: unknown
   /** None in a chapter of a guide, which is only text. */
   operations: ReferenceOperation[]
+}
+
+/** The folder that a link such as "#tag/limits" means; for its readers it may be called something else. */
+export function linkedGroup(groups: readonly NavigationGroup[], link: string): NavigationGroup | undefined {
+  const [section, name = '', ...rest] = fragmentKeys(link.replace(/^#\/?/, '/'))
+  if (section !== 'tag' || rest.length > 0) return undefined
+  return groups.find(({ id }) => isSameTag(id.replace(/^tag:/, ''), name))
 }
 
 /** What has no tag is found there, in the reader's language. */

@@ -4,6 +4,7 @@ import { type TreeMetadata, type TreeNode, walkTree } from '../../base/tree'
 import { ownMember } from '../../openapi/document'
 import { localKeys } from '../../openapi/references/local-reference'
 import { isReference } from '../../openapi/references/resolve-reference'
+import { introductionOf } from './document-terms'
 import { type HeadingPlace, headingFinder } from './headings'
 import type { ApiReference } from './load-api-reference'
 import type { NavigationGroup } from './navigation-groups'
@@ -25,7 +26,7 @@ export const introductionId = 'introduction'
 
 export function* viewerNavigation(reference: ApiReference): Steps<ViewerNavigation> {
   const { document, navigationGroups } = reference
-  const about = textOf(document?.info?.description)
+  const about = introductionOf(document?.info)
   const introduction = { id: introductionId, name: 'Introduction', metadata: { kind: 'text', fields: about } }
   const tree = [introduction, ...viewerTree(reference)]
   yield

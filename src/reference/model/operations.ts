@@ -116,6 +116,13 @@ function resolvedResponses(document: unknown, responses: unknown): Map<string, R
   return resolved
 }
 
+/** In the viewer's English. */
+export const incomingHint = 'The API sends these requests to an address of yours.'
+
+/** Links have dashes in place of blanks. */
+export const isSameTag = (tag: string, linked: string): boolean =>
+  tag.replace(/\s/g, '-') === linked.replace(/\s/g, '-')
+
 /** What a link in a description means, such as "#/paths/~1pets/get", "#operation/listPets" or "#tag/Pets". */
 export function linkedOperation(
   operations: ReferenceOperation[],
@@ -132,10 +139,8 @@ export function linkedOperation(
     }
     case 'operation':
       return operations.find(({ id }) => id === [name, ...rest].join('/'))
-    case 'tag': {
-      const dashed = (tag: string) => tag.replace(/\s/g, '-')
-      return operations.find(({ tags }) => tags.some((tag) => dashed(tag) === dashed(name)))
-    }
+    case 'tag':
+      return operations.find(({ tags }) => tags.some((tag) => isSameTag(tag, name)))
   }
 }
 

@@ -5,7 +5,7 @@ import { usualMedia } from '../../openapi/reading/body-types'
 import { follow, readerOf } from '../../openapi/references/resolve-reference'
 import { displayValue } from './display-value'
 
-interface NamedExample {
+export interface NamedExample {
   name: string
   label: string
   value: unknown

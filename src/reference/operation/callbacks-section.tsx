@@ -1,6 +1,6 @@
 import { Markdown } from '../../ui-kit/markdown/markdown'
 import { useText } from '../localization'
-import type { ReferenceOperation } from '../model/operations'
+import { incomingHint, type ReferenceOperation } from '../model/operations'
 import { ParameterRow } from '../schema/schema-view'
 import { MethodLabel } from './method-label'
 import { RequestBodySection } from './request-body-section'
@@ -13,11 +13,7 @@ export function CallbacksSection({ callbacks }: { callbacks: ReferenceOperation[
   const text = useText()
   return (
     <section>
-      <SectionHeader
-        title={text('Callbacks')}
-        description={text('The API sends these requests to an address of yours.')}
-        count={callbacks.length}
-      />
+      <SectionHeader title={text('Callbacks')} description={text(incomingHint)} count={callbacks.length} />
       {callbacks.map((callback) => (
         <div key={`${callback.method} ${callback.path}`} className="kre-oas-card">
           <div className="kre-oas-card-head">

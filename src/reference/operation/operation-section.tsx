@@ -6,7 +6,7 @@ import { classNames } from '../../ui-kit/class-names'
 import { Markdown } from '../../ui-kit/markdown/markdown'
 import { CodeColumn } from '../code/code-column'
 import { useText } from '../localization'
-import type { ReferenceOperation } from '../model/operations'
+import { incomingHint, type ReferenceOperation } from '../model/operations'
 import { signInChoices } from '../model/sign-in'
 import { displayEndpoint, isCalledOverHttp, viewerProtocolOf } from '../model/viewer-protocol'
 import { MoreAbout } from '../more-about'
@@ -122,6 +122,7 @@ function OperationContent({
             )}
             {code === 'drawer' && <OperationExport operation={operation} serverUrl={serverUrl} />}
           </div>
+          {operation.isIncoming && <p className="kre-oas-muted">{text(incomingHint)}</p>}
           {operation.description && <Markdown className="kre-oas-markdown" text={operation.description} />}
           <MoreAbout docs={operation.raw.externalDocs} />
           <SignIn choices={signInChoices(operation, useViewedDocument())} />

@@ -1,9 +1,13 @@
 import { textOf } from '../../base/record'
 import type { RequestBody } from '../../openapi/document'
 import { bodyTypes } from '../../openapi/reading/body-types'
+import { CodeValue } from '../code/code-value'
 import { useText } from '../localization'
+import { otherRequestBodies } from '../model/other-request-bodies'
+import { useViewedDocument } from '../viewed-document'
 import { BodySchemas, MediaTypes } from './body-schemas'
 import { SectionHeader } from './section-header'
+import { Unfolding } from './unfolding'
 
 export function RequestBodySection({ body }: { body: RequestBody }) {
   const text = useText()
@@ -25,6 +29,11 @@ export function RequestBodySection({ body }: { body: RequestBody }) {
         </div>
         <div className="kre-oas-card-body">
           <BodySchemas content={content}>{text('No schema is defined for this request body.')}</BodySchemas>
+          {otherRequestBodies(useViewedDocument(), body).map(({ name, label, value }) => (
+            <Unfolding key={name} title={label}>
+              <CodeValue value={value} />
+            </Unfolding>
+          ))}
         </div>
       </div>
     </section>

@@ -2,9 +2,7 @@ import { isValidElement } from 'react'
 import { type JsonObject, textOf } from '../../base/record'
 import type { Protocol } from '../../openapi/operation-protocol'
 import { writtenMessage } from '../../request/model/message-group'
-import { CopyCodeButton } from '../code/copy-code-button'
-import { HighlightedCode } from '../code/highlighted-code'
-import { useExactDigits } from '../exact-digits'
+import { CodeValue } from '../code/code-value'
 import { useText } from '../localization'
 import { displayValue } from '../model/display-value'
 import type { ReferenceOperation } from '../model/operations'
@@ -234,16 +232,11 @@ interface DetailProps {
 
 function Detail({ title, value, language = 'json' }: DetailProps) {
   const text = useText()
-  const exact = useExactDigits()
   if (value === undefined || value === null || value === '') return null
-  const code = exact(displayValue(value))
   return (
     <details className="kre-oas-detail" open>
       <summary>{text(title)}</summary>
-      <div className="kre-oas-code">
-        <HighlightedCode code={code} language={language} />
-        <CopyCodeButton code={code} />
-      </div>
+      <CodeValue value={value} language={language} />
     </details>
   )
 }

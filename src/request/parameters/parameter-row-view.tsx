@@ -82,6 +82,21 @@ export const ParameterRowView = memo(function ParameterRowView(props: ParameterR
       <td>
         {!isNew && (
           <span className="kr-parameters-select">
+            {mode === 'request' && (
+              <Switch
+                tabIndex={-1}
+                size="xs"
+                label={t('debug.parameterTable.includeRow', { name })}
+                title={t(
+                  isPath
+                    ? 'debug.parameterTable.pathParametersRequired'
+                    : 'debug.parameterTable.includeInRequest',
+                )}
+                checked={isSent(parameter, entry)}
+                disabled={isPath || readOnly}
+                onChange={(enabled) => actions.changeValue(id, { value, enabled })}
+              />
+            )}
             <button
               type="button"
               className="kr-drag-handle"
@@ -100,21 +115,6 @@ export const ParameterRowView = memo(function ParameterRowView(props: ParameterR
               checked={isChosen}
               onChange={(event) => props.choose(id, event.target.checked)}
             />
-            {mode === 'request' && (
-              <Switch
-                tabIndex={-1}
-                size="xs"
-                label={t('debug.parameterTable.includeRow', { name })}
-                title={t(
-                  isPath
-                    ? 'debug.parameterTable.pathParametersRequired'
-                    : 'debug.parameterTable.includeInRequest',
-                )}
-                checked={isSent(parameter, entry)}
-                disabled={isPath || readOnly}
-                onChange={(enabled) => actions.changeValue(id, { value, enabled })}
-              />
-            )}
           </span>
         )}
       </td>

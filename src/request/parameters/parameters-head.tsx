@@ -25,7 +25,8 @@ export function ParametersHead(props: ParametersHeadProps) {
       </colgroup>
       <thead>
         <tr>
-          <th>
+          {/* Over those of the rows. */}
+          <th style={{ paddingInlineStart: selectionWidth - 22 }}>
             <Checkbox
               ref={(box) => {
                 if (box) box.indeterminate = chosenCount > 0 && chosenCount < count

@@ -56,7 +56,7 @@ export function ParametersTable(props: ParametersTableProps) {
   )
   const { isBusy, failure, makeValues } = useMadeValues({ rows, values, setValues }, document)
 
-  const selectionWidth = mode === 'request' ? 74 : 44
+  const selectionWidth = mode === 'request' ? 82 : 42
   const keys = rowKeys(rows)
   const named = rows.filter((row) => !isBlank(row))
   const [chosen, setChosen] = useState<ReadonlySet<string>>(new Set())
@@ -91,6 +91,7 @@ export function ParametersTable(props: ParametersTableProps) {
         <div
           role="toolbar"
           className="kr-parameters-actions"
+          style={{ marginInlineStart: selectionWidth }}
           aria-label={t('debug.parameterTable.selectedActions')}
         >
           <span>{t('debug.parameterTable.selectedCount', { count: selected.length })}</span>

@@ -46,6 +46,11 @@ test.each([
   ['moves beyond the end', moveKey(abc, 'a', 1000), 'b c a'],
   ['renames', renameKey(abc, 'b', 'x'), 'a x c'],
   ['inserts', insertAfter(abc, 'a', 'x', 0), 'a x b c'],
+  [
+    'says above the properties which are required',
+    setRequiredAt({ type: 'object', properties: {}, x: 0 }, [], 'a', true),
+    'type required properties x',
+  ],
   ['inserts without an anchor', insertAfter(abc, 'gone', 'x', 0), 'a b c x'],
 ])('a key %s', (_, result, expected) => {
   expect(order(result)).toBe(expected)

@@ -1,5 +1,5 @@
 import type { JsonObject } from '../../base/record'
-import type { Contract } from '../program/contract'
+import type { Contract, Reply } from '../program/contract'
 import { isEmpty, type Schemas } from '../types/schemas'
 
 /** What people read above a handler of one of its answers. */
@@ -30,8 +30,14 @@ export function noteDocumented(
       replies.push({ status, ...(description && { description }), ...(schema && { mediaType, schema }) })
     for (const reply of said) {
       if (description) reply.description ??= description
-      const known = reply.schema ?? (reply.typed ? schemas.ofType(reply.typed) : schemas.ofValue(reply.value))
-      if (schema && isEmpty(known)) Object.assign(reply, { mediaType: reply.mediaType ?? mediaType, schema })
+      fill(reply, schemas, schema)
     }
   }
+}
+
+/** What an answer holds, if the code leaves that open. */
+export function fill(reply: Reply, schemas: Schemas, schema: JsonObject | undefined): void {
+  const known = reply.schema ?? (reply.typed ? schemas.ofType(reply.typed) : schemas.ofValue(reply.value))
+  if (schema && isEmpty(known))
+    Object.assign(reply, { mediaType: reply.mediaType ?? 'application/json', schema })
 }

@@ -472,7 +472,7 @@ function expression(node: Syntax | undefined): Expression {
     case 'implicit_object_creation_expression':
       return { is: 'other', parts: argumentsOf(node.first('argument_list')).map(({ value }) => value) }
     case 'anonymous_object_creation_expression':
-      return { is: 'object', entries: anonymous(node) }
+      return { is: 'object', entries: anonymous(node), type: { is: 'object', fields: [] } }
     case 'implicit_array_creation_expression':
     case 'array_creation_expression':
       return { is: 'list', items: itemsIn(node.first('initializer_expression')) }

@@ -38,6 +38,12 @@ export function type(node: Syntax | undefined): Type {
     case 'readonly_type':
     case 'parenthesized_type':
       return type(node.children[0])
+    case 'conditional_type': {
+      // `T extends Promise<infer U> ? U : T` is `T` for most.
+      const other = type(node.get('alternative'))
+      const isNever = other.is === 'named' && other.name === 'never'
+      return isNever ? type(node.get('consequence')) : other
+    }
     case 'tuple_type':
       return { is: 'tuple', of: node.children.map(type) }
     case 'object_type': {

@@ -127,6 +127,13 @@ function statement(node: Syntax, doc?: string, comment?: string): Statement[] {
         const to = expression(inner.get('left'))
         return [{ is: 'set', to, value: { is: 'joined', parts: [to, expression(inner.get('right'))] } }]
       }
+      // `$price ? $car['price'] = $price : $car['price'] = 0;`
+      if (inner?.type === 'conditional_expression' && inner.get('body')) {
+        const does = (part: Syntax | undefined): Statement[] => [{ is: 'do', value: expression(part) }]
+        const when = expression(inner.get('condition'))
+        const ways = [{ when, body: does(inner.get('body')) }, { body: does(inner.get('alternative')) }]
+        return [{ is: 'ways', ways }]
+      }
       return inner?.type === 'throw_expression'
         ? [{ is: 'throw', value: expression(inner.children[0]) }]
         : [{ is: 'do', value: expression(inner) }]
@@ -357,6 +364,20 @@ function elements(node: Syntax): Expression {
   }
 }
 
+/** `(int) $id` is the same as `intval($id)`. */
+function cast(to: string, node: Syntax): Expression {
+  const value = expression(node.get('value'))
+  const name = /^int/.test(to)
+    ? 'intval'
+    : /^(?:float|double)/.test(to)
+      ? 'floatval'
+      : /^bool/.test(to)
+        ? 'boolval'
+        : ''
+  if (name) return { is: 'call', to: { is: 'name', name }, args: [{ value }], line: node.line }
+  return /array|object/.test(to) ? value : { is: 'typed', of: value, type: named(to) }
+}
+
 function expression(node: Syntax | undefined): Expression {
   if (!node) return nothing
   switch (node.type) {
@@ -468,8 +489,7 @@ function expression(node: Syntax | undefined): Expression {
         ? { is: 'not', of: expression(node.get('argument')) }
         : numberOf(node.text)
     case 'cast_expression':
-      if (/array|object/.test(node.get('type')?.text ?? '')) return expression(node.get('value'))
-      return { is: 'typed', of: expression(node.get('value')), type: named(node.get('type')?.text ?? '') }
+      return cast(node.get('type')?.text ?? '', node)
     case 'assignment_expression':
       return { is: 'put', to: expression(node.get('left')), value: expression(node.get('right')) }
     case 'require_expression':

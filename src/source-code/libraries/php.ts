@@ -19,7 +19,7 @@ import {
   textOf,
   unknown,
 } from '../program/values'
-import { each, format, integer, number, string } from '../types/basics'
+import { boolean, each, format, integer, number, string } from '../types/basics'
 import { orNull } from '../types/schemas'
 import { phpTexts } from './php-texts'
 
@@ -105,6 +105,7 @@ export const phpLibrary: Knowledge = {
     realpath: ({ args }) => args[0] ?? unknown,
     ...each('intval', becomes(integer)),
     ...each('floatval', becomes(number)),
+    boolval: becomes(boolean),
     ...each('strval trim', (({ args }) => args[0] ?? unknown) as Native),
     // Objects may say themselves what they are written as.
     json_encode: ({ args: [value = unknown], tracer, module }) => {

@@ -1,6 +1,7 @@
 import { type JsonObject, listOf, recordOf } from '../../base/record'
 import { named as namedType, type TypeCode } from '../code'
 import { becomes } from '../program/builtins'
+import { basicSchema } from '../program/holding'
 import { type Call, type Derived, type Knowledge, methodsOf, type Native } from '../program/natives'
 import { checked, Shape, shapeValue } from '../program/shape'
 import {
@@ -26,6 +27,12 @@ import {
 import { binary, boolean, each, format, integer, number, plain, string } from '../types/basics'
 import { isEmpty, orNull, schemasOf } from '../types/schemas'
 import { methodCalls } from './python-methods'
+
+/** `str` in `list[str]` */
+function basic(value: Value = unknown): Value {
+  const schema = value.is === 'outside' && !value.data ? basicSchema(value.path, 'python') : undefined
+  return schema ? shaped(schema) : value
+}
 
 const numberIn = (value: Value | undefined) => {
   const one = oneOf(value)
@@ -324,17 +331,17 @@ export const pythonLibrary: Knowledge = {
     // Types are values here: `response_model=list[User]`.
     ...each('list[] List[] typing.List[] set[] Sequence[] typing.Sequence[] fastapi_pagination.Page[]', (({
       args,
-    }) => list(args, true)) as Native),
+    }) => list(args.map(basic), true)) as Native),
     ...each(
-      'Optional[] typing.Optional[] Annotated[] typing.Annotated[]',
-      (({ args }) => itemsOf(args[0])[0] ?? args[0]) as Native,
+      'Optional[] typing.Optional[] Annotated[] typing.Annotated[] RootModel[] pydantic.RootModel[]',
+      (({ args }) => basic(itemsOf(args[0])[0] ?? args[0])) as Native,
     ),
     ...each('cast typing.cast', (({ args }) => args[1]) as Native),
     ...each('Union[] typing.Union[]', (({ args }) => eitherOf(itemsOf(args[0]))) as Native),
     ...each('dict[] Dict[] typing.Dict[]', (({ args }) => ({
       is: 'object',
       members: new Map(),
-      each: itemsOf(args[0]).at(-1) ?? unknown,
+      each: basic(itemsOf(args[0]).at(-1)),
     })) as Native),
     len: () => shaped(integer),
     ...each('dict', (({ args, named }: Call) => ({

@@ -11,6 +11,7 @@ import { once } from '../program/once'
 import type { Program } from '../program/program'
 import { Shape, shapeValue } from '../program/shape'
 import {
+  type Input,
   isFalse,
   isTrue,
   itemsOf,
@@ -54,18 +55,29 @@ const answers = (entity: (call: Call) => Value): Record<string, Native> => {
   }
 }
 
+/** `body`, `{ ...body, isNew: true }` */
+const holds = (value: Value, body: Input): boolean =>
+  value.is === 'input'
+    ? value.input === body
+    : value.is === 'object' && (value.like ?? []).some((one) => holds(one, body))
+
 /** `new User(request.body)`: what is kept as it came has the members of whatever is kept there. */
 const taking =
   (isNew: boolean, entity: (call: Call) => Value): Native =>
   (call) => {
     const { body } = call.tracer.contract
     const value = entity(call)
-    const isSent = call.args.some((one) => one.is === 'input' && one.input === body)
+    const isSent = call.args.some((one) => holds(one, body))
     // Whatever else the code says of it is closer.
     if (!isSent || body.isSaid || body.typed) return value
     const schemas = schemasOf(call.tracer)
     const { properties, required } = recordOf(schemas.resolved(schemas.ofValue(value)))
-    const { _id, id, createdAt, updatedAt, ...own } = recordOf(properties)
+    const { _id, id, createdAt, updatedAt, ...all } = recordOf(properties)
+    // What the program says itself, nobody sends.
+    const given = new Set(call.args.flatMap((one) => (one.is === 'object' ? [...one.members.keys()] : [])))
+    const own = Object.fromEntries(
+      Object.entries(all).filter(([name]) => !given.has(name) || body.members.has(name)),
+    )
     const isKnown = [...body.members.keys()].every((name) => Object.hasOwn(own, name))
     if (!isKnown || Object.keys(own).length === 0) return value
     const needed = isNew ? listOf(required).filter((name) => Object.hasOwn(own, String(name))) : []
@@ -185,15 +197,21 @@ const sequelizeKinds: Record<string, JsonObject> = {
 
 function sequelizeSchema(columns: Value | undefined): JsonObject {
   const properties: JsonObject = {}
+  const required: string[] = []
   for (const [name, value] of membersOf(columns)) {
     const said = membersOf(value)
     const type = oneOf(said.get('type') ?? value)
     const kind = type.is === 'outside' ? type.path.replace(/\(\)$/, '').split('.').at(-1)! : ''
     const schema = { ...sequelizeKinds[kind] }
     properties[name] = isTrue(said.get('allowNull')) ? orNull(schema) : schema
+    if (isFalse(said.get('allowNull')) && !said.has('defaultValue')) required.push(name)
   }
   const times = { createdAt: format('date-time'), updatedAt: format('date-time') }
-  return { type: 'object', properties: { ...(!properties.id && { id: integer }), ...properties, ...times } }
+  return {
+    type: 'object',
+    properties: { ...(!properties.id && { id: integer }), ...properties, ...times },
+    ...(required.length > 0 && { required }),
+  }
 }
 
 /** `User.init({ … }, { sequelize })` says the columns of a class. */
@@ -219,6 +237,21 @@ const entityOfTypes = ({ self, tracer }: Call): Value => {
   return typed ? tracer.instance(typed) : data?.is === 'type' ? instanceOf(data) : unknown
 }
 
+/** `Category.findOne({ include: [{ model: Car, as: 'cars' }] })` gives more than its own columns. */
+function withIncluded({ args, tracer }: Call, found: Value): Value {
+  const more = args.flatMap((one) => itemsOf(membersOf(one).get('include')))
+  if (more.length === 0) return found
+  const schemas = schemasOf(tracer)
+  const own = schemas.resolved(schemas.ofValue(found))
+  const names = more.flatMap((one) => plainTextOf(membersOf(one).get('as')) ?? plainTextOf(one) ?? [])
+  const parts = Object.fromEntries(names.map((name) => [name, {}]))
+  return shaped({
+    ...own,
+    properties: { ...recordOf(own.properties), ...parts },
+    ...(names.length < more.length && { 'x-discovery-incomplete': ['properties'] }),
+  })
+}
+
 export const scriptStores: Knowledge = {
   derived: { ...each('sequelize.Model sequelize-typescript.Model', sequelizeModel) },
   calls: {
@@ -237,7 +270,7 @@ export const scriptStores: Knowledge = {
       outside('sequelize.defined', { data: { schema: sequelizeSchema(args[1]) } })) as Native),
     ...methodsOf(
       ['sequelize.defined', 'sequelize.Model', 'sequelize-typescript.Model'],
-      keeping(entityOfType),
+      keeping((call) => withIncluded(call, entityOfType(call))),
     ),
     'sequelize.Model.init': ({ self, args, tracer }) => {
       const one = oneOf(self)
@@ -304,6 +337,20 @@ function prismaModels(text: string): { models: Map<string, PrismaModel>; choices
 }
 
 /** What a program knows of its tables before it runs. */
+/** `class Store extends PrismaClient` is one itself: `this.store.user.findMany()`. */
+const ofOwnClient = (questions: Record<string, Native>): Record<string, Native> =>
+  Object.fromEntries(
+    Object.entries(questions).map(([method, answer]) => [
+      method,
+      (call: Call) => {
+        const table = oneOf(call.self)
+        const isOwn =
+          table.is === 'outside' && table.self !== undefined && oneOf(table.self).is === 'instance'
+        return isOwn ? answer(call) : undefined
+      },
+    ]),
+  )
+
 export function prismaLibrary({ settings }: Program): Knowledge {
   const texts = [...settings].flatMap(([path, text]) => (path.endsWith('.prisma') ? [text] : []))
   const { models, choices } = prismaModels(texts.join('\n'))
@@ -394,12 +441,13 @@ export function prismaLibrary({ settings }: Program): Knowledge {
       '@prisma/client.PrismaClient': () => outside('@prisma/client.PrismaClient'),
       ...Object.assign(
         {},
-        ...names.map(([name, member]) =>
+        ...names.flatMap(([name, member]) => [
           methodsOf(
             clients.map((client) => `${client}.${member}`),
             questions(name),
           ),
-        ),
+          methodsOf([member], ofOwnClient(questions(name))),
+        ]),
       ),
     },
   }

@@ -16,6 +16,9 @@ import {
   type Value,
 } from './values'
 
+/** What types are called that others are made with. */
+const parameter = /^(?:[A-Z]|T[A-Z]\w*)$/
+
 /** An interface that more things than this are handed over as says little of any of them. */
 const mostKinds = 3
 
@@ -114,8 +117,11 @@ export class Instances {
     // `prefix: string` says less than what that is for whoever sets nothing.
     if (one.is === 'shaped' && Object.hasOwn(one.schema, 'default')) return one
     const made = this.of(typed)
-    // `Optional<?>` says less than what is there.
-    if (value && isKnown(value) && !isKnown(made)) return value
+    // `Optional<?>` and `T` say less than what is there.
+    const isT =
+      made.is === 'outside' && parameter.test(made.path) && /java|csharp/.test(typed.module.language)
+    const isAny = !isKnown(made) || isT
+    if (value && isKnown(value) && isAny) return value
     if (made.is === 'instance' && one.is === 'instance' && one.field) return { ...made, field: one.field }
     // What was put into it is still there.
     return made.is === 'outside' && one.is === 'outside' && one.args
@@ -188,6 +194,10 @@ export class Instances {
     if (meaning.is === 'foreign') {
       const inner = heldBy(meaning, typed.module.language)
       if (inner?.as === 'itself') return this.of(inner.of, depth + 1)
+      // `Pick<PrismaService, 'user'>` is that service for whoever calls it.
+      const cut = /^(?:Pick|Omit|Partial)$/.test(meaning.name) ? meaning.of[0] : undefined
+      const whole = cut && this.tracer.meanings.of(cut)
+      if (cut && whole?.is === 'defined' && whole.code.methods.length > 0) return this.of(cut, depth + 1)
       const parts = inner?.as === 'list' ? this.#parts(inner.of) : []
       if (parts.length > 0) return list(parts)
       if (inner?.as === 'list') return list([this.of(inner.of, depth + 1)], true)
@@ -204,7 +214,13 @@ export class Instances {
       return parts.length > 0 ? list(parts) : list([this.of(part(type.of), depth + 1)], true)
     }
     if (type.is === 'map') return { ...object([]), each: this.of(part(type.of), depth + 1) }
-    if (type.is === 'nullable') return this.of(part(type.of), depth + 1)
+    if (type.is === 'nullable') {
+      const inner = this.of(part(type.of), depth + 1)
+      // A text or a number that may be missing is answered as that.
+      const plain = inner.is === 'instance' ? this.tracer.meanings.of(inner.typed) : undefined
+      const isPlain = plain?.is === 'foreign' && basicSchema(plain.name, typed.module.language) !== undefined
+      return isPlain ? { is: 'instance', typed: meaning.typed } : inner
+    }
     if (type.is === 'tuple') return list(type.of.map((one) => this.of(part(one), depth + 1)))
     if (type.is === 'of-value') return this.tracer.evaluate(type.value, typed.module.scope)
     return isVague(type) ? unknown : { is: 'instance', typed: meaning.typed }

@@ -38,6 +38,17 @@ import {
 /** A loop over more things than this repeats itself. */
 const mostRounds = 500
 
+/** What a way that may not be taken has made itself: nothing of that is in doubt until it is left. */
+class OwnWay {
+  readonly names = new Set<string>()
+  readonly made = new Set<Value>()
+  readonly begun = new Set<Located<'object'>>()
+
+  leave(): void {
+    for (const one of this.begun) one.optional = new Set(one.members.keys())
+  }
+}
+
 /** Follows statements: all ways that may be taken, and each loop for the things that are known. */
 export class Statements {
   /** Ways around us that may not be taken. */
@@ -50,15 +61,18 @@ export class Statements {
 
   /** Those since the function began that we are in: its own names know nothing of the others. */
   #ownDoubts = 0
+  /** The way that we are on since they began. */
+  #way = new OwnWay()
 
   /** The whole of a function. */
   enter(body: readonly Statement[], scope: Scope, frame: Frame): boolean {
-    const before = this.#ownDoubts
+    const before = [this.#ownDoubts, this.#way] as const
     this.#ownDoubts = 0
+    this.#way = new OwnWay()
     try {
       return this.execute(body, scope, frame)
     } finally {
-      this.#ownDoubts = before
+      ;[this.#ownDoubts, this.#way] = before
     }
   }
 
@@ -123,6 +137,7 @@ export class Statements {
     let isOpen = false
     let isAny = false
     const taken: Scope[] = []
+    const left: OwnWay[] = []
     try {
       for (const { when, body } of ways) {
         const holds = when ? this.holds(when, scope) : true
@@ -136,7 +151,11 @@ export class Statements {
         const [before, status] = [contract.replies.length, contract.status]
         this.doubts += doubt
         this.#ownDoubts += doubt
+        const around = this.#way
+        if (doubt > 0) this.#way = new OwnWay()
         const ends = this.execute(body, inner, frame)
+        if (doubt > 0 && !ends) left.push(this.#way)
+        this.#way = around
         this.doubts -= doubt
         this.#ownDoubts -= doubt
         if (isAsked && ends) {
@@ -156,6 +175,7 @@ export class Statements {
       }
       return false
     } finally {
+      if (!isAny) for (const one of left) one.leave()
       keepNames(scope, taken, isAny)
     }
   }
@@ -203,6 +223,8 @@ export class Statements {
     switch (one.is) {
       case 'let': {
         const value = this.#ownCopy(one, this.declared(one, scope), scope)
+        if (typeof one.to === 'string') this.#way.names.add(one.to)
+        if (one.value && isFresh(one.value)) this.#way.made.add(value)
         if (value.is === 'function' && typeof one.to === 'string' && !value.code.name) value.name ??= one.to
         // `const [method, path] = routes[name]` is as sure as what it was taken from.
         const isGiven =
@@ -217,9 +239,12 @@ export class Statements {
         })
         return false
       }
-      case 'set':
-        this.assign(one.to, this.tracer.evaluate(one.value, scope), scope)
+      case 'set': {
+        const value = this.tracer.evaluate(one.value, scope)
+        if (isFresh(one.value)) this.#way.made.add(value)
+        this.assign(one.to, value, scope)
         return false
+      }
       case 'do':
         this.tracer.evaluate(one.value, scope)
         return false
@@ -448,17 +473,26 @@ export class Statements {
       if (home) home.scope.names.set(to.name, value)
       else if (owner?.is === 'object') owner.members.set(to.name, value)
       // It may hold what it held before.
-      else scope.set(to.name, this.#ownDoubts > 0 ? eitherOf([value, scope.find(to.name)]) : value)
+      else {
+        const isSure = this.#ownDoubts === 0 || this.#way.names.has(to.name)
+        scope.set(to.name, isSure ? value : eitherOf([value, scope.find(to.name)]))
+        this.#way.names.add(to.name)
+      }
     }
     if (to.is !== 'member' && to.is !== 'item') return
-    const owner = oneOf(this.tracer.evaluate(to.of, scope))
+    const found = this.tracer.evaluate(to.of, scope)
+    const owner = oneOf(found)
     const at = to.is === 'member' ? text(to.name) : this.tracer.evaluate(to.at, scope)
     const name = textOf(at) ?? (owner.is === 'object' ? keyOf(at) : undefined)
     // `$shop = []; $shop['name'] = 'Cars'`: lists and dictionaries of PHP begin alike.
-    const isNew = owner.is === 'list' && owner.items.length === 0 && scope.module.language === 'php'
-    if (isNew && name !== undefined && !/^\d+$/.test(name)) {
+    const isBegun = isFirst(to, scope)
+    const isOwn = this.#ownDoubts === 0 || this.#way.made.has(owner)
+    const isNew = isBegun || (owner.is === 'list' && owner.items.length === 0)
+    if (isNew && scope.module.language === 'php' && name !== undefined && !/^\d+$/.test(name)) {
       const made = object([[name, value]])
-      if (this.#ownDoubts > 0) made.optional = new Set([name])
+      if (isBegun || isOwn) this.#way.made.add(made)
+      else made.optional = new Set([name])
+      if (isBegun) this.#way.begun.add(made)
       this.assign(to.of, made, scope)
       return
     }
@@ -468,12 +502,18 @@ export class Statements {
         owner.keys.set(name, at)
       }
       if (this.doubts > 0) this.members.doubt(owner, name)
-      if (name !== undefined && this.#ownDoubts > 0 && !owner.members.has(name)) {
+      if (name !== undefined && !isOwn && !owner.members.has(name)) {
         owner.optional ??= new Set()
         owner.optional.add(name)
       } else if (name !== undefined) owner.optional?.delete(name)
       if (name === undefined) owner.open = true
-      else owner.members.set(name, this.doubts > 0 ? eitherOf([value, owner.members.get(name)]) : value)
+      else {
+        const isSure = this.doubts === 0 || this.#way.made.has(owner)
+        owner.members.set(name, isSure ? value : eitherOf([value, owner.members.get(name)]))
+        // Whichever of those that the ways before have made it is.
+        for (const one of allOf(found))
+          if (one.is === 'object' && !one.members.has(name)) one.members.set(name, value)
+      }
     } else if (owner.is === 'type' && name) owner.statics.set(name, value)
     else if (owner.is === 'module' && name) owner.modules[0]?.scope.names.set(name, value)
     else if (owner.is === 'list' && to.is === 'item') owner.items.push(value)
@@ -486,6 +526,15 @@ export class Statements {
     }
   }
 }
+
+const isFresh = ({ is }: Expression): boolean => is === 'object' || is === 'list' || is === 'joined'
+
+/** `$answer['status'] = 'ok'`, where nothing has been put into `$answer` before. */
+const isFirst = (to: Expression, scope: Scope): boolean =>
+  to.is === 'item' &&
+  to.of.is === 'name' &&
+  !/^(?:_|this$|GLOBALS$)/.test(to.of.name) &&
+  scope.find(to.of.name) === undefined
 
 /** What a file surely does not give. */
 const isNowhere = (value: Value): boolean =>

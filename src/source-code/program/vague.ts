@@ -3,8 +3,12 @@ import type { Type } from '../code'
 const vague =
   /^(?:any|unknown|object|Object|void|never|Task|ValueTask|ActionResult|interface\{\}|error|mixed|array|dynamic|var|Any|None|null|undefined|IActionResult|IResult|impl [\w:]+|self|static|Self|this)$/
 
+const holdsAll = /^(?:array|mixed|object|any|unknown)$/
+
 /** A type that says nothing of its values. */
 export const isVague = (type: Type): boolean =>
   type.is === 'unknown' ||
   type.is === 'function' ||
+  // `JsonResponse | array`
+  (type.is === 'either' && type.of.some((one) => one.is === 'named' && holdsAll.test(one.name))) ||
   (type.is === 'named' && vague.test(type.name) && type.of.length === 0)

@@ -57,6 +57,8 @@ export class Input {
   isPassedOn = false
   /** All of its members are known, wherever it goes. */
   isWhole = false
+  /** Besides what its schema names, there is whatever the code reads of it. */
+  takesMore = false
   /** A member of another one. */
   isPart = false
   /** Nobody has sent it. */

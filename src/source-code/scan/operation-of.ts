@@ -176,7 +176,8 @@ function responsesOf(contract: Contract, schemas: Schemas, note: Note): ScanResp
   for (const reply of contract.replies)
     byStatus.set(reply.status, [...(byStatus.get(reply.status) ?? []), reply])
   // Refusals alone are no answer.
-  note('response-unknown', ![...byStatus.keys()].some((status) => /^[123d]/.test(status)))
+  // What is gone or was never built answers nothing else.
+  note('response-unknown', ![...byStatus.keys()].some((status) => /^(?:[123d]|410|501)/.test(status)))
   if (byStatus.size === 0) return [{ ...untoldResponse }]
   return [...byStatus]
     .sort(([one], [other]) => (one < other ? -1 : 1))

@@ -94,7 +94,7 @@ export const pythonTypes: TypeRules = {
   },
   holds: {
     ...each(
-      'Annotated Awaitable Coroutine Final ClassVar sqlalchemy.orm.Mapped Mapped typing.Annotated typing_extensions.Annotated',
+      'Annotated Awaitable Coroutine Final ClassVar sqlalchemy.orm.Mapped Mapped typing.Annotated typing_extensions.Annotated RootModel pydantic.RootModel',
       'itself',
     ),
     ...each(

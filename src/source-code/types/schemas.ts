@@ -426,6 +426,11 @@ export class Schemas {
     const held = heldIfThere(value)
     if (held) return this.ofValue(held, depth + 1)
     if (value.path === 'type' && value.types?.[0]) return this.ofType(value.types[0], depth + 1)
+    // `Selectable<Comments>` of a package
+    const [inner] = value.types ?? []
+    const name = value.path.slice(value.path.lastIndexOf('.') + 1)
+    if (inner && typeRules[inner.module.language].holds[name] === 'itself')
+      return this.ofType(inner, depth + 1)
     if (value.path.includes('()')) return {}
     const described = this.tracer.described(value.path)
     if (described) return described
@@ -438,7 +443,10 @@ export class Schemas {
   }
 
   #made(value: Extract<Value, { is: 'object' }>, depth: number): JsonObject {
-    const typed = value.type && this.ofType(value.type, depth + 1)
+    const { type, module } = value.type ?? {}
+    // `new { Name = … }` of C# has a type without a name, whose fields are written like all others.
+    const usual = type?.is === 'object' && module ? typeRules[module.language].usual : undefined
+    const typed = value.type && !usual ? this.ofType(value.type, depth + 1) : undefined
     const said = typed && this.resolved(typed)
     if (typed && said && (isRecord(said.properties) || said.enum || said.oneOf || said.type !== 'object')) {
       // `Response{Data: user}`: what the type leaves open, this value fills.
@@ -457,15 +465,18 @@ export class Schemas {
       return { type: 'object', additionalProperties: this.ofValue(value.each, depth + 1) }
     }
     const like = (value.like ?? []).map((one) => this.resolved(this.ofValue(one, depth + 1)))
+    const { spelling } = this.habits
+    const written = (name: string) =>
+      !usual ? name : spelling === undefined ? usual(name) : respelled(name, spelling)
     const isOpen = value.open || like.some((one) => !isRecord(one.properties))
     const properties = Object.fromEntries(
       [...value.members].flatMap(([name, member]) =>
-        member.is === 'function' ? [] : [[name, this.ofValue(member, depth + 1)]],
+        member.is === 'function' ? [] : [[written(name), this.ofValue(member, depth + 1)]],
       ),
     )
-    const isSure = (name: string) =>
-      !value.optional?.has(name) && heldIfThere(value.members.get(name)!) === undefined
-    const required = Object.keys(properties).filter(isSure)
+    const required = [...value.members].flatMap(([name, member]) =>
+      member.is === 'function' || value.optional?.has(name) || heldIfThere(member) ? [] : written(name),
+    )
     const own = {
       type: 'object',
       ...(Object.keys(properties).length > 0 && { properties }),
@@ -488,7 +499,11 @@ export class Schemas {
       input.schema &&
       /^(?:properties|\$ref|items|anyOf|oneOf|allOf|enum)$/m.test(Object.keys(input.schema).join('\n'))
     ) {
-      return { ...input.schema }
+      const { properties } = input.schema
+      if (!input.takesMore || !isRecord(properties)) return { ...input.schema }
+      const more = [...input.members].filter(([name]) => !Object.hasOwn(properties, name))
+      const read = more.map(([name, one]): [string, JsonObject] => [name, this.ofInput(one, depth + 1)])
+      return { ...input.schema, properties: { ...properties, ...Object.fromEntries(read) } }
     }
     if (input.typed) return limited(this.ofType(input.typed, depth + 1), input.schema)
     if (input.members.size > 0) {

@@ -257,3 +257,27 @@ test('whoever builds a receiver reads what the API sends, and when', async () =>
   expect(call).toContain('POST {$request.body#/callbackUrl}')
   expect(call).toContain('- `201` `look` → `getOrder` · `id = $response.body#/id`')
 })
+
+test('what an author says beside the operations is told: in a line, in chapters, by further examples', async () => {
+  const example = (locker: number) => ({ summary: `To locker ${locker}`, value: { locker } })
+  const content = { 'application/json': { examples: { one: example(1), two: example(2) } } }
+  const { markdown, idOf } = await buildDocsMarkdown(
+    api({
+      info: { title: 'Parcels', version: '1', summary: 'Send parcels.', description: 'All about it.' },
+      tags: [{ name: 'limits', 'x-displayName': 'Limits and retries', description: 'Sixty a minute.' }],
+      paths: { '/parcels': { post: { operationId: 'send', requestBody: { content }, responses } } },
+      webhooks: { lost: { post: { summary: 'Parcel lost', responses } } },
+    }),
+    labels,
+  )
+  expect(markdown).toContain('Send parcels.\n\nAll about it.')
+  expect(markdown).toContain('To locker 2\n\n```json\n{\n  "locker": 2\n}\n```')
+  expect(markdown).toContain(
+    '## Webhooks\n\nThe API sends these requests to an address of yours.\n\n### Parcel lost',
+  )
+  expect([idOf('#tag/limits'), idOf('#operation/send'), idOf('#tag/gone')]).toEqual([
+    'group-1',
+    'operation-send',
+    undefined,
+  ])
+})

@@ -6,11 +6,11 @@ import type { OpenApiDocument, Server } from '../../../openapi/document'
 import { digitsFrom } from '../../../openapi/exact-json'
 import { serverAddress, serversOf } from '../../../openapi/reading/servers'
 import { detectVersion } from '../../../openapi/version'
-import { documentTerms } from '../document-terms'
+import { documentTerms, introductionOf } from '../document-terms'
 import { furtherReadingText } from '../further-reading'
 import { type ApiReference, loadApiReference } from '../load-api-reference'
-import { untagged } from '../navigation-groups'
-import { linkedOperation, type ReferenceOperation } from '../operations'
+import { linkedGroup, untagged } from '../navigation-groups'
+import { incomingHint, linkedOperation, type ReferenceOperation } from '../operations'
 import { allCredentials, type Credential } from '../sign-in'
 import { type Translate, translatorOf, type ViewerMessages } from '../viewer-messages'
 import { credentialLines, credentialTitle, type OperationContext } from './call-details'
@@ -89,6 +89,7 @@ export async function buildDocsMarkdown(
     contents.push(`- ${link(`**${escaped(label)}**`, groupId)}${count}`)
     details.push({ id: groupId, markdown: `## ${escaped(label)}` })
     if (description) details.push({ markdown: withHeadingsBelow(2, asProse(description)) })
+    if (operations[0]?.isIncoming) details.push({ markdown: translate(incomingHint) })
     const further = furtherReadingText(externalDocs)
     if (further) details.push({ markdown: further })
     for (const operation of operations) {
@@ -98,7 +99,7 @@ export async function buildDocsMarkdown(
       taken.add(id)
       ids.set(operation, ids.get(operation) ?? id)
       contents.push(`  - ${link(contentsEntry(operation), id)}`)
-      const markdown = exact(shiftMarkdownHeadings(textOrProblem(operation, context), 2)).trimEnd()
+      const markdown = exact(textOrProblem(operation, context)).trimEnd()
       details.push({ id, markdown })
     }
   }
@@ -119,7 +120,10 @@ export async function buildDocsMarkdown(
     ...details,
   ]
   const markdown = `${sections.map((section) => section.markdown).join('\n\n')}\n`
-  const idOf = (link: string) => ids.get(linkedOperation(operations, link))
+  const idOf = (link: string) => {
+    const group = linkedGroup(navigationGroups, link)
+    return group ? `group-${navigationGroups.indexOf(group) + 1}` : ids.get(linkedOperation(operations, link))
+  }
   return { title, markdown, sections, idOf }
 }
 
@@ -132,12 +136,12 @@ function openingBlocks(
 ): string[] {
   const { info } = document
   const version = textIn(info?.version)
-  const description = textIn(info?.description)
+  const introduction = introductionOf(info)
   const addresses = serversOf(document).flatMap(({ server }) => serverLines(document, server, schemas))
   return [
     `# ${escaped(title)}`,
     ...(version ? [`**${labels.version}:** ${escaped(version)}`] : []),
-    ...(description ? [withHeadingsBelow(1, asProse(description))] : []),
+    ...(introduction ? [withHeadingsBelow(1, asProse(introduction))] : []),
     ...aboutLines(info, translate),
     ...[furtherReadingText(document.externalDocs) ?? []].flat(),
     ...(addresses.length > 0 ? [`## ${labels.baseUrl}`, addresses.join('\n')] : []),
@@ -199,7 +203,7 @@ function signInSections(credentials: Credential[], translate: Translate): DocsSe
 function textOrProblem(operation: ReferenceOperation, context: OperationContext): string {
   const description = operation.description && withHeadingsBelow(1, withClosedCode(operation.description))
   try {
-    return operationText({ ...operation, description }, context)
+    return operationText({ ...operation, description }, context, { below: 2 })
   } catch (error) {
     const { summary, method, path } = operation
     return [
@@ -208,7 +212,7 @@ function textOrProblem(operation: ReferenceOperation, context: OperationContext)
       description,
       `${context.translate('Unable to export this operation.')} ${escaped(errorText(error))}`,
     ]
-      .filter(Boolean)
+      .flatMap((block) => (block ? shiftMarkdownHeadings(block, 2) : []))
       .join('\n\n')
   }
 }

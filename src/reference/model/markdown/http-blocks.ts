@@ -14,7 +14,8 @@ import { generate } from '../../../snippets/generate'
 import { normalize } from '../../../snippets/normalize'
 import { publicRequest } from '../../../snippets/public-request'
 import { withIncomingRequest } from '../incoming-request'
-import type { ReferenceOperation } from '../operations'
+import { incomingHint, type ReferenceOperation } from '../operations'
+import { otherRequestBodies } from '../other-request-bodies'
 import { namedExamples, responseExamples } from '../response-examples'
 import { callDetails, contentLines, type OperationContext } from './call-details'
 import { shiftMarkdownHeadings, withClosedCode } from './foreign-markdown'
@@ -48,6 +49,10 @@ export function httpBlocks(
       programText(document, operation, program),
       program.language === 'shell' ? 'bash' : program.language,
     ),
+    ...otherRequestBodies(document, operation.requestBody).flatMap(({ label, value }) => [
+      singleLine(label),
+      publicJson(value),
+    ]),
     ...(primary
       ? [
           `## ${translate('Response')} (${primary[0]})`,
@@ -70,11 +75,7 @@ function callbackBlocks({ callbacks = [] }: ReferenceOperation, program: Program
   const texts = callbacks.map((callback) =>
     shiftMarkdownHeadings(httpBlocks(callback, program, context).filter(Boolean).join('\n\n'), 2),
   )
-  return [
-    `## ${translate('Callbacks')}`,
-    translate('The API sends these requests to an address of yours.'),
-    ...texts,
-  ]
+  return [`## ${translate('Callbacks')}`, translate(incomingHint), ...texts]
 }
 
 function inWords([code, { description }]: [string, Response]): string {
@@ -105,6 +106,8 @@ function programText(
 const rankOf = (status: string): number =>
   /^2\d\d$/.test(status) ? 0 : status.toUpperCase() === '2XX' ? 1 : 2
 
+const publicJson = (value: unknown): string => fencedJson(publicValue(value, '', unlessWord))
+
 /** Undefined where the document shows none. */
 function exampleBlocks(document: OpenApiDocument, response: Response): string[] | undefined {
   const [type = '', media = {}] = usualMedia(response.content, document) ?? []
@@ -117,15 +120,14 @@ function exampleBlocks(document: OpenApiDocument, response: Response): string[] 
       fenced(publicMarkup(body.trim(), unlessWord), isXmlMedia(type) ? 'xml' : 'text'),
     ])
   }
-  const block = (value: unknown) => fencedJson(publicValue(value, '', unlessWord))
-  if (media.example !== undefined) return [block(media.example)]
+  if (media.example !== undefined) return [publicJson(media.example)]
   const named = namedExamples(document, media)
-  if (named.length === 1 && named[0]!.label === 'default') return [block(named[0]!.value)]
-  if (named.length > 0) return named.flatMap(({ label, value }) => [label, block(value)])
+  if (named.length === 1 && named[0]!.label === 'default') return [publicJson(named[0]!.value)]
+  if (named.length > 0) return named.flatMap(({ label, value }) => [label, publicJson(value)])
   const schema = follow(media.schema, document)
   const examples = ownMember(schema, 'examples')
   const example = ownMember(schema, 'example') ?? (Array.isArray(examples) ? examples[0] : undefined)
-  return example === undefined ? undefined : [block(example)]
+  return example === undefined ? undefined : [publicJson(example)]
 }
 
 function structureBlocks(response: Response, context: OperationContext): string[] {

@@ -57,8 +57,11 @@ const statuses: Record<string, string> = {
   UnprocessableEntity: '422',
   Problem: '500',
   InternalServerError: '500',
-  Redirect: '302',
-  LocalRedirect: '302',
+  ...each('Redirect LocalRedirect RedirectToAction RedirectToRoute RedirectToPage', '302'),
+  ...each(
+    'RedirectPermanent LocalRedirectPermanent RedirectToActionPermanent RedirectToRoutePermanent RedirectToPagePermanent',
+    '301',
+  ),
 }
 
 const problem: JsonObject = {
@@ -119,6 +122,12 @@ export const results: Record<string, Native> = {
       value: { is: 'shaped', schema: { type: 'string' } },
       mediaType: plainTextOf(args[1]) ?? 'text/plain',
     }),
+  ...each('View PartialView ViewComponent Page', (() =>
+    result({
+      status: '200',
+      value: { is: 'shaped', schema: { type: 'string' } },
+      mediaType: 'text/html',
+    })) as Native),
   ...each('File PhysicalFile Stream Bytes', (({ args }) =>
     result({
       status: '200',

@@ -6,6 +6,7 @@ import { isVague } from '../../program/vague'
 import {
   allOf,
   type Input,
+  isKnown,
   type Located,
   type Module,
   oneOf,
@@ -102,7 +103,11 @@ export function readMethod(
   }
   if (!isAnswered) {
     const known = { status, isUsual }
+    // Who says `Result` alone leaves it to the code what stands in that.
+    const filled = said && isRaw(tracer, said) ? wrapped(value) : unknown
     if (isVoid || status === '204') contract.reply(known)
+    else if (isKnown(filled))
+      contract.reply({ ...known, value: filled, mediaType: mediaType ?? 'application/json' })
     else if (said)
       contract.reply({
         ...known,
@@ -157,6 +162,14 @@ const answered = (type: Type): Type =>
       ? answered(type.of[0])
       : { is: 'unknown' }
     : type
+
+/** `Result`, `Result<?>` and `Result<Object>`, where something may stand in one. */
+function isRaw(tracer: Tracing, typed: Typed): boolean {
+  const type = answered(typed.type)
+  const meaning = tracer.meanings.of({ ...typed, type })
+  const isGeneric = meaning.is === 'defined' && meaning.code.parameters.length > 0
+  return isGeneric && type.is === 'named' && type.of.every((one) => isVague(one) || isOpen(one))
+}
 
 const isOpen = (type: Type) =>
   type.is === 'named' && /^(?:Response|ModelAndView|RedirectView|Object|\?)$/.test(type.name)

@@ -44,7 +44,10 @@ export function followMethod(
     else if (isSaid) contract.reply({ status, typed: returns })
     else if (returns && /"void"/.test(JSON.stringify(returns.type))) contract.reply({ status })
     else for (const one of allOf(value)) answerWith(contract, status)(one)
-    if (contract.replies.length === 0 && value.is !== 'unknown') contract.reply({ status })
+    // Things of packages are answers, too: `@prisma/client.User`.
+    const isThing = allOf(value).some((one) => one.is === 'outside' && one.path !== 'void')
+    if (contract.replies.length === 0 && value.is !== 'unknown')
+      contract.reply(isThing ? { status, value } : { status })
   }
   replyToErrors(reading)
 }

@@ -32,6 +32,7 @@ import { describedControllers } from './described-controllers'
 import { pathsBelow } from './described-paths'
 import { feathersCalls } from './feathers'
 import { filePlaces, readFileRoutes } from './file-routes'
+import { multer } from './multer'
 import { readOwnRouters } from './own-routers'
 import { procedureCalls } from './procedures'
 import { readTables } from './route-tables'
@@ -340,6 +341,7 @@ export const express: Framework = {
     })
   },
   calls: {
+    ...multer,
     ...decoratedCalls(style),
     ...contractCalls('express', style, given),
     ...procedureCalls(style),
@@ -413,8 +415,12 @@ export const express: Framework = {
       ...each('path url', (_: Value, { contract }: Call['tracer']) => contract.addressSeen('below')),
       cookies: (_, { contract }) => ({ is: 'input', input: contract.cookie }),
       ...each('file files', (_: Value, { contract }: Call['tracer']) => {
-        const file = contract.bodyAs('multipart/form-data').get('file')
-        file.schema = binary
+        const body = contract.bodyAs('multipart/form-data')
+        const known = [...body.members.values()].find((one) =>
+          /"binary"/.test(JSON.stringify(one.schema ?? '')),
+        )
+        const file = known ?? body.get('file')
+        file.schema ??= binary
         return { is: 'input' as const, input: file }
       }),
     }),

@@ -1,5 +1,5 @@
 import type { FunctionCode, TypeCode } from '../../code'
-import type { Reply } from '../../program/contract'
+import { Contract, type Reply } from '../../program/contract'
 import { type Knowledge, methodsOf, type Native } from '../../program/natives'
 import { maybeThere } from '../../program/shape'
 import { allOf, oneOf, outside, shaped, unknown, type Value } from '../../program/values'
@@ -38,12 +38,15 @@ export function writeAnew(reading: Reading, marks: Marks, type: TypeCode, code: 
       if (!reply.status.startsWith('2') || (reply.mediaType && reply.mediaType !== 'application/json'))
         continue
       const before = answerOf(held(reading, reply))
+      // What it looks for in all requests is nothing that this one is asked for.
+      tracer.contract = new Contract(contract.method)
       const ways = allOf(
         tracer.call(method, [outside(context), outside(next, { data: before })], route.module),
       )
+      tracer.contract = contract
       const answers = ways.filter((way) => way.is === 'outside' && way.path === given)
       const after = isSpared ? before : (answers.find((way) => way !== before) ?? before)
-      if (after === before || after.is !== 'outside') continue
+      if (after === before || after.is !== 'outside' || isNothing(after.data as Value)) continue
       Object.assign(reply, {
         mediaType: 'application/json',
         value: after.data,
@@ -53,6 +56,9 @@ export function writeAnew(reading: Reading, marks: Marks, type: TypeCode, code: 
     }
   }
 }
+
+const isNothing = (value: Value): boolean =>
+  allOf(value).every((one) => one.is === 'constant' && one.value === null)
 
 function held({ tracer }: Reading, reply: Reply): Value {
   if (reply.value) return reply.value

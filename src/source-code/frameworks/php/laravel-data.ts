@@ -184,9 +184,22 @@ const query: Native = ({ self }) => {
   return outside('laravel.Query', { data: one.is === 'outside' ? one.data : one })
 }
 
+/** What finds a model: a number, unless it has other keys, as those of Passport have. */
+export const keyOf = ({ bases }: TypeCode): string =>
+  /HasUuids|HasUlids|Passport/.test(JSON.stringify(bases)) ? 'string' : 'integer'
+
+/** `Car::find($id)` */
+const found: Native = (call) => {
+  const value = entity(call)
+  const id = oneOf(call.args[0])
+  const meaning = value?.is === 'instance' ? call.tracer.meanings.of(value.typed) : undefined
+  if (id.is === 'input' && meaning?.is === 'defined') id.input.becomes({ type: keyOf(meaning.code) })
+  return value
+}
+
 const orFail: Native = (call) => {
   call.tracer.contract.replies.push({ status: '404' })
-  return entity(call)
+  return found(call)
 }
 
 const integer = { type: 'integer' }
@@ -204,7 +217,8 @@ const pageOf = (item: JsonObject): JsonObject => ({
 
 const stores: Record<string, Native> = {
   ...each('all get cursor', ((call) => list([entity(call)], true)) as Native),
-  ...each('find first create updateOrCreate firstOrCreate make forceCreate', entity),
+  find: found,
+  ...each('first create updateOrCreate firstOrCreate make forceCreate', entity),
   ...each('findOrFail firstOrFail sole', orFail),
   ...each('paginate simplePaginate', ((call) => {
     call.tracer.contract.query.get('page').schema = integer

@@ -1,7 +1,9 @@
-import type { JsonObject } from '../../../base/record'
+import { type JsonObject, recordOf } from '../../../base/record'
 import type { TypeCode } from '../../code'
+import { basicSchema } from '../../program/holding'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
 import { checked } from '../../program/shape'
+import { isVague } from '../../program/vague'
 import {
   allOf,
   list,
@@ -12,6 +14,7 @@ import {
   outside,
   plainTextOf,
   shaped,
+  type Typed,
   unknown,
   type Value,
 } from '../../program/values'
@@ -23,7 +26,7 @@ import { methodOf } from '../marks'
 import { replyToErrors } from '../replies'
 import type { Reading } from '../routes'
 import { statusOf } from '../status'
-import { resourceOf } from './laravel-data'
+import { keyOf, resourceOf } from './laravel-data'
 import { noteGuards } from './laravel-guards'
 import { listOfTexts, schemaOfRules } from './laravel-rules'
 
@@ -34,6 +37,11 @@ export function read(reading: Reading, own: readonly string[]): void {
   const handler = oneOf(route.handlers[0])
   if (handler.is !== 'function') return
   const { module } = handler.scope
+  const plainName = (name: string) => name.replace(/_/g, '').toLowerCase()
+  const taken = new Set(handler.code.parameters.map(({ name }) => plainName(name)))
+  const left = [...route.path.matchAll(/\{(\w+)/g)].flatMap(([, name]) =>
+    taken.has(plainName(name!)) ? [] : name!,
+  )
   const args = handler.code.parameters.map((parameter): Value => {
     const typed = parameter.type && { type: parameter.type, module }
     const isInPath = new RegExp(`\\{${parameter.name.replace(/([A-Z])/g, '_?$1')}[:?}]`, 'i').test(
@@ -45,6 +53,14 @@ export function read(reading: Reading, own: readonly string[]): void {
       return outside('laravel.Request')
     }
     if (meaning?.is === 'foreign' && /Request$/.test(meaning.name)) return outside('laravel.Request')
+    // What no variable is called like gets the next one that is left: `destroy($id)` of `/cars/{car_id}`.
+    const next = !isInPath && (!typed || isPlain(tracer, typed)) ? left.shift() : undefined
+    if (next) {
+      const input = contract.path.get(next)
+      const schema = typed && schemasOf(tracer).ofType(typed)
+      if (schema && Object.keys(schema).length > 0) input.schema = schema
+      return { is: 'input', input }
+    }
     if (!isInPath) return typed ? tracer.instance(typed) : unknown
     const variable = variableFor(reading, parameter.name)
     const input = contract.path.get(variable)
@@ -53,11 +69,7 @@ export function read(reading: Reading, own: readonly string[]): void {
       contract.replies.push({ status: '404' })
       const isNamed = new RegExp(`\\{${variable}:(?!id\\b)`).test(route.path)
       input.schema = {
-        type:
-          isNamed ||
-          (meaning.code.bases.length > 0 && /HasUuids|HasUlids/.test(JSON.stringify(meaning.code.bases)))
-            ? 'string'
-            : 'integer',
+        type: isNamed ? 'string' : keyOf(meaning.code),
       }
       return tracer.instance(typed!)
     }
@@ -70,6 +82,11 @@ export function read(reading: Reading, own: readonly string[]): void {
   const answer = answerWith(contract)
   for (const one of allOf(value)) answerLaravel(reading, one, answer)
   replyToErrors(reading)
+}
+
+const isPlain = (tracer: Tracing, typed: Typed): boolean => {
+  const meaning = tracer.meanings.of(typed)
+  return isVague(typed.type) || (meaning.is === 'foreign' && basicSchema(meaning.name, 'php') !== undefined)
 }
 
 const variableFor = ({ route }: Reading, name: string): string => {
@@ -144,7 +161,10 @@ function noteChecked({ contract }: Pick<Reading, 'contract'>, schema: JsonObject
   else {
     const hasFile = JSON.stringify(schema).includes(`"format":"${binary.format}"`)
     contract.bodyTypes.clear()
-    contract.bodyAs(hasFile ? 'multipart/form-data' : 'application/json').schema = schema
+    const body = contract.bodyAs(hasFile ? 'multipart/form-data' : 'application/json')
+    body.schema = schema
+    // What has no rule may come as well.
+    body.takesMore = true
   }
 }
 
@@ -196,8 +216,12 @@ export const requestMembers: Framework['members'] = {
     ['laravel.Request'],
     each('attributes session server route', () => unknown),
   ),
-  // `$request->name`
-  'laravel.Request.*': (_, tracer, name) => inputNamed(tracer, name),
+  // `$request->name`, which may be something that the program has put there
+  'laravel.Request.*': (_, tracer, name) => {
+    const { schema } = tracer.contract.body
+    const isOther = schema?.properties !== undefined && !Object.hasOwn(recordOf(schema.properties), name)
+    return isOther ? unknown : inputNamed(tracer, name)
+  },
 }
 
 /** What handlers call to read a request and to answer it. */
@@ -219,7 +243,7 @@ export const handlerCalls: Record<string, Native> = {
         input: name === undefined ? tracer.contract.query : tracer.contract.query.get(name),
       }
     },
-    string: input,
+    string: typedInput({ type: 'string' }),
     integer: typedInput({ type: 'integer' }),
     float: typedInput({ type: 'number' }),
     boolean: typedInput({ type: 'boolean' }),
@@ -240,6 +264,18 @@ export const handlerCalls: Record<string, Native> = {
     ...each('has filled hasFile', () => shaped({ type: 'boolean' })),
     user: () => unknown,
   }),
+  // Rules may hang on it: `switch ($this->method())`.
+  ...each('any.method any.getMethod', ({ tracer }: Call) => ({
+    is: 'text',
+    text: tracer.contract.method,
+    isSure: true,
+  })),
+  'any.isMethod': ({ tracer, args }) => {
+    const asked = plainTextOf(args[0])?.toUpperCase()
+    return asked === undefined
+      ? unknown
+      : { is: 'constant', value: asked === tracer.contract.method, isSure: true }
+  },
   'Validator.make': (call) => validate({ ...call, args: call.args.slice(1) }),
   request: (call) => (call.args.length > 0 ? input(call) : outside('laravel.Request')),
   response: ({ args }) => (args.length > 0 ? response()({ args } as Call) : outside('laravel.responses')),
@@ -271,6 +307,19 @@ export const handlerCalls: Record<string, Native> = {
       value: typed ? shaped(resourceOf(tracer, schemasOf(tracer).ofType(typed))) : (self ?? unknown),
     })
   }) as Native),
+  ...each('redirect back to_route any.redirect', () => made({ status: '302' })),
+  ...methodsOf(
+    ['Redirect'],
+    each('to route back away action intended guest home', () => made({ status: '302' })),
+  ),
+  // `redirect()->route('home')->with('success', 'Saved')`, `view('cars')->with('cars', $cars)`
+  ...methodsOf(
+    ['laravel.Response'],
+    each(
+      'with withInput withErrors withCookie withFragment to route back away action intended guest home refresh secure signedRoute',
+      ({ self }: Call) => self,
+    ),
+  ),
   // A page for people.
   view: () => made({ value: shaped({ type: 'string' }), mediaType: 'text/html' }),
 }

@@ -99,7 +99,7 @@ export const laravel: Framework = {
     ...routeCalls,
     ...handlerCalls,
     ...each('app resolve app().get app().make app.get app.make App.make', held),
-    ...each('route url asset action trans __ str Str.slug Str.random Str.limit', () =>
+    ...each('route url asset action trans trans_choice __ e str Str.slug Str.random Str.limit', () =>
       shaped({ type: 'string' }),
     ),
     'any.createToken': () => outside('laravel.Token'),

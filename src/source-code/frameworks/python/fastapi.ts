@@ -32,6 +32,7 @@ import { binary, each } from '../../types/basics'
 import { hasDefault, pythonLimits } from '../../types/python'
 import type { Schemas } from '../../types/schemas'
 import { schemasOf } from '../../types/schemas'
+import { fill } from '../documented-answers'
 import type { Framework } from '../framework'
 import { braces } from '../path-styles'
 import { replyToErrors } from '../replies'
@@ -173,13 +174,16 @@ export function read(reading: Reading, named: Named): void {
     }
   }
   for (const [code, about] of membersOf(named.get('responses'))) {
-    if (contract.replies.some((one) => one.status === code)) continue
     const of = membersOf(about).get('model')
+    const schema = of && schemasOf(reading.tracer).ofValue(of)
+    const own = contract.replies.filter((one) => one.status === code)
+    for (const one of own) fill(one, schemasOf(reading.tracer), schema)
+    if (own.length > 0) continue
     const description = plainTextOf(membersOf(about).get('description'))
     contract.replies.push({
       status: code,
       ...(description && { description }),
-      ...(of && { mediaType: 'application/json', schema: schemasOf(reading.tracer).ofValue(of) }),
+      ...(schema && { mediaType: 'application/json', schema }),
     })
   }
   replyToErrors(reading)
