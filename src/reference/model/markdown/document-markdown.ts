@@ -99,7 +99,7 @@ export async function buildDocsMarkdown(
       taken.add(id)
       ids.set(operation, ids.get(operation) ?? id)
       contents.push(`  - ${link(contentsEntry(operation), id)}`)
-      const markdown = exact(shiftMarkdownHeadings(textOrProblem(operation, context), 2)).trimEnd()
+      const markdown = exact(textOrProblem(operation, context)).trimEnd()
       details.push({ id, markdown })
     }
   }
@@ -203,7 +203,7 @@ function signInSections(credentials: Credential[], translate: Translate): DocsSe
 function textOrProblem(operation: ReferenceOperation, context: OperationContext): string {
   const description = operation.description && withHeadingsBelow(1, withClosedCode(operation.description))
   try {
-    return operationText({ ...operation, description }, context)
+    return operationText({ ...operation, description }, context, { below: 2 })
   } catch (error) {
     const { summary, method, path } = operation
     return [
@@ -212,7 +212,7 @@ function textOrProblem(operation: ReferenceOperation, context: OperationContext)
       description,
       `${context.translate('Unable to export this operation.')} ${escaped(errorText(error))}`,
     ]
-      .filter(Boolean)
+      .flatMap((block) => (block ? shiftMarkdownHeadings(block, 2) : []))
       .join('\n\n')
   }
 }

@@ -188,6 +188,7 @@ export function createSchemaWriter(
   /** What each value stands for, a line for each, where the document says so. */
   function meanings(schema: JsonObject, name: string): string[] {
     const values = valueMeanings(innerSchema(schema, document) ?? schema, document)
+    if (values.length === 0) return []
     const open = listOf(recordOf(publicPart({ enum: values.map(({ value }) => value) }, name)).enum)
     return values.flatMap(({ title, description = '' }, at) =>
       withProse(`- ${valueText(open[at])}${title ? ` ${asText(title)}` : ''}`, description),
@@ -202,7 +203,8 @@ export function createSchemaWriter(
   function rules(schema: JsonObject, name: string, isExplained: boolean): string[] {
     const inner = innerSchema(schema, document) ?? schema
     const named = isExplained && valueMeanings(inner, document).length > 0 ? [] : valuesOf(inner)
-    const open = recordOf(publicPart({ enum: named, default: schema.default }, name))
+    const hasValues = named.length > 0 || schema.default !== undefined
+    const open = hasValues ? recordOf(publicPart({ enum: named, default: schema.default }, name)) : {}
     const values = listOf(open.enum)
     const { pattern, readOnly, writeOnly, deprecated } = schema
     return [
