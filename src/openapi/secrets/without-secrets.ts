@@ -48,8 +48,8 @@ function withoutTold(text: string, standIn: StandIn): string {
 function withoutNamed(text: string, standIn: StandIn): string {
   let open = ''
   let from = 0
-  for (const { at, text: value } of namedValues(text)) {
-    open += text.slice(from, at) + standIn(value)
+  for (const { name, at, text: value } of namedValues(text)) {
+    open += text.slice(from, at) + standIn(value, name)
     from = at + value.length
   }
   return open + text.slice(from)
