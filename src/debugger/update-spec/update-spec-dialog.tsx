@@ -15,6 +15,7 @@ import { replaceOperation } from '../../openapi/replace-operation'
 import { stripDebugRequest } from '../../openapi/strip-debug-request'
 import { sameValue } from '../../openapi/text/same-value'
 import { Form } from '../../platform/form'
+import { HandInButton } from '../../platform/hand-in-button'
 import { WordKeeperContext } from '../../reference/definition/open-text'
 import { SpecDefinitionPreview } from '../../reference/definition/spec-definition-preview'
 import { isFormType } from '../../request/model/form-rows'
@@ -170,9 +171,9 @@ function Dialog({ isEdited = false, session, source, secrets, onSave, onClose }:
           <Button disabled={isSaving} onClick={onClose}>
             {t('common.cancel')}
           </Button>
-          <Button type="submit" form={form} variant="primary" disabled={!canSave}>
+          <HandInButton type="submit" form={form} variant="primary" disabled={!canSave}>
             {isSaving ? t('addToSpec.saving') : isEdited ? t('common.save') : title}
-          </Button>
+          </HandInButton>
         </>
       }
     >
