@@ -455,11 +455,15 @@ export class Schemas {
         const member = [...value.members].find(
           ([key]) => key.toLowerCase() === name.toLowerCase().replaceAll('_', ''),
         )
+        // What a struct of Go was made without is null, or isn't written at all.
+        if (!member && module?.language === 'go' && !value.open)
+          return [[name, listOf(said.required).includes(name) ? { type: 'null' } : undefined] as const]
         const schema = member && this.ofValue(member[1], depth + 1)
         return schema && !isEmpty(schema) ? [[name, schema] as const] : []
       })
       if (filled.length === 0) return typed
-      return { ...said, properties: { ...recordOf(said.properties), ...Object.fromEntries(filled) } }
+      const properties = Object.entries({ ...recordOf(said.properties), ...Object.fromEntries(filled) })
+      return { ...said, properties: Object.fromEntries(properties.filter(([, one]) => one !== undefined)) }
     }
     if (value.members.size === 0 && value.each) {
       return { type: 'object', additionalProperties: this.ofValue(value.each, depth + 1) }
