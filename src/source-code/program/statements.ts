@@ -587,8 +587,8 @@ const asksForError = (test: Expression): boolean => errorsIn(test).length > 0
 /** The errors that are surely there where a test holds: `err != nil && !isRetry`. */
 function errorsIn(test: Expression): string[] {
   if (test.is === 'choice' && test.holds === 'all') return test.of.flatMap(errorsIn)
-  const isAsked = test.is === 'same' && test.not === true && test.left.is === 'name'
-  return isAsked && /^err|err(?:or)?$/i.test(test.left.name) ? [test.left.name] : []
+  if (test.is !== 'same' || !test.not || test.left.is !== 'name') return []
+  return /^err|err(?:or)?$/i.test(test.left.name) ? [test.left.name] : []
 }
 
 /** What a test finds empty: `order.Name == "" || len(order.Items) == 0`. */
