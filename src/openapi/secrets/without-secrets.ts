@@ -29,7 +29,7 @@ export function withoutSecrets(
  * place of twenty.
  */
 const mayTell =
-  /[@?&<$]|pass|pwd?|pin|word|secret|token|key|auth|oauth|cookie|jwt|credential|salt|sess|sid|pat|senha|mot|basic|bearer|eyJ|BEGIN|_\w{8}|(?:sk|gl\w{2,3}|GOCSPX|PMAK|xapp|xox\w)-|hvs|A[KS]IA|AIza|ya29|SG\.|\d{6}:|hook|invite|reset|verify|identified|insert|login|PDO|mysql|sqlcmd|hmac|redis|-[ua] /i
+  /[@?&<$]|pass|pwd?|pin|word|secret|token|key|auth|oauth|cookie|jwt|credential|salt|sess|sid|pat|senha|mot|basic|bearer|eyJ|BEGIN|_\w{8}|(?:sk|gl\w{2,3}|GOCSPX|PMAK|xapp|xox\w)-|hvs|A[KS]IA|AIza|ya29|SG\.|\d{6}:|hook|invite|reset|verify|identified|insert|login|onnect|btoa|PDO|mysql|sqlcmd|hmac|redis|-[ua] /i
 
 /** Without what names, places and forms give away. */
 function withoutTold(text: string, standIn: StandIn): string {
