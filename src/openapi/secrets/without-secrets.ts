@@ -68,12 +68,14 @@ export function secretsIn(text: string): string[] {
   return [...found]
 }
 
+/** "pineapple-trolley-moon": programs put words together so that people can type them. */
+const passphrase = /^[a-z]{3,}(?:-[a-z\d]{3,}){2,}$/i
+
 /** A word, "abc123" or "order-42" under the name of a secret may stand for many things elsewhere. */
 export const isFoundElsewhere = (value: string): boolean =>
   value.length >= 8 &&
-  /\d/.test(value) &&
-  /[a-z]/i.test(value) &&
-  !/^[a-z]+[-_ ]\d+$/i.test(value) &&
+  (passphrase.test(value) ||
+    (/\d/.test(value) && /[a-z]/i.test(value) && !/^[a-z]+[-_ ]\d+$/i.test(value))) &&
   isTelling(value) &&
   !isOpen(value)
 
