@@ -328,6 +328,28 @@ test('the variables of the chosen environment apply wherever a request goes', as
   expect(await sent()).toMatchObject({ variables: { where: '2' } })
 })
 
+test.each<[string, (registry: Awaited<ReturnType<typeof page>>) => unknown, path: string]>([
+  ['closed', ({ closeDebugSession }) => closeDebugSession('d::/typed::post'), '/typed'],
+  [
+    'moved',
+    ({ moveDebugSession }) =>
+      moveDebugSession('d', { path: '/typed', method: 'post' }, { path: '/moved', method: 'post' }),
+    '/moved',
+  ],
+  ['left by its page', () => window.dispatchEvent(new Event('pagehide')), '/typed'],
+])(
+  'what was typed a moment before its request is %s is there when that is opened again',
+  async (_, end, path) => {
+    const first = await page(true)
+    first.open({}, '/typed').state().setBody('typed at last')
+    end(first)
+    const again = (await page(true)).open({}, path)
+    expect([again.state().body, again.tracker.dirty]).toEqual(['typed at last', true])
+    again.returnToDocument()
+    expect([again.state().body, again.isOwn()]).toEqual(['', false])
+  },
+)
+
 test('the host gets one request with everything it needs, and its answer is shown as it came', async () => {
   const { open, variables } = await page()
   const token = { id: 't', name: 'token', value: 'old', scope: 'environment', enabled: true } as const
@@ -483,6 +505,31 @@ test('a request that takes too long ends at the host too, and what it still answ
   answer({ success: true, result: { response } })
   await soon()
   expect(pick(state(), 'state', 'running', 'result')).toEqual(['Stopped', false, null])
+})
+
+test('an answer that comes late says nothing of the request that was sent since', async () => {
+  const { open } = await page()
+  const answers: ((answer: unknown) => void)[] = []
+  host.answers.request = () => new Promise((resolve) => answers.push(resolve))
+  const { start, stop, state } = open({}, '/twice')
+  const runs = [start()]
+  await soon()
+  stop()
+  runs.push(start())
+  await soon()
+  const first = { ...response, status: 200, body: 'first' }
+  answers[0]!({ success: false, error: 'late', result: { error: { message: 'late' } } })
+  await runs[0]
+  expect(pick(state(), 'running', 'error', 'result')).toEqual([true, '', null])
+  answers[1]!({ success: true, result: { response: { ...response, status: 201, body: 'second' } } })
+  await runs[1]
+  runs.push(start())
+  await soon()
+  stop()
+  answers[2]!({ success: true, result: { response: first } })
+  await runs[2]
+  expect(pick(state(), 'state', 'running')).toEqual(['Stopped', false])
+  expect(state().result?.body).not.toBe('first')
 })
 
 test('a request ends with its document', async () => {

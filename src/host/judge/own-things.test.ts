@@ -9,8 +9,8 @@ const document = {
   paths: {
     '/shops/{shopId}': { delete: { responses: answers('204') }, get: { responses: answers('200') } },
     '/shops/{shopId}/pets/{petId}': { delete: { responses: answers('204') } },
-    '/shops': { post: { responses: answers('201') } },
     '/shops/{shopId}/pets': { post: { responses: answers('201') } },
+    '/shops': { post: { responses: answers('201') } },
   },
 } as unknown as OpenApiDocument
 

@@ -198,6 +198,25 @@ test('folders of grouped tags stay in their groups', () => {
   expect(moved).toContain('tags: [pets, cats]\n  - name: Staff')
 })
 
+test('a deleted folder between two others leaves the inner one in the outer, and its groups', () => {
+  const text = `openapi: 3.2.0
+tags:
+  - name: shop
+  - {name: pets, parent: shop}
+  - {name: dogs, parent: pets}
+x-tagGroups:
+  - name: All
+    tags: [shop, pets, dogs]
+paths: {}
+`
+  expect(edit(text, (document) => deleteFolder(document, 'pets'))).toBe(
+    text
+      .replace('  - {name: pets, parent: shop}\n', '')
+      .replace('parent: pets', 'parent: shop')
+      .replace('[shop, pets, dogs]', '[shop, dogs]'),
+  )
+})
+
 test.each<[string, (document: OpenApiDocument) => OpenApiDocument]>([
   ['Folder name is required.', (shop) => createFolder(shop, { name: ' ' })],
   ['Folder "dogs" already exists.', (shop) => createFolder(shop, { name: 'dogs' })],
