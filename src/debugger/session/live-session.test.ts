@@ -362,7 +362,8 @@ test('the host gets one request with everything it needs, and its answer is show
     assertions: [],
     console: [{ messages: ['hi'] }],
   }
-  host.answers.request = { success: true, warnings: ['w'], result: { response, scripts } }
+  const request = { method: 'POST', url: 'https://a.example/', headers: { 'X-Api-Key': 'q7Rt9vBx2LmZ4k' } }
+  host.answers.request = { success: true, warnings: ['w'], result: { request, response, scripts } }
   const { start, state } = open({ requestBody: { content: { 'application/json': {} } } }, '/pets/{id}')
   state().setBody('{"id": 9007199254740993, "t": {{token}}}')
   state().setUrl('https://a.example/v1/pets/{id}?tag=a&tag=b')
@@ -383,6 +384,10 @@ test('the host gets one request with everything it needs, and its answer is show
   const shown = pick(state(), 'state', 'running', 'result', 'warnings')
   expect(shown).toEqual(['Failed', false, response, ['w']])
   expect(state().consoleEntries).toMatchObject([{ kind: 'script', messages: ['hi'] }])
+  const { secretsOfPage } = await import('../../platform/secrets-of-page')
+  expect([...(await secretsOfPage())], 'what lets somebody in is known wherever it stands').toContain(
+    'q7Rt9vBx2LmZ4k',
+  )
   expect(variables.getState().variables).toMatchObject([{ name: 'token', value: 'new' }])
   expect([host.asked.at(-1)![0], host.listeners.size]).toEqual(['close', 0])
 })
@@ -501,6 +506,7 @@ test('a request that takes too long ends at the host too, and what it still answ
   state().setResult(response)
   void start()
   await soon()
+  expect(pick(state(), 'state', 'running'), 'it may take as long as it likes').toEqual(['Connecting', true])
   stop()
   answer({ success: true, result: { response } })
   await soon()

@@ -158,6 +158,13 @@ test('a request that is moved within its folder keeps its other folders', () => 
   expect(text).toContain('        - pets\n        - admin\n      x-order: 0\n')
 })
 
+test('a request that leaves its only folder has no list of them', () => {
+  const ref = { path: '/pets', method: 'get' }
+  expect(edit(shop, (document) => dragOperation(document, { ref, folder: null }))).toContain(
+    'get: {summary: List}',
+  )
+})
+
 test('a request that is moved to another of its folders leaves the first', () => {
   const ref = { path: '/pets', method: 'post' }
   const text = edit(shop, (document) => dragOperation(document, { ref, folder: 'admin' }))
