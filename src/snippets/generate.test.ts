@@ -109,7 +109,7 @@ test.each<[string, Partial<SnippetRequest>, string]>([
     upload({ a: ['x', 'y'], b: 'z' }),
     "$form['a'] = @(('x'), ('y'))\n$form['b'] = 'z'",
   ],
-  ['csharp/restsharp', { method: 'search' }, 'method: Method.Search);'],
+  ['csharp/restsharp', { method: 'search' }, ', Method.Search);'],
   ['fsharp/httpclient', { headers: [header('X%', '')] }, 'eprintfn "Ignored invalid header: X%%"'],
   ['swift/nsurlsession', json, 'setValue("application/json", forHTTPHeaderField: "Content-Type")'],
   [
