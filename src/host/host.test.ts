@@ -49,7 +49,7 @@ test('a question goes to one window, and ends with its answer or with the window
   const question = { kind: 'confirm', title: '', text: 'Really?' } as never
   const ask = () => host.ask(host.windows[0]!, question)
   const answered = ask()
-  const [{ id }] = mine.heard('shell:ask') as [{ id: string }]
+  const { id } = mine.heard('shell:ask')[0]!
   await mine.ask('shell:answer', { id, paths: ['yes'] })
   expect([await answered, other.heard('shell:ask')]).toEqual([['yes'], []])
   const left = ask()

@@ -8,11 +8,16 @@ const storageOf = (name: string) => {
   return storage
 }
 const read = vi.fn()
+const write = vi.fn()
 
 vi.mock('../page-database', () => ({
   openPageDatabase(name: string) {
     const { database } = storageOf(name).connect()
-    return { ...database, keys: async () => (await read(name)) ?? database.keys() }
+    return {
+      ...database,
+      keys: async () => (await read(name)) ?? database.keys(),
+      write: async (changes: Map<string, unknown>) => (await write()) ?? database.write(changes),
+    }
   },
 }))
 
@@ -29,4 +34,17 @@ test('nothing is read before what earlier versions have left is there, and who a
   read.mockReset()
   expect([...(await keptRecords.read(['draft', 'text'])).keys()].sort()).toEqual(['a/draft', 'a/text/x'])
   expect(storageOf(old).entries.size).toBe(0)
+})
+
+test('the program does not quit over what can not be written, and a page that is only hidden says nothing', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const { documentRecords } = await import('./document-records')
+  const { writeEverything } = await import('../../platform/last-writes')
+  write.mockRejectedValue(new Error('The disk is full.'))
+  documentRecords.keep('a/quick/1', 'typed')
+  await expect(writeEverything('quit')).rejects.toThrow('could not be saved. The disk is full.')
+  await writeEverything('hidden')
+  write.mockReset()
+  await writeEverything('quit')
+  expect(storageOf('korrindal.records.v1').entries.get('a/quick/1')).toBe('typed')
 })
