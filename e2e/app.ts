@@ -18,11 +18,18 @@ export interface App {
   home: string
   /** What the program has printed so far. */
   output(): string
+  /** The exit code, once the program has ended. It fails for one that hangs. */
+  ended(): Promise<number | null>
   /** Quits as a user would: the page writes first what is pending. Answers the exit code. */
   quit(): Promise<number | null>
   /** Kills host and window at once, as a power cut would. */
   kill(): Promise<void>
 }
+
+/** Pages may write for a quarter of a minute, and whatever hangs then is ended after half a one. */
+const endsWithinMs = 60_000
+/** What has hung once does so in each test: nobody waits so long again. */
+let hasHung = false
 
 const homes: string[] = []
 process.once('exit', () => {
@@ -69,6 +76,20 @@ export async function openApp({
   let output = ''
   for (const stream of [child.stdout, child.stderr]) stream.on('data', (data) => (output += data))
   const exited = new Promise<number | null>((done) => child.once('exit', done))
+  async function ended() {
+    let isHanging = false
+    const patience = setTimeout(
+      () => {
+        isHanging = hasHung = true
+        child.kill('SIGKILL')
+      },
+      hasHung ? 5000 : endsWithinMs,
+    )
+    const code = await exited
+    clearTimeout(patience)
+    if (isHanging) throw new Error(`The application was to end, and went on:\n${output}`)
+    return code
+  }
 
   const browser = await connect(portFile, () => child.exitCode !== null && output)
   const page = await Promise.race([
@@ -81,12 +102,13 @@ export async function openApp({
     process: child,
     home,
     output: () => output,
+    ended,
     async quit() {
       const { pid } = await processOf(home)
       // A page that a failed test has left elsewhere can't ask for it.
       const isAsked = await page.evaluate(() => window.desktopApi?.close() !== undefined).catch(() => true)
       if (!isAsked) child.kill()
-      const code = await exited
+      const code = await ended()
       // The browser still tidies its profile.
       if (pid) await endOf(pid)
       return code

@@ -116,20 +116,13 @@ test('what is being typed in the table of fields is saved, survives a crash, and
   await press(page, 'Control', 'y')
   await expect.poll(text).toBe(renamed)
 
-  // A field where nobody has written has nothing of its own to take back, nor has one where that is done.
-  const search = page.locator('[role="dialog"] aside input')
-  await search.click()
+  // A search is about nothing but itself, also where all is taken back that was typed in it.
+  await page.locator('[role="dialog"] aside input').click()
   await press(page, 'Control', 'z')
-  await expect.poll(text).toBe(shop)
-  await press(page, 'Control', 'y')
-  await expect.poll(text).toBe(renamed)
   await page.keyboard.type('x')
-  await press(page, 'Control', 'z')
-  await press(page, 'Control', 'z')
-  await expect.poll(text).toBe(shop)
-  await page.waitForSelector('[role="dialog"] aside input:focus')
-  await press(page, 'Control', 'y')
-  await expect.poll(text).toBe(renamed)
+  for (let times = 0; times < 3; times++) await press(page, 'Control', 'z')
+  await page.waitForSelector('[role="dialog"] aside input:focus:placeholder-shown')
+  expect(await text()).toBe(renamed)
 
   await page.locator('li[aria-label="amountDue"] [data-cell="name"]').click()
   await press(page, 'End')

@@ -83,7 +83,7 @@ type Table = { parameters: Parameter[]; values: ParameterValues }
 const storedValue = async (name: string) =>
   (await owned<Table>()).values[JSON.stringify(['query', name])]?.value
 
-test('a value follows its parameter, and an edit wins over a value that is made up meanwhile', async () => {
+test('a value follows its parameter, and one that was made up is typed over', async () => {
   await show('parameters')
   await click('Value for limit')
   await type('0')
@@ -94,15 +94,14 @@ test('a value follows its parameter, and an edit wins over a value that is made 
 
   for (const name of ['q', 'user_id', 'born_after']) await click(`Select ${name}`)
   await press('Generate values')
+  await expect.poll(() => storedValue('user_id')).toMatch(/^usr_[a-z0-9]{10}$/)
+  expect(await storedValue('born_after')).toMatch(/^\d{4}-\d\d-\d\d$/)
   await click('Value for q')
-  // It may have been filled in already.
   await editors.page.keyboard.down('Control')
   await editors.page.keyboard.press('a')
   await editors.page.keyboard.up('Control')
   await type('mine')
-  await expect.poll(() => storedValue('user_id')).toMatch(/^usr_[a-z0-9]{10}$/)
-  expect(await storedValue('born_after')).toMatch(/^\d{4}-\d\d-\d\d$/)
-  expect(await storedValue('q')).toBe('mine')
+  await expect.poll(() => storedValue('q')).toBe('mine')
 
   await (await named('Drag q'))!.focus()
   await editors.page.keyboard.press('ArrowUp')

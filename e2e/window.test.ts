@@ -250,9 +250,8 @@ test('what is pending arrives when the system closes the window', async () => {
   await app.page.evaluate((home) => {
     window.chatSessionsApi!.onBeforeQuit(() => window.shellApi!.createFolder(home, 'written'))
   }, app.home)
-  const exited = new Promise((done) => app.process.once('exit', done))
   await app.page.close({ runBeforeUnload: true })
-  expect(await exited).toBe(0)
+  expect(await app.ended()).toBe(0)
   expect(existsSync(join(app.home, 'written'))).toBe(true)
 })
 
@@ -358,7 +357,6 @@ test('a page whose code is lost on its way opens all the same, or says so and of
 
 test('a page that hangs does not keep the program alive', async () => {
   const app = await openApp()
-  const exited = new Promise((done) => app.process.once('exit', done))
   await app.page.evaluate(
     () =>
       void setTimeout(() => {
@@ -367,15 +365,14 @@ test('a page that hangs does not keep the program alive', async () => {
   )
   await new Promise((done) => setTimeout(done, 200))
   app.process.kill('SIGTERM')
-  expect(await exited).toBe(0)
+  expect(await app.ended()).toBe(0)
 })
 
 test('neither process outlives the other', async () => {
   const first = await openApp()
   const { pid } = await processOf(first.home)
-  const exited = new Promise((done) => first.process.once('exit', done))
   kill(pid!)
-  expect(await exited).toBe(1)
+  expect(await first.ended()).toBe(1)
   expect(first.output()).toContain('Your work is kept')
 
   const second = await openApp()

@@ -4,6 +4,7 @@ import { errorText } from '../base/error-text'
 import { newId } from '../base/id'
 import { granted } from '../bridge/answers'
 import { Form } from '../platform/form'
+import { HandInButton } from '../platform/hand-in-button'
 import { Button } from '../ui-kit/button'
 import { Notice } from '../ui-kit/notice'
 import { TextInput } from '../ui-kit/text-input'
@@ -91,14 +92,14 @@ export function ConnectModelForm({ onDone }: { onDone: () => void }) {
           </Button>
         )}
         {isAsking && <span role="status">{t('aiModel.asking')}</span>}
-        <Button
+        <HandInButton
           type="submit"
           variant="primary"
           loading={isAsking}
           disabled={!address.trim() || !model.trim()}
         >
           {t(outcome?.kind === 'ready' ? 'common.close' : 'aiModel.connect')}
-        </Button>
+        </HandInButton>
       </footer>
     </Form>
   )

@@ -3,12 +3,15 @@ import { request } from 'node:http'
 import type { Socket } from 'node:net'
 import { text } from 'node:stream/consumers'
 import { connect } from 'node:tls'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { isOwnUser } from '../host/network/own-user'
 import { transportFrom } from '../host/network/transport'
 import { echo, fixture, serve, serveProxy, serveSecurely } from '../host/protocol/test/servers'
 import type { TransportOptions } from '../request/model/transport-options'
 import { newIdentity } from './own-identity'
 import { openWayOut } from './way-out'
+
+vi.mock('../host/network/own-user', { spy: true })
 
 const identity = newIdentity()
 
@@ -27,8 +30,9 @@ async function browserBehind(network: TransportOptions) {
           .end()
       }),
     tunnel: (url: string) =>
-      new Promise<Socket | number>((resolve) => {
+      new Promise<Socket | number>((resolve, reject) => {
         ask({ method: 'CONNECT', path: new URL(url).host })
+          .on('error', reject)
           .on('connect', ({ statusCode }, socket) => resolve(statusCode === 200 ? socket : statusCode!))
           .end()
       }),
@@ -63,4 +67,15 @@ test("plain pages come directly, or through the user's proxy with its password",
   })
   expect(await get(page)).toBe('by proxy')
   expect(seen).toEqual([`${page} Basic ${btoa('mia:s%41lt')}`])
+})
+
+test('another user of this machine finds no way out', async () => {
+  const visited = vi.fn((_, response) => response.end())
+  const url = await serve(visited)
+  const { get, tunnel } = await browserBehind({})
+  const isOwn = vi.mocked(isOwnUser).mockResolvedValue(false)
+  onTestFinished(() => void isOwn.mockRestore())
+  await expect(get(url), 'a page').rejects.toThrow()
+  await expect(tunnel(url), 'a line').rejects.toThrow()
+  expect(visited).not.toHaveBeenCalled()
 })

@@ -25,11 +25,22 @@ export class DocumentHistory {
   #undone: Step[] = []
   /** What was typed last in a field: since when, in how many steps, and how long the text was before. */
   #stretch: { field: string; at: number; steps: number; length: number } | undefined
-  /** Where the steps have led. Only an editor that holds back what is typed knows more. */
-  text: string | undefined
+  #text: string | undefined
+  /** When something was done last, to compare with what was done elsewhere. */
+  changedAt = 0
   editor: HistoryEditor | undefined
   /** Where the user was when the last editor was closed, and the text then. */
   left: { view?: unknown; text?: string } = {}
+
+  /** Where the steps have led. Only an editor that holds back what is typed knows more. */
+  get text(): string | undefined {
+    return this.#text
+  }
+
+  set text(text: string | undefined) {
+    if (text !== this.#text) this.changedAt = performance.now()
+    this.#text = text
+  }
 
   /** The step that typing goes on with. */
   get latest(): Step | undefined {
@@ -63,6 +74,7 @@ export class DocumentHistory {
     this.close()
     this.#stretch = undefined
     this.#undone = []
+    this.changedAt = performance.now()
     this.#done.push(step)
     let size = 0
     const tooOld = this.#done.findLastIndex(({ exchanges }) => {

@@ -11,6 +11,9 @@ test.each<[unknown, string, string | undefined]>([
   [{ owner: { id: 7 }, shop: { id: 8 } }, 'bookId', undefined],
   [{ id: 7 }, 'isbn', undefined],
   [[], 'id', undefined],
+  // No thing has that for a name.
+  [{ id: null, bookId: 8 }, 'bookId', 'bookId'],
+  [{ id: null }, 'bookId', undefined],
 ])('%j calls the %s %j', (answer, name, keys) => {
   expect(identifierIn(answer, name)?.join(' ')).toBe(keys)
 })

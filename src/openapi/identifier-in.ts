@@ -8,7 +8,8 @@ import { ownMember } from './document'
 export function identifierIn(answer: unknown, name: string): string[] | undefined {
   const start = Array.isArray(answer) ? ['0'] : []
   const thing: unknown = Array.isArray(answer) ? answer[0] : answer
-  const key = [name, /id$/i.test(name) ? 'id' : name].find((each) => ownMember(thing, each) !== undefined)
+  // With null a server says that it has no such name yet.
+  const key = [name, /id$/i.test(name) ? 'id' : name].find((each) => ownMember(thing, each) != null)
   if (key !== undefined) return [...start, key]
   // Some wrap it up: {"data": {"id": 7}}.
   const parts = isRecord(thing)

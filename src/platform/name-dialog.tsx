@@ -4,6 +4,7 @@ import { Button } from '../ui-kit/button'
 import { Modal } from '../ui-kit/modal'
 import { TextInput } from '../ui-kit/text-input'
 import { Form } from './form'
+import { HandInButton } from './hand-in-button'
 
 export interface NameDialogProps {
   open: boolean
@@ -43,9 +44,9 @@ export function NameDialog(props: NameDialogProps) {
       footer={
         <>
           <Button onClick={onCancel}>{t('common.cancel')}</Button>
-          <Button variant="primary" type="submit" form={form}>
+          <HandInButton variant="primary" type="submit" form={form}>
             {t('common.save')}
-          </Button>
+          </HandInButton>
         </>
       }
     >

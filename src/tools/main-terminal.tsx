@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next'
 import { DesktopRequiredNotice } from '../platform/desktop-required-notice'
 import { isDesktop } from '../platform/is-desktop'
 import { useBottomPanelStore } from '../platform/panels/bottom-panel-store'
+import { useShortcutKeys, useShortcutTitle } from '../platform/shortcuts/use-shortcut-keys'
 import { IconButton } from '../ui-kit/icon-button'
 import { KeepAlive } from '../ui-kit/keep-alive'
 import { ScrollStrip } from '../ui-kit/scroll-strip'
@@ -25,6 +26,8 @@ const tabs = Object.keys(panes) as (keyof typeof panes)[]
 export default function MainTerminal() {
   const { t } = useTranslation()
   const { activeTab, setActiveTab, toggleCollapsed } = useBottomPanelStore()
+  const keys = useShortcutKeys('view.togglePanel')
+  const collapseTitle = useShortcutTitle('view.togglePanel', t('panels.collapsePanel'))
   return (
     <section className="kr-bottom-panel">
       <header>
@@ -45,7 +48,14 @@ export default function MainTerminal() {
             )
           })}
         </ScrollStrip>
-        <IconButton icon={<ChevronDown />} label={t('panels.collapsePanel')} onClick={toggleCollapsed} />
+        {/* The Tab key belongs to the shell there. */}
+        {activeTab === 'terminal' && keys && <small>{t('panels.terminalLeave', { keys })}</small>}
+        <IconButton
+          icon={<ChevronDown />}
+          label={t('panels.collapsePanel')}
+          title={collapseTitle}
+          onClick={toggleCollapsed}
+        />
       </header>
       {tabs.map((tab) => {
         const Pane = panes[tab]

@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Form } from '../../platform/form'
+import { HandInButton } from '../../platform/hand-in-button'
 import { Button } from '../../ui-kit/button'
 import { Checkbox } from '../../ui-kit/checkbox'
 import { Combobox } from '../../ui-kit/combobox'
@@ -85,9 +86,9 @@ export function ContentCreator(props: ContentCreatorProps) {
       {exists && <p role="status">{t('scanFlow.alreadyExists')}</p>}
       <div>
         <Button onClick={onClose}>{t('codeScan.cancel')}</Button>
-        <Button type="submit" variant="primary" disabled={exists || !isComplete}>
+        <HandInButton type="submit" variant="primary" disabled={exists || !isComplete}>
           {label}
-        </Button>
+        </HandInButton>
       </div>
     </Form>
   )

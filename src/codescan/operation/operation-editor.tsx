@@ -5,6 +5,7 @@ import { recordOf } from '../../base/record'
 import { RefusedTexts } from '../../documents/records/refused-texts'
 import { useKeptForm } from '../../documents/records/use-kept-form'
 import type { OpenApiDocument, Operation } from '../../openapi/document'
+import { HandInButton } from '../../platform/hand-in-button'
 import { Button } from '../../ui-kit/button'
 import { Notice } from '../../ui-kit/notice'
 import { TextArea } from '../../ui-kit/text-area'
@@ -101,9 +102,9 @@ export function OperationEditor(props: OperationEditorProps) {
         <Button disabled={isSaving} onClick={close}>
           {t(isDirty ? 'scanFlow.discard' : 'scanFlow.backToPreview')}
         </Button>
-        <Button variant="primary" loading={isSaving} disabled={!isDirty} onClick={() => void save()}>
+        <HandInButton variant="primary" loading={isSaving} disabled={!isDirty} onClick={() => void save()}>
           {t(isSaving ? 'scanFlow.saving' : 'scanFlow.saveEdits')}
-        </Button>
+        </HandInButton>
       </footer>
     </>
   )

@@ -2,6 +2,7 @@ import { type FormEvent, useEffect, useId, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { useTranslation } from 'react-i18next'
 import { Form } from '../../platform/form'
+import { HandInButton } from '../../platform/hand-in-button'
 import { Button } from '../../ui-kit/button'
 import { Modal } from '../../ui-kit/modal'
 import { Notice } from '../../ui-kit/notice'
@@ -100,7 +101,7 @@ export function ConnectionDialog({ initial, onClose, onSaved }: ConnectionDialog
           <Button loading={busyWith === 'test'} disabled={busyWith !== undefined} onClick={() => void test()}>
             {t('database.conn.test')}
           </Button>
-          <Button
+          <HandInButton
             variant="primary"
             type="submit"
             form={formId}
@@ -108,7 +109,7 @@ export function ConnectionDialog({ initial, onClose, onSaved }: ConnectionDialog
             disabled={busyWith !== undefined}
           >
             {t('database.conn.saveConnect')}
-          </Button>
+          </HandInButton>
         </>
       }
     >

@@ -8,6 +8,7 @@ import { isBlank } from '../../documents/workspace-document'
 import { LazyCodeEditor } from '../../editor'
 import { ownMember } from '../../openapi/document'
 import { endpointsOf } from '../../openapi/reading/operations'
+import { HandInButton } from '../../platform/hand-in-button'
 import { Button } from '../../ui-kit/button'
 import { Checkbox } from '../../ui-kit/checkbox'
 import { Modal } from '../../ui-kit/modal'
@@ -105,9 +106,9 @@ export function DesignDialog({ documentId, dialect, saved, onClose, onApplied }:
           )}
           <Button onClick={discard}>{t('common.cancel')}</Button>
           {hasDraft && (
-            <Button variant="primary" disabled={isBusy || !design || isOutdated} onClick={apply}>
+            <HandInButton variant="primary" disabled={isBusy || !design || isOutdated} onClick={apply}>
               {t('database.design.apply')}
-            </Button>
+            </HandInButton>
           )}
         </>
       }

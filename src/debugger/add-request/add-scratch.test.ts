@@ -257,3 +257,16 @@ test('a document of version 2.0 never says that another server has what was call
   expect(() => saveAt('https://other.test/pets', {}, old)).toThrow('has one server')
   expect(saveAt('https://shop.test/pets', {}, old).text).toContain('/pets:')
 })
+
+test('operations with different secrets ask for different variables, those with the same one for the same', () => {
+  const scratch = (path: string, password: string) => ({
+    ...request('websocket', { url: `wss://shop.test/${path}` }),
+    messages: [message(JSON.stringify({ password }))],
+  })
+  const given = new Map<string, string>()
+  const first = save(empty('openapi: 3.1.0'), scratch('a', 'first-one'), { given })
+  const isTaken = (name: string) => first.includes(`{{${name}}}`)
+  const second = save(first, scratch('b', 'second-one'), { secrets: new Map(given), isTaken, given })
+  const third = save(second, scratch('c', 'first-one'), { secrets: new Map(given), isTaken })
+  expect(third.match(/\{\{\w+\}\}/g)).toEqual(['{{password}}', '{{password_2}}', '{{password}}'])
+})

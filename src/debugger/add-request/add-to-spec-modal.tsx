@@ -8,6 +8,7 @@ import { HTTP_METHODS } from '../../openapi/method'
 import type { EndpointLocation } from '../../openapi/move-operation'
 import { type Protocol, protocolName } from '../../openapi/operation-protocol'
 import { Form } from '../../platform/form'
+import { HandInButton } from '../../platform/hand-in-button'
 import { SpecDefinitionPreview } from '../../reference/definition/spec-definition-preview'
 import { Button } from '../../ui-kit/button'
 import { Checkbox } from '../../ui-kit/checkbox'
@@ -167,9 +168,9 @@ function Dialog(props: Omit<AddToSpecModalProps, 'open'>) {
           <Button disabled={isSaving} onClick={onClose}>
             {t('addToSpec.cancel')}
           </Button>
-          <Button type="submit" form={form} variant="primary" disabled={!canSave}>
+          <HandInButton type="submit" form={form} variant="primary" disabled={!canSave}>
             {t(`addToSpec.${isSaving ? 'saving' : exists ? 'overwrite' : 'confirm'}`)}
-          </Button>
+          </HandInButton>
         </>
       }
     >

@@ -46,8 +46,8 @@ export function PromoteScratchDialog({
   const { t } = useTranslation()
   const document = useActiveSpec((state) => state.document)
   const scratch = useScratchRequestStore((state) => findScratchRequest(state, scratchId))
-  const secrets = useNamedSecrets()
-  const { keeper, remember } = useKeptWords(documentId)
+  const secrets = useNamedSecrets(documentId)
+  const { keeper, isTaken, remember } = useKeptWords(documentId)
   const session = liveSession(`scratch:${scratchId}`)
   const answer = scratch?.protocol === 'http' ? session?.store.getState().result : null
   const answers = useMemo(() => (answer ? describeAnswer(answer) : {}), [answer])
@@ -72,16 +72,18 @@ export function PromoteScratchDialog({
   }
 
   const auth = readStoredAuth(authKeyOf({ documentId, scratchId }))
-  const add = (target: OpenApiDocument, choice: OperationChoice) =>
+  const add = (target: OpenApiDocument, choice: OperationChoice, given?: Map<string, string>) =>
     addScratch(
       target,
       scratch,
       { serverUrl: suggested.serverUrl, ...choice },
-      { auth, answers, secrets, kept: keeper.kept, file: documentPath(documentId) },
+      { auth, answers, secrets, kept: keeper.kept, file: documentPath(documentId), isTaken, given },
     )
 
   function confirm(choice: OperationChoice) {
-    remember()
+    const given = new Map<string, string>()
+    add(document!, choice, given)
+    remember(given)
     const { path, method } = choice
     const hasRequest = isDraftDirty(sessionKeyOf({ documentId, path, method }))
     if (findOperation(document!, choice) && (hasRequest || readDebugDraft(documentId, path, method))) {

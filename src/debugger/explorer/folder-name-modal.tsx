@@ -1,6 +1,7 @@
 import { type FormEvent, useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Form } from '../../platform/form'
+import { HandInButton } from '../../platform/hand-in-button'
 import { Button } from '../../ui-kit/button'
 import { Modal } from '../../ui-kit/modal'
 import { Notice } from '../../ui-kit/notice'
@@ -46,9 +47,9 @@ export function FolderNameModal({ request, onConfirm, onClose }: FolderNameModal
       footer={
         <>
           <Button onClick={onClose}>{t('folderDialog.cancel')}</Button>
-          <Button type="submit" form={form} variant="primary" disabled={problem !== undefined}>
+          <HandInButton type="submit" form={form} variant="primary" disabled={problem !== undefined}>
             {t(target === undefined ? 'folderDialog.create' : 'folderDialog.rename')}
-          </Button>
+          </HandInButton>
         </>
       }
     >

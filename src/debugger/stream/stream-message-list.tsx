@@ -138,6 +138,7 @@ export const StreamMessageList = memo(function StreamMessageList({
             : t('debug.stream.countLabel', { count: messages.length })}
         </span>
         <TextInput
+          type="search"
           size="xs"
           aria-label={t('debug.stream.filterAria')}
           placeholder={t('debug.stream.filterPh')}

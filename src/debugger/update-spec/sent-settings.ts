@@ -1,3 +1,4 @@
+import { inBraces, namesInBraces } from '../../base/names-in-braces'
 import { isRecord, type JsonObject, recordOf, textOf } from '../../base/record'
 import type { Operation } from '../../openapi/document'
 import type { EndpointLocation } from '../../openapi/move-operation'
@@ -48,6 +49,24 @@ export function editedSettings(
   return { ...settings, [urlMember]: (home && left && moveToServer(protocol, url, home, left)) || url }
 }
 
+/** A new password takes the name of the one that stood in its place: its readers have their own anyway. */
+function withFreeNames(
+  { secrets = new Map(), kept = new Map(), isTaken = () => false, ...writer }: Writer,
+  written: JsonObject,
+  edited: JsonObject,
+): Writer {
+  const left = JSON.stringify(Object.entries(written).filter(([member]) => !(member in edited)))
+  const free = namesInBraces(JSON.stringify(written)).filter((name) => !left.includes(inBraces(name)))
+  const said = JSON.stringify(edited)
+  const isGone = (value: string, name = '') => free.includes(name) && !said.includes(value)
+  return {
+    ...writer,
+    secrets: new Map([...secrets].map(([value, name]) => [value, isGone(value, name) ? undefined : name])),
+    kept: new Map([...kept].filter(([value, name]) => !isGone(value, name))),
+    isTaken: (name) => !free.includes(name) && isTaken(name),
+  }
+}
+
 /** The operation with them, as others may read it. */
 export function withSettings(
   operation: Operation,
@@ -57,7 +76,7 @@ export function withSettings(
 ): Operation {
   const written = operation[key]
   if (!isRecord(written)) return operation
-  const open = recordOf(operationForOthers({ [key]: edited }, writer)[key])
+  const open = recordOf(operationForOthers({ [key]: edited }, withFreeNames(writer, written, edited))[key])
   // The document may have had no place of its own when these were written.
   const settings = Object.entries(withFilesBeside(writer.file, { ...written, ...open }))
   return { ...operation, [key]: Object.fromEntries(settings.filter(([, value]) => value !== undefined)) }

@@ -15,6 +15,7 @@ import { replaceOperation } from '../../openapi/replace-operation'
 import { stripDebugRequest } from '../../openapi/strip-debug-request'
 import { sameValue } from '../../openapi/text/same-value'
 import { Form } from '../../platform/form'
+import { HandInButton } from '../../platform/hand-in-button'
 import { WordKeeperContext } from '../../reference/definition/open-text'
 import { SpecDefinitionPreview } from '../../reference/definition/spec-definition-preview'
 import { isFormType } from '../../request/model/form-rows'
@@ -48,7 +49,7 @@ export interface UpdateSpecDialogProps {
 
 /** Brings into the document what was learned from trying an operation: only what the user picks. */
 export default function UpdateSpecDialog(props: UpdateSpecDialogProps) {
-  const secrets = useNamedSecrets()
+  const secrets = useNamedSecrets(props.session.documentId)
   return secrets && <Dialog {...props} secrets={secrets} />
 }
 
@@ -63,7 +64,7 @@ function Dialog({ isEdited = false, session, source, secrets, onSave, onClose }:
   // The document may change while this is open: schemas are designed from here.
   const { doc, op } = useMemo(() => writtenOperation(source, session.parsed), [document, session.parsed])
   const edited = useMemo(() => session.buildOperation(), [session.parsed])
-  const { keeper, remember } = useKeptWords(session.documentId, op)
+  const { keeper, isTaken, remember } = useKeptWords(session.documentId, op)
   const request = edited[debugRequestKey] as SavedDebugRequest
   const [typedSummary, setSummary] = useState<string>()
   const summary = typedSummary ?? edited.summary ?? ''
@@ -85,16 +86,13 @@ function Dialog({ isEdited = false, session, source, secrets, onSave, onClose }:
   const schemas = isRecord(named) ? memberNames(named) : []
   const takesNamed = session.protocol === 'http' && doc.swagger === undefined
   const [settings] = useState(() => editedSettings(session, source))
-  const operation = useMemo(() => {
+  const { operation, given } = useMemo(() => {
+    const given = new Map<string, string>()
     const choice = { summary, parameters, bodyExample, ...bodies }
     const updated = updatedOperation({ doc, op }, source, request, choice, secrets.keys())
-    return updated && isSentTold && !isHttp
-      ? withSettings(updated, `x-${session.protocol}`, settings, {
-          secrets,
-          kept: keeper.kept,
-          file: documentPath(session.documentId),
-        })
-      : updated
+    if (!updated || !isSentTold || isHttp) return { operation: updated, given }
+    const writer = { secrets, kept: keeper.kept, file: documentPath(session.documentId), isTaken, given }
+    return { operation: withSettings(updated, `x-${session.protocol}`, settings, writer), given }
   }, [doc, op, edited, summary, parameters, isSentTold, bodies, keeper])
   const part = useMemo(
     () => documentPart(doc, [source.path, path], operation),
@@ -140,7 +138,7 @@ function Dialog({ isEdited = false, session, source, secrets, onSave, onClose }:
     try {
       // Where an operation stays in its place, only its own lines are touched.
       if (await onSave(operation, isMoved ? { path, method } : undefined)) {
-        remember()
+        remember(given)
         // A request without edits follows its document by itself.
         if (isDraftDirty(session.key)) {
           session.store.setState({ summary: summary || (op.operationId ?? '') })
@@ -173,9 +171,9 @@ function Dialog({ isEdited = false, session, source, secrets, onSave, onClose }:
           <Button disabled={isSaving} onClick={onClose}>
             {t('common.cancel')}
           </Button>
-          <Button type="submit" form={form} variant="primary" disabled={!canSave}>
+          <HandInButton type="submit" form={form} variant="primary" disabled={!canSave}>
             {isSaving ? t('addToSpec.saving') : isEdited ? t('common.save') : title}
-          </Button>
+          </HandInButton>
         </>
       }
     >

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import type { Operation } from '../../openapi/document'
 import { wholeOf } from '../../openapi/reading/whole-document'
 import { operationRequest } from '../../request/model/operation-request'
+import { withSettings } from './sent-settings'
 import { inexactNumber, type SpecUpdate, updatedOperation } from './updated-operation'
 
 const limit = { name: 'limit', in: 'query', schema: { type: 'integer' } }
@@ -108,4 +109,21 @@ test.each([
   ['{"id": "9007199254740993", "\\"9007199254740993": [1e3, 1.50, -9007199254740991]}', undefined],
 ])('%s would lose digits: %s', (json, number) => {
   expect(inexactNumber(json)).toBe(number)
+})
+
+test('a new password keeps the name of its variable, unless the old one is still sent elsewhere', () => {
+  const message = (password: string) => ({ messages: [{ name: 'A', body: JSON.stringify({ password }) }] })
+  const shared = (written: object, edited: object) => {
+    const writer = {
+      secrets: new Map([['old-one', 'password']]),
+      isTaken: (name: string) => name === 'password',
+    }
+    return withSettings({ 'x-websocket': written }, 'x-websocket', { ...edited }, writer)['x-websocket']
+  }
+  const written = message('{{password}}')
+  expect(shared(written, message('new-one'))).toEqual({
+    messages: [{ name: 'A', body: '{\n  "password": "{{password}}"\n}' }],
+  })
+  const headers = { 'X-Say': '{{password}}' }
+  expect(JSON.stringify(shared({ ...written, headers }, message('new-one')))).not.toContain('\\"{{password}}')
 })

@@ -4,7 +4,7 @@ import { historyOf } from '../../editor/document-history'
 import { i18n } from '../../locales/i18n'
 import { comboFromEvent } from '../../platform/shortcuts/combo'
 import { appToaster } from '../../ui-kit/app-toaster'
-import { hasOwnUndo } from '../../ui-kit/own-undo'
+import { hasOwnUndo, isSearch, undoWritten } from '../../ui-kit/own-undo'
 import { textFields } from '../../ui-kit/text-fields'
 import { useDocumentStore } from '../use-document-store'
 import { goBack } from './edit-document'
@@ -60,7 +60,15 @@ export function useUndoKeys(documentId: string | null, view?: RefObject<Element 
       const field = place.closest?.(textFields)
       const question = place.closest?.(questions)
       const isAsked = question && !question.contains(view?.current ?? null)
-      if (!isAsked && !(field && hasOwnUndo(field))) goBackOnKey(documentId, event)
+      const direction = undoDirection(event)
+      if (!direction || event.defaultPrevented || isAsked || (field && hasOwnUndo(field))) return
+      // What is still on its way into the document was done to it.
+      flushEdits()
+      const isElsewhere =
+        (field && isSearch(field)) ||
+        (direction === 'undo' && undoWritten(event, historyOf(documentId).changedAt))
+      if (isElsewhere) event.preventDefault()
+      else goBackOnKey(documentId, event)
     }
     window.addEventListener('keydown', onKeyDown)
     return () => window.removeEventListener('keydown', onKeyDown)

@@ -10,7 +10,7 @@ function open(storage = crashingDatabase()) {
   const store = browserRecords(storage.connect().database)
   const write = vi.spyOn(store, 'write')
   const told = vi.fn()
-  return { records: createDocumentRecords(store, told), write, told, storage }
+  return { records: createDocumentRecords(store, told), store, write, told, storage }
 }
 const later = (ms = 300) => vi.advanceTimersByTimeAsync(ms)
 
@@ -36,6 +36,26 @@ test('a change writes its own record soon, and what was made before a document i
   expect(write.mock.calls).toEqual([[new Map([['d/quick/a', 'newer']])]])
 })
 
+test('on a slow disk, what changes during each write is written with the next one', async () => {
+  const { records, write, storage } = open()
+  let writing = 0
+  write.mockImplementation(async (changes) => {
+    expect(++writing, 'one write at a time').toBe(1)
+    const next = write.mock.calls.length + 1
+    if (next < 5) records.keep('d/quick/a', next)
+    await new Promise((done) => setTimeout(done, 3000))
+    for (const [key, value] of changes) storage.entries.set(key, value)
+    writing--
+  })
+  records.keep('d/quick/a', 1)
+  records.keep('d/quick/b', 1)
+  const written = Promise.all([records.written(), records.written()])
+  await later(60_000)
+  await written
+  expect(Object.fromEntries(storage.entries)).toEqual({ 'd/quick/a': 4, 'd/quick/b': 1 })
+  expect(write.mock.calls.map(([changes]) => changes.size)).toEqual([2, 1, 1, 1])
+})
+
 test('what could not be written is told once, and written as soon as there is room', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const { records, write, told, storage } = open()
@@ -53,6 +73,18 @@ test('what could not be written is told once, and written as soon as there is ro
   await records.forget('e')
   await later(11_000)
   expect(told).toHaveBeenLastCalledWith(true)
+})
+
+test('a document that could not be read is no empty one, and is read when somebody asks again', async () => {
+  const first = open()
+  first.records.keep('d/quick/a', 1)
+  await first.records.written()
+  const next = open(first.storage)
+  vi.spyOn(next.store, 'read').mockRejectedValueOnce(new Error('The disk hangs.'))
+  await expect(next.records.fill('d')).rejects.toThrow('hangs')
+  expect(next.records.isFilled('d')).toBe(false)
+  await next.records.fill('d')
+  expect([next.records.isFilled('d'), next.records.get('d/quick/a')]).toEqual([true, 1])
 })
 
 test('a document that is forgotten leaves nothing, neither here nor there', async () => {

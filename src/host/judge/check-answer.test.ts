@@ -25,3 +25,19 @@ test.each<[string, string, unknown, string, string]>([
   const answer = { status: 200, headers: { 'Content-Type': type }, body }
   expect(verdictOf(checkAnswer(document, { path: '/a', method: 'get' }, answer))).toBe(verdict)
 })
+
+test.each([
+  [404, { code: 1 }, 'passed'],
+  [404, { message: 'gone' }, 'failed'],
+  [409, { clash: true }, 'passed'],
+  [500, { message: 'broken' }, 'passed'],
+  [500, { code: 1 }, 'failed'],
+])('%i is held to what is said of it, of its kind, or of all others: %j', (status, body, verdict) => {
+  const answer = (member: string) => ({
+    content: { 'application/json': { schema: { type: 'object', required: [member] } } },
+  })
+  const responses = { default: answer('message'), '4XX': answer('code'), 409: answer('clash') }
+  const document = { openapi: '3.1.0', paths: { '/a': { get: { responses } } } } as unknown as OpenApiDocument
+  const said = { status, headers: { 'Content-Type': 'application/json' }, body: JSON.stringify(body) }
+  expect(verdictOf(checkAnswer(document, { path: '/a', method: 'get' }, said))).toBe(verdict)
+})

@@ -41,6 +41,8 @@ test('what was read ahead is never older than what was written since', async () 
   const { home, files, read, write, paths } = open(before.home)
   await files.readAhead('a')
   await write({ 'a/request/x': 2, 'b/draft': undefined })
+  expect(await read()).toMatchObject({ 'a/request/x': 2, 'a/request/y': 1 })
+  await files.readAhead('a')
   await files.remove('a')
   await write({ 'a/request/y': 3 })
   await files.takeBack('a')
@@ -68,6 +70,16 @@ test('what can not be read is counted, and set aside when its place is needed', 
   const aside = next.paths().find((each) => each !== path)!
   expect(readFileSync(aside, 'utf8')).toBe('v1.other')
 
+  // Nor is it gone when somebody removes what he can't see.
+  writeFileSync(path!, 'v1.another')
+  await open(home).write({ 'a/draft': undefined })
+  expect(
+    next
+      .paths()
+      .map((each) => readFileSync(each, 'utf8'))
+      .sort(),
+  ).toEqual(['v1.another', 'v1.other'])
+
   // The right key is back, and the record in its place.
   writeFileSync(path!, sealed)
   expect(await open(home).read()).toEqual({ unread: 0, 'a/draft': 'old' })
@@ -89,6 +101,17 @@ test('what a browser has kept comes in once, and never over what another page ha
     'c/draft': 'later',
     'd/draft': 'kept',
   })
+})
+
+test('whatever is asked at once is done one after the other', async () => {
+  const { home, files, read, write } = open()
+  const long = 'x'.repeat(5_000_000)
+  const asked = [write({ 'a/draft': long, 'b/draft': long }), read(), write({ 'a/draft': 'short' }), read()]
+  const before = { unread: 0, 'a/draft': long, 'b/draft': long }
+  const after = { ...before, 'a/draft': 'short' }
+  expect(await Promise.all(asked)).toEqual([undefined, before, undefined, after])
+  await Promise.all([files.remove('a'), write({ 'a/request/x': 'late' }), files.takeBack('a')])
+  expect(await open(home).read()).toEqual({ ...after, 'a/request/x': 'late' })
 })
 
 test('what fails half-way changes nothing', async () => {

@@ -42,6 +42,16 @@ test('a page that is asked for its place gives way, or loses it when it hangs', 
   const forced = third.ask('records:take-over')
   await vi.advanceTimersByTimeAsync(3000)
   await forced
+  const change = { records: [{ key: 'a/draft', value: 'late', revision: 'second.9' }] }
+  for (const ask of [
+    () => second.ask('records:write', change),
+    () => second.ask('records:bring', change),
+    () => second.ask('records:forget', { document: 'a' }),
+  ])
+    expect(await ask(), 'what a page wants that has lost its place').toMatchObject({
+      ...{ success: false, error: 'Korrindal is in use on another page.' },
+    })
+  expect(await third.ask('records:write', change)).toMatchObject({ success: true })
   const back = second.ask('records:work-here', { patienceMs: 1 })
   await vi.advanceTimersByTimeAsync(1)
   expect(await back).toBe(false)

@@ -2,6 +2,7 @@ import { hasBraces } from '../../base/names-in-braces'
 import { isPlainWord } from '../../base/plain-word'
 import { isRecord, type JsonObject, listOf, textOf } from '../../base/record'
 import { isSecretValue, looksRandom, mayNameSecret } from '../../base/secret-name'
+import { setMember } from '../document'
 import { PROTOCOLS } from '../operation-protocol'
 import { isCredential, letsIn } from './credentials'
 import { isRandom } from './made-up'
@@ -45,14 +46,21 @@ const choicesOf = ({ enum: own, schema }: JsonObject): unknown[] =>
  * A document or a part of it. The examples in it go by the name of their parameter or property.
  *
  * @param standIn what stands in place of a secret
+ * @param copies of other parts of the same document
  */
-export const publicPart = (part: unknown, name = '', standIn: StandIn = unlessWord): unknown =>
-  openPart(part, name, { standIn, copies: new Map() })
+export const publicPart = (
+  part: unknown,
+  name = '',
+  standIn: StandIn = unlessWord,
+  copies: Copies = new Map(),
+): unknown => openPart(part, name, { standIn, copies })
+
+/** What occurs in several places does so in the copy. */
+export type Copies = Map<unknown, unknown>
 
 interface Copying {
   standIn: StandIn
-  /** What occurs in several places does so in the copy. */
-  copies: Map<unknown, unknown>
+  copies: Copies
 }
 
 function openPart(part: unknown, name: string, copying: Copying): unknown {
@@ -141,5 +149,8 @@ export const publicSettings = (settings: JsonObject, standIn?: StandIn): JsonObj
 /** "token: String" or "string token = 1" declare one, they don't tell it. */
 const codeAndProse = new Set(['query', 'proto', 'protoText', 'description'])
 
-const mapMembers = (record: JsonObject, change: (member: unknown, name: string) => unknown): JsonObject =>
-  Object.fromEntries(Object.entries(record).map(([name, member]) => [name, change(member, name)]))
+function mapMembers(record: JsonObject, change: (member: unknown, name: string) => unknown): JsonObject {
+  const changed: JsonObject = {}
+  for (const name of Object.keys(record)) setMember(changed, name, change(record[name], name))
+  return changed
+}

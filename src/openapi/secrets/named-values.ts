@@ -108,7 +108,7 @@ const longestBefore = 120
 const namesCookie = /cookie$/i
 
 /** Those that are secret, in their order. */
-export function* namedValues(text: string): Generator<NamedValue> {
+export function* namedValues(text: string): Generator<NamedValue & { name: string }> {
   let from = 0
   const words = new RegExp(wordInName)
   for (let found = words.exec(text); found; found = words.exec(text)) {
@@ -124,7 +124,7 @@ export function* namedValues(text: string): Generator<NamedValue> {
     restOfWord.lastIndex = from
     const rest = value.text.length >= 1000 ? restOfWord.exec(text)![0] : ''
     from += rest.length
-    yield { at: value.at, text: value.text + rest }
+    yield { name: name.replace(/^\W+/, ''), at: value.at, text: value.text + rest }
     words.lastIndex = Math.max(words.lastIndex, from)
   }
 }

@@ -2,7 +2,7 @@ import { knownSecrets } from '../../base/known-secrets'
 import { isPlainWord } from '../../base/plain-word'
 import { isRecord, type JsonObject } from '../../base/record'
 import type { Steps } from '../../base/steps'
-import { publicPart } from './document'
+import { type Copies, publicPart } from './document'
 import { asRedacted, removed, type StandIn } from './stand-in'
 import { isFoundElsewhere, secretsIn } from './without-secrets'
 
@@ -18,15 +18,17 @@ const known = new WeakMap<object, Told>()
 /**
  * The examples and settings of a document that `publicPart` hides: they stand again in what is made of it, such as
  * sample rows and programs, where nothing tells what they are.
+ *
+ * @param copies takes in what `publicPart` leaves, for whoever needs that too
  */
-export function* secretsOfDocument(document: unknown): Steps<string[]> {
+export function* secretsOfDocument(document: unknown, copies?: Copies): Steps<string[]> {
   const found = new Set<string>()
   const choices = new Set<string>()
   for (const [name, part] of isRecord(document) ? partsOf(document) : []) {
     let told = known.get(part)
     if (!told) {
       told = { secrets: [], choices: [] }
-      compare(part, publicPart(part, name), told)
+      compare(part, publicPart(part, name, undefined, copies), told)
       known.set(part, told)
     }
     for (const secret of told.secrets) found.add(secret)
@@ -63,7 +65,7 @@ function compare(part: unknown, open: unknown, told: Told): void {
   }
 }
 
-/** A copy in which none of the secrets stands anywhere. What occurs in several places does so in the copy. */
+/** A copy in which none of the secrets stands anywhere. What holds none stays the same object. */
 export function withoutKnown(
   document: unknown,
   secrets: Iterable<string>,
@@ -75,14 +77,13 @@ export function withoutKnown(
   const open = (value: unknown): unknown => {
     if (typeof value === 'string') return sought.without(value, standIn)
     if (typeof value !== 'object' || value === null) return value
-    let copy = copies.get(value)
-    if (!copy) {
-      copy = Array.isArray(value)
-        ? value.map(open)
-        : Object.fromEntries(Object.entries(value).map(([key, member]) => [key, open(member)]))
-      copies.set(value, copy)
-    }
-    return copy
+    if (!copies.has(value)) copies.set(value, changed(value))
+    return copies.get(value)
+  }
+  const changed = (value: object): unknown => {
+    const members = Object.entries(value).map(([key, member]) => [key, open(member)] as const)
+    if (members.every(([key, member]) => member === (value as JsonObject)[key])) return value
+    return Array.isArray(value) ? members.map(([, member]) => member) : Object.fromEntries(members)
   }
   return open(document)
 }

@@ -36,6 +36,17 @@ test('what lets somebody in is known once it was sent or handed out', () => {
 })
 
 test.each([
+  '{"user":"ana","login":{"password":"violet harbour"},"kind":"new member"}',
+  'user=ana&password=violet+harbour&kind=new+member',
+])('words that were typed as a password are known: %s', (body) => {
+  expect(credentialsOf({ headers: {}, body }, null)).toEqual(['violet harbour'])
+  // So are those that a server has put together, but an answer also says what is wrong with one.
+  const made = { apiKey: 'pineapple-trolley-moon', kind: 'fruit-and-transport' }
+  expect(credentialsOf(null, { headers: {}, body: JSON.stringify(made) })).toEqual([made.apiKey])
+  expect(credentialsOf(null, { headers: {}, body: '{"password":"too easy to guess"}' })).toEqual([])
+})
+
+test.each([
   ['/auth/jwt', { access: 'u4Hg6tFc9XzV', refresh: 'q7Rt9vBx2LmZ', user_id: 'k2Nb7mWq4RjT' }],
   ['/me/2fa', { codes: ['u4h6-tf9x', 'q7r9-bx2l'], created: '2026-01-02' }],
   ['/me', { token: 'u4Hg6tFc9XzV', refresh: 'q7Rt9vBx2LmZ', user: { card: 'k2Nb7mWq4RjT' } }],

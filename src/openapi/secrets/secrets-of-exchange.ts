@@ -1,3 +1,4 @@
+import { mapTexts } from '../../base/map-texts'
 import { isPlainWord } from '../../base/plain-word'
 import { isRecord, textOf } from '../../base/record'
 import { isSecretValue } from '../../base/secret-name'
@@ -39,6 +40,17 @@ function handedOut(answer: unknown, isSignIn: boolean): string[] {
   })
 }
 
+/** Who signs in with words has typed them where a password goes: in JSON, or in a form. */
+function typedAsSecret(body: unknown): string[] {
+  const found: string[] = []
+  const isForm = typeof body === 'string' && /^[\w.[\]%-]+=[^\s<>]*$/.test(body)
+  mapTexts(isForm ? Object.fromEntries(new URLSearchParams(body)) : body, (text, name) => {
+    if (isSecretValue(name, text) && !isOpen(text)) found.push(text)
+    return text
+  })
+  return found
+}
+
 /**
  * What was sent to be let in, and what a server has handed out for that: cookies, tokens, and whatever a header says that
  * could be no word.
@@ -57,7 +69,8 @@ export function credentialsOf(sent: Message | null, answer: Message | null): str
     const secrets = [...secretsWithin({ url, headers, body: read }), ...whole, ...given]
     for (const secret of secrets) found.add(secret)
   }
-  const keys: string[] = []
+  const typed = sent?.body ?? ''
+  const keys = typed.length > longestRead ? [] : typedAsSecret(tryJson(typed) ?? typed)
   for (const [name, value] of Object.entries(sent?.headers ?? {})) {
     for (const each of [value].flat()) {
       const text = textOf(each).trim()

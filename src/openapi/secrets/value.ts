@@ -2,6 +2,7 @@ import { fillJsonBraces, hasBraces } from '../../base/names-in-braces'
 import { isRecord, type JsonObject } from '../../base/record'
 import { isSecretName, isSecretValue } from '../../base/secret-name'
 import { tryJson } from '../../base/try-json'
+import { setMember } from '../document'
 import { letsIn } from './credentials'
 import { asRedacted, asRemoved, holdsOnlyVariables, type StandIn } from './stand-in'
 import { publicMarkup, publicUrl } from './text'
@@ -20,12 +21,10 @@ function mapNamed(
     (name): name is string => typeof name === 'string' && isSecretName(name),
   )
   const outer = /passw/i.test(around) ? `${around}_` : ''
-  return Object.fromEntries(
-    Object.entries(record).map(([key, member]) => [
-      key,
-      change(member, (key === 'value' && secret) || outer + key),
-    ]),
-  )
+  const changed: JsonObject = {}
+  for (const key of Object.keys(record))
+    setMember(changed, key, change(record[key], (key === 'value' && secret) || outer + key))
+  return changed
 }
 
 /**

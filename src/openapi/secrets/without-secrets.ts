@@ -1,4 +1,5 @@
 import { isTelling, type KnownSecrets, knownSecrets } from '../../base/known-secrets'
+import { percentDecoded } from '../json-pointer'
 import { publicRows } from './inserted-rows'
 import { namedValues } from './named-values'
 import { isOpen } from './open-value'
@@ -28,7 +29,7 @@ export function withoutSecrets(
  * place of twenty.
  */
 const mayTell =
-  /[@?&<$]|pass|pwd?|pin|word|secret|token|key|auth|oauth|cookie|jwt|credential|salt|sess|sid|pat|senha|mot|basic|bearer|eyJ|BEGIN|_\w{8}|(?:sk|gl\w{2,3}|GOCSPX|PMAK|xapp|xox\w)-|hvs|A[KS]IA|AIza|ya29|SG\.|\d{6}:|hook|invite|reset|verify|identified|insert|login|PDO|mysql|sqlcmd|hmac|redis|-[ua] /i
+  /[@?&<$]|pass|pwd?|pin|word|secret|token|key|auth|oauth|cookie|jwt|credential|salt|sess|sid|pat|senha|mot|basic|bearer|eyJ|BEGIN|_\w{8}|(?:sk|gl\w{2,3}|GOCSPX|PMAK|xapp|xox\w)-|hvs|A[KS]IA|AIza|ya29|SG\.|\d{6}:|hook|invite|reset|verify|identified|insert|login|onnect|btoa|PDO|mysql|sqlcmd|hmac|redis|-[ua] /i
 
 /** Without what names, places and forms give away. */
 function withoutTold(text: string, standIn: StandIn): string {
@@ -47,8 +48,8 @@ function withoutTold(text: string, standIn: StandIn): string {
 function withoutNamed(text: string, standIn: StandIn): string {
   let open = ''
   let from = 0
-  for (const { at, text: value } of namedValues(text)) {
-    open += text.slice(from, at) + standIn(value)
+  for (const { name, at, text: value } of namedValues(text)) {
+    open += text.slice(from, at) + standIn(value, name)
     from = at + value.length
   }
   return open + text.slice(from)
@@ -67,21 +68,27 @@ export function secretsIn(text: string): string[] {
   return [...found]
 }
 
+/** "pineapple-trolley-moon": programs put words together so that people can type them. */
+const passphrase = /^[a-z]{3,}(?:-[a-z\d]{3,}){2,}$/i
+
 /** A word, "abc123" or "order-42" under the name of a secret may stand for many things elsewhere. */
 export const isFoundElsewhere = (value: string): boolean =>
   value.length >= 8 &&
-  /\d/.test(value) &&
-  /[a-z]/i.test(value) &&
-  !/^[a-z]+[-_ ]\d+$/i.test(value) &&
+  (passphrase.test(value) ||
+    (/\d/.test(value) && /[a-z]/i.test(value) && !/^[a-z]+[-_ ]\d+$/i.test(value))) &&
   isTelling(value) &&
   !isOpen(value)
 
-/** "name:password", "Bearer token", "Basic …" and the lines of cookies hold secrets that also stand alone. */
+/**
+ * "name:password", "Bearer token", "Basic …" and the lines of cookies hold secrets that also stand alone, and one in an
+ * address stands elsewhere as it is.
+ */
 export function withTheirParts(secret: string): string[] {
   const [, scheme = '', value = secret] = /^(basic|bearer|token) +(\S+)$/i.exec(secret) ?? []
   const cookies = [...secret.matchAll(/(?:^|; ?)[^=;\s]{1,80}=([^;\s]+)/g)].map(([, cookie]) => cookie!)
   const login = /^basic$/i.test(scheme) ? decoded(value) : value
-  return [secret, value, ...cookies, login.slice(login.indexOf(':') + 1)].filter(isFoundElsewhere)
+  const parts = [secret, value, ...cookies, login.slice(login.indexOf(':') + 1)]
+  return parts.flatMap((part) => [part, percentDecoded(part) ?? part]).filter(isFoundElsewhere)
 }
 
 function decoded(base64: string): string {

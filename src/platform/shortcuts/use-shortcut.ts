@@ -73,6 +73,12 @@ export function stayBehindDialog(event: NavigateEvent) {
   if (event.navigationType === 'traverse' && event.cancelable && isCovered()) event.preventDefault()
 }
 
+/** Answers whether a screen has taken it. */
+export const runAction = (action: string, event: KeyboardEvent): boolean =>
+  (handlers.get(action) ?? [])
+    .toReversed()
+    .some(({ handler, ignoreRepeat }) => !(ignoreRepeat && event.repeat) && handler(event) === true)
+
 export function dispatchShortcut(event: KeyboardEvent) {
   const combo = recording ? null : comboFromEvent(event)
   if (!combo) return
@@ -82,10 +88,7 @@ export function dispatchShortcut(event: KeyboardEvent) {
     (sendsAgain(combo) ? shortcutActions.find(({ id }) => id === 'request.send') : undefined)
   if (action?.id !== 'view.togglePanel' && isControlKey(event)) return
   if (action && !overDialogs.includes(action.id) && isCovered()) return event.preventDefault()
-  const taken = (handlers.get(action?.id ?? '') ?? [])
-    .toReversed()
-    .some(({ handler, ignoreRepeat }) => !(ignoreRepeat && event.repeat) && handler(event) === true)
-  if (taken) {
+  if (action && runAction(action.id, event)) {
     event.preventDefault()
     event.stopPropagation()
   } else if (action && !event.repeat) {

@@ -5,6 +5,7 @@ import { RefusedTexts } from '../../documents/records/refused-texts'
 import { useKeptForm } from '../../documents/records/use-kept-form'
 import type { Operation } from '../../openapi/document'
 import { operationProtocol } from '../../openapi/operation-protocol'
+import { HandInButton } from '../../platform/hand-in-button'
 import { SchemaTreeField } from '../../schema-designer/schema-tree-field'
 import { Button } from '../../ui-kit/button'
 import { Modal } from '../../ui-kit/modal'
@@ -95,9 +96,9 @@ export default function ProtocolDocumentationEditor({
           <Button variant="ghost" disabled={isSaving} onClick={end}>
             {t('common.cancel')}
           </Button>
-          <Button variant="primary" type="submit" form={form} loading={isSaving}>
+          <HandInButton variant="primary" type="submit" form={form} loading={isSaving}>
             {t('common.save')}
-          </Button>
+          </HandInButton>
         </>
       }
     >

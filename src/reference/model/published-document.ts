@@ -5,7 +5,7 @@ import { schemaWithDigits } from '../../openapi/import/write-openapi32'
 import { isHidden } from '../../openapi/navigation/read-members'
 import { listOperations } from '../../openapi/path-item'
 import { dereference } from '../../openapi/references/resolve-reference'
-import { publicPart } from '../../openapi/secrets/document'
+import { type Copies, publicPart } from '../../openapi/secrets/document'
 import { secretsOfDocument, withoutKnown } from '../../openapi/secrets/secrets-of-document'
 import { readNotation } from '../../openapi/text/notation'
 
@@ -28,11 +28,13 @@ export function publishedDocument(
   secrets: Iterable<string> = [],
   seen = new Map<object, object>(),
 ): unknown {
-  const copy = withoutNotes(document, seen)
+  const copies: Copies = new Map()
+  const told = atOnce(secretsOfDocument(document, copies))
+  const copy = withoutNotes(publicPart(document, '', undefined, copies), seen)
   for (const schemas of [recordOf(recordOf(copy).components).schemas, recordOf(copy).definitions]) {
     if (isRecord(schemas)) removeInternalSchemas(copy, schemas)
   }
-  return withoutKnown(publicPart(copy), [...secrets, ...atOnce(secretsOfDocument(document))])
+  return withoutKnown(copy, [...secrets, ...told])
 }
 
 /** Without our notes, and without what is marked as internal. */

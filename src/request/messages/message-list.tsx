@@ -2,6 +2,7 @@ import { Plus, X } from 'lucide-react'
 import { type FormEvent, type KeyboardEvent, type ReactNode, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Form } from '../../platform/form'
+import { HandInButton } from '../../platform/hand-in-button'
 import { Button } from '../../ui-kit/button'
 import { focusByKey } from '../../ui-kit/focus-by-key'
 import { IconButton } from '../../ui-kit/icon-button'
@@ -106,9 +107,9 @@ function AddForm({ proposed, onAdd, onCancel }: AddFormProps) {
         onFocus={(event) => event.target.select()}
         onChange={(event) => setName(event.target.value)}
       />
-      <Button type="submit" size="xs" variant="primary" disabled={!name.trim()}>
+      <HandInButton type="submit" size="xs" variant="primary" disabled={!name.trim()}>
         {t('request.message.add')}
-      </Button>
+      </HandInButton>
     </Form>
   )
 }

@@ -30,6 +30,12 @@ test.each<[protocol: string, typed: JsonObject, shared: JsonObject]>([
       ],
     },
   ],
+  // One that is still being written.
+  [
+    'websocket',
+    { messages: [{ body: '{"password": "tulip garden", "to"' }] },
+    { messages: [{ body: '{"password": "{{password}}", "to"' }] },
+  ],
   ['websocket', { messages: [{ body: '{"pin": {{pin}}}' }] }, { messages: [{ body: '{"pin": {{pin}}}' }] }],
   [
     'graphql',

@@ -26,6 +26,10 @@ export interface Writer {
   kept?: KeptWords
   /** Where the document lies. */
   file?: string | undefined
+  /** Whether a name already stands for another value, which nobody here may know. */
+  isTaken?: (name: string) => boolean
+  /** Filled with the secrets that had no variable, and the names that were given to them. */
+  given?: Map<string, string>
 }
 
 /**
@@ -34,10 +38,10 @@ export interface Writer {
  */
 export function operationForOthers(
   edited: Operation,
-  { secrets = new Map(), kept = new Map(), file }: Writer = {},
+  { secrets = new Map(), kept = new Map(), file, ...writer }: Writer = {},
 ): Operation {
   const known = new Map([...secrets, ...kept])
-  const { names, asVariable } = variablesFor(known)
+  const { names, asVariable } = variablesFor(known, writer)
   const operation = { ...stripDebugRequest(edited) }
   for (const key of PROTOCOLS.map((protocol) => `x-${protocol}`)) {
     const settings = operation[key]
@@ -63,14 +67,20 @@ export function withFilesBeside(file: string | undefined, settings: JsonObject):
 }
 
 /** The same secret has one name, and each name one secret. */
-function variablesFor(known: NamedSecrets): { names: NamedSecrets; asVariable: StandIn } {
+function variablesFor(
+  known: NamedSecrets,
+  { isTaken = () => false, given }: Pick<Writer, 'isTaken' | 'given'>,
+): { names: NamedSecrets; asVariable: StandIn } {
   const names = new Map(known)
   return {
     names,
     asVariable(secret, called = 'secret') {
+      const named = names.get(secret)
+      if (named !== undefined) return inBraces(named)
       const taken = [...names.values()]
-      const name = names.get(secret) ?? uniqueName(called, (other) => taken.includes(other))
+      const name = uniqueName(called, (other) => taken.includes(other) || isTaken(other))
       names.set(secret, name)
+      given?.set(secret, name)
       return inBraces(name)
     },
   }

@@ -78,6 +78,10 @@ export const variableHome = (
 
 export const homeOfDocument = (documentId: string): string => `document:${documentId}`
 
+/** Whether a document's requests could use it, in one environment or another. */
+export const isWithinReach = ({ serverId = '' }: Variable, documentId: string): boolean =>
+  !serverId.startsWith(homeOfDocument('')) || serverId === homeOfDocument(documentId)
+
 /**
  * What applies while a profile is active, bound variables last so that they win.
  *

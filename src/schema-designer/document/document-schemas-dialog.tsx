@@ -11,6 +11,7 @@ import type { OpenApiDocument } from '../../openapi/document'
 import { renameSchema } from '../../openapi/edit/rename-schema'
 import { schemaHome } from '../../openapi/schema-home'
 import { Form } from '../../platform/form'
+import { useHandInButton } from '../../platform/hand-in-button'
 import { ConfirmActionDialog } from '../../ui-kit/confirm-action-dialog'
 import { EmptyState } from '../../ui-kit/empty-state'
 import { IconButton } from '../../ui-kit/icon-button'
@@ -199,7 +200,13 @@ function NewSchema({ names, onCreate }: NewSchemaProps) {
         value={text}
         onChange={({ target }) => setText(target.value)}
       />
-      <IconButton type="submit" icon={<Plus />} label={t('schemaTree.newSchema')} disabled={!isPossible} />
+      <IconButton
+        ref={useHandInButton()}
+        type="submit"
+        icon={<Plus />}
+        label={t('schemaTree.newSchema')}
+        disabled={!isPossible}
+      />
     </Form>
   )
 }

@@ -212,8 +212,21 @@ test.each([
   row('a')
     .getByRole('button', { name: /^Type: / })
     .focus()
-  await user.keyboard('b')
+  vi.mocked(HeldEdit.prototype.hold).mockRestore()
+  await user.keyboard('b{Shift>}{Tab}{/Shift}')
   expect(seen).toEqual([{ properties: { a: nullable } }, { properties: { a: other } }])
+})
+
+test.each([
+  ['another name', 'price', undefined],
+  ['a type in full', 'string', 'string'],
+  ['its beginning', 'bo', 'boolean'],
+  ['one letter', 's', 'string'],
+])('after a name, %s is typed in haste', async (_, word, type) => {
+  vi.mocked(HeldEdit.prototype.hold).mockRestore()
+  const { seen, user } = show({ properties: { a: { type: 'integer' } } })
+  await user.type(nameField('a'), `{Enter}${word}{Enter}`)
+  expect(seen).toEqual(type ? [{ properties: { a: { type } } }] : [])
 })
 
 test('a schema that is just true is no table', async () => {

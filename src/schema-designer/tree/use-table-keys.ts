@@ -1,12 +1,13 @@
-import { type KeyboardEvent, useRef } from 'react'
+import { type KeyboardEvent, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { latinKey } from '../../base/latin-key'
 import { readingKey } from '../../ui-kit/reading-direction'
 import type { Dialect } from '../model/dialect'
 import type { SchemaTreeNode } from '../model/flatten-schema-tree'
 import { mayHoldFields, type RowEdit } from '../model/tree-edits'
-import { declaredType, type SchemaTreeType, typesIn } from '../model/tree-types'
+import { typesIn } from '../model/tree-types'
 import { rowAt } from './row-at'
+import { TypedType, typeByWord } from './typed-type'
 
 interface Table {
   nodes: readonly SchemaTreeNode[]
@@ -24,17 +25,31 @@ interface Table {
 export function useTableKeys(table: Table) {
   const latest = useRef(table)
   latest.current = table
+  const [typed] = useState(
+    () =>
+      new TypedType((id, word) => {
+        const { nodes, dialect, edit } = latest.current
+        const node = nodes.find((each) => each.id === id)
+        const type = node && typeByWord(word, node, typesIn(dialect))
+        return type !== undefined && edit(node!, { kind: 'type', type })
+      }),
+  )
   return (event: KeyboardEvent<HTMLElement>) => {
-    if (event.nativeEvent.isComposing || !press(event, () => latest.current)) return
+    if (event.nativeEvent.isComposing || !press(event, typed, () => latest.current)) return
     event.preventDefault()
     event.stopPropagation()
   }
 }
 
 /** Whether the table has a use for the key. */
-function press(event: KeyboardEvent, now: () => Table): boolean {
-  const { nodes, editable, dialect, edit, toggle, step, focus, move } = now()
+function press(event: KeyboardEvent, typed: TypedType, now: () => Table): boolean {
   const { key, target } = event
+  const isLetter = key.length === 1 && key !== ' ' && !event.ctrlKey && !event.metaKey && !event.altKey
+  if (!isLetter && key !== 'Shift') {
+    const isNoType = flushSync(() => typed.end())
+    if (isNoType && key === 'Enter' && !event.shiftKey && !event.altKey) return true
+  }
+  const { nodes, editable, toggle, step, focus, move } = now()
   const input =
     target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement ? target : undefined
   const isCommand = event.ctrlKey || event.metaKey
@@ -69,8 +84,9 @@ function press(event: KeyboardEvent, now: () => Table): boolean {
     if (node.expandable && node.expanded === (readingKey(event) === 'ArrowLeft')) toggle(node)
     return true
   }
-  const type = cell === 'type' ? typeByLetter(key, node, typesIn(dialect)) : undefined
-  return type !== undefined && edit(node, { kind: 'type', type })
+  if (cell !== 'type' || !isLetter) return false
+  typed.type(key, node)
+  return true
 }
 
 /** Ends the typing, and goes on to the next control or to a new field. */
@@ -93,18 +109,6 @@ function enter(
   if (input?.ariaInvalid) input.focus()
   else if (input) controlAfter(input)?.focus()
   return input !== undefined
-}
-
-/** As in a native list of choices: the next type with this letter. */
-function typeByLetter(
-  key: string,
-  { resolved }: SchemaTreeNode,
-  types: readonly SchemaTreeType[],
-): SchemaTreeType | undefined {
-  if (key.length !== 1) return undefined
-  const next = types.indexOf(declaredType(resolved) as SchemaTreeType) + 1
-  const inTurn = [...types.slice(next), ...types.slice(0, next)]
-  return inTurn.find((type) => type.startsWith(key.toLowerCase()))
 }
 
 function controlAfter(control: HTMLElement): HTMLElement | undefined {

@@ -44,6 +44,7 @@ export function McpToolCatalog({ tools }: { tools: DevMcpTool[] }) {
         <>
           <div className="kr-mcp-search">
             <TextInput
+              type="search"
               placeholder={t('mcpDev.catalog.search')}
               aria-label={t('mcpDev.catalog.search')}
               value={search}

@@ -12,24 +12,24 @@ export function SnippetList({ onRun }: { onRun: (command: string) => void }) {
   const { t } = useTranslation()
   const { snippets, addSnippet, removeSnippet } = useTerminalSnippetsStore()
   const [isAdding, setAdding] = useState(false)
-  const input = useRef<HTMLInputElement>(null)
+  const toggle = useRef<HTMLButtonElement>(null)
 
   return (
     <section className="kr-snippets" aria-label={t('panels.snippets')}>
       <header>
         <h3>{t('panels.snippets')}</h3>
         <IconButton
+          ref={toggle}
           icon={<Plus />}
           label={t('panels.addSnippet')}
           active={isAdding}
           // Else the press itself would leave the input and close it, and the click open it again.
           onMouseDown={(event) => event.preventDefault()}
-          onClick={() => (isAdding ? input.current?.blur() : setAdding(true))}
+          onClick={() => (isAdding ? toggle.current!.focus() : setAdding(true))}
         />
       </header>
       {isAdding && (
         <TextInput
-          ref={input}
           autoFocus
           size="xs"
           aria-label={t('panels.addSnippet')}
@@ -40,7 +40,7 @@ export function SnippetList({ onRun }: { onRun: (command: string) => void }) {
           }}
           onKeyDown={(event) => {
             if (event.key === 'Escape') event.currentTarget.value = ''
-            if (event.key === 'Escape' || event.key === 'Enter') event.currentTarget.blur()
+            if (event.key === 'Escape' || event.key === 'Enter') toggle.current!.focus()
           }}
         />
       )}

@@ -1,6 +1,8 @@
 import { type RefObject, useCallback, useEffect, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
 import { errorText } from '../../base/error-text'
 import { useBottomPanelStore } from '../../platform/panels/bottom-panel-store'
+import { useShortcutKeys } from '../../platform/shortcuts/use-shortcut-keys'
 import { useKeepAliveVisible } from '../../ui-kit/keep-alive'
 import { openEmulator } from './open-emulator'
 import { runCommand } from './run-command'
@@ -32,6 +34,7 @@ export function Terminal() {
     if (!isCollapsed && hasEnded.current) startAnew(hasEnded).catch(() => {})
   }, [isCollapsed])
   useTerminalFocus(frame)
+  useNames(frame)
   const run = useCallback(async (command: string, takesFocus: boolean) => {
     const problem = await runCommand(command).catch(errorText)
     if (takesFocus) focusTerminal(frame.current)
@@ -61,6 +64,17 @@ export function Terminal() {
       {menu && <TerminalMenu {...menu} close={() => setMenu(undefined)} />}
     </div>
   )
+}
+
+/** What a screen reader says of the place where one types: also which keys lead out of it. */
+function useNames(frame: RefObject<HTMLElement | null>) {
+  const { t } = useTranslation()
+  const keys = useShortcutKeys('view.togglePanel')
+  useEffect(() => {
+    const input = frame.current!.querySelector('textarea')!
+    input.ariaLabel = t('panels.terminal')
+    input.ariaDescription = keys && t('panels.terminalLeave', { keys })
+  }, [frame, t, keys])
 }
 
 const focusTerminal = (frame: HTMLElement | null) => frame?.querySelector('textarea')?.focus()

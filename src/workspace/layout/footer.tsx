@@ -1,4 +1,5 @@
 import { CircleAlert, Columns2, HardDrive, Rows2, ScrollText, SquareTerminal } from 'lucide-react'
+import { useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useShallow } from 'zustand/react/shallow'
 import { showInText, useDocumentProblems } from '../../documents/active-document/document-problems'
@@ -105,6 +106,7 @@ function DocumentPlace() {
   const unsaved = t(isDesktop() ? 'shell.footer.unsavedPath' : 'shell.footer.localDraftPath')
   return (
     <>
+      <SavedStatus key={id} id={id} />
       {path && canReveal && isLocationSupported(id) ? (
         <button
           type="button"
@@ -126,17 +128,48 @@ function DocumentPlace() {
   )
 }
 
+/** On the screen the mark of unsaved edits goes; who doesn't see it hears that. */
+function SavedStatus({ id }: { id: string }) {
+  const { t } = useTranslation()
+  const isSaving = useDocumentStore(({ saving }) => saving.includes(id))
+  const [name, setName] = useState<string>()
+  useEffect(() => {
+    if (!isSaving) return
+    setName(undefined)
+    return () => {
+      const document = useDocumentStore.getState().documents.find((each) => each.id === id)
+      if (document?.dirty === false) setName(document.name)
+    }
+  }, [id, isSaving])
+  return (
+    <span role="status" className="kr-visually-hidden">
+      {name !== undefined && t('fileChooser.saved', { name })}
+    </span>
+  )
+}
+
+/** It goes once all is saved, and leaves the focus to what stands beside it. */
 function SaveButton({ id }: { id: string }) {
   const { t } = useTranslation()
   const title = useShortcutTitle('file.save', t('common.save'))
   const isSaving = useDocumentStore(({ saving }) => saving.includes(id))
+  const home = useRef<HTMLElement>(null)
+  useEffect(
+    () => () => {
+      if (document.activeElement === document.body) home.current?.querySelector('button')?.focus()
+    },
+    [],
+  )
   return (
     <Button
       variant="ghost"
       size="xs"
       loading={isSaving}
       title={title}
-      onClick={() => void useDocumentStore.getState().save(id)}
+      onClick={({ currentTarget }) => {
+        home.current = currentTarget.parentElement
+        void useDocumentStore.getState().save(id)
+      }}
     >
       {t(isSaving ? 'common.saving' : 'common.save')}
     </Button>

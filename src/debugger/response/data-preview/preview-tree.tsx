@@ -123,7 +123,7 @@ export function PreviewTree({ ref, view, ask, head, place: reading, ...rowProps 
   return (
     <>
       <PreviewHead {...head}>
-        <PreviewSearch {...search} />
+        <PreviewSearch {...search} leave={() => region.current!.focus()} />
         <IconButton
           icon={<ChevronsUpDown />}
           label={t('common.tree.expandAll')}
@@ -199,7 +199,8 @@ function PreviewSearch({
   hasMatches,
   position,
   step,
-}: ReturnType<typeof usePreviewTree>['search']) {
+  leave,
+}: ReturnType<typeof usePreviewTree>['search'] & { leave: () => void }) {
   const { t } = useTranslation()
   const field = useRef<HTMLInputElement>(null)
   useFindKey(field)
@@ -208,7 +209,7 @@ function PreviewSearch({
     if (event.key === 'Enter') step(event.shiftKey ? -1 : 1)
     else if (event.key === 'Escape') {
       setQuery('')
-      field.current?.blur()
+      leave()
     } else return
     event.preventDefault()
   }
@@ -218,6 +219,7 @@ function PreviewSearch({
       <div className="kr-data-preview-search">
         <TextInput
           ref={field}
+          type="search"
           size="xs"
           aria-label={t('dataPreview.searchKeysValues')}
           placeholder={t('dataPreview.searchKeysValues')}

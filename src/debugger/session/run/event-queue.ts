@@ -27,9 +27,10 @@ export function createEventQueue(store: DebugSessionStore): EventQueue {
     const events = waiting
     waiting = []
     const { settings, state, messages, forgottenMessages } = store.getState()
-    for (const { data } of events.slice(0, Math.max(0, mostRead - messages.length))) {
+    for (const { data, direction } of events.slice(0, Math.max(0, mostRead - messages.length))) {
       const body = typeof data === 'string' ? data : JSON.stringify(data)
-      rememberSecrets(credentialsOf(null, { headers: {}, body }))
+      const message = { headers: {}, body }
+      rememberSecrets(direction === 'out' ? credentialsOf(message, null) : credentialsOf(null, message))
     }
     // A request that streams its answer says nothing else before its end.
     if (state === 'Connecting' && events.some(({ direction }) => direction === 'in')) {

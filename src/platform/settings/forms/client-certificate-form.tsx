@@ -4,6 +4,7 @@ import { newId } from '../../../base/id'
 import { Button } from '../../../ui-kit/button'
 import { TextInput } from '../../../ui-kit/text-input'
 import { Form } from '../../form'
+import { HandInButton } from '../../hand-in-button'
 import type { ClientCertificate } from '../app-settings'
 import { CertificateFileRow } from './certificate-file-row'
 import { certificatePlace } from './certificate-place'
@@ -101,9 +102,9 @@ export function ClientCertificateForm({ onAdd, onCancel, pickFile }: ClientCerti
         <Button size="xs" variant="ghost" onClick={onCancel}>
           {t('settings.certificates.form.cancel')}
         </Button>
-        <Button type="submit" size="xs" variant="primary" disabled={!canAdd}>
+        <HandInButton type="submit" size="xs" variant="primary" disabled={!canAdd}>
           {t('settings.certificates.form.add')}
-        </Button>
+        </HandInButton>
       </footer>
     </Form>
   )

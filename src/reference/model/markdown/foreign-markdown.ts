@@ -34,9 +34,12 @@ export function withClosedCode(markdown: string): string {
   return `${markdown}\n${open === '<!--' ? '-->' : open.replace(/<(.+)/, '</$1>')}`
 }
 
+/** Without such a line there is nothing to move, and most texts have none. */
+const mayBeHeading = /^ {0,3}(?:#|=+[ \t]*$|-+[ \t]*$)/m
+
 /** Moves the headings down by that many levels. */
 export function shiftMarkdownHeadings(text: string, levels: number): string {
-  if (!Number.isInteger(levels) || levels <= 0) return text
+  if (!Number.isInteger(levels) || levels <= 0 || !mayBeHeading.test(text)) return text
   const shifted = blocksOf(text).map((block) => {
     if (block.type !== 'heading') return block.raw
     const marks = '#'.repeat(Math.min(6, block.depth + levels))

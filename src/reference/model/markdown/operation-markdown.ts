@@ -4,7 +4,7 @@ import { furtherReadingText } from '../further-reading'
 import type { ReferenceOperation } from '../operations'
 import { translatorOf, type ViewerMessages } from '../viewer-messages'
 import type { OperationContext } from './call-details'
-import { withClosedCode } from './foreign-markdown'
+import { shiftMarkdownHeadings, withClosedCode } from './foreign-markdown'
 import { httpBlocks } from './http-blocks'
 import { protocolBlocks } from './protocol-blocks'
 import { createSchemaWriter } from './schema-writer'
@@ -40,7 +40,7 @@ export function buildOperationMarkdown(
 export function operationText(
   operation: ReferenceOperation,
   context: OperationContext,
-  { language = 'shell', client = 'curl', serverUrl }: ProgramChoice = {},
+  { language = 'shell', client = 'curl', serverUrl, below = 0 }: OperationTextOptions = {},
 ): string {
   const { raw } = operation
   const texts = [withClosedCode(operation.description ?? ''), furtherReadingText(raw.externalDocs)]
@@ -49,11 +49,14 @@ export function operationText(
   const blocks = protocol
     ? protocolBlocks(described, protocol, context)
     : httpBlocks(described, { language, client, serverUrl }, context)
-  return publicProse(blocks.filter(Boolean).join('\n\n'))
+  const placed = blocks.flatMap((block) => (block ? shiftMarkdownHeadings(block, below) : []))
+  return publicProse(placed.join('\n\n'))
 }
 
-interface ProgramChoice {
+interface OperationTextOptions {
   language?: string | undefined
   client?: string | undefined
   serverUrl?: string | undefined
+  /** The level of the heading that the text stands under. */
+  below?: number
 }

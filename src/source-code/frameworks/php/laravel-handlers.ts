@@ -1,7 +1,9 @@
 import { type JsonObject, recordOf } from '../../../base/record'
 import type { TypeCode } from '../../code'
+import { basicSchema } from '../../program/holding'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
 import { checked } from '../../program/shape'
+import { isVague } from '../../program/vague'
 import {
   allOf,
   list,
@@ -12,6 +14,7 @@ import {
   outside,
   plainTextOf,
   shaped,
+  type Typed,
   unknown,
   type Value,
 } from '../../program/values'
@@ -34,6 +37,11 @@ export function read(reading: Reading, own: readonly string[]): void {
   const handler = oneOf(route.handlers[0])
   if (handler.is !== 'function') return
   const { module } = handler.scope
+  const plainName = (name: string) => name.replace(/_/g, '').toLowerCase()
+  const taken = new Set(handler.code.parameters.map(({ name }) => plainName(name)))
+  const left = [...route.path.matchAll(/\{(\w+)/g)].flatMap(([, name]) =>
+    taken.has(plainName(name!)) ? [] : name!,
+  )
   const args = handler.code.parameters.map((parameter): Value => {
     const typed = parameter.type && { type: parameter.type, module }
     const isInPath = new RegExp(`\\{${parameter.name.replace(/([A-Z])/g, '_?$1')}[:?}]`, 'i').test(
@@ -45,6 +53,14 @@ export function read(reading: Reading, own: readonly string[]): void {
       return outside('laravel.Request')
     }
     if (meaning?.is === 'foreign' && /Request$/.test(meaning.name)) return outside('laravel.Request')
+    // What no variable is called like gets the next one that is left: `destroy($id)` of `/cars/{car_id}`.
+    const next = !isInPath && (!typed || isPlain(tracer, typed)) ? left.shift() : undefined
+    if (next) {
+      const input = contract.path.get(next)
+      const schema = typed && schemasOf(tracer).ofType(typed)
+      if (schema && Object.keys(schema).length > 0) input.schema = schema
+      return { is: 'input', input }
+    }
     if (!isInPath) return typed ? tracer.instance(typed) : unknown
     const variable = variableFor(reading, parameter.name)
     const input = contract.path.get(variable)
@@ -66,6 +82,11 @@ export function read(reading: Reading, own: readonly string[]): void {
   const answer = answerWith(contract)
   for (const one of allOf(value)) answerLaravel(reading, one, answer)
   replyToErrors(reading)
+}
+
+const isPlain = (tracer: Tracing, typed: Typed): boolean => {
+  const meaning = tracer.meanings.of(typed)
+  return isVague(typed.type) || (meaning.is === 'foreign' && basicSchema(meaning.name, 'php') !== undefined)
 }
 
 const variableFor = ({ route }: Reading, name: string): string => {

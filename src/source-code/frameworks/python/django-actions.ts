@@ -122,6 +122,8 @@ function paged({ tracer, contract }: Reading, view: View, schema: JsonObject): J
   const isPage = how.endsWith('PageNumberPagination')
   for (const name of isPage ? ['page'] : ['limit', 'offset'])
     contract.query.get(name).schema = { type: 'integer' }
+  const size = own?.is === 'type' ? plainTextOf(attribute(tracer, own, 'page_size_query_param')) : undefined
+  if (size) contract.query.get(size).schema = { type: 'integer' }
   const link = { type: ['string', 'null'], format: 'uri' }
   return {
     type: 'object',

@@ -1,0 +1,143 @@
+import { generateKeyPairSync, type KeyObject, sign } from 'node:crypto'
+import { once } from 'node:events'
+import { writeFileSync } from 'node:fs'
+import { request } from 'node:http'
+import { join } from 'node:path'
+import { text } from 'node:stream/consumers'
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
+import { WebSocket } from 'ws'
+import { sealWith } from '../bridge/page-seal'
+import { hostForTests } from '../host/test/host-for-tests'
+import { KnownBrowsers } from './known-browsers'
+import { servePage } from './page-server'
+import { Session } from './session'
+
+afterEach(() => void vi.useRealTimers())
+
+const sealKey = Buffer.alloc(32, 7)
+const secretOf = (name: string) => name.padEnd(64, 'x')
+
+/** The page as browsers of the user's own find it, and a way to ask as any program of the machine can. */
+async function open() {
+  const { host, folder } = hostForTests()
+  writeFileSync(join(folder, 'index.html'), '<head></head>')
+  const session = new Session()
+  const { port, close } = await servePage({
+    ...{ host, session, services: async () => {}, browsers: new KnownBrowsers(folder) },
+    ...{
+      pageFolder: folder,
+      bridgeFolder: folder,
+      flags: [],
+      sealKey: async () => sealKey,
+      ports: [0, 0, 0],
+    },
+  })
+  onTestFinished(close)
+  const name = `korrindal.localhost:${port}`
+  const ask = async (path: string, body?: string, as?: string) => {
+    const headers = { host: name, ...(as && { authorization: `Bearer ${as}` }) }
+    const asked = request({ port, path, headers, method: body === undefined ? 'GET' : 'POST' }).end(body)
+    const [answer] = await once(asked, 'response')
+    return { status: answer.statusCode as number, said: await text(answer) }
+  }
+  return {
+    ...{ host, session, ask },
+    /** A page's socket, what has come over it, and how it ended. */
+    join(place: string, secret: string) {
+      const socket = new WebSocket(`ws://127.0.0.1:${port}/bridge?${place}`, ['korrindal', secret], {
+        ...{ headers: { host: name }, origin: `http://${name}` },
+      })
+      onTestFinished(() => socket.terminate())
+      const line = { socket, heard: [] as Record<string, unknown>[], ended: undefined as number | undefined }
+      socket.on('message', (data) => line.heard.push(JSON.parse(String(data))))
+      socket.on('close', (code) => {
+        line.ended = code
+      })
+      return line
+    },
+  }
+}
+
+const newPair = () => {
+  const { publicKey, privateKey } = generateKeyPairSync('ec', { namedCurve: 'P-256' })
+  return { privateKey, key: publicKey.export({ type: 'spki', format: 'der' }).toString('base64') }
+}
+const signed = (question: string, key: string, privateKey: KeyObject) =>
+  [
+    question,
+    key,
+    sign('sha256', Buffer.from(question), { key: privateKey, dsaEncoding: 'ieee-p1363' }).toString('base64'),
+  ].join(' ')
+
+test('a browser that was let in comes back with its key, once for each question; nobody else gets in', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  const { session, ask } = await open()
+  const [mine, other, stranger] = [newPair(), newPair(), newPair()]
+  const question = async () => (await ask('/known-browser')).said
+  const come = async ({ key, privateKey }: typeof mine, asked?: string) =>
+    ask('/known-browser', signed(asked ?? (await question()), key, privateKey))
+
+  const link = session.newKey()
+  expect((await ask('/seal', undefined, secretOf('mine'))).status, 'without a link').toBe(403)
+  expect(await ask('/seal', undefined, `${secretOf('mine')} ${link}`)).toEqual({
+    ...{ status: 200, said: sealKey.toString('base64') },
+  })
+  expect((await ask('/seal', undefined, `${secretOf('theirs')} ${link}`)).status, 'a used link').toBe(403)
+  expect((await ask('/seal', undefined, secretOf('mine'))).status, 'the page that was let in').toBe(200)
+
+  expect((await come(mine)).status, 'a browser that has left no key').toBe(403)
+  await ask('/known-browser', stranger.key, secretOf('theirs'))
+  expect((await come(stranger)).status, 'a stranger who leaves a key').toBe(403)
+  await Promise.all([mine, other].map(({ key }) => ask('/known-browser', key, secretOf('mine'))))
+
+  expect((await come(stranger)).status, 'a key pair of his own').toBe(403)
+  const asMine = { key: mine.key, privateKey: stranger.privateKey }
+  expect((await come(asMine)).status, 'a known key, signed with another').toBe(403)
+  expect((await come(mine, 'a question of his own')).status, 'a question that nobody asked').toBe(403)
+
+  const answer = signed(await question(), mine.key, mine.privateKey)
+  const { status, said } = await ask('/known-browser', answer)
+  expect([status, said], 'a known browser gets the key of a link').toEqual([
+    200,
+    expect.stringMatching(/^.{43}$/),
+  ])
+  expect((await ask('/seal', undefined, `${secretOf('again')} ${said}`)).status).toBe(200)
+  expect((await ask('/known-browser', answer)).status, 'the same signature again').toBe(403)
+  expect((await come(other)).status, 'another that was let in at the same time').toBe(200)
+
+  // Who comes now and then stays known, anybody else for three months.
+  vi.setSystemTime(Date.now() + 60 * 24 * 3600_000)
+  expect((await come(mine)).status).toBe(200)
+  vi.setSystemTime(Date.now() + 60 * 24 * 3600_000)
+  expect([(await come(mine)).status, (await come(other)).status], 'after months').toEqual([200, 403])
+})
+
+test('a page that comes again while its old socket still seems open goes on hearing its host', async () => {
+  const { host, session, join } = await open()
+  session.letsIn(secretOf('mine'), session.newKey())
+  const say = (word: string) => host.broadcast('said' as never, word as never)
+  const word = (said: string) => ({ event: 'said', payload: said })
+  const first = expect.objectContaining({ heard: 0 })
+
+  const old = join('page=one', secretOf('mine'))
+  await expect.poll(() => old.heard).toEqual([first])
+  const proof = Buffer.from(String(old.heard[0]!.proof), 'base64')
+  expect(sealWith(sealKey).unseal(proof), 'the host proves who it is').toBe('one')
+  say('lost on its way')
+
+  const next = join('page=one&heard=0', secretOf('mine'))
+  await expect.poll(() => old.ended, { message: 'the old socket ends' }).toBeDefined()
+  say('new')
+  await expect.poll(() => next.heard).toEqual([first, word('lost on its way'), word('new')])
+  expect(host.windows, 'there is one page, and it is here').toMatchObject([{ isAway: false }])
+
+  next.socket.terminate()
+  await expect.poll(() => host.windows, { message: 'its line broke' }).toMatchObject([{ isAway: true }])
+  const last = join('page=one&heard=1', secretOf('mine'))
+  await expect.poll(() => last.heard, { message: 'only what it has not heard' }).toEqual([first, word('new')])
+  expect(host.windows, 'it is back').toMatchObject([{ isAway: false }])
+  last.socket.close(1001)
+  await expect.poll(() => host.windows, { message: 'it was closed' }).toEqual([])
+  const forgotten = join('page=one&heard=2', secretOf('mine'))
+  await expect.poll(() => forgotten.ended, { message: 'the host has forgotten it' }).toBe(4404)
+})

@@ -1,0 +1,42 @@
+import { expect, test } from 'vitest'
+import type { OpenApiDocument } from '../../openapi/document'
+import { serve } from '../protocol/test/servers'
+import { testDocument } from '../specprobe/test-document'
+
+const answers = (status: string) => ({ [status]: { description: '' } })
+const document = {
+  openapi: '3.1.0',
+  paths: {
+    '/shops/{shopId}': { delete: { responses: answers('204') }, get: { responses: answers('200') } },
+    '/shops/{shopId}/pets/{petId}': { delete: { responses: answers('204') } },
+    '/shops': { post: { responses: answers('201') } },
+    '/shops/{shopId}/pets': { post: { responses: answers('201') } },
+  },
+} as unknown as OpenApiDocument
+
+test('what a test has made it finds again, and deletes the inner things before those that hold them', async () => {
+  const visits: string[] = []
+  let pets = 0
+  const server = await serve(({ method, url }, response) => {
+    visits.push(`${method} ${url}`)
+    response.setHeader('Content-Type', 'application/json')
+    if (method === 'POST') {
+      // It gets its number later; where it is the server knows at once.
+      const isPet = url!.endsWith('/pets')
+      if (isPet) pets++
+      response.writeHead(201, { location: `${url}/${isPet ? 'rex' : 'ours'}` })
+      return response.end('{"id": null, "name": "new"}')
+    }
+    if (method === 'GET') return response.end('{"id": null}')
+    if (url!.endsWith('/rex')) pets--
+    response.writeHead(pets > 0 ? 409 : 204).end()
+  })
+  const { steps } = await testDocument(document, { server, wallet: { environment: {} } })
+  expect(visits).toEqual([
+    ...['POST /shops', 'POST /shops/ours/pets', 'GET /shops/ours'],
+    ...['DELETE /shops/ours/pets/rex', 'DELETE /shops/ours'],
+  ])
+  expect(
+    steps.map(({ ref, status }) => `${ref} ${status}`).filter((each) => !each.endsWith('passed')),
+  ).toEqual([])
+})

@@ -1,0 +1,90 @@
+import { expect, test } from 'vitest'
+import { atOnce } from '../../base/steps'
+import { publicPart } from './document'
+import { secretsOfDocument } from './secrets-of-document'
+import { withoutSecrets } from './without-secrets'
+
+const key = 'q7Rt9vBx2LmZ4k'
+/** Nothing but their places tells what these are. */
+const secrets = [key, `${key}/8Yk%2f+${'Wn3Pd5JsQ'.repeat(150)}`]
+
+const asked = (example: object) => ({ parameters: [{ name: 'X-Api-Key', in: 'header', ...example }] })
+const body = (example: unknown) => ({
+  requestBody: { content: { 'application/json': { example } } },
+})
+
+/** An operation, by what in it holds a secret. */
+const holders: [string, (secret: string) => object][] = [
+  ['the example of a header', (secret) => asked({ example: secret })],
+  ['a named example of it', (secret) => asked({ examples: { mine: { summary: 'Mine', value: secret } } })],
+  ['the default of its schema', (secret) => asked({ schema: { type: 'string', default: secret } })],
+  ['a cookie of any name', (secret) => ({ parameters: [{ name: 'seen', in: 'cookie', example: secret }] })],
+  [
+    'what signs a query',
+    (secret) => ({ parameters: [{ name: 'sig', in: 'query', schema: { examples: [secret] } }] }),
+  ],
+  ['a member of a body', (secret) => body({ user: { name: 'ana', password: secret } })],
+  ['a row with a name', (secret) => body([{ name: 'token', value: secret }])],
+  ['a row with a key', (secret) => body({ rows: [{ key: 'api_key', value: secret }] })],
+  ['JSON within a text', (secret) => body(JSON.stringify({ page: 1, token: secret }))],
+  ['an address within a text', (secret) => body(`see https://a.test/?token=${encodeURIComponent(secret)}`)],
+  [
+    "a protocol's message",
+    (secret) => ({ 'x-websocket': { messages: [{ name: 'Log in', payload: { password: secret } }] } }),
+  ],
+  ['an option of a program', (secret) => ({ 'x-mcp': { args: ['--page', '1', '--token', secret] } })],
+  ['an extension of somebody else', (secret) => ({ 'x-gateway': { auth: { clientSecret: secret } } })],
+]
+
+test.each(holders)('%s leaves no document as a secret, and none of what is made of it', (_, operation) => {
+  for (const secret of secrets) {
+    const document = { openapi: '3.1.0', paths: { '/a': { post: operation(secret) } } }
+    const written = JSON.stringify(publicPart(document))
+    expect(written).toContain('[redacted]')
+    expect(written).not.toContain(secret.slice(0, 12))
+    const known = atOnce(secretsOfDocument(document))
+    const row = `INSERT INTO a VALUES (1, '${secret}'); -- ?${new URLSearchParams({ q: secret })}`
+    expect(withoutSecrets(row, known)).not.toContain(secret.slice(0, 12))
+  }
+})
+
+test.each([
+  (secret: string) => `Authorization: Bearer ${secret}`,
+  (secret: string) => `password=${secret}&page=1`,
+  (secret: string) => `{"name": "token", "value": "${secret}"}`,
+  (secret: string) => `curl -u ana:${secret} https://a.test`,
+  (secret: string) => `GET https://ana:${encodeURIComponent(secret).toLowerCase()}@a.test`,
+])('however long a secret is, none of it is left in a text: %s', (text) => {
+  for (const secret of secrets) {
+    const open = withoutSecrets(text(secret))
+    expect(open).toContain('[redacted]')
+    expect(open.length).toBeLessThan(text('').length + 20)
+  }
+})
+
+test.each([
+  'The password is sha256-hashed.',
+  'Send the token: base64url-encoded, as rfc7519 asks.',
+  { sessionToken: 'session_12345', secretSanta: 'santa-2024-anna', authorizationCode: 'APPROVED-00' },
+])('the words of a document about what is secret stay: %j', (example) => {
+  const document = { description: typeof example === 'string' ? example : 'Text', ...body(example) }
+  expect(publicPart(document)).toEqual(document)
+})
+
+test('what a document says of itself stays', () => {
+  const document = {
+    openapi: '3.1.0',
+    paths: {
+      '/a': {
+        get: {
+          parameters: [
+            { name: 'sort_key', in: 'query', schema: { enum: ['name', 'token'] }, example: 'name' },
+          ],
+          responses: { default: { description: 'The token has expired.' } },
+        },
+        post: body({ token: 'YOUR_TOKEN', password: '<password>', pageToken: key, user_id: key }),
+      },
+    },
+  }
+  expect(publicPart(document)).toEqual(document)
+})
