@@ -23,6 +23,10 @@ function* encode(text: string, write: (piece: string) => string): Steps<Blob> {
   return new Blob(pieces)
 }
 
-/** The text of a blob as it was; `blob.text()` drops the sign at its start that tells the encoding. */
-export const textInBlob = async (blob: Blob): Promise<string> =>
-  new TextDecoder('utf-8', { ignoreBOM: true }).decode(new Uint8Array(await blob.arrayBuffer()))
+/**
+ * The text of a blob as it was; `blob.text()` drops the sign at its start that tells the encoding.
+ *
+ * @param fatal fails for one that is no UTF-8; else what can't be read is replaced
+ */
+export const textInBlob = async (blob: Blob, fatal = false): Promise<string> =>
+  new TextDecoder('utf-8', { ignoreBOM: true, fatal }).decode(new Uint8Array(await blob.arrayBuffer()))

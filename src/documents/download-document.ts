@@ -14,7 +14,7 @@ export async function downloadDocument(id: string): Promise<void> {
     const host = workspaceHost()
     const unseen =
       document.loaded === false && host ? granted(await host.loadDocument(id)).document : document
-    await download({ name: document.name, value: unseen.value })
+    await download({ ...unseen, name: document.name })
   } catch (error) {
     useDocumentStore.setState({ error: errorText(error) })
   }

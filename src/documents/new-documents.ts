@@ -5,7 +5,7 @@ import type { WorkspaceDocument as HostDocument } from '../bridge/services/works
 import { i18n } from '../locales/i18n'
 import { unlessLineBreaks } from '../platform/line-state'
 import type { DocumentState, DocumentStore } from './document-state'
-import { firstOpen, mergeOpenedDocuments, type WorkspaceDocument } from './workspace-document'
+import { byteOrderMark, firstOpen, mergeOpenedDocuments, type WorkspaceDocument } from './workspace-document'
 import { workspaceHost } from './workspace-host'
 
 type Actions = Pick<DocumentStore, 'create' | 'open' | 'openPaths' | 'importText'>
@@ -21,11 +21,17 @@ export function newDocuments(
   }
 
   /** Shows a new document, under the id by which the host knows it. One that can't be reached learns of it later. */
-  const begin = (name: string, value: string, known?: string): string => {
+  const begin = (name: string, text: string, known?: string): string => {
     const id = known ?? newId()
     const isUnknown = workspaceHost() && !known
+    const hasMark = text.startsWith(byteOrderMark)
+    const value = hasMark ? text.slice(1) : text
     const document = { id, name, value, path: null, hash: null, closed: false, dirty: true }
-    append({ ...document, ...(isUnknown && { recoveryPending: true }) })
+    append({
+      ...document,
+      ...(hasMark && { hasMark }),
+      ...(isUnknown && { recoveryPending: true }),
+    })
     return id
   }
 

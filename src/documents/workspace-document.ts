@@ -31,6 +31,12 @@ export interface WorkspaceDocument extends HostDocument {
   recoveryPending?: boolean
 }
 
+export const byteOrderMark = '\ufeff'
+
+/** What stands in a file of the document. */
+export const fileTextOf = ({ value, hasMark }: Pick<HostDocument, 'value' | 'hasMark'>): string =>
+  hasMark ? byteOrderMark + value : value
+
 /** A host's record meets the one in the store: unsaved edits are never replaced. */
 export function mergeDocumentRecord(
   incoming: HostDocument,

@@ -5,7 +5,7 @@ import { asLongText, longText } from '../bridge/long-text'
 import type { ChangeOnDisk } from '../bridge/services/workspace'
 import { i18n } from '../locales/i18n'
 import { downloadFile } from '../platform/files/download'
-import type { Baseline, DiskChange, WorkspaceDocument } from './workspace-document'
+import { type Baseline, type DiskChange, fileTextOf, type WorkspaceDocument } from './workspace-document'
 import { type WorkspaceHost, workspaceHost } from './workspace-host'
 
 export type WriteOutcome =
@@ -31,9 +31,12 @@ export async function writeDocument(document: WorkspaceDocument, onDisk?: Baseli
 
 async function writeToDisk(
   host: WorkspaceHost,
-  { id, value, path, hash, name }: WorkspaceDocument,
+  document: WorkspaceDocument,
   onDisk?: Baseline,
 ): Promise<WriteOutcome> {
+  const { id, path, hash, name } = document
+  // A file that is there keeps its mark by itself.
+  const value = path ? document.value : fileTextOf(document)
   const save = (text: string | Blob | ChangeOnDisk) =>
     host.saveDocument({ id, value: text, hash, ...(!path && { name }) })
   const change = hash !== null && onDisk?.hash === hash ? smallChange(onDisk.value, value) : undefined
@@ -59,11 +62,11 @@ function smallChange(before: string, after: string): ChangeOnDisk | undefined {
   return change.inserted.length < longText ? { ...change, length: after.length } : undefined
 }
 
-export async function download({
-  name,
-  value,
-}: Pick<WorkspaceDocument, 'name' | 'value'>): Promise<WriteOutcome> {
+export async function download(
+  document: Pick<WorkspaceDocument, 'name' | 'value' | 'hasMark'>,
+): Promise<WriteOutcome> {
+  const { name } = document
   const fileName = /\.(ya?ml|json)$/i.test(name) ? name : `${name}.yaml`
-  downloadFile(fileName, [await textBlob(value)], 'application/yaml')
+  downloadFile(fileName, [await textBlob(fileTextOf(document))], 'application/yaml')
   return { kind: 'downloaded' }
 }

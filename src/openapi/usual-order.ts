@@ -6,6 +6,8 @@ export const usualOrder = [
   'summary',
   'description',
   'operationId',
+  'consumes',
+  'produces',
   'parameters',
   'requestBody',
   'responses',

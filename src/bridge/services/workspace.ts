@@ -10,6 +10,8 @@ export interface WorkspaceDocument {
   name: string
   /** The text; empty while `loaded` is false. */
   value: string
+  /** A file of it begins with a byte-order mark, which the text lacks. */
+  hasMark?: true
   /** Absolute path, or null for a document never saved to disk. */
   path: string | null
   /** Hash of the disk state last seen, or null. */

@@ -1,4 +1,5 @@
 import { errorText } from '../../base/error-text'
+import { textInBlob } from '../../base/text-blob'
 import { uniqueName } from '../../base/unique-name'
 import { type Task, taskText } from '../../openapi/import/warnings'
 import { hasScripts } from '../../request/model/has-scripts'
@@ -169,7 +170,7 @@ async function importFile(file: File, address?: string): Promise<ImportedFile> {
     warnings,
     converted,
   }: Omit<ConvertedImport, 'format'> = staysAsItIs
-    ? { name: file.name, value: await file.text(), warnings: [] }
+    ? { name: file.name, value: await textToEdit(file), warnings: [] }
     : await convertImport(file, text, detected, address)
   const name = freeName(wanted)
   const keepBeside = converted && (await readyBeside(converted.document, converted.beside))
@@ -186,6 +187,12 @@ async function importFile(file: File, address?: string): Promise<ImportedFile> {
   )
   return { name, warnings, tasks: converted?.beside.tasks, isScripted }
 }
+
+/** Every character, or it could not be saved again. */
+const textToEdit = (file: File): Promise<string> =>
+  textInBlob(file, true).catch(() => {
+    throw new ImportFailed('open', 'This file is not valid UTF-8 text. It was left as it is.')
+  })
 
 /** "Shop 2.yaml" beside "Shop.yaml": who brings the same twice can tell them apart. */
 function freeName(name: string): string {

@@ -36,7 +36,7 @@ export async function troubleWith(path: string): Promise<string | undefined> {
 
 /** The bytes of an edited text; a file that begins with a byte-order mark keeps it. */
 export function encode(value: string, before?: Buffer): Buffer {
-  return Buffer.from(hasByteOrderMark(before) ? `\ufeff${value}` : value)
+  return Buffer.from(hasByteOrderMark(before) && !value.startsWith('\ufeff') ? `\ufeff${value}` : value)
 }
 
 /** Blocks the program for the moment of reading, so that what follows in the same breath can rely on it. */

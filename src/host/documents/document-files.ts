@@ -14,7 +14,7 @@ import type {
   OpenFailure,
   WorkspaceDocument,
 } from '../../bridge/services/workspace'
-import type { FileText } from '../file-text'
+import { type FileText, hasByteOrderMark } from '../file-text'
 import { isThere, readIfThere } from '../read-if-there'
 import {
   indexPathIn,
@@ -279,7 +279,15 @@ export class DocumentFiles {
       document.known ??= stateOf(disk)
       const record = { id, name: basename(path), path }
       return disk.kind === 'text'
-        ? { disk, record: { ...record, value: disk.text.asPayload(), hash: disk.hash } }
+        ? {
+            disk,
+            record: {
+              ...record,
+              value: disk.text.asPayload(),
+              hash: disk.hash,
+              ...(hasByteOrderMark(disk.bytes) && { hasMark: true }),
+            },
+          }
         : { disk, record: { ...record, value: '', hash: null, loaded: false, error: disk.error } }
     })
   }

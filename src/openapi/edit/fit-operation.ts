@@ -1,7 +1,8 @@
 import { present } from '../../base/members'
 import { isRecord, type JsonObject, textOf } from '../../base/record'
-import type { OpenApiDocument, Operation, Parameter } from '../document'
+import { type OpenApiDocument, type Operation, ownMember, type Parameter } from '../document'
 import { isFileSchema } from '../file-schema'
+import { sameValue } from '../text/same-value'
 import { mapMembers } from '../upgrade/members'
 import { detectVersion } from '../version'
 
@@ -9,7 +10,7 @@ import { detectVersion } from '../version'
 export function fitOperation(document: OpenApiDocument, operation: Operation): Operation {
   switch (detectVersion(document)) {
     case '2.0':
-      return fitTo20(operation)
+      return fitTo20(document, operation)
     case '3.0':
     case '3.1':
       return withoutEventSchemas(operation)
@@ -37,7 +38,10 @@ function schemaOnly({ itemSchema, ...mediaType }: JsonObject): JsonObject {
   return { schema: itemSchema, ...rest }
 }
 
-function fitTo20({ servers, callbacks, requestBody, ...operation }: Operation): Operation {
+function fitTo20(
+  document: OpenApiDocument,
+  { servers, callbacks, requestBody, ...operation }: Operation,
+): Operation {
   const { parameters, responses } = operation
   const content = contentOf(requestBody)
   const listed = [
@@ -47,13 +51,17 @@ function fitTo20({ servers, callbacks, requestBody, ...operation }: Operation): 
   const produces = new Set(
     Object.values(responses ?? {}).flatMap((response) => Object.keys(contentOf(response))),
   )
-  return {
+  /** Nothing where the whole document says the same. */
+  const unlessShared = (name: 'consumes' | 'produces', types: string[]) => ({
+    [name]: sameValue(ownMember(document, name), types) ? undefined : types,
+  })
+  return present({
     ...operation,
     ...((parameters || requestBody) && { parameters: listed as Parameter[] }),
-    ...(requestBody && { consumes: Object.keys(content) }),
-    ...(produces.size > 0 && { produces: [...produces] }),
+    ...(requestBody && unlessShared('consumes', Object.keys(content))),
+    ...(produces.size > 0 && unlessShared('produces', [...produces])),
     ...(responses && { responses: mapMembers(responses, responseFor20) as Operation['responses'] }),
-  }
+  })
 }
 
 const contentOf = (holder: unknown): Record<string, JsonObject> =>

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { addOperationToDocument } from '../../request/model/add-operation'
 import { requestToOperation } from '../../request/model/request-to-operation'
 import { createScratchRequest } from '../../request/model/scratch-request'
-import type { OpenApiDocument } from '../document'
+import type { OpenApiDocument, Operation } from '../document'
 import { PROTOCOLS, type Protocol } from '../operation-protocol'
 import { parseSpecCached } from '../parse-spec'
 import { updateSpecText } from '../update-spec'
@@ -84,3 +84,14 @@ test.each(["swagger: '2.0'", 'openapi: 3.0.3', 'openapi: 3.1.0', 'openapi: 3.2.0
     )
   },
 )
+
+test('an operation of version 2.0 names types of bodies only where its document has others', () => {
+  const place = { path: '/a', method: 'get' }
+  const typesOf = (type: string): Operation => {
+    const get = { responses: { 200: { description: 'ok', content: { [type]: { schema: {} } } } } }
+    const document = { swagger: '2.0', produces: ['application/json'], paths: { '/a': { get } } }
+    return tidyOperation(document as unknown as OpenApiDocument, place).paths!['/a']!.get as Operation
+  }
+  expect(typesOf('application/json')).not.toHaveProperty('produces')
+  expect(typesOf('text/csv')).toHaveProperty('produces', ['text/csv'])
+})

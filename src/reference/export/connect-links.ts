@@ -1,7 +1,6 @@
 import { asFragment, headingFragment, linksWithin, withLinksTo } from '../../ui-kit/markdown/fragments'
 
 const headings = /<(h[1-6])(?: id="([^"]+)")?>(.*?)<\/\1>/gs
-const ownAddress = /^#(?:schemas|operation-[\w.~-]+|(?:group|schema|sign-in)(?:-\d+)+)$/
 
 /**
  * Links of descriptions lead to the operation or heading that they mean; those that mean none are text.
@@ -9,7 +8,8 @@ const ownAddress = /^#(?:schemas|operation-[\w.~-]+|(?:group|schema|sign-in)(?:-
  * @param idOf the id of the section that a link means
  */
 export function connectLinks(html: string, idOf: (link: string) => string | undefined): string {
-  const links = new Set(linksWithin(html).filter((link) => !ownAddress.test(link)))
+  const own = new Set(Array.from(html.matchAll(/<h[1-6] id="([^"]+)"/g), ([, id]) => `#${id}`))
+  const links = new Set(linksWithin(html).filter((link) => !own.has(link)))
   if (links.size === 0) return html
 
   const wanted = new Set([...links].map(headingFragment))

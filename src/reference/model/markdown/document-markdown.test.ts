@@ -276,7 +276,7 @@ test('what an author says beside the operations is told: in a line, in chapters,
     '## Webhooks\n\nThe API sends these requests to an address of yours.\n\n### Parcel lost',
   )
   expect([idOf('#tag/limits'), idOf('#operation/send'), idOf('#tag/gone')]).toEqual([
-    'group-1',
+    'group-limits',
     'operation-send',
     undefined,
   ])

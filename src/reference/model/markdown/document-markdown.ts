@@ -1,7 +1,6 @@
 import { errorText } from '../../../base/error-text'
 import { hasBraces } from '../../../base/names-in-braces'
 import { recordOf } from '../../../base/record'
-import { uniqueName } from '../../../base/unique-name'
 import type { OpenApiDocument, Server } from '../../../openapi/document'
 import { digitsFrom } from '../../../openapi/exact-json'
 import { serverAddress, serversOf } from '../../../openapi/reading/servers'
@@ -9,7 +8,7 @@ import { detectVersion } from '../../../openapi/version'
 import { documentTerms, introductionOf } from '../document-terms'
 import { furtherReadingText } from '../further-reading'
 import { type ApiReference, loadApiReference } from '../load-api-reference'
-import { linkedGroup, untagged } from '../navigation-groups'
+import { linkedGroup, type NavigationGroup, untagged } from '../navigation-groups'
 import { incomingHint, linkedOperation, type ReferenceOperation } from '../operations'
 import { allCredentials, type Credential } from '../sign-in'
 import { type Translate, translatorOf, type ViewerMessages } from '../viewer-messages'
@@ -18,6 +17,7 @@ import { asProse, shiftMarkdownHeadings, withClosedCode, withHeadingsBelow } fro
 import { codeSpan, escaped, singleLine } from './markdown-text'
 import { operationText } from './operation-markdown'
 import { createSchemaWriter, indented, type SchemaWriter } from './schema-writer'
+import { sectionIds } from './section-ids'
 
 /** What an exported document says in its own words. */
 export interface DocsExportLabels {
@@ -81,10 +81,13 @@ export async function buildDocsMarkdown(
   const contents: string[] = []
   const details: DocsSection[] = []
   const ids = new Map<ReferenceOperation | undefined, string>()
-  const taken = new Set<string>()
-  for (const [at, { label: name, description, externalDocs, operations }] of navigationGroups.entries()) {
+  const groupIds = new Map<NavigationGroup | undefined, string>()
+  const newId = sectionIds()
+  for (const group of navigationGroups) {
+    const { label: name, description, externalDocs, operations } = group
     const label = operations[0]?.isIncoming || name === untagged ? translate(name) : name
-    const groupId = `group-${at + 1}`
+    const groupId = newId('group', group.id.replace(/^[\w-]+:/, ''))
+    groupIds.set(group, groupId)
     const count = operations.length > 0 ? ` (${operations.length})` : ''
     contents.push(`- ${link(`**${escaped(label)}**`, groupId)}${count}`)
     details.push({ id: groupId, markdown: `## ${escaped(label)}` })
@@ -93,10 +96,7 @@ export async function buildDocsMarkdown(
     const further = furtherReadingText(externalDocs)
     if (further) details.push({ markdown: further })
     for (const operation of operations) {
-      // An address that still leads there when others have joined the document.
-      const plain = operation.id.replace(/[^\w.~-]+/g, '-').replace(/^-|-$/g, '')
-      const id = uniqueName(`operation-${plain}`, (other) => taken.has(other), '-')
-      taken.add(id)
+      const id = newId('operation', operation.id)
       ids.set(operation, ids.get(operation) ?? id)
       contents.push(`  - ${link(contentsEntry(operation), id)}`)
       const markdown = exact(textOrProblem(operation, context)).trimEnd()
@@ -120,10 +120,8 @@ export async function buildDocsMarkdown(
     ...details,
   ]
   const markdown = `${sections.map((section) => section.markdown).join('\n\n')}\n`
-  const idOf = (link: string) => {
-    const group = linkedGroup(navigationGroups, link)
-    return group ? `group-${navigationGroups.indexOf(group) + 1}` : ids.get(linkedOperation(operations, link))
-  }
+  const idOf = (link: string) =>
+    groupIds.get(linkedGroup(navigationGroups, link)) ?? ids.get(linkedOperation(operations, link))
   return { title, markdown, sections, idOf }
 }
 

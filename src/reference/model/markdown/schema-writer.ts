@@ -21,6 +21,7 @@ import { schemaTypeLabel } from '../schema-type'
 import type { Translate } from '../viewer-messages'
 import { shiftMarkdownHeadings, withClosedCode } from './foreign-markdown'
 import { codeSpan, escaped } from './markdown-text'
+import { sectionIds } from './section-ids'
 
 /** More values than that are told once, under the name of their schema. */
 const mostValues = 12
@@ -61,6 +62,8 @@ export function createSchemaWriter(
   const lastKey = (reference: string) => localKeys(document, reference)?.at(-1) ?? reference
   /** By their references, with the ids of their sections. */
   const named = new Map<string, string>()
+  const ids = new Map<string, string>()
+  const newId = sectionIds()
   const separate = new Map<string, boolean>()
   const types = new Map<unknown, string>()
   let fieldsLeft = mostFields
@@ -92,9 +95,11 @@ export function createSchemaWriter(
   }
 
   function nameOf(reference: string): string {
-    const id = named.get(reference) ?? `schema-${named.size + 1}`
+    const name = lastKey(reference)
+    const id = ids.get(name) ?? newId('schema', name)
+    ids.set(name, id)
     named.set(reference, id)
-    return link(asText(lastKey(reference)), id)
+    return link(asText(name), id)
   }
 
   function type(schema: unknown, depth = 0): string {

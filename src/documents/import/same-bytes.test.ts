@@ -1,0 +1,35 @@
+// @vitest-environment jsdom
+import { expect, test, vi } from 'vitest'
+import { downloadDocument } from '../download-document'
+import { useDocumentStore } from '../use-document-store'
+import { importFiles } from './import-files'
+
+const given = vi.hoisted(() => [] as Blob[])
+vi.mock('../../platform/files/download', async (original) => ({
+  ...(await original<object>()),
+  downloadFile: (_: string, parts: Blob[]) => given.push(...parts),
+}))
+
+const yaml = 'openapi: 3.0.3 # ours\r\ninfo: {title: "Käse 🧀", version: 1.0}\r\npaths: {}'
+
+test.each([
+  ['as it is', yaml],
+  ['with a byte-order mark', `\ufeff${yaml}`],
+  [
+    'as JSON with a byte-order mark',
+    `\ufeff${JSON.stringify({ openapi: '3.0.3', paths: {} }, null, '\t')}\n\n`,
+  ],
+])('a file that a browser tab opens %s is saved with the same bytes', async (_, text) => {
+  const bytes = new TextEncoder().encode(text)
+  expect((await importFiles([new File([bytes], 'shop.yaml')])).failures).toEqual([])
+  const { activeId, documents } = useDocumentStore.getState()
+  expect(documents.at(-1)!.value).toBe(text.replace('\ufeff', ''))
+  await downloadDocument(activeId!)
+  expect(new Uint8Array(await given.at(-1)!.arrayBuffer())).toEqual(bytes)
+})
+
+test('a file whose letters nobody could save again is not opened', async () => {
+  const file = new File([Buffer.from(yaml, 'latin1')], 'old.yaml')
+  const { failures } = await importFiles([file])
+  expect(failures).toEqual([{ name: 'old.yaml', code: 'open', reason: expect.stringContaining('UTF-8') }])
+})
