@@ -82,6 +82,7 @@ test('what a document says of itself stays', () => {
           ],
           responses: { default: { description: 'The token has expired.' } },
         },
+        'x-websocket': { messages: { one: 'Hello' }, title: 'Live' },
         post: body({ token: 'YOUR_TOKEN', password: '<password>', pageToken: key, user_id: key }),
       },
     },

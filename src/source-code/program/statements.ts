@@ -501,6 +501,12 @@ export class Statements {
       this.assign(to.of, made, scope)
       return
     }
+    // `$order->count = $request->input('count')`: it is what the model has there.
+    const kept = value.is === 'input' && name !== undefined && (owner.is === 'object' ? owner.type : true)
+    if (kept && scope.module.language === 'php') {
+      const column = oneOf(this.tracer.member(owner, name, scope.module))
+      if (column.is === 'shaped') value.input.becomes(column.schema)
+    }
     if (owner.is === 'object') {
       if (name !== undefined && textOf(at) === undefined) {
         owner.keys ??= new Map()
