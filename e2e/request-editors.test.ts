@@ -137,7 +137,9 @@ test('messages are written, named, ordered and removed without a pointer', async
   await expect.poll(rows).toEqual(['Ping', 'Message 1'])
 
   await (await named('Message actions for Ping'))!.focus()
-  for (const key of ['Enter', 'ArrowDown', 'Enter'] as const) await keyboard.press(key)
+  await keyboard.press('Enter')
+  await editors.page.waitForFunction(() => document.activeElement?.role === 'menu')
+  for (const key of ['ArrowDown', 'Enter'] as const) await keyboard.press(key)
   await editors.page.waitForFunction(() => document.activeElement?.ariaLabel === 'Message name')
   await type('Heartbeat')
   await keyboard.press('Enter')

@@ -10,6 +10,7 @@ import type { ChatSession } from '../chat/model/chat-session'
 import { stepBetween } from '../chat/model/document-revisions'
 import { keptRecords } from '../documents/records/kept-records'
 import { useDocumentStore } from '../documents/use-document-store'
+import { rememberSecrets } from '../platform/secrets-of-page'
 import { openConversation } from './live-conversation'
 
 const text = 'openapi: 3.2.0\npaths: {/pets: {get: {summary: List}}}\n'
@@ -68,6 +69,16 @@ test('a stored conversation comes back with its task and the changes that it has
   expect(states.specRevision).toEqual({ version: 4, fingerprint: fingerprint(text) })
   expect(appliedDiffs.get('card 7')).toMatchObject({ base: '', result: text })
   expect(await ensureChatSession(id)).toBe(before)
+})
+
+test('a password that was said stays one after a restart', async () => {
+  const password = 'violet harbour'
+  rememberSecrets([password])
+  const { say } = await open()
+  say(`Why is ${password} refused?`)
+  await vi.waitFor(async () =>
+    expect((await ensureChatSession(id))?.messages.at(-1)).toMatchObject({ secrets: [password] }),
+  )
 })
 
 test('what is said while the stored conversation can not be read comes after it, once it can', async () => {

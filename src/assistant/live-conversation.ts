@@ -1,4 +1,5 @@
 import { create } from 'zustand'
+import { knownSecrets } from '../base/known-secrets'
 import { clearDraft } from '../chat/composer/draft'
 import { type Conversation, createConversation } from '../chat/conversation/conversation'
 import { type ConversationState, isRunning } from '../chat/conversation/conversation-state'
@@ -10,7 +11,7 @@ import { onDocumentGone } from '../documents/on-document-gone'
 import { useDocumentStore } from '../documents/use-document-store'
 import { keysIn } from '../openapi/secrets/made-up'
 import { isSecretFile } from '../openapi/secrets/secret-file'
-import { isInDocument, keepsSecrets } from '../platform/secrets-of-page'
+import { isInDocument, keepsSecrets, secretsOfPage } from '../platform/secrets-of-page'
 import { type Assistant, createAssistant } from './assistant'
 import { giveDocument } from './give-document'
 import { createStage, type Stage } from './stage'
@@ -31,6 +32,8 @@ function createLiveConversation(documentId: string, id: string): LiveConversatio
   const assistant = createAssistant(conversation, stage, createToolHarness(documentId))
   conversation.store.subscribe((state, before) => {
     if (state.running !== before.running) useWorking.setState({ [id]: isRunning(state) })
+    const last = state.messages.at(-1)
+    if (last?.role === 'user' && last.id !== before.messages.at(-1)?.id) void noteSecrets(conversation, last)
   })
   const { begin: _, ...asked } = assistant
   const whole: LiveConversation = { ...conversation, ...asked, stage }
@@ -95,13 +98,21 @@ function keysSaidIn(message: ChatMessage): string[] {
   return [typed, ...files.filter(({ name }) => isSecretFile(name)).map(({ text }) => text)].flatMap(keysIn)
 }
 
+async function noteSecrets({ store }: Conversation, { id, content }: ChatMessage) {
+  const found = knownSecrets(await secretsOfPage()).foundIn(content)
+  if (found.length === 0) return
+  const secrets = [...new Set(found.map(({ value }) => value))]
+  store.setState(({ messages }) => ({
+    messages: messages.map((message) => (message.id === id ? { ...message, secrets } : message)),
+  }))
+}
+
 /** What a document or an answer tells of is no secret because somebody asks about it. */
-keepsSecrets(() =>
-  [...live.values()]
-    .flatMap(({ store }) => store.getState().messages)
-    .flatMap(keysSaidIn)
-    .filter((key) => !isInDocument(key) && !isInAnswer(key)),
-)
+keepsSecrets(() => {
+  const messages = [...live.values()].flatMap(({ store }) => store.getState().messages)
+  const keys = messages.flatMap(keysSaidIn).filter((key) => !isInDocument(key) && !isInAnswer(key))
+  return [...keys, ...messages.flatMap(({ secrets = [] }) => secrets)]
+})
 
 useConversationStore.subscribe(({ documents }) => {
   for (const conversation of [...live.values()]) {

@@ -13,12 +13,17 @@ function isMadeOfWords(letters: string): boolean {
   )
 }
 
-/** One short number may stand in it: "abc123", "oauth2_authorizationCode" and "eu-west-1a", but not "hunter22x". */
-const number = /(?<![A-Za-z\d])\d{1,3}[a-z]{0,2}(?![A-Za-z\d])|\d{1,3}(?![A-Za-z\d])|\d(?=[A-Z][a-z])/
+/** One number may stand in it: "abc123", "oauth2_authorizationCode", "eu-west-1a" and "spring-2024", but not "hunter22x". */
+const number =
+  /(?<![A-Za-z\d])\d{1,8}(?![A-Za-z\d])|(?<![A-Za-z\d])\d{1,3}[a-z]{0,2}(?![A-Za-z\d])|\d{1,3}(?![A-Za-z\d])|\d(?=[A-Z][a-z])/
+
+/** "base64url-encoded", "ISO-8601" and "rfc7519" say how something is written. */
+const standard =
+  /(?<![a-z\d])(?:aes|argon|base|ed|es|hs|iso|pbkdf|ps|rfc|rs|sha|utf|x)-?\d{1,5}[a-z]{0,4}(?![a-z\d])/gi
 
 function isPlain(word: string): boolean {
   if (knownForm.test(word)) return true
-  const letters = word.replace(number, ' ')
+  const letters = word.replace(standard, ' ').replace(number, ' ')
   return !/\d|:\/\//.test(letters) && (letters.match(/[a-z]+/gi) ?? []).every(isMadeOfWords)
 }
 

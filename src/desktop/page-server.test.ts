@@ -141,3 +141,19 @@ test('a page that comes again while its old socket still seems open goes on hear
   const forgotten = join('page=one&heard=2', secretOf('mine'))
   await expect.poll(() => forgotten.ended, { message: 'the host has forgotten it' }).toBe(4404)
 })
+
+test('a long text is fetched beside its message, by a page that was let in, until that has it', async () => {
+  const { host, session, ask, join } = await open()
+  session.letsIn(secretOf('mine'), session.newKey())
+  const line = join('page=one', secretOf('mine'))
+  await expect.poll(() => line.heard.length).toBe(1)
+  const text = 'a long text '.repeat(100_000)
+  host.broadcast('said' as never, { text } as never)
+  await expect.poll(() => line.heard[1]?.tickets).toHaveLength(1)
+  const [ticket] = line.heard[1]!.tickets as string[]
+  expect((await ask(`/text/${ticket}`)).status, 'a stranger').toBe(403)
+  expect((await ask(`/text/${ticket}`, undefined, secretOf('mine'))).said === text, 'all of it').toBe(true)
+  line.socket.send(JSON.stringify({ heard: 1 }))
+  await expect.poll(() => line.heard.length).toBe(3)
+  expect((await ask(`/text/${ticket}`, undefined, secretOf('mine'))).status, 'it has arrived').toBe(404)
+})

@@ -34,3 +34,37 @@ test('a key file that was cut short comes back from its copy; without one nothin
     rmSync(folder, { recursive: true, force: true })
   }
 })
+
+test('a key store that is locked, or has lost the key, is no new one; unlocked it opens what was sealed', async () => {
+  vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', 'unix:here')
+  const folder = mkdtempSync(join(tmpdir(), 'korrindal-key-'))
+  const store = { key: null as string | null, isLocked: false }
+  class AsyncEntry {
+    async setPassword(key: string) {
+      store.key = key
+    }
+    async getPassword() {
+      if (store.isLocked) throw new Error('It is locked.')
+      return store.key
+    }
+  }
+  vi.doMock('@napi-rs/keyring', () => ({ AsyncEntry }))
+  try {
+    vi.resetModules()
+    const sealed = (await (await import('./vault')).openVault(folder)).seal('mine')
+    expect(readFileSync(join(folder, 'key.json'), 'utf8')).not.toContain(store.key)
+    vi.resetModules()
+    const { openVault } = await import('./vault')
+    store.isLocked = true
+    await expect(openVault(folder)).rejects.toThrow('It is locked.')
+    const { key } = store
+    Object.assign(store, { isLocked: false, key: null })
+    await expect(openVault(folder)).rejects.toThrow("has lost Korrindal's key")
+    store.key = key
+    const vault = await openVault(folder)
+    expect([vault.unseal(sealed), vault.isInKeyStore]).toEqual(['mine', true])
+  } finally {
+    vi.doUnmock('@napi-rs/keyring')
+    rmSync(folder, { recursive: true, force: true })
+  }
+})

@@ -9,11 +9,14 @@ import {
   rmSync,
   statSync,
   writeFileSync,
+  writeSync,
 } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { undoInterruptedWrites, writeUserFile } from './write-user-file'
+
+vi.mock('node:fs', { spy: true })
 
 const isRoot = process.getuid?.() === 0
 const nobody = 65534
@@ -65,6 +68,29 @@ test.each([
   await undoInterruptedWrites(home)
   expect(readFileSync(path, 'utf8')).toBe(expected)
   expect(readdirSync(copies)).toEqual([])
+})
+
+test('a file keeps its text on a disk that is full, whether it is replaced or written in place', async () => {
+  const full = Object.assign(new Error('ENOSPC'), { code: 'ENOSPC' })
+  const { home, path, copies } = sharedFile('old and old')
+  const inPlace = writeUserFile(home, path, Buffer.from('NEW'), () => {
+    vi.mocked(writeFileSync).mockImplementationOnce((file) => {
+      writeSync(file as number, 'NE')
+      throw full
+    })
+    return true
+  })
+  await expect(inPlace).rejects.toBe(full)
+  expect([readFileSync(path, 'utf8'), readdirSync(copies)]).toEqual(['old and old', []])
+
+  const replaced = join(home, 'api.yaml')
+  writeFileSync(replaced, 'old')
+  async function* half() {
+    yield 'NE'
+    throw full
+  }
+  await expect(writeUserFile(home, replaced, half() as never)).rejects.toBe(full)
+  expect([readFileSync(replaced, 'utf8'), readdirSync(home)]).toEqual(['old', ['api.yaml', 'interrupted']])
 })
 
 test.runIf(isRoot)('a saved file stays in the hands of its owner and group', async () => {

@@ -1,9 +1,11 @@
 import { expect, test } from 'vitest'
-import { isSaidOpenly, keepsSecrets, secretsAndWords, speaksOpenly } from './secrets-of-page'
+import { isSaidOpenly, keepsSecrets, rememberSecrets, secretsAndWords, speaksOpenly } from './secrets-of-page'
 
 test('a password that is a word of the document hides nothing of it', async () => {
   keepsSecrets(() => ['available', 'swordfish', 'hunter22x', 'example'])
   speaksOpenly((word, asItsOwn) => word === 'available' || (word === 'example1' && !asItsOwn))
+  // Nobody has typed an example that was sent as it stands.
+  rememberSecrets(['example1'])
   const { secrets, words } = await secretsAndWords()
   expect([...secrets]).toEqual(['swordfish', 'hunter22x', 'example'])
   expect(words).toEqual(['available'])

@@ -12,10 +12,13 @@ const mostMet = 5000
 /** Each store that holds secrets of the user says how to read them. */
 export const keepsSecrets = (keeper: Keeper): void => void keepers.add(keeper)
 
-/** What was typed, received or computed as a secret, and what no store keeps. */
+/**
+ * What was typed, received or computed as a secret, and what no store keeps. Whoever tries a request with the words that
+ * its document gives as an example has typed none.
+ */
 export function rememberSecrets(values: Iterable<string>): void {
   for (const value of values) {
-    if (!isTelling(value)) continue
+    if (!isTelling(value) || isSaidOpenly(value)) continue
     met.delete(value)
     met.add(value)
   }

@@ -54,7 +54,7 @@ describe('the time-out', () => {
     ['javascript/fetch', 0, 'const timeoutId = undefined; /* No request deadline. */'],
     ['javascript/xhr', 1500, 'Request timed out after 1.5 seconds'],
     ['objc/nsurlsession', 1500, '(int64_t)(1500 * 1000000.0)'],
-    ['ocaml/cohttp', undefined, 'with_timeout 30.0 run_request'],
+    ['ocaml/cohttp', undefined, 'with_timeout 30.0 send'],
     ['php/laravel-http', 2_147_483_648, '::timeout(2147483.648)'],
     ['powershell/invoke-restmethod', 1500, 'OperationTimeoutSeconds = 2'],
     ['python/httpx-sync', undefined, 'httpx.Timeout(30.0)'],
@@ -109,7 +109,7 @@ test.each<[string, Partial<SnippetRequest>, string]>([
     upload({ a: ['x', 'y'], b: 'z' }),
     "$form['a'] = @(('x'), ('y'))\n$form['b'] = 'z'",
   ],
-  ['csharp/restsharp', { method: 'search' }, 'method: Method.Search);'],
+  ['csharp/restsharp', { method: 'search' }, ', Method.Search);'],
   ['fsharp/httpclient', { headers: [header('X%', '')] }, 'eprintfn "Ignored invalid header: X%%"'],
   ['swift/nsurlsession', json, 'setValue("application/json", forHTTPHeaderField: "Content-Type")'],
   [

@@ -53,6 +53,8 @@ export const quoteGo = rawOr((text) => `\`${text}\``, /`/, quoteDouble)
 
 export const quoteRust = rawOr((text) => `r#"${text}"#`, /"#/, quoteDoubleBraces)
 
+export const quoteOcaml = rawOr((text) => `{|${text}|}`, /\|\}/, quoteDoubleBraces)
+
 export const quoteSwift = rawOr((text) => `#"""\n${text}\n"""#`, /"""|\\#/, quoteDoubleBraces)
 
 /** A "$" would start an interpolation. */

@@ -24,6 +24,8 @@ export interface ChatMessage {
   cards?: ChatCard[]
   actions?: { id: string; label: string }[]
   quote?: ChatQuote
+  /** What in it was known to let somebody in: after a restart nothing else would tell. */
+  secrets?: string[]
   /** What a conversation that begins with it is called; else its content tells. */
   title?: string
   /** Of a greeting: the text that says it in the language of the interface. */

@@ -328,6 +328,28 @@ test('the variables of the chosen environment apply wherever a request goes', as
   expect(await sent()).toMatchObject({ variables: { where: '2' } })
 })
 
+test.each<[string, (registry: Awaited<ReturnType<typeof page>>) => unknown, path: string]>([
+  ['closed', ({ closeDebugSession }) => closeDebugSession('d::/typed::post'), '/typed'],
+  [
+    'moved',
+    ({ moveDebugSession }) =>
+      moveDebugSession('d', { path: '/typed', method: 'post' }, { path: '/moved', method: 'post' }),
+    '/moved',
+  ],
+  ['left by its page', () => window.dispatchEvent(new Event('pagehide')), '/typed'],
+])(
+  'what was typed a moment before its request is %s is there when that is opened again',
+  async (_, end, path) => {
+    const first = await page(true)
+    first.open({}, '/typed').state().setBody('typed at last')
+    end(first)
+    const again = (await page(true)).open({}, path)
+    expect([again.state().body, again.tracker.dirty]).toEqual(['typed at last', true])
+    again.returnToDocument()
+    expect([again.state().body, again.isOwn()]).toEqual(['', false])
+  },
+)
+
 test('the host gets one request with everything it needs, and its answer is shown as it came', async () => {
   const { open, variables } = await page()
   const token = { id: 't', name: 'token', value: 'old', scope: 'environment', enabled: true } as const
@@ -340,7 +362,8 @@ test('the host gets one request with everything it needs, and its answer is show
     assertions: [],
     console: [{ messages: ['hi'] }],
   }
-  host.answers.request = { success: true, warnings: ['w'], result: { response, scripts } }
+  const request = { method: 'POST', url: 'https://a.example/', headers: { 'X-Api-Key': 'q7Rt9vBx2LmZ4k' } }
+  host.answers.request = { success: true, warnings: ['w'], result: { request, response, scripts } }
   const { start, state } = open({ requestBody: { content: { 'application/json': {} } } }, '/pets/{id}')
   state().setBody('{"id": 9007199254740993, "t": {{token}}}')
   state().setUrl('https://a.example/v1/pets/{id}?tag=a&tag=b')
@@ -361,6 +384,10 @@ test('the host gets one request with everything it needs, and its answer is show
   const shown = pick(state(), 'state', 'running', 'result', 'warnings')
   expect(shown).toEqual(['Failed', false, response, ['w']])
   expect(state().consoleEntries).toMatchObject([{ kind: 'script', messages: ['hi'] }])
+  const { secretsOfPage } = await import('../../platform/secrets-of-page')
+  expect([...(await secretsOfPage())], 'what lets somebody in is known wherever it stands').toContain(
+    'q7Rt9vBx2LmZ4k',
+  )
   expect(variables.getState().variables).toMatchObject([{ name: 'token', value: 'new' }])
   expect([host.asked.at(-1)![0], host.listeners.size]).toEqual(['close', 0])
 })
@@ -479,10 +506,36 @@ test('a request that takes too long ends at the host too, and what it still answ
   state().setResult(response)
   void start()
   await soon()
+  expect(pick(state(), 'state', 'running'), 'it may take as long as it likes').toEqual(['Connecting', true])
   stop()
   answer({ success: true, result: { response } })
   await soon()
   expect(pick(state(), 'state', 'running', 'result')).toEqual(['Stopped', false, null])
+})
+
+test('an answer that comes late says nothing of the request that was sent since', async () => {
+  const { open } = await page()
+  const answers: ((answer: unknown) => void)[] = []
+  host.answers.request = () => new Promise((resolve) => answers.push(resolve))
+  const { start, stop, state } = open({}, '/twice')
+  const runs = [start()]
+  await soon()
+  stop()
+  runs.push(start())
+  await soon()
+  const first = { ...response, status: 200, body: 'first' }
+  answers[0]!({ success: false, error: 'late', result: { error: { message: 'late' } } })
+  await runs[0]
+  expect(pick(state(), 'running', 'error', 'result')).toEqual([true, '', null])
+  answers[1]!({ success: true, result: { response: { ...response, status: 201, body: 'second' } } })
+  await runs[1]
+  runs.push(start())
+  await soon()
+  stop()
+  answers[2]!({ success: true, result: { response: first } })
+  await runs[2]
+  expect(pick(state(), 'state', 'running')).toEqual(['Stopped', false])
+  expect(state().result?.body).not.toBe('first')
 })
 
 test('a request ends with its document', async () => {

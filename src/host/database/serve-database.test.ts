@@ -1,4 +1,5 @@
-import { copyFileSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { copyFileSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createConnection } from 'mysql2/promise'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
@@ -280,6 +281,30 @@ describe.skipIf(!hasMariaDb)(`with MariaDB${hasMariaDb ? '' : ': needs mariadbd'
     await Promise.all(Array.from({ length: 8 }, tryThem))
     expect(understood).toBeGreaterThan(100)
     // On a busy machine that takes its time.
+  })
+
+  test('what was missing, has ended or was changed is not remembered: the next question connects anew', async () => {
+    const caPath = join(mkdtempSync(join(tmpdir(), 'korrindal-authority-')), 'later.pem')
+    const { ask, profileId } = await connect({ tls: 'required', caPath })
+    const tables = async () => {
+      const { tables, error } = await ask('database:tables:list', { profileId })
+      return tables?.map(({ name }) => name) ?? error
+    }
+    expect(await tables()).toContain('could not be read')
+    copyFileSync(fixture('certificate.pem'), caPath)
+    expect(await tables()).toEqual(['customers', 'odd.na`me'])
+
+    const root = await createConnection({ host: '127.0.0.1', port: server.port, user: 'root' })
+    const [lines] = await root.query("SELECT id FROM information_schema.processlist WHERE user = 'reader'")
+    for (const { id } of lines as { id: number }[]) await root.query(`KILL ${id}`).catch(() => {})
+    // Our end hears of it a moment later.
+    await new Promise((done) => setTimeout(done, 200))
+    expect(await tables()).toEqual(['customers', 'odd.na`me'])
+
+    const changed = { ...profile, id: profileId, user: 'owner', database: 'model' }
+    await ask('database:profiles:save', { profile: changed })
+    expect(await tables()).toContain('chickens')
+    await root.end()
   })
 
   test('a password is stored sealed, stays when none is given, and comes back nowhere', async () => {

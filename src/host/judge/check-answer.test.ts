@@ -41,3 +41,17 @@ test.each([
   const said = { status, headers: { 'Content-Type': 'application/json' }, body: JSON.stringify(body) }
   expect(verdictOf(checkAnswer(document, { path: '/a', method: 'get' }, said))).toBe(verdict)
 })
+
+test.each<[string, object, Record<string, string>, string]>([
+  ['a missing header that has to be there', { required: true }, {}, 'failed'],
+  ['a missing header that may be there', { schema: { type: 'integer' } }, {}, 'passed'],
+  ['a number', { schema: { type: 'integer' } }, { 'X-COUNT': '12' }, 'passed'],
+  ['a word for a number', { schema: { type: 'integer' } }, { 'x-count': 'many' }, 'failed'],
+  ['a list', { schema: { type: 'array', items: { type: 'integer' } } }, { 'x-count': '1, 2' }, 'passed'],
+  ['members, which nobody here reads', { schema: { type: 'object' } }, { 'x-count': 'a=1' }, 'unchecked'],
+])('%s is judged in a header', (_, header, headers, verdict) => {
+  const responses = { 200: { headers: { 'X-Count': header } } }
+  const document = { openapi: '3.1.0', paths: { '/a': { get: { responses } } } } as unknown as OpenApiDocument
+  const said = { status: 200, headers, body: '' }
+  expect(verdictOf(checkAnswer(document, { path: '/a', method: 'get' }, said))).toBe(verdict)
+})

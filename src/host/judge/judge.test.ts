@@ -29,3 +29,24 @@ test.each<[string, string, Partial<ProtocolResponse>]>([
   const [placed] = operationsOf(document)
   expect(verdictOf(judge(document, placed!, { ...response, ...answer }, {}))).toBe(verdict)
 })
+
+const sayings = { 200: { description: '', content: { 'application/json': {}, 'text/html': {} } } }
+const asked = 'https://a.test/pets'
+
+test.each<[string, string, object, Partial<ProtocolResponse>]>([
+  [
+    'unchecked',
+    'a page to sign in on',
+    sayings,
+    { headers: { 'Content-Type': 'text/html' }, body: '<form>' },
+  ],
+  ['passed', 'the same thing at its new place', sayings, { headers: json, body: '{"id": 1}' }],
+  ['refused', 'something else', { 204: { description: '' } }, { headers: json, body: '{"id": 1}' }],
+  ['passed', 'an answer of which the document says nothing', {}, { headers: json, body: '{"id": 1}' }],
+])('%s is whoever was led to %s', (verdict, _, responses, answer) => {
+  const document = { openapi: '3.1.0', paths: { '/pets': { get: { responses } } } }
+  const response = { status: 200, statusText: 'OK', headers: {}, body: '', size: 9, durationMs: 1, ...answer }
+  const led = { ...response, url: 'https://a.test/elsewhere', redirectedFrom: asked }
+  const [placed] = operationsOf(document)
+  expect(verdictOf(judge(document, placed!, led, {}))).toBe(verdict)
+})

@@ -1,3 +1,4 @@
+import type { RequestListener, ServerResponse } from 'node:http'
 import { expect, test } from 'vitest'
 import type { OpenApiDocument } from '../../openapi/document'
 import { serve } from '../protocol/test/servers'
@@ -7,10 +8,10 @@ const answers = (status: string) => ({ [status]: { description: '' } })
 const document = {
   openapi: '3.1.0',
   paths: {
-    '/shops/{shopId}': { delete: { responses: answers('204') }, get: { responses: answers('200') } },
+    '/shops/{shopId}': { delete: { responses: answers('204') }, get: {} },
     '/shops/{shopId}/pets/{petId}': { delete: { responses: answers('204') } },
-    '/shops': { post: { responses: answers('201') } },
     '/shops/{shopId}/pets': { post: { responses: answers('201') } },
+    '/shops': { post: { responses: answers('201') } },
   },
 } as unknown as OpenApiDocument
 
@@ -39,4 +40,30 @@ test('what a test has made it finds again, and deletes the inner things before t
   expect(
     steps.map(({ ref, status }) => `${ref} ${status}`).filter((each) => !each.endsWith('passed')),
   ).toEqual([])
+})
+
+test('what a server refuses to make, or had before, is not the test’s own: it is neither changed nor deleted', async () => {
+  const visits: string[] = []
+  const listener = (answer: (response: ServerResponse) => void): RequestListener => {
+    return ({ method, url }, response) => {
+      if (method !== 'GET') visits.push(`${method} ${url}`)
+      response.setHeader('Content-Type', 'application/json')
+      if (method === 'POST') answer(response)
+      else response.end('[{"id": 7}]')
+    }
+  }
+  const things = {
+    openapi: '3.1.0',
+    paths: {
+      '/things': { post: { responses: { 201: {}, 409: {} } }, get: { responses: answers('200') } },
+      '/things/{id}': { put: {}, patch: {}, delete: {} },
+    },
+  } as unknown as OpenApiDocument
+  for (const status of [200, 409]) {
+    const server = await serve(listener((response) => response.writeHead(status).end('{"id": 7}')))
+    const { steps } = await testDocument(things, { server, wallet: { environment: {} } })
+    const skipped = steps.filter(({ notRun }) => notRun).map(({ method }) => method)
+    expect(skipped, `after ${status}`).toEqual(['PUT', 'DELETE', 'PATCH'])
+  }
+  expect(visits).toEqual(['POST /things', 'POST /things'])
 })

@@ -1,12 +1,15 @@
 import { writeFileSync } from 'node:fs'
 import { createServer, type RequestListener, type Server } from 'node:http'
 import { createSecureServer } from 'node:http2'
+import { createServer as createHttpsServer } from 'node:https'
+import { createServer as createNetServer } from 'node:net'
 import { join } from 'node:path'
+import { TLSSocket } from 'node:tls'
 import { gzipSync } from 'node:zlib'
 import { expect, test } from 'vitest'
 import type { ProtocolSendOptions } from '../../bridge/services/protocol'
 import { useEngine } from './test/engine-for-tests'
-import { homeFor, openProtocol } from './test/open-protocol'
+import { homeFor, openProtocol, type SentOptions } from './test/open-protocol'
 import {
   bodyOf,
   echo,
@@ -18,7 +21,7 @@ import {
   serveSecurely,
   serveSocks,
 } from './test/servers'
-import { digest, guardedBy } from './test/verifiers'
+import { digest, guardedBy, ntlm } from './test/verifiers'
 
 const engine = useEngine()
 
@@ -155,6 +158,53 @@ test('redirects are followed as far as wished, and credentials stay with their s
   ])
   const stay = await send(start, { runner: { requester: { followRedirects: false } } })
   expect(stay.result.response).toMatchObject({ status: 302, headers: { Location: `${end}/b` } })
+})
+
+test('who signs in over a sealed line is not signed in on an open one at the same address', async () => {
+  const { send } = openProtocol(engine)
+  const seen: string[] = []
+  const answer: RequestListener = ({ socket, url, headers }, response) => {
+    const scheme = socket instanceof TLSSocket ? 'https' : 'http'
+    seen.push(`${scheme} ${url} ${headers.authorization}`)
+    if (url === '/a') response.writeHead(307, { Location: `http://${headers.host}/b` })
+    response.end()
+  }
+  const [open, sealed] = [createServer(answer), createHttpsServer(identity, answer)]
+  const host = await listen(
+    // The first byte of a sealed line is always the same.
+    createNetServer((socket) =>
+      socket.once('readable', () => {
+        const first = socket.read(1) as Buffer | null
+        if (!first) return
+        socket.unshift(first)
+        const server = first[0] === 22 ? sealed : open
+        server.emit('connection', socket)
+      }),
+    ),
+  )
+  const auth = { type: 'basic', username: 'ann', password: 'abc' } as const
+  await send(`https://${host}/a`, { auth, network: { tls: { strictSSL: false } } })
+  expect(seen).toEqual([`https /a Basic ${btoa('ann:abc')}`, 'http /b undefined'])
+})
+
+test('a connection for which somebody has vouched carries no requests of others', async () => {
+  const { send } = openProtocol(engine)
+  const known = new WeakSet<object>()
+  const verify = ntlm('ann', 'OFFICE', '8846f7eaee8fb117ad06bdd830b7586c')
+  const url = await serve(
+    guardedBy(async (signed) => {
+      const { socket } = signed.request
+      const verdict = known.has(socket) || (await verify(signed))
+      if (verdict === true) known.add(socket)
+      return verdict
+    }),
+  )
+  const auth = {
+    type: 'ntlm',
+    parameters: { username: 'ann', password: 'password', domain: 'office' },
+  } as const
+  const statusOf = async (options: SentOptions) => (await send(url, options)).result.response?.status
+  expect([await statusOf({ auth }), await statusOf({}), await statusOf({ auth })]).toEqual([200, 401, 200])
 })
 
 test('cookies come back to their server with later requests of their document, unless one does without', async () => {
@@ -340,8 +390,15 @@ test('a proxy carries plain and secure requests, but none that are to skip it', 
 
 test('requests take turns through proxies of every kind and past them, and each finds its way', async () => {
   const { send } = openProtocol(engine)
-  const plain = await serve((_, response) => response.end('plain'))
-  const secure = await serveSecurely((_, response) => response.end('secure'))
+  const told: string[] = []
+  const says =
+    (word: string): RequestListener =>
+    ({ headers }, response) => {
+      told.push(...Object.keys(headers).filter((name) => name.startsWith('proxy-')))
+      response.end(word)
+    }
+  const plain = await serve(says('plain'))
+  const secure = await serveSecurely(says('secure'))
   const [proxy, secureProxy, socks] = [await serveProxy(), await serveProxy('https'), await serveSocks()]
   const by = (url?: string) => ({
     proxy: url
@@ -361,6 +418,7 @@ test('requests take turns through proxies of every kind and past them, and each 
   const credentials = `Basic ${btoa('me:a%41 %')}`
   expect([...secureProxy.seen, ...proxy.seen].filter((line) => !line.endsWith(` ${credentials}`))).toEqual([])
   expect(new Set(socks.seen)).toEqual(new Set(['me:a%41 % 127.0.0.1']))
+  expect(told, 'what is for the proxy alone').toEqual([])
 })
 
 test("a proxy's certificate counts for the proxy, whatever server is asked for", async () => {

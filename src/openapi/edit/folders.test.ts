@@ -158,6 +158,13 @@ test('a request that is moved within its folder keeps its other folders', () => 
   expect(text).toContain('        - pets\n        - admin\n      x-order: 0\n')
 })
 
+test('a request that leaves its only folder has no list of them', () => {
+  const ref = { path: '/pets', method: 'get' }
+  expect(edit(shop, (document) => dragOperation(document, { ref, folder: null }))).toContain(
+    'get: {summary: List}',
+  )
+})
+
 test('a request that is moved to another of its folders leaves the first', () => {
   const ref = { path: '/pets', method: 'post' }
   const text = edit(shop, (document) => dragOperation(document, { ref, folder: 'admin' }))
@@ -196,6 +203,25 @@ test('folders of grouped tags stay in their groups', () => {
     moveOperationToFolder(document, { path: '/pets', method: 'get' }, 'cats'),
   )
   expect(moved).toContain('tags: [pets, cats]\n  - name: Staff')
+})
+
+test('a deleted folder between two others leaves the inner one in the outer, and its groups', () => {
+  const text = `openapi: 3.2.0
+tags:
+  - name: shop
+  - {name: pets, parent: shop}
+  - {name: dogs, parent: pets}
+x-tagGroups:
+  - name: All
+    tags: [shop, pets, dogs]
+paths: {}
+`
+  expect(edit(text, (document) => deleteFolder(document, 'pets'))).toBe(
+    text
+      .replace('  - {name: pets, parent: shop}\n', '')
+      .replace('parent: pets', 'parent: shop')
+      .replace('[shop, pets, dogs]', '[shop, dogs]'),
+  )
 })
 
 test.each<[string, (document: OpenApiDocument) => OpenApiDocument]>([

@@ -62,6 +62,15 @@ test.each([
   }
 })
 
+test.each([
+  'The password is sha256-hashed.',
+  'Send the token: base64url-encoded, as rfc7519 asks.',
+  { sessionToken: 'session_12345', secretSanta: 'santa-2024-anna', authorizationCode: 'APPROVED-00' },
+])('the words of a document about what is secret stay: %j', (example) => {
+  const document = { description: typeof example === 'string' ? example : 'Text', ...body(example) }
+  expect(publicPart(document)).toEqual(document)
+})
+
 test('what a document says of itself stays', () => {
   const document = {
     openapi: '3.1.0',
@@ -73,6 +82,7 @@ test('what a document says of itself stays', () => {
           ],
           responses: { default: { description: 'The token has expired.' } },
         },
+        'x-websocket': { messages: { one: 'Hello' }, title: 'Live' },
         post: body({ token: 'YOUR_TOKEN', password: '<password>', pageToken: key, user_id: key }),
       },
     },

@@ -132,6 +132,20 @@ test.each(['q7Rt9vBx2LmZ4k', 'Sommer2024!', '9f86d081884c7d659a2feaa0c55ad015'])
   },
 )
 
+test.each([
+  'DriverManager.getConnection(url, "sa", "•");',
+  'smtp.PlainAuth("", "ana@a.test", "•", "mail.a.test")',
+  "'Basic ' + btoa('ana:•')",
+  "await page.fill('#password', '•')",
+  "await page.getByLabel('Password').fill('•')",
+  'driver.findElement(By.id("password")).sendKeys("•");',
+  'The admin password is •.',
+  'Log in with password "•"',
+])('%s holds a password, though it begins as a word', (source) => {
+  const mark = '[secret: 8 characters, given in the code]'
+  expect(publicSource(source.replace('•', 'Winter24'))).toBe(source.replace('•', mark))
+})
+
 test('in a file of settings a plain word is a value, too', () => {
   const file = 'db:\n  password: swordfish # for all\n  name: shop\n  type: password\n'
   const mark = '[secret: 9 characters, given in the code]'
@@ -166,6 +180,8 @@ test.each([
   'uses: actions/checkout@11bd71901bbe5b1630ceea73d27597364c9af683',
   '"integrity": "sha512-8Yk3nPd5JsQ7Rt9vBx2LmZ4kq7Rt9vBx2LmZ4k=="',
   "id: '808989fd-3a6e-4af2-b607-737323a176f6', isOver18?: boolean",
+  'The password is sha256-hashed, the passphrase is required. Sign in with password authentication.',
+  "fill('#password', 'password') // btoa('data:text')",
   'class AeadAes256CbcHmac256Algorithm {} SQL_Latin1_General_CP1250_CS_AS',
 ])('%s has no secret', (source) => {
   expect(publicSource(source)).toBe(source)

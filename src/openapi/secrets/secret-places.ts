@@ -26,6 +26,14 @@ export const secretPlaces = [
   /(\b(?:authenticate|basic|createUser|login|sign_?in)\(\s{0,9}["'][^"'\n]{1,80}["'],\s{0,9}["'])([^"'\n]+)/gi,
   // new PDO(address, 'name', 'password')
   afterArguments('(?:create|get)Connection|mysqli(?:_connect)?|PDO|(?:psycopg2?|pymysql|db)\\.connect', 2),
+  afterArguments('PlainAuth', 2),
+  // btoa('name:password')
+  /(\b(?:btoa|b64encode)\(b?["'`][^\s:"'`]{1,80}:)([^"'`\n]+)/g,
+  // fill('#password', 'value'), getByLabel('Password').fill('value'), By.id("password")).sendKeys("value")
+  /(\b(?:fill|type|setValue)\(\s{0,9}["'`][^"'`\n]{0,80}passw(?:or)?d\W{0,9}["'`],\s{0,9}["'`])([^"'`\n]+)/gi,
+  /(passw(?:or)?d["'`\]]{1,4}\){1,2}\.(?:fill|type|send_?keys|setValue)\(\s{0,9}["'`])([^"'`\n]+)/gi,
+  // "My password is Winter24": a number tells it from "password is required" and the name of an algorithm.
+  /((?:\b(?:password|passphrase|passcode) (?:is|was)|\bwith (?:\w{1,9} )?password) ["'`]?)((?!(?:aes|argon|base|md|oauth|pbkdf|sha|utf|v)[-_]?\d)(?=\S{0,40}[a-z])(?=\S{0,40}\d)[\w!$%&*#@+-]{6,40})(?![\w/(])/gi,
   // jwt.sign(payload, 'secret')
   afterArguments(
     '(?:jwt|jsonwebtoken)\\.(?:sign|verify|encode|decode)|createHmac|createCipheriv|signWith',

@@ -40,7 +40,9 @@ test.each([
   'user=ana&password=violet+harbour&kind=new+member',
 ])('words that were typed as a password are known: %s', (body) => {
   expect(credentialsOf({ headers: {}, body }, null)).toEqual(['violet harbour'])
-  // An answer says what is wrong with one.
+  // So are those that a server has put together, but an answer also says what is wrong with one.
+  const made = { apiKey: 'pineapple-trolley-moon', kind: 'fruit-and-transport' }
+  expect(credentialsOf(null, { headers: {}, body: JSON.stringify(made) })).toEqual([made.apiKey])
   expect(credentialsOf(null, { headers: {}, body: '{"password":"too easy to guess"}' })).toEqual([])
 })
 

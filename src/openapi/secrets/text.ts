@@ -32,7 +32,7 @@ const secretWords = anyOf([
   /(?<=\/(?:invite|key|reset|secret|token|verify)\/)(?=[\w-]*\d)(?=[\w-]*[a-z])[\w-]{16,}(?![\w-])/,
   /(?<=\s(?:-u|--user)[ =]["']?[^\s:"']{1,80}:)(?=[^\s"']*\d)(?=[^\s"']*[a-z])[^\s"']{6,}/,
   // "My API key is …": signs in an order that no name has.
-  /(?<=\b(?:[Pp]assword|[Ss]ecret|[Tt]oken|(?:API|api|[Aa]ccess|[Ss]ecret)[- ][Kk]ey)(?: is|:)? ["'`]?)(?=\w*[a-z])(?=\w*[A-Z]|(?:[a-z]*\d+){3})(?=(?:[A-Za-z_]*\d+){2})[\w+=-]{12,}/,
+  /(?<=\b(?:[Pp]assword|[Ss]ecret|[Tt]oken|(?:API|api|[Aa]ccess|[Ss]ecret)[- ][Kk]ey)(?: is|:)? ["'`]?)(?=\w*[a-z])(?=\w*[A-Z]|(?:[a-z]*\d+(?!\d)){3})(?=(?:[A-Za-z_]*\d+(?!\d)){2})[\w+=-]{12,}/,
   /(?<=\b[Bb]asic )(?=[\w+/]*(?:[\d=]|[a-z][A-Z]))[\w+/=-]{12,}/,
   /(?<=\b[Bb]earer )(?!auth|your|YOUR|access|ACCESS|error=|realm=)(?=[\w.~+/-]*(?:[\d=]|[a-z][A-Z]|[a-z]{16}))[\w.~+/=-]{12,}/,
 ])

@@ -29,7 +29,7 @@ export function withoutSecrets(
  * place of twenty.
  */
 const mayTell =
-  /[@?&<$]|pass|pwd?|pin|word|secret|token|key|auth|oauth|cookie|jwt|credential|salt|sess|sid|pat|senha|mot|basic|bearer|eyJ|BEGIN|_\w{8}|(?:sk|gl\w{2,3}|GOCSPX|PMAK|xapp|xox\w)-|hvs|A[KS]IA|AIza|ya29|SG\.|\d{6}:|hook|invite|reset|verify|identified|insert|login|PDO|mysql|sqlcmd|hmac|redis|-[ua] /i
+  /[@?&<$]|pass|pwd?|pin|word|secret|token|key|auth|oauth|cookie|jwt|credential|salt|sess|sid|pat|senha|mot|basic|bearer|eyJ|BEGIN|_\w{8}|(?:sk|gl\w{2,3}|GOCSPX|PMAK|xapp|xox\w)-|hvs|A[KS]IA|AIza|ya29|SG\.|\d{6}:|hook|invite|reset|verify|identified|insert|login|onnect|btoa|PDO|mysql|sqlcmd|hmac|redis|-[ua] /i
 
 /** Without what names, places and forms give away. */
 function withoutTold(text: string, standIn: StandIn): string {
@@ -68,12 +68,14 @@ export function secretsIn(text: string): string[] {
   return [...found]
 }
 
+/** "pineapple-trolley-moon": programs put words together so that people can type them. */
+const passphrase = /^[a-z]{3,}(?:-[a-z\d]{3,}){2,}$/i
+
 /** A word, "abc123" or "order-42" under the name of a secret may stand for many things elsewhere. */
 export const isFoundElsewhere = (value: string): boolean =>
   value.length >= 8 &&
-  /\d/.test(value) &&
-  /[a-z]/i.test(value) &&
-  !/^[a-z]+[-_ ]\d+$/i.test(value) &&
+  (passphrase.test(value) ||
+    (/\d/.test(value) && /[a-z]/i.test(value) && !/^[a-z]+[-_ ]\d+$/i.test(value))) &&
   isTelling(value) &&
   !isOpen(value)
 

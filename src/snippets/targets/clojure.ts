@@ -4,40 +4,28 @@ import { pathNotes } from '../notes'
 import { groupHeaders, type OutgoingBody, outgoing, type Part } from '../outgoing'
 import type { SnippetRequest } from '../request'
 import type { Pair } from '../serialize-parameter'
-import { resolveTimeoutMs } from '../timeout'
+import { printsAsItArrives, resolveTimeoutMs } from '../timeout'
 
 export function cljHttp(request: SnippetRequest): string[] {
   const timeoutMs = resolveTimeoutMs(request)
+  const isStream = printsAsItArrives(request)
   const { method, url, headersBesideType, body } = outgoing(request, { emptyBody: true })
+  const headers = headerEntries([...headersBesideType, ...typeOf(body)])
   return code`
-    ;; Requires Clojure 1.11+ and clj-http 3.13.0.
-    ;; Run with clj-http on the classpath.
+    ;; Requires clj-http 3.13.
     ${pathNotes(body).map((note) => `;; ${note}`)}
     (require '[clj-http.client :as client])
 
-    (let [response
-          (try
-            (client/request
-             {:method (keyword ${q(method.toLowerCase())})
-              :url ${q(url)}
-              :headers {
-                ${headerEntries([...headersBesideType, ...typeOf(body)])}
-              }
-              ${bodyEntries(body)}
-              :socket-timeout ${timeoutMs}
-              :connection-timeout ${timeoutMs}
-              :throw-exceptions false
-              :as :text})
-            (catch Exception exception
-              (binding [*out* *err*]
-                (println "Request failed:" (.getMessage exception)))
-              (System/exit 1)))]
-      (if (<= 200 (:status response) 299)
-        (print (or (:body response) ""))
-        (do
-          (binding [*out* *err*]
-            (println (str "HTTP " (:status response) ": " (or (:body response) ""))))
-          (System/exit 1))))
+    (def response
+      (client/request
+        {:method ${/^[A-Z]+$/.test(method) ? `:${method.toLowerCase()}` : `(keyword ${q(method.toLowerCase())})`}
+         :url ${q(url)}
+         ${headers.length > 0 && [':headers {', ...headers.map((entry) => `  ${entry}`), '}']}
+         ${bodyEntries(body)}
+         ${isStream && [':as :stream']}
+         :socket-timeout ${timeoutMs}}))
+
+    ${isStream ? '(clojure.java.io/copy (:body response) System/out)' : '(println (:body response))'}
   `
 }
 

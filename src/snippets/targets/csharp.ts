@@ -1,6 +1,6 @@
-import { code, spaced } from '../code'
+import { code } from '../code'
 import { quoteVerbatimCSharp as q } from '../literals'
-import { pathNote, pathNotes } from '../notes'
+import { pathNotes } from '../notes'
 import { type OutgoingBody, outgoing, type Part } from '../outgoing'
 import type { SnippetRequest } from '../request'
 import type { Pair } from '../serialize-parameter'
@@ -11,19 +11,6 @@ function timeSpan(request: SnippetRequest): string {
   const timeoutMs = resolveTimeoutWithin32Bits(request, 'C# timeoutMs must not exceed 2147483647')
   return timeoutMs === 0 ? 'Timeout.InfiniteTimeSpan' : `TimeSpan.FromMilliseconds(${timeoutMs})`
 }
-
-const failureHandlers = code`
-  catch (OperationCanceledException exception)
-  {
-      Console.Error.WriteLine($"Request timed out: {exception.Message}");
-      return 1;
-  }
-  catch (Exception exception)
-  {
-      Console.Error.WriteLine($"Request failed: {exception.Message}");
-      return 1;
-  }
-`
 
 export function httpClient(request: SnippetRequest): string[] {
   const { method, url, headersBesideType, body } = outgoing(request, { emptyBody: true })
@@ -121,109 +108,63 @@ const restSharpMethods = [
 ]
 
 export function restSharp(request: SnippetRequest): string[] {
-  const span = timeSpan(request)
   const { method, url, headersBesideType, body } = outgoing(request, { emptyBody: true })
   const member = restSharpMethods.find((name) => name.toUpperCase() === method)
   if (!member) throw new Error('RestSharp 112 does not support this HTTP method; use HttpClient instead')
   return code`
-    using System;
-    using System.Threading;
-    using System.Threading.Tasks;
+    // Requires .NET 8 or later and RestSharp 112. Create and run with:
+    // dotnet new console && dotnet add package RestSharp --version 112.1.0 && dotnet run
+    ${pathNotes(body).map((note) => `// ${note}`)}
+
     using RestSharp;
 
-    // Requires .NET 8 and RestSharp 112.x.
-    // Add the dependency with: dotnet add package RestSharp --version 112.1.0
-    // Run with: dotnet run
-    internal static class Program
-    {
-        private static async Task<int> Main()
-        {
-            var options = new RestClientOptions
-            {
-                BaseUrl = new Uri(${q(url)}),
-                Timeout = ${span},
-            };
-            using var client = new RestClient(options);
-            var requestMessage = new RestRequest(
-                string.Empty,
-                method: Method.${member});
-            using var cancellation =
-                new CancellationTokenSource(${span});
+    var client = new RestClient(new RestClientOptions(${q(url)}) { Timeout = ${timeSpan(request)} });
+    var request = new RestRequest("", Method.${member});
+    ${headersBesideType.map(([name, value]) => `request.AddHeader(${q(name)}, ${q(value)});`)}
+    ${addRestSharpBody(body)}
 
-            ${spaced(headersBesideType.map(([name, value]) => `requestMessage.AddHeader(${q(name)}, ${q(value)});`))}
-            ${spaced(addRestSharpBody(body))}
-            try
-            {
-                var response = await client.ExecuteAsync(
-                    requestMessage,
-                    cancellation.Token);
-                var responseText = response.Content ?? string.Empty;
-
-                if (response.ResponseStatus != ResponseStatus.Completed)
-                {
-                    Console.Error.WriteLine(
-                        $"Request {response.ResponseStatus}: " +
-                        $"{response.ErrorMessage ?? "No response received"}");
-                    return 1;
-                }
-
-                if (!response.IsSuccessful)
-                {
-                    Console.Error.WriteLine(
-                        $"HTTP {(int)response.StatusCode} " +
-                        $"{response.StatusDescription}: {responseText}");
-                    return 1;
-                }
-
-                Console.Write(responseText);
-                return 0;
-            }
-            ${failureHandlers}
-        }
-    }
+    ${printsAsItArrives(request) ? printStream : printResponse}
   `
 }
+
+const printResponse = code`
+  var response = await client.ExecuteAsync(request);
+  Console.WriteLine(response.Content);
+  response.ThrowIfError();
+`
+
+/** An answer that may never end, while it arrives. */
+const printStream = code`
+  var stream = await client.DownloadStreamAsync(request);
+  await stream!.CopyToAsync(Console.OpenStandardOutput());
+`
 
 function addRestSharpBody(body: OutgoingBody): string[] {
   switch (body.kind) {
     case 'none':
       return []
     case 'empty':
-      return ['requestMessage.AddStringBody(@"", ContentType.Binary);']
+      return ['request.AddStringBody("", ContentType.Binary);']
     case 'text':
-      return code`
-        requestMessage.AddStringBody(
-            ${q(body.text)},
-            (ContentType)${q(body.mediaType)});
-      `
+      return [`request.AddStringBody(${q(body.text)}, (ContentType)${q(body.mediaType)});`]
     case 'file':
-      return code`
-        ${pathNotes(body).map((note) => `// ${note}`)}
-        requestMessage.AddBody(
-            System.IO.File.ReadAllBytes(${q(body.file.path)}),
-            (ContentType)${q(body.mediaType)});
-      `
+      return [`request.AddBody(File.ReadAllBytes(${q(body.file.path)}), (ContentType)${q(body.mediaType)});`]
     case 'multipart':
       return [
         // Else fields without a file would go out as a mere form.
-        ...(body.parts.some(({ file }) => file) ? [] : ['requestMessage.AlwaysMultipartFormData = true;']),
+        ...(body.parts.some(({ file }) => file) ? [] : ['request.AlwaysMultipartFormData = true;']),
         ...body.parts.flatMap(addRestSharpPart),
       ]
   }
 }
 
-function addRestSharpPart(part: Part): string[] {
-  const { name, text, type, file } = part
+function addRestSharpPart({ name, text, type, file }: Part): string[] {
   if (type) {
     throw new Error('RestSharp cannot send a form field with a media type of its own; use HttpClient instead')
   }
-  if (!file) return [`requestMessage.AddParameter(${q(name)}, ${q(text)});`]
-  return code`
-    ${pathNote(part).map((note) => `// ${note}`)}
-    requestMessage.AddFile(
-        ${q(name)},
-        () => System.IO.File.OpenRead(${q(file.path)}),
-        ${q(file.name)},
-        (ContentType)${q(file.type)});
-  `
+  return file
+    ? [
+        `request.AddFile(${q(name)}, () => File.OpenRead(${q(file.path)}), ${q(file.name)}, (ContentType)${q(file.type)});`,
+      ]
+    : [`request.AddParameter(${q(name)}, ${q(text)});`]
 }

@@ -5,7 +5,7 @@ import { join } from 'node:path'
  * How a machine builds and runs a program. Debian's packages for most of them: httpie, python3-requests, python3-httpx,
  * python3-aiohttp, php-cli, php-curl, php-guzzlehttp-guzzle, php-illuminate-http, ruby, golang-go, libcurl4-openssl-dev,
  * libokhttp-java, libasync-http-client-java, kotlin, clojure, libclj-http-clojure, libcohttp-lwt-unix-ocaml-dev,
- * libuuidm-ocaml-dev, librust-reqwest-dev, clang, libgnustep-base-dev, libblocksruntime-dev, r-cran-httr2, mono-mcs.
+ * librust-reqwest-dev, clang, libgnustep-base-dev, libblocksruntime-dev, r-cran-httr2, mono-mcs.
  */
 interface Toolchain {
   file: string
@@ -76,7 +76,6 @@ export const toolchains: Record<string, Toolchain> = {
     command: 'cc -Wall -Werror example.c -o example $(pkg-config --cflags --libs libcurl) && ./example',
   },
   'clojure/clj-http': {
-    waits: true,
     // Of methods it knows only its own.
     refuses: /^own-method$/,
     file: 'main.clj',
@@ -147,11 +146,19 @@ fun java.io.File.asRequestBody(type: okhttp3.MediaType?) = okhttp3.RequestBody.c
     },
   },
   'ocaml/cohttp': {
-    waits: true,
+    adapt: [
+      [
+        /^open /m,
+        `module In_channel = struct
+          let with_open_bin path read = read (open_in_bin path)
+          let input_all channel = really_input_string channel (in_channel_length channel)
+        end
+        open `,
+      ],
+    ],
     file: 'main.ml',
-    probe: 'ocamlfind query cohttp-lwt-unix uuidm',
-    command:
-      'ocamlfind ocamlopt -thread -linkpkg -package cohttp-lwt-unix,lwt.unix,uri,uuidm main.ml -o request && ./request',
+    probe: 'ocamlfind query cohttp-lwt-unix',
+    command: 'ocamlfind ocamlopt -thread -linkpkg -package cohttp-lwt-unix main.ml -o request && ./request',
   },
   'php/curl': { file: 'main.php', probe: 'php -r "curl_init();"', command: 'php main.php' },
   'php/guzzle': {

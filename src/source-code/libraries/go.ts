@@ -4,6 +4,7 @@ import { type Call, type Knowledge, methodsOf, type Native } from '../program/na
 import { isVague } from '../program/vague'
 import {
   decided,
+  errorFound,
   hasHole,
   hole,
   holes,
@@ -254,7 +255,7 @@ export const goLibrary: Knowledge = {
     'strings.HasPrefix': startsWith,
     'strings.HasSuffix': endsWith,
     'slices.Contains': contains,
-    ...each('fmt.Errorf errors.New', () => shaped(string)),
+    ...each('fmt.Errorf errors.New', () => errorFound),
     append: ({ args: [first, ...more], tracer }) => {
       const one = oneOf(first)
       if (one.is !== 'list') return list(more, true)

@@ -19,6 +19,7 @@ import {
   holes,
   type Input,
   isKnown,
+  isSureError,
   keyOf,
   type Located,
   list,
@@ -368,7 +369,7 @@ export class Expressions {
     const isThere =
       isPartOfFramework(other) ||
       /^(?:text|list)$/.test(other?.is ?? '') ||
-      (scope.module.language === 'go' && other?.is === 'function') ||
+      (scope.module.language === 'go' && (other?.is === 'function' || isSureError(other))) ||
       (scope.module.language === 'javascript' && isMade(other))
     return nothing >= 0 && isThere && this.isSettled(parts[1 - nothing]!, scope)
   }
@@ -647,7 +648,10 @@ export class Expressions {
     const args: Value[] = []
     const named = new Map<string, Value>()
     for (const { name, value, spread } of given) {
-      const found = isForeign ? this.#filled(value, scope) : this.evaluate(value, scope)
+      const said = isForeign ? this.#filled(value, scope) : this.evaluate(value, scope)
+      // `respond(w, nil, order)`: a helper of Go that asks for the error is told that there is none.
+      const isNil = scope.module.language === 'go' && value.is === 'constant' && value.value === null
+      const found: Value = isNil ? { is: 'constant', value: null, isSure: true } : said
       if (name) named.set(name, found)
       else if (spread) {
         const one = oneOf(found)

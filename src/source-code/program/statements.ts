@@ -16,6 +16,7 @@ import {
   allOf,
   constant,
   eitherOf,
+  errorFound,
   hasHole,
   hole,
   isKnown,
@@ -143,6 +144,10 @@ export class Statements {
         const holds = when ? this.holds(when, scope) : true
         if (holds === false) continue
         const inner = new Scope(scope.module, scope)
+        // `if err != nil { respond(w, err, nil) }`: there, the helper needn't ask whether it is one.
+        const failed = when && scope.module.language === 'go' ? errorsIn(when) : []
+        for (const name of failed)
+          if (!/^(?:outside|object)$/.test(oneOf(scope.find(name)).is)) inner.give(name, errorFound)
         // What else there is may be passed over, too, if something before it may be taken.
         const doubt = holds && !isOpen ? 0 : 1
         isOpen ||= !holds
@@ -496,6 +501,12 @@ export class Statements {
       this.assign(to.of, made, scope)
       return
     }
+    // `$order->count = $request->input('count')`: it is what the model has there.
+    const kept = value.is === 'input' && name !== undefined && (owner.is === 'object' ? owner.type : true)
+    if (kept && scope.module.language === 'php') {
+      const column = oneOf(this.tracer.member(owner, name, scope.module))
+      if (column.is === 'shaped') value.input.becomes(column.schema)
+    }
     if (owner.is === 'object') {
       if (name !== undefined && textOf(at) === undefined) {
         owner.keys ??= new Map()
@@ -577,8 +588,14 @@ const isRefusal = (statuses: readonly string[], returned: Value | undefined): bo
 }
 
 /** `if err != nil` */
-const asksForError = (test: Expression): boolean =>
-  test.is === 'same' && test.not === true && test.left.is === 'name' && /^err/i.test(test.left.name)
+const asksForError = (test: Expression): boolean => errorsIn(test).length > 0
+
+/** The errors that are surely there where a test holds: `err != nil && !isRetry`. */
+function errorsIn(test: Expression): string[] {
+  if (test.is === 'choice' && test.holds === 'all') return test.of.flatMap(errorsIn)
+  if (test.is !== 'same' || !test.not || test.left.is !== 'name') return []
+  return /^err|err(?:or)?$/i.test(test.left.name) ? [test.left.name] : []
+}
 
 /** What a test finds empty: `order.Name == "" || len(order.Items) == 0`. */
 function missedIn(test: Expression): Extract<Expression, { is: 'member' }>[] {

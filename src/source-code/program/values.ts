@@ -198,6 +198,15 @@ export const shownBy = (one: Located<'function'>): Located<'function'> =>
   one.wraps ? shownBy(one.wraps) : one
 
 export const unknown: Value = { is: 'unknown' }
+
+/** An error of Go that is surely there, whatever it says. */
+export const errorFound: Value = { is: 'outside', path: 'errors.New()', data: 'made' }
+
+/** `errors.NotFound("order")` of a package is one, too, unless it is made of another one, which may be none. */
+export const isSureError = (value: Value | undefined): boolean =>
+  value?.is === 'outside' && /^errors\.(?!Wrap|With|Unwrap|Join|Is|As)\w+\(\)/.test(value.path)
+
+const errorOrNone: Value = { is: 'shaped', schema: texts }
 export const text = (value: string): Value => ({ is: 'text', text: value })
 /** A text that holds for all of what is being followed, such as the method of a request: tests of it are decided. */
 export const sure = (value: string): Value => ({ is: 'text', text: value, isSure: true })
@@ -252,7 +261,9 @@ const isEmptyList = (value: Value) => value.is === 'list' && value.items.length 
 export function eitherOf(values: readonly (Value | undefined)[]): Value {
   const [only] = values
   if (only && only.is !== 'either' && values.every((value) => value === only)) return only
-  const flat = values.flatMap((value) => (value?.is === 'either' ? value.of : value ? [value] : []))
+  const flat = values
+    .flatMap((value) => (value?.is === 'either' ? value.of : value ? [value] : []))
+    .map((value) => (values.length > 1 && isSureError(value) ? errorOrNone : value))
   // `&Server{}` beside a whole one comes with an error.
   const isWhole = flat.some((value) => value.is === 'object' && value.members.size > 0)
   const known = flat.filter(

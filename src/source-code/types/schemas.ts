@@ -451,15 +451,20 @@ export class Schemas {
     if (typed && said && (isRecord(said.properties) || said.enum || said.oneOf || said.type !== 'object')) {
       // `Response{Data: user}`: what the type leaves open, this value fills.
       const open = Object.entries(recordOf(said.properties)).filter(([, one]) => isEmpty(one))
-      const filled = open.flatMap(([name]) => {
+      const filled = open.flatMap(([name]): [string, JsonObject | undefined][] => {
         const member = [...value.members].find(
           ([key]) => key.toLowerCase() === name.toLowerCase().replaceAll('_', ''),
         )
+        // What a struct of Go was made without is null, or isn't written at all.
+        if (!member && module?.language === 'go' && !value.open)
+          return [[name, listOf(said.required).includes(name) ? { type: 'null' } : undefined]]
         const schema = member && this.ofValue(member[1], depth + 1)
-        return schema && !isEmpty(schema) ? [[name, schema] as const] : []
+        return schema && !isEmpty(schema) ? [[name, schema]] : []
       })
       if (filled.length === 0) return typed
-      return { ...said, properties: { ...recordOf(said.properties), ...Object.fromEntries(filled) } }
+      const properties = { ...recordOf(said.properties), ...Object.fromEntries(filled) }
+      for (const [name, schema] of filled) if (!schema) delete properties[name]
+      return { ...said, properties }
     }
     if (value.members.size === 0 && value.each) {
       return { type: 'object', additionalProperties: this.ofValue(value.each, depth + 1) }

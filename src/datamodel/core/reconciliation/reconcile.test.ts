@@ -141,6 +141,14 @@ test('names that others write in one word are the same', () => {
   expect(migrationPlan).toEqual([])
 })
 
+test('of two live tables that fit an entity as well neither is taken for it', () => {
+  const twins = ['userAccount', 'USER_ACCOUNT'].map((name) => table(name, { id: 'bigint' }))
+  const doc = { components: { schemas: { UserAccount: { properties: { id } } } } }
+  const summaryWith = (liveTables: LiveTable[]) => reconcileDataModel({ doc, liveTables }).summary
+  expect(summaryWith(twins.slice(1))).toMatchObject({ matched: 1, missing: 0, extra: 0 })
+  expect(summaryWith(twins)).toMatchObject({ matched: 0, missing: 1, extra: 2 })
+})
+
 test('a column whose type changes keeps its comment, and a default that the new type can have', () => {
   const live = table('posts', { id: 'bigint', words: 'int(11)', seen: 'timestamp' })
   live.columns[1]!.attributes = "DEFAULT 0 COMMENT 'How long'"

@@ -88,12 +88,11 @@ test('circles are closed once all tables stand; only missing tables leave a refe
     'ALTER TABLE `egg` ADD CONSTRAINT `fk_egg_egg2` FOREIGN KEY',
   ])
   expect(skippedForeignKeys).toEqual(['schema:egg->schema:farm'])
-  expect(deploymentScript('mysql', entities, { sampleRows: 0 })).toMatchObject({
-    tableCount: 2,
-    indexCount: 1,
-    insertRowCount: 0,
-    skippedForeignKeys: 1,
-  })
+  const { sql, ...counts } = deploymentScript('mysql', entities, { sampleRows: 0 })
+  expect(counts).toEqual({ tableCount: 2, indexCount: 1, insertRowCount: 0, skippedForeignKeys: 1 })
+  expect(sql.match(/KEY_CHECKS = \d/g), 'keys are checked again once all tables stand').toEqual([
+    ...['KEY_CHECKS = 0', 'KEY_CHECKS = 1'],
+  ])
 })
 
 test.each<[string, DataModelEntity, string]>([

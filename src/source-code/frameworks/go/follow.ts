@@ -37,7 +37,7 @@ function followMiddleware(
   below: string | undefined,
 ): Guard {
   const { tracer, contract, route } = reading
-  const { asksMethod } = contract
+  const { asksMethod, isCut } = contract
   const first = contract.replies.length
   showAddress(reading, below)
   const { value, ...seen } = watched(reading, () =>
@@ -60,6 +60,7 @@ function followMiddleware(
   // It hands all of the request on, whatever it has looked at.
   contract.bodyTypes.clear()
   contract.isHandedOn = false
+  contract.isCut = isCut
   if (below !== undefined) contract.asksMethod = asksMethod
   return guard
 }

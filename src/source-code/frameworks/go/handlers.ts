@@ -162,8 +162,10 @@ export function replyWith(
 /** `page.Execute(w, users)`, `pages.ExecuteTemplate(w, "users", users)` */
 const page: Native = ({ tracer: { contract }, args }) => {
   const to = oneOf(args[0])
-  if (to.is === 'outside' && to.path === writer)
-    contract.reply({ schema: { type: 'string' }, mediaType: contract.mediaType ?? 'text/html' })
+  if (to.is !== 'outside' || to.path !== writer) return unknown
+  contract.reply({ schema: { type: 'string' }, mediaType: contract.mediaType ?? 'text/html' })
+  // A page that has read what was sent to it is also there for those who open it.
+  contract.showsForm ||= contract.bodyTypes.size > 0
   return unknown
 }
 
