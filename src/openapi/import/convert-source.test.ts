@@ -231,6 +231,26 @@ test('each request keeps its own values, under its name', () => {
   )
 })
 
+test('what requests sign in with has to be defined, too, unless a script fetches it', () => {
+  const exec = ["pm.environment.set('session', pm.response.json().session)"]
+  const signedIn = (name: string, variable: string, event: unknown[] = []) => ({
+    name,
+    event,
+    request: {
+      method: 'GET',
+      url: `http://a/${name}`,
+      auth: { type: 'bearer', bearer: [{ key: 'token', value: `{{${variable}}}` }] },
+    },
+  })
+  const item = [
+    signedIn('books', 'token'),
+    signedIn('me', 'session'),
+    signedIn('login', '$guid', [{ listen: 'test', script: { exec } }]),
+  ]
+  const { beside } = convertSource('postman', JSON.stringify({ info: { name: 'Shop' }, item }))
+  expect(beside.tasks.flatMap(({ names }) => names)).toEqual(['token'])
+})
+
 test('a request keeps what its document has no place for', () => {
   const script = (listen: string, ...exec: string[]) => ({ listen, script: { exec } })
   const request = (name: string, more: object, event: unknown[] = []) => ({
