@@ -79,6 +79,7 @@ test('a browser that was let in comes back with its key, once for each question;
 
   const link = session.newKey()
   expect((await ask('/seal', undefined, secretOf('mine'))).status, 'without a link').toBe(403)
+  expect((await ask('/seal', undefined, `easy ${link}`)).status, 'a secret that can be guessed').toBe(403)
   expect(await ask('/seal', undefined, `${secretOf('mine')} ${link}`)).toEqual({
     ...{ status: 200, said: sealKey.toString('base64') },
   })
