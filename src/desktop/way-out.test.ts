@@ -74,7 +74,10 @@ test('a page that comes slowly comes whole', async () => {
     response.write('begun, ')
     setTimeout(() => response.end('and done'), 50)
   })
-  expect(await (await browserBehind({})).get(page)).toBe('begun, and done')
+  const { get, wayOut } = await browserBehind({})
+  expect(await get(page)).toBe('begun, and done')
+  wayOut.close()
+  await expect(get(page), 'whoever has signed in needs it no more').rejects.toThrow('ECONNREFUSED')
 })
 
 test('another user of this machine finds no way out', async () => {
