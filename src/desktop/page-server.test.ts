@@ -135,8 +135,11 @@ test('a page that comes again while its old socket still seems open goes on hear
 
   next.socket.terminate()
   await expect.poll(() => host.windows, { message: 'its line broke' }).toMatchObject([{ isAway: true }])
+  say('meanwhile')
   const last = join('page=one&heard=1', secretOf('mine'))
-  await expect.poll(() => last.heard, { message: 'only what it has not heard' }).toEqual([first, word('new')])
+  await expect
+    .poll(() => last.heard, { message: 'only what it has not heard' })
+    .toEqual([first, word('new'), word('meanwhile')])
   expect(host.windows, 'it is back').toMatchObject([{ isAway: false }])
   last.socket.close(1001)
   await expect.poll(() => host.windows, { message: 'it was closed' }).toEqual([])

@@ -73,6 +73,16 @@ test.each([
   expect(publicPart(document)).toEqual(document)
 })
 
+test('a value is a secret under the name of one, wherever else the same stands', () => {
+  const word = 'Rex 2024 & co'
+  const shown = publicPart({ paths: { '/a': { post: body({ note: word, password: word }) } } })
+  expect(JSON.stringify(shown)).toContain(`{"note":"${word}","password":"[redacted]"}`)
+  const named = (name: string) => ({ name, in: 'query', example: word })
+  expect(publicPart({ parameters: ['note', 'password'].map(named) })).toEqual({
+    parameters: [named('note'), { ...named('password'), example: '[redacted]' }],
+  })
+})
+
 test('what a document says of itself stays', () => {
   const document = {
     openapi: '3.1.0',
