@@ -147,6 +147,21 @@ test('a page that comes again while its old socket still seems open goes on hear
   await expect.poll(() => forgotten.ended, { message: 'the host has forgotten it' }).toBe(4404)
 })
 
+test('our own window, which may ask before it has its key, is turned away only once that is there', async () => {
+  const { session, ask } = await open()
+  let arrive = () => {}
+  session.keyOnItsWay = new Promise((done) => {
+    arrive = done
+  })
+  const answered = vi.fn()
+  const refused = ask('/seal', undefined, secretOf('early')).then(answered)
+  await ask('/bridge.js')
+  expect(answered).not.toHaveBeenCalled()
+  arrive()
+  await refused
+  expect(answered).toHaveBeenCalledWith({ status: 403, said: '' })
+})
+
 test('a long text is fetched beside its message, by a page that was let in, until that has it', async () => {
   const { host, session, ask, join } = await open()
   session.letsIn(secretOf('mine'), session.newKey())
