@@ -36,7 +36,9 @@ export default function McpToolBody() {
   const { t } = useTranslation()
   const choice = useDocumentChoice(({ closed, path }) => !closed && Boolean(path))
   const specPath = choice.chosen?.path ?? undefined
-  const activeId = useDocumentStore((state) => state.activeId)
+  const active = useDocumentStore(
+    ({ documents, activeId }) => documents.find(({ id }) => id === activeId)?.name,
+  )
   const { value: form, change } = useKeptForm(choice.chosen?.id ?? '', 'mcp', untouched)
   const edit = (edited: Partial<McpForm>) => change({ ...form, ...edited })
   // Until another is typed, it is the document's own.
@@ -75,13 +77,17 @@ export default function McpToolBody() {
 
   const frame = {
     document: (
-      <DocumentSelect label={t('mcpDev.document')} choice={choice} placeholder={t('mcpDev.selectDocument')} />
+      <DocumentSelect
+        label={t('mcpDev.document')}
+        choice={choice}
+        placeholder={active ?? t('mcpDev.selectDocument')}
+      />
     ),
     eyebrow: t('mcpDev.eyebrow'),
     title: t('mcpDev.title'),
     subtitle: t('mcpDev.subtitle'),
   }
-  if (!specPath && !activeId && !status.running) {
+  if (!specPath && active === undefined && !status.running) {
     return (
       <ToolPage {...frame}>
         <NoDocument />
