@@ -36,9 +36,8 @@ export default function McpToolBody() {
   const { t } = useTranslation()
   const choice = useDocumentChoice(({ closed, path }) => !closed && Boolean(path))
   const specPath = choice.chosen?.path ?? undefined
-  const active = useDocumentStore(
-    ({ documents, activeId }) => documents.find(({ id }) => id === activeId)?.name,
-  )
+  const activeId = useDocumentStore((state) => state.activeId)
+  const activeName = useDocumentStore(({ documents }) => documents.find(({ id }) => id === activeId)?.name)
   const { value: form, change } = useKeptForm(choice.chosen?.id ?? '', 'mcp', untouched)
   const edit = (edited: Partial<McpForm>) => change({ ...form, ...edited })
   // Until another is typed, it is the document's own.
@@ -80,14 +79,14 @@ export default function McpToolBody() {
       <DocumentSelect
         label={t('mcpDev.document')}
         choice={choice}
-        placeholder={active ?? t('mcpDev.selectDocument')}
+        placeholder={activeName ?? t('mcpDev.selectDocument')}
       />
     ),
     eyebrow: t('mcpDev.eyebrow'),
     title: t('mcpDev.title'),
     subtitle: t('mcpDev.subtitle'),
   }
-  if (!specPath && active === undefined && !status.running) {
+  if (!specPath && !activeId && !status.running) {
     return (
       <ToolPage {...frame}>
         <NoDocument />
