@@ -253,7 +253,7 @@ test('the first request needs no document, and no environment moves its address'
   await shows('Elsewhere')
 
   // From its name to the value of a parameter it is one key.
-  await page.locator('::-p-aria([name="Name for "])').click()
+  await page.locator('.kr-parameters-cell [aria-label="Name"]').click()
   for (const text of ['a', 'b c']) {
     await page.keyboard.type(text, { delay: 20 })
     await page.keyboard.press('Tab')

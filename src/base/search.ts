@@ -2,6 +2,28 @@
 export const searchable = (text: string): string =>
   text.toLowerCase().normalize('NFD').replace(/\p{M}/gu, '').replaceAll('ß', 'ss')
 
+/** The words of a search, without the quotes, brackets and full stops that stood around them where they were copied. */
+export const wordsOf = (query: string): string[] =>
+  searchable(query)
+    .split(/\s+/)
+    .map((word) => word.replace(/^["'`“”„‘’«»()[\]<,;]+|["'`“”„‘’«»()[\]>,;:.!?]+$/gu, ''))
+    .filter(Boolean)
+
+/** The same as whoever names things differently would write them: "listOrders" as "list orders", and without "of" and "a". */
+export function looseWords(query: string): string[] {
+  const apart = searchable(query.replace(/(\p{Ll})(\p{Lu})/gu, '$1 $2'))
+  const words = apart.split(/[^\p{L}\p{N}]+/u).filter(Boolean)
+  const telling = words.filter((word) => !/^[a-z]{1,2}$/.test(word))
+  return telling.length > 0 ? telling : words
+}
+
+/** The request that a line of a log, a command or a message tells of, in small letters. */
+export function requestIn(text: string): { method?: string; address: string } | undefined {
+  const address = /(?:https?:\/\/|(?<![\w/.:-])\/)[^\s"'`“”]+/i.exec(text)?.[0]
+  const method = /\b(get|put|post|delete|options|head|patch|trace|query)\b/i.exec(text)?.[0]
+  return address === undefined ? undefined : { method: method?.toLowerCase(), address }
+}
+
 /**
  * Whether an address as it stands in a log or a browser is one of this path, such as "https://a.test/v1/orders/42/items?x=1"
  * of "/orders/{id}/items".

@@ -39,6 +39,14 @@ test.each([
 test.each([
   ...['/gists/{ID}', 'star owner', 'PUT /gists', 'grosse', 'stra größe'],
   ...['/gists/42/star', 'PUT https://api.test/v1/gists/a-b/star?page=2', 'PUT /api/gists/42/star'],
+  '::1 - - [01/Jan/2027:10:00:00 +0000] "PUT /gists/42/star HTTP/1.1" 204 0',
+  "curl -X PUT 'https://api.test/gists/42/star' -H 'Accept: application/json'",
+  ...[
+    'PUT /gists/42/star failed with status 422',
+    '(see `/gists/{id}/star`).',
+    'method=put path=/gists/42/star',
+  ],
+  ...['starGist', 'star_gist', 'star of a gist', 'gsit'],
 ])('an operation is found as it stands in documents, logs and heads: %s', (query) => {
   const metadata = { method: 'put', path: '/gists/{id}/star', fields: 'ownerName, Größe' }
   const node = { ...leaf('Star a gist'), metadata }

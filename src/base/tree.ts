@@ -1,4 +1,4 @@
-import { hasNearly, isAddressOf, searchable } from './search'
+import { hasNearly, isAddressOf, looseWords, requestIn, searchable, wordsOf } from './search'
 
 /** What a tree view reads of a node; producers add members of their own. */
 export interface TreeMetadata {
@@ -110,21 +110,38 @@ export function filterTree<M extends TreeMetadata>(
   roots: TreeNode<M>[],
   { query, keepAncestors = true }: { query: string; keepAncestors?: boolean },
 ): TreeNode<M>[] {
-  const words = searchable(query).split(/\s+/).filter(Boolean)
+  const words = wordsOf(query)
   if (words.length === 0) return roots
-  const find = (holds: (text: string, word: string) => boolean) =>
-    mapTree(roots, (node) => {
-      const { method, path, fields } = node.metadata ?? {}
-      const text = searchable([node.name, node.id, method, path, fields].join('\n'))
-      const isFound = words.every(
-        (word) => holds(text, word) || (path && word.includes('/') && isAddressOf(path, word)),
-      )
-      return isFound || (keepAncestors && node.children?.length) ? node : null
-    })
-  const found = find((text, word) => text.includes(word))
-  // A slip is looked for only where nothing is called so.
-  return found.length > 0 ? found : find((text, word) => text.includes(word) || hasNearly(text, word))
+  const texts = new Map<TreeNode<M>, string>()
+  function textOf(node: TreeNode<M>): string {
+    const { method, path, fields } = node.metadata ?? {}
+    const text = texts.get(node) ?? searchable([node.name, node.id, method, path, fields].join('\n'))
+    texts.set(node, text)
+    return text
+  }
+  const request = requestIn(query)
+  const loose = looseWords(query)
+  // Each is asked only where the one before has found nothing.
+  const ways: ((node: TreeNode<M>) => unknown)[] = [
+    (node) => words.every((word) => textOf(node).includes(word) || (word.includes('/') && isAt(node, word))),
+    (node) =>
+      request &&
+      (request.method ?? node.metadata?.method?.toLowerCase()) === node.metadata?.method?.toLowerCase() &&
+      isAt(node, request.address),
+    (node) => loose.every((word) => textOf(node).includes(word)),
+    (node) => loose.every((word) => textOf(node).includes(word) || hasNearly(textOf(node), word)),
+  ]
+  for (const isFound of ways) {
+    const found = mapTree(roots, (node) =>
+      isFound(node) || (keepAncestors && node.children?.length) ? node : null,
+    )
+    if (found.length > 0) return found
+  }
+  return []
 }
+
+const isAt = ({ metadata }: TreeNode, address: string): boolean =>
+  metadata?.path !== undefined && isAddressOf(metadata.path, address)
 
 export function collectExpandableIds<M extends TreeMetadata>(
   roots: TreeNode<M>[],

@@ -4,6 +4,7 @@ import { DesktopTitleBar } from '../platform/title-bar/desktop-title-bar'
 import { Notice } from '../ui-kit/notice'
 import { SegmentedControl } from '../ui-kit/segmented-control'
 import { Splitter, SplitterHandle, SplitterPanel } from '../ui-kit/splitter'
+import { useArrival } from '../ui-kit/use-arrival'
 import { BackLink } from './back-link'
 import { lostBeginning } from './model/records'
 import { projectName } from './project/project-name'
@@ -80,6 +81,7 @@ function QualityDesktopPage({ foot }: { foot: ReactNode }) {
 
 function Workspace() {
   const { t } = useTranslation()
+  const stage = useArrival()
   const project = useQualityStore((state) => state.snapshot)
   const scanning = useQualityStore((state) => state.scanning)
   const qualityError = useQualityStore((state) => state.error)
@@ -90,7 +92,7 @@ function Workspace() {
   const problem = error || qualityError
   const isShown = snapshot && workspace
   return (
-    <main>
+    <main ref={stage} tabIndex={-1} aria-label={t('quality.title')}>
       {problem && (
         <Notice
           variant="danger"

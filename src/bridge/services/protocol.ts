@@ -87,6 +87,8 @@ export interface ProtocolResponse {
   body: string
   /** A picture or a PDF document as a data URL; `body` is empty then unless it is written as text. */
   media?: string
+  /** The bytes of a text as base64, where it came in another character set or with a mark at its start. */
+  bytes?: string
   /** Those that its server gets back with the next request, by name. */
   cookies?: Record<string, string>
   /** What is wrong with the body's bytes: they are packed or written in another way than the headers say. */

@@ -73,8 +73,13 @@ export function MessageList({ intro, toEndRef }: MessageListProps) {
   })
   return (
     <div className="kr-chat-scroll">
-      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: whoever has no pointer scrolls with the keys */}
-      <div className="kr-chat-messages" tabIndex={0} onScroll={onScroll}>
+      <section
+        className="kr-chat-messages"
+        aria-label={t('request.message.list')}
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: whoever has no pointer scrolls with the keys
+        tabIndex={0}
+        onScroll={onScroll}
+      >
         <div ref={list} aria-busy={isReading}>
           {intro}
           {isReading && (
@@ -89,7 +94,7 @@ export function MessageList({ intro, toEndRef }: MessageListProps) {
             ))}
           </FollowNext>
         </div>
-      </div>
+      </section>
       {isAway && (
         <IconButton
           className="kr-chat-to-end"

@@ -1,6 +1,6 @@
 import type { ComponentType } from 'react'
 
-/** A sign from the collection of brand marks, drawn in the colour of its place. */
+/** One of `marks/`, which come from Simple Icons (CC0), drawn in the colour of its place. */
 export const brandMark =
   (url: string): ComponentType<{ size: number }> =>
   ({ size }) => (

@@ -1,7 +1,7 @@
 import { useDeferredValue, useMemo } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import { isRecord } from '../../base/record'
-import { bodyForA2AMethod, sentA2AMethod } from '../../request/model/a2a'
+import { bodyForA2AMethod, sentA2AMethod, withCardOfEndpoint } from '../../request/model/a2a'
 import { A2AConfiguration } from '../../tools/a2a/a2a-configuration'
 import { SessionRequest } from '../request-pane/session-request'
 import type { DebugSession } from '../session/debug-session'
@@ -41,7 +41,7 @@ function AgentSettings({ session: { store, parsed }, onSaveAgentCard }: HttpRequ
   const { agentCard } = onSaveAgentCard && isRecord(written) ? written : protocolConfig
   return (
     <A2AConfiguration
-      config={{ ...protocolConfig, method, endpoint: url, agentCard }}
+      config={withCardOfEndpoint({ ...protocolConfig, method, endpoint: url, agentCard })}
       readOnly={running}
       onChange={(config) => {
         const { callKind } = protocolConfig

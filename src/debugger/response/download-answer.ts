@@ -25,13 +25,9 @@ function decoded(text: string): string {
   }
 }
 
-/** Saves an answer as a file: what is no text with all its bytes. */
+/** Saves an answer as a file, with the very bytes that came. */
 export function downloadAnswer(response: DebugResponse, url: string): void {
-  const { body, media } = response
+  const { body, media, bytes = media?.slice(media.indexOf(',') + 1) } = response
   const type = header(response, 'content-type') || 'application/octet-stream'
-  downloadFile(
-    nameOfAnswer(response, url),
-    [media ? bytesOf(media.slice(media.indexOf(',') + 1)) : body],
-    type,
-  )
+  downloadFile(nameOfAnswer(response, url), [bytes === undefined ? body : bytesOf(bytes)], type)
 }

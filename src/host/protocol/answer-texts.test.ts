@@ -28,12 +28,15 @@ test.each<[string, string, Buffer, string]>([
     '<?xml version="1.0" encoding="ISO-8859-1"?><a>Käse</a>',
   ],
   ['a table that names none', 'text/csv', latin('Käse;1'), 'Käse;1'],
+  ['UTF-8 with its mark', 'text/csv', Buffer.from('\uFEFFKäse;1'), 'Käse;1'],
   ['UTF-16 with its mark', 'text/csv', wide('Käse;1'), 'Käse;1'],
   ['UTF-16 the other way round', 'text/plain', wide('Käse').swap16(), 'Käse'],
   ['UTF-16 without a type', '', wide('Käse'), 'Käse'],
 ])('%s is read as it was written', async (_, type, body, text) => {
   const { media, ...answer } = await answerOf(type, body)
   expect([answer.body, media]).toEqual([text, undefined])
+  // Whoever saves it gets what came.
+  expect(Buffer.from(answer.bytes ?? text, answer.bytes ? 'base64' : 'utf8')).toEqual(body)
 })
 
 test('what is no text comes with its bytes, whatever its type says; and the cookie that goes back is told', async () => {

@@ -38,8 +38,8 @@ test('what lets somebody in is known once it was sent or handed out', () => {
 })
 
 test.each([
-  '{"user":"ana","login":{"password":"violet harbour"},"kind":"new member"}',
-  'user=ana&password=violet+harbour&kind=new+member',
+  '{"user":"ana","login":{"password":"violet harbour"},"token":"bitcoin"}',
+  'user=ana&password=violet+harbour&token=bitcoin',
 ])('words that were typed as a password are known: %s', (body) => {
   expect(credentialsOf({ headers: {}, body }, null)).toEqual(['violet harbour'])
   // So are those that a server has put together, but an answer also says what is wrong with one.

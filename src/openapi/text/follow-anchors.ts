@@ -13,7 +13,7 @@ import { placeOf, readCollection } from './read-collection'
  * @param text holds `before`
  */
 export function followAnchors<Document>(text: string, before: Document, after: Document): Document {
-  if (!/[ \t]&[^\s&]/.test(text) || readNotation(text).json) return after
+  if (readNotation(text).json || !/ &[^\s&]/.test(text)) return after
   const home = schemaHome(before)
   const [old, now] = [valueAt(before, home), valueAt(after, home)]
   const place = isRecord(old) && isRecord(now) && findPlace(text, rootPlace(text), home)

@@ -3,6 +3,7 @@ import {
   A2A_METHODS,
   a2aConfigFromBody,
   bodyForA2AMethod,
+  DefaultA2AConfig,
   defaultA2ARequestBody,
   sentA2AMethod,
   validateA2ARequest,
@@ -71,6 +72,16 @@ test('only a body that may be sent changes the stored method and example', () =>
     method: 'GetTask',
     example: enveloped,
   })
+})
+
+test.each([
+  [DefaultA2AConfig.endpoint, DefaultA2AConfig.agentCardUrl],
+  ['https://ana:secret@agent.test/rpc', 'https://agent.test/.well-known/agent-card.json'],
+  ['{{baseUrl}}/rpc', undefined],
+])('nobody is told of a card at the address that a request began with: %s', (endpoint, agentCardUrl) => {
+  expect(a2aConfigFromBody(DefaultA2AConfig, endpoint, '').agentCardUrl).toBe(agentCardUrl)
+  const mine = { ...DefaultA2AConfig, agentCardUrl: 'https://cards.test/a' }
+  expect(a2aConfigFromBody(mine, endpoint, '').agentCardUrl).toBe(mine.agentCardUrl)
 })
 
 test('the method that is chosen is the one that goes out', () => {

@@ -56,6 +56,17 @@ export const DefaultA2AConfig = {
   method: 'SendMessage',
 } as const satisfies A2AConfig
 
+/** A request begins with the card beside its first address. Who types another address means the card there. */
+export function withCardOfEndpoint(config: A2AConfig): A2AConfig {
+  const { agentCardUrl, ...others } = config
+  const { endpoint: first, agentCardUrl: card } = DefaultA2AConfig
+  const endpoint = textOf(config.endpoint)
+  if (agentCardUrl !== card || endpoint.startsWith(first)) return config
+  if (!URL.canParse(endpoint)) return others
+  const { origin } = new URL(endpoint)
+  return { ...others, agentCardUrl: card.replace(new URL(first).origin, origin) }
+}
+
 const isMethodOf = (version: A2AVersion, method: unknown): method is string =>
   (A2A_METHODS[version] as readonly unknown[]).includes(method)
 
@@ -170,7 +181,7 @@ export function validateA2ARequest(
 
 /** The "x-a2a" object of an edited request. A body that could not be sent leaves method and example as they were. */
 export function a2aConfigFromBody(config: A2AConfig, endpoint: string, bodyText: string): A2AConfig {
-  const changed = { ...config, endpoint }
+  const changed = withCardOfEndpoint({ ...config, endpoint })
   try {
     const example = JSON.parse(bodyText)
     validateA2ARequest(example, config)

@@ -59,6 +59,10 @@ function decoderFor(bytes: Uint8Array, contentType?: string) {
 export const decodeText = (bytes: Uint8Array, contentType?: string): string =>
   decoderFor(bytes, contentType).decode(bytes)
 
+/** Whether a body can be saved from its text: not where that came in another character set, or with a mark at its start. */
+export const tellsBytes = (text: string, bytes: Uint8Array): boolean =>
+  new TextEncoder().encode(text).length === bytes.length && !text.includes('\ufffd')
+
 /** The same for a text that comes in pieces. What is none has none. */
 export function textReader(contentType?: string): (bytes: Uint8Array) => string {
   const media = viewedMediaType(contentType)

@@ -9,6 +9,8 @@ export interface DebugResponse {
   body: string
   /** What is no text, such as a picture, as a data URL. Its `body` is empty unless it is written as text. */
   media?: string
+  /** Its bytes as base64, where they are others than its text has. */
+  bytes?: string
   /** Those that its server gets back with the next request, by name. */
   cookies?: Record<string, string>
   /** Of the body in bytes, as it came; absent where it came as text. */

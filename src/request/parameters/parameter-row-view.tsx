@@ -124,7 +124,7 @@ export const ParameterRowView = memo(function ParameterRowView(props: ParameterR
             {...field}
             value={name}
             placeholder={t('debug.parameterTable.namePlaceholder')}
-            ariaLabel={t('debug.parameterTable.nameField', { name })}
+            ariaLabel={t(name ? 'debug.parameterTable.nameField' : 'debug.parameterTable.name', { name })}
             isTabStop={isNew}
             onChange={(next) => change({ name: next })}
           />
@@ -147,7 +147,7 @@ export const ParameterRowView = memo(function ParameterRowView(props: ParameterR
             value={valueText(value)}
             invalid={problem !== undefined}
             placeholder={t('debug.parameterTable.valuePlaceholder')}
-            ariaLabel={t('debug.parameterTable.valueField', { name })}
+            ariaLabel={t(name ? 'debug.parameterTable.valueField' : 'debug.parameterTable.value', { name })}
             isTabStop={!isNew}
             onChange={(next) => actions.changeValue(id, { value: next })}
           />

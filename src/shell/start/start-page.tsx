@@ -1,5 +1,5 @@
 import { ArrowRight, FileText, Folder, MessagesSquare, ScanSearch } from 'lucide-react'
-import { type ReactNode, useEffect, useRef, useState } from 'react'
+import { type ReactNode, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Link, useNavigate } from 'react-router'
 import { errorText } from '../../base/error-text'
@@ -14,6 +14,7 @@ import { useQualityStore } from '../../review/quality-store'
 import { readRecentProjects } from '../../review/recent-projects'
 import { Button } from '../../ui-kit/button'
 import { SkipLink } from '../../ui-kit/skip-link'
+import { useArrival } from '../../ui-kit/use-arrival'
 import { HomeSidebar } from '../../workspace/home-sidebar'
 import { QualityPage } from '../pages'
 import './start-page.css'
@@ -27,7 +28,7 @@ export function StartPage() {
   const documents = useDocumentStore((state) => state.documents)
   const listed = documents.filter(isListed)
   const ready = useDocumentStore((state) => state.ready)
-  const content = useRef<HTMLElement>(null)
+  const content = useArrival()
   const [busy, setBusy] = useState(false)
   const scanning = useQualityStore((state) => state.scanning)
   const [error, setError] = useState('')
@@ -77,7 +78,7 @@ export function StartPage() {
       <DesktopTitleBar title={t('start.home')} />
       <div className="kr-start-body">
         <HomeSidebar />
-        <main ref={content} tabIndex={-1}>
+        <main ref={content} tabIndex={-1} aria-label={t('start.home')}>
           <p className="kr-start-eyebrow">KORRINDAL</p>
           <h1>{t('start.title')}</h1>
           <p className="kr-start-intro">{t('start.subtitle')}</p>
@@ -128,7 +129,7 @@ export function StartPage() {
                   key={id}
                   icon={<FileText />}
                   title={name}
-                  place={path ?? t('shell.sidebar.currentDocument')}
+                  place={path ?? t('shell.footer.unsavedPath')}
                   disabled={busy}
                   onClick={() => void openDocument(id)}
                 />

@@ -106,7 +106,8 @@ export const phpLibrary: Knowledge = {
     ...each('intval', becomes(integer)),
     ...each('floatval', becomes(number)),
     boolval: becomes(boolean),
-    ...each('strval trim', (({ args }) => args[0] ?? unknown) as Native),
+    ...each('strval trim', (({ args: [one] }) =>
+      /^(?:text|input|constant)$/.test(oneOf(one).is) ? one : shaped({ type: 'string' })) as Native),
     // Objects may say themselves what they are written as.
     json_encode: ({ args: [value = unknown], tracer, module }) => {
       const one = oneOf(value)
@@ -145,7 +146,8 @@ export const phpLibrary: Knowledge = {
     is_array: ({ args }) => {
       const one = oneOf(args[0])
       if (one.is === 'list') return decided(true)
-      return one.is === 'text' || one.is === 'constant' ? decided(false) : shaped({ type: 'boolean' })
+      const isText = one.is === 'text' || (one.is === 'shaped' && one.schema.type === 'string')
+      return isText || one.is === 'constant' ? decided(false) : shaped({ type: 'boolean' })
     },
     in_array: ({ args }) => contains(args[1], args[0]),
     array_key_exists: () => shaped({ type: 'boolean' }),

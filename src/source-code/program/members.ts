@@ -184,7 +184,8 @@ export class Members {
       }
       case 'shaped': {
         const property = recordOf(this.#behind(value.schema).properties)[name]
-        return isRecord(property) ? shaped(property) : outside(`shaped.${name}`, { self: value })
+        const isMethod = isCalled && this.calls.has(`shaped.${name}`)
+        return isRecord(property) && !isMethod ? shaped(property) : outside(`shaped.${name}`, { self: value })
       }
       case 'unknown':
         return this.calls.has(`any.${name}`) ? outside(`any.${name}`, { self: value }) : unknown
@@ -337,11 +338,12 @@ export class Members {
         if (found) return found
       }
       const made = self.is === 'type' ? this.#madeBase(of, base) : undefined
-      const known = made && this.tracer.member(made, name, module)
-      if (isKnown(known)) return known
+      const inherited = made && this.tracer.member(made, name, module)
+      if (isKnown(inherited)) return inherited
       // What a package's type does is known by that type's name.
       if (of.is !== 'foreign') continue
-      const property = this.properties.get(`${of.name}.${name}`)?.(self, this.tracer, name)
+      const known = this.properties.get(`${of.name}.${name}`) ?? this.properties.get(`${of.name}.*`)
+      const property = known?.(self, this.tracer, name)
       if (property) return property
       if (this.calls.has(`${of.name}.${name}`)) {
         return outside(`${of.name}.${name}`, { self, types: of.of })

@@ -289,12 +289,17 @@ export class Statements {
         // `h = guards[i](h)`: who counts looks at each by its place.
         const isCounted = isWhole || (over.is === 'list' && one.to === '')
         const members = one.key === undefined ? [] : [...membersOf(over)]
+        // `for method, handler := range handlers`: a map of which only the type is known has names, and not numbers.
+        const isMapOf = Boolean(one.key) && language === 'go' && over.is === 'object'
         const items =
           members.length > 0
             ? members.map(([name, item]) => [text(name), item] as const)
             : this.tracer
                 .itemsOf(over)
-                .map((item, index) => [isCounted ? constant(index) : unknown, item] as const)
+                .map(
+                  (item, index) =>
+                    [isMapOf ? text(hole(one.key!)) : isCounted ? constant(index) : unknown, item] as const,
+                )
         const known = new Set(scope.names.keys())
         for (const [key, item] of items.slice(0, mostRounds)) {
           // What one round has named says nothing of the next.
@@ -500,6 +505,12 @@ export class Statements {
       if (isBegun) this.#way.begun.add(made)
       this.assign(to.of, made, scope)
       return
+    }
+    // `$order->count = $request->input('count')`: it is what the model has there.
+    const kept = value.is === 'input' && name !== undefined && (owner.is === 'object' ? owner.type : true)
+    if (kept && scope.module.language === 'php') {
+      const column = oneOf(this.tracer.member(owner, name, scope.module))
+      if (column.is === 'shaped') value.input.becomes(column.schema)
     }
     if (owner.is === 'object') {
       if (name !== undefined && textOf(at) === undefined) {

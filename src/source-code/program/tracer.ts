@@ -310,7 +310,10 @@ export class Tracer implements Following {
         if (code.fixed && isNew(code) && takesRoutes(code))
           follow({ is: 'function', code, scope: module.scope, self: type })
       }
-      const methods = type.code.methods.filter((code) => isNew(code) && !code.fixed)
+      // What a migration takes back is there until somebody does that.
+      const isBack = ({ name }: FunctionCode) =>
+        name === 'down' && type.code.methods.some((one) => one.name === 'up')
+      const methods = type.code.methods.filter((code) => isNew(code) && !code.fixed && !isBack(code))
       if (methods.length === 0) continue
       // Whoever makes the whole server has much to make before.
       const { line, lastLine } = type.code

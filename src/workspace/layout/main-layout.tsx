@@ -2,9 +2,7 @@ import { PanelLeftClose, PanelLeftOpen } from 'lucide-react'
 import { type ReactNode, useEffect, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useLocation } from 'react-router'
-import { useShallow } from 'zustand/react/shallow'
 import { errorText } from '../../base/error-text'
-import type { DocumentStore } from '../../documents/document-state'
 import { EnvironmentDialogHost } from '../../documents/environment/environment-dialog-host'
 import { useDocumentStore } from '../../documents/use-document-store'
 import { activeDocument } from '../../documents/workspace-document'
@@ -16,6 +14,7 @@ import { changeAndFocus } from '../../ui-kit/change-and-focus'
 import { IconButton } from '../../ui-kit/icon-button'
 import { SkipLink } from '../../ui-kit/skip-link'
 import { SplitterHandle, SplitterPanel } from '../../ui-kit/splitter'
+import { useArrival } from '../../ui-kit/use-arrival'
 import { toolPages } from '../tool-pages'
 import { Footer } from './footer'
 import { ResizableSplit } from './resizable-split'
@@ -38,14 +37,9 @@ export interface MainLayoutProps {
 export function MainLayout({ children, onSettings = openSettingsDialog, ...listActions }: MainLayoutProps) {
   const { t } = useTranslation()
   const sidebar = useSidebar()
+  const place = usePlaceName()
   const toggle = useRef<HTMLButtonElement>(null)
-  const stage = useRef<HTMLElement>(null)
-
-  // What had the keyboard went with the page before, such as the button that opened a file.
-  useEffect(() => {
-    const isByKeyboard = document.documentElement.dataset.focusNavigation === 'keyboard'
-    if (isByKeyboard && document.activeElement === document.body) stage.current!.focus()
-  }, [])
+  const stage = useArrival()
 
   useEffect(() => {
     resumePublishing().catch((error) => console.error('[publishing]', errorText(error)))
@@ -96,7 +90,13 @@ export function MainLayout({ children, onSettings = openSettingsDialog, ...listA
         )}
         <SplitterPanel id="workspace" className="kr-main-workspace">
           <TerminalSplit>
-            <main ref={stage} tabIndex={-1} id="korrindal-body-stage" className="kr-body-stage">
+            <main
+              ref={stage}
+              tabIndex={-1}
+              id="korrindal-body-stage"
+              className="kr-body-stage"
+              aria-label={place}
+            >
               <StoreError />
               <div className="kr-body-content">
                 {typeof children === 'function'
@@ -116,15 +116,15 @@ export function MainLayout({ children, onSettings = openSettingsDialog, ...listA
 
 /** Drawn anew when the name or the mark of unsaved changes does, not with every key. */
 function DocumentTitleBar() {
-  const { t } = useTranslation()
-  const { name, dirty } = useDocumentStore(useShallow(activeTitle))
-  const { pathname } = useLocation()
-  const tool = toolPages.find(({ path }) => pathname.startsWith(path))
-  const place = tool ? `shell.tools.${tool.name}.label` : 'shell.sidebar.apiWorkspace'
-  return <DesktopTitleBar title={name ?? t(place)} dirty={dirty} />
+  const isDirty = useDocumentStore((state) => activeDocument(state)?.dirty)
+  return <DesktopTitleBar title={usePlaceName()} dirty={isDirty} />
 }
 
-function activeTitle(state: DocumentStore) {
-  const { name, dirty } = activeDocument(state) ?? {}
-  return { name, dirty }
+/** The document's name, or that of the tool while there is none. */
+function usePlaceName(): string {
+  const { t } = useTranslation()
+  const name = useDocumentStore((state) => activeDocument(state)?.name)
+  const { pathname } = useLocation()
+  const tool = toolPages.find(({ path }) => pathname.startsWith(path))
+  return name ?? t(tool ? `shell.tools.${tool.name}.label` : 'shell.sidebar.apiWorkspace')
 }

@@ -49,8 +49,9 @@ export function WorkspaceView({ documentId, conversationId, collapseButton }: Wo
 
   useTestedOperation(tabs, mode)
 
-  useShortcut('file.save', () => {
-    void saveByKey(documentId)
+  useShortcut('file.save', (event) => {
+    // A dialog was meant first, and may have written the document itself.
+    void saveByKey(documentId, event.defaultPrevented)
     return true
   })
 
@@ -120,11 +121,11 @@ export function WorkspaceView({ documentId, conversationId, collapseButton }: Wo
 }
 
 /** What was saved loses its mark; what had none would leave the key without an answer. */
-async function saveByKey(documentId: string) {
+async function saveByKey(documentId: string, isAnswered: boolean) {
   flushEdits()
   const { documents, save } = useDocumentStore.getState()
   const { name, path, dirty } = documents.find(({ id }) => id === documentId)!
-  const isUnchanged = path && !dirty
+  const isUnchanged = path && !dirty && !isAnswered
   if ((await save(documentId)) && isUnchanged) {
     const title = i18n.t('workspace.nothingToSave', { name })
     appToaster.create({ id: 'save', type: 'info', title, closable: true, duration: 4000 })

@@ -1,4 +1,5 @@
-import { decodeText, mediaTypeOfBody } from '../../../request/model/answer-text'
+import { base64 } from '../../../base/base64'
+import { decodeText, mediaTypeOfBody, tellsBytes } from '../../../request/model/answer-text'
 import type { DebugResponse } from '../../../request/model/debug-response'
 import { requestError } from '../../../request/model/request-error'
 import { isWrittenMedia } from '../../../request/model/response-media'
@@ -83,7 +84,7 @@ async function readEvents(response: Response, { events, context, isCurrent }: Se
 async function readContent(
   response: Response,
   { context, isCurrent }: Sending,
-): Promise<Pick<DebugResponse, 'body' | 'media' | 'size'>> {
+): Promise<Pick<DebugResponse, 'body' | 'bytes' | 'media' | 'size'>> {
   if (!response.body) return { body: '' }
   const { maxResponseSize } = context.request.settings
   const pieces: Uint8Array<ArrayBuffer>[] = []
@@ -99,8 +100,10 @@ async function readContent(
   const bytes = new Uint8Array(await new Blob(pieces).arrayBuffer())
   const contentType = response.headers.get('content-type') ?? ''
   const type = mediaTypeOfBody(bytes, contentType)
+  const body = !type || isWrittenMedia(type) ? decodeText(bytes, contentType) : ''
   return {
-    body: !type || isWrittenMedia(type) ? decodeText(bytes, contentType) : '',
+    body,
+    ...(!type && !tellsBytes(body, bytes) && { bytes: base64(bytes) }),
     ...(type && { media: await dataUrlOf(new Blob([bytes], { type })) }),
     size,
   }

@@ -106,7 +106,9 @@ export const requestTools: Tool[] = [
       const found = findOperation(document, ref)
       const server = chosenBackend(document, context, baseUrl, found)
       const sent = (given ?? {}) as CallValues
-      const response = await callBackend(context, document, found, sent, server, signal, authOf(auth))
+      const backend = [context, document, found, sent, server, signal, authOf(auth)] as const
+      // An agent reads the text, and no secret hides from its gate in other writing.
+      const { bytes: _, ...response } = await callBackend(...backend)
       const { wanted = '', nothingPicked } =
         pick === undefined ? { wanted: response.body } : partOf(response.body, String(pick))
       const body = startWithin(wanted, longestBody)

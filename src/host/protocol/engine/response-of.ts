@@ -1,5 +1,5 @@
 import type { ProtocolResponse } from '../../../bridge/services/protocol'
-import { decodeText, mediaTypeOfBody } from '../../../request/model/answer-text'
+import { decodeText, mediaTypeOfBody, tellsBytes } from '../../../request/model/answer-text'
 import { isWrittenMedia } from '../../../request/model/response-media'
 import { headerOf, headerRecord } from './draft'
 import { otherBytes } from './other-bytes'
@@ -13,13 +13,15 @@ export function responseOf(
   const contentType = headerOf(header, 'content-type')?.value
   const mediaType = mediaTypeOfBody(body, contentType)
   const isText = !mediaType || isWrittenMedia(mediaType)
+  const text = isText ? decodeText(body, contentType) : ''
   const unreadable = damage ?? otherBytes(body, contentType)
   return {
     status,
     statusText,
     headers: headerRecord(header),
-    body: isText ? decodeText(body, contentType) : '',
+    body: text,
     ...(mediaType && { media: `data:${mediaType};base64,${body.toString('base64')}` }),
+    ...(!mediaType && !tellsBytes(text, body) && { bytes: body.toString('base64') }),
     ...(unreadable && { unreadable }),
     size: body.length,
     url,

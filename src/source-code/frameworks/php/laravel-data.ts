@@ -6,6 +6,7 @@ import {
   type Knowledge,
   methodsOf,
   type Native,
+  type Property,
   type Tracing,
 } from '../../program/natives'
 import { Noted, once } from '../../program/once'
@@ -51,7 +52,7 @@ const kinds: Record<string, JsonObject> = {
   ...each('decimal float double unsignedDecimal', { type: 'number' }),
   boolean: { type: 'boolean' },
   ...each('json jsonb', { type: 'object' }),
-  ...each('timestamp timestampTz dateTime dateTimeTz', format('date-time')),
+  ...each('timestamp timestampTz dateTime datetime dateTimeTz', format('date-time')),
   date: format('date'),
   time: format('time'),
   ...each('uuid foreignUuid', format('uuid')),
@@ -88,7 +89,16 @@ const plural = (word: string): string =>
 const tableOf = (tracer: Tracing, { name }: TypeCode, said: string | undefined): Table | undefined =>
   tablesOf(tracer).get(said ?? plural(name.replace(/(?<=[a-z0-9])([A-Z])/g, '_$1').toLowerCase()))
 
-const model: Derived = ({ code, module }, _, tracer) => {
+/** What a model shows is all that it holds but for what it hides. */
+const model: Derived = (type, _, tracer) => {
+  const { all, hidden } = heldBy(type, tracer)
+  return { type: 'object', properties: Object.fromEntries([...all].filter(([name]) => !hidden.has(name))) }
+}
+
+const heldBy = (
+  { code, module }: Located<'type'>,
+  tracer: Tracing,
+): { all: Map<string, JsonObject>; hidden: Set<string> } => {
   const said = (name: string) => {
     const value = code.fields.find((one) => one.name === name)?.value
     return value && tracer.evaluate(value, module.scope)
@@ -111,18 +121,33 @@ const model: Derived = ({ code, module }, _, tracer) => {
     const type = code.fields.find((one) => one.name === name)?.type
     return type && schemasOf(tracer).ofType({ type, module })
   }
-  const properties: JsonObject = {}
+  const all = new Map<string, JsonObject>()
   for (const name of names) {
-    if (hidden.has(name)) continue
     const known = table?.get(name)
     const schema =
       castSchema(cast.get(name), tracer) ?? known?.schema ?? documented(name) ?? usual[name] ?? {}
-    properties[name] =
-      known?.isNullable && typeof schema.type === 'string'
-        ? { ...schema, type: [schema.type, 'null'] }
-        : schema
+    const mayBeNull = known?.isNullable && typeof schema.type === 'string'
+    all.set(name, mayBeNull ? { ...schema, type: [schema.type, 'null'] } : schema)
   }
-  return { type: 'object', properties }
+  return { all, hidden }
+}
+
+const columnsOf = once(() => new Map<TypeCode, Map<string, JsonObject>>())
+
+/** `$order->count` is what the table of its model has there. */
+const columnIn: Property = (self, tracer, name) => {
+  const typed = self.is === 'instance' ? self.typed : self.is === 'object' ? self.type : undefined
+  const meaning = typed && !tracer.isStarting ? tracer.meanings.of(typed) : undefined
+  if (meaning?.is !== 'defined') return undefined
+  const { code, module } = meaning
+  const known = columnsOf(tracer)
+  if (!known.has(code)) {
+    // What works out the columns may ask for one.
+    known.set(code, new Map())
+    known.set(code, heldBy({ is: 'type', code, module, statics: new Map() }, tracer).all)
+  }
+  const schema = known.get(code)!.get(name)
+  return schema && Object.keys(schema).length > 0 ? shaped(schema) : undefined
 }
 
 const usual: Record<string, JsonObject> = {
@@ -271,9 +296,12 @@ const onCondition: Native = ({ tracer, self, args, module }) => {
   return maybeThere(value.is === 'function' ? tracer.call(value, [], module) : value)
 }
 
+const models = ['Model', 'Authenticatable', 'Pivot', 'User']
+
 export const laravelData: Knowledge = {
+  members: methodsOf(models, { '*': columnIn }),
   derived: {
-    ...each('Model Authenticatable Pivot User', model),
+    ...each(models.join(' '), model),
     ...each('JsonResource', jsonResource),
   },
   calls: {
@@ -295,6 +323,14 @@ export const laravelData: Knowledge = {
           if (name) tableIn(call)?.delete(name)
         return unknown
       },
+      renameColumn: (call) => {
+        const [from, to] = call.args.map(plainTextOf)
+        const table = tableIn(call)
+        const known = table?.get(from ?? '')
+        if (known && to) table!.set(to, known)
+        if (known && to) table!.delete(from!)
+        return unknown
+      },
     }),
     'laravel.Column.nullable': ({ self }) => {
       ;((self as Outside).data as Column).isNullable = true
@@ -310,6 +346,10 @@ export const laravelData: Knowledge = {
       ['any'],
       each('hasMany belongsToMany hasManyThrough morphMany hasOne belongsTo morphOne', (({ args }) =>
         outside('laravel.Query', { data: args[0] })) as Native),
+    ),
+    ...methodsOf(
+      ['any', 'shaped', 'LengthAwarePaginator', 'Paginator'],
+      each('currentPage lastPage perPage total', () => shaped(integer)),
     ),
     ...methodsOf(
       ['any'],
