@@ -5,7 +5,14 @@ import { type Figure, median } from './frame'
 import { largeDocument } from './large-document'
 
 const labels: DocsExportLabels = {
-  ...{ language: 'en', operationMessages: {}, version: 'Version', baseUrl: 'Base URL', generatedBy: '' },
+  ...{
+    language: 'en',
+    callouts: {},
+    operationMessages: {},
+    version: 'Version',
+    baseUrl: 'Base URL',
+    generatedBy: '',
+  },
   ...{
     tableOfContents: 'Contents',
     noOperations: '',

@@ -45,7 +45,7 @@ test('an operation becomes a program in the clipboard by a few keys', async () =
     await page.waitForSelector('[role="menu"]', { hidden: true })
   }
 
-  await copyFor('curl')
+  await copyFor('cURL')
   const copied = () => page.evaluate(() => navigator.clipboard.readText())
   await expect.poll(copied).toContain("--url 'http://localhost:8080/pets'")
 
@@ -65,11 +65,11 @@ test('a request that one client cannot send leaves the choice of others; one tha
       .click()
   await click('POST Add a photo', 'treeitem')
   await requestAction(page, 'Client code')
-  await page.locator('.kr-client-code button ::-p-text(curl)').click()
+  await page.locator('.kr-client-code button ::-p-text(cURL)').click()
   await click('wget', 'option')
   await page.waitForSelector('.kr-client-code ::-p-text(use curl or HTTPie instead)')
   await page.locator('.kr-client-code button ::-p-text(wget)').click()
-  await click('curl', 'option')
+  await click('cURL', 'option')
   await page.waitForSelector('.kr-client-code ::-p-text(--url)')
   await page.keyboard.press('Escape')
 

@@ -254,6 +254,8 @@ test('a folder offers a new operation, which is written into it and shown', asyn
   await (await placeOf(page, 'Sales')).row.click({ button: 'right' })
   await click(page, 'New HTTP operation', 'menuitem')
   await page.waitForSelector('.kr-modal input:focus')
+  const behind = await page.evaluate(() => document.elementFromPoint(9, 99)?.className)
+  expect(behind).toBe('kr-modal-backdrop')
   await page.keyboard.type('Show an order')
   await page.locator('::-p-aria([name="Path"])').fill('/orders/{id}')
   await click(page, 'Save to specification')

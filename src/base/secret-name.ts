@@ -20,6 +20,12 @@ export const spokenName = (name: string): string =>
     .trim()
     .toLowerCase()
 
+const choosesPassword = new RegExp(passwords, 'i')
+
+/** Whether people choose it themselves, and take words. A "token" may be the name of a coin. */
+export const isPasswordName = (name: string): boolean =>
+  choosesPassword.test(name) || password.test(spokenName(name))
+
 /** Whether what goes by this name is a secret, whatever else is said of it. */
 export const isSecretName = (name: string): boolean =>
   secretName.test(name) || (/pass|pwd?|pin|otp/i.test(name) && password.test(spokenName(name)))

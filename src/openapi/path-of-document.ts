@@ -21,7 +21,9 @@ export function pathOfDocument(document: OpenApiDocument, path: string): string 
     const same = known.filter((other) => other[place] === segment)
     const places = known.filter(
       (other) =>
-        isPlace(other[place]) && (/\d|[{}%]/.test(segment) || (isWhole(other) && !ownNames.test(segment))),
+        segment !== '' &&
+        isPlace(other[place]) &&
+        (/\d|[{}%]/.test(segment) || (isWhole(other) && !ownNames.test(segment))),
     )
     known = same.length > 0 ? same : places
     return known[0]?.[place] ?? segment

@@ -1,8 +1,8 @@
 import { createContext, type ReactNode, useMemo, useState } from 'react'
 import type { SettingHint } from './model/request-error'
 
-/** A setting of the request, its sign-in, or the first value that is missing or wrong. */
-export type SettingPlace = SettingHint | 'certificates' | 'auth' | 'value'
+/** A setting of the request, its sign-in, its scripts, or the first value that is missing or wrong. */
+export type SettingPlace = SettingHint | 'certificates' | 'auth' | 'scripts' | 'value'
 
 export interface SettingFocus {
   /** Each time it is asked for it is another object. */

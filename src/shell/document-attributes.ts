@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next'
 import { resolveLocale } from '../locales/resolve-locale'
 import { isRtlLocale, normalizeLocale } from '../locales/supported-locales'
 import { useAppSettingsStore } from '../platform/settings/settings-store'
+import { callouts } from '../ui-kit/markdown/callouts'
 import { useThemeStore } from '../ui-kit/theme/theme-store'
 
 // What stylesheets and assistive technology read on the document's own element.
@@ -31,9 +32,13 @@ export function useLanguageAttributes() {
   }, [chosen, i18n])
   useLayoutEffect(() => {
     const language = normalizeLocale(i18n.language)
-    document.documentElement.lang = language
-    document.documentElement.dir = isRtlLocale(language) ? 'rtl' : 'ltr'
-  }, [i18n.language])
+    const { documentElement: page } = document
+    page.lang = language
+    page.dir = isRtlLocale(language) ? 'rtl' : 'ltr'
+    for (const kind of callouts) {
+      page.style.setProperty(`--callout-${kind}`, JSON.stringify(i18n.t(`baseUi.callout.${kind}`)))
+    }
+  }, [i18n, i18n.language])
 }
 
 const navigationKeys = ['Tab', 'ArrowUp', 'ArrowDown', 'ArrowLeft', 'ArrowRight', 'Home', 'End']

@@ -30,6 +30,16 @@ const languageLabels: Record<string, string> = {
 }
 
 const clientLabels: Record<string, string> = {
+  curl: 'cURL',
+  fetch: 'Fetch',
+  axios: 'Axios',
+  jquery: 'jQuery',
+  xhr: 'XMLHttpRequest',
+  requests: 'Requests',
+  okhttp: 'OkHttp',
+  unirest: 'Unirest',
+  restsharp: 'RestSharp',
+  httpclient: 'HttpClient',
   nsurlsession: 'NSURLSession',
   'java-net-http': 'java.net.http',
   'invoke-restmethod': 'Invoke-RestMethod',

@@ -10,6 +10,12 @@ const toaster = createToaster({
   offsets: { top: '16px', right: '16px', bottom: '48px', left: '16px' },
 })
 
+/** A word that all went well is read at a glance, and lies over somebody's work until it goes. */
+const glanceMs = 6000
+type Options = Parameters<typeof toaster.create>[0]
+const asLongAsRead = (toast: Options): Options =>
+  toast.type === 'error' || toast.action || toast.description ? toast : { duration: glanceMs, ...toast }
+
 /** One that is fading away has a message of the library's own. */
 const isShown = (id: string) =>
   toaster.getVisibleToasts().some((toast) => toast.id === id && !('message' in toast))
@@ -20,7 +26,8 @@ const latest = new Map<string, string>()
 /** The one queue of notifications. */
 export const appToaster: typeof toaster = {
   ...toaster,
-  create({ id: source, ...toast }) {
+  create({ id: source, ...options }) {
+    const toast = asLongAsRead(options)
     if (source === undefined) return toaster.create(toast)
     const last = latest.get(source)
     // What fades away would take the new text along.

@@ -11,7 +11,7 @@ const downloadPage = onOfficialSite('/download')
 
 const actions: Record<string, (parts: Pick<ButtonParts, 'stage' | 'scenarios'>, subject: string) => unknown> =
   {
-    'open-environment': openEnvironmentDialog,
+    'open-environment': (_, names) => openEnvironmentDialog({ missing: names.split(', ').filter(Boolean) }),
     // A model of the user's own has a dialog of its own.
     'open-ai-settings': () =>
       (useAiBackend.getState().backend?.kind === 'service' ? openSettings : connectModel)(),

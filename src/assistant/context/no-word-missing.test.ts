@@ -23,7 +23,7 @@ const files = [
       .map((name) => `${examples}/${folder}/${name}`),
   ),
 ]
-const labels = { ...docs.export, language: 'en', operationMessages: {} }
+const labels = { ...docs.export, language: 'en', callouts: {}, operationMessages: {} }
 
 /** The lines with something left out. */
 const gaps = (text: string): string[] => text.split('\n').filter((line) => line.includes(removed))

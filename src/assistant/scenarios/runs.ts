@@ -11,6 +11,7 @@ import { parseOperationRef } from '../../openapi/operation-ref'
 import { findOperation } from '../../openapi/reading/operations'
 import { redactSecrets } from '../../request/model/redact-secrets'
 import { environmentsFor } from '../../request/model/server-rows'
+import { undefinedNames } from '../../request/model/variables'
 import { scenarioReportCard } from '../../scenario/model/cards/report-card'
 import { scenarioRunCard } from '../../scenario/model/cards/run-card'
 import type { ScenarioDataFlow } from '../../scenario/model/flow/data-flow'
@@ -151,7 +152,14 @@ export function createRuns(conversation: Conversation, plans: PlanCards) {
     })
     // Whoever has cleared the conversation wants to hear no more of it.
     if (!isShown()) return
-    if (!report) return append(say('runFailed', { message: error }))
+    if (!report) {
+      const missing = undefinedNames(error ?? '')
+      const button = {
+        id: `open-environment:${missing.join(', ')}`,
+        label: i18n.t('debug.manageEnvironments'),
+      }
+      return append(say('runFailed', { message: error }), [], missing.length > 0 ? { actions: [button] } : {})
+    }
     const said = {
       cancelled: i18n.t('aiChat.cards.scenario.runCancelled'),
       passed: say('passedReport'),

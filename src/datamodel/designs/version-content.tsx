@@ -9,7 +9,7 @@ import { designChanges } from '../core/design/design-changes'
 import { designUpgradeSql } from '../core/design/design-upgrade'
 import type { DialectId } from '../core/sql/dialects'
 import { DesignErDiagram } from '../diagram/design-er-diagram'
-import { modelSql } from '../model-sql'
+import { modelSql, saidInSql } from '../model-sql'
 import { SqlButtons } from '../sql-buttons'
 import type { DesignRecord, DesignRevision } from './design-history'
 
@@ -119,7 +119,7 @@ interface SqlViewProps {
 function SqlView({ dialect, plan, old, hint, name }: SqlViewProps) {
   const { t } = useTranslation()
   const sql = useMemo(
-    () => (old ? designUpgradeSql(dialect, old, plan) : modelSql(dialect, designToEntities(plan))),
+    () => (old ? saidInSql(designUpgradeSql(dialect, old, plan)) : modelSql(dialect, designToEntities(plan))),
     [dialect, old, plan],
   )
   return (

@@ -12,6 +12,7 @@ import { SplitterHandle, SplitterPanel } from '../../ui-kit/splitter'
 import type { DataModelEntity, NamedTable } from '../core/entities/entity'
 import { reconcileDataModel } from '../core/reconciliation/reconcile'
 import { type DialectId, scriptStart } from '../core/sql/dialects'
+import { saidInSql } from '../model-sql'
 import { mostAtOnce, partAround, tablesByWeight } from './diagram-part'
 import { ErCanvas } from './er-canvas'
 import { ErStepsPanel } from './er-steps-panel'
@@ -87,7 +88,9 @@ function DiagramWithSteps({ doc, entities, leftOut, dialect, onOpenEntity, onDow
   const downloadMigration = () =>
     downloadText(
       `migration_${dialectId}.sql`,
-      scriptStart[dialectId] + reconciliation.migrationPlan.flatMap(({ sql }) => sql).join(';\n\n'),
+      saidInSql(
+        scriptStart[dialectId] + reconciliation.migrationPlan.flatMap(({ sql }) => sql).join(';\n\n'),
+      ),
       'application/sql',
     )
   return (

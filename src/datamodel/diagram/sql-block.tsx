@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { saidInSql } from '../model-sql'
 
 /** The text is written when somebody opens it. */
 export function SqlBlock({ statements }: { statements: string[] }) {
@@ -9,7 +10,7 @@ export function SqlBlock({ statements }: { statements: string[] }) {
   return (
     <details onToggle={({ currentTarget }) => setOpen(currentTarget.open)}>
       <summary>{t('database.er.viewSql')}</summary>
-      {isOpen && <pre dir="ltr">{`${statements.join(';\n')};`}</pre>}
+      {isOpen && <pre dir="ltr">{saidInSql(`${statements.join(';\n')};`)}</pre>}
     </details>
   )
 }

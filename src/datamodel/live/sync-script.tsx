@@ -1,6 +1,7 @@
 import { useTranslation } from 'react-i18next'
 import { Notice } from '../../ui-kit/notice'
 import { type DialectId, scriptStart } from '../core/sql/dialects'
+import { saidInSql } from '../model-sql'
 import { SqlButtons } from '../sql-buttons'
 
 interface SyncScriptProps {
@@ -13,7 +14,7 @@ interface SyncScriptProps {
 export function SyncScript({ tableName, dialect, statements }: SyncScriptProps) {
   const { t } = useTranslation()
   if (statements.length === 0) return <Notice variant="success">{t('database.live.noChanges')}</Notice>
-  const script = `${scriptStart[dialect]}${statements.join(';\n')};`
+  const script = saidInSql(`${scriptStart[dialect]}${statements.join(';\n')};`)
   return (
     <>
       <div className="kr-live-actions">

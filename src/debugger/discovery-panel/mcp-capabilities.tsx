@@ -43,7 +43,6 @@ export function McpCapabilities({ session }: { session: DebugSession }) {
   const request = (
     <div className="kr-discovery-request">
       <h3>{t('debug.mcp.jsonRpcRequest')}</h3>
-      {!connected && !isLocal && <p>{t('debug.mcp.paneHint')}</p>}
       <LazyCodeEditor
         mode="json"
         value={body}

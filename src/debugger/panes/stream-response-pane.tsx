@@ -16,11 +16,11 @@ interface StreamResponsePaneProps extends NoResponseProps {
 export function StreamResponsePane({ session, protocol, ...empty }: StreamResponsePaneProps) {
   const { isSilent, error, errorCode, url } = useDebugSessionStore(
     session.store,
-    useShallow(({ messages, connected, error, errorCode, url }) => ({
+    useShallow(({ messages, connected, error, errorCode, lastCall }) => ({
       isSilent: messages.length === 0 && !connected,
       error,
       errorCode,
-      url,
+      url: lastCall.url,
     })),
   )
   const waiting = useWaiting(session.store)

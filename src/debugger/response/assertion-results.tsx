@@ -1,8 +1,10 @@
-import { Check, ListChecks, Workflow, X } from 'lucide-react'
+import { Check, Code, ListChecks, Workflow, X } from 'lucide-react'
+import { useContext } from 'react'
 import { useTranslation } from 'react-i18next'
 import { said } from '../../locales/said'
 import { useCiGuideStore } from '../../platform/panels/ci-guide-store'
 import type { ScriptReport, ScriptRun } from '../../request/model/script-report'
+import { SettingFocusContext } from '../../request/setting-focus'
 import { Button } from '../../ui-kit/button'
 import { EmptyState } from '../../ui-kit/empty-state'
 import './assertion-results.css'
@@ -14,6 +16,7 @@ export const scriptErrors = ({ prerequest, test }: Pick<ScriptReport, 'prereques
 /** What the scripts of a request have tested, and where they broke. */
 export function AssertionResults({ report }: { report?: ScriptReport | null }) {
   const { t } = useTranslation()
+  const { open } = useContext(SettingFocusContext)
   const assertions = report?.assertions ?? []
   const errors = report ? scriptErrors(report) : []
   if (assertions.length + errors.length === 0) {
@@ -23,6 +26,9 @@ export function AssertionResults({ report }: { report?: ScriptReport | null }) {
         title={t('assertionResults.noAssertionsTitle')}
         description={t('assertionResults.noAssertionsDescription')}
       >
+        <Button size="xs" leadingIcon={<Code />} onClick={() => open('scripts')}>
+          {t('debug.tabScripts')}
+        </Button>
         <ContinuousIntegration />
       </EmptyState>
     )

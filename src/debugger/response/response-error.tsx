@@ -31,6 +31,7 @@ import {
   troubleshootPrompt,
   troubleshootText,
 } from '../../request/model/troubleshoot'
+import { undefinedNames } from '../../request/model/variables'
 import { SettingFocusContext } from '../../request/setting-focus'
 import { LastRunContext, SubmitRequest } from '../../request/submit-request'
 import { MockButton } from '../../tools/mock/mock-button'
@@ -49,9 +50,6 @@ export interface ResponseErrorProps {
   code?: RequestErrorKind | null
   className?: string
 }
-
-const isUndefinedVariable = (message: string): boolean =>
-  /^Variables? .+ (?:is|are) not defined\.$/.test(message)
 
 const downloadPage = onOfficialSite('/download.html')
 
@@ -83,7 +81,8 @@ export function ResponseError({ message, method, url, protocol, code, className 
   const setting = settingHintForError({ ...failure, message: cause })
   const { outcome, copy } = useCopy(1600)
   const isCopied = outcome === 'copied'
-  const lacksVariable = code === 'empty_secret' || isUndefinedVariable(message)
+  const missing = undefinedNames(message)
+  const lacksVariable = code === 'empty_secret' || missing.length > 0
   return (
     <div role="alert" className={classNames('kr-response-error', className)}>
       <h3>
@@ -143,7 +142,12 @@ export function ResponseError({ message, method, url, protocol, code, className 
           </Button>
         )}
         {lacksVariable && (
-          <Button variant="primary" size="xs" leadingIcon={<Braces />} onClick={openEnvironmentDialog}>
+          <Button
+            variant="primary"
+            size="xs"
+            leadingIcon={<Braces />}
+            onClick={() => openEnvironmentDialog({ missing })}
+          >
             {t('debug.manageEnvironments')}
           </Button>
         )}

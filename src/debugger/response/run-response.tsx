@@ -16,15 +16,15 @@ export interface RunResponseProps {
 export function RunResponse({ store, protocol }: RunResponseProps) {
   const run = useDebugSessionStore(
     store,
-    useShallow(({ result, sent, scriptReport, consoleEntries, error, errorCode, requestMethod, url }) => ({
+    useShallow(({ result, sent, scriptReport, consoleEntries, error, errorCode, lastCall }) => ({
       response: result,
       sent,
       report: scriptReport,
       consoleEntries,
       error,
       errorCode,
-      requestMethod,
-      requestUrl: url,
+      requestMethod: lastCall.requestMethod,
+      requestUrl: lastCall.url,
     })),
   )
   const isStopped = useDebugSessionStore(store, ({ state }) => state === 'Stopped')

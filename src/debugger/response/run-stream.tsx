@@ -21,15 +21,15 @@ export function RunStream({ session, protocol, preview }: RunStreamProps) {
   const { t } = useTranslation()
   const { messages, forgotten, result, state, ...failure } = useDebugSessionStore(
     session.store,
-    useShallow(({ messages, forgottenMessages, result, state, error, errorCode, requestMethod, url }) => ({
+    useShallow(({ messages, forgottenMessages, result, state, error, errorCode, lastCall }) => ({
       messages,
       forgotten: forgottenMessages,
       result,
       state,
       error,
       errorCode,
-      requestMethod,
-      requestUrl: url,
+      requestMethod: lastCall.requestMethod,
+      requestUrl: lastCall.url,
     })),
   )
   const list = <StreamMessageList messages={messages} forgotten={forgotten} onClear={session.clearMessages} />

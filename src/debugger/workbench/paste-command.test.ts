@@ -28,6 +28,7 @@ test.each([
   ['curl http://127.0.0.1:8080/api/v2/pets', 'GET /pets'],
   ['curl http://localhost:3000/shops/pets', 'new'],
   ['curl -X PUT https://pets.test/v1/pets/7', 'new'],
+  ['curl -X DELETE https://pets.test/v1/pets/', 'new'],
   ['curl https://else.test/v1/pets', 'new'],
 ])('%s opens %s', (command, wanted) => {
   const documentId = `paste-${command}`

@@ -74,7 +74,7 @@ export default function TestDrawer(props: TestDrawerProps) {
             <IconButton
               icon={<Braces />}
               label={t('debug.manageEnvironments')}
-              onClick={openEnvironmentDialog}
+              onClick={() => openEnvironmentDialog()}
             />
           </DebugTabs>
           {testTabs.map((tab) => (

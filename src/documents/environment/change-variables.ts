@@ -1,8 +1,10 @@
+import { flushEdits } from '../../base/held-edits'
 import { newId } from '../../base/id'
 import { uniqueName } from '../../base/unique-name'
 import { sameValue } from '../../openapi/text/same-value'
 import { originOf } from '../../request/model/credentials/credential-home'
-import type { EnvironmentProfile, Variable } from '../../request/model/variables'
+import { environmentInUse } from '../../request/model/server-rows'
+import { type EnvironmentProfile, homeOfDocument, type Variable } from '../../request/model/variables'
 import { useDocumentStore } from '../use-document-store'
 import { useVariablesStore } from '../variables/variables-store'
 import { parsePostmanEnvironment } from './postman-environment'
@@ -48,6 +50,29 @@ export function addVariable(place: Pick<Variable, 'scope' | 'serverId'>): string
   const variable = { id: newId(), name: '', value: '', ...place, enabled: true, ...forOpenDocument() }
   setState(({ variables }) => ({ variables: [...variables, variable] }))
   return variable.id
+}
+
+/**
+ * Gives names that nobody has defined a place where the requests of the open document look first. Answers the ids of
+ * their variables.
+ */
+export function defineMissing(names: readonly string[]): string[] {
+  const { activeId } = useDocumentStore.getState()
+  const serverId = environmentInUse(activeId ?? '', getState()) || (activeId ? homeOfDocument(activeId) : '')
+  const place = { scope: 'environment' as const, ...(serverId && { serverId }) }
+  return names.map((name) => {
+    const id = findVariable({ name, ...place })?.id ?? addVariable(place)
+    changeVariable(id, { name, enabled: true })
+    return id
+  })
+}
+
+/** Those that got no value after all would go out empty: a request says again that they are missing. */
+export function dropUnfilled(ids: readonly string[]): void {
+  flushEdits()
+  setState(({ variables }) => ({
+    variables: variables.filter(({ id, value }) => value || !ids.includes(id)),
+  }))
 }
 
 /** The variable of this name and place. */

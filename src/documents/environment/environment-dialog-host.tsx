@@ -2,8 +2,9 @@ import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useLocation, useNavigate } from 'react-router'
 import { Modal } from '../../ui-kit/modal'
+import { defineMissing, dropUnfilled } from './change-variables'
 import { EnvironmentPanel } from './environment-panel'
-import { openEnvironmentEvent } from './open-environment-dialog'
+import { type EnvironmentErrand, openEnvironmentEvent } from './open-environment-dialog'
 
 const route = '/environment'
 
@@ -14,11 +15,15 @@ export function EnvironmentDialogHost() {
   const navigate = useNavigate()
   const [isAsked, setAsked] = useState(false)
   const [newId, setNewId] = useState<string>()
+  /** The ids of variables that somebody is to give a value. */
+  const [missing, setMissing] = useState<string[]>([])
   const isRouted = pathname.startsWith(route)
 
   useEffect(() => {
     function open(event: Event) {
-      setNewId((event as CustomEvent<string | null>).detail ?? undefined)
+      const errand = (event as CustomEvent<EnvironmentErrand | undefined>).detail
+      setNewId(errand?.newId)
+      setMissing(defineMissing(errand?.missing ?? []))
       setAsked(true)
     }
     window.addEventListener(openEnvironmentEvent, open)
@@ -28,6 +33,8 @@ export function EnvironmentDialogHost() {
   function close() {
     setAsked(false)
     setNewId(undefined)
+    dropUnfilled(missing)
+    setMissing([])
     if (isRouted) void navigate((state as { from?: string } | null)?.from ?? '/spec')
   }
 
@@ -39,14 +46,18 @@ export function EnvironmentDialogHost() {
       description={t('shell.environment.description')}
       size="xl"
       scroll={false}
-      // Whoever comes for a secret that is missing types it at once.
+      // Whoever comes for a value that is missing types it at once.
       initialFocusEl={() =>
         document.querySelector(
-          newId ? '.kr-environment-fields input' : '.kr-variable-row [data-masked]:placeholder-shown',
+          newId
+            ? '.kr-environment-fields input'
+            : missing[0]
+              ? `[data-variable="${missing[0]}"] textarea`
+              : '.kr-variable-row [data-masked]:placeholder-shown',
         )
       }
     >
-      <EnvironmentPanel newId={newId} />
+      <EnvironmentPanel newId={newId} missing={missing[0]} />
     </Modal>
   )
 }

@@ -1,10 +1,13 @@
 // @vitest-environment jsdom
-import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
+import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
+import { MemoryRouter } from 'react-router'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import '../../locales/i18n'
 import { useVariablesStore } from '../variables/variables-store'
+import { EnvironmentDialogHost } from './environment-dialog-host'
 import { EnvironmentPanel } from './environment-panel'
+import { openEnvironmentDialog } from './open-environment-dialog'
 
 const store = useVariablesStore
 const values = () => store.getState().variables.map(({ name, value }) => [name, value])
@@ -55,6 +58,20 @@ test('an environment is made, used and deleted with its variables', async () => 
   expect(store.getState()).toMatchObject({ servers: [], variables: [], activeServerId: '' })
   expect(screen.getByRole('heading', { name: 'Shared variables' })).toBeTruthy()
   expect(document.activeElement?.getAttribute('aria-current')).toBe('true')
+})
+
+test('whoever comes for undefined variables types their values at once, and those left empty are undefined again', async () => {
+  const user = userEvent.setup()
+  render(
+    <MemoryRouter>
+      <EnvironmentDialogHost />
+    </MemoryRouter>,
+  )
+  act(() => openEnvironmentDialog({ missing: ['count', 'page'] }))
+  await waitFor(() => expect(document.activeElement?.ariaLabel).toBe('Value of count'))
+  await user.keyboard('3')
+  await user.keyboard('{Escape}')
+  await waitFor(() => expect(values()).toEqual([['count', '3']]))
 })
 
 test('typing is stored when it pauses, or at once when the page goes', () => {

@@ -23,19 +23,23 @@ import './environment-panel.css'
 interface EnvironmentPanelProps {
   /** An environment that was made just now. */
   newId?: string
+  /** A variable whose value somebody has come to type. */
+  missing?: string
 }
 
 /** The user's environments and variables, beside the servers of the open document. */
-export function EnvironmentPanel({ newId }: EnvironmentPanelProps) {
+export function EnvironmentPanel({ newId, missing }: EnvironmentPanelProps) {
   const { t } = useTranslation()
   const environments = useVariablesStore((state) => state.servers)
   const document = useActiveSpec((state) => state.whole)
   const serversOfDocument = document ? serverRows(serversOf(document), 'doc-server-', serverName) : []
-  const [chosen, setChosen] = useState<Selection>(() => ({
-    kind: 'env',
+  const [chosen, setChosen] = useState<Selection>(() => {
+    const { activeServerId, servers, variables } = useVariablesStore.getState()
+    const home = variables.find(({ id }) => id === missing)?.serverId
+    if (missing && !servers.some(({ id }) => id === home)) return { kind: 'shared' }
     // Else whoever comes here mostly means the one in use.
-    id: newId ?? useVariablesStore.getState().activeServerId,
-  }))
+    return { kind: 'env', id: newId ?? home ?? activeServerId }
+  })
   const [newestId, setNewestId] = useState(newId)
   const filePicker = useRef<HTMLInputElement>(null)
   const [importFailed, setImportFailed] = useState(false)

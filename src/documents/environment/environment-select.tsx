@@ -8,7 +8,7 @@ import { MenuSurface, MenuTrigger } from '../../ui-kit/menu-surface'
 import { nameServer } from '../import/name-server'
 import { addEnvironment } from './change-variables'
 import { EnvironmentFileInput } from './environment-file-input'
-import { openNewEnvironment } from './open-environment-dialog'
+import { openEnvironmentDialog } from './open-environment-dialog'
 import './environment-select.css'
 
 /** One of several places to go to. */
@@ -102,7 +102,7 @@ export const EnvironmentSelect = memo(function EnvironmentSelect({
     else if (chosen === 'new') {
       const environment = addEnvironment()
       use(environment)
-      openNewEnvironment(environment)
+      openEnvironmentDialog({ newId: environment })
     } else (chosen.startsWith('all:') ? common : own)!.onSelect(chosen.slice('all:'.length))
   }
 

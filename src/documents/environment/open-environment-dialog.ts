@@ -1,8 +1,13 @@
 export const openEnvironmentEvent = 'korrindal:open-environment'
 
-/** Opens the environment dialog from any screen. */
-export const openEnvironmentDialog = () => window.dispatchEvent(new Event(openEnvironmentEvent))
+/** What somebody comes for. */
+export interface EnvironmentErrand {
+  /** An environment that has just been made. */
+  newId?: string
+  /** Variables that a request names and nobody has defined. */
+  missing?: readonly string[]
+}
 
-/** The same for one that has just been made. */
-export const openNewEnvironment = (id: string) =>
-  window.dispatchEvent(new CustomEvent(openEnvironmentEvent, { detail: id }))
+/** Opens the environment dialog from any screen. */
+export const openEnvironmentDialog = (detail: EnvironmentErrand = {}) =>
+  window.dispatchEvent(new CustomEvent(openEnvironmentEvent, { detail }))

@@ -55,7 +55,7 @@ export const VariableRow = memo(function VariableRow({
     )
   }
   return (
-    <li className="kr-variable-row" data-off={!enabled || undefined}>
+    <li className="kr-variable-row" data-variable={id} data-off={!enabled || undefined}>
       <Switch
         size="xs"
         checked={enabled}

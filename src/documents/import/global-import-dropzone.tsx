@@ -1,5 +1,5 @@
 import { FileInput, X } from 'lucide-react'
-import { useEffect, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { useTranslation } from 'react-i18next'
 import { said } from '../../locales/said'
@@ -14,6 +14,8 @@ import { nameServer } from './name-server'
 import './global-import-dropzone.css'
 
 const noticeMs = 6000
+/** How long anybody reads whose next act may take a notice away. */
+const readMs = 15_000
 
 /** Imports files that are dropped anywhere on the window, and says what came of it. */
 export function GlobalImportDropzone() {
@@ -28,6 +30,19 @@ export function GlobalImportDropzone() {
     return () => clearTimeout(timer)
   }, [notice, clear])
 
+  const place = useRef<HTMLDivElement>(null)
+  useEffect(() => {
+    if (!notice || notice.problems || notice.environments) return
+    const since = performance.now()
+    // It lies over what its reader goes on with.
+    function goOn({ target }: PointerEvent) {
+      const isRead = performance.now() - since > readMs || place.current?.querySelector('details[open]')
+      if (isRead && !place.current?.contains(target as Node)) clear()
+    }
+    document.addEventListener('pointerdown', goOn)
+    return () => document.removeEventListener('pointerdown', goOn)
+  }, [notice, clear])
+
   return createPortal(
     <>
       {isOver && (
@@ -37,7 +52,7 @@ export function GlobalImportDropzone() {
           <span>{t('import.dropOverlayFormats')}</span>
         </div>
       )}
-      <div role="status" className="kr-import-notice-place">
+      <div ref={place} role="status" className="kr-import-notice-place">
         {busy ? (
           <div className="kr-import-notice">
             <Spinner />

@@ -29,8 +29,8 @@ export function ImportDialogHost() {
   const [url, setUrl] = useState('')
   const download = useRef<AbortController>(null)
   const body = useRef<HTMLDivElement>(null)
-  /** The first way in, or the address. */
-  const first = () => body.current?.querySelector<HTMLElement>('input, .kr-import-file') ?? null
+  /** Where a text or an address goes: the other ways in take a click anyway. */
+  const first = () => body.current?.querySelector<HTMLElement>('textarea, input:not([type="file"])') ?? null
   useLayoutEffect(() => {
     // What is switched off meanwhile loses the focus, and so does the address when the other ways in take its place.
     if (isBusy || mode === 'closed' || document.activeElement !== document.body) return

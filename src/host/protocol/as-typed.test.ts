@@ -199,6 +199,8 @@ curl -d 'name=M%FCller&city=K%C3%B6ln' HOST
 curl -z '-Tue, 02 Jan 2024 03:04:05 GMT' HOST
 curl -z 20240102 HOST
 curl -H "X-User: $(printf '%s' 'me:p&ss' | base64 -w 0)" HOST
+curl -H "X-User: \`printf '%s' 'me:p&ss' | base64 -w 0\`" -H "X-B: c" HOST
+time curl HOST
 `
   .trim()
   .split('\n')

@@ -164,6 +164,7 @@ test.each([
     'a web page that lost the line ends',
     `me@host:~$ curl\u00a0a.example/pets?q=1 \\ \n> -X POST\n  -d '{"a":"it\\u0027s","b":"x y"}'`,
   ],
+  ['a line in Markdown', '`curl a.example/pets?q=1 -d \'{"a":"it\\u0027s","b":"x y"}\'`'],
   ['a here-string', `curl a.example/pets?q=1 -d @- <<< '{"a":"it\\u0027s","b":"x y"}'`],
   ['another command', `ID=$(curl -d '{"a":"it\\u0027s","b":"x y"}' a.example/pets?q=1 | jq .id)`],
 ])('the same request from %s', (_, command) => {
@@ -230,6 +231,26 @@ test('each request keeps its own values, under its name', () => {
   )
 })
 
+test('what requests sign in with has to be defined, too, unless a script fetches it', () => {
+  const exec = ["pm.environment.set('session', pm.response.json().session)"]
+  const signedIn = (name: string, variable: string, event: unknown[] = []) => ({
+    name,
+    event,
+    request: {
+      method: 'GET',
+      url: `http://a/${name}`,
+      auth: { type: 'bearer', bearer: [{ key: 'token', value: `{{${variable}}}` }] },
+    },
+  })
+  const item = [
+    signedIn('books', 'token'),
+    signedIn('me', 'session'),
+    signedIn('login', '$guid', [{ listen: 'test', script: { exec } }]),
+  ]
+  const { beside } = convertSource('postman', JSON.stringify({ info: { name: 'Shop' }, item }))
+  expect(beside.tasks.flatMap(({ names }) => names)).toEqual(['token'])
+})
+
 test('a request keeps what its document has no place for', () => {
   const script = (listen: string, ...exec: string[]) => ({ listen, script: { exec } })
   const request = (name: string, more: object, event: unknown[] = []) => ({
@@ -244,6 +265,7 @@ test('a request keeps what its document has no place for', () => {
   ]
   const query = { mode: 'graphql', graphql: { query: '{ me }', variables: '{"n": {{count}}}' } }
   const at = '{"at": {{$timestamp}}}'
+  const part = { key: 'pet', value: '{}', type: 'text', contentType: 'application/json' }
   const after = ['const { token } = pm.response.json()', 'pm.collectionVariables.set("token", token)']
   const { beside, warnings } = convertSource(
     'postman',
@@ -260,13 +282,17 @@ test('a request keeps what its document has no place for', () => {
           { auth: { type: 'noauth' }, body: { mode: 'raw', raw: '{"password": "{{password}}"}' } },
           [script('test', ...after), script('prerequest', 'const step = 0')],
         ),
-        request('list', { url: { raw: 'http://a/list', query: off }, body: { mode: 'raw', raw: at } }),
+        request('list', {
+          ...{ auth: null, url: { raw: 'http://a/list', query: off } },
+          body: { mode: 'raw', raw: at },
+        }),
         request('query', { body: query }, [script('test', 'pm.test()')]),
+        request('parts', { auth: { type: 'noauth' }, body: { mode: 'formdata', formdata: [part] } }),
       ],
       event: [script('test', 'const step = 1')],
     }),
   )
-  const [login, list, graph] = beside.requests
+  const [login, list, graph, parts] = beside.requests
   expect(login).toMatchObject({
     ...{ path: '/login', method: 'POST', label: 'login' },
     source: { auth: null, body: { text: '{"password": "{{password}}"}' } },
@@ -283,6 +309,7 @@ test('a request keeps what its document has no place for', () => {
     auth: { signIn: { type: 'bearer', fields: { token: '{{token}}' } } },
   })
   expect(graph!.source.body).toMatchObject({ text: '{"query": "{ me }", "variables": {"n": {{count}}}}' })
+  expect(parts!.source.body).toMatchObject({ fields: [{ name: 'pet', mediaType: 'application/json' }] })
   expect(beside.variables).toEqual([
     { name: 'token', value: '', secret: true },
     { name: 'password', value: 's3cret', secret: true },
@@ -294,7 +321,7 @@ test('a request keeps what its document has no place for', () => {
   // Whoever takes the document alone hears of the rest, too.
   expect(warnings).toEqual([
     'Credentials were left out; the document only says which kind a request needs: list, query.',
-    'Scripts are not part of a document: login, list, query.',
+    'Scripts are not part of a document: login, list, query, parts.',
     'Define these variables in an environment before you send requests: password, count.',
   ])
 })

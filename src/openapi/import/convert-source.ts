@@ -36,11 +36,14 @@ export function convertSource(kind: 'curl' | 'postman', text: string): Converted
   }
   const { document, requests, variables } = buildDocument(api, warnings)
   const defined = new Set(variables.flatMap(({ name, value }) => (value ? [name] : [])))
+  const task = 'Define these variables in an environment before you send requests'
   // Names with a dollar sign make up their own values.
-  for (const name of namesInBraces(JSON.stringify(document)).filter((name) => !isGenerated(name))) {
-    const text = 'Define these variables in an environment before you send requests'
-    warnings.addTask(text, name, defined.has(name))
-  }
+  const namedIn = (part: unknown) => namesInBraces(JSON.stringify(part)).filter((name) => !isGenerated(name))
+  for (const name of namedIn(document)) warnings.addTask(task, name, defined.has(name))
+  // What a request signs in with stands beside the document, unless one of its scripts fetches it.
+  const scripts = JSON.stringify(requests.map(({ source }) => source.scripts))
+  for (const name of namedIn(requests.map(({ source }) => source.auth)))
+    if (!defined.has(name) && !scripts.includes(name)) warnings.addTask(task, name)
   return {
     document,
     requestCount: api.requests.length,

@@ -1,7 +1,7 @@
 import { mapTexts } from '../../base/map-texts'
 import { isPlainWord } from '../../base/plain-word'
 import { isRecord, textOf } from '../../base/record'
-import { isSecretValue } from '../../base/secret-name'
+import { isPasswordName, isSecretValue } from '../../base/secret-name'
 import { tryJson } from '../../base/try-json'
 import { isApiKey } from './credentials'
 import { isNamedKey } from './made-up'
@@ -45,7 +45,7 @@ function typedAsSecret(body: unknown): string[] {
   const found: string[] = []
   const isForm = typeof body === 'string' && /^[\w.[\]%-]+=[^\s<>]*$/.test(body)
   mapTexts(isForm ? Object.fromEntries(new URLSearchParams(body)) : body, (text, name) => {
-    if (isSecretValue(name, text) && !isOpen(text)) found.push(text)
+    if (isPasswordName(name) && isSecretValue(name, text) && !isOpen(text)) found.push(text)
     return text
   })
   return found

@@ -53,7 +53,7 @@ function TitleBar({ title = product, dirty = false, desktop }: DesktopTitleBarPr
     >
       <div className="kr-title-bar-title">
         {title}
-        {dirty && ' •'}
+        {dirty && <i className="kr-unsaved"> •</i>}
         {title !== product && <span> · {product}</span>}
       </div>
       <UpdateIndicator />

@@ -1,3 +1,4 @@
+import { clientLabel } from '../../snippets/client-code'
 import { Select } from '../../ui-kit/select'
 import { useText } from '../localization'
 import { languageGroups, useCodePreferences } from './code-preferences'
@@ -62,19 +63,6 @@ export function LanguageSelect({ fluid }: TargetSelectProps) {
   )
 }
 
-const clientLabels: Record<string, string> = {
-  curl: 'cURL',
-  fetch: 'Fetch',
-  axios: 'Axios',
-  jquery: 'jQuery',
-  xhr: 'XMLHttpRequest',
-  requests: 'Requests',
-  okhttp: 'OkHttp',
-  unirest: 'Unirest',
-  restsharp: 'RestSharp',
-  httpclient: 'HttpClient',
-}
-
 export function ClientSelect({ fluid }: TargetSelectProps) {
   const text = useText()
   const { client, clients, chooseClient } = useCodePreferences()
@@ -84,7 +72,7 @@ export function ClientSelect({ fluid }: TargetSelectProps) {
       fluid={fluid}
       ariaLabel={text('HTTP client')}
       value={client}
-      options={clients.map((name) => ({ value: name, label: clientLabels[name] ?? name }))}
+      options={clients.map((name) => ({ value: name, label: clientLabel(name) }))}
       onValueChange={chooseClient}
     />
   )

@@ -6,6 +6,11 @@ import style from './docs-page.css?raw'
 
 const website = onOfficialSite('/')
 
+const calloutStyle = ({ callouts }: DocsExportLabels) =>
+  Object.entries(callouts)
+    .map(([kind, name]) => `blockquote[data-tip="${kind}"]::before { content: ${JSON.stringify(name)}; }\n`)
+    .join('')
+
 /** A page that needs nothing beside it. `body` is HTML that was cleaned. */
 export function renderDocsHtmlPage(body: string, title: string, labels: DocsExportLabels): string {
   const brand = website ? `<a href="${website}">Korrindal</a>` : 'Korrindal'
@@ -20,7 +25,7 @@ export function renderDocsHtmlPage(body: string, title: string, labels: DocsExpo
 <meta name="viewport" content="width=device-width, initial-scale=1">
 <title>${escapeHtml(title)}</title>
 <style>
-${style}</style>
+${style}${calloutStyle(labels)}</style>
 </head>
 <body>
 <a class="to-contents" href="#contents">${escapeHtml(labels.tableOfContents)}</a>

@@ -1,3 +1,4 @@
+import { callouts } from '../../ui-kit/markdown/callouts'
 import type { DocsExportLabels } from '../model/markdown/document-markdown'
 import { docsViewerMessages } from './docs-viewer-messages'
 
@@ -5,6 +6,7 @@ import { docsViewerMessages } from './docs-viewer-messages'
 export const docsExportLabels = (translate: (key: string) => string, language: string): DocsExportLabels => ({
   language,
   operationMessages: docsViewerMessages(translate),
+  callouts: Object.fromEntries(callouts.map((kind) => [kind, translate(`baseUi.callout.${kind}`)])),
   version: translate('docs.export.version'),
   baseUrl: translate('docs.export.baseUrl'),
   tableOfContents: translate('docs.export.tableOfContents'),

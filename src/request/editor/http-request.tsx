@@ -20,7 +20,7 @@ import { RunnerDefaults, type RunnerSettings } from '../model/runner-settings'
 import { type ParameterValues, parameterKeys, type SavedDebugRequest } from '../model/saved-debug-request'
 import { isSent, lacksValue } from '../model/sent-parameter'
 import { ScriptEditor } from '../scripts/script-editor'
-import { SettingFocusContext } from '../setting-focus'
+import { SettingFocusContext, type SettingPlace } from '../setting-focus'
 import { RequestSettings } from '../settings/request-settings'
 import { TransportSections } from '../settings/transport-sections'
 import { LastRunContext } from '../submit-request'
@@ -72,6 +72,9 @@ export interface HttpRequestProps {
   settingsPanel?: ReactNode
   className?: string
 }
+
+/** Places that are no settings. */
+const tabOf: Partial<Record<SettingPlace, RequestTab>> = { auth: 'Auth', scripts: 'Scripts' }
 
 const ignore = () => {}
 const noScripts = { before: '', after: '' }
@@ -153,7 +156,7 @@ export function HttpRequest({
     setFollowed(target)
     if (target?.field === 'value') {
       setChosen(tabs.find(isIncomplete) ?? (bodyProblems.length > 0 ? 'Body' : active))
-    } else if (target) setChosen(target.field === 'auth' ? 'Auth' : 'Settings')
+    } else if (target) setChosen(tabOf[target.field] ?? 'Settings')
   }
   const whole = useRef<HTMLElement>(null)
   const settingsPane = useRef<HTMLDivElement>(null)

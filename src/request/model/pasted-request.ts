@@ -3,7 +3,7 @@ import { newId } from '../../base/id'
 import { onlyNameInBraces } from '../../base/names-in-braces'
 import { tryJson } from '../../base/try-json'
 import type { Parameter } from '../../openapi/document'
-import { readCurl } from '../../openapi/import/curl/read-curl'
+import { before, readCurl } from '../../openapi/import/curl/read-curl'
 import { readLooseJson } from '../../openapi/import/read-json'
 import type { SourceBody, SourceField, SourceFormField, SourceRequest } from '../../openapi/import/source-api'
 import { Warnings } from '../../openapi/import/warnings'
@@ -33,8 +33,11 @@ export interface PastedRequest {
 }
 
 /** Also after other commands, which set its variables or print its data. */
-const command =
-  /(?:^\s*|[\n;|&(][^\S\n]*)(?:\S{0,80}[$>#%]\s+)?(?:sudo\s+)?(?:\w{1,80}=[^\s;|&]*\s+)?curl(?:\.exe)?\s/i
+const command = new RegExp(
+  String.raw`(?:^[\s\x60]*|[\n;|&(][^\S\n]*)(?:\S{0,80}[$>#%]\s+)?` +
+    String.raw`(?:(?:${before.source})\s+)?(?:\w{1,80}=[^\s;|&]*\s+)?curl(?:\.exe)?\s`,
+  'i',
+)
 
 /** A whole address, or the requests of curl commands; none for any other text. */
 export function readPasted(text: string): PastedRequest[] {

@@ -149,6 +149,10 @@ class UndefinedVariables extends Error {
   }
 }
 
+/** The names that such a failure tells, wherever it comes from: it may have crossed a process as a text. */
+export const undefinedNames = (message: string): string[] =>
+  /^Variables? (.+) (?:is|are) not defined\.$/.exec(message)?.[1]?.split(', ') ?? []
+
 /** Fails for a name that nobody has given a value: its braces would go out, and a server may well take them. */
 export const defined =
   (valueFor: ValueFor): ValueFor =>

@@ -56,7 +56,7 @@ export function ParametersTable(props: ParametersTableProps) {
   )
   const { isBusy, failure, makeValues } = useMadeValues({ rows, values, setValues }, document)
 
-  const selectionWidth = mode === 'request' ? 82 : 42
+  const selectionWidth = mode === 'request' ? 72 : 42
   const keys = rowKeys(rows)
   const named = rows.filter((row) => !isBlank(row))
   const [chosen, setChosen] = useState<ReadonlySet<string>>(new Set())

@@ -1,7 +1,9 @@
 import { Tabs } from '@ark-ui/react/tabs'
+import { useContext, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { LazyCodeEditor } from '../../editor'
 import type { SavedDebugRequest } from '../model/saved-debug-request'
+import { SettingFocusContext } from '../setting-focus'
 import './script-editor.css'
 import { afterResponseSnippets, beforeRequestSnippets } from './script-snippets'
 
@@ -19,11 +21,20 @@ export interface ScriptEditorProps {
 /** What runs before a request and after its response. */
 export function ScriptEditor({ value, onChange, readOnly = false }: ScriptEditorProps) {
   const { t } = useTranslation()
+  const { target } = useContext(SettingFocusContext)
+  const [followed, setFollowed] = useState<typeof target>(null)
+  const [phase, setPhase] = useState<string>(phases[0].value)
+  if (target !== followed) {
+    setFollowed(target)
+    // Who comes from an answer wants to test it.
+    if (target?.field === 'scripts') setPhase('after-response')
+  }
   return (
     <Tabs.Root
       className="kr-script-editor"
       orientation="vertical"
-      defaultValue={phases[0].value}
+      value={phase}
+      onValueChange={(next) => setPhase(next.value)}
       aria-label={t('request.script.workspace')}
       lazyMount
     >

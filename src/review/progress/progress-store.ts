@@ -145,9 +145,14 @@ export function keepFound(owner: ReviewOwner, file: ProjectFile, findings: Revie
   if (now) useReviewProgressStore.setState({ files: { ...files, [path]: now } })
 }
 
-/** How many batches a review needs is no news: the next run counts them anew. */
+/**
+ * How many batches a review needs is no news: the next run counts them anew. Nor is it that one is to come, which a
+ * review says of thousands of files as it begins.
+ */
 const hasNews = (before: FileReviewState | undefined, now: FileReviewState): boolean =>
-  (before?.judged ?? '') !== now.judged || before?.findings !== now.findings || before?.error !== now.error
+  (before?.judged ?? '') !== now.judged ||
+  (before ? before.findings !== now.findings : now.findings.length > 0) ||
+  before?.error !== now.error
 
 function keep(owner: ReviewOwner, path: string, state: FileReviewState): void {
   const isReplaced = (one: KeptReview) =>

@@ -4,6 +4,7 @@ import type { ReviewFinding } from '../model/findings'
 import { changedLines, withMarks } from '../model/line-marks'
 import { change, snapshotOf, workspaceOf } from '../model/test/records'
 import { useReviewProgressStore } from '../progress/progress-store'
+import { reviewRecords } from '../progress/review-records'
 import { ProgressWriter } from './progress-writer'
 
 test('what a model was asked for is kept, also where a line counts as judged meanwhile', () => {
@@ -18,4 +19,15 @@ test('what a model was asked for is kept, also where a line counts as judged mea
   const batch = [{ path: 'a.ts', side: 'new', from: 1, to: 2, hunk: 0 }] as const
   new ProgressWriter(() => true).complete([...batch], [finding(1), finding(2)], workspace, workspace)
   expect(useReviewProgressStore.getState().files['a.ts']!.findings).toEqual([finding(1), finding(2)])
+})
+
+test('a review that begins keeps nothing of the files that it has yet to read', () => {
+  const files = ['a.ts', 'b.ts'].map((path) => change(path, '', 'new\n'))
+  useReviewProgressStore.setState({ root: '/shop', language: 'en', files: {} })
+  new ProgressWriter(() => true).plan(workspaceOf(snapshotOf({}), files))
+  expect(useReviewProgressStore.getState().files).toMatchObject({
+    'a.ts': { total: 1 },
+    'b.ts': { total: 1 },
+  })
+  expect(reviewRecords('/shop', 'reviewed').size).toBe(0)
 })

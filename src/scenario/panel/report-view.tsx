@@ -67,7 +67,7 @@ export function ReportView({ report, region }: ReportViewProps) {
           <button
             key={t(`scenario.${figure.label}`)}
             type="button"
-            data-tone={figure.filter}
+            data-tone={figure.value === 0 ? undefined : figure.filter}
             aria-pressed={filter === figure.filter}
             onClick={() => setFilter(figure.filter)}
           >

@@ -55,6 +55,13 @@ export default function DocumentSchemasDialog({
   useEffect(() => {
     if (list.current?.getSelectedNode()?.id !== shown) list.current?.locateNode(({ id }) => id === shown)
   }, [shown, nodes])
+  /** One that was named just now: what its owner types next are its fields. */
+  const newest = useRef<string>(undefined)
+  useEffect(() => {
+    if (shown === undefined || shown !== newest.current) return
+    newest.current = undefined
+    page.current!.querySelector<HTMLElement>('section .kr-empty-state button')?.focus()
+  }, [shown])
 
   function rename(name: string): boolean {
     if (name === shown) return true
@@ -95,7 +102,9 @@ export default function DocumentSchemasDialog({
             onCreate={(name) => {
               const add = (now: OpenApiDocument) =>
                 setAt(now, [...home, name], { type: 'object', properties: {} }) as OpenApiDocument
-              if (tryToChange(documentId, 'Adding a schema', add)) setChosen([name, ...chosen])
+              if (!tryToChange(documentId, 'Adding a schema', add)) return
+              newest.current = name
+              setChosen([name, ...chosen])
             }}
           />
         </aside>

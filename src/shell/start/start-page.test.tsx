@@ -49,7 +49,7 @@ test('recent projects stand before the first five documents', () => {
     'shop-api · Code Review/projects/shop-api',
     'C:\\shop · Code ReviewC:\\shop',
     'API 1/api.yaml',
-    ...['2', '3', '4', '5'].map((id) => `API ${id}Current document`),
+    ...['2', '3', '4', '5'].map((id) => `API ${id}Not saved yet`),
   ])
 })
 

@@ -129,7 +129,7 @@ export function StartPage() {
                   key={id}
                   icon={<FileText />}
                   title={name}
-                  place={path ?? t('shell.sidebar.currentDocument')}
+                  place={path ?? t('shell.footer.unsavedPath')}
                   disabled={busy}
                   onClick={() => void openDocument(id)}
                 />

@@ -1,3 +1,4 @@
+import { noteTokenCookie } from '../libraries/script-sessions'
 import { allOf, type Located, membersOf, oneOf, plainTextOf, type Value } from '../program/values'
 import { anonymousAt } from '../sign-in/anonymous-requests'
 import { isForStrangers } from '../sign-in/names'
@@ -25,6 +26,7 @@ export function followHandlers(
   for (const one of route.handlers.slice(0, -1)) followMiddleware(reading, one, undefined, () => args(false))
   const last = route.handlers.at(-1)
   if (last) followAnswer(reading, last, args(true), answer)
+  if (route.module.language === 'javascript') noteTokenCookie(reading)
   if (contract.security.size > 0) contract.gaps.delete('auth-unknown')
 }
 

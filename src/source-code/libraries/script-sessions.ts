@@ -1,6 +1,8 @@
+import type { Contract } from '../program/contract'
 import type { Knowledge, Native, Tracing } from '../program/natives'
 import { Noted, once } from '../program/once'
 import { Input, membersOf, oneOf, outside, plainTextOf, textOf, unknown, type Value } from '../program/values'
+import { isTestFile } from '../test-files'
 import { each } from '../types/basics'
 
 // Who has signed in is known by a cookie, whose name packages have a word for unless the program says another.
@@ -65,6 +67,29 @@ const namedStrategies = once((): Map<string, string> => new Map<string, string>(
 /** Whether `req.user` may have come with a token, and not with a session. */
 export const knowsTokens = (tracer: Pick<Tracing, 'found'>): boolean =>
   [...namedStrategies(tracer).values()].some((path) => /^passport-(?:jwt|http)/.test(path))
+
+/** `jwtFromRequest: (request) => request.cookies.token`, where no strategy looks at a header */
+const tokenCookie = once(({ program }: Tracing): string | undefined => {
+  const strategies = program.paths
+    .filter((path) => /\.[cm]?[jt]s$/.test(path) && !isTestFile(path))
+    .map((path) => program.excerpt(path, 1, Number.POSITIVE_INFINITY))
+    .filter((source) => source.includes('jwtFromRequest'))
+  const cookies = strategies.map(
+    (source) =>
+      !/fromAuthHeader|fromHeader|fromUrlQuery|authorization|bearer/i.test(source) &&
+      /\bcookies\??\.(\w+)|\bcookies(?:\?\.)?\[['"]([\w-]+)/.exec(source),
+  )
+  const [first] = cookies
+  return first && cookies.every(Boolean) ? (first[1] ?? first[2]) : undefined
+})
+
+/** A token that the program's strategies read from a cookie is no bearer's. */
+export function noteTokenCookie({ tracer, contract }: { tracer: Tracing; contract: Contract }): void {
+  const cookie = contract.security.has('bearerAuth') ? tokenCookie(tracer) : undefined
+  if (!cookie) return
+  contract.security.delete('bearerAuth')
+  contract.signedInWith('cookie', cookie)
+}
 
 /** `jwt({ secret, passthrough: true })` only looks who is there, and hands on what anybody sends. */
 const readsTokens =

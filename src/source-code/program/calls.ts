@@ -329,6 +329,7 @@ export class Calls {
     const atHand = isStarting ? [to.self, ...call.args] : []
     const held = heldIn(atHand)
     const [replies, errors, readers] = [contract.replies.length, thrown.length, contract.handedTo.size]
+    const { timesAsked } = contract
     // A function within another one has at hand whatever that has, and is often all that is left to do.
     const isInner = to.scope !== to.scope.module.scope
     const part = isInner ? 0.8 : call.args.some(isHanded) ? 0.5 : 0.25
@@ -338,6 +339,7 @@ export class Calls {
     const isPure =
       touches === this.tracer.touches &&
       replies === contract.replies.length &&
+      timesAsked === contract.timesAsked &&
       readers === contract.handedTo.size &&
       thrown === this.tracer.thrown &&
       errors === thrown.length

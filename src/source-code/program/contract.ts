@@ -282,13 +282,17 @@ export class Contract {
     this.signedInBy({ name, scheme: signIns[name] })
   }
 
+  /** How often the code has asked for a sign-in. */
+  timesAsked = 0
+
   signedInBy({ name, scheme }: SignIn): void {
+    this.timesAsked++
     this.security.set(name, { scheme, scopes: [] })
   }
 
   /** Somebody shows who they are with a header, a cookie or a parameter of this name. */
   signedInWith(place: 'header' | 'cookie' | 'query', name: string): void {
     const scheme = { type: 'apiKey', in: place, name }
-    this.security.set(place === 'cookie' ? 'cookieAuth' : 'apiKey', { scheme, scopes: [] })
+    this.signedInBy({ name: place === 'cookie' ? 'cookieAuth' : 'apiKey', scheme })
   }
 }

@@ -37,6 +37,7 @@ export default function McpToolBody() {
   const choice = useDocumentChoice(({ closed, path }) => !closed && Boolean(path))
   const specPath = choice.chosen?.path ?? undefined
   const activeId = useDocumentStore((state) => state.activeId)
+  const activeName = useDocumentStore(({ documents }) => documents.find(({ id }) => id === activeId)?.name)
   const { value: form, change } = useKeptForm(choice.chosen?.id ?? '', 'mcp', untouched)
   const edit = (edited: Partial<McpForm>) => change({ ...form, ...edited })
   // Until another is typed, it is the document's own.
@@ -75,7 +76,11 @@ export default function McpToolBody() {
 
   const frame = {
     document: (
-      <DocumentSelect label={t('mcpDev.document')} choice={choice} placeholder={t('mcpDev.selectDocument')} />
+      <DocumentSelect
+        label={t('mcpDev.document')}
+        choice={choice}
+        placeholder={activeName ?? t('mcpDev.selectDocument')}
+      />
     ),
     eyebrow: t('mcpDev.eyebrow'),
     title: t('mcpDev.title'),

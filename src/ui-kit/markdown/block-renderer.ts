@@ -1,7 +1,8 @@
 import type { RendererObject } from 'marked'
+import { callouts } from './callouts'
 import { onlyFormatting } from './safe-html'
 
-const tip = /^<p>\[!(note|tip|important|warning|caution)\]\s*/i
+const tip = new RegExp(String.raw`^<p>\[!(${callouts.join('|')})\]\s*`, 'i')
 
 /** What our Markdown adds to the usual one: placeholders such as `<petId>` stay visible, and a quote can be a tip. */
 export const blockRenderer: RendererObject = {

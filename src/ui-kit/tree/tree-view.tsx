@@ -133,8 +133,9 @@ export function TreeView<M extends TreeMetadata = TreeMetadata>(props: TreeViewP
     },
     locateNode: (test, focus = false) => {
       const found = findNearestToRoots(nodes, test)
+      // What is not in the tree has no mark there.
+      setSelectedId(found?.id ?? null)
       if (found) {
-        setSelectedId(found.id)
         openWayTo(found.id)
         if (focus) focusRow(found.id)
       }

@@ -68,7 +68,7 @@ export function DocumentRow({
         <FileText />
         <span>
           {name}
-          {dirty && ' •'}
+          {dirty && <i className="kr-unsaved"> •</i>}
           {folder && <small>{folder}</small>}
         </span>
       </button>

@@ -47,7 +47,8 @@ export default memo(function ScenarioPlanCardView({ card, act, disabled }: CardP
         {steps.map((step) => (
           <Step
             key={step.id ?? `step-${step.index}`}
-            step={step}
+            // One request has said its name above.
+            step={steps.length === 1 && step.name === description ? { ...step, name: step.ref } : step}
             scripts={card.raw.steps[step.index]?.request?.scripts}
             onOpen={(ref) => act({ open: ref })}
             onQuote={(ref) => act({ quote: ref })}

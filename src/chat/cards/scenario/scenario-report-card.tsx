@@ -51,7 +51,7 @@ export default memo(function ScenarioReportCard({ card, act }: CardProps<'scenar
       </p>
       <dl className="kr-scenario-figures">
         {figures.map(({ label, value, tone }) => (
-          <div key={label} data-tone={tone}>
+          <div key={label} data-tone={value === 0 ? undefined : tone}>
             <dt>{say(label)}</dt>
             <dd>{value}</dd>
           </div>

@@ -51,7 +51,8 @@ export default memo(function ScenarioRunCard({ card, act }: CardProps<'scenario-
           />
         ))}
       </ol>
-      <RunConsole logs={logs} />
+      {/* A run that never began has no more to tell than why. */}
+      {(!error || steps.some(({ status }) => status !== 'pending')) && <RunConsole logs={logs} />}
       {error && (
         <p className="kr-card-alert" role="alert">
           <TriangleAlert aria-hidden="true" />

@@ -32,7 +32,7 @@ function MessageActions({ session }: { session: DebugSession }) {
   return (
     <>
       <small role="status" title={t('debug.ws.captureTitle')}>
-        {t(isWaiting ? 'debug.ws.waitingResponse' : 'debug.ws.captureNext')}
+        {isWaiting ? t('debug.ws.waitingResponse') : canSend && t('debug.ws.captureNext')}
       </small>
       {isWaiting && (
         <Button variant="ghost" size="xs" onClick={stopWaiting}>

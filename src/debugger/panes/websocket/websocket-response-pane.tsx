@@ -38,7 +38,7 @@ export function WebSocketResponsePane({ session }: { session: DebugSession }) {
       error: state.error,
       errorCode: state.errorCode,
       forgotten: state.forgottenMessages,
-      url: state.url,
+      url: state.lastCall.url,
       showSessionLog: state.showSessionLog,
       setShowSessionLog: state.setShowSessionLog,
       messageGroups: state.messageGroups,

@@ -34,6 +34,8 @@ export interface RunState {
   running: boolean
   /** When it was last sent. */
   startedAt: number
+  /** What it called then: whatever is typed since says nothing about what became of it. */
+  lastCall: Pick<RequestState, 'requestMethod' | 'url'>
   /** A message is being sent over the open connection. */
   sending: boolean
   /** A WebSocket message was sent, and the next one that arrives is its reply. */
@@ -62,6 +64,7 @@ export const idleRun: RunState = {
   connected: false,
   running: false,
   startedAt: 0,
+  lastCall: { requestMethod: '', url: '' },
   sending: false,
   awaitingMessage: false,
   showSessionLog: false,

@@ -75,6 +75,7 @@ export function createRunner(source: RequestSource): Runner {
     store.setState({
       running: true,
       startedAt: Date.now(),
+      lastCall: { requestMethod: state.requestMethod, url: state.url },
       state: 'Connecting',
       error: '',
       errorCode: null,

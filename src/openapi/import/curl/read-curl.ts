@@ -12,7 +12,10 @@ import { readShell, type ShellCommand } from './read-shell'
 /** Of variables that name others. */
 const deepest = 5
 
-const before = /^(?:sudo|time|exec|command|nohup|if|while|until|then|do|!)$/
+/** What may stand before the name of a command. */
+export const before = /sudo|time|exec|command|nohup|if|while|until|then|do|!/
+
+const isBefore = new RegExp(`^(?:${before.source})$`)
 
 /**
  * The requests of all curl commands in a script; other commands say nothing about an API.
@@ -32,7 +35,7 @@ export function readCurl(text: string, warnings: Warnings, isAlone = false): Sou
     ...(input !== undefined && { input: fill(input) }),
   })
   const requests = (isAlone ? commands.map(run) : commands).flatMap((command) => {
-    const start = command.words.findIndex((word) => !before.test(word))
+    const start = command.words.findIndex((word) => !isBefore.test(word))
     if (!/^(?:.*[\\/])?curl(?:\.exe)?$/i.test(command.words[start] ?? '')) return []
     return requestsOf(readArguments(command.words.slice(start + 1)), command, warnings)
   })

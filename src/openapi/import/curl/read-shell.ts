@@ -177,15 +177,24 @@ class ShellReader {
       if (fallback !== undefined && !variables.has(found)) variables.set(found, fallback)
       return `{{${found}}}`
     }
+    const command = this.#readInnerCommand()
+    if (command === undefined) return undefined
+    const inner = new ShellReader(command, false).read()
+    this.#script.commands.push(...inner.commands)
+    return (printedBy(inner.commands.at(-1)) ?? unknownOutput).trimEnd()
+  }
+
+  /** "$(date)" or, as people wrote it before, "`date`". PowerShell has the backtick before single signs. */
+  #readInnerCommand(): string | undefined {
+    const old = this.#take(/`([a-z]{2}[^`\n]*)`/y)
+    if (old) return old[1]!
     if (!this.#take(/\$\(/y)) return undefined
     const start = this.#at
     for (let depth = 1; depth > 0 && this.#at < this.#text.length; this.#at++) {
       if (this.#text[this.#at] === '(') depth++
       if (this.#text[this.#at] === ')') depth--
     }
-    const inner = new ShellReader(this.#text.slice(start, this.#at - 1), false).read()
-    this.#script.commands.push(...inner.commands)
-    return (printedBy(inner.commands.at(-1)) ?? unknownOutput).trimEnd()
+    return this.#text.slice(start, this.#at - 1)
   }
 
   /** "NAME=value" before a command, or after "export", sets a variable. */

@@ -17,7 +17,6 @@ export function readAuth(
 }
 
 function readKind(auth: unknown, variables: ReadonlyMap<string, string>): SourceAuth | null | undefined {
-  if (auth === null) return null
   if (!isRecord(auth) || typeof auth.type !== 'string') return undefined
   const fields = readFields(auth[auth.type])
   const text = (name: string) => {

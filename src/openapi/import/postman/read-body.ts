@@ -30,6 +30,8 @@ export function readBody(body: unknown, request: string, warnings: Warnings): So
       const fields = recordsOf(body.formdata).map((field) => ({
         ...readField(field),
         isFile: field.type === 'file',
+        ...(field.contentType ? { mediaType: textOf(field.contentType) } : {}),
+        ...(field.fileName ? { fileName: textOf(field.fileName) } : {}),
       }))
       return form('multipart/form-data', fields)
     }

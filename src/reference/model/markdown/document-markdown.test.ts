@@ -4,7 +4,7 @@ import type { OpenApiDocument } from '../../../openapi/document'
 import { buildDocsMarkdown, type DocsExportLabels } from './document-markdown'
 import { shiftMarkdownHeadings } from './foreign-markdown'
 
-const labels: DocsExportLabels = { ...docs.export, language: 'en', operationMessages: {} }
+const labels: DocsExportLabels = { ...docs.export, language: 'en', callouts: {}, operationMessages: {} }
 const responses = { 200: { description: 'OK' } }
 const api = (rest: OpenApiDocument): OpenApiDocument => ({
   openapi: '3.2.0',

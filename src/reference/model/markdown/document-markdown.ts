@@ -24,6 +24,8 @@ export interface DocsExportLabels {
   /** Of these texts, as HTML names it. */
   language: string
   operationMessages: ViewerMessages
+  /** What stands above a quote of each kind. */
+  callouts: Record<string, string>
   version: string
   baseUrl: string
   tableOfContents: string

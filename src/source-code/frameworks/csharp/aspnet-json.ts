@@ -35,7 +35,10 @@ function* sharedIn(tracer: Tracing, module: Module, source: string): Generator<s
     const whole = tracer.program.excerpt(type.module.path, line, lastLine)
     const names = new Set([member])
     for (const name of names) {
-      const text = textOfMember(whole, name)
+      const method = type.code.methods.find((one) => one.name === name)
+      const text = method
+        ? tracer.program.excerpt(type.module.path, method.line, method.lastLine)
+        : textOfMember(whole, name)
       if (names.size > mostShared) return
       yield text
       for (const [other] of text.matchAll(/\b_?[a-zA-Z]\w*Options\b/g)) names.add(other)

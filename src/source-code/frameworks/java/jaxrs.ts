@@ -25,6 +25,7 @@ import { beanPlace } from './jaxrs-beans'
 import { hasServletAt, notePlace, rootPaths } from './jaxrs-places'
 import { noteAccess } from './jaxrs-sign-in'
 import { asksForSignIn, opensToAll } from './marks'
+import { servletAnswers } from './servlet-answers'
 import { javaServlets } from './servlets'
 import { settingNamed } from './settings'
 import { mediaTypes } from './spring'
@@ -320,6 +321,7 @@ export const jaxrs: Framework = {
   given: settingsGiven,
   calls: {
     ...javaServlets,
+    ...servletAnswers,
     ...javaFilterPlaces,
     // `environment.jersey().setUrlPattern("/api/*")`
     ...each('any.setUrlPattern any.setJerseyRootPath', (({ tracer, args, self, module }) => {

@@ -1,4 +1,5 @@
 import type { FunctionCode, Mark, TypeCode } from '../../code'
+import { noteTokenCookie } from '../../libraries/script-sessions'
 import type { Native, Tracing } from '../../program/natives'
 import {
   allOf,
@@ -116,6 +117,7 @@ function readController(
   const addDescribed = (route: Route, paths: readonly string[], marked: Marked) => {
     const read = (reading: Reading) => {
       noteSignIn(reading, marks, type, marked)
+      noteTokenCookie(reading)
       route.read(reading)
     }
     for (const path of paths) router.add({ is: 'route', route: { ...route, path, read } })
@@ -218,6 +220,7 @@ function readMethod(
   contract.description = plainTextOf(about.get('description'))
   contract.operationId = plainTextOf(about.get('operationId'))
   noteSignIn(reading, marks, type, code)
+  noteTokenCookie(reading)
 
   const usual = contract.method === 'POST' ? '201' : '200'
   const status = statusOf(marks.value(marks.find(code, 'HttpCode'))) ?? usual

@@ -68,11 +68,15 @@ function methodsOfFunction(tracer: Tracing, { code, scope }: Located<'function'>
 
 /** The actions of a set of views by their methods: `UserViewSet.as_view({'get': 'list'})`. */
 export const chosen = 'django.chosen'
+/** `UserView.as_view(http_method_names=['get'])` answers only these. */
+export const narrowed = 'django.narrowed'
 
 interface Opened {
   view: Value
   around: string[]
   actions?: Value | undefined
+  /** Those that it answers, where `as_view` says so. */
+  methods?: Value | undefined
 }
 
 /** `login_required(UserView.as_view())`: the view, and the names of what was put around it. */
@@ -82,9 +86,10 @@ function opened(given: Value): Opened {
   const inner =
     given.is === 'outside' ? given.args?.find(({ is }) => /^(?:type|function|outside)$/.test(is)) : undefined
   if (!inner || given.is !== 'outside') return { view: given, around: [] }
-  const { view, around, actions } = opened(inner)
-  if (given.path === chosen) return { view, around, actions: given.data as Value }
-  return { view, around: [given.path.replace('()', ''), ...around], actions }
+  const { view, around, actions, methods } = opened(inner)
+  if (given.path === chosen) return { view, around, actions: given.data as Value, methods }
+  if (given.path === narrowed) return { view, around, actions, methods: given.data as Value }
+  return { view, around: [given.path.replace('()', ''), ...around], actions, methods }
 }
 
 /** A function that says whose place it takes, `@wraps(view)`, says no more of a class than that does itself. */
@@ -126,11 +131,11 @@ export function addView(
   module: Module,
   asked?: string,
 ): void {
-  const { view: said, around, actions } = opened(inPlaceOf(tracer, given))
+  const { view: said, around, actions, methods } = opened(inPlaceOf(tracer, given))
   const only = asked ?? around.map(methodAskedBy).find(Boolean)
   const view = calledIn(tracer, said)
   const add = (method: string, handler: Value, follow: (reading: Reading) => void) => {
-    if (!isAllowed(tracer, view, method)) return
+    if (!isAllowed(tracer, view, method, methods)) return
     const read = (reading: Reading) => {
       const asksThere = around.some((name) => asksOnPage.test(name))
       if (!asksThere && around.some((name) => demandsSomebody.test(name)))
@@ -338,8 +343,8 @@ export function mappingOf(tracer: Tracing, { code, scope }: Located<'function'>)
 }
 
 /** `http_method_names = ['get', 'head']` refuses all others. */
-function isAllowed(tracer: Tracing, view: Value, method: string): boolean {
-  const said = view.is === 'type' ? itemsOf(attribute(tracer, view, 'http_method_names')) : []
+function isAllowed(tracer: Tracing, view: Value, method: string, asked?: Value): boolean {
+  const said = view.is === 'type' ? itemsOf(asked ?? attribute(tracer, view, 'http_method_names')) : []
   const names = said.flatMap((one) => plainTextOf(one) ?? [])
   return method === '*' || names.length === 0 || names.includes(method.toLowerCase())
 }

@@ -16,7 +16,7 @@ import { readAll } from './django-paths'
 import { hasAttribute, safeMethods } from './django-permissions'
 import { settingNamed } from './django-settings'
 import { style, urlCalls } from './django-urls'
-import { chosen, mappingOf } from './django-views'
+import { chosen, mappingOf, narrowed } from './django-views'
 import type { MadeResponse } from './responses'
 
 const response =
@@ -115,9 +115,12 @@ export const djangoRest: Framework = {
       const self = owner?.is === 'outside' && owner.path === 'super' ? owner.self : owner
       const view = self && typeOf(tracer, self)
       const actions = args[0] ?? named.get('actions')
-      return view && actions?.is === 'object'
-        ? outside(chosen, { args: [view], data: actions })
-        : (view ?? unknown)
+      const shown =
+        view && actions?.is === 'object'
+          ? outside(chosen, { args: [view], data: actions })
+          : (view ?? unknown)
+      const methods = named.get('http_method_names')
+      return methods?.is === 'list' ? outside(narrowed, { args: [shown], data: methods }) : shown
     },
     hasattr: hasAttribute,
     'rest_framework.permissions.SAFE_METHODS.has': ({ args }) => contains(safeMethods, args[0]),

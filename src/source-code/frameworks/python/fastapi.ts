@@ -2,7 +2,7 @@ import { type JsonObject, listOf, recordOf } from '../../../base/record'
 import type { Argument, Expression, Parameter } from '../../code'
 import type { Contract, SignIn } from '../../program/contract'
 import type { Meaning } from '../../program/meanings'
-import { type Call, methodsOf, type Native } from '../../program/natives'
+import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
 import { isVague } from '../../program/vague'
 import {
   allOf,
@@ -356,6 +356,38 @@ function loadedAs({ tracer }: Reading, { code, scope: { module } }: Located<'fun
   return from ? oneOf(tracer.names.brought(module, from, 'value')) : unknown
 }
 
+const instanceOf = ({ code, module }: Pick<Located<'type'>, 'code' | 'module'>): Value => ({
+  is: 'instance',
+  typed: { type: { is: 'named', name: code.name, of: [] }, module },
+})
+
+/** `Depends(Page)`, where `Page` is a model: the query has all of its fields, by the names that they are sent with. */
+function takeModel({ tracer, contract }: Reading, type: Pick<Located<'type'>, 'code' | 'module'>): boolean {
+  const isPlain = type.code.fields.every(({ value }) => !sourceOf(value, type.module))
+  const schema =
+    isPlain && isModel(tracer, type)
+      ? schemasOf(tracer).resolved(schemasOf(tracer).ofValue(instanceOf(type)))
+      : {}
+  const properties = Object.entries(recordOf(schema.properties))
+  for (const [name, one] of properties)
+    note(contract.query.get(name), withoutNull(recordOf(one)), listOf(schema.required).includes(name))
+  return properties.length > 0
+}
+
+/** Whether a class builds on one of pydantic's. */
+function isModel(
+  tracer: Tracing,
+  { code, module }: Pick<Located<'type'>, 'code' | 'module'>,
+  depth = 0,
+): boolean {
+  return code.bases.some((base) => {
+    const of = tracer.meanings.of({ type: base, module })
+    return of.is === 'foreign'
+      ? of.name.endsWith('BaseModel')
+      : of.is === 'defined' && depth < 5 && isModel(tracer, of, depth + 1)
+  })
+}
+
 /** What a handler depends on takes parts of the request, too. */
 function depend(reading: Reading, value: Value, typed?: Typed, of?: Parameter): Value {
   const one = oneOf(value)
@@ -384,14 +416,18 @@ function depend(reading: Reading, value: Value, typed?: Typed, of?: Parameter): 
         : undefined
   if (type) {
     const maker = type.code.methods.find(({ name }) => name === '__init__')
+    if (!maker && takeModel(reading, type)) return instanceOf(type)
     const parameters = maker?.parameters ?? type.code.fields.map((field) => ({ ...field, marks: [] }))
     for (const parameter of parameters) argumentFor(reading, parameter, type.module.scope, [])
-    return {
-      is: 'instance',
-      typed: { type: { is: 'named', name: type.code.name, of: [] }, module: type.module },
-    }
+    return instanceOf(type)
   }
-  if (on.is === 'function') return follow(reading, on)
+  if (on.is === 'function') {
+    // `made.__signature__ = signature(Page)`: it takes what that takes.
+    const shown = oneOf(reading.tracer.member(on, '__signature__', on.scope.module))
+    const [like] = (shown.is === 'outside' && shown.args) || []
+    if (like?.is === 'type' && on.code.parameters.some(({ rest }) => rest)) return depend(reading, like)
+    return follow(reading, on)
+  }
   // `Depends(RoleChecker(['admin']))`, `Depends(JWTBearer())`, which builds on a scheme of the framework
   const made = on.is === 'object' || on.is === 'instance' ? on : undefined
   const own = made && reading.tracer.member(made, '__call__', reading.route.module)

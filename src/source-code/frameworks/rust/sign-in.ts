@@ -60,6 +60,15 @@ const looksAtPeople = /authorization|\bbearer\b|\bjwt|session|cookie|\busers?\b|
 /** Whoever speaks of it may refuse somebody in code that he calls. */
 const maySendAway = /auth(?!or)|token|session|api_?key|claims/i
 
+/** A layer puts the user of a request into its extensions, and refuses nothing. */
+const signedInBefore = new Noted<Module>()
+const fillsExtensions = /\bextensions_mut\(\)\s*\.insert\(/
+/** `request.extensions().get::<User>().cloned().ok_or(…)`: a handler that takes this type needs a user there. */
+const asksExtensions = /\bextensions(?:\(\))?\s*\.get::<[\s\S]*\b(?:Err\(|ok_or)/
+
+const textOf = ({ program }: Tracing, { path }: Module): string =>
+  program.excerpt(path, 1, Number.POSITIVE_INFINITY)
+
 /** A type that lets nobody pass who has not signed in. */
 export function noteReaders(
   { tracer, contract }: Reading,
@@ -69,7 +78,9 @@ export function noteReaders(
   const [first] = readers
   const words = readers.map((one) => textOfCode(tracer, one)).join('\n')
   if (!first) return
-  if (refuses.test(words) && (asks.test(name) || looksAtPeople.test(words)))
+  const layer = asksExtensions.test(words) && signedInBefore.in(tracer)
+  if (layer) noteHow(tracer, contract, textOf(tracer, layer), layer)
+  else if (refuses.test(words) && (asks.test(name) || looksAtPeople.test(words)))
     noteHow(tracer, contract, words, first.scope.module)
   else if (
     refuses.test(words) ||
@@ -86,7 +97,7 @@ const keyRead =
 /** How somebody signs in, as code says it that looks at who sends a request. */
 function noteHow(tracer: Tracing, contract: Contract, words: string, module: Module): void {
   if (contract.security.size > 0) return
-  const nearby = tracer.program.excerpt(module.path, 1, Number.POSITIVE_INFINITY)
+  const nearby = textOf(tracer, module)
   for (const text of [words, nearby]) {
     if (bySession.test(text) && !/\bbearer\b/i.test(text)) {
       contract.signedInWith('cookie', sessionName.in(tracer) ?? 'id')
@@ -166,9 +177,9 @@ function noteLayer(tracer: Tracing, contract: Contract, value: Value, path: stri
   const type = value.is === 'type' ? value : meaning?.is === 'defined' ? meaning : undefined
   if (!type || !asks.test(type.code.name)) return
   // Its work stands beside it.
-  const whole = tracer.program.excerpt(type.module.path, 1, Number.POSITIVE_INFINITY)
-  const words = whole.replace(/^use [^;]*;/gm, '')
+  const words = textOf(tracer, type.module).replace(/^use [^;]*;/gm, '')
   const isSure = !dependsOnSetting.test(words) && !words.includes(`"${path}"`)
   if (refuses.test(words) && isSure) noteHow(tracer, contract, words, type.module)
+  else if (fillsExtensions.test(words) && !refuses.test(words)) signedInBefore.set(tracer, type.module)
   else contract.isWatched = true
 }
