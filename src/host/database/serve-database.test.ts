@@ -169,6 +169,9 @@ describe.skipIf(!hasMariaDb)(`with MariaDB${hasMariaDb ? '' : ': needs mariadbd'
     const before = await ids()
     for (const sql of ['SELECT 1', 'SELECT nothing', 'SELECT 2'])
       await ask('database:query', { profileId, sql })
+    expect(await ask('database:test', { profile: { ...profile, id: profileId } })).toMatchObject({
+      success: true,
+    })
     await expect.poll(async () => (await ids()).filter((id) => !before.includes(id))).toEqual([])
     await root.end()
   })
@@ -304,6 +307,8 @@ describe.skipIf(!hasMariaDb)(`with MariaDB${hasMariaDb ? '' : ': needs mariadbd'
     const changed = { ...profile, id: profileId, user: 'owner', database: 'model' }
     await ask('database:profiles:save', { profile: changed })
     expect(await tables()).toContain('chickens')
+    await ask('database:profiles:delete', { id: profileId })
+    expect(await tables()).toBe('This connection is no longer there.')
     await root.end()
   })
 

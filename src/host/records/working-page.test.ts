@@ -15,6 +15,9 @@ test('one page works at a time; the next waits for the end of one that is on its
   const page = open()
   const [first, second, third] = [page(), page(), page()]
   expect(await first.ask('records:work-here', { patienceMs: 500 })).toBe(true)
+  expect(await first.ask('records:work-here', { patienceMs: 500 }), 'it has the place already').toBe(true)
+  await first.ask('records:take-over')
+  expect(first.heard('records:give-way')).toEqual([])
   const refused = second.ask('records:work-here', { patienceMs: 500 })
   await vi.advanceTimersByTimeAsync(600)
   expect(await refused).toBe(false)
