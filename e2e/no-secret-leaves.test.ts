@@ -174,7 +174,7 @@ describe.skipIf(!hasMariaDb)(`with MariaDB${hasMariaDb ? '' : ': needs mariadbd'
     await page.keyboard.press('Enter')
     await typeInto(page, '::-p-aria([name="Token"])', secrets.bearer)
     await page.locator('[role=tab]::-p-text(Headers)').click()
-    await typeInto(page, '.kr-parameters-cell [aria-label="Name"]', 'X-Shop')
+    await typeInto(page, '::-p-aria([name="Name"][role="textbox"])', 'X-Shop')
     await typeInto(page, '::-p-aria([name="Value for X-Shop"])', '{{shop')
     await page.keyboard.type('}}')
 

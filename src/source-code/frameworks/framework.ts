@@ -2,8 +2,10 @@ import type { Knowledge, Tracing } from '../program/natives'
 import type { Module } from '../program/values'
 import type { PathStyle } from './path-styles'
 
-/** How a framework writes the operations of an API. */
-export interface Framework extends Knowledge {
+/** How a framework writes the operations of an API, and how its files are known: without that, nobody ever asks it. */
+export type Framework = Reading & ({ uses: RegExp } | { places: RegExp })
+
+interface Reading extends Knowledge {
   /** Its own, by which its operations are told from those of others. */
   style: PathStyle
   /** Stands in the text of each file that uses it. */
