@@ -127,7 +127,7 @@ export class Expressions {
             : found
         }
         if (owner.is === 'object') return owner.each ?? eitherOf([...owner.members.values()])
-        // `req.cookies[settings.session.name]`: nobody has sent that who comes without one.
+        // `req.cookies[settings.session.name]`: an anonymous request lacks it.
         const isLacking = owner.is === 'input' && at.is === 'outside' && owner.input.lacks?.test(at.path)
         if (isLacking) return { is: 'input', input: owner.input.get(at.path) }
         if (owner.is === 'input') {
@@ -374,7 +374,7 @@ export class Expressions {
     return nothing >= 0 && isThere && this.isSettled(parts[1 - nothing]!, scope)
   }
 
-  /** `token === undefined`, `token !== process.env.TOKEN`, where nobody has sent one. */
+  /** `token === undefined`, `token !== process.env.TOKEN`, where the request has none. */
   #isMissing(sides: readonly Value[]): boolean | undefined {
     const [other, another] = sides.filter((part) => part.is !== 'input' || !part.input.isAbsent)
     if (!other || another) return undefined
