@@ -130,7 +130,7 @@ test('what fails half-way changes nothing', async () => {
 test('a removed document takes along what is still written for it, until it is taken back or forgotten', async () => {
   const { home, files, write, read, paths } = open()
   await write({ 'a/draft': 1, 'b/draft': 1, 'c/draft': 1 })
-  for (const id of ['a', 'b', 'c', 'none']) await files.remove(id)
+  for (const id of ['a', 'b', 'c', 'none', 'none']) await files.remove(id)
   await write({ 'a/request/x': 'late', 'a/draft': undefined, 'b/request/x': 'late' })
   expect(await read()).toEqual({ unread: 0 })
   await files.takeBack('a')

@@ -73,6 +73,11 @@ test.each([
   expect(publicPart(document)).toEqual(document)
 })
 
+test('what a server or its variables hold is known as a secret of the document', () => {
+  const servers = [{ url: 'https://{api_key}.a.test', variables: { api_key: { default: key } } }]
+  expect(atOnce(secretsOfDocument({ openapi: '3.1.0', servers }))).toEqual([key])
+})
+
 test('a value is a secret under the name of one, wherever else the same stands', () => {
   const word = 'Rex 2024 & co'
   const shown = publicPart({ paths: { '/a': { post: body({ note: word, password: word }) } } })
