@@ -12,7 +12,8 @@ const stepOf = (request: object) => {
 
 test('a request may be written a little shorter than it was shown', () => {
   const short = {
-    ...{ headers: { A: 'b' }, body: { c: 1 } },
+    headers: { A: 'b' },
+    body: { c: 1 },
     extract: [
       { name: 'id', path: '$.id' },
       { name: 'next', key: 'Link' },
