@@ -3,7 +3,7 @@ import { flushEdits, heldChangeOf } from '../../base/held-edits'
 import { historyOf } from '../document-history'
 import { applyEdits } from '../engine/apply-edits'
 import { maxAnalysedLength } from '../engine/editor-mode'
-import { openModel } from './open-model-for-tests'
+import { openModel } from './test/open-model'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
