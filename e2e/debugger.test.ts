@@ -253,7 +253,7 @@ test('the first request needs no document, and no environment moves its address'
   await shows('Elsewhere')
 
   // From its name to the value of a parameter it is one key.
-  await page.locator('.kr-parameters-cell [aria-label="Name"]').click()
+  await page.locator('::-p-aria([name="Name"][role="textbox"])').click()
   for (const text of ['a', 'b c']) {
     await page.keyboard.type(text, { delay: 20 })
     await page.keyboard.press('Tab')
@@ -325,7 +325,7 @@ test('a request that its specification has already teaches it a parameter, and t
     '      parameters:\n        - name: size\n          in: query\n          schema:\n            type: integer\n'
   await expect
     .poll(async () => (await documents.state()).documents[0]!.value)
-    .toBe(before.replace(/(Second # ours\n.*\n)/, `$1${added}`))
+    .toBe(before.replace(/(Second # ours\n)/, `$1${added}`))
   await shows('Second')
   await button('Send')
   await expect.poll(() => asked.at(-1)).toBe('GET /v2/two?size=3')

@@ -78,7 +78,8 @@ const collection = (server: string) => ({
     {
       name: 'Log in',
       request: {
-        ...{ method: 'GET', url: '{{baseUrl}}/login' },
+        method: 'GET',
+        url: '{{baseUrl}}/login',
         header: [{ key: 'X-Shop', value: secrets.collectionHeader }],
       },
       event: [{ listen: 'test', script: { exec: ['pm.globals.set("me", pm.response.json().me)'] } }],
@@ -174,7 +175,7 @@ describe.skipIf(!hasMariaDb)(`with MariaDB${hasMariaDb ? '' : ': needs mariadbd'
     await page.keyboard.press('Enter')
     await typeInto(page, '::-p-aria([name="Token"])', secrets.bearer)
     await page.locator('[role=tab]::-p-text(Headers)').click()
-    await typeInto(page, '.kr-parameters-cell [aria-label="Name"]', 'X-Shop')
+    await typeInto(page, '::-p-aria([name="Name"][role="textbox"])', 'X-Shop')
     await typeInto(page, '::-p-aria([name="Value for X-Shop"])', '{{shop')
     await page.keyboard.type('}}')
 

@@ -95,7 +95,7 @@ test('by keyboard it is not far from an endpoint to its answer, and whatever lie
   }
   expect(stops.length, stops.join(' | ')).toBeLessThan(16)
 
-  await page.locator('.kr-parameters-cell [aria-label="Name"]').click()
+  await page.locator('::-p-aria([name="Name"][role="textbox"])').click()
   await page.keyboard.type('page')
   await page.keyboard.press('Tab')
   expect(await focused()).toBe('Value for page')

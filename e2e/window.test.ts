@@ -227,7 +227,9 @@ test.each<[string, (page: Page) => unknown]>([
   }, app.home)
   await close(app.page)
 
-  await app.page.waitForFunction(() => (window as unknown as { asked: unknown[] }).asked.length > 0)
+  const isAsked = () => (window as unknown as { asked: unknown[] }).asked.length > 0
+  // The user waits for it. Three ways to quit that all lead nowhere would else take a quarter of an hour.
+  await app.page.waitForFunction(isAsked, { timeout: 20_000 })
   const question = await app.page.evaluate(
     () => (window as unknown as { asked: { id: string; text: string; accept: string }[] }).asked[0]!,
   )

@@ -125,6 +125,9 @@ test('a page says that its line is down, but not for a moment; another page may 
   await vi.advanceTimersByTimeAsync(20_000)
   expect([changes, host.windows[0]!.isAway]).toEqual([[true, false], false])
 
+  await vi.advanceTimersByTimeAsync(25 * 3600_000)
+  expect(host.windows, 'who came back in time stays').toHaveLength(1)
+
   cut(5000)
   host.windows[0]!.leave()
   await vi.advanceTimersByTimeAsync(20_000)

@@ -22,30 +22,37 @@ async function open() {
   const { host, folder } = hostForTests()
   writeFileSync(join(folder, 'index.html'), '<head></head>')
   const session = new Session()
+  const giveKey = vi.fn(async () => sealKey)
   const { port, close } = await servePage({
-    ...{ host, session, services: async () => {}, browsers: new KnownBrowsers(folder) },
-    ...{
-      pageFolder: folder,
-      bridgeFolder: folder,
-      flags: [],
-      sealKey: async () => sealKey,
-      ports: [0, 0, 0],
-    },
+    host,
+    session,
+    services: async () => {},
+    browsers: new KnownBrowsers(folder),
+    pageFolder: folder,
+    bridgeFolder: folder,
+    flags: [],
+    sealKey: giveKey,
+    ports: [0, 0, 0],
   })
   onTestFinished(close)
   const name = `korrindal.localhost:${port}`
-  const ask = async (path: string, body?: string, as?: string) => {
-    const headers = { host: name, ...(as && { authorization: `Bearer ${as}` }) }
+  const ask = async (path: string, body?: string, as?: string, more: object = {}) => {
+    const headers = { host: name, ...(as && { authorization: `Bearer ${as}` }), ...more }
     const asked = request({ port, path, headers, method: body === undefined ? 'GET' : 'POST' }).end(body)
     const [answer] = await once(asked, 'response')
     return { status: answer.statusCode as number, said: await text(answer) }
   }
   return {
-    ...{ host, session, ask },
+    host,
+    folder,
+    session,
+    ask,
+    giveKey,
     /** A page's socket, what has come over it, and how it ended. */
     join(place: string, secret: string) {
       const socket = new WebSocket(`ws://127.0.0.1:${port}/bridge?${place}`, ['korrindal', secret], {
-        ...{ headers: { host: name }, origin: `http://${name}` },
+        headers: { host: name },
+        origin: `http://${name}`,
       })
       onTestFinished(() => socket.terminate())
       const line = { socket, heard: [] as Record<string, unknown>[], ended: undefined as number | undefined }
@@ -79,8 +86,10 @@ test('a browser that was let in comes back with its key, once for each question;
 
   const link = session.newKey()
   expect((await ask('/seal', undefined, secretOf('mine'))).status, 'without a link').toBe(403)
+  expect((await ask('/seal', undefined, `easy ${link}`)).status, 'a secret that can be guessed').toBe(403)
   expect(await ask('/seal', undefined, `${secretOf('mine')} ${link}`)).toEqual({
-    ...{ status: 200, said: sealKey.toString('base64') },
+    status: 200,
+    said: sealKey.toString('base64'),
   })
   expect((await ask('/seal', undefined, `${secretOf('theirs')} ${link}`)).status, 'a used link').toBe(403)
   expect((await ask('/seal', undefined, secretOf('mine'))).status, 'the page that was let in').toBe(200)
@@ -133,13 +142,31 @@ test('a page that comes again while its old socket still seems open goes on hear
 
   next.socket.terminate()
   await expect.poll(() => host.windows, { message: 'its line broke' }).toMatchObject([{ isAway: true }])
+  say('meanwhile')
   const last = join('page=one&heard=1', secretOf('mine'))
-  await expect.poll(() => last.heard, { message: 'only what it has not heard' }).toEqual([first, word('new')])
+  await expect
+    .poll(() => last.heard, { message: 'only what it has not heard' })
+    .toEqual([first, word('new'), word('meanwhile')])
   expect(host.windows, 'it is back').toMatchObject([{ isAway: false }])
   last.socket.close(1001)
   await expect.poll(() => host.windows, { message: 'it was closed' }).toEqual([])
   const forgotten = join('page=one&heard=2', secretOf('mine'))
   await expect.poll(() => forgotten.ended, { message: 'the host has forgotten it' }).toBe(4404)
+})
+
+test('our own window, which may ask before it has its key, is turned away only once that is there', async () => {
+  const { session, ask } = await open()
+  let arrive = () => {}
+  session.keyOnItsWay = new Promise((done) => {
+    arrive = done
+  })
+  const answered = vi.fn()
+  const refused = ask('/seal', undefined, secretOf('early')).then(answered)
+  await ask('/bridge.js')
+  expect(answered).not.toHaveBeenCalled()
+  arrive()
+  await refused
+  expect(answered).toHaveBeenCalledWith({ status: 403, said: '' })
 })
 
 test('a long text is fetched beside its message, by a page that was let in, until that has it', async () => {
@@ -156,4 +183,22 @@ test('a long text is fetched beside its message, by a page that was let in, unti
   line.socket.send(JSON.stringify({ heard: 1 }))
   await expect.poll(() => line.heard.length).toBe(3)
   expect((await ask(`/text/${ticket}`, undefined, secretOf('mine'))).status, 'it has arrived').toBe(404)
+})
+
+test('whoever calls us by our name gets the page with its bridge; anybody else reads where it is', async () => {
+  const { folder, ask, giveKey } = await open()
+  writeFileSync(join(folder, 'bridge.js'), 'the bridge')
+  writeFileSync(join(folder, 'page.js'), 'its code')
+  expect((await ask('/')).said).toContain('<script src="/bridge.js"')
+  expect(await ask('/bridge.js')).toEqual({ status: 200, said: 'the bridge' })
+  expect(await ask('/page.js')).toEqual({ status: 200, said: 'its code' })
+  expect((await ask('/other.js')).status).toBe(404)
+  giveKey.mockRejectedValue(new Error('The key store is locked.'))
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  expect((await ask('/locked')).status).toBe(503)
+
+  const as = (host: string, agent = '') => ask('/', undefined, undefined, { host, 'user-agent': agent })
+  expect((await as('evil.test')).status, 'a foreign name').toBe(421)
+  expect((await as('localhost:1')).status, 'a name of this machine').toBe(302)
+  expect((await as('localhost:1', 'Version/17.0 Safari/605')).status, 'which Safari has to use').toBe(200)
 })

@@ -69,6 +69,17 @@ test("plain pages come directly, or through the user's proxy with its password",
   expect(seen).toEqual([`${page} Basic ${btoa('mia:s%41lt')}`])
 })
 
+test('a page that comes slowly comes whole', async () => {
+  const page = await serve((_, response) => {
+    response.write('begun, ')
+    setTimeout(() => response.end('and done'), 50)
+  })
+  const { get, wayOut } = await browserBehind({})
+  expect(await get(page)).toBe('begun, and done')
+  wayOut.close()
+  await expect(get(page), 'whoever has signed in needs it no more').rejects.toThrow('ECONNREFUSED')
+})
+
 test('another user of this machine finds no way out', async () => {
   const visited = vi.fn((_, response) => response.end())
   const url = await serve(visited)

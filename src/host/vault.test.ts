@@ -41,6 +41,8 @@ test('a key store that is locked, or has lost the key, is no new one; unlocked i
   const store = { key: null as string | null, isLocked: false }
   class AsyncEntry {
     async setPassword(key: string) {
+      // The system asks its user first.
+      await new Promise((done) => setTimeout(done, 5))
       store.key = key
     }
     async getPassword() {

@@ -46,13 +46,21 @@ test('a token that ends is refreshed once for all who send with it, also later',
 })
 
 test('who comes late with an old token follows all that took its place', async () => {
-  const asked = strictProvider(10_000)
+  const asked = strictProvider(-1)
   const auth = signedIn('old ann 0', 'refresh 0')
   const next = await refreshExpiringOAuth2Token(auth, context)
   await refreshExpiringOAuth2Token(next, context)
   const late = await refreshExpiringOAuth2Token(auth, context)
   expect(late.parameters?.accessToken).toBe('ann 3')
   expect(asked).toHaveLength(3)
+})
+
+test('a token that never lives long serves more than one request', async () => {
+  const asked = strictProvider(20_000)
+  let auth = signedIn('brief ann 0', 'refresh 0')
+  for (const _ of [1, 2, 3]) auth = await refreshExpiringOAuth2Token(auth, context)
+  expect(auth.parameters?.accessToken).toBe('ann 1')
+  expect(asked).toHaveLength(1)
 })
 
 test('a pasted token is sent as it is, however soon the one before would end', async () => {

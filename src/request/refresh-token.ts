@@ -6,7 +6,7 @@ import { requestError } from './model/request-error'
 import type { RequestContext } from './model/sending/request-context'
 import { substituteVariables } from './model/variables'
 import { oauth2Order } from './oauth2-order'
-import { endsWithin, leastLifeMs, renewedToken } from './renewed-tokens'
+import { isEnding, renewedToken } from './renewed-tokens'
 
 const renewed = new WeakSet<AuthConfig>()
 
@@ -21,7 +21,7 @@ export async function refreshExpiringOAuth2Token(
   const { oauth2 = {} } = auth
   const config = effectiveOAuth2Config(auth)
   const token = tokenInUse(auth)
-  if (auth.type !== 'oauth2' || !config.autoRefresh || !token || !endsWithin(token, leastLifeMs)) return auth
+  if (auth.type !== 'oauth2' || !config.autoRefresh || !token || !isEnding(token)) return auth
   const { oauth2Api } = window
   const fail = (text: string) => requestError('sign_in', text)
   const isGrantedAnew = !token.refreshToken && config.grantType === 'client_credentials'

@@ -1,10 +1,21 @@
 import type { OAuth2Token } from './model/auth/auth-config'
 
 /** A token that ends sooner may not live to see the request arrive. */
-export const leastLifeMs = 30_000
+const leastLifeMs = 30_000
 
-export const endsWithin = ({ expiresAt }: OAuth2Token, ms: number): boolean =>
-  expiresAt !== undefined && expiresAt <= Date.now() + ms
+/** When each renewed access token came. */
+const arrivals = new Map<string, number>()
+
+/**
+ * Whether it is time for another one. Where tokens live shortly a new one is good for half its life: each request would
+ * renew it otherwise, and with that end the token of the request before.
+ */
+export function isEnding({ accessToken, expiresAt }: OAuth2Token): boolean {
+  if (expiresAt === undefined) return false
+  const arrival = arrivals.get(accessToken)
+  const least = arrival === undefined ? leastLifeMs : Math.min(leastLifeMs, (expiresAt - arrival) / 2)
+  return expiresAt <= Date.now() + least
+}
 
 /** By the access token whose place they take. */
 const renewals = new Map<string, Promise<OAuth2Token>>()
@@ -20,11 +31,12 @@ export async function renewedToken(
   const known = renewals.get(old.accessToken)
   if (known) {
     const next = await known
-    return endsWithin(next, leastLifeMs) ? renewedToken(next, ask) : next
+    return isEnding(next) ? renewedToken(next, ask) : next
   }
   const renewal = ask(old).then((answer) => {
     // A server that hands out the same one again has nothing newer.
     if (answer.accessToken === old.accessToken) renewals.delete(old.accessToken)
+    arrivals.set(answer.accessToken, Date.now())
     // Not every server sends a new refresh token: then the old one stays good.
     return { ...answer, refreshToken: answer.refreshToken || old.refreshToken }
   })

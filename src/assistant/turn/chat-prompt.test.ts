@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { closeTruncatedJson } from '../../ai/model/truncated-json'
 import { isRecord, type JsonObject } from '../../base/record'
-import { normalizeCard } from '../../chat/model/reply/normalize-card'
+import { modelCardTypes, normalizeCard } from '../../chat/model/reply/normalize-card'
 import { validateDatabaseDesign } from '../../datamodel/core/design/database-design'
 import { DatabaseDesignPrompt } from '../../datamodel/core/design/database-design-prompt'
 import { i18n } from '../../locales/i18n'
@@ -20,8 +20,9 @@ const examplesIn = (prompt: string, start: string): unknown[] =>
 
 // A model does as the examples do. What they show must be let in whole.
 
-test.each(['patch', 'question', 'validation', 'action', 'data-table'])(
-  'the %s that the assistant is shown is one',
+// What a patch changes its own card says: a summary is let in from models that write one unasked.
+test.each(modelCardTypes.filter((type) => type !== 'summary'))(
+  'the assistant is shown a card "%s", and it is one',
   (type) => {
     const [card] = examplesIn(chatSystemPrompt, `{"type":"${type}"`) as [JsonObject]
     const read = normalizeCard(card)

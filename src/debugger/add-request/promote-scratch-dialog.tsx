@@ -82,22 +82,23 @@ export function PromoteScratchDialog({
 
   function confirm(choice: OperationChoice) {
     const given = new Map<string, string>()
-    add(document!, choice, given)
-    remember(given)
     const { path, method } = choice
     const hasRequest = isDraftDirty(sessionKeyOf({ documentId, path, method }))
     if (findOperation(document!, choice) && (hasRequest || readDebugDraft(documentId, path, method))) {
       // Somebody has typed another request there, and one of the two would be lost: this one stays what it is.
-      changeDocument(documentId, (current) => add(current, choice).document)
+      changeDocument(documentId, (current) => add(current, choice, given).document)
+      remember(given)
       appToaster.create({ type: 'success', title: t('common.saved'), closable: true })
       return onClose()
     }
     changeDocument(documentId, (current) => {
-      const { operation, document: changed } = add(current, choice)
+      const { operation, document: changed } = add(current, choice, given)
       // First, while the quick request still holds everything, should the storage refuse it.
       writeDebugDraft(documentId, path, method, operation)
       return changed
     })
+    // Once they are variables, their names are taken.
+    remember(given)
     // Else the request that has just succeeded would be refused.
     if (auth) storeAuth(authKeyOf({ documentId, path, method }), auth)
     const { remove, addExisting, ...requests } = useScratchRequestStore.getState()
@@ -148,5 +149,5 @@ export function PromoteScratchDialog({
 /** Where the path lies, and what it holds. */
 function partAt(document: OpenApiDocument, path: string): OpenApiDocument {
   const { swagger, host, basePath, schemes, servers, paths } = document
-  return { ...{ swagger, host, basePath, schemes, servers }, paths: { [path]: paths![path]! } }
+  return { swagger, host, basePath, schemes, servers, paths: { [path]: paths![path]! } }
 }

@@ -35,7 +35,10 @@ function standInHost() {
     },
   })
   const event = (more: Partial<SessionEvent>): SessionEvent => ({
-    ...{ sessionId: last, seq: ++seq, at: 1, direction: 'in' },
+    sessionId: last,
+    seq: ++seq,
+    at: 1,
+    direction: 'in',
     ...more,
   })
   return {
@@ -538,6 +541,23 @@ test('an answer that comes late says nothing of the request that was sent since'
   expect(state().result?.body).not.toBe('first')
 })
 
+test('a request that becomes an operation takes its answer along, but nothing that still runs', async () => {
+  const { open, passOnRun } = await page()
+  const key = (path: string) => `d::/${path}::post`
+  host.answers.request = { success: true, result: { response } }
+  const { start, state } = open({}, '/quick')
+  await start()
+  passOnRun(key('quick'), key('saved'))
+  expect(open({}, '/saved').state().result).toEqual(response)
+
+  host.answers.request = () => new Promise(() => {})
+  void start()
+  await soon()
+  expect(state().running).toBe(true)
+  passOnRun(key('quick'), key('later'))
+  expect(pick(open({}, '/later').state(), 'running', 'result')).toEqual([false, null])
+})
+
 test('a request ends with its document', async () => {
   const { open } = await page()
   const { useDocumentStore } = await import('../../documents/use-document-store')
@@ -766,7 +786,8 @@ test('what a document says of a protocol reaches a request that was edited, besi
   const requestSchema = { type: 'string' }
   const operation = {
     'x-websocket': {
-      ...{ url: 'ws://a.example/x', responseSchema: {} },
+      url: 'ws://a.example/x',
+      responseSchema: {},
       messages: [{ id: 'hello', body: 'Hi', requestSchema }, { id: 'new' }],
     },
   }

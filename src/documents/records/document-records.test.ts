@@ -96,6 +96,7 @@ test('a document that is forgotten leaves nothing, neither here nor there', asyn
   await records.written()
   records.keep('d/quick/b', 2)
   await records.forget('d')
+  expect(storage.entries.size, 'as soon as it is said').toBe(0)
   await later()
   expect([records.get('d/quick/a'), records.isFilled('d'), storage.entries.size]).toEqual([
     undefined,

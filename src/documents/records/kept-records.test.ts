@@ -36,6 +36,13 @@ test('nothing is read before what earlier versions have left is there, and who a
   expect(storageOf(old).entries.size).toBe(0)
 })
 
+test('a form that was left half filled in begins with that', async () => {
+  storageOf('korrindal.records.v1').entries.set('/form/new request', { name: 'typed' })
+  await import('./document-records')
+  const { formKeeper } = await import('../../platform/form-keeper')
+  expect(await formKeeper.read('new request')).toEqual({ name: 'typed' })
+})
+
 test('the program does not quit over what can not be written, and a page that is only hidden says nothing', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const { documentRecords } = await import('./document-records')

@@ -1,3 +1,5 @@
+import { createSecureServer } from 'node:http2'
+import type { Server } from 'node:net'
 import { expect, onTestFinished, test } from 'vitest'
 import { startAgent } from '../../../e2e/servers/a2a'
 import { startGraphqlServer } from '../../../e2e/servers/graphql'
@@ -5,9 +7,10 @@ import { startGrpcServer } from '../../../e2e/servers/grpc'
 import { startMcpServer } from '../../../e2e/servers/mcp'
 import { startWebSocketServer } from '../../../e2e/servers/websocket'
 import type { Operation } from '../../openapi/document'
+import type { RunnerSettings } from '../../request/model/runner-settings'
 import type { OperationCall } from '../../request/model/sending/operation-call'
 import { useEngine } from '../protocol/test/engine-for-tests'
-import { echo, serve } from '../protocol/test/servers'
+import { echo, identity, listen, serve } from '../protocol/test/servers'
 import { hostForTests } from '../test/host-for-tests'
 import { callOperation } from './call-operation'
 
@@ -161,19 +164,43 @@ test('what can not be sent is told, and nothing goes out', async () => {
   expect((await call(program, {})).error).toContain('The STDIO policy does not allow local programs.')
 })
 
-test('an event stream without an end is heard for as long as was wanted', async () => {
-  const server = await serve((_, response) => {
-    response.setHeader('Content-Type', 'text/event-stream')
+/** What each setting alone does to an answer. A new one needs a line here: somewhere it has to be heeded. */
+const effects: { [Name in keyof RunnerSettings]: [path: string, value: RunnerSettings[Name], told: string] } =
+  {
+    timeoutMs: ['/silent', 50, 'Request timed out after 50 ms'],
+    // Without an end, a stream is heard for as long as was wanted.
+    maxStreamMs: ['/events', 1000, '200 abc'],
+    maxEvents: ['/events', 2, '200 ab'],
+    maxResponseSize: ['/', 9, 'Maximum response size reached'],
+    followRedirects: ['/moved', false, '302 '],
+    strictSSL: ['/', true, 'self-signed certificate (DEPTH_ZERO_SELF_SIGNED_CERT)'],
+    maxRedirects: ['/moved', 0, 'Exceeded maxRedirects (0)'],
+    disableCookies: ['/moved', true, '200 HTTP 1.1 without cookies'],
+    protocolVersion: ['/', 'http2', '200 HTTP 2.0 without cookies'],
+  }
+
+test('each setting of a request reaches the wire', async () => {
+  const server = createSecureServer({ ...identity, allowHTTP1: true }, (request, response) => {
+    const { url, httpVersion, headers } = request
+    if (url === '/') response.end(`HTTP ${httpVersion} ${headers.cookie ?? 'without cookies'}`)
+    if (url === '/moved') response.writeHead(302, { Location: '/', 'Set-Cookie': 'a=1' }).end()
+    if (url !== '/events') return
+    response.writeHead(200, { 'Content-Type': 'text/event-stream' })
     for (const data of 'abc') response.write(`data: ${data}\n\n`)
   })
-  const operation = { 'x-protocol': 'sse' }
-  const late = await call(operation, { serverUrl: server, settings: { maxStreamMs: 1000 } })
-  expect(late).toMatchObject({
-    response: { status: 200 },
-    events: [{ data: 'a' }, { data: 'b' }, { data: 'c' }],
-  })
-  const few = await call(operation, { serverUrl: server, settings: { maxEvents: 2 } })
-  expect(few.response!.status).toBe(200)
+  const serverUrl = `https://${await listen(server as unknown as Server)}`
+  const told = async (path: string, given: Partial<RunnerSettings>) => {
+    const operation = path === '/events' ? { 'x-protocol': 'sse' } : {}
+    const settings = { strictSSL: false, ...given }
+    const { error, events, response } = await call(operation, { serverUrl, settings }, path)
+    const heard = path === '/events' ? events?.map(({ data }) => data).join('') : response?.body
+    return error ?? `${response!.status} ${heard}`
+  }
+  expect(await told('/moved', {})).toBe('200 HTTP 1.1 a=1')
+  const all = Object.entries(effects).map(async ([name, [path, value, wanted]]) =>
+    expect(await told(path, { [name]: value }), name).toBe(wanted),
+  )
+  await Promise.all(all)
 })
 
 test('GraphQL, WebSocket, gRPC, MCP and A2A: the answer to one message', async () => {

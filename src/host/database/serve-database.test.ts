@@ -147,8 +147,11 @@ describe.skipIf(!hasMariaDb)(`with MariaDB${hasMariaDb ? '' : ': needs mariadbd'
       sql: 'SELECT seq, seq, 1 AS one FROM seq_1_to_1000000000;',
     })
     expect(rest).toEqual({
-      ...{ success: true, columnsOut: ['seq', 'seq_2', 'one'], secretColumns: [] },
-      ...{ rowCount: 200, capped: 200 },
+      success: true,
+      columnsOut: ['seq', 'seq_2', 'one'],
+      secretColumns: [],
+      rowCount: 200,
+      capped: 200,
     })
     expect(rows).toHaveLength(200)
     const root = await createConnection({ host: '127.0.0.1', port: server.port, user: 'root' })
@@ -169,6 +172,9 @@ describe.skipIf(!hasMariaDb)(`with MariaDB${hasMariaDb ? '' : ': needs mariadbd'
     const before = await ids()
     for (const sql of ['SELECT 1', 'SELECT nothing', 'SELECT 2'])
       await ask('database:query', { profileId, sql })
+    expect(await ask('database:test', { profile: { ...profile, id: profileId } })).toMatchObject({
+      success: true,
+    })
     await expect.poll(async () => (await ids()).filter((id) => !before.includes(id))).toEqual([])
     await root.end()
   })
@@ -304,6 +310,8 @@ describe.skipIf(!hasMariaDb)(`with MariaDB${hasMariaDb ? '' : ': needs mariadbd'
     const changed = { ...profile, id: profileId, user: 'owner', database: 'model' }
     await ask('database:profiles:save', { profile: changed })
     expect(await tables()).toContain('chickens')
+    await ask('database:profiles:delete', { id: profileId })
+    expect(await tables()).toBe('This connection is no longer there.')
     await root.end()
   })
 

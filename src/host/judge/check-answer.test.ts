@@ -55,3 +55,13 @@ test.each<[string, object, Record<string, string>, string]>([
   const said = { status: 200, headers, body: '' }
   expect(verdictOf(checkAnswer(document, { path: '/a', method: 'get' }, said))).toBe(verdict)
 })
+
+test.each([
+  [200, 'passed'],
+  [399, 'passed'],
+  [400, 'failed'],
+])('of an operation that names no answers, one with status %i has %s', (status, verdict) => {
+  const document = { openapi: '3.1.0', paths: { '/a': { get: {} } } } as unknown as OpenApiDocument
+  const said = { status, headers: {}, body: '' }
+  expect(verdictOf(checkAnswer(document, { path: '/a', method: 'get' }, said))).toBe(verdict)
+})

@@ -50,3 +50,27 @@ test.each<[string, string, object, Partial<ProtocolResponse>]>([
   const [placed] = operationsOf(document)
   expect(verdictOf(judge(document, placed!, led, {}))).toBe(verdict)
 })
+
+const only = (...codes: string[]) => Object.fromEntries(codes.map((code) => [code, { description: '' }]))
+
+test.each<[string, number, string[], object, string]>([
+  ['refused', 401, ['200'], {}, 'who has no right learns nothing, documented or not'],
+  ['refused', 429, ['200'], {}, 'nor who asks too often'],
+  ['failed', 418, ['200'], {}, 'any other status has to be documented'],
+  ['failed', 500, ['200', '500'], {}, 'a fault of the server is one, though somebody has foreseen it'],
+  ['refused', 404, ['200', '404'], {}, 'a documented error is still no success'],
+  ['passed', 404, ['404'], {}, 'unless there is nothing else to get'],
+  ['unchecked', 404, ['200'], { guesses: ['petId'] }, 'nobody knows whether there is such a thing'],
+  ['unchecked', 409, ['201'], { guesses: [] }, 'nor what is in the way'],
+  ['refused', 404, ['200', '404'], { guesses: [] }, 'what was known to be there has gone'],
+  ['refused', 302, ['200'], { headers: { Location: '/login' } }, 'it leads elsewhere'],
+  ['passed', 302, ['302'], { headers: { Location: '/new' } }, 'as it says'],
+  ['failed', 304, ['200', '304'], {}, 'nobody has said that there is a copy'],
+  ['passed', 304, ['200', '304'], { sent: { 'If-None-Match': '"1"' } }, 'somebody has'],
+])('it has %s with status %i, of %j and with %j: %s', (verdict, status, codes, more, _) => {
+  const { guesses, sent = {}, headers = {} } = more as Record<string, never>
+  const document = { openapi: '3.1.0', paths: { '/pets': { get: { responses: only(...codes) } } } }
+  const response = { status, statusText: '', headers, body: '', size: 0, url: asked, durationMs: 1 }
+  const [placed] = operationsOf(document)
+  expect(verdictOf(judge(document, placed!, response, sent, guesses))).toBe(verdict)
+})

@@ -158,6 +158,7 @@ test('redirects are followed as far as wished, and credentials stay with their s
   ])
   const stay = await send(start, { runner: { requester: { followRedirects: false } } })
   expect(stay.result.response).toMatchObject({ status: 302, headers: { Location: `${end}/b` } })
+  expect([stay.result.response?.url, stay.result.response?.redirectedFrom]).toEqual([`${start}/`, undefined])
 })
 
 test('who signs in over a sealed line is not signed in on an open one at the same address', async () => {

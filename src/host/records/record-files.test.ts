@@ -91,7 +91,10 @@ test('what a browser has kept comes in once, and never over what another page ha
   await write({ 'b/draft': 'elsewhere' }, 'two.1')
   await write({ 'c/draft': 'later' }, 'one.3')
   const kept = ['a/draft', 'b/draft', 'c/draft', 'd/draft'].map((key) => ({
-    ...{ key, value: 'kept', revision: 'one.2', base: 'one.1' },
+    key,
+    value: 'kept',
+    revision: 'one.2',
+    base: 'one.1',
   }))
   for (let run = 0; run < 2; run++) expect(await files.bring(kept)).toEqual(['b/draft'])
   expect(await read()).toEqual({
@@ -130,7 +133,7 @@ test('what fails half-way changes nothing', async () => {
 test('a removed document takes along what is still written for it, until it is taken back or forgotten', async () => {
   const { home, files, write, read, paths } = open()
   await write({ 'a/draft': 1, 'b/draft': 1, 'c/draft': 1 })
-  for (const id of ['a', 'b', 'c', 'none']) await files.remove(id)
+  for (const id of ['a', 'b', 'c', 'none', 'none']) await files.remove(id)
   await write({ 'a/request/x': 'late', 'a/draft': undefined, 'b/request/x': 'late' })
   expect(await read()).toEqual({ unread: 0 })
   await files.takeBack('a')

@@ -15,6 +15,9 @@ test('one page works at a time; the next waits for the end of one that is on its
   const page = open()
   const [first, second, third] = [page(), page(), page()]
   expect(await first.ask('records:work-here', { patienceMs: 500 })).toBe(true)
+  expect(await first.ask('records:work-here', { patienceMs: 500 }), 'it has the place already').toBe(true)
+  await first.ask('records:take-over')
+  expect(first.heard('records:give-way')).toEqual([])
   const refused = second.ask('records:work-here', { patienceMs: 500 })
   await vi.advanceTimersByTimeAsync(600)
   expect(await refused).toBe(false)
@@ -49,7 +52,8 @@ test('a page that is asked for its place gives way, or loses it when it hangs', 
     () => second.ask('records:forget', { document: 'a' }),
   ])
     expect(await ask(), 'what a page wants that has lost its place').toMatchObject({
-      ...{ success: false, error: 'Korrindal is in use on another page.' },
+      success: false,
+      error: 'Korrindal is in use on another page.',
     })
   expect(await third.ask('records:write', change)).toMatchObject({ success: true })
   const back = second.ask('records:work-here', { patienceMs: 1 })

@@ -230,6 +230,7 @@ test.each<[string, (document: OpenApiDocument) => OpenApiDocument]>([
   ['Parent folder "cats" does not exist.', (shop) => createFolder(shop, { name: 'a', parent: 'cats' })],
   ['Folder "dogs" already exists.', (shop) => renameFolder(shop, 'pets', 'dogs')],
   ['Folder "cats" does not exist.', (shop) => deleteFolder(shop, 'cats')],
+  ['Folder "cats" does not exist.', (shop) => renameFolder(shop, 'cats', 'lions')],
   ['Cannot move a folder into its own descendant.', (shop) => moveFolder(shop, 'pets', 'dogs')],
   ['A folder cannot be its own parent.', (shop) => moveFolder(shop, 'pets', 'pets')],
   [

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { atOnce } from '../../base/steps'
 import { publicPart } from './document'
-import { secretsOfDocument } from './secrets-of-document'
+import { secretsOfDocument, withoutKnown } from './secrets-of-document'
 import { withoutSecrets } from './without-secrets'
 
 const key = 'q7Rt9vBx2LmZ4k'
@@ -45,6 +45,8 @@ test.each(holders)('%s leaves no document as a secret, and none of what is made 
     const known = atOnce(secretsOfDocument(document))
     const row = `INSERT INTO a VALUES (1, '${secret}'); -- ?${new URLSearchParams({ q: secret })}`
     expect(withoutSecrets(row, known)).not.toContain(secret.slice(0, 12))
+    const copy = withoutKnown({ rows: [{ note: `it was ${secret}`, count: 1, none: null }] }, known)
+    expect(copy).toEqual({ rows: [{ note: 'it was [redacted]', count: 1, none: null }] })
   }
 })
 
@@ -69,6 +71,21 @@ test.each([
 ])('the words of a document about what is secret stay: %j', (example) => {
   const document = { description: typeof example === 'string' ? example : 'Text', ...body(example) }
   expect(publicPart(document)).toEqual(document)
+})
+
+test('what a server or its variables hold is known as a secret of the document', () => {
+  const servers = [{ url: 'https://{api_key}.a.test', variables: { api_key: { default: key } } }]
+  expect(atOnce(secretsOfDocument({ openapi: '3.1.0', servers }))).toEqual([key])
+})
+
+test('a value is a secret under the name of one, wherever else the same stands', () => {
+  const word = 'Rex 2024 & co'
+  const shown = publicPart({ paths: { '/a': { post: body({ note: word, password: word }) } } })
+  expect(JSON.stringify(shown)).toContain(`{"note":"${word}","password":"[redacted]"}`)
+  const named = (name: string) => ({ name, in: 'query', example: word })
+  expect(publicPart({ parameters: ['note', 'password'].map(named) })).toEqual({
+    parameters: [named('note'), { ...named('password'), example: '[redacted]' }],
+  })
 })
 
 test('what a document says of itself stays', () => {

@@ -30,6 +30,8 @@ test('what lets somebody in is known once it was sent or handed out', () => {
   expect(found.filter((value) => /Mozilla|west|808989fd|boundary|5f3a9c|ord-|dark$/.test(value))).toEqual([
     'sid=s3ss10nOfAna; theme=dark',
   ])
+  const empty = { headers: {}, body: '{"token":"u4Hg6tFc9XzV","next":null,"ids":[null,1]}' }
+  expect(credentialsOf(null, empty)).toEqual(['u4Hg6tFc9XzV'])
   // An answer without blanks is no key by that.
   expect(credentialsOf(null, { headers: {}, body: '<a><b>order-7f3a</b></a>' })).toEqual([])
   expect(credentialsOf(null, { headers: {}, body: '12|q61xZ8vNpR4tYwK\n' })).toEqual(['12|q61xZ8vNpR4tYwK'])

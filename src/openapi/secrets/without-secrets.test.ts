@@ -49,6 +49,7 @@ test.each([
   ['DB_HOST=db\nDB_PASS=swordfish\nLOG=all', 'DB_HOST=db\nDB_PASS=[redacted]\nLOG=all'],
   ['login:\n  password: hunter2\n  page: 2', 'login:\n  password: [redacted]\n  page: 2'],
   ['run --token hunter2 --page 2', 'run --token [redacted] --page 2'],
+  ['(token: ab12cd, page: 2)', '(token: [redacted], page: 2)'],
   ['Why does curl -u me:word a.test fail?', 'Why does curl -u me:[redacted] a.test fail?'],
   [`curl -sSu 'me:two words' a.test`, `curl -sSu 'me:[redacted]' a.test`],
   ['http -a me:word a.test', 'http -a me:[redacted] a.test'],

@@ -1,5 +1,6 @@
-import type { ReactNode } from 'react'
+import { Fragment, type ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
+import type texts from '../../locales/en/debug.json'
 import type { Protocol } from '../../openapi/operation-protocol'
 import { longestTimeoutMs, mostRedirects } from '../../platform/settings/app-settings'
 import { BoundedNumberInput } from '../../platform/settings/forms/bounded-number-input'
@@ -23,6 +24,10 @@ const httpVersions = [
   { value: 'auto' },
 ]
 
+type Text = keyof typeof texts.reqSettings
+/** What a row says: its name, and a sentence about it. */
+type Told = { [Name in Text]: `${Name}Desc` extends Text ? Name : never }[Text]
+
 export interface RequestSettingsProps {
   value: RunnerSettings
   onChange: (settings: RunnerSettings) => void
@@ -37,9 +42,9 @@ export function RequestSettings({ value, onChange, protocol, disabled = false }:
   const onDesktop = window.protocolApi !== undefined
   const isHttp = protocol === 'http' || protocol === 'sse' || protocol === 'a2a'
   const change = (patch: Partial<RunnerSettings>) => onChange({ ...value, ...patch })
-  const text = (key: string) => t(`debug.reqSettings.${key}`)
+  const text = (key: Text) => t(`debug.reqSettings.${key}`)
 
-  const row = (name: string, control: ReactNode) => (
+  const row = (name: Told, control: ReactNode) => (
     <SettingsRow label={text(name)} description={text(`${name}Desc`)}>
       {control}
     </SettingsRow>
@@ -52,7 +57,7 @@ export function RequestSettings({ value, onChange, protocol, disabled = false }:
       onCommit={(amount) => change({ [key]: amount })}
     />
   )
-  const toggle = (name: string, key: 'strictSSL' | 'followRedirects' | 'disableCookies', isOff = false) =>
+  const toggle = (name: Told, key: 'strictSSL' | 'followRedirects' | 'disableCookies', isOff = false) =>
     row(
       name,
       <span data-request-setting={key === 'strictSSL' && isHttp ? 'tls' : undefined}>
@@ -65,6 +70,7 @@ export function RequestSettings({ value, onChange, protocol, disabled = false }:
       </span>,
     )
 
+  // All settings, in the order in which they stand.
   const controls: Record<keyof RunnerSettings, ReactNode> = {
     timeoutMs: row(
       'timeout',
@@ -130,25 +136,25 @@ export function RequestSettings({ value, onChange, protocol, disabled = false }:
     disableCookies: toggle('cookies', 'disableCookies', !onDesktop),
   }
 
+  const { timeoutMs, maxStreamMs, maxEvents, maxResponseSize, ...transport } = controls
+
   return (
     <>
       <SettingsSectionLabel>{text('limitsTitle')}</SettingsSectionLabel>
       <SettingsCard>
-        {controls.timeoutMs}
-        {['sse', 'grpc', 'a2a'].includes(protocol) && controls.maxStreamMs}
-        {protocol !== 'http' && controls.maxEvents}
-        {controls.maxResponseSize}
+        {timeoutMs}
+        {['sse', 'grpc', 'a2a'].includes(protocol) && maxStreamMs}
+        {protocol !== 'http' && maxEvents}
+        {maxResponseSize}
       </SettingsCard>
-      {protocol === 'graphql' && <SettingsCard>{controls.strictSSL}</SettingsCard>}
+      {protocol === 'graphql' && <SettingsCard>{transport.strictSSL}</SettingsCard>}
       {isHttp && (
         <>
           <SettingsSectionLabel>{text('transportTitle')}</SettingsSectionLabel>
           <SettingsCard>
-            {controls.protocolVersion}
-            {controls.followRedirects}
-            {controls.maxRedirects}
-            {controls.strictSSL}
-            {controls.disableCookies}
+            {Object.entries(transport).map(([name, control]) => (
+              <Fragment key={name}>{control}</Fragment>
+            ))}
           </SettingsCard>
           {!onDesktop && (
             <Notice className="kr-request-settings-notice" title={t('request.settings.desktopOnly')}>

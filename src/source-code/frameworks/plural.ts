@@ -10,7 +10,9 @@ const irregular: Record<string, string> = {
 
 /** What several of a thing are called in addresses. */
 export function pluralOf(word: string): string {
-  if (irregular[word]) return irregular[word]
+  const known = Object.entries(irregular).find(([one]) => word.toLowerCase().endsWith(one))
+  // "Person" begins as it is written.
+  if (known) return word.slice(0, 1 - known[0].length) + known[1].slice(1)
   if (/[^aeiou]y$/.test(word)) return `${word.slice(0, -1)}ies`
   return `${word}${/(?:s|x|z|ch|sh)$/.test(word) ? 'es' : 's'}`
 }

@@ -2,6 +2,7 @@ import type { LanguageId } from '../languages/languages'
 import type { Knowledge } from '../program/natives'
 import type { Program } from '../program/program'
 import { checkerLibrary } from './checkers'
+import { classTransformer } from './class-transformer'
 import { csharpLibrary } from './csharp'
 import { requestChecks } from './express-validator'
 import { goLibrary } from './go'
@@ -35,6 +36,7 @@ const libraries: Record<LanguageId, readonly Knowledge[]> = {
     loaderLibrary,
     checkerLibrary,
     requestChecks,
+    classTransformer,
     scriptStores,
   ],
   python: [pythonLibrary, pythonBodies, pythonSchemas, pythonTexts, pythonFiles, pythonEntryPoints],

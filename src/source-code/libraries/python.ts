@@ -179,6 +179,16 @@ export const modelSerializer: Derived = (type, own, tracer) => {
   const [names, excluded, readOnly] = [listed('fields'), listed('exclude'), listed('read_only_fields')]
   const declared = recordOf(own.properties)
   const all = recordOf(source.properties)
+  /** `@property def avatar_url(self)` of the model, which nobody can send. */
+  const computed = (name: string): JsonObject | undefined => {
+    const model = oneOf(said('model'))
+    if (model.is !== 'type') return undefined
+    const method = model.code.methods.find((one) => one.name === name)
+    if (!method) return undefined
+    const value = tracer.member(instanceOf(model), name, model.module)
+    const schema = schemas.ofValue(value.is === 'function' ? tracer.call(value, [], model.module) : value)
+    return isEmpty(schema) || schema.type === 'null' ? undefined : { ...schema, readOnly: true }
+  }
   const wanted = names.length > 0 ? names : [...new Set([...Object.keys(all), ...Object.keys(declared)])]
   const properties = Object.fromEntries(
     wanted.flatMap((name) => {
@@ -193,7 +203,11 @@ export const modelSerializer: Derived = (type, own, tracer) => {
           : undefined
         : declared[name]
       const schema = recordOf(
-        own ?? all[name] ?? (other && { ...recordOf(other), readOnly: true }) ?? declared[name],
+        own ??
+          all[name] ??
+          computed(name) ??
+          (other && { ...recordOf(other), readOnly: true }) ??
+          declared[name],
       )
       return [[name, readOnly.includes(name) ? { ...schema, readOnly: true } : schema]]
     }),

@@ -289,12 +289,17 @@ export class Statements {
         // `h = guards[i](h)`: who counts looks at each by its place.
         const isCounted = isWhole || (over.is === 'list' && one.to === '')
         const members = one.key === undefined ? [] : [...membersOf(over)]
+        // `for method, handler := range handlers`: a map of which only the type is known has names, and not numbers.
+        const isMapOf = Boolean(one.key) && language === 'go' && over.is === 'object'
         const items =
           members.length > 0
             ? members.map(([name, item]) => [text(name), item] as const)
             : this.tracer
                 .itemsOf(over)
-                .map((item, index) => [isCounted ? constant(index) : unknown, item] as const)
+                .map(
+                  (item, index) =>
+                    [isMapOf ? text(hole(one.key!)) : isCounted ? constant(index) : unknown, item] as const,
+                )
         const known = new Set(scope.names.keys())
         for (const [key, item] of items.slice(0, mostRounds)) {
           // What one round has named says nothing of the next.

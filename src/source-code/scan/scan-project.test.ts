@@ -5,6 +5,7 @@ import { load } from 'js-yaml'
 import { expect, test } from 'vitest'
 import { isRecord, type JsonObject, listOf, recordOf } from '../../base/record'
 import { buildDocument } from '../../codescan/model/build-document'
+import { frameworkIds } from '../../codescan/model/frameworks'
 import type { ScanOperation } from '../../codescan/model/records'
 import { listOperations } from '../../openapi/path-item'
 import { validateOpenApiDocument } from '../../openapi/validate/validate-document'
@@ -109,6 +110,11 @@ test.each(readdirSync(programs))('the operations of %s are found, and no others'
     return `${method} ${path}${isWhole ? ' with a body' : ''}`
   })
   expect(found.sort()).toEqual(wanted.trim().split('\n').sort())
+})
+
+test('there is a project of every framework', () => {
+  const files = [fixtures, projects, programs].flatMap((folder) => readdirSync(folder))
+  expect(frameworkIds.filter((id) => !files.some((file) => file.startsWith(id)))).toEqual([])
 })
 
 test.each([

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { braces } from '../frameworks/path-styles'
 import { unreadIn } from './unread-routes'
 
 test.each([
@@ -26,8 +27,18 @@ test.each([
   ['Cars.kt', '@RestController\nclass Cars', 'Kotlin'],
   ['Cars.java', '@RestController\nclass Cars {}', undefined],
   ['main.rs', 'use warp_core::Filter;', undefined],
+  ['src/pages/api/cars.ts', 'export const GET: APIRoute = () => new Response()', 'Astro'],
   ['routes.php', '<?php\nuse Cake\\Routing\\RouteBuilder;', 'Cake\\Routing'],
   ['app.ts', "import Hapi from '@hapi/hapi'", '@hapi/hapi'],
 ])('%s: %s', (path, text, maker) => {
   expect(unreadIn(path, text)).toBe(maker)
+})
+
+test('what a framework reads is not called unread, whoever adds it', () => {
+  const style = braces()
+  const sanic = 'import os\nfrom sanic import Sanic, response\n'
+  expect(unreadIn('app.py', sanic, [])).toBe('sanic')
+  expect(
+    unreadIn('app.py', sanic, [{ style, uses: /^from\s+sanic\s+import\s+.*\bSanic\b/m }]),
+  ).toBeUndefined()
 })

@@ -1,4 +1,10 @@
-// Packages and conventions that make routes in ways that nobody here reads: whoever scans such a program is told.
+import { serverFrameworks } from '../../codescan/model/frameworks'
+import type { Framework } from '../frameworks/framework'
+import { frameworks } from '../frameworks/frameworks'
+import { languageOf } from '../languages/languages'
+
+// Packages and conventions that make routes in ways that nobody here reads: whoever scans such a program is told. What a
+// framework of ours says that it uses is read, and needs no change here.
 
 const imported = (names: string) => new RegExp(`(?:from\\s*|require\\(\\s*)['"](${names})(?:/[\\w/-]+)?['"]`)
 
@@ -33,10 +39,11 @@ const ofPhp =
 
 const all = [packages, others, ofGo, ofGateway, ofGimlet, ofNet, ofRust, ofPython, ofPhp]
 
-/** Files whose place is their address. */
+/** Files whose place is their address. Others have the same places: those that we read are known by their names. */
 const places: [name: string, path: RegExp, text: RegExp][] = [
   ['Astro', /(?:^|\/)src\/pages\/.*\.[jt]s$/, /\bAPIRoute\b/],
 ]
+const labels = new Set<string>(Object.values(serverFrameworks).map(({ label }) => label))
 
 /** Languages that are not read, though programs mix them with others that are. */
 const languages: [name: string, path: RegExp][] = [
@@ -49,14 +56,24 @@ const answers = /^(?:@(?:Rest)?Controller\b|@Path\(|import io\.ktor\.server\.rou
 export const mayAnswer = (path: string): boolean => languages.some(([, of]) => of.test(path))
 
 /** What makes routes in this file that are not read. */
-export function unreadIn(path: string, text: string): string | undefined {
-  const place = places.find(([, where, what]) => where.test(path) && what.test(text))
+export function unreadIn(
+  path: string,
+  text: string,
+  read: readonly Framework[] = Object.values(frameworks),
+): string | undefined {
+  const place = places.find(([name, where, what]) => !labels.has(name) && where.test(path) && what.test(text))
   if (place) return place[0]
-  const language = languages.find(([, of]) => of.test(path) && answers.test(text))
+  const language = !languageOf(path) && languages.find(([, of]) => of.test(path) && answers.test(text))
   if (language) return language[0]
   for (const one of all) {
     const found = one.exec(text)
-    if (found) return found[1]
+    if (found && !read.some(({ uses }) => uses?.test(lineAt(text, found.index)))) return found[1]
   }
   return undefined
+}
+
+/** The one that ends first from there on: expressions may begin with the break before it. */
+const lineAt = (text: string, at: number): string => {
+  const [start, end] = [text.lastIndexOf('\n', at - 1) + 1, text.indexOf('\n', at)]
+  return text.slice(start, end < 0 ? undefined : end)
 }

@@ -33,6 +33,7 @@ const readers: {
   'data-table': readDataTable,
   'scenario-fix': readScenarioFix,
 }
+export const modelCardTypes = Object.keys(readers)
 export const isModelCardType = (type: unknown): type is ModelCard['type'] =>
   typeof type === 'string' && Object.hasOwn(readers, type)
 

@@ -236,6 +236,26 @@ No response example saved.
 `)
 })
 
+test('the schema of a message is whole, and only a circle is left to look up', () => {
+  const ref = (name: string) => ({ $ref: `#/components/schemas/${name}` })
+  const text = markdownOf(
+    { 'x-websocket': { url: 'wss://a.example', messages: [{ name: 'Say', requestSchema: ref('Line') }] } },
+    {
+      components: {
+        schemas: {
+          Line: { properties: { by: ref('User'), answerTo: ref('Line') } },
+          User: { properties: { name: { type: 'string' } } },
+        },
+      },
+    },
+  )
+  const [, schema] = /### Say · Request schema\n\n```json\n(.*?)\n```/s.exec(text)!
+  expect(JSON.parse(schema!)).toEqual({
+    properties: { by: { properties: { name: { type: 'string' } } }, answerTo: ref('Line') },
+  })
+  expect(text).toContain('## Schemas\n\n### Line')
+})
+
 const secret = 'hunter2-4711'
 const header = { name: 'X-Api-Key', in: 'header', schema: { type: 'string' }, example: secret }
 const login = { user: 'anna', password: secret }

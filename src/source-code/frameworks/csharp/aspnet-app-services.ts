@@ -2,6 +2,7 @@ import type { FunctionCode, Type, TypeCode } from '../../code'
 import type { Tracing } from '../../program/natives'
 import { once } from '../../program/once'
 import { type Module, outside, type Value } from '../../program/values'
+import { dashed } from '../dashed'
 import { Marks, methodsOfType } from '../marks'
 import type { Reading } from '../routes'
 import { controllerRouter } from './aspnet-branches'
@@ -9,7 +10,6 @@ import { dynamicServiceOf } from './aspnet-dynamic-services'
 import { readHandler } from './aspnet-handlers'
 import { verbs } from './aspnet-marks'
 import { noteSignIn } from './aspnet-sign-in'
-import { dashed } from './dashed'
 
 // `options.ConventionalControllers.Create(typeof(ShopModule).Assembly)` makes a controller of each service of an
 // application: its name and those of its methods say what they answer.

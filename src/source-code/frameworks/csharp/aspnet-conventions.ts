@@ -13,11 +13,11 @@ import {
   type Value,
 } from '../../program/values'
 import { each } from '../../types/basics'
+import { dashed } from '../dashed'
 import { joinPaths } from '../routes'
 import { noteJson } from './aspnet-json'
 import { routeIn } from './aspnet-marks'
 import { noteOptions } from './aspnet-settings'
-import { dashed } from './dashed'
 
 // What a program says once for the addresses of all its controllers.
 

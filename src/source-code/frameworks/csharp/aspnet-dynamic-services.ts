@@ -2,11 +2,11 @@ import type { FunctionCode, Type, TypeCode } from '../../code'
 import type { Tracing } from '../../program/natives'
 import { type Module, plainTextOf } from '../../program/values'
 import { each } from '../../types/basics'
+import { dashed } from '../dashed'
 import { Marks } from '../marks'
 import { joinPaths } from '../routes'
 import { verbs } from './aspnet-marks'
 import { settingNamed } from './aspnet-settings'
-import { dashed } from './dashed'
 
 // `class UserService : IDynamicApi`: any service may say that it is a controller. Three packages do so, each in its way.
 

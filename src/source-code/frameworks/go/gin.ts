@@ -1,6 +1,6 @@
 import { readInto } from '../../libraries/go'
 import { type Call, methodsOf, type Native } from '../../program/natives'
-import { itemsOf, list, outside, pathIn, plainTextOf, unknown } from '../../program/values'
+import { itemsOf, list, outside, pathIn, plainTextOf, textOf, unknown } from '../../program/values'
 import { binary, each } from '../../types/basics'
 import type { Framework } from '../framework'
 import { handlersIn } from '../handler-code'
@@ -89,7 +89,7 @@ export const gin: Framework = {
         return call.self
       },
       Handle: (call) =>
-        route(plainTextOf(call.args[0])?.toUpperCase() ?? 'GET')({ ...call, args: call.args.slice(1) }),
+        route(textOf(call.args[0])?.toUpperCase() ?? 'GET')({ ...call, args: call.args.slice(1) }),
       Use: (call) => {
         routerOf(call).add({ is: 'guards', guards: handlersIn(call.args) })
         return call.self

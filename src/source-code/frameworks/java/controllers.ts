@@ -25,6 +25,7 @@ import { statusNamed, statusOf } from '../status'
 import { areWatched, isCaller, letsIn } from './filters'
 import { asksForSignIn } from './marks'
 import { asksItself } from './own-checks'
+import { servletResponse } from './servlet-answers'
 import { signInOf } from './sign-in'
 
 // Controllers of Java: a class for each part of an API, with marks that say what its methods answer.
@@ -73,7 +74,14 @@ export function readMethod(
     argumentFor(reading, marks, parameter, method, dialect, consumes),
   )
   tracer.thrown = []
+  const [replies, wasShown] = [contract.replies.length, contract.isShown]
+  contract.isShown = false
+  contract.handed.add(servletResponse.path)
   const value = tracer.call(method, args, module)
+  contract.endStatus()
+  // It has written its answer, or handed that to code that isn't here.
+  const isWritten = args.includes(servletResponse) && (contract.replies.length > replies || contract.isShown)
+  contract.isShown = wasShown
   contract.isFollowed = true
   if (asksItself(code)) askForSignIn(reading)
   const status = dialect.status(reading, code, marks)
@@ -101,7 +109,7 @@ export function readMethod(
     else contract.reply(known)
     isAnswered = true
   }
-  if (!isAnswered) {
+  if (!isAnswered && !(isVoid && isWritten)) {
     const known = { status, isUsual }
     // Who says `Result` alone leaves it to the code what stands in that.
     const filled = said && isRaw(tracer, said) ? wrapped(value) : unknown
@@ -174,7 +182,7 @@ function isRaw(tracer: Tracing, typed: Typed): boolean {
 const isOpen = (type: Type) =>
   type.is === 'named' && /^(?:Response|ModelAndView|RedirectView|Object|\?)$/.test(type.name)
 
-/** Somebody has to sign in here, in the way of the program. */
+/** Notes that this operation requires a sign-in, in the program's own way. */
 export function askForSignIn({ tracer, contract }: Pick<Reading, 'tracer' | 'contract'>): void {
   contract.isOnlyNoted = false
   if (contract.security.size > 0) return
@@ -280,8 +288,10 @@ function argumentFor(
       for (const [one, property] of properties) contract.query.get(one).schema = recordOf(property)
       return instance
     }
-    default:
-      return instance
+    default: {
+      const isAnswer = parameter.type?.is === 'named' && parameter.type.name === 'HttpServletResponse'
+      return isAnswer ? servletResponse : instance
+    }
   }
 }
 
@@ -289,7 +299,7 @@ function argumentFor(
 const wrapped = (value: Value): Value =>
   value.is === 'outside' && value.args?.length === 1 ? value.args[0]! : value
 
-/** Errors that a program throws become answers where their type, or somebody who handles them, says a status. */
+/** Exceptions become answers where their type or an exception handler gives them a status. */
 function replyToExceptions({ tracer, contract }: Reading): void {
   for (const error of tracer.thrown) {
     const one = oneOf(error)

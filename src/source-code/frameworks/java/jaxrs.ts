@@ -25,6 +25,7 @@ import { beanPlace } from './jaxrs-beans'
 import { hasServletAt, notePlace, rootPaths } from './jaxrs-places'
 import { noteAccess } from './jaxrs-sign-in'
 import { asksForSignIn, opensToAll } from './marks'
+import { servletAnswers } from './servlet-answers'
 import { javaServlets } from './servlets'
 import { settingNamed } from './settings'
 import { mediaTypes } from './spring'
@@ -264,7 +265,7 @@ const dialect: Dialect = {
       readBean(parameter, marks, reading)
       return { from: 'nothing' }
     }
-    // `@Auth User user` wants somebody, `@Auth Optional<User> user` takes whoever comes.
+    // `@Auth User user` requires a user, `@Auth Optional<User> user` doesn't.
     if (parameter.marks.some(({ name }) => name === 'Auth')) {
       if (parameter.type?.is !== 'named' || parameter.type.name !== 'Optional') askForSignIn(reading)
       return { from: 'nothing' }
@@ -320,6 +321,7 @@ export const jaxrs: Framework = {
   given: settingsGiven,
   calls: {
     ...javaServlets,
+    ...servletAnswers,
     ...javaFilterPlaces,
     // `environment.jersey().setUrlPattern("/api/*")`
     ...each('any.setUrlPattern any.setJerseyRootPath', (({ tracer, args, self, module }) => {

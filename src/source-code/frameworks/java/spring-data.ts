@@ -2,6 +2,7 @@ import type { FunctionCode, Type, TypeCode } from '../../code'
 import type { Tracing } from '../../program/natives'
 import { isTrue, type Module, type Typed, unknown } from '../../program/values'
 import { Marks } from '../marks'
+import { pluralOf } from '../plural'
 import { joinPaths, type Reading, type Router } from '../routes'
 import { settingNamed, withSettings } from './settings'
 
@@ -25,15 +26,6 @@ function storedIn(tracer: Tracing, type: TypeCode, module: Module, bound?: Typed
       return inherited.is === 'named' ? (of.bound.get(inherited.name)?.type ?? inherited) : inherited
   }
   return undefined
-}
-
-/** As the framework names a collection of things. */
-function pluralOf(name: string): string {
-  const word = name[0]!.toLowerCase() + name.slice(1)
-  if (/person$/i.test(word)) return word.replace(/erson$/i, 'eople')
-  if (/child$/i.test(word)) return `${word}ren`
-  if (/[^aeiou]y$/.test(word)) return word.replace(/y$/, 'ies')
-  return /(?:s|x|z|ch|sh)$/.test(word) ? `${word}es` : `${word}s`
 }
 
 /** `@RestResource(exported = false)`, above a repository or one of its methods */
@@ -73,7 +65,7 @@ function addRepository(tracer: Tracing, type: TypeCode, module: Module, makeRout
   const base = settingNamed(tracer.program, 'spring.data.rest.base-path', module.path) ?? ''
   const path = joinPaths(
     withSettings(tracer.program, base, module.path),
-    marks.text(mark, 'path') ?? pluralOf(entity.name),
+    marks.text(mark, 'path') ?? pluralOf(entity.name[0]!.toLowerCase() + entity.name.slice(1)),
   )
   const router = makeRouter()
   const typed: Typed = { type: entity, module }

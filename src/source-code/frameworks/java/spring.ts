@@ -22,6 +22,7 @@ import { type Built, built, builtIn, type Dialect, noteHandlers, readMethod } fr
 import { javaFilterPlaces, readWebFilters } from './filter-places'
 import { springInterceptors } from './guards'
 import { opensToAll, withMeanings, withMeaningsOf } from './marks'
+import { servletAnswers } from './servlet-answers'
 import { contextPath, javaServlets, nearestOf, readStart, type Servlet, servletsOf } from './servlets'
 import { settingNamed, withSettings } from './settings'
 import { withContexts } from './spring-contexts'
@@ -324,6 +325,7 @@ export const spring: Framework = {
   given: settingsGiven,
   calls: {
     ...javaServlets,
+    ...servletAnswers,
     ...springPrefixes,
     ...springSecurity,
     ...springInterceptors,

@@ -28,6 +28,7 @@ import {
 import { each, format } from '../../types/basics'
 import { schemasOf } from '../../types/schemas'
 import { Marks, methodOf } from '../marks'
+import { pluralOf } from '../plural'
 import { listOfTexts } from './laravel-rules'
 
 // The models of Laravel: what their tables hold, what they show of it, and what a resource makes of that.
@@ -83,11 +84,8 @@ const create: Native = ({ tracer, args, module }) => {
   return unknown
 }
 
-const plural = (word: string): string =>
-  /[^aeiou]y$/.test(word) ? `${word.slice(0, -1)}ies` : /(?:s|x|ch|sh)$/.test(word) ? `${word}es` : `${word}s`
-
 const tableOf = (tracer: Tracing, { name }: TypeCode, said: string | undefined): Table | undefined =>
-  tablesOf(tracer).get(said ?? plural(name.replace(/(?<=[a-z0-9])([A-Z])/g, '_$1').toLowerCase()))
+  tablesOf(tracer).get(said ?? pluralOf(name.replace(/(?<=[a-z0-9])([A-Z])/g, '_$1').toLowerCase()))
 
 /** What a model shows is all that it holds but for what it hides. */
 const model: Derived = (type, _, tracer) => {

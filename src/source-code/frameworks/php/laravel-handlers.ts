@@ -1,5 +1,6 @@
 import { type JsonObject, recordOf } from '../../../base/record'
-import type { TypeCode } from '../../code'
+import type { Type, TypeCode } from '../../code'
+import type { Reply } from '../../program/contract'
 import { basicSchema } from '../../program/holding'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
 import { checked } from '../../program/shape'
@@ -80,8 +81,18 @@ export function read(reading: Reading, own: readonly string[]): void {
   const value = tracer.call(handler, args, module)
   contract.isFollowed = true
   const answer = answerWith(contract)
-  for (const one of allOf(value)) answerLaravel(reading, one, answer)
+  const isForeign = value.is === 'unknown' || (value.is === 'outside' && value.data === undefined)
+  const told = isForeign ? toldBy(handler.code.returns) : undefined
+  if (told) contract.reply(told)
+  else for (const one of allOf(value)) answerLaravel(reading, one, answer)
   replyToErrors(reading)
+}
+
+/** `public function index(): View`, where something that isn't here makes the page. */
+function toldBy(type: Type | undefined): Partial<Reply> | undefined {
+  const name = type?.is === 'named' ? type.name.split('\\').at(-1) : undefined
+  if (name === 'View') return { schema: { type: 'string' }, mediaType: 'text/html' }
+  return name === 'RedirectResponse' ? { status: '302' } : undefined
 }
 
 const isPlain = (tracer: Tracing, typed: Typed): boolean => {

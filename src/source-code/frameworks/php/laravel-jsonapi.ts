@@ -1,6 +1,7 @@
 import { type Call, methodsOf, type Native } from '../../program/natives'
 import { type Outside, outside, pathIn, unknown, type Value } from '../../program/values'
 import { each } from '../../types/basics'
+import { dashed } from '../dashed'
 import { joinPaths } from '../routes'
 
 // `JsonApiRoute::server('v1')->resources(…)`: each resource has all operations, and relationships below them.
@@ -15,13 +16,6 @@ interface Place {
   one: string
 }
 const placeOf = ({ self }: Call) => (self as Outside).data as Place
-
-/** `playerGames` stands in addresses as `player-games`. */
-const dashed = (name: string) =>
-  name
-    .replace(/([a-z\d])([A-Z])/g, '$1-$2')
-    .replaceAll('_', '-')
-    .toLowerCase()
 
 /**
  * @param add adds the operations of a resource, whether its controller has them or a package
@@ -46,7 +40,7 @@ export function jsonApiCalls(
   const relationship =
     (isMany: boolean): Native =>
     (call) => {
-      const name = dashed(pathIn(call.args[0]))
+      const name = dashed(pathIn(call.args[0])).replaceAll('_', '-')
       const { one } = placeOf(call)
       const itself = `${one}/relationships/${name}`
       // What a controller does with a resource says nothing of these.

@@ -20,7 +20,7 @@ import { braces } from '../path-styles'
 import { type Reading, Router, Routers, routerValue, routerWith } from '../routes'
 import { statusOf } from '../status'
 import { signIn } from '../ways-to-sign-in'
-import { methodIn, readHandler, replyOf, rustReplies } from './handlers'
+import { begun, methodIn, readHandler, replyOf, rustReplies } from './handlers'
 import { noteLayers } from './sign-in'
 
 const style = braces()
@@ -157,7 +157,7 @@ const common: Record<string, Native> = {
 const finish =
   (status: string): Native =>
   () =>
-    outside('actix.Response', { data: status })
+    outside(begun, { data: status })
 
 const statuses =
   'Ok Created Accepted NoContent BadRequest Unauthorized Forbidden NotFound Conflict UnprocessableEntity InternalServerError Found SeeOther NotModified Gone TooManyRequests ServiceUnavailable'
@@ -213,9 +213,8 @@ export const actix: Framework = {
         .split(' ')
         .map((name) => [`actix_web.HttpResponse.${name}`, finish(statusOf(outside(name)) ?? '200')]),
     ),
-    'actix_web.HttpResponse.build': ({ args }) =>
-      outside('actix.Response', { data: statusOf(args[0]) ?? '200' }),
-    ...methodsOf(['actix.Response'], {
+    'actix_web.HttpResponse.build': ({ args }) => outside(begun, { data: statusOf(args[0]) ?? '200' }),
+    ...methodsOf([begun], {
       json: withBody('application/json'),
       body: withBody('text/plain'),
       finish: ({ self }) => replyOf({ status: (self as Outside).data as string }),

@@ -31,8 +31,13 @@ export interface Reply {
   mediaType?: string
 }
 export const replyOf = (data: Reply): Value => outside('reply', { data })
-const replyIn = (value: Value): Reply | undefined =>
-  value.is === 'outside' && value.path === 'reply' ? (value.data as Reply) : undefined
+/** `HttpResponse::Ok()`, which answers as it is. */
+export const begun = 'actix.Response'
+const replyIn = (value: Value): Reply | undefined => {
+  if (value.is !== 'outside') return undefined
+  if (value.path === begun) return { status: value.data as string }
+  return value.path === 'reply' ? (value.data as Reply) : undefined
+}
 
 /** `Path<(i64, String)>`, `Path<Params>`: a type for each variable, or one with a field for each. */
 export function notePath(reading: Reading, type: Type | undefined, module: Module): void {

@@ -1,0 +1,45 @@
+import { type Call, type Knowledge, methodsOf, type Native } from '../../program/natives'
+import { type Outside, outside, plainTextOf, unknown, type Value } from '../../program/values'
+import { binary, each } from '../../types/basics'
+import { statusOf } from '../status'
+
+// Handlers that write their answer themselves: `void export(HttpServletResponse response)`.
+
+const response = 'servlet.Response'
+
+export const servletResponse: Outside = outside(response)
+
+const written =
+  (schema: () => typeof binary | { type: 'string' }, usual: string): Native =>
+  ({ tracer: { contract } }) => {
+    contract.reply({ schema: schema(), mediaType: contract.mediaType ?? usual })
+    return unknown
+  }
+
+const noteType = ({ tracer }: Call, said: Value | undefined): Value => {
+  const type = plainTextOf(said)?.split(';')[0]?.trim()
+  if (type) tracer.contract.mediaType = type
+  return unknown
+}
+
+export const servletAnswers: Knowledge['calls'] = methodsOf([response], {
+  getOutputStream: written(() => binary, 'application/octet-stream'),
+  getWriter: written(() => ({ type: 'string' }), 'text/plain'),
+  sendRedirect: ({ tracer }) => {
+    tracer.contract.reply({ status: '302' })
+    return unknown
+  },
+  sendError: ({ tracer, args }) => {
+    tracer.contract.reply({ status: statusOf(args[0]) ?? '500' })
+    return unknown
+  },
+  setStatus: ({ tracer, args }) => {
+    tracer.contract.answers(statusOf(args[0]))
+    return unknown
+  },
+  setContentType: (call) => noteType(call, call.args[0]),
+  ...each('setHeader addHeader', ((call) =>
+    /^content-type$/i.test(plainTextOf(call.args[0]) ?? '')
+      ? noteType(call, call.args[1])
+      : unknown) as Native),
+})
