@@ -211,6 +211,18 @@ test('a comment typed in front of a line leaves the line, and Enter leaves a new
   await expect.poll(text).toContain('tags: [pet]\n')
 })
 
+test('a dash typed after Enter begins the next item, and an undo leaves it where it was typed', async () => {
+  await openText(pets)
+  await goTo('schema: { type: integer }')
+  await press('Enter')
+  await preview.page.keyboard.type('- ', { delay: 30 })
+  await expect.poll(text).toBe(`${pets}        - \n`)
+  await press('Control', 'z')
+  await expect.poll(text).toBe(`${pets}          - \n`)
+  await preview.page.keyboard.type('x')
+  await expect.poll(text).toBe(`${pets}          - x\n`)
+})
+
 test('Enter replaces nothing that was typed where any text may stand', async () => {
   await openText(`${pets}servers:\n`)
   await goTo('servers:')

@@ -38,6 +38,20 @@ export function flushEdits() {
   }
 }
 
+const whatMayBeTakenBack = new Set<() => void>()
+
+/** Tells a field that is being typed in that its text was saved; the answer ends that. */
+export function onSaved(keep: () => void): () => void {
+  whatMayBeTakenBack.add(keep)
+  return () => void whatMayBeTakenBack.delete(keep)
+}
+
+/** As `flushEdits`, for a text that the user saves: afterwards Escape no longer takes back what was typed before. */
+export function saveEdits() {
+  flushEdits()
+  for (const keep of [...whatMayBeTakenBack]) keep()
+}
+
 /** For whoever keeps the user's work safe: a crash does not wait until the typing pauses. */
 export const onHeldEdit = (listener: () => void) => void listeners.add(listener)
 

@@ -1,5 +1,5 @@
 import { errorText } from '../base/error-text'
-import { flushEdits } from '../base/held-edits'
+import { flushEdits, saveEdits } from '../base/held-edits'
 import { forgetPieces } from '../base/joined-text'
 import { granted } from '../bridge/answers'
 import { historyOf } from '../editor/document-history'
@@ -158,7 +158,7 @@ export function documentTexts(
     },
 
     async save(id) {
-      flushEdits()
+      saveEdits()
       const document = find(id)
       if (!document) return false
       if (document.recoveryBodyMissing) {

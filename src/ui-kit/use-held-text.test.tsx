@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
-import { cleanup, fireEvent, render, screen } from '@testing-library/react'
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { flushEdits } from '../base/held-edits'
+import { flushEdits, saveEdits } from '../base/held-edits'
 import { useHeldText } from './use-held-text'
 
 beforeEach(() => void vi.useFakeTimers())
@@ -77,4 +77,33 @@ test('a field that is about something else now shows what was refused there', ()
   rerender(<Name value="Shop" />)
   const { value, ariaInvalid } = screen.getByRole<HTMLInputElement>('textbox')
   expect([value, ariaInvalid]).toEqual(['Pet', 'true'])
+})
+
+test('what was saved is not taken back by Escape, a text that was refused is', () => {
+  const given: string[] = []
+  function Price({ value }: { value: string }) {
+    const { text, isChanged, onChange, takeBack } = useHeldText(
+      value,
+      (typed) => typed !== '' && given.push(typed),
+    )
+    return <input value={text} onChange={onChange} onKeyDown={() => isChanged && takeBack()} />
+  }
+  const { rerender } = render(<Price value="1" />)
+  const input = screen.getByRole<HTMLInputElement>('textbox')
+  const type = (value: string) => fireEvent.change(input, { target: { value } })
+  const pressEscape = () => fireEvent.keyDown(input, { key: 'Escape' })
+  type('12')
+  // The typing has paused before.
+  flushEdits()
+  rerender(<Price value="12" />)
+  act(saveEdits)
+  pressEscape()
+  expect([input.value, given]).toEqual(['12', ['12']])
+  type('123')
+  pressEscape()
+  expect(input.value).toBe('12')
+  type('')
+  act(saveEdits)
+  pressEscape()
+  expect(input.value).toBe('12')
 })

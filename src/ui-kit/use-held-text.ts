@@ -1,5 +1,5 @@
 import { type ChangeEvent, useEffect, useId, useLayoutEffect, useRef, useState } from 'react'
-import { HeldEdit } from '../base/held-edits'
+import { HeldEdit, onSaved } from '../base/held-edits'
 import { asTypedIn } from './text-fields'
 
 const asWritten = (value: string) => ({
@@ -56,6 +56,14 @@ export function useHeldText(value: string, onCommit: (text: string) => unknown, 
   // Scrolled away or taken off the screen while it was being typed in: it was left all the same.
   useEffect(() => () => held.flush(), [held])
 
+  const isChanged = text !== begun
+  useEffect(() => {
+    if (!isChanged) return
+    return onSaved(() => {
+      if (latest.current()) setDraft((now) => ({ ...now, begun: now.text }))
+    })
+  }, [isChanged])
+
   function write(typed: string) {
     setDraft({ ...draft, text: typed, isTyping: true, isRejected: false })
     held.hold()
@@ -69,7 +77,7 @@ export function useHeldText(value: string, onCommit: (text: string) => unknown, 
     /** Left with a text that was not accepted. */
     isRejected,
     /** Something was typed that Escape takes back. */
-    isChanged: text !== begun,
+    isChanged,
     leave() {
       held.take()
       const isAccepted = commit()

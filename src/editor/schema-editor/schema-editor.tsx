@@ -20,6 +20,7 @@ import { addInlineBrackets } from './inline-brackets'
 import { addPastedLines } from './paste-lines'
 import { addSmartEnter } from './smart-enter-key'
 import { addSuggestions } from './suggestions'
+import { addTypedDash } from './typed-dash'
 import { useDiagnostics } from './use-diagnostics'
 import { useEditorSession } from './use-editor-session'
 import { useHovers } from './use-hovers'
@@ -154,7 +155,12 @@ export function SchemaEditor({
     const { instance } = session
     const parts = [addFormatAction(session, language), addClosingBrackets(instance), addWayBack(instance)]
     if (language === 'yaml')
-      parts.push(addSmartEnter(instance), addPastedLines(instance), addInlineBrackets(instance))
+      parts.push(
+        addSmartEnter(instance),
+        addTypedDash(instance),
+        addPastedLines(instance),
+        addInlineBrackets(instance),
+      )
     return () => {
       for (const part of parts) part.dispose()
     }

@@ -34,7 +34,7 @@ test.each([
     [
       'Credentials were left out; the document only says which kind a request needs: Add a pet, Find pets, POST /v1/pets/{id}/photo.',
       'Files are not part of a document and have to be chosen again: POST /v1/pets/{id}/photo, PUT /backups/today, PUT /backups/older.',
-      'Define these variables in an environment before you send requests: curl-requests.password_2, command, ID.',
+      'Define these variables in an environment before you send requests: curl-requests.password_2, date, ID.',
     ],
   ],
 ])('%s: %s becomes %s', async (kind, source, document, requestCount, warnings) => {
@@ -180,6 +180,8 @@ test.each([
   ['curl -g "a.example/a{1,2}.txt"', '/a%7B1,2%7D.txt'],
   ['curl -sg "a.example/{id}/{{part}}"', '/{id}/{part}'],
   ['curl "a.example/pets/{id}"', '/pets/{id}'],
+  // A variable is named after what the command does, not after its key.
+  ['curl "a.example/$(openssl dgst -hmac k3y)"', '/{openssl-dgst}'],
 ])('the braces of %s', (command, path) => {
   expect(Object.keys(convertSource('curl', command).document.paths!)).toEqual([path])
 })
@@ -283,7 +285,8 @@ test('a request keeps what its document has no place for', () => {
           [script('test', ...after), script('prerequest', 'const step = 0')],
         ),
         request('list', {
-          ...{ auth: null, url: { raw: 'http://a/list', query: off } },
+          auth: null,
+          url: { raw: 'http://a/list', query: off },
           body: { mode: 'raw', raw: at },
         }),
         request('query', { body: query }, [script('test', 'pm.test()')]),
@@ -294,7 +297,9 @@ test('a request keeps what its document has no place for', () => {
   )
   const [login, list, graph, parts] = beside.requests
   expect(login).toMatchObject({
-    ...{ path: '/login', method: 'POST', label: 'login' },
+    path: '/login',
+    method: 'POST',
+    label: 'login',
     source: { auth: null, body: { text: '{"password": "{{password}}"}' } },
   })
   // Each has names of its own, those of the collection first.

@@ -2,6 +2,7 @@ import { isRecord, type JsonObject } from '../../base/record'
 import { cloneSchema } from './clone-schema'
 import { type DesignerType, inferSchemaType, typeOfValue } from './designer-type'
 import { mayBeNull } from './dialect'
+import { moveKey } from './keys'
 import { type Patch, patched } from './paths'
 import { type CompositionKeyword, compositionKeywords, schemaListOf, setSchemaList } from './sub-schemas'
 
@@ -44,8 +45,15 @@ export const valueKeywords = ['default', 'example', 'examples', 'enum', 'const']
 export const without = (keywords: readonly string[]): Patch =>
   Object.fromEntries(keywords.map((keyword) => [keyword, undefined]))
 
-/** The schema rebuilt for another type; the schema itself when it has that type already. */
+/** The schema rebuilt for another type; the schema itself when it says that type already. */
 export function changeSchemaType(type: DesignerType, schema?: unknown): JsonObject {
+  if (!isRecord(schema) || 'type' in schema) return rebuilt(type, schema)
+  const isOnlyUnsaid = type !== 'any' && inferSchemaType(schema) === type
+  const changed = isOnlyUnsaid ? patched(schema, { type, ...valuesOf(schema, type) }) : rebuilt(type, schema)
+  return 'type' in changed ? moveKey(changed, 'type', 0) : changed
+}
+
+function rebuilt(type: DesignerType, schema: unknown): JsonObject {
   if (isRecord(schema) && inferSchemaType(schema) === type) return schema
   const kept = patched(isRecord(schema) ? cloneSchema(schema) : {}, without(typeSpecificKeywords))
   if (type === 'any') return patched(kept, { type: undefined })

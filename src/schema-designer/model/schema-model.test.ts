@@ -134,6 +134,8 @@ test.each([
   ['integer', { type: 'string', enum: ['free', 'sold'], default: 'free' }, { type: 'integer' }],
   ['number', { type: 'integer', enum: [1, 2], example: 1 }, { type: 'number', enum: [1, 2], example: 1 }],
   ['string', { allOf: [{ $ref: '#/x' }], title: 't' }, { title: 't', type: 'string' }],
+  ['string', { enum: ['a', 3] }, { type: 'string', enum: ['a'] }],
+  ['object', { properties: { a: {} } }, { type: 'object', properties: { a: {} } }],
   [
     'string',
     { oneOf: [{ type: 'string', maxLength: 1 }, { type: 'object' }] },

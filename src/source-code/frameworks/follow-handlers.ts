@@ -1,7 +1,7 @@
 import { noteTokenCookie } from '../libraries/script-sessions'
 import { allOf, type Located, membersOf, oneOf, plainTextOf, type Value } from '../program/values'
 import { anonymousAt } from '../sign-in/anonymous-requests'
-import { isForStrangers } from '../sign-in/names'
+import { meansAnonymous } from '../sign-in/names'
 import { sourceOf } from './handler-code'
 import { followMiddleware } from './middleware'
 import { replyToErrors } from './replies'
@@ -70,7 +70,7 @@ function followAnswer(
     }
     const isOptional =
       signedIn === 0 && contract.security.size === 0 && mayBeAnonymous(reading, one, args, replies)
-    if (!isOptional && !isForStrangers.test(nameOf(one))) noteSignIn(reading, one)
+    if (!isOptional && !meansAnonymous.test(nameOf(one))) noteSignIn(reading, one)
     contract.isFollowed = true
   } else if (one.is === 'outside') tracer.call(one, args, route.module)
   contract.handedTo.clear()

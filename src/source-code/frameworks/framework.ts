@@ -2,7 +2,7 @@ import type { Knowledge, Tracing } from '../program/natives'
 import type { Module } from '../program/values'
 import type { PathStyle } from './path-styles'
 
-/** How a framework writes the operations of an API, and how its files are known: without that, nobody ever asks it. */
+/** How a framework writes the operations of an API, and how its files are known: without that, it is never used. */
 export type Framework = Reading & ({ uses: RegExp } | { places: RegExp })
 
 interface Reading extends Knowledge {
@@ -10,7 +10,7 @@ interface Reading extends Knowledge {
   style: PathStyle
   /** Stands in the text of each file that uses it. */
   uses?: RegExp
-  /** Files that stand there are its own, and nobody has to load them. */
+  /** Files that stand there are its own, and it loads them itself. */
   places?: RegExp
   /** All its routes stand in marks or names of files: no code adds any while it runs. */
   isMarked?: true
@@ -28,7 +28,7 @@ interface Reading extends Knowledge {
 
 /** What files beside the code tell whoever runs the program. */
 export interface Deployment {
-  /** What archives are called where somebody puts them into a server. */
+  /** What archives are called where they are deployed to a server. */
   deployed: ReadonlySet<string>
   /** Below which paths containers have their programs. */
   contexts: ReadonlySet<string>

@@ -24,7 +24,7 @@ function functionIn(value: Value | undefined): Located<'function'> | undefined {
   return one.is === 'outside' ? functionIn(one.args?.findLast(({ is }) => is === 'function')) : undefined
 }
 
-/** `catchErrors(async (req, res) => …)`: what is wrapped is what somebody wrote for this operation. */
+/** `catchErrors(async (req, res) => …)`: what is wrapped was written for this operation. */
 export function wrappedIn(handler: Located<'function'>, depth = 0): Located<'function'> {
   const { scope, name, self } = handler
   // `answer(list).serve` in Go, where `answer` is a type of functions

@@ -168,7 +168,7 @@ export function allMethods(
   return [...own, ...inherited.filter((one) => !known.has(one.code.name))]
 }
 
-/** A controller of a package has routes that nobody here can see; those of the frameworks themselves have none. */
+/** A controller of a package has routes that can't be seen; those of the frameworks themselves have none. */
 const ofPackage = /^(?!(?:Abstract|Api|OData|Basic|Abp|Abstract\w*)?(?:Error)?Controller$)\w+Controller$/
 
 /** The files with controllers that build on one of a package, and where. */
@@ -191,7 +191,7 @@ export function* methodsOfType(
     for (const method of methodsOfType(tracer, of.code, of.module, of.bound)) {
       for (const { marks } of [method.code, ...method.code.parameters]) meantIn(marks, there)
       promised.push(method.code)
-      // What an interface does itself nobody has to do again.
+      // Default methods of an interface needn't be implemented.
       if (of.code.sort === 'class' || method.code.body.length > 0) above.push(method)
     }
   }

@@ -4,7 +4,7 @@ import type { Tracing } from '../program/natives'
 import { once } from '../program/once'
 import { type Located, membersOf, oneOf, type Value } from '../program/values'
 import { anonymousAt, onceFor } from '../sign-in/anonymous-requests'
-import { asksForSignIn, demands, isForStrangers, isHarmless, isLenient } from '../sign-in/names'
+import { asksForSignIn, demands, isHarmless, isLenient, meansAnonymous } from '../sign-in/names'
 import { elsewhere, showAddress } from './addresses-seen'
 import { sourceOf } from './handler-code'
 import { replyToErrors } from './replies'
@@ -53,7 +53,7 @@ export function followMiddleware(
     }
     isUnclear = outcome === 'unclear'
     if (isUnclear) noteLooked(reading, one.scope.module)
-    else if (!isForStrangers.test(nameOf(one)) && !asksIfSet.test(sourceOf(tracer, one)))
+    else if (!meansAnonymous.test(nameOf(one)) && !asksIfSet.test(sourceOf(tracer, one)))
       noteSignIn(reading, one)
   } else if (one.is === 'outside') tracer.call(one, args(), route.module)
   // It answers only those who have not signed in, with errors, or with what it would have said: `catch (error) { … }`.
@@ -114,7 +114,7 @@ function noteWhetherItAsks(reading: Reading, one: Value, { refuses, isUnclear, i
   const isAsked =
     demands.test(name) || (isStrict && (asks || (refuses.includes('403') && looksAtPeople(reading, one))))
   const source = one.is === 'function' ? sourceOf(tracer, one) : ''
-  if (isForStrangers.test(name)) {
+  if (meansAnonymous.test(name)) {
     contract.gaps.add('auth-unknown')
     contract.header.members.clear()
   } else if (isUnclear || asksIfSet.test(source)) contract.gaps.add('auth-unknown')

@@ -72,7 +72,7 @@ export class Router {
   isOutermost = false
   /** A server was given it as it is. */
   isServed = false
-  /** Made by a function that nobody in sight calls. */
+  /** Made by a function of which no call was found. */
   isUncalled = false
 
   /** How many routes each line has added. */
@@ -119,11 +119,11 @@ export interface FoundRoute {
   tags: string[]
   /** The outermost that leads to it. */
   router: Router
-  /** Nobody in sight says where its router stands: its address may lack a beginning. */
+  /** Where its router is mounted wasn't found: its address may lack a prefix. */
   isAdrift?: true
 }
 
-/** The routers of a program that answer requests, and those that nobody has put anywhere. */
+/** The routers of a program that answer requests, and those that are mounted nowhere. */
 export class Routers {
   readonly apps = new Set<Router>()
   readonly #all = new Set<Router>()
@@ -152,7 +152,7 @@ export class Routers {
   behind(value: Value | undefined, style: PathStyle): Router {
     const one = oneOf(value)
     if (one.is === 'outside' && one.data instanceof Router) return one.data
-    // `router.with_limits(…)`: what somebody of the program's own puts around a router leaves it one.
+    // `router.with_limits(…)`: a router that code of the program wraps is still one.
     const inner = one.is === 'outside' && one.path.endsWith('()') ? oneOf(one.self) : undefined
     if (inner && isRouter(inner)) return inner.data
     const held = one.is === 'object' ? heldIn(one) : undefined
@@ -316,7 +316,7 @@ const placeOf = ({ route }: FoundRoute) =>
   `${route.method} ${route.path.replace(openStart, '')} ${route.line} ${route.module.path}`
 const lineOf = ({ route }: Pick<FoundRoute, 'route'>) => `${route.method} ${route.line} ${route.module.path}`
 
-/** `func Handler(si)`, which nobody calls, may add what the program has added by itself, below more. */
+/** `func Handler(si)`, which is never called, may add the program's routes again, below a longer prefix. */
 const isAmong = (one: FoundRoute, started: ReadonlyMap<string, readonly FoundRoute[]>): boolean =>
   started.get(lineOf(one))?.some(({ path }) => path.endsWith(one.path.replace(openStart, ''))) ?? false
 
@@ -420,7 +420,7 @@ function* walk(
   }
 }
 
-/** What stands before each thing of a router: more, after somebody has taken a beginning off. */
+/** What stands before each thing of a router: more, after a prefix was taken off. */
 function startsWithin({ entries }: Router, outer: string): string[] {
   let start = outer
   return entries.map((entry) => {

@@ -47,7 +47,7 @@ const ofSession = /\breq\w*\.session\b/i
 const mayBeOfSession = /session|authenticated|req\w*\.user\b/i
 
 /**
- * How somebody signs in, as the words of the code that looks at it say, or what it reads.
+ * How requests are authenticated, as the words of the code that checks them say, or what it reads.
  * @param parameter one of the query that it wants
  */
 export function signInAs(

@@ -39,7 +39,7 @@ const noted =
     return outside(`${path}()`, { args })
   }
 
-/** These tell who has signed in, if anybody has. */
+/** These give the signed-in user, if there is one. */
 const asked =
   'next-auth.getServerSession next-auth/next.getServerSession next-auth/jwt.getToken next-auth().auth next-auth.NextAuth().auth better-auth.betterAuth().api.getSession'.split(
     ' ',
@@ -49,7 +49,7 @@ const passports = ['passport', '@fastify/passport', 'koa-passport']
   .flatMap((name) => [`${name}.authenticate`, `${name}.default.authenticate`])
   .join(' ')
 
-/** Who asks for the session of a visitor gets nothing where somebody has none. */
+/** The session of an anonymous request is empty. */
 export function sessionAsked({ contract }: Tracing, other?: Value): Value | undefined {
   contract.asksSession = true
   const session = new Input()
@@ -91,7 +91,7 @@ export function noteTokenCookie({ tracer, contract }: { tracer: Tracing; contrac
   contract.signedInWith('cookie', cookie)
 }
 
-/** `jwt({ secret, passthrough: true })` only looks who is there, and hands on what anybody sends. */
+/** `jwt({ secret, passthrough: true })` only reads a token, and lets requests without one pass. */
 const readsTokens =
   (path: string): Native =>
   ({ args }) => {

@@ -66,8 +66,8 @@ interface Called {
 }
 
 /** Follows calls: into the functions and types of the project, and to what is known of packages. */
-/** What somebody means who has not signed in. */
-function nobody(): Value {
+/** Names that mean an anonymous user. */
+function noUser(): Value {
   const input = new Input()
   input.isAbsent = true
   return { is: 'input', input }
@@ -283,7 +283,7 @@ export class Calls {
       return to && first.is === 'function'
         ? { ...first, within: [to.path, ...(first.within ? [first.within] : [])].join(' ') }
         : first
-    // `const user = await sso.find(req)`: somebody who shows nothing is nobody there, too.
+    // `const user = await sso.find(req)`: an anonymous request has no user there, either.
     const isOfRequest = whole.length > 0 || call.args.some((one) => one.is === 'input' && one.input.isAbsent)
     if (
       contract.isAnonymous &&
@@ -291,7 +291,7 @@ export class Calls {
       call.module.language === 'javascript' &&
       !isHarmless(to?.path ?? '')
     )
-      return nobody()
+      return noUser()
     // `openapi.NewRouter(router, title)`: what a package puts around a part of the framework can do the same.
     const isAround = call.module.language === 'go' && to && /^(?:New|Wrap|Instrument)/.test(lastOf(to.path))
     if (isAround && first?.is === 'outside' && first.data !== undefined) return first

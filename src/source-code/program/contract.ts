@@ -11,7 +11,7 @@ export interface Reply {
   value?: Value
   typed?: Typed
   schema?: JsonObject
-  /** Nobody has said its status so far. */
+  /** Its status is only the default. */
   isUsual?: boolean
 }
 
@@ -83,7 +83,7 @@ export class Contract {
   /** Whoever sends something has to send all that its type has. */
   needsWhole = false
 
-  /** The program says that nobody has to sign in here. */
+  /** The program says that this operation is public. */
   isOpen = false
 
   /** Only its documentation says so: what the program permits counts for more. */
@@ -290,7 +290,7 @@ export class Contract {
     this.security.set(name, { scheme, scopes: [] })
   }
 
-  /** Somebody shows who they are with a header, a cookie or a parameter of this name. */
+  /** Requests are authenticated by a header, a cookie or a parameter of this name. */
   signedInWith(place: 'header' | 'cookie' | 'query', name: string): void {
     const scheme = { type: 'apiKey', in: place, name }
     this.signedInBy({ name: place === 'cookie' ? 'cookieAuth' : 'apiKey', scheme })

@@ -127,7 +127,7 @@ export class Expressions {
             : found
         }
         if (owner.is === 'object') return owner.each ?? eitherOf([...owner.members.values()])
-        // `req.cookies[settings.session.name]`: nobody has sent that who comes without one.
+        // `req.cookies[settings.session.name]`: an anonymous request lacks it.
         const isLacking = owner.is === 'input' && at.is === 'outside' && owner.input.lacks?.test(at.path)
         if (isLacking) return { is: 'input', input: owner.input.get(at.path) }
         if (owner.is === 'input') {
@@ -198,6 +198,10 @@ export class Expressions {
         const areNothing = sides.every((part) => part.is === 'constant' && part.value === null)
         if (areNothing && sides.some((part) => part.is === 'constant' && part.isSure))
           return decided(!one.not)
+        // `if operation.Status == 0`, where that is `http.StatusOK`
+        const isStatus = sides.some((part) => part.is === 'outside' && /^http\.Status[A-Z]/.test(part.path))
+        if (isStatus && sides.some((part) => part.is === 'constant' && part.value === 0))
+          return decided(Boolean(one.not))
         if (left === undefined || right === undefined) return shaped({ type: 'boolean' })
         // `if group := found.Group; group != ""`, `if conf.method == "any"`: what may be another text is no single one.
         const isOther =
@@ -374,7 +378,7 @@ export class Expressions {
     return nothing >= 0 && isThere && this.isSettled(parts[1 - nothing]!, scope)
   }
 
-  /** `token === undefined`, `token !== process.env.TOKEN`, where nobody has sent one. */
+  /** `token === undefined`, `token !== process.env.TOKEN`, where the request has none. */
   #isMissing(sides: readonly Value[]): boolean | undefined {
     const [other, another] = sides.filter((part) => part.is !== 'input' || !part.input.isAbsent)
     if (!other || another) return undefined

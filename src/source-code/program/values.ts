@@ -61,7 +61,7 @@ export class Input {
   takesMore = false
   /** A member of another one. */
   isPart = false
-  /** Nobody has sent it. */
+  /** The request lacks it. */
   isAbsent = false
   /** It has no members of these names. */
   lacks: RegExp | undefined

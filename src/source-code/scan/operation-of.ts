@@ -31,7 +31,7 @@ export function operationOf(
   }
   const handler = codeOf(route)
   const code = handler?.code
-  // What somebody signs in with is said there.
+  // Credentials are described there.
   const signIns = [...contract.security.values()].map(({ scheme }) => scheme)
   const parameters = [
     ...pathParameters(path, types, contract, schemas, note),

@@ -15,10 +15,10 @@ export const demands =
   /(?:log_?in|auth\w*|user|admin|session)_?required|(?:require|must|ensure)s?_?(?:auth|log_?in|logged|user|admin|session)/i
 
 /** `NoLogin` is for those who have not signed in. */
-export const isForStrangers = /(?:^|\W)(?:no|not|un|non)_?(?:log_?in|logged|auth|signed|account)/i
+export const meansAnonymous = /(?:^|\W)(?:no|not|un|non)_?(?:log_?in|logged|auth|signed|account)/i
 
 /** `login_required`, `token_required`: decorators and guards that refuse anonymous requests. */
-export const demandsSomebody =
+export const demandsUser =
   /(?:log_?in|sign_?in|permission|user|member|admin\w*|account|auth\w*|jwt|token|roles?|scopes?|session|key)_required\b/i
 
 /** Other middleware of packages that is no guard. */

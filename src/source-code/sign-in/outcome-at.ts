@@ -7,7 +7,7 @@ import type { Located, Value } from '../program/values'
 export interface MiddlewareWords {
   /** Hands a request on, in the form of our code. */
   handsOn: RegExp
-  sendsAway: RegExp
+  refuses: RegExp
   /** Asks for the address. */
   address: RegExp
   /** What stands in whatever sends people away, where others, too, may end a request. */
@@ -31,7 +31,7 @@ export type Outcome = 'passed' | 'refused' | 'unknown'
 export function outcomeAt(
   { tracer, contract, path, route }: Reading,
   middleware: Located<'function'>,
-  { handsOn, sendsAway, address, refusal, who, args }: MiddlewareWords,
+  { handsOn, refuses, address, refusal, who, args }: MiddlewareWords,
 ): Outcome {
   const { code } = middleware
   // What stands for anything is nothing that a list of exceptions names.
@@ -71,7 +71,7 @@ export function outcomeAt(
       } else if (one.is === 'throw') return 'refused'
       else if (one.is === 'return') {
         if (handsOn.test(said)) return 'passed'
-        return !one.value || sendsAway.test(said) ? 'refused' : 'unknown'
+        return !one.value || refuses.test(said) ? 'refused' : 'unknown'
       } else if (one.is === 'do' && handsOn.test(said)) return 'passed'
       else if (one.is === 'ways') {
         for (const { when, body } of one.ways) {

@@ -7,12 +7,12 @@ import { isHarmless } from './names'
 // What stands above a handler, or above its class, may send people away: then no name of an address makes it public.
 
 /** Stands in code that sends people away. */
-export const sendsAway =
+export const refusal =
   /\b40[13]\b|forbid|unauthori[sz]ed|(?<!method[_ ]?)not[_ ]?allowed|(?:access|permission)_?denied|(?:(?<!o)auth\w*|permission|authorization)_?(?:failed|error|exception)|not_?authenticated|(?:log_?in|auth\w*|token)_required\(/i
 /** Of what no code is here, its name says it. */
 const asksByName =
   /auth(?!or(?!i[sz]))|log_?in|signed|jwt|token|permission|guard|protect|secur|restrict|role|admin|scope|verif|access|grant|only\b/i
-const asksNobody = /csrf|not_?required|exempt|optional|anonymous|public|allow_?any|schema|swagger|docs?\b/i
+const requiresNone = /csrf|not_?required|exempt|optional|anonymous|public|allow_?any|schema|swagger|docs?\b/i
 
 /** Whether this code may refuse requests, or is something of a package that is called like a guard. */
 export function mayRefuse(tracer: Tracing, value: Value): boolean {
@@ -20,7 +20,7 @@ export function mayRefuse(tracer: Tracing, value: Value): boolean {
   if (one.is === 'function') {
     const { code, scope } = one
     return (
-      sendsAway.test(tracer.program.excerpt(scope.module.path, code.line, code.lastLine)) ||
+      refusal.test(tracer.program.excerpt(scope.module.path, code.line, code.lastLine)) ||
       asksOthers(tracer, one)
     )
   }
@@ -42,7 +42,7 @@ const asked = /^[ \t]*(?:(?:if|return|await|not|match)[ \t]+)*([\w.]+)\([^()\n]*
 
 const soundsStrict = (name: string) => {
   const own = name.split('.').slice(-2).join('.')
-  return asksByName.test(own) && !asksNobody.test(own)
+  return asksByName.test(own) && !requiresNone.test(own)
 }
 
 /** `@auth.route('/login')` says where a handler stands, and `@auth.expect(form)` what it takes. */

@@ -36,7 +36,7 @@ export function endForWriter(raw: string, column: number): number {
 }
 
 /** How far above its end a block text may begin for smart Enter to know it. */
-const farthest = 2000
+export const farthest = 2000
 
 export function isInBlockText(model: LineSource, line: number, indent: number): boolean {
   let limit = indent

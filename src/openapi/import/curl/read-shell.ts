@@ -1,5 +1,5 @@
 import { base64 } from '../../../base/base64'
-import { hasBraces } from '../../../base/names-in-braces'
+import { hasBraces, inBraces } from '../../../base/names-in-braces'
 import { withoutPrompts } from './as-typed'
 
 /** One command as the shell would run it. Variables stand as {{name}}. */
@@ -42,7 +42,12 @@ function withoutCarets(text: string): string {
   })
 }
 
-const unknownOutput = '{{command}}'
+/** What nobody knows here stands as a variable: of its command only the words that say what it does, and no key. */
+function unknownOutput({ words = [] }: Partial<ShellCommand> = {}): string {
+  const end = words.findIndex((word) => !/^[a-z][\w.-]*$/i.test(word))
+  const said = words.slice(0, end < 0 ? undefined : end).slice(0, 3)
+  return inBraces(said.join('-') || 'command')
+}
 
 class ShellReader {
   readonly #text: string
@@ -53,6 +58,7 @@ class ShellReader {
   /** Here-documents whose text begins with the next line. */
   #heredocs: { command: ShellCommand; delimiter: string; isLiteral: boolean }[] = []
   #isRedirected = false
+  readonly #unknown = new Set<string>()
   #input: string | undefined
   readonly #script: ShellScript = { commands: [], variables: new Map() }
 
@@ -181,7 +187,12 @@ class ShellReader {
     if (command === undefined) return undefined
     const inner = new ShellReader(command, false).read()
     this.#script.commands.push(...inner.commands)
-    return (printedBy(inner.commands.at(-1)) ?? unknownOutput).trimEnd()
+    const last = inner.commands.at(-1)
+    const printed = printedBy(last)
+    if (printed !== undefined) return printed.trimEnd()
+    const output = unknownOutput(last)
+    this.#unknown.add(output)
+    return output
   }
 
   /** "$(date)" or, as people wrote it before, "`date`". PowerShell has the backtick before single signs. */
@@ -209,7 +220,8 @@ class ShellReader {
       const word = words.shift()!
       if (!isAssignment(word)) continue
       const end = word.indexOf('=')
-      if (!word.includes(unknownOutput)) this.#script.variables.set(word.slice(0, end), word.slice(end + 1))
+      const isKnown = ![...this.#unknown].some((output) => word.includes(output))
+      if (isKnown) this.#script.variables.set(word.slice(0, end), word.slice(end + 1))
     }
     if (words.length === 0) return
     const command: ShellCommand = {
@@ -226,7 +238,10 @@ class ShellReader {
   #pipe(words: readonly string[]): void {
     const heredoc = this.#heredocs.find(({ command }) => command.words === words)
     if (heredoc) heredoc.command = { words: this.#words, comment: '' }
-    else this.#input = printedBy(this.#script.commands.at(-1))
+    else {
+      const last = this.#script.commands.at(-1)
+      this.#input = printedBy(last) ?? unknownOutput(last)
+    }
   }
 
   #readHeredocs(): void {
@@ -259,7 +274,7 @@ function printedBy({ words = [], input }: Partial<ShellCommand> = {}): string | 
     const [format = '', ...values] = given
     return unescapeAnsi(format.replace(/%s/g, () => values.shift() ?? ''))
   }
-  if (name !== 'echo') return unknownOutput
+  if (name !== 'echo') return undefined
   const options = given.findIndex((word) => !/^-[neE]+$/.test(word))
   const flags = given.slice(0, options).join('')
   const text = given.slice(options).join(' ')

@@ -23,7 +23,7 @@ export const style: PathStyle = {
 }
 const builder = 'IApplicationBuilder'
 
-/** What a call adds to, whatever was called on it before; a program of its own where nobody says more. */
+/** What a call adds to, whatever was called on it before; without one, a program of its own. */
 function builderOf({ tracer, self }: Call): Router {
   for (let one = oneOf(self); one.is === 'outside'; one = oneOf(one.self)) {
     if (one.data instanceof Router) return one.data

@@ -11,7 +11,7 @@ import {
   unknown,
 } from '../../program/values'
 import { isHarmless } from '../../sign-in/names'
-import { sendsAway } from '../../sign-in/refusing'
+import { refusal } from '../../sign-in/refusing'
 import { each } from '../../types/basics'
 import { type Router, Routers, routerValue, routerWith } from '../routes'
 import { statusOf } from '../status'
@@ -201,7 +201,7 @@ const speaksOfRefusal = (
   { program }: Call['tracer'],
   { line, lastLine }: { line: number; lastLine: number },
   { path }: Module,
-): boolean => sendsAway.test(program.excerpt(path, line, lastLine))
+): boolean => refusal.test(program.excerpt(path, line, lastLine))
 
 export const endpoints: Knowledge['calls'] = {
   ...methodsOf(routers, {

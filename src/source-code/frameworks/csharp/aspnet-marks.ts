@@ -111,7 +111,7 @@ const describing =
   /^(?:\w*(?:Api|Controller)|With|Has|Is|Map|To|Accept|Produces|Consumes|Disable|Enable|Exclude|Cache|Report|Short|Add$|Finally|Http|Route|Api|Swagger|OpenApi|RemoteService|UnitOfWork|Endpoint|Request(?:Size|Form|Timeout)|Response|Output|Action|Non|Area|Tags|Display|Description|Obsolete|Suppress|Debugger|Unconditional|Type|Service|Format|Feature|Require(?:Cors|Feature|Host|RateLimiting|Https))/
 const asks = /auth|permission|role|scope|sign|protect|token(?<!forgerytoken)|key|user|sso/i
 
-/** Whether that only says more of an endpoint, and keeps nobody out: `.HasApiVersion(1)`, `[ResponseCache]`. */
+/** Whether that only says more of an endpoint, and refuses no request: `.HasApiVersion(1)`, `[ResponseCache]`. */
 export const describes = (name: string): boolean =>
   !asks.test(name) && (describing.test(name) || isHarmless(name))
 

@@ -13,7 +13,7 @@ const visit = 'aspnet.visit'
 
 const words: MiddlewareWords = {
   handsOn: /"name":"_?next"/i,
-  sendsAway: /"value":40[13]\b|Unauthorized|Forbid/,
+  refuses: /"value":40[13]\b|Unauthorized|Forbid/,
   address: /"name":"Path"/,
   refusal: /"value":401\b|Unauthorized|"name":"ChallengeAsync"/,
   who: /auth|token|key|user|session|log_?in|identity|credential/i,
@@ -30,7 +30,7 @@ const letsInBySetting =
   /\bif\s*\(\s*!?\s*[\w.]*(?:settings|options|config)[\w.]*(?:log_?in|auth(?!or(?!i[sz]))|password|anonymous)\w*\s*\)(?:(?!\breturn\b|\b401\b|nauthorized)[\s\S]){0,600}?\b_?next(?:\.Invoke)?\(/i
 
 const lenient = new Noted<true>()
-/** Whether anybody may be taken for a user, if the settings say so. */
+/** Whether a setting can switch authentication off. */
 export const isLenient = (tracer: Reading['tracer']): boolean => lenient.in(tracer) === true
 
 /** Some only mean what has a mark of theirs. */
@@ -57,7 +57,7 @@ export function noteMiddleware({ tracer, self, args, types }: Call): void {
   if (mayRefuse && !asksForMark.test(source)) middlewareOf(tracer).push(middleware)
 }
 
-/** Whether one of them surely sends a stranger away here. */
+/** Whether one of them surely refuses an anonymous request here. */
 export function isClosedBefore(reading: Reading, isOpen: boolean): boolean {
   const { tracer, contract } = reading
   const outcomes = middlewareOf(tracer)

@@ -32,7 +32,7 @@ const byClass: Look = ({ tracer, types }) => {
   if (/Authori[sz]ation|Authenticat/.test(source)) remember(tracer, signInIn(source))
 }
 
-/** `UseMiddleware<TokenReader>()` tells how people sign in where nobody else does. */
+/** `UseMiddleware<TokenReader>()` tells how requests are authenticated where no scheme does. */
 export const lookAtMiddleware: Look = (call) => {
   noteMiddleware(call)
   if (!said.in(call.tracer)) byClass(call)
@@ -94,7 +94,7 @@ export function noteSignIn(reading: Reading, isAsked: boolean, isOpen = false, i
   else contract.gaps.add('auth-unknown')
 }
 
-/** What a program says of it in code that nobody was seen to call. */
+/** The way to sign in that stands in code of which no call was found. */
 const writtenSignIn = once(({ program }: Tracing): SignIn | undefined => {
   const ways = program.paths.flatMap((path): SignIn[] => {
     if (!path.endsWith('.cs') || isTestFile(path)) return []
@@ -153,7 +153,7 @@ export const signingIn: Record<string, Native> = {
     if (name && said.in(tracer)?.name === 'cookieAuth') said.set(tracer, signInWithCookie(name))
     return undefined
   },
-  // A program may ask for a sign-in wherever nobody says otherwise.
+  // A fallback policy asks for a sign-in on all endpoints that don't say otherwise.
   'any.AddAuthorization': ({ tracer, args, module, self }) => {
     if (args[0]) tracer.call(args[0], [outside('AuthorizationOptions')], module)
     return self

@@ -19,7 +19,7 @@ const written = (value: Value | undefined): string | undefined => {
   return said[0] && said.filter(Boolean).join('.').replace(/\.0$/, '')
 }
 
-/** An address with each of its versions; nobody says one: it is the first. */
+/** An address with each of its versions; without one, the first is meant. */
 export function withVersions(path: string, find: () => readonly string[]): string[] {
   if (!open.test(path)) return [path]
   const versions = find()

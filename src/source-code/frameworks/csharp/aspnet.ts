@@ -117,7 +117,7 @@ function read(tracer: Tracing, module: Module): void {
         // A model says where those of OData stand, whose names are no part of their addresses.
         const isOfModel = isOData && !byConvention
         const usual = isPlaced ? [''] : [isOfModel ? hole('path') : `${above}[controller]/[action]${rest}`]
-        // Nobody has to name the first page, nor the first of a controller.
+        // The default page and the default action can be left out of an address.
         const [home, first] = byConvention?.first.split('/') ?? []
         if (!isPlaced && first === action) usual.push(`${above}[controller]`)
         if (!isPlaced && !area && first === action && home === name) usual.push(above)

@@ -93,7 +93,7 @@ const readsAddress = /^(?:Query\w*|FormValue|PostFormValue)$/
 const keepsNothing =
   /^(?:\[:\]|string|u?int\d*|len|Trim\w*|To(?:Lower|Upper)|Split\w*|Fields|HasPrefix|Contains|Replace\w*)$/
 /** Packages of Go itself, and those that read requests and write answers. */
-const asksNobody =
+const requiresNone =
   /^(?:http|httputil|json|xml|io|ioutil|fmt|log|slog|context|strings|strconv|time|errors|bytes|url|template|sql|render|chi|gin|echo|fiber|mux|websocket)\./
 const needsSomething = /^(?:Atoi|(?:Parse|Decode|Verify|Validate|Unmarshal)\w*)$/
 
@@ -145,7 +145,7 @@ interface Known {
 
 const results = once((): Map<FunctionCode, Map<string, Known>> => new Map())
 
-/** Programs ask who somebody is in one place, and for each of their handlers. */
+/** One function mostly reads the user for all handlers, so its verdict is kept. */
 function resultOf(walk: Walk, code: Located<'function'>, given: readonly Fact[]): Result {
   const all = results(walk.tracer)
   const own = all.get(code.code) ?? new Map<string, Known>()
@@ -233,7 +233,7 @@ function followed(
   }
 }
 
-/** Handlers of Gin stand in one line: the next one follows unless somebody aborts. */
+/** Handlers of Gin form a chain: the next one runs unless one aborts. */
 const handsOnInSilence = ({ depth }: Walk, { code }: Place) =>
   depth === 0 && JSON.stringify(code.code.parameters).includes('"gin.Context"')
 
@@ -255,7 +255,7 @@ const isTold = (one: Expression): boolean => aborts(one) && one.args[0]?.value.i
 const aborts = (one: Expression): one is Extract<Expression, { is: 'call' }> =>
   one.is === 'call' && one.to.is === 'member' && one.to.name.startsWith('Abort')
 
-/** Follows lines until nobody gets further; answers whether that is so. */
+/** Follows statements until all ways have ended; answers whether they have. */
 function follow(walk: Walk, place: Place, body: readonly Statement[], facts: Facts, ends: Result[]): boolean {
   let last: Fact
   let said = ''
@@ -457,7 +457,7 @@ function known(tracer: Tracing, one: Expression, { scope }: Place): Fact {
   return /^40[13]$/.test(statusOfError(value) ?? '') || saysWhy.test(name) ? 'refusal' : 'there'
 }
 
-/** Nothing happens when somebody looks at it. */
+/** Reading it has no effect. */
 const isPlain = (one: Expression): boolean => one.is === 'name' || (one.is === 'member' && isPlain(one.of))
 
 /** `c`, `r.Header`, `sessions.Default(c)` */
@@ -501,7 +501,7 @@ function calledBy(
   const { to } = one
   const args = one.args.map(({ value }) => value)
   const name = to.is === 'member' ? to.name : to.is === 'name' ? to.name : ''
-  // `signedIn(next).ServeHTTP(w, r)` puts somebody else before it.
+  // `signedIn(next).ServeHTTP(w, r)` puts middleware before it.
   const isNext = (name === 'ServeHTTP' && to.is === 'member' && isPlain(to.of)) || /^next$/i.test(name)
   if (isNext && ends && facts.get(answered) === 'empty') notePassed(walk, ends)
   const given = args.map((arg) => {
@@ -564,7 +564,7 @@ function calledBy(
     if (isError(said)) return result(saysWhy.test(said) ? 'refusal' : 'there')
   }
   const callee = value?.is === 'outside' ? value.path : name
-  if (value?.is === 'function' || asksNobody.test(callee) || isHarmless(callee)) return undefined
+  if (value?.is === 'function' || requiresNone.test(callee) || isHarmless(callee)) return undefined
   if (args.some((arg) => isWhole(arg, place))) {
     walk.clues.isShown = true
     // `if sso.Allows(w, r) { … }`, `sso.Check(w, r, func() { … })`: it may have answered the others itself.

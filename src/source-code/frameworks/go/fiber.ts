@@ -31,7 +31,7 @@ const route =
     return call.self
   }
 
-/** `app.Use("/health", health)`: who never lets anybody after it answer is no guard. */
+/** `app.Use("/health", health)`: a handler that never calls the next one is no middleware. */
 const answersAll = ({ tracer }: Call, one: Value) =>
   one.is === 'function' && one.code.parameters.length === 1 && !/\bNext\b/.test(sourceOf(tracer, one))
 

@@ -53,7 +53,7 @@ export function answererOf({ tracer, contract, path }: Reading, one: Located<'fu
   const found = outcomeOf(tracer, one)
   const asks = found.asking.size > 0 || seen.asksSession || Boolean(seen.by)
   const by = asks ? signInOf(tracer, one, found, seen) : undefined
-  // All of the request went to code that we can't read, and nobody else has answered.
+  // The whole request went to code that can't be read, and no other code has answered.
   const isElsewhere = found.isShown && !contract.replies.some(({ status }) => /^[123]/.test(status))
   // A wrong password is refused, too.
   const isOfSignIn = !asks && signsInThere.test(path)
@@ -62,7 +62,7 @@ export function answererOf({ tracer, contract, path }: Reading, one: Located<'fu
   return { does, ...(by && { by }) }
 }
 
-/** How somebody shows there who they are. */
+/** How requests are authenticated there. */
 function signInOf(
   tracer: Tracing,
   one: Located<'function'>,

@@ -1,6 +1,6 @@
 import type { Tracing } from '../../program/natives'
 import type { Located } from '../../program/values'
-import { sendsAway } from '../../sign-in/refusing'
+import { refusal } from '../../sign-in/refusing'
 
 // How programs in Go speak of people, and of refusing them.
 
@@ -10,8 +10,8 @@ export const showsWho =
 /** A token of a form is for that, and one that only brings the next is for nothing else. */
 export const isForOthers = /[cx]srf|refresh|\bstate_|oauth_?state/i
 
-/** It says that somebody has to sign in, or may not do this. */
-export const saysWhy = new RegExp(`${sendsAway.source}|no_?(?:token|session|auth|user)\\b|not_?logged`, 'i')
+/** Words of a refusal: a sign-in or a permission is missing. */
+export const saysWhy = new RegExp(`${refusal.source}|no_?(?:token|session|auth|user)\\b|not_?logged`, 'i')
 /** `http.Redirect(w, r, "/login", 302)` */
 export const leadsToSignIn =
   /redirect\w*(?:log|sign)_?in|(?:log|sign)_?in\w*redirect|"name":"\w*redirect\w*"[^\n]*"value":"[^"]*(?:log|sign)[-_]?in\b/i

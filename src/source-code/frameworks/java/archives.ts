@@ -96,7 +96,7 @@ export function archivePlace(
 ): string | undefined {
   const archives = archivesIn(tracer.program)
   if (contextPath(tracer, module) !== undefined) return undefined
-  // Where there are several programs, nobody says which of them is meant.
+  // Where there are several programs, nothing says which of them is meant.
   if (archives.length === 0) return contexts.size === 1 ? [...contexts][0] : undefined
   const own = moduleAround(tracer.program, module.path)
   const isFirst = ({ folders: [first] }: Archive) => first === own

@@ -22,7 +22,7 @@ const inOrder = (constraints: readonly Constraint[]): Constraint[] => {
   )
 }
 
-/** `/users/*` has all below `/users`, `*.do` all of that name, `/` what nobody else has. */
+/** `/users/*` has all below `/users`, `*.do` all of that name, `/` what no other mapping has. */
 const patternOf = (said: string): string =>
   said === '/'
     ? '/**'

@@ -182,7 +182,7 @@ function isRaw(tracer: Tracing, typed: Typed): boolean {
 const isOpen = (type: Type) =>
   type.is === 'named' && /^(?:Response|ModelAndView|RedirectView|Object|\?)$/.test(type.name)
 
-/** Somebody has to sign in here, in the way of the program. */
+/** Notes that this operation requires a sign-in, in the program's own way. */
 export function askForSignIn({ tracer, contract }: Pick<Reading, 'tracer' | 'contract'>): void {
   contract.isOnlyNoted = false
   if (contract.security.size > 0) return
@@ -299,7 +299,7 @@ function argumentFor(
 const wrapped = (value: Value): Value =>
   value.is === 'outside' && value.args?.length === 1 ? value.args[0]! : value
 
-/** Errors that a program throws become answers where their type, or somebody who handles them, says a status. */
+/** Exceptions become answers where their type or an exception handler gives them a status. */
 function replyToExceptions({ tracer, contract }: Reading): void {
   for (const error of tracer.thrown) {
     const one = oneOf(error)

@@ -10,7 +10,7 @@ const request = 'java.request'
 
 const words: MiddlewareWords = {
   handsOn: /"name":"(?:doFilter|preHandle)"|"is":"return","value":\{"is":"constant","value":true\}/,
-  sendsAway: /"value":40[13]\b|"name":"(?:SC_)?(?:UNAUTHORIZED|FORBIDDEN)"|"value":false/,
+  refuses: /"value":40[13]\b|"name":"(?:SC_)?(?:UNAUTHORIZED|FORBIDDEN)"|"value":false/,
   address: /"name":"(?:getRequestUR[IL]|getServletPath|getPathInfo)"/,
   args: [outside(request), outside('java.response'), unknown],
 }

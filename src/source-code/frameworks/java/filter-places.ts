@@ -34,7 +34,7 @@ export const readWebFilters = once((tracer: Tracing): void => {
     }
 })
 
-/** `class Doors extends ServletModule`: somebody hands it to a container, which calls this. */
+/** `class Places extends ServletModule`: a container calls this when it loads the module. */
 function readServletModules(tracer: Tracing): void {
   for (const module of tracer.program.building('java', 'ServletModule'))
     for (const { code } of isTestFile(module.path) ? [] : module.types.values()) {

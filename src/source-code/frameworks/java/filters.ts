@@ -99,7 +99,7 @@ export function* guardSources(tracer: Tracing): Generator<string> {
   yield* sources(tracer, [...readers, ...resolvers])
   const strict = [...sources(tracer, [...filters, ...interceptors])].filter((source) => refuses.test(source))
   yield* strict
-  // `new ApiKeyService(request).authenticate()`: somebody else may look at what they send.
+  // `new ApiKeyService(request).authenticate()`: another class may check the credentials.
   const helpers = new Set(
     strict.flatMap((source) => [...source.matchAll(asksHelper)].map(([, name]) => name!)),
   )

@@ -22,7 +22,7 @@ export const marksIn = (source: string) =>
   [...source.matchAll(asksForMark)].map(([, name]) => ({ name: name!, args: [], line: 0 }))
 
 /**
- * Whether it lets nobody through but who has signed in, and whom a mark of a method lets in.
+ * Whether it refuses anonymous requests, except for methods whose annotation lets them in.
  * @param passes whether it seems to let people through who show nothing; one that looks for such a mark means all others
  */
 export function isStrict(source: string, passes = false): boolean {
@@ -45,7 +45,7 @@ export const sourceOf = (
 
 interface Pattern {
   paths: readonly string[]
-  /** undefined where nobody can tell */
+  /** undefined where it can't be told */
   asks: boolean | undefined
 }
 
@@ -58,7 +58,7 @@ interface Interceptor {
   filter?: Located<'function'>
 }
 
-/** Whether each that is meant for an operation asks there who somebody is; undefined where nobody can tell. */
+/** Whether each guard of an operation requires a user there; undefined where that can't be told. */
 export function interceptedAt(
   reading: Reading,
   isMeant: (pattern: Pattern) => boolean,
@@ -76,7 +76,7 @@ export function interceptedAt(
 const interceptorsOf = once((): Interceptor[] => [])
 
 /** `if (token == null) return true;` */
-const letsStrangersPass =
+const letsAnonymousPass =
   /\b\w*(?:subject|principal|user|session|token|auth\w*)\s*==\s*null\b[^;{}]*\)\s*\{?\s*return\s+true\b/i
 
 /** The class of one who may send people away, and the method that does it. */
@@ -92,7 +92,7 @@ export function guardIn(
   const { code, module } = meaning
   const source = sourceOf(tracer, module, code)
   const patterns: Pattern[] = [{ paths: [], asks: true }]
-  if (isStrict(source, letsStrangersPass.test(source))) return { file, patterns }
+  if (isStrict(source, letsAnonymousPass.test(source))) return { file, patterns }
   const method = code.methods.find(({ name }) => names.test(name))
   return method && refuses.test(source) && asksForPath.test(source)
     ? {

@@ -36,9 +36,9 @@ export function noteAccess(reading: Reading, type: TypeCode, { code }: Located<'
 /** `if (token == null) return;` lets people through who show nothing, unless `if (user == null) throw …` comes at the end. */
 const letsPass = (source: string): boolean =>
   /\breturn\s*;/.test(source.replace(preflight, '')) ||
-  (/!=\s*null/.test(source) && !wantsSomebody.test(source))
+  (/!=\s*null/.test(source) && !requiresUser.test(source))
 const preflight = /\bif\s*\([^;{]*\bOPTIONS\b[^;{]*\{?\s*return\s*;/g
-const wantsSomebody =
+const requiresUser =
   /\b\w*(?:principal|user|identity|session|token)\w*\s*==\s*null\s*\)\s*\{?\s*(?:throw\b|\w+\.abortWith\()/i
 
 /** `if (!method.isAnnotationPresent(Open.class)) context.register(SignedIn.class)`, or only where a mark asks for it */

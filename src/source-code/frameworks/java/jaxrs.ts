@@ -265,7 +265,7 @@ const dialect: Dialect = {
       readBean(parameter, marks, reading)
       return { from: 'nothing' }
     }
-    // `@Auth User user` wants somebody, `@Auth Optional<User> user` takes whoever comes.
+    // `@Auth User user` requires a user, `@Auth Optional<User> user` doesn't.
     if (parameter.marks.some(({ name }) => name === 'Auth')) {
       if (parameter.type?.is !== 'named' || parameter.type.name !== 'Optional') askForSignIn(reading)
       return { from: 'nothing' }

@@ -82,7 +82,7 @@ function read(tracer: Tracing, module: Module): void {
   }
 }
 
-/** Where the framework looks who comes, it lets nobody in unless somebody says so. */
+/** With the security module, all endpoints require a sign-in unless an annotation says otherwise. */
 const isClosed = once(({ program }: Tracing): boolean => {
   const texts = [...program.settings.values()]
   return (

@@ -1,19 +1,19 @@
 import type { Expression, FunctionCode, Statement } from '../../code'
 
-/** What nobody is, or may do, who has not signed in. */
-const isSomebody =
+/** What is false for every anonymous request. */
+const isUser =
   /^(?:is(?:User|Caller)?InRole|has(?:Any)?Role|is\w*(?:Admin(?:istrator)?|Authenticated|LoggedIn|SignedIn)|can(?:Manage|Modify|Edit|Write|Delete|Create)\w*)$/
 /** Who signs in here is looked at after that. */
 const signsIn = /"name":"(?:authenticate|log_?in|sign_?in)\w*"/i
 
 const nameOf = (to: Expression): string => (to.is === 'name' || to.is === 'member' ? to.name : '')
 
-const missesSomebody = (when: Expression | undefined): boolean =>
-  when?.is === 'not' && when.of.is === 'call' && isSomebody.test(nameOf(when.of.to))
+const missesUser = (when: Expression | undefined): boolean =>
+  when?.is === 'not' && when.of.is === 'call' && isUser.test(nameOf(when.of.to))
 
-const sendsAway = (body: readonly Statement[]): boolean => {
+const refuses = (body: readonly Statement[]): boolean => {
   const last = body.at(-1)
-  if (last?.is === 'block') return sendsAway(last.body)
+  if (last?.is === 'block') return refuses(last.body)
   return last?.is === 'throw' || /UNAUTHORIZED|FORBIDDEN|"value":40[13]\b/.test(JSON.stringify(last ?? ''))
 }
 
@@ -23,7 +23,7 @@ export function asksItself({ body }: Pick<FunctionCode, 'body'>): boolean {
     if (one.is === 'return' || signsIn.test(JSON.stringify(one))) return false
     if (one.is === 'block' && !one.maybe && asksItself(one)) return true
     const [first] = one.is === 'ways' ? one.ways : []
-    if (first && missesSomebody(first.when) && sendsAway(first.body)) return true
+    if (first && missesUser(first.when) && refuses(first.body)) return true
   }
   return false
 }

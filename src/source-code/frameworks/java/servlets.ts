@@ -112,7 +112,7 @@ function rootOf(tracer: Tracing, path: string): string | undefined {
     .filter(({ folder }) => builtOf(buildModules(program), folder).has(own))
     .sort((one, other) => sharedFolders(`${other.folder}/`, path) - sharedFolders(`${one.folder}/`, path))
   if (nearest) return nearest.start
-  // Nobody says what any of them is built of.
+  // No build file says what any of them is built of.
   const isOnly = new Set(roots.map(({ start }) => start)).size === 1 && !standsAlone(program, path)
   return isOnly ? roots[0]!.start : undefined
 }
@@ -323,7 +323,7 @@ function servletOf(tracer: Tracing, code: TypeCode, module: Module): Value {
   return outside('DispatcherServletInitializer', { args: [outside(context, { data: spaces })] })
 }
 
-/** What a program says of its server without calling anybody. */
+/** What a program says of its server in annotations and constants. */
 export function readStart(tracer: Tracing, code: TypeCode, module: Module): void {
   const isStart = !code.abstract && startsServlet(tracer, code, module)
   for (const method of code.methods) {

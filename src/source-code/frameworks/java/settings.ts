@@ -88,7 +88,7 @@ function* entriesOf(settings: unknown, start: string): Generator<[string, string
   }
 }
 
-/** The way in which it runs when nobody says another one, what holds for all, then the rest. */
+/** The default profile, what holds for all profiles, then the rest. */
 function inOrder(sources: readonly Source[]): readonly Source[] {
   const active = sources.flatMap(({ values }) => values.get('spring.profiles.active')?.split(/[\s,]+/) ?? [])
   const rank = ({ profile, isMain }: Source) => (isMain ? 1 : !profile ? 3 : active.includes(profile) ? 0 : 2)
@@ -116,7 +116,7 @@ class JavaSettings {
     const wanted = plain(name)
     const said = (sources: readonly Source[]) => sources.flatMap(({ values }) => values.get(wanted) ?? [])
     if (this.#around(near).length > 0) return said(this.#around(near))
-    // Nobody says what it is built into: all programs may mean it, but only one place is its own.
+    // No build file includes it: any program may, but only one address is its own.
     const all = said([...this.#homes.values()].flat())
     const isSure = new Set(all).size === 1 && !standsAlone(this.program, near)
     return saysPlace.test(name) && !isSure ? [] : all

@@ -21,7 +21,7 @@ const isSettings = /\.properties$|\.ya?ml$|(?:^|\/)web\.xml$/
 
 const heard = new Noted<readonly SignIn[]>()
 
-/** `http.httpBasic()`, as far as somebody has followed that. */
+/** `http.httpBasic()`, as far as it was followed. */
 export const noteWay = (tracer: Tracing, signIn: SignIn): void =>
   heard.set(tracer, [...(heard.in(tracer) ?? []), signIn])
 

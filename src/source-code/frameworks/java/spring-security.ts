@@ -36,7 +36,7 @@ interface Chain {
   file?: string
   /** What it is for, if not for all. */
   scope?: readonly Rule[]
-  /** Nobody looks at who comes there. */
+  /** The filter chain is switched off there. */
   isIgnored?: true
   rules: (Rule & { asks: boolean })[]
   ways: SignIn[]
@@ -277,7 +277,7 @@ const shiroRule = (path: string, filters: Value | undefined): Chain['rules'][num
   asks: !/^\s*anon\b/.test(plainTextOf(filters) ?? ''),
 })
 
-/** Shiro knows people by their session, unless somebody else asks them. */
+/** Shiro authenticates by session, unless a filter of the program does it otherwise. */
 const usual = signInWithCookie('JSESSIONID')
 
 /** `/users/** = authc` below `[urls]` */

@@ -35,7 +35,7 @@ const said = (parts: readonly JsonObject[], name: RegExp): string | undefined =>
     .flatMap((part) => Object.entries(part))
     .flatMap(([key, value]) => (name.test(key) && typeof value === 'string' ? [value] : []))[0]
 
-/** Where those look for it whom nobody tells. */
+/** Where it is looked for by default. */
 const usual = ['api/swagger/swagger.yaml', 'api/openapi.yaml', 'api/oas-doc.yaml']
 
 /** `'./api/swagger.yaml'`, however the code reads it */
@@ -56,7 +56,7 @@ function documentIn({ program }: Tracing, { path }: Module, values: readonly Val
         const found = text && load(text, { json: true })
         if (isRecord(found) && isRecord(found.paths)) return found
       } catch {
-        // Somebody is writing it.
+        // It is being edited.
       }
     }
   }

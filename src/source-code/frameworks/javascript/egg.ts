@@ -96,7 +96,7 @@ export const egg = (style: PathStyle, add: (method: string) => Native): Knowledg
   },
 })
 
-/** Nobody in the program calls `app/router.js`, which may only hand the app on to others. */
+/** The framework calls `app/router.js`, which may only hand the app on to other files. */
 export function readEgg(tracer: Tracing, modules: readonly Module[]): void {
   const { program, names } = tracer
   const folders = new Set(modules.flatMap(({ path }) => /^(?:.*?\/)?app(?=\/)/.exec(path) ?? []))

@@ -141,7 +141,7 @@ const saysOpen = (config: Value | undefined): boolean =>
     )
   })
 
-/** Somebody looks at what a route says of itself. */
+/** A hook reads the settings of routes. */
 const routesAsked = new Noted<true>()
 
 /** Those who stand before all routes let such a one pass if they look at what each says of itself. */

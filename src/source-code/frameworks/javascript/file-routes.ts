@@ -8,7 +8,7 @@ const methods = ['GET', 'POST', 'PUT', 'PATCH', 'DELETE', 'HEAD', 'OPTIONS']
 /** `src/api/admin/products/[id]/route.ts` answers `/admin/products/:id` with what it gives under the names of methods. */
 export const filePlaces = /(?:^|\/)src\/api\/(?:.*\/)?route\.[jt]s$/
 
-/** Some platforms load such files themselves, and nobody in the program does. */
+/** Some platforms load such files themselves; the program doesn't. */
 export function readFileRoutes(
   tracer: Tracing,
   modules: readonly Module[],

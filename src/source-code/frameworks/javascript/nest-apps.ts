@@ -144,7 +144,7 @@ export function noteGuards(tracer: Tracing, type: TypeCode, said: ReadonlyMap<st
   if (others.length > 0) interceptors.set(type, others)
 }
 
-/** Whoever only counts requests, or keeps machines away, may know people by their tokens, and asks nobody for one. */
+/** A guard that limits rates or keeps bots away may read tokens, and requires none. */
 const countsRequests =
   /throttl|rate_?limit|optional|maybe|anonymous|ban(?=guard)|csrf|spider|crawler|bot(?=guard)/i
 
@@ -187,7 +187,7 @@ export function findApps(tracer: Tracing): (controller: TypeCode, module: Module
     .sort((one, other) => other.own.size - one.own.size || saysOf(other.app) - saysOf(one.app))
   for (const kind of ['guards', 'interceptors'] as const) {
     for (const [module, own] of kind === 'guards' ? guards : interceptors) {
-      // Where nobody in sight brings a module, it may be a part of each program.
+      // A module whose import wasn't found may be a part of each program.
       const isLost = !possible.some(({ modules }) => modules.has(module))
       for (const { app, modules } of possible) if (isLost || modules.has(module)) app[kind].push(...own)
     }
@@ -238,7 +238,7 @@ const types = [
   '@nestjs/platform-fastify.NestFastifyApplication',
 ]
 
-/** `setGlobalPrefix(settings.apiRoot)`: where nobody can follow what that is, its name may stand elsewhere, too. */
+/** `setGlobalPrefix(settings.apiRoot)`: where that can't be followed, its name may stand elsewhere, too. */
 function nameAsked({ tracer, module, line }: Call): string {
   const source = tracer.program.excerpt(module.path, line, line + 2)
   return /setGlobalPrefix\(\s*(?:[\w$]+\??\.)*(\w+)\s*[,)]/.exec(source)?.[1] ?? 'path'

@@ -76,7 +76,7 @@ export function noteSignIn(
   const names =
     [...asking.map(({ name }) => name), ...above.map(({ code }) => code.name)].join() + made.source
   const sources = [...asking.map(({ source }) => source), ...own]
-  // `req.headers.auth`, where nobody speaks of the usual one.
+  // `req.headers.auth`, where the usual header isn't mentioned.
   const [, ownHeader] = usualHeader.test(sources.join()) ? [] : (readsHeader.exec(sources.join()) ?? [])
   if (marks.find(code, 'ApiBearerAuth') ?? marks.find(type, 'ApiBearerAuth')) contract.signedIn('bearerAuth')
   else if (marks.find(code, 'ApiBasicAuth') ?? marks.find(type, 'ApiBasicAuth'))
@@ -84,12 +84,12 @@ export function noteSignIn(
   else if (ownHeader) contract.signedInWith('header', ownHeader)
   else if (/jwt|bearer/i.test(names + sources.join())) contract.signedIn('bearerAuth')
   else if (/basic/i.test(names)) contract.signedIn('basicAuth')
-  else if (guards.length > 0 || /auth|guard/i.test(names) || own.some(refusesStrangers))
+  else if (guards.length > 0 || /auth|guard/i.test(names) || own.some(refusesAnonymous))
     contract.gaps.add('auth-unknown')
 }
 
 /** `if (!user) throw new UnauthorizedException()` */
-const refusesStrangers = (source: string) =>
+const refusesAnonymous = (source: string) =>
   /!\s*(?:\w+\??\.)*(?:user|session)\b[^;]{0,40}\bthrow\s+new\s+Unauthori[sz]ed/.test(source)
 
 /** `@Roles('public')`, where the guard of all says `if (roles.includes('public')) return true`. */
@@ -116,7 +116,7 @@ const isForAll = ({ source }: { source: string }) => /reflect/i.test(source)
 const keyAskedBy = (one: { source: string }) =>
   isForAll(one) ? undefined : readsHeader.exec(one.source.replace(passesSooner, ''))?.[1]
 
-/** `if (request.headers['x-api-key']) return true` sends nobody away who lacks it. */
+/** `if (request.headers['x-api-key']) return true` refuses no request that lacks it. */
 const passesSooner = /\bif\s*\([^()=!]*\bheaders\b[^()=!]*\)\s*\{?\s*return true\b/g
 
 /** `return this.authGuard.validate(context)`: it hands the question on to one who asks for a sign-in. */

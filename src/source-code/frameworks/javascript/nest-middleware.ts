@@ -59,7 +59,7 @@ const appliedBy = (self: Call['self']): Applied | undefined => {
   return one.is === 'outside' ? (one.data as Applied | undefined) : undefined
 }
 
-/** Those who may send somebody away before this controller answers here. */
+/** Middleware that may refuse requests before this controller answers here. */
 export const middlewareFor = (tracer: Tracing, type: TypeCode, path: string): Located<'type'>[] =>
   appliedIn(tracer).flatMap(({ guards, free, to }) => {
     const isFree = free.some((one) => path.includes(`/${one.replace(/^\/|\/?[(*{:].*$/g, '')}`))

@@ -17,7 +17,7 @@ function standsBefore(source: string, path: string): boolean {
   })
 }
 
-/** Those of these files that may send somebody away before a route answers. */
+/** Those of these files that may refuse requests before a route answers. */
 export const gatesIn = (
   { program }: Tracing,
   names: readonly string[],
@@ -28,7 +28,7 @@ export const gatesIn = (
     return refuses.test(source) && standsThere(source) ? [outside('next.middleware')] : []
   })
 
-/** Who may send somebody away before this file's routes answer. */
+/** Middleware that may refuse requests before this file's routes answer. */
 export const middlewareBefore = (tracer: Tracing, root: string, path: string): Outside[] =>
   gatesIn(
     tracer,

@@ -23,7 +23,7 @@ import type { PathStyle } from '../path-styles'
 import { keepPromises } from '../replies'
 import { type Reading, type Route, type Router, Routers, routerValue } from '../routes'
 
-// Procedures are called by their names, until somebody opens those that say an address to everyone.
+// Procedures are called by their names, until an adapter serves those that have an address.
 
 interface Procedure {
   /** `{ method: 'GET', path: '/users/{id}' }`, and what else describes it. */

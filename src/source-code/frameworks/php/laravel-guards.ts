@@ -2,7 +2,7 @@ import type { FunctionCode } from '../../code'
 import type { Tracing } from '../../program/natives'
 import { once } from '../../program/once'
 import { type Located, membersOf, oneOf, outside, plainTextOf, text, type Value } from '../../program/values'
-import { sendsAway } from '../../sign-in/refusing'
+import { refusal } from '../../sign-in/refusing'
 import { signInBy, signInIn, signInWithCookie } from '../../sign-in/sign-ins'
 import { allMethods } from '../marks'
 import type { Reading } from '../routes'
@@ -59,15 +59,15 @@ const letsAllPass =
 
 const asks = /\bauth\b|^can:|^role:|(?<!If)Authenticate|permission|admin|token|^signed$/i
 const asksForToken = /\bauth:(?:sanctum|api|jwt|passport)|jwt/i
-/** The framework's own guard, which lets nobody pass who has not signed in. */
+/** The framework's own guard, which refuses anonymous requests. */
 const isFrameworks = /^(?:auth(?::([\w-]+)[\w,-]*)?|Authenticate)$/
-/** Guards of well-known packages: nobody has a role before he has signed in. */
-const ofSomebody = /^(?:role|permission|role_or_permission|ability):/
+/** Guards of well-known packages: a role implies a signed-in user. */
+const impliesUser = /^(?:role|permission|role_or_permission|ability):/
 /** It answers 401 to whoever shows nothing. */
-const wantsSomebody = /\b401\b|unauthori[sz]ed|unauthenticated/i
+const requiresUser = /\b401\b|unauthori[sz]ed|unauthenticated/i
 
 /** `if (!Auth::check() || …) return redirect('/')` */
-const sendsNobodyOn =
+const stopsAnonymous =
   /\bif\s*\(\s*(?:!\s*\\?(?:Auth::|\w*auth\(\)->|\$this->auth->)(?:guard\([^()]*\)->)?(?:check|user)\(\)|\\?(?:Auth::|\w*auth\(\)->|\$this->auth->)(?:guard\([^()]*\)->)?(?:guest\(\)|check\(\)\s*={2,3}\s*false))\s*(?:\|\|[^{;]{0,300})?\)\s*\{?\s*(?:if\s*\([^{;]{0,200}\)\s*\{\s*)?(?:return\s+(?:redirect|response|to_route|abort)|abort|throw)\b/
 
 /** `$user = Auth::guard('sanctum')->user(); if (!$user || …) abort(403)` */
@@ -94,17 +94,17 @@ export function noteGuards(reading: Reading, own: readonly string[]): void {
   if (names.some((name) => asksForToken.test(name))) contract.signedIn('bearerAuth')
   else if (names.some((name) => /^auth\.basic\b/.test(name))) contract.signedIn('basicAuth')
   else if (names.some((name) => signsInBy(reading, name))) return
-  else if (names.some((name) => ofSomebody.test(name) && sourcesOf(tracer, name).length === 0))
+  else if (names.some((name) => impliesUser.test(name) && sourcesOf(tracer, name).length === 0))
     contract.signedInBy(schemeOf(tracer, undefined))
   else if (names.some((name) => mayRefuse(tracer, name))) contract.gaps.add('auth-unknown')
-  // A guard that nobody here can read may refuse whoever wants to sign in, too.
+  // A guard that can't be read may refuse requests to sign in, too.
   else if (standing.some((name) => !letsAllPass.test(name.split('\\').at(-1)!) && !isRead(tracer, name)))
     contract.gaps.add('auth-unknown')
   if (handler.is === 'function' && asksInside(tracer, handler)) contract.gaps.add('auth-unknown')
 }
 
 const mayRefuse = (tracing: Tracing, name: string): boolean =>
-  asks.test(name) || sourcesOf(tracing, name).some((source) => sendsAway.test(source))
+  asks.test(name) || sourcesOf(tracing, name).some((source) => refusal.test(source))
 
 const isRead = (tracing: Tracing, name: string): boolean =>
   guardsBehind(tracing, name) !== '' || sourcesOf(tracing, name).length > 0
@@ -119,12 +119,12 @@ function signsInBy({ contract, tracer }: Reading, name: string): boolean {
     contract.signedInBy(schemeOf(tracer, guard))
     return true
   }
-  const asking = sources.find((one) => sendsNobodyOn.test(one) || asksForUser.test(one))
+  const asking = sources.find((one) => stopsAnonymous.test(one) || asksForUser.test(one))
   if (asking !== undefined) {
     contract.signedInBy(schemeOf(tracer, /\bguard\(\s*['"]([\w-]+)/.exec(asking)?.[1]))
     return true
   }
-  const said = sources.filter((one) => wantsSomebody.test(one)).map(signInIn)
+  const said = sources.filter((one) => requiresUser.test(one)).map(signInIn)
   if (said[0]) contract.signedInBy(said[0])
   return said[0] !== undefined
 }

@@ -50,7 +50,7 @@ const routerNow = ({ tracer, module }: Pick<Call, 'tracer' | 'module'>): Router 
   return groups(tracer).at(-1) ?? rootOf(tracer, module)
 }
 
-/** A file that nobody in sight has loaded: the framework does, each below a path of its own. */
+/** A file that the program doesn't load itself: the framework does, each below a prefix of its own. */
 function rootOf(tracer: Tracing, module: Module): Router {
   const known = roots(tracer).get(module)
   if (known) return known
@@ -58,15 +58,15 @@ function rootOf(tracer: Tracing, module: Module): Router {
   const [, name] = /(?:^|\/)routes\/(\w+)\.php$/.exec(module.path) ?? []
   if (name === 'api') router.prefix = name
   // Whoever loads any other file says what stands before it.
-  const guard = name === 'api' ? name : /(?:^|\/)routes\/(?!web\.php$)/.test(module.path) && nobodyKnows
+  const guard = name === 'api' ? name : /(?:^|\/)routes\/(?!web\.php$)/.test(module.path) && unknownGuard
   if (guard) router.add({ is: 'guards', guards: [guardNamed(guard)] })
   roots(tracer).set(module, router)
   return router
 }
 
-const nobodyKnows = '?'
+const unknownGuard = '?'
 const guardNamed = (name: string) =>
-  name === nobodyKnows ? unknown : outside('laravel.guard', { data: name })
+  name === unknownGuard ? unknown : outside('laravel.guard', { data: name })
 
 const aroundIn = (value: Value | undefined): Around => {
   const one = oneOf(value) as Outside
@@ -80,7 +80,7 @@ const gather =
     return outside('laravel.Around', { data: { ...around, ...change(around, call) } })
   }
 
-/** `['auth:' . Guard::API->value, Banned::class]`: of a name that nobody can read as a whole, its beginning. */
+/** `['auth:' . Guard::API->value, Banned::class]`: of a name that is only partly known, its beginning. */
 export const middlewareIn = (args: readonly Value[]): string[] =>
   args.flatMap((one) => {
     if (one.is === 'list') return middlewareIn(one.items)
@@ -89,12 +89,12 @@ export const middlewareIn = (args: readonly Value[]): string[] =>
     if (one.is === 'either') {
       const [first = [], ...others] = one.of.map((part) => middlewareIn([part]))
       const shared = first.filter((name) => others.every((names) => names.includes(name)))
-      return shared.length > 0 ? shared : nobodyKnows
+      return shared.length > 0 ? shared : unknownGuard
     }
     const type = one.is === 'outside' ? one.types?.[0]?.type : undefined
     if (type?.is === 'named') return type.name.split('\\').at(-1)!
     if (one.is === 'outside' && !one.path.endsWith('()')) return one.path
-    return textOf(one)?.replace(holes, '') || nobodyKnows
+    return textOf(one)?.replace(holes, '') || unknownGuard
   })
 
 /** @param given what the function gets that fills it */
@@ -318,7 +318,7 @@ const resources =
     return unknown
   }
 
-/** There is one for everybody who asks, such as their profile; it may be made and deleted if somebody says so. */
+/** There is one for everybody who asks, such as their profile; it may be made and deleted if an option says so. */
 const singleton =
   (hasForms: boolean): Native =>
   (call) => {

@@ -52,7 +52,7 @@ const madeIn = ({ self }: Call): Made => ((self as Outside).data as Made | undef
 const asksByName = /auth(?!or(?!i[sz]))|log(?:ged)?_?in|jwt|token/i
 const isLenient = /optional|maybe|guest|anonymous|public/i
 /** It sends those away who have not signed in, or leads them to where people do. */
-const sendsAway =
+const refusal =
   /\b401\b|unauthori[sz]ed|validateAuthenticatedRequest|(?:log(?:ged)?_?in|logged)\b.*\b30[237]\b/is
 
 const sourceOf = ({ tracer }: Reading, guard: Value): string => {
@@ -75,7 +75,7 @@ function noteGuard({ contract, tracer }: Reading, guard: Value): void {
   const { line, lastLine } = around?.code ?? code
   const source = tracer.program.excerpt(scope.module.path, line, lastLine)
   const name = around?.code.name ?? one.name ?? code.name
-  if (!asksByName.test(name) || isLenient.test(name) || !sendsAway.test(source)) return
+  if (!asksByName.test(name) || isLenient.test(name) || !refusal.test(source)) return
   const isToken = source.includes('validateAuthenticatedRequest')
   const how =
     (isToken ? signInBy('bearerAuth') : signInIn(source)) ??
@@ -85,7 +85,7 @@ function noteGuard({ contract, tracer }: Reading, guard: Value): void {
 
 function read(reading: Reading): void {
   const { contract } = reading
-  // Whom a guard refuses that looks at addresses, nobody here can tell.
+  // Whom a guard refuses that looks at addresses can't be told.
   const guards = reading.guards.filter((one) => !looksAtAddress.test(sourceOf(reading, one)))
   if (guards.length < reading.guards.length) contract.gaps.add('auth-unknown')
   for (const guard of [...guards, ...reading.route.handlers.slice(0, -1)]) noteGuard(reading, guard)

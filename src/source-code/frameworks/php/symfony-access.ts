@@ -12,10 +12,10 @@ import { settingsIn, withParameters } from './symfony-parameters'
 // `access_control` in the settings says for whole parts of a program who may ask; the first rule that fits holds. Its
 // firewalls say how people sign in there.
 
-/** Who may ask: only somebody who has signed in, everybody, or some whom nobody here can tell. */
+/** Who may call it: signed-in users, everybody, or some that can't be told. */
 export type Access = 'signed in' | 'everybody' | 'some'
 
-/** Whether an expression of the settings means an address; undefined where nobody can tell. */
+/** Whether an expression of the settings means an address; undefined where that can't be told. */
 type Place = (path: string) => boolean | 'rarely' | undefined
 
 interface Rule {
@@ -28,7 +28,7 @@ interface Rule {
 
 interface Firewall {
   isAt: Place
-  /** Nobody is asked there, whatever the rules say. */
+  /** The firewall is switched off there, whatever the rules say. */
   isOff: boolean
   signIn: SignIn
 }
@@ -40,13 +40,13 @@ interface Security {
 
 const isSecurity = /(?:^|\/)config\/(?:[\w-]+\/)*security\.ya?ml$/
 const everybody = /PUBLIC_ACCESS\b|ANONYMOUSLY\b/
-/** Nobody has these before he has signed in; what a voter of the program's own says is another matter. */
-const ofSomebody = /\b(?:ROLE_\w+|IS_AUTHENTICATED(?:_FULLY|_REMEMBERED)?\b(?!_))/
+/** These imply a signed-in user; what a voter of the program says is another matter. */
+const impliesUser = /\b(?:ROLE_\w+|IS_AUTHENTICATED(?:_FULLY|_REMEMBERED)?\b(?!_))/
 
 /** Who may do what needs this: `ROLE_ADMIN`, `PUBLIC_ACCESS`, `is_granted('ROLE_USER') or object.isOpen`. */
 export function accessFor(needed: string): Access {
   if (/\bor\b|\|\|/.test(needed)) return 'some'
-  return everybody.test(needed) ? 'everybody' : ofSomebody.test(needed) ? 'signed in' : 'some'
+  return everybody.test(needed) ? 'everybody' : impliesUser.test(needed) ? 'signed in' : 'some'
 }
 
 /**

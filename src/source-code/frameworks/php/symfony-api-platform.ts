@@ -72,7 +72,7 @@ const hasDashes = once(({ program }: Tracing): boolean => {
   return isSaid
 })
 
-/** Before version 4, what replaces a thing was there unless somebody took it away. */
+/** Before version 4, what replaces a thing was there unless it was switched off. */
 const hasPut = ({ program }: Tracing): boolean =>
   ![...program.settings.values()].some((text) => /"api-platform\/(?:core|symfony)"\s*:\s*"[~^]?4/.test(text))
 
@@ -180,7 +180,7 @@ export function addDescribed(tracer: Tracing, style: PathStyle): void {
       ? describedInXml(text)
       : describedInYaml(text)) {
       const [method, isItem] = verbs[verb]!
-      // `%shop.model.country.class%` is a class that somebody may replace.
+      // `%shop.model.country.class%` is a class that a setting may replace.
       const name = owner
         .replace(/\.class%$/, '')
         .split(/[\\.]/)

@@ -11,7 +11,7 @@ import { routesInXml } from './symfony-xml'
 // Files of settings list routes, name each other, and say what stands before the controllers of whole folders.
 
 const isRoutes = /(?:^|\/)config\/(?:[\w-]+\/)*[\w-]*rout(?:es|ing)[\w-]*(?:\/[\w.-]+)*\.(?:ya?ml|xml)$/
-/** These hold only while somebody works on the program. */
+/** These hold only in development. */
 const isAside = /(?:^|\/)(?:dev|test|tests|fixtures)\/|_(?:dev|test)\.(?:ya?ml|xml)$/i
 
 export interface ListedRoute {

@@ -28,7 +28,7 @@ interface Fields {
   required: string[]
   /** What the thing behind the form can't be without. */
   needed: ReadonlySet<string>
-  /** Something was added whose name nobody can know. */
+  /** A field was added whose name can't be known. */
   isOpen: boolean
 }
 
@@ -90,7 +90,7 @@ const add: Native = ({ tracer, self, args }) => {
     if (field) fields.properties[name] = field
     const isNeeded =
       itemsOf(options.get('constraints')).some((one) => /Not(?:Blank|Null)/.test(calledIn(one))) ||
-      // A box that nobody has ticked says no.
+      // A box that isn't ticked says no.
       (fields.needed.has(name) && calledIn(args[1]) !== 'CheckboxType' && !isFalse(options.get('mapped')))
     if (field && isNeeded && tracer.isCertain) fields.required.push(name)
   }
@@ -149,7 +149,7 @@ function told(
 
 const forms = once((): Map<TypeCode, JsonObject> => new Map())
 
-/** The schema of what such a form sends; empty where nobody can say. */
+/** The schema of what such a form sends; empty where that can't be told. */
 export function formOf(tracer: Tracing, type: Located<'type'>): JsonObject {
   const known = forms(tracer)
   const before = known.get(type.code)

@@ -31,7 +31,7 @@ function loaded(text: string): Record<string, unknown> | undefined {
 /** `{ slug: -, page: 1 }` is no proper YAML, but Symfony reads it. */
 const withDashes = (text: string) => text.replace(/([:,[{][ \t]+)-(?=[ \t]*[,}\]])/g, "$1'-'")
 
-/** What a file of settings says. What nobody can read, mostly while somebody writes it, costs the entry that it stands in. */
+/** What a file of settings says. What can't be parsed, mostly while it is being edited, costs the entry that it stands in. */
 export const settingsIn = (text: string): Record<string, unknown> =>
   loaded(text) ??
   Object.fromEntries(
@@ -53,7 +53,7 @@ export function withParameters(tracing: Tracing, path: string, depth = 0): strin
   if (!path.includes('%') || depth > 5) return path
   const parameters = parametersOf(tracing)
   return path.replace(/%([\w.()-]+(?::[\w.()-]+)*)%/g, (_, name: string) => {
-    // `%env(string:ADMIN_ROUTE)%` is what the parameter `env(ADMIN_ROUTE)` says, unless somebody sets it.
+    // `%env(string:ADMIN_ROUTE)%` is what the parameter `env(ADMIN_ROUTE)` says, unless the environment sets it.
     const said = parameters.get(name.replace(/^env\((?:\w+:)*/, 'env('))
     return said === undefined
       ? hole(name.replace(/^env\((?:\w+:)*|\)$/g, ''))

@@ -81,7 +81,7 @@ function controllerNamed(
   return type && code ? [type, methodOf(code, type.code, type.module)] : undefined
 }
 
-/** What answers, and what its code says of it; nobody knows more of services that only their names tell. */
+/** What answers, and what its code says of it; of services that are only known by name there is no more to say. */
 function handlerNamed(tracer: Tracing, said: string, name?: string): Pick<Route, 'handlers' | 'read'> {
   const [type, handler] = controllerNamed(tracer, said) ?? []
   return {
@@ -265,7 +265,7 @@ function readMethod(
   }
   const isFollowed = tracer.thrown.length > 0 || contract.replies.length > lacking
   replyToErrors(reading)
-  // That an entity may not be there is not all that is answered, though nobody could follow the rest.
+  // That an entity may not be there is not all that is answered, though the rest couldn't be followed.
   if (lacking > 0 && !isFollowed) contract.reply({ status: '200' })
 }
 

@@ -19,8 +19,8 @@ export function classNamed(tracer: Tracing, value: Value, module: Module): Value
   return (other && name && tracer.names.exported(other, name, 'value')) || one
 }
 
-/** What one does with whoever shows nothing; undefined where nobody can tell. */
-export function meetsStrangers(tracer: Tracing, value: Value): 'goes on' | 'refuses' | undefined {
+/** What one does with a request without credentials; undefined where that can't be told. */
+export function withoutCredentials(tracer: Tracing, value: Value): 'goes on' | 'refuses' | undefined {
   const one = oneOf(value)
   if (one.is !== 'type') {
     const name = one.is === 'outside' ? one.path : (plainTextOf(one) ?? '')
@@ -53,13 +53,13 @@ export function signInOfClass(tracer: Tracing, value: Value): SignIn | undefined
 const sourceOf = ({ program }: Tracing, { path }: Module, code: { line: number; lastLine: number }): string =>
   program.excerpt(path, code.line, code.lastLine).replace(wordsAside, '')
 
-/** `if token:`, `if key == wanted:`, where somebody has shown something. */
+/** `if token:`, `if key == wanted:`, which only holds with credentials. */
 const hasShown = /^\s*(?:el)?if\s+\w*(?:token|key|header|auth|cookie|credential|session)\w*\s*(?::|and\b|==)/i
 /** `if not token:`, `if header is None:`, `except KeyError:` */
-const isForStrangers = /^\s*(?:(?:el)?if\b.*(?:\bnot\b|\bNone\b|!=|<|\bFalse\b|== ?0)|except\b|else\b)/
+const meansAnonymous = /^\s*(?:(?:el)?if\b.*(?:\bnot\b|\bNone\b|!=|<|\bFalse\b|== ?0)|except\b|else\b)/
 const isAboutAddress = /\b(?:path|method|url|settings|DEBUG)\b/
 
-/** Where such a method ends first for him: with nobody, or with an error. */
+/** Where such a method ends first without credentials: with no user, or with an error. */
 function firstEnd(
   tracer: Tracing,
   { code, scope }: Located<'function'>,
@@ -78,13 +78,13 @@ function firstEnd(
     while (around.length > 0 && around.at(-1)!.depth >= depth) around.pop()
     if (around.some(isForOthers)) continue
     const conditions = around.filter((one) => /^\s*(?:if|elif|else|except)\b/.test(one.line))
-    const isPlain = conditions.every((one) => isForStrangers.test(one.line) && !isAboutAddress.test(one.line))
+    const isPlain = conditions.every((one) => meansAnonymous.test(one.line) && !isAboutAddress.test(one.line))
     if (/^\s*raise\b/.test(line)) return isPlain ? 'refuses' : undefined
     if (/^\s*return\b/.test(line)) {
-      const isNobody =
+      const givesNoUser =
         /^\s*return(?:\s+None|\s+super\(.*\)\.authenticate\(.*)?\s*$/.test(line) ||
         (found !== '' && line.trim() === `return ${found}`)
-      return isNobody && isPlain ? 'goes on' : undefined
+      return givesNoUser && isPlain ? 'goes on' : undefined
     }
     found = /^\s*(\w+) = super\(.*\)\.authenticate\(/.exec(line)?.[1] ?? found
     // What it asks on the way may refuse him, too.

@@ -9,7 +9,7 @@ import { attribute, marksAbove, methodNamed, type View } from './django-classes'
 import { settingNamed } from './django-settings'
 import { wordsAside } from './guards'
 
-// `MIDDLEWARE` stands before all views: what it does with strangers counts more than what a view says.
+// `MIDDLEWARE` stands before all views: what it does with anonymous requests counts more than what a view says.
 
 /** `MIDDLEWARE = ['….LoginRequiredMiddleware']` */
 export const isClosed = once(({ program }: Tracing): boolean => {
@@ -52,7 +52,7 @@ interface Middleware {
   signs: readonly string[]
 }
 
-/** Whether nobody reaches this view who has not signed in, because of what stands before all of them. */
+/** Whether middleware keeps anonymous requests from this view. */
 export function isBehindMiddleware(
   tracer: Tracing,
   { module: home, line }: Route,
@@ -101,9 +101,9 @@ function asksFirst(tracer: Tracing, module: Module): Middleware | undefined {
 
 /** `if request.user.is_authenticated:`, and what asks only for the view. */
 const asksForPerson = /\bis_(?:authenticated|anonymous)\b/
-const asksForStranger = /\bnot (?:\w+\.)*is_authenticated\b|\bis_anonymous\b/
+const testsAnonymous = /\bnot (?:\w+\.)*is_authenticated\b|\bis_anonymous\b/
 const asksForView = /\bview/
-/** Some requests may pass, and nobody here can tell which. */
+/** Some requests may pass, and which can't be told. */
 const asksMore = /\b(?:path\w*|\w*url\w*|method|GET|POST|META|headers|host|resolve\w*|session|\w*kwargs)\b/i
 const sendsToSignIn =
   /^\s*(?:return\b.*(?:log_?in|sign_?in|forbidden|unauthori[sz]ed|\b40[13]\b)|raise\b.*(?:denied|not_?authenticated))/i
@@ -132,13 +132,13 @@ function middlewareIn(
       /^\s*if\b/.test(line) && (asksForPerson.test(line) || asksForView.test(line)) && !asksMore.test(line),
   )
   if (!isPlain || !tests.some((line) => asksForPerson.test(line))) return undefined
-  // Those that it stands below are asked about strangers; all others end before it.
+  // Middleware outside of it is asked about anonymous requests; the rest comes after it.
   const start = depth(lines.find((line) => /^\s*(?:async )?def\b/.test(line)) ?? '')
   let inner = depth(lines[at]!)
   for (const line of before.toReversed()) {
     if (depth(line) >= inner || depth(line) <= start) continue
     inner = depth(line)
-    if (!asksForStranger.test(line) && asksForPerson.test(line)) return undefined
+    if (!testsAnonymous.test(line) && asksForPerson.test(line)) return undefined
   }
   return {
     source,

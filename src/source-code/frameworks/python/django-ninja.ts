@@ -19,7 +19,7 @@ import { signInBy, signInWithCookie, strongest } from '../../sign-in/sign-ins'
 import { each } from '../../types/basics'
 import { Marks, methodOf } from '../marks'
 import { type Reading, type Router, Routers, routerIn, routerValue, routerWith } from '../routes'
-import { meetsStrangers } from './django-authentication'
+import { withoutCredentials } from './django-authentication'
 import { attribute, foreignBases, methodNamed, typeOf } from './django-classes'
 import { letsAllIn } from './django-permissions'
 import { style } from './django-urls'
@@ -109,7 +109,7 @@ function readTyped(reading: Reading, named: Named): void {
   read({ ...reading, guards: [], route: { ...route, handlers: [typed] } }, all)
 }
 
-/** Somebody has to fit one of these ways. */
+/** A request has to pass one of these ways to sign in. */
 function noteWays(reading: Reading, ways: readonly Value[]): void {
   const { tracer, contract } = reading
   const found = ways.map((way) => wayOf(tracer, oneOf(way)))
@@ -119,7 +119,7 @@ function noteWays(reading: Reading, ways: readonly Value[]): void {
   else contract.signedInBy(strongest(known)!)
 }
 
-/** How somebody signs in by this; or that it lets everybody in. */
+/** The way to sign in that this checks; or that it lets all requests in. */
 function wayOf(tracer: Tracing, value: Value): SignIn | 'open' | undefined {
   if (value.is === 'function') return letsAllIn(tracer, value) ? 'open' : signInOf(tracer, value)
   const type = typeOf(tracer, value)
@@ -133,7 +133,7 @@ function wayOf(tracer: Tracing, value: Value): SignIn | 'open' | undefined {
   if (/\.django_auth\w*$|\.SessionAuth\w*$/.test(name)) return signInWithCookie('sessionid')
   const place = /\.APIKey(Header|Query|Cookie)$/.exec(name)?.[1]?.toLowerCase()
   // These are asked about nothing, too.
-  if (!place || !own || !meetsStrangers(tracer, own)) return undefined
+  if (!place || !own || !withoutCredentials(tracer, own)) return undefined
   const key = plainTextOf(attribute(tracer, own, 'param_name')) ?? (place === 'cookie' ? 'sessionid' : 'key')
   return place === 'cookie'
     ? signInWithCookie(key)
@@ -154,7 +154,7 @@ const decorator =
 const addRouter: Native = (call) => {
   const { tracer, args, named, module } = call
   const said = args[1] ?? named.get('router')
-  // `'news.api.router'` is loaded when somebody needs it.
+  // `'news.api.router'` is loaded when it is needed.
   const [, home = '', name = ''] = /^(.+)\.(\w+)$/.exec(plainTextOf(said) ?? '') ?? []
   const other = home ? tracer.names.moduleAt(home, module) : undefined
   const router = routerIn(other ? tracer.names.exported(other, name, 'value') : said)

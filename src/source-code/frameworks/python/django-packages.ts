@@ -148,7 +148,7 @@ export function admitted(name: string): Known['who'] {
   return /PasswordChange/.test(name) ? 'session' : 'public'
 }
 
-/** What a view of a package takes, by its name: those that let somebody in or out want a body, others show something. */
+/** What a view of a package takes, by its name: those that sign users in or out take a body, others show something. */
 export function methodsOfForeign(name: string): string[] {
   const own = name.split('.').at(-1)!
   // `get_schema_view(title='Shop')`

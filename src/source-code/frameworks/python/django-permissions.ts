@@ -15,9 +15,9 @@ import {
 import { allMethods } from '../marks'
 import { foreignBases } from './django-classes'
 
-// Programs have rules of their own for who may ask: `class ReadForAll(BasePermission)`. They are asked about a stranger.
+// Programs have rules of their own for who may ask: `class ReadForAll(BasePermission)`. They are asked about an anonymous request.
 
-export const stranger = object([
+export const anonymousUser = object([
   ['is_authenticated', decided(false)],
   ['is_anonymous', decided(true)],
   ['is_staff', decided(false)],
@@ -27,7 +27,7 @@ export const stranger = object([
 /** Methods that only look at things. */
 export const safeMethods = list(['GET', 'HEAD', 'OPTIONS'].map(sure))
 
-/** What views of the framework and its packages have under names like these, nobody here can tell. */
+/** What views of the framework and its packages have under names like these can't be told. */
 const ofFramework =
   /^(?:get|perform|check|filter|search|order|pagina|lookup|permission|authentication|throttle|parser|renderer|serializer|action|model|object|form|template)|^(?:request|args|kwargs|detail|basename|name|description|suffix|queryset|schema|settings|headers|swagger_fake_view)$/
 
@@ -45,10 +45,10 @@ export const hasAttribute: Native = ({ args: [view = unknown, said], tracer, mod
 const sameForAll = /\.(?:BasePermission|IsAuthenticated\w*|IsAdminUser|AllowAny|DjangoModelPermissions\w*)$/
 
 /**
- * Whether a rule surely lets somebody pass who shows nothing: to all of it, or perhaps not to every single thing.
+ * Whether a rule surely lets anonymous requests pass: to the whole view, or perhaps not to every object.
  * @param view the one that it is asked about
  */
-export function letsStrangersIn(
+export function letsAnonymousIn(
   tracer: Tracing,
   rule: Value,
   method: string,
@@ -58,7 +58,7 @@ export function letsStrangersIn(
   if (rule.is !== 'type') return undefined
   const request = object([
     ['method', sure(method)],
-    ['user', stranger],
+    ['user', anonymousUser],
   ])
   const methods = allMethods(tracer, rule)
   const named = (name: string) => methods.find(({ code }) => code.name === name)
@@ -66,7 +66,7 @@ export function letsStrangersIn(
     if (!own) return undefined
     const { value, names } = surely(tracer, own, [request, view])
     const isSure = value?.is === 'constant' && value.isSure === true
-    // Who doesn't look at the request lets a stranger in whenever others get in.
+    // A rule that doesn't look at the request treats anonymous ones like all others.
     if (!isSure) return looksAtRequest(tracer, own) ? undefined : 'some'
     if (value.value !== true) return undefined
     // Who looks something up on the way may find that it isn't there for all.

@@ -13,11 +13,11 @@ import {
   oneOf,
   type Value,
 } from '../../program/values'
-import { demandsSomebody } from '../../sign-in/names'
+import { demandsUser } from '../../sign-in/names'
 import { classRefuses, marksRefuse, mayRefuse } from '../../sign-in/refusing'
 import { signInWithCookie } from '../../sign-in/sign-ins'
 import type { Reading } from '../routes'
-import { classNamed, meetsStrangers, signInOfClass } from './django-authentication'
+import { classNamed, signInOfClass, withoutCredentials } from './django-authentication'
 import {
   attribute,
   basesOf,
@@ -31,15 +31,15 @@ import {
   viewAt,
 } from './django-classes'
 import { isBehindMiddleware, isClosed, mayCloseAll } from './django-middleware'
-import { chosenRules, letsStrangersIn } from './django-permissions'
+import { chosenRules, letsAnonymousIn } from './django-permissions'
 import { pageMethods } from './django-ready'
 import { settingsOf } from './django-settings'
-import { failsStrangers } from './django-tests'
+import { failsAnonymous } from './django-tests'
 import { signInOf, signInOfMarks } from './guards'
 
 // Who may ask a view: its rules, its decorators, and what stands before all views.
 
-/** A view may choose its rules by what is asked of it; what nobody can tell is one of many. */
+/** A view may choose its rules by what is asked of it; one that can't be told is any of them. */
 function rulesOf({ tracer, contract }: Reading, view: View, action: string): Value | undefined {
   const usual = attribute(tracer, view, 'permission_classes')
   const method = methodNamed(tracer, view, 'get_permissions')
@@ -52,8 +52,8 @@ function rulesOf({ tracer, contract }: Reading, view: View, action: string): Val
 /** Whether a decorator that stands around many views wants people to have signed in. */
 const turnsAway = (tracer: Tracing, one: Value): boolean =>
   one.is === 'function'
-    ? demandsSomebody.test(one.code.name) || signInOf(tracer, one) !== undefined
-    : demandsSomebody.test(nameOf(one))
+    ? demandsUser.test(one.code.name) || signInOf(tracer, one) !== undefined
+    : demandsUser.test(nameOf(one))
 
 /** Views of packages that help people sign in have rules of their own: the usual ones do not hold for them. */
 const letsIn =
@@ -114,7 +114,7 @@ function readRules(
   // `class Desk(UserPassesTestMixin, TemplateView)`
   const isTested = view !== undefined && basesOf(tracer, view).includes('UserPassesTestMixin')
   const test = isTested ? methodNamed(tracer, view, 'test_func') : undefined
-  if (test && failsStrangers(tracer, test, viewAt(contract, view!, action), contract.method)) {
+  if (test && failsAnonymous(tracer, test, viewAt(contract, view!, action), contract.method)) {
     askForSession(contract)
     return
   }
@@ -138,7 +138,7 @@ function readRules(
     contract.gaps.add('auth-unknown')
   if (view && basesOf(tracer, view).some((name) => /^(?:Access|UserPassesTest)Mixin$/.test(name)))
     contract.gaps.add('auth-unknown')
-  // Nobody can tell what is asked here.
+  // What is asked here can't be told.
   const isJoined = names.length > 0 && !permissions
   const lets = (rule: Value) => {
     const name = nameOf(rule)
@@ -146,9 +146,9 @@ function readRules(
       /AllowAny/.test(name) || (contract.method === 'GET' && /(?:Or(?:Anon)?|^)ReadOnly$/.test(name))
     if (opens && !asksItself(tracer, rule)) return 'all'
     const about = view ? viewAt(contract, view, action) : object([])
-    return letsStrangersIn(tracer, rule, contract.method, route.path.includes('<'), about)
+    return letsAnonymousIn(tracer, rule, contract.method, route.path.includes('<'), about)
   }
-  // All of them have to let somebody in. Of one or another, `IsOwner | IsShared`, either may be what counts.
+  // All of them have to let a request in. Of alternatives, `IsOwner | IsShared`, either may be what counts.
   const letting = asked.map((rule) => {
     const ways = allOf(rule)
     if (ways.length === 1) return lets(rule)
@@ -157,17 +157,17 @@ function readRules(
   const isOpen = !permissions || letting.every(Boolean)
   if (isJoined || letting.includes('some')) contract.gaps.add('auth-unknown')
   // `permission_classes = []` says it, too.
-  const isNobody = oneOf(said).is === 'list' && letting.length === 0
+  const givesNoUser = oneOf(said).is === 'list' && letting.length === 0
   const asking = authenticationOf(tracer, module, code, view)
   const ways = itemsOf(asking)
     .flatMap(allOf)
     .map((one) => classNamed(tracer, one, module))
-  const meeting = isRest ? ways.map((one) => meetsStrangers(tracer, one)) : []
+  const meeting = isRest ? ways.map((one) => withoutCredentials(tracer, one)) : []
   const isRefused = meeting.includes('refuses')
   if (isOpen && !isRefused && (meeting.includes(undefined) || (isRest && asking && !isListed(asking))))
     contract.gaps.add('auth-unknown')
   if (isOpen && !isRefused && mayCloseAll(tracer, module)) contract.gaps.add('auth-unknown')
-  contract.isOpen = isOpen && !isRefused && (letting.length > 0 || isNobody)
+  contract.isOpen = isOpen && !isRefused && (letting.length > 0 || givesNoUser)
   if ((isOpen && !isRefused) || isJoined) return
   const how = namesIn(asking).join()
   if (/JWT|Bearer|OAuth2/.test(how)) contract.signedIn('bearerAuth')
@@ -258,7 +258,7 @@ function signInOfView(
   )
 }
 
-/** Views of Django itself know nothing of the rules for all others, and those that hand out tokens ask nobody. */
+/** Views of Django itself know nothing of the rules for all others, and those that hand out tokens require none. */
 function isOfFramework(tracer: Tracing, code: FunctionCode | undefined, view: View | undefined): boolean {
   if (!view) return Boolean(code?.marks.some(({ name }) => /(?:^|\.)api_view$/.test(name)))
   const bases = basesOf(tracer, view)

@@ -11,16 +11,16 @@ import {
   unknown,
   type Value,
 } from '../../program/values'
-import { stranger } from './django-permissions'
+import { anonymousUser } from './django-permissions'
 
-// `test_func` of a view says whom it lets in. It is asked about a stranger: where it says no to him whatever else is so,
-// somebody has to sign in.
+// `test_func` of a view says whom it lets in. It is asked about an anonymous request: where it refuses that whatever else is so,
+// a sign-in is required.
 
 const deepest = 4
 const no = decided(false)
 
 /** @param view what the test calls itself */
-export function failsStrangers(
+export function failsAnonymous(
   tracer: Tracing,
   test: Located<'function'>,
   view: Located<'object'>,
@@ -28,7 +28,7 @@ export function failsStrangers(
 ): boolean {
   const request = object([
     ['method', sure(method)],
-    ['user', stranger],
+    ['user', anonymousUser],
   ])
   const self: Located<'object'> = { ...view, members: new Map([...view.members, ['request', request]]) }
   return saysNo(tracer, { ...test, self }, [], 0)

@@ -30,7 +30,7 @@ export const style: PathStyle = {
   forms: (path) => pathsOfPattern(path).flatMap(simple.forms),
 }
 
-/** Between the parts of an address stands only what the program puts there. A part that nobody knows is taken to end well. */
+/** Between the parts of an address stands only what the program puts there. An unknown part is taken to end with a slash. */
 export const after = (before: string, path: string): string =>
   /[^/]$/.test(before) && !endsInHole(before) ? before + path : joinPaths(before, path)
 
@@ -110,7 +110,7 @@ export const included = once((): Set<Module> => {
   return made
 })
 
-/** The files that register sets of views which nobody here can see, and where. */
+/** The files that register sets of views which can't be found, and where. */
 export const lostViewSets = once((): Map<string, number> => new Map())
 
 /** What a router knows: `router.register('users', UserViewSet)`. */

@@ -15,7 +15,7 @@ import {
   unknown,
   type Value,
 } from '../../program/values'
-import { demandsSomebody } from '../../sign-in/names'
+import { demandsUser } from '../../sign-in/names'
 import { sourceOf } from '../handler-code'
 import { allMethods, methodOf } from '../marks'
 import type { Reading, Router } from '../routes'
@@ -138,7 +138,7 @@ export function addView(
     if (!isAllowed(tracer, view, method, methods)) return
     const read = (reading: Reading) => {
       const asksThere = around.some((name) => asksOnPage.test(name))
-      if (!asksThere && around.some((name) => demandsSomebody.test(name)))
+      if (!asksThere && around.some((name) => demandsUser.test(name)))
         reading.contract.gaps.add('auth-unknown')
       follow(reading)
       if (asksThere) admit(reading, 'session')

@@ -43,7 +43,7 @@ const page =
       } satisfies MadeResponse,
     })
 
-/** Where somebody is sent has no text of its own. */
+/** A redirect has no body. */
 const bare =
   (status: string): Native =>
   () =>

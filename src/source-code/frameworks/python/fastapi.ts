@@ -397,7 +397,7 @@ function depend(reading: Reading, value: Value, typed?: Typed, of?: Parameter): 
   if (on.is === 'outside') {
     const scheme = on.data === 'optional' ? undefined : schemes[on.path]
     if (scheme) scheme(reading.contract, on)
-    // What a package wants there may be that somebody has signed in.
+    // A dependency of a package may require a sign-in.
     else if (on.data === undefined && !isHarmless(on.path)) reading.contract.gaps.add('auth-unknown')
     return unknown
   }

@@ -68,7 +68,7 @@ const register =
     return unknown
   }
 
-/** What the package calls by itself, and what nobody may ask for. */
+/** Hooks that the package calls itself: they are no routes. */
 const isAside = /^(?:_|before_|after_|register$|make_response$)/
 
 export const classfulCalls = (read: (reading: Reading, owner?: Value) => void): Record<string, Native> =>

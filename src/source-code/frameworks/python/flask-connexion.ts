@@ -18,7 +18,7 @@ function described({ program }: Tracing, name: string, { path }: Module): Record
     try {
       if (text) return recordOf(load(text))
     } catch {
-      // Nobody can start a program whose description is broken.
+      // A program with a broken description doesn't start.
     }
   }
   return {}

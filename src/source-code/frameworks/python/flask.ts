@@ -15,7 +15,7 @@ import {
   unknown,
   type Value,
 } from '../../program/values'
-import { demandsSomebody } from '../../sign-in/names'
+import { demandsUser } from '../../sign-in/names'
 import { classRefuses, marksRefuse, mayRefuse } from '../../sign-in/refusing'
 import { binary, each } from '../../types/basics'
 import { followHandlers } from '../follow-handlers'
@@ -48,7 +48,7 @@ const routers = [...apps, ...blueprints, ...apis, ...namespaces, 'flask.current_
 const verbs = ['get', 'post', 'put', 'patch', 'delete', 'head', 'options']
 /** The application that is being put together, by a name that all files know. */
 const current = 'flask.current_app'
-/** What files add to it that are read before anybody makes it. */
+/** What files add to it that are read before it is made. */
 const appNow = new Noted<Router>()
 /** What was added before there was an application. */
 const early = new Noted<Router>()
@@ -83,7 +83,7 @@ const read = (reading: Reading, owner?: Value, inputOf?: (name: string) => Value
   followHandlers({ ...reading, guards: strict }, args, (value) => answer(reading, value))
 }
 
-/** Functions that run before requests often look at some of them alone: whom they refuse, nobody here can tell. */
+/** Functions that run before requests often look at some of them alone: whom they refuse can't be told. */
 function isLenient({ tracer, contract }: Reading, guard: Value): boolean {
   const one = oneOf(guard)
   if (one.is !== 'function') return false
@@ -156,8 +156,7 @@ function noteSignIn(reading: Reading, owner?: Value): void {
     contract.signedIn('basicAuth')
   else if (
     marks.some(
-      (name) =>
-        /permission|requires_auth|^(?:protect|has_access\w*)$/.test(name) || demandsSomebody.test(name),
+      (name) => /permission|requires_auth|^(?:protect|has_access\w*)$/.test(name) || demandsUser.test(name),
     ) ||
     before.some((one) => mayRefuse(tracer, one)) ||
     marked.some((one) => one.is === 'function' && marksRefuse(tracer, one.code.marks, one.scope.module)) ||
@@ -190,7 +189,7 @@ const addRoute = (
   // `class Users(View): methods = ['GET', 'POST']`
   const said = named.get('methods') ?? (one.is === 'type' ? tracer.member(one, 'methods', module) : undefined)
   const methods = itemsOf(said).flatMap((of) => plainTextOf(of)?.toUpperCase() ?? [])
-  // A class without such methods is made into a view by somebody of the program's own.
+  // A class without such methods is made into a view by code of the program.
   const own = one.is === 'type' ? methodsIn(tracer, one, verbs) : []
   const all: [string, Value][] =
     own.length > 0

@@ -4,11 +4,11 @@ import type { Tracing } from '../../program/natives'
 import { allOf, type Located, type Module, oneOf, type Value } from '../../program/values'
 import { signInBy, signInIn, signInWithCookie, signInWithHeader } from '../../sign-in/sign-ins'
 
-// What a handler depends on, or what a decorator puts around it, may let nobody pass who has not signed in.
+// What a handler depends on, or what a decorator puts around it, may refuse anonymous requests.
 
 export const wordsAside = /"""[\s\S]*?"""|'''[\s\S]*?'''|#.*$/gm
 /** It answers 401 to whoever shows nothing, or leads to where people sign in. */
-const wantsSomebody =
+const requiresUser =
   /\b401\b|HTTP_401|\braise \w*credentials?|unauthori[sz]ed|not_?authenticated|redirect\([^\n]{0,200}(?:log_?in|sign_?in)|\bnot (?:\w+\.)*user\.is_(?:authenticated|staff|superuser|admin)\b|\bnot is_(?:\w+_)?(?:authenticated|logged_?in|signed_?in)\b/i
 /** `@jwt_required()`, `@jwt.requires_auth` */
 export const asksForToken = /(?:jwt|token)_required|token_auth|jwt\w{0,20}\.(?:requires?|has)_\w+/i
@@ -39,7 +39,7 @@ export function signInOf(
   const { program } = tracer
   const { path } = scope.module
   const source = program.excerpt(path, code.line, code.lastLine).replace(wordsAside, '')
-  // What it puts around a handler has somebody around itself.
+  // What it puts around a handler may be wrapped itself.
   if (asksInside.test(source)) return signInBy('bearerAuth')
   if (cookie && isPageTest.test(source) && !soundsLenient.test(code.name)) return signInWithCookie(cookie)
   if (cookie && handsToSignIn(source)) return signInWithCookie(cookie)
@@ -57,7 +57,7 @@ export function signInOf(
   return signInIn(program.excerpt(path, 1, Number.POSITIVE_INFINITY).replace(wordsAside, ''))
 }
 
-/** `return login_required(view)(*args)`, where only somebody who is known gets on before that: `if user: return view(*args)` */
+/** `return login_required(view)(*args)`, which only a signed-in user reaches: `if user: return view(*args)` */
 function handsToSignIn(source: string): boolean {
   const [whole, view] = /^[ \t]*return (?:\w+\.)*login_required\((\w+)\)\(/m.exec(source) ?? []
   if (!whole) return false
@@ -71,7 +71,7 @@ function handsToSignIn(source: string): boolean {
 }
 
 /**
- * What somebody passes who shows nothing, up to where he is sent away; undefined if he is not. What stands below
+ * What an anonymous request passes, up to where it is refused; undefined if it is not. What stands below
  * `if token:` refuses a wrong one, and below `if mode == PRIVATE:` only some.
  */
 function wayToRefusal(source: string): string | undefined {
@@ -83,12 +83,12 @@ function wayToRefusal(source: string): string | undefined {
     // Where a condition ends that takes several lines, we are still within it.
     if (depth < 0 || line[depth] === ')') continue
     while (around.length > 0 && around.at(-1)!.depth >= depth) if (around.pop()!.isOther) others--
-    // What is only made here may be thrown at somebody else: `wrong = HTTPException(status_code=401)`
+    // An error that is only made here may be thrown elsewhere: `wrong = HTTPException(status_code=401)`
     const isOther =
       (/^\s*(?:el)?if\b/.test(line) && !isMissing.test(line) && !isSwitch.test(line)) ||
       /^\s*\w+ = \w*(?:Exception|Error)\(/.test(line)
     const isRefusal =
-      wantsSomebody.test(line) || (forbids.test(line) && asksWho.test(around.at(-1)?.line ?? ''))
+      requiresUser.test(line) || (forbids.test(line) && asksWho.test(around.at(-1)?.line ?? ''))
     around.push({ depth, isOther, line })
     if (isOther) others++
     if (others > 0 || !isRefusal) continue
@@ -118,7 +118,7 @@ const asksMethod = /^\s*if\b[^\n]{0,200}\breq(?:uest)?\.method\b/i
 const refuses =
   /^\s*(?:if\b.*:\s*)?(?:raise|return)\b.*(?:error|exception|invalid|abort|forbid|denied|bad_?request|\b4\d\d\b)/i
 
-/** `if request.method == 'POST':` may look for something else first, as who sends a form; nobody gets on there. */
+/** `if request.method == 'POST':` may check something else first, as the sender of a form; an anonymous request gets no further. */
 function withoutChecks(lines: readonly string[]): string {
   const left: string[] = []
   for (let at = 0; at < lines.length; at++) {
@@ -191,7 +191,7 @@ export function signInOfMarks(
   return undefined
 }
 
-/** What somebody wants who was put before a handler, or around it. */
+/** What a guard before a handler, or around it, requires. */
 export function signInOfGuard(
   tracer: Tracing,
   value: Value | undefined,

@@ -3,12 +3,12 @@ import { itemsOf, membersOf, oneOf, outside, type Value } from '../../program/va
 import type { PathStyle } from '../path-styles'
 import { Routers } from '../routes'
 
-/** Somebody who asks who sends a request, in a way that only the running program knows. */
+/** Middleware that authenticates requests in a way that only the running program knows. */
 export const gate = 'auth-gate'
 
 const refuses = /\b40[13]\b|unauthori[sz]ed|forbidden/i
 
-/** Middleware stands before all requests. Here is what may send some away; what only prepares them is nobody's guard. */
+/** Middleware stands before all requests. Here is what may refuse some; what only prepares them is no guard. */
 export function refusing({ tracer }: Pick<Call, 'tracer'>, value: Value | undefined): Value[] {
   const one = oneOf(value)
   // `Middleware(Gate, backend=…)`

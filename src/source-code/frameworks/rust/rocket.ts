@@ -113,7 +113,7 @@ function read(reading: Reading, handler: Located<'function'>, mark: Mark): void 
   )
 }
 
-/** A guard of a package lets nobody pass without what it is. */
+/** A request guard of a package fails without what it stands for. */
 function noteGuards({ contract, tracer }: Reading, types: readonly Type[], module: Module): void {
   if (contract.security.size > 0) return
   const isAsked = types.some((type) => {

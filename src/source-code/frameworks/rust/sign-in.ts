@@ -10,7 +10,7 @@ import {
   unknown,
   type Value,
 } from '../../program/values'
-import { asksOthers, sendsAway } from '../../sign-in/refusing'
+import { asksOthers, refusal } from '../../sign-in/refusing'
 import { each } from '../../types/basics'
 import type { Reading } from '../routes'
 
@@ -18,7 +18,7 @@ import type { Reading } from '../routes'
 
 /** Errors are named for what is wrong: `Error::InvalidSession`, `WebError::Authorization("…")`. */
 const refuses = new RegExp(
-  `${sendsAway.source}|\\bauth\\w*::|::(?:authoriz|authentic|unauth|not_?logged|(?:invalid|missing|no)_?(?:session|token|credential|auth))`,
+  `${refusal.source}|\\bauth\\w*::|::(?:authoriz|authentic|unauth|not_?logged|(?:invalid|missing|no)_?(?:session|token|credential|auth))`,
   'i',
 )
 
@@ -57,8 +57,8 @@ export function readersOf(tracer: Tracing, type: Located<'type'>, depth = 0): Lo
 const asks =
   /^(?!.*[cx]srf).*(?:auth|api_?key|jwt|token|session|log_?in|signed|guard|protect|require|admin|permission|role)/i
 const looksAtPeople = /authorization|\bbearer\b|\bjwt|session|cookie|\busers?\b|claims/i
-/** Whoever speaks of it may refuse somebody in code that he calls. */
-const maySendAway = /auth(?!or)|token|session|api_?key|claims/i
+/** Code with these words may refuse requests in what it calls. */
+const mayRefuse = /auth(?!or)|token|session|api_?key|claims/i
 
 /** A layer puts the user of a request into its extensions, and refuses nothing. */
 const signedInBefore = new Noted<Module>()
@@ -69,7 +69,7 @@ const asksExtensions = /\bextensions(?:\(\))?\s*\.get::<[\s\S]*\b(?:Err\(|ok_or)
 const textOf = ({ program }: Tracing, { path }: Module): string =>
   program.excerpt(path, 1, Number.POSITIVE_INFINITY)
 
-/** A type that lets nobody pass who has not signed in. */
+/** Notes how requests are authenticated by an extractor that refuses anonymous ones. */
 export function noteReaders(
   { tracer, contract }: Reading,
   name: string,
@@ -84,7 +84,7 @@ export function noteReaders(
     noteHow(tracer, contract, words, first.scope.module)
   else if (
     refuses.test(words) ||
-    maySendAway.test(name + words) ||
+    mayRefuse.test(name + words) ||
     readers.some((one) => asksOthers(tracer, one))
   )
     contract.isWatched = true
@@ -94,7 +94,7 @@ const described = /\bApiKey\s*\{\s*name:\s*"([\w-]+)"[^}]*?location:\s*"(header|
 const keyRead =
   /\b(cookies?|jar)?(?:\(\))?\s*\.(?:get|get_one|get_private|cookie)\(\s*(?:"([\w.-]*(?:key|token|session|auth|jwt|sid)[\w.-]*)"|((?:\w+::)*[A-Z][A-Z_]*(?:KEY|TOKEN|SESSION|AUTH|COOKIE)\w*))/gi
 
-/** How somebody signs in, as code says it that looks at who sends a request. */
+/** How requests are authenticated, as the code that checks them says. */
 function noteHow(tracer: Tracing, contract: Contract, words: string, module: Module): void {
   if (contract.security.size > 0) return
   const nearby = textOf(tracer, module)
@@ -112,7 +112,7 @@ function noteHow(tracer: Tracing, contract: Contract, words: string, module: Mod
   contract.gaps.add('auth-unknown')
 }
 
-/** `request.get_session()`, `session.get::<Uuid>("user")`: who somebody is stands behind a cookie. */
+/** `request.get_session()`, `session.get::<Uuid>("user")`: the user is known by a cookie. */
 const bySession = /\.get_session\(\)|\bsession\s*\.get(?:::<[^>]*>)?\(/
 const sessionName = new Noted<string>()
 
