@@ -22,6 +22,7 @@ import { useTreeLabels } from '../../ui-kit/tree/use-tree-labels'
 import { getAt, removeAt, type SchemaPath, setAt } from '../model/paths'
 import { SchemaDesigner } from '../schema-designer'
 import { BufferedInput } from '../tree/buffered-input'
+import { nameNow } from './renamed-schema'
 import { useDocumentSchema } from './use-document-schema'
 import './document-schemas.css'
 
@@ -47,7 +48,12 @@ export default function DocumentSchemasDialog({
   const nodes = useMemo(() => names.map((name) => ({ id: name, name })), [names])
   /** The chosen one, and what is shown until a long document has been read again. */
   const [chosen, setChosen] = useState<string[]>([])
-  const shown = chosen.find((name) => names.includes(name)) ?? names[0]
+  const last = useRef<{ name: string; schema: unknown }>(undefined)
+  const lastNow = last.current && nameNow(schemas, last.current.name, last.current.schema)
+  const shown = [...chosen, lastNow].find((name) => name !== undefined && names.includes(name)) ?? names[0]
+  useEffect(() => {
+    last.current = shown === undefined ? undefined : { name: shown, schema: getAt(schemas, [shown]) }
+  }, [shown, schemas])
   const page = useRef<HTMLDivElement>(null)
   useUndoKeys(documentId, page)
   const list = useRef<TreeViewHandle>(null)
