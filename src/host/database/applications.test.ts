@@ -79,7 +79,7 @@ const documents: Record<string, Record<string, object>> = {
       ...{ card: ref('Card'), mentors: listOf('Member'), pupils: listOf('Member') },
     },
     Card: { id, code: text },
-    Team: { id, name: text, homeMatches: listOf('Match') },
+    Team: { id, name: text, homeMatches: listOf('Match'), players: listOf('Member') },
     Match: { id, host: ref('Team') },
   },
 }
@@ -112,7 +112,10 @@ test.skipIf(!hasMariaDb).each(Object.keys(documents))(
 
     const doc = { components: { schemas: schemasOf(name) } }
     const plan = await compareDatabase(server.port, name, doc)
-    for (const statement of statementsOf(plan)) await connection.query(statement)
+    const statements = statementsOf(plan)
+    // The only thing that one of them lacks.
+    expect(statements.filter((sql) => !sql.includes('COLUMN `mood`'))).toEqual([])
+    for (const statement of statements) await connection.query(statement)
     expect(await names()).toEqual(tables)
 
     // Somebody runs what is left for review, too: the server may refuse it, but nothing becomes another value.

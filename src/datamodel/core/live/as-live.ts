@@ -3,7 +3,7 @@ import { type DataModelEntity, type EntityColumn, keyColumnName, keyColumns } fr
 import { defaultTableName, physicalName, singularize, tableKey, withoutJoints } from '../entities/naming'
 import { referencingColumns } from '../sql/foreign-keys'
 import { findReferences } from './find-references'
-import { joinsOnly, knownLinks } from './known-links'
+import { joint, knownLinks, surestJoint } from './known-links'
 import { withLiveKey } from './live-key'
 import { findLiveColumn, type LiveColumn, type LiveForeignKey, type LiveTable } from './live-table'
 import { matchTables, prefixRemover } from './match-tables'
@@ -91,8 +91,6 @@ function columnsKeptByKeys(
   const parents = new Map(
     entities.map((entity) => [entity.id, new Set(referencingColumns(entity).map((one) => one.refEntityId))]),
   )
-  const taken = new Set(matches.values())
-  const unmatched = tables.filter((table) => !taken.has(table))
   const withoutPrefix = prefixRemover(tables)
   const byName = groupBy(tables, ({ name }) => defaultTableName(withoutPrefix(name)))
   const namesOf = ({ name }: DataModelEntity, { columnName }: EntityColumn) =>
@@ -129,8 +127,12 @@ function columnsKeptByKeys(
     if (!listedTable) return false
     const lists = entity.columns.filter(({ listedEntityId }) => listedEntityId === listed.id)
     const place = [...lists.filter(isNamesake), ...lists.filter((list) => !isNamesake(list))].indexOf(column)
+    // "team.players" and "player.teams" are the two ends of one table, whatever else that says.
+    const isOtherEnd =
+      listed !== entity && listed.columns.some(({ listedEntityId }) => listedEntityId === entity.id)
+    const least = isOtherEnd ? 1 : surestJoint
+    const joints = tables.filter((child) => joint(child, table, listedTable, tables, referencesOf) >= least)
     // One table of "follows" holds both whom a user follows and who follows them.
-    const joints = unmatched.filter((child) => joinsOnly(child, table, listedTable, referencesOf))
     const places = joints.length * (listedTable === table ? 2 : 1)
     return place < referencesOf(listedTable, table).length + places
   }
