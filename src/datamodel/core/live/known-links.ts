@@ -55,10 +55,36 @@ export function knownLinks(
 const hasColumn = ({ columns }: LiveTable, property: string): boolean =>
   columns.some(({ name }) => physicalName(name) === physicalName(property))
 
+/** Tells of a table that says nothing but which of both belong together, as "film_actor", or "follows" of two users. */
+export function joinsOnly(
+  table: LiveTable,
+  left: LiveTable,
+  right: LiveTable,
+  referencesOf: FindReferences,
+): boolean {
+  const references = columnsToBoth(table, left, right, referencesOf)
+  const isInKey = table.columns.some(({ name, isPrimaryKey }) => isPrimaryKey && references.has(name))
+  const saysMore = table.columns.some(
+    ({ name, isPrimaryKey }) => !isPrimaryKey && !references.has(name) && !isAuditColumn(physicalName(name)),
+  )
+  return references.size > 1 && (isInKey || !saysMore)
+}
+
+function columnsToBoth(
+  table: LiveTable,
+  left: LiveTable,
+  right: LiveTable,
+  referencesOf: FindReferences,
+): Set<string> {
+  const [own, other] = [referencesOf(table, left), referencesOf(table, right)]
+  const isBetween = table !== left && table !== right && own.length > 0 && other.length > 0
+  return new Set(isBetween ? [...own, ...other] : [])
+}
+
 /**
- * How surely a table joins both, or 0. The surest one says nothing else, as "film_actor"; "memberships" knows nobody but
- * a user and a team, and nobody refers to it; "order_items" is called after one. An order that has a customer and an
- * address joins neither: its items refer to it.
+ * How surely a table joins both, or 0. The surest one says nothing else; "memberships" knows nobody but a user and a
+ * team, and nobody refers to it; "order_items" is called after one. An order that has a customer and an address joins
+ * neither: its items refer to it.
  */
 function joint(
   table: LiveTable,
@@ -67,15 +93,9 @@ function joint(
   tables: readonly LiveTable[],
   referencesOf: FindReferences,
 ): number {
-  if (table === left || table === right) return 0
-  const [own, other] = [referencesOf(table, left), referencesOf(table, right)]
-  if (own.length === 0 || other.length === 0) return 0
-  const references = new Set([...own, ...other])
-  const isInKey = table.columns.some(({ name, isPrimaryKey }) => isPrimaryKey && references.has(name))
-  const saysMore = table.columns.some(
-    ({ name, isPrimaryKey }) => !isPrimaryKey && !references.has(name) && !isAuditColumn(physicalName(name)),
-  )
-  if (isInKey || !saysMore) return 3
+  const references = columnsToBoth(table, left, right, referencesOf)
+  if (references.size < 2) return 0
+  if (joinsOnly(table, left, right, referencesOf)) return 3
   const isAlone = tables.every(
     (third) =>
       referencesOf(third, table).length === 0 &&
