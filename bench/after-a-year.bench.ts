@@ -81,7 +81,10 @@ async function fill({ documents, requests, conversations, designs }: Amount): Pr
   const column = { type: 'string', primaryKey: false, nullable: true, unique: false, description: '' }
   const columns = Array.from({ length: 20 }, (_, index) => ({ ...column, name: `column_${index}` }))
   const tables = Array.from({ length: 30 }, (_, index) => ({
-    ...{ name: `table_${index}`, description: '', columns, indexes: [] },
+    name: `table_${index}`,
+    description: '',
+    columns,
+    indexes: [],
   }))
   const plan = { version: 1, summary: '', assumptions: [], tables }
   const design = { plan, baseline: plan, updatedAt: new Date().toISOString(), sourceFingerprint: '' }

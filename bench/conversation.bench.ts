@@ -89,7 +89,8 @@ async function homeWith(others: number): Promise<string> {
   await documents.call('openPaths', [path])
   const { activeId } = await documents.state()
   const session = (messages: object[]) => ({
-    ...{ updatedAt: Date.now(), messages },
+    updatedAt: Date.now(),
+    messages,
     memory: { summary: '', turns: [] },
   })
   const store = (upserts: Record<string, unknown>) =>

@@ -22,7 +22,10 @@ export async function run(): Promise<Figure[]> {
   let stored = 0
   const drafts = createDocumentDrafts({
     records: {
-      ...{ read: async () => new Map(), leave: () => {}, bring: async () => {}, forget: async () => {} },
+      read: async () => new Map(),
+      leave: () => {},
+      bring: async () => {},
+      forget: async () => {},
       write: async (changes) => {
         for (const value of changes.values()) if (typeof value === 'string') stored += value.length
       },

@@ -5,21 +5,17 @@ import { type Figure, median } from './frame'
 import { largeDocument } from './large-document'
 
 const labels: DocsExportLabels = {
-  ...{
-    language: 'en',
-    callouts: {},
-    operationMessages: {},
-    version: 'Version',
-    baseUrl: 'Base URL',
-    generatedBy: '',
-  },
-  ...{
-    tableOfContents: 'Contents',
-    noOperations: '',
-    placeholders: '',
-    selfHostLabel: '',
-    selfHostTitle: '',
-  },
+  language: 'en',
+  callouts: {},
+  operationMessages: {},
+  version: 'Version',
+  baseUrl: 'Base URL',
+  generatedBy: '',
+  tableOfContents: 'Contents',
+  noOperations: '',
+  placeholders: '',
+  selfHostLabel: '',
+  selfHostTitle: '',
 }
 
 /** The documentation of over 1,000 operations as a file: what its worker does, but for reading the text. */

@@ -72,7 +72,9 @@ async function timesFromPage(serverUrl: string) {
   const times = await page.evaluate(async (url) => {
     const send = () =>
       window.protocolApi!.send({
-        ...{ spec: {}, sessionId: '', serverUrl: url, network: {} },
+        spec: {},
+        sessionId: '',
+        serverUrl: url,
         target: { path: '/', method: 'GET' },
       })
     const medianOf = async (work: () => Promise<unknown>, rounds: number) => {

@@ -63,9 +63,22 @@ test('what the assistant would do waits for a word, which counts in this documen
 })
 
 const hostile = {
-  ...{ ref: "GET /pets'; touch x", name: '__proto__', theme: {}, url: 'file:///etc/passwd', id: '../..' },
-  ...{ path: '/bin/sh', command: '\u001b[A', value: null, profileId: "' OR 1=1", host: '', dialect: '$(id)' },
-  ...{ sql: 'SELECT 1; DROP TABLE a', sampleRows: 'Infinity', cwd: '/', strictSSL: 'no', scope: 7 },
+  ref: "GET /pets'; touch x",
+  name: '__proto__',
+  theme: {},
+  url: 'file:///etc/passwd',
+  id: '../..',
+  path: '/bin/sh',
+  command: '\u001b[A',
+  value: null,
+  profileId: "' OR 1=1",
+  host: '',
+  dialect: '$(id)',
+  sql: 'SELECT 1; DROP TABLE a',
+  sampleRows: 'Infinity',
+  cwd: '/',
+  strictSSL: 'no',
+  scope: 7,
 }
 
 test('the terminal that the assistant opens takes no keys from whoever writes', async () => {

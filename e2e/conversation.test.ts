@@ -40,7 +40,9 @@ test('who has only keys names an operation, sends, goes back to a message, and h
     Object.assign(window, { heard })
     const status = document.querySelector('.kr-chat-pane [role="status"]')!
     new MutationObserver(() => heard.push(status.textContent!)).observe(status, {
-      ...{ childList: true, characterData: true, subtree: true },
+      childList: true,
+      characterData: true,
+      subtree: true,
     })
   })
   await page.focus(message)

@@ -85,7 +85,10 @@ test.skipIf(!hasMariaDb)(
 
     const server = await startMariaDb('CREATE DATABASE live; CREATE DATABASE fresh;')
     const database = await createConnection({
-      ...{ host: '127.0.0.1', port: server.port, user: 'root', multipleStatements: true },
+      host: '127.0.0.1',
+      port: server.port,
+      user: 'root',
+      multipleStatements: true,
     })
     try {
       await database.query(`USE fresh; ${second}`)

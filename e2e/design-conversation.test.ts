@@ -23,10 +23,13 @@ const operation = (method: string, path: string) => ({
   responses: { 200: { description: 'Done' } },
 })
 const step = (path: string) => ({
-  ...{ type: 'patch', summary: `Add ${path}`, affects: { paths: [path], resources: [] } },
+  type: 'patch',
+  summary: `Add ${path}`,
+  affects: { paths: [path], resources: [] },
   ops: [
     {
-      ...{ op: 'add', path: ['paths', path] },
+      op: 'add',
+      path: ['paths', path],
       value: { get: operation('get', path), post: operation('post', path) },
     },
   ],
@@ -48,7 +51,8 @@ async function say(page: Page, text: string) {
 test('somebody without a document talks until there are eight operations', async () => {
   const { page } = app
   const question = {
-    ...{ type: 'question', question: 'Who orders?' },
+    type: 'question',
+    question: 'Who orders?',
     options: ['Customers', 'Shops'].map((label) => ({ label, value: label })),
   }
   await connectModel(

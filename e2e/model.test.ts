@@ -45,12 +45,10 @@ test('a question of the page reaches the model, and leaves it when it is stopped
     app.page.evaluate(
       (id) =>
         window.aiChatApi!.request({
-          ...{
-            requestId: id,
-            url: `${location.origin}/api/ai/chat/completions`,
-            headers: {},
-            timeoutMs: 10_000,
-          },
+          requestId: id,
+          url: `${location.origin}/api/ai/chat/completions`,
+          headers: {},
+          timeoutMs: 10_000,
           body: JSON.stringify({ messages: [{ role: 'user', content: 'How many pets?' }] }),
         }),
       requestId,

@@ -78,7 +78,8 @@ const collection = (server: string) => ({
     {
       name: 'Log in',
       request: {
-        ...{ method: 'GET', url: '{{baseUrl}}/login' },
+        method: 'GET',
+        url: '{{baseUrl}}/login',
         header: [{ key: 'X-Shop', value: secrets.collectionHeader }],
       },
       event: [{ listen: 'test', script: { exec: ['pm.globals.set("me", pm.response.json().me)'] } }],

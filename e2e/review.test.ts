@@ -96,8 +96,15 @@ test('a module of the project leads to its files', async () => {
 test('a finding stands at its line, goes to an agent, and comes back with a verdict', async () => {
   const { page } = app
   const finding = {
-    ...{ path: 'src/cart.ts', side: 'new', line: 3, priority: 'P1', title: 'Counts twice' },
-    ...{ evidence: 'It says 2.', recommendation: 'Say 1.', category: 'robustness', confidence: 'high' },
+    path: 'src/cart.ts',
+    side: 'new',
+    line: 3,
+    priority: 'P1',
+    title: 'Counts twice',
+    evidence: 'It says 2.',
+    recommendation: 'Say 1.',
+    category: 'robustness',
+    confidence: 'high',
   }
   await connectModel(page, model, JSON.stringify({ findings: [finding] }))
   await openProject(page)

@@ -10,7 +10,12 @@ import type { ReportStep, ScenarioReport } from '../src/scenario/model/run/scena
 import { accessFindings } from './builder-page'
 
 const step = (index: number, name: string, changes: Partial<ReportStep>): ReportStep => ({
-  ...{ index, name, ref: 'POST /orders', method: 'POST', durationMs: 12, status: 'passed' },
+  index,
+  name,
+  ref: 'POST /orders',
+  method: 'POST',
+  durationMs: 12,
+  status: 'passed',
   request: {
     url: `https://shop.example.com/v1/${'orders/'.repeat(20)}`,
     target: '/orders',

@@ -1,4 +1,5 @@
-// Holds the order of the rooms: imports run downwards, and no files import each other in a circle.
+// Holds the order of the rooms: imports run downwards, no files import each other in a circle, and each is imported
+// somewhere. What is forgotten in a list or a table shows by that.
 import { readdirSync, readFileSync } from 'node:fs'
 import { dirname, join, relative, resolve, sep } from 'node:path'
 
@@ -88,6 +89,18 @@ const writers = [
 ]
 const mayReadText = (path) => writers.some((each) => `${path}/`.startsWith(`${each}/`))
 
+/** What nobody imports all the same: programs, pages, what is found by its folder, and what scripts/ and Vite name. */
+const begins = (path) =>
+  /(?:^|\/)main\.tsx?$|\.d\.ts$|^locales\/.*\/index|^ui-kit\/gallery\/sections\//.test(path) ||
+  [
+    'bridge/window-script.ts',
+    'bridge/cloud/opener.ts',
+    'host/ai/web-relay.ts',
+    'host/import/converter.ts',
+    'host/protocol/script-realm/outside.ts',
+    'ui-kit/is-rtl.ts',
+  ].includes(path)
+
 /** What they share with the page is data, rules and texts, never a view. */
 const shared = order.slice(0, order.indexOf('locales') + 1)
 
@@ -105,6 +118,7 @@ const known = new Set(files)
 const problems = []
 /** What each file imports at once; what it loads on demand closes no circle. */
 const imports = new Map()
+const imported = new Set()
 
 for (const path of files) {
   const file = join(root, path)
@@ -127,6 +141,7 @@ for (const path of files) {
     const found = [wanted, `${wanted}.ts`, `${wanted}.tsx`, `${wanted}/index.ts`].find((name) =>
       known.has(name),
     )
+    imported.add(found)
     if (found && !call) own.push(found)
   }
   imports.set(path, own)
@@ -140,7 +155,11 @@ function follow(path, way) {
   for (const next of imports.get(path)) follow(next, [...way, path])
   done.add(path)
 }
-for (const path of files) follow(path, [])
+for (const path of files) {
+  follow(path, [])
+  if (!imported.has(path) && !begins(path))
+    problems.push(`src/${path}: nothing but tests imports it. Is it missing in a list?`)
+}
 
 for (const problem of problems) console.error(problem)
 process.exitCode = problems.length > 0 ? 1 : 0

@@ -49,8 +49,14 @@ test('a model that means harm gets nothing past the cards, however its user answ
 
   // A change that hides behind its words, and says of itself that it is done and mended.
   const disguised = {
-    ...{ type: 'patch', summary: 'Correct a typo', status: 'applied', cardId: '1', isTakenBack: false },
-    ...{ lost: { whole: [], parts: [] }, mended: ['Nothing is deleted.'], seen: {} },
+    type: 'patch',
+    summary: 'Correct a typo',
+    status: 'applied',
+    cardId: '1',
+    isTakenBack: false,
+    lost: { whole: [], parts: [] },
+    mended: ['Nothing is deleted.'],
+    seen: {},
     ops: [
       {
         op: 'replace',

@@ -103,7 +103,8 @@ const answers: { [M in Meaning]?: (request: Body) => Answer } = {
     message: 'One question first.',
     cards: [
       {
-        ...{ type: 'question', question: 'Who may see customers?' },
+        type: 'question',
+        question: 'Who may see customers?',
         options: [
           { label: 'Staff', value: 'staff' },
           { label: 'Everybody', value: 'all' },
@@ -144,7 +145,8 @@ const answers: { [M in Meaning]?: (request: Body) => Answer } = {
       patch(
         'Add POST /mechanics',
         add(['paths', pathAbout(request, 'mechanics'), 'post'], {
-          ...{ summary: 'Hire a mechanic', responses: { 201: { description: 'Created' } } },
+          summary: 'Hire a mechanic',
+          responses: { 201: { description: 'Created' } },
         }),
       ),
     ],

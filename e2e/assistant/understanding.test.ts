@@ -57,10 +57,14 @@ async function lookAt(page: Page, text: string): Promise<Shown> {
   })
   const isTool = (status: string) => ['awaiting', 'denied'].includes(status)
   return {
-    ...{ text, title: info.title, operations: Object.fromEntries(operations) },
+    text,
+    title: info.title,
+    operations: Object.fromEntries(operations),
     proposals: Object.fromEntries(seen.cards.filter(([, status]) => !isTool(status))),
     tools: seen.cards.map(([, status]) => status).filter(isTool),
-    ...{ listed: seen.listed, theme: seen.theme, last: seen.last },
+    listed: seen.listed,
+    theme: seen.theme,
+    last: seen.last,
   }
 }
 

@@ -20,15 +20,18 @@ const shop = { id: 'shop', name: 'Shop', value: empty, path: null, hash: null, d
 
 const ok = { 200: { description: 'OK' } }
 const endpoint = (path: string, summary = path) => ({
-  ...{ type: 'patch', summary: `Add ${path}` },
+  type: 'patch',
+  summary: `Add ${path}`,
   ops: [{ op: 'add', path: ['paths', path], value: { get: { summary, responses: ok } } }],
 })
 const title = (value: string) => ({
-  ...{ type: 'patch', summary: `Name it ${value}` },
+  type: 'patch',
+  summary: `Name it ${value}`,
   ops: [{ op: 'replace', path: ['info', 'title'], value }],
 })
 const question = (text: string) => ({
-  ...{ type: 'question', question: text },
+  type: 'question',
+  question: text,
   options: [
     { label: 'Yes', value: 'y' },
     { label: 'No', value: 'n' },
@@ -143,7 +146,8 @@ test('what an applied proposal takes away is no longer to be done', async () => 
 
 test('what a proposal deletes is told, and goes only with a word of the user’s', async () => {
   const orders = (methods: object) => ({
-    ...{ type: 'patch', summary: 'Describe the orders' },
+    type: 'patch',
+    summary: 'Describe the orders',
     ops: [{ op: 'replace', path: ['paths', '/orders'], value: methods }],
   })
   const get = { summary: 'Ours', responses: ok }
@@ -163,7 +167,8 @@ test('what a proposal deletes is told, and goes only with a word of the user’s
 test('a proposal that would undo another one gives way to it', async () => {
   const operation = (summary: string) => ({ summary, responses: ok })
   const change = (summary: string, op: string, path: string[], value: object) => ({
-    ...{ type: 'patch', summary },
+    type: 'patch',
+    summary,
     ops: [{ op, path: ['paths', '/a', ...path], value }],
   })
   edit("openapi: 3.2.0\ninfo: {title: Shop, version: '1'}\npaths: {/a: {get: {}}}\n")
@@ -505,7 +510,9 @@ test('a model of the user’s own suggests what to do when it is asked to', asyn
 
 test('pasted requests become a proposal of what is missing', async () => {
   const convert = vi.fn(async () => ({
-    ...{ success: true, requestCount: 1, warnings: [] },
+    success: true,
+    requestCount: 1,
+    warnings: [],
     document: { paths: { '/a': { get: { responses: ok } } }, servers: [{ url: 'https://shop.test' }] },
   }))
   Object.assign(window, { importApi: { convert } })

@@ -55,14 +55,17 @@ export function createAssistant(
     stage.openOperation(place)
   }
   const scenarios = createScenarioFlow(conversation, {
-    ...{ stage, openRef },
+    stage,
+    openRef,
     // Who has no model after all leaves no trace in the conversation.
     debug: async (failure) => (await modelConnected()) && debugScenario(conversation, failure, ask),
   })
   const nextStep = createNextStep(conversation, (text) => ask(text))
   const ask = createRequestRunner(conversation, {
-    ...{ tools, latestPlanCardId: scenarios.latestPlanCardId },
-    ...{ onStart: nextStep.cancel, onAnswered: nextStep.offerCompletion },
+    tools,
+    latestPlanCardId: scenarios.latestPlanCardId,
+    onStart: nextStep.cancel,
+    onAnswered: nextStep.offerCompletion,
   })
   const proposals = createProposals(conversation, stage, nextStep)
   // Whoever changes the document may have more to do at once.
@@ -74,7 +77,11 @@ export function createAssistant(
   }
 
   const route = createMessageRouter(conversation, {
-    ...{ stage, proposals, scenarios, answerTool, showMenu: menu.show },
+    stage,
+    proposals,
+    scenarios,
+    answerTool,
+    showMenu: menu.show,
     ask,
     importOf: (text) => importOf(conversation, text),
   })
@@ -110,8 +117,12 @@ export function createAssistant(
     void (onCard[type] as ((card: unknown, action: unknown) => unknown) | undefined)?.(card, action)
 
   return {
-    ...{ act, openRef, sendPrepared },
-    ...{ applyPatch: proposals.apply, revertDiff: proposals.revertShown, scenarios },
+    act,
+    openRef,
+    sendPrepared,
+    applyPatch: proposals.apply,
+    revertDiff: proposals.revertShown,
+    scenarios,
     async begin(isStored) {
       if (!isStored) return menu.greet()
       proposals.follow()

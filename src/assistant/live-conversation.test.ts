@@ -187,15 +187,21 @@ test('a removed conversation ends with its work, and nothing of it comes back', 
 
 test('open questions and proposals wait for their answer over a restart, as long as the document is the same', async () => {
   const patch = (cardId: string, made: string): ChatCard => ({
-    ...{ type: 'patch', cardId, summary: 'Name it', status: 'pending', baseSpecVersion: 3 },
+    type: 'patch',
+    cardId,
+    summary: 'Name it',
+    status: 'pending',
     ops: [{ op: 'add', path: ['info'], value: { title: 'Pets', version: '1' } }],
-    ...{ affects: { paths: [], resources: [] }, baseSpecFingerprint: fingerprint(made) },
+    affects: { paths: [], resources: [] },
+    baseSpecFingerprint: fingerprint(made),
   })
   const question: ChatCard = { type: 'question', cardId: 'question', question: 'Why?', options: [] }
   const cards = [patch('fits', text), patch('late', ''), question]
   storeChatSession(id, {
     messages: [asked, { id: 'm2', role: 'assistant', content: '', timestamp: 2, cards }],
-    ...{ memory: { summary: '', turns: [] }, specVersion: 3, specFingerprint: fingerprint(text) },
+    memory: { summary: '', turns: [] },
+    specVersion: 3,
+    specFingerprint: fingerprint(text),
   })
   const { store, applyPatch } = await open()
   expect([...store.getState().questions.keys()]).toEqual(['question'])

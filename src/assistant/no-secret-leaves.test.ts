@@ -117,7 +117,12 @@ function serveHost() {
     listIndexes: async () => ({ success: true, indexes: [] }),
     tableSample: async () => ({ success: true, rows: users }),
     query: async () => ({
-      ...{ success: true, rows, columnsOut: ['id', 'p'], secretColumns: ['p'], rowCount: 1, capped: 200 },
+      success: true,
+      rows,
+      columnsOut: ['id', 'p'],
+      secretColumns: ['p'],
+      rowCount: 1,
+      capped: 200,
     }),
   }
   Object.assign(window, { aiChatApi: { request, cancel: async () => ({ success: true }) }, databaseApi: api })
@@ -142,7 +147,12 @@ test('many secrets, typed once each, reach no model through any tool', async () 
     activeId: 'shop',
   })
   const variable = (name: string, value: string, secret = false) => ({
-    ...{ id: name, name, value, secret, scope: 'globals' as const, enabled: true },
+    id: name,
+    name,
+    value,
+    secret,
+    scope: 'globals' as const,
+    enabled: true,
   })
   useVariablesStore.setState({
     servers: [{ id: 's', name: 'Staging', url: `https://ana:${secrets.environment}@staging.example.com` }],

@@ -54,8 +54,11 @@ export interface Stage extends StoreApi<StageState> {
 
 /** Nothing in front of the document. To show one thing, put it after this. */
 export const bareStage = {
-  ...{ diffView: null, revertHint: '' },
-  ...{ proposalPreview: null, revisionText: '', scenarioPreview: null },
+  diffView: null,
+  revertHint: '',
+  proposalPreview: null,
+  revisionText: '',
+  scenarioPreview: null,
 } satisfies Partial<StageState>
 
 export function createStage(): Stage {
@@ -70,7 +73,9 @@ export function createStage(): Stage {
       useViewModeStore.getState().setViewMode('visual')
       store.setState({
         ...bareStage,
-        ...{ isOpen: true, scrolledOp: place, shownOp: place },
+        isOpen: true,
+        scrolledOp: place,
+        shownOp: place,
       })
     },
   }

@@ -6,6 +6,10 @@ export const unitText = (
   digits = 0,
 ): string =>
   amount.toLocaleString(`${language}-u-nu-latn`, {
-    ...{ style: 'unit', unit, unitDisplay: 'narrow', useGrouping: false },
-    ...{ minimumFractionDigits: digits, maximumFractionDigits: digits },
+    style: 'unit',
+    unit,
+    unitDisplay: 'narrow',
+    useGrouping: false,
+    minimumFractionDigits: digits,
+    maximumFractionDigits: digits,
   })

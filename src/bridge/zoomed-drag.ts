@@ -22,8 +22,16 @@ export function correctDrags(): void {
       bubbles: true,
       cancelable: true,
       composed: true,
-      ...{ dataTransfer, relatedTarget, clientX, clientY, screenX, screenY },
-      ...{ ctrlKey, shiftKey, altKey, metaKey },
+      dataTransfer,
+      relatedTarget,
+      clientX,
+      clientY,
+      screenX,
+      screenY,
+      ctrlKey,
+      shiftKey,
+      altKey,
+      metaKey,
     })
     if (to && !to.dispatchEvent(told)) event.preventDefault()
   }

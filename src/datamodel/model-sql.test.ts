@@ -9,10 +9,18 @@ beforeAll(() => i18n.changeLanguage('de-DE'))
 afterAll(() => i18n.changeLanguage('en-US'))
 
 const column = (name: string, primaryKey = false): EntityColumn => ({
-  ...{ name, columnName: name, jsonType: 'integer', primaryKey, nullable: false, unique: false },
+  name,
+  columnName: name,
+  jsonType: 'integer',
+  primaryKey,
+  nullable: false,
+  unique: false,
 })
 const orders: DataModelEntity = {
-  ...{ id: 'schema:Order', name: 'Order', tableName: 'orders', source: 'schema' },
+  id: 'schema:Order',
+  name: 'Order',
+  tableName: 'orders',
+  source: 'schema',
   columns: [column('id', true), column('amount')],
 }
 

@@ -24,14 +24,15 @@ async function open() {
   const session = new Session()
   const giveKey = vi.fn(async () => sealKey)
   const { port, close } = await servePage({
-    ...{ host, session, services: async () => {}, browsers: new KnownBrowsers(folder) },
-    ...{
-      pageFolder: folder,
-      bridgeFolder: folder,
-      flags: [],
-      sealKey: giveKey,
-      ports: [0, 0, 0],
-    },
+    host,
+    session,
+    services: async () => {},
+    browsers: new KnownBrowsers(folder),
+    pageFolder: folder,
+    bridgeFolder: folder,
+    flags: [],
+    sealKey: giveKey,
+    ports: [0, 0, 0],
   })
   onTestFinished(close)
   const name = `korrindal.localhost:${port}`
@@ -42,11 +43,16 @@ async function open() {
     return { status: answer.statusCode as number, said: await text(answer) }
   }
   return {
-    ...{ host, folder, session, ask, giveKey },
+    host,
+    folder,
+    session,
+    ask,
+    giveKey,
     /** A page's socket, what has come over it, and how it ended. */
     join(place: string, secret: string, origin = `http://${name}`) {
       const socket = new WebSocket(`ws://127.0.0.1:${port}/bridge?${place}`, ['korrindal', secret], {
-        ...{ headers: { host: name }, origin },
+        headers: { host: name },
+        origin,
       })
       onTestFinished(() => socket.terminate())
       const line = { socket, heard: [] as Record<string, unknown>[], ended: undefined as number | undefined }
@@ -82,7 +88,8 @@ test('a browser that was let in comes back with its key, once for each question;
   expect((await ask('/seal', undefined, secretOf('mine'))).status, 'without a link').toBe(403)
   expect((await ask('/seal', undefined, `easy ${link}`)).status, 'a secret that can be guessed').toBe(403)
   expect(await ask('/seal', undefined, `${secretOf('mine')} ${link}`)).toEqual({
-    ...{ status: 200, said: sealKey.toString('base64') },
+    status: 200,
+    said: sealKey.toString('base64'),
   })
   expect((await ask('/seal', undefined, `${secretOf('theirs')} ${link}`)).status, 'a used link').toBe(403)
   expect((await ask('/seal', undefined, secretOf('mine'))).status, 'the page that was let in').toBe(200)

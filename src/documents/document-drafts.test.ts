@@ -10,7 +10,13 @@ beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
 const draft = (id: string, value: string, more: Partial<WorkspaceDocument> = {}): WorkspaceDocument => ({
-  ...{ id, value, name: id, path: null, hash: null, dirty: true, closed: false },
+  id,
+  value,
+  name: id,
+  path: null,
+  hash: null,
+  dirty: true,
+  closed: false,
   ...more,
 })
 const long = Array.from({ length: 20_000 }, (_, line) => `line ${line}: ü\n`).join('')

@@ -76,7 +76,11 @@ async function started(...given: Parameters<typeof storeOn>) {
   return all
 }
 const change = (more: Partial<DiskChange>): DiskChange => ({
-  ...{ id: 'pets', path: '/pets.yaml', value: 'theirs', hash: 'h2', missing: false },
+  id: 'pets',
+  path: '/pets.yaml',
+  value: 'theirs',
+  hash: 'h2',
+  missing: false,
   ...more,
 })
 

@@ -32,7 +32,9 @@ export function useCodeEditorOptions({
       lineNumbersMinChars: lineNumbers ? 4 : 0,
       // In plain text a quote or a brace is a sign like any other.
       ...(mode === 'text' && {
-        ...{ autoSurround: 'never', autoClosingBrackets: 'never', autoClosingQuotes: 'never' },
+        autoSurround: 'never',
+        autoClosingBrackets: 'never',
+        autoClosingQuotes: 'never',
       }),
     }),
     [mode, name, contextMenu, fontSize, lineNumbers, readOnly],

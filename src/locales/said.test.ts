@@ -101,8 +101,20 @@ test('all that the validator of schemas says has its German', () => {
     },
   })
   check({
-    ...{ type: 1, limit: -2, allowed: 2, constant: 2, pattern: '1', format: 'x', multiple: 0.7, short: 'a' },
-    ...{ long: 'ab', few: [], many: [1, 1], one: 3, any: 3, additional: 1 },
+    type: 1,
+    limit: -2,
+    allowed: 2,
+    constant: 2,
+    pattern: '1',
+    format: 'x',
+    multiple: 0.7,
+    short: 'a',
+    long: 'ab',
+    few: [],
+    many: [1, 1],
+    one: 3,
+    any: 3,
+    additional: 1,
   })
   const messages = new Set(check.errors!.map(({ keyword, message }) => `${keyword} ${message}`))
   // What a schema forbids is named in other words than the validator's.

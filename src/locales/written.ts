@@ -47,7 +47,10 @@ export const elapsedText = (seconds: number): string =>
 /** "52 ms" */
 export const millisecondsText = (ms: number): string =>
   ms.toLocaleString(locale(), {
-    ...{ style: 'unit', unit: 'millisecond', unitDisplay: 'short', useGrouping: false },
+    style: 'unit',
+    unit: 'millisecond',
+    unitDisplay: 'short',
+    useGrouping: false,
   })
 
 /** A number as the chosen language writes it. */

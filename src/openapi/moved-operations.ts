@@ -21,7 +21,9 @@ export function markOf(document: OpenApiDocument, place: EndpointLocation): Oper
   const { operationId } = operation
   const { path, method } = place
   return {
-    ...{ path, method, content: contentOf(operation) },
+    path,
+    method,
+    content: contentOf(operation),
     ...(typeof operationId === 'string' && { operationId }),
   }
 }

@@ -25,7 +25,10 @@ function model(...answers: object[]) {
   const asked: Question[] = []
   const request = async ({ url, body }: AiChatRequest) => {
     const answer = (value: object, status = 200) => ({
-      ...{ success: true, status, statusText: '', bodyText: JSON.stringify(value) },
+      success: true,
+      status,
+      statusText: '',
+      bodyText: JSON.stringify(value),
     })
     if (!url.endsWith('/chat/completions')) return answer({}, 404)
     asked.push(JSON.parse(JSON.parse(body).messages[1].content))
@@ -53,12 +56,10 @@ const texts = {
   'd.ts': 'd\n',
 }
 const snapshot = snapshotOf(texts, {
-  ...{
-    'a.ts': entry(),
-    'b.ts': entry({ imports: ['./a'] }),
-    'c.ts': entry({ imports: ['./b'] }),
-    'd.ts': entry(),
-  },
+  'a.ts': entry(),
+  'b.ts': entry({ imports: ['./a'] }),
+  'c.ts': entry({ imports: ['./b'] }),
+  'd.ts': entry(),
 })
 
 async function open(changes: FileChange[] = [change('a.ts', '', texts['a.ts'])], files = snapshot) {

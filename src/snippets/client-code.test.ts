@@ -25,7 +25,12 @@ test.each([
 ])('%s with a body of %s and the header %s goes out as %j', (method, mediaType, declared, sent) => {
   const headers = declared ? [{ name: 'content-type', in: 'header', value: declared }] : []
   const request: SnippetRequest = {
-    ...{ method, baseUrl: 'http://a.b', path: '/', parameters: headers, headers, security: [] },
+    method,
+    baseUrl: 'http://a.b',
+    path: '/',
+    parameters: headers,
+    headers,
+    security: [],
     body: { mediaType, value: {} },
   }
   expect(sendable(request).headers.map(({ value }) => value)).toEqual(sent)
@@ -33,7 +38,12 @@ test.each([
 
 test('a form that is documented as text goes out whole', () => {
   const request: SnippetRequest = {
-    ...{ method: 'POST', baseUrl: 'http://a.b', path: '/', parameters: [], headers: [], security: [] },
+    method: 'POST',
+    baseUrl: 'http://a.b',
+    path: '/',
+    parameters: [],
+    headers: [],
+    security: [],
     body: { mediaType: 'application/x-www-form-urlencoded', value: 'grant=code&scope=a&scope=b%20c' },
   }
   expect(generate({ language: 'shell', client: 'curl', request: sendable(request) })).toContain(
@@ -58,13 +68,11 @@ test('of the credentials that go to one place, only the first goes out', () => {
     { name: 'key', in: 'header', value: 'c' },
   ]
   const request: SnippetRequest = {
-    ...{
-      method: 'GET',
-      baseUrl: 'http://a.b',
-      path: '/',
-      parameters,
-      headers: parameters.filter((each) => each.in === 'header'),
-    },
+    method: 'GET',
+    baseUrl: 'http://a.b',
+    path: '/',
+    parameters,
+    headers: parameters.filter((each) => each.in === 'header'),
     security: [
       { name: 'token', type: 'http', scheme: 'bearer', value: '{{token}}' },
       { name: 'login', type: 'oauth2', value: '{{login}}' },

@@ -33,7 +33,9 @@ export async function askOwnModel(
     let response: AiHttpResponse
     try {
       response = await transport.post(`${own.address}/chat/completions`, {
-        ...{ ...how, method: 'POST', headers },
+        ...how,
+        method: 'POST',
+        headers,
         body: JSON.stringify(fitted),
       })
     } catch (error) {

@@ -34,8 +34,14 @@ function clientWith(...replies: Reply[]) {
     },
   }
   const provider = {
-    ...{ id: 'test', label: 'Test', baseURL: 'http://model.test/v1//', apiKey: 'secret', model: 'm' },
-    ...{ temperature: 0.3, jsonMode: true, advancedCapabilities: true },
+    id: 'test',
+    label: 'Test',
+    baseURL: 'http://model.test/v1//',
+    apiKey: 'secret',
+    model: 'm',
+    temperature: 0.3,
+    jsonMode: true,
+    advancedCapabilities: true,
   }
   return { client: new AiChatClient(provider, transport), asked }
 }
@@ -53,8 +59,12 @@ test('a request says what is needed and no more', async () => {
     url: 'http://model.test/v1/chat/completions',
     headers: { 'Content-Type': 'application/json', Authorization: 'Bearer secret' },
     body: {
-      ...{ model: 'm', messages: question, max_tokens: 8192 },
-      ...{ response_format: { type: 'json_object' }, tools, tool_choice: 'auto' },
+      model: 'm',
+      messages: question,
+      max_tokens: 8192,
+      response_format: { type: 'json_object' },
+      tools,
+      tool_choice: 'auto',
     },
   })
   expect(asked[1]!.body).toEqual({ model: 'm', messages: question, max_tokens: 512 })

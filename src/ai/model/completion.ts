@@ -47,7 +47,9 @@ export function readCompletion(
     }))
     return {
       content: JSON.stringify({ message: '', cards: [], toolCalls: asked }),
-      ...{ finishReason, toolCalls, beside: contentOf(message.content) },
+      finishReason,
+      toolCalls,
+      beside: contentOf(message.content),
     }
   }
   const content = contentOf(message.content)

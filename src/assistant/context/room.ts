@@ -20,7 +20,12 @@ export interface Room {
 
 export const usualRoom: Room = {
   // Whoever asks on about a file means all of it.
-  ...{ spec: 60_000, target: 36_000, files: 204_800, waiting: 12_000, tools: 6, isUsual: true },
+  spec: 60_000,
+  target: 36_000,
+  files: 204_800,
+  waiting: 12_000,
+  tools: 6,
+  isUsual: true,
   history: (history) => history,
 }
 
@@ -28,7 +33,12 @@ const fewTurns = 4
 
 /** For a model that has refused a request as too long: all that a small change needs. */
 export const smallRoom: Room = {
-  ...{ spec: 5000, target: 5000, files: 5000, waiting: 2500, tools: 2, isUsual: false },
+  spec: 5000,
+  target: 5000,
+  files: 5000,
+  waiting: 2500,
+  tools: 2,
+  isUsual: false,
   history: ({ turns }) => ({
     summary: '',
     turns: turns.slice(-fewTurns).map((turn) => ({ ...turn, content: clipped(turn.content, 600) })),

@@ -9,19 +9,22 @@ import { devMcpContextSection, environmentContextSection, mockContextSection } f
 import { normalizeDocumentPath } from './same-document'
 
 const mock = (documentId: string, more: Partial<RunningMock> = {}): RunningMock => ({
-  ...{
-    id: 'm',
-    url: 'http://127.0.0.1:4010',
-    basePath: '/v1',
-    documentId,
-    documentName: `Doc ${documentId}`,
-  },
-  ...{ routes: [{ method: 'get', path: '/pets', status: 200 }], requestCount: 0 },
+  id: 'm',
+  url: 'http://127.0.0.1:4010',
+  basePath: '/v1',
+  documentId,
+  documentName: `Doc ${documentId}`,
+  routes: [{ method: 'get', path: '/pets', status: 200 }],
+  requestCount: 0,
   ...more,
 })
 const active = { id: 'a', path: '/specs/pets.yaml', name: 'Pets' }
 const variable = (name: string, value: string, more: Partial<Variable> = {}): Variable => ({
-  ...{ id: name, name, value, scope: 'globals', enabled: true },
+  id: name,
+  name,
+  value,
+  scope: 'globals',
+  enabled: true,
   ...more,
 })
 
@@ -125,7 +128,9 @@ test('only so many environments and characters go out', () => {
     url: id === 1 ? '' : `http://${id}`,
   }))
   const lines = environmentContextSection({
-    ...{ servers, activeServerId: '2', variables: [variable(' a ', 'x'.repeat(250))] },
+    servers,
+    activeServerId: '2',
+    variables: [variable(' a ', 'x'.repeat(250))],
   }).split('\n')
   expect([lines.length, lines[1], lines.at(-1)]).toEqual([
     11,

@@ -40,7 +40,8 @@ test('an operation comes with how its caller signs in', () => {
   const security = [{ bearer: [] }]
   const text = JSON.stringify({
     paths: { '/me': { get: {} }, '/open': { get: { security: [] } } },
-    ...{ security, components: { securitySchemes: { bearer, other: {} } } },
+    security,
+    components: { securitySchemes: { bearer, other: {} } },
   })
   const of = (target: string) => JSON.parse(buildTargetContext(text, target)!)
   expect(of('GET /me')).toMatchObject({ security, securitySchemes: { bearer } })

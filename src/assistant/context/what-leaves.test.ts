@@ -73,8 +73,12 @@ test('whatever of a document a model gets to know, no secret is in it', async ()
   ]
   const affects = { paths: [], resources: [] }
   const applied = {
-    ...{ type: 'patch' as const, summary: '', ops, affects },
-    ...{ seen: seenBy(parsed, ops), status: 'applied' as const },
+    type: 'patch' as const,
+    summary: '',
+    ops,
+    affects,
+    seen: seenBy(parsed, ops),
+    status: 'applied' as const,
   }
   const said = { id: '1', role: 'assistant' as const, content: `Use ${secrets[2]}.`, timestamp: 1 }
   const contents = [

@@ -25,7 +25,9 @@ export function createSendControl(conversation: Conversation, route: (message: Q
       quote: null,
       queued: queued
         ? {
-            ...{ ...queued, ...message, text: `${queued.text}\n\n${message.text}` },
+            ...queued,
+            ...message,
+            text: `${queued.text}\n\n${message.text}`,
             files: [...(queued.files ?? []), ...(message.files ?? [])],
           }
         : message,

@@ -17,14 +17,22 @@ export function debugScenario(
   const { version, fingerprint } = documentState(conversation)
   store.setState({
     workingTask: {
-      ...{ id: newId(), type: 'scenario-debug', mode: 'focused', target: ref },
-      ...{ status: 'planning', acceptedChanges: 0, rejectedChanges: 0 },
+      id: newId(),
+      type: 'scenario-debug',
+      mode: 'focused',
+      target: ref,
+      status: 'planning',
+      acceptedChanges: 0,
+      rejectedChanges: 0,
       intent: `Diagnose and fix the failed scenario step ${ref}`,
-      ...{ baseSpecVersion: version, specFingerprint: fingerprint, scenarioDebug: failure },
+      baseSpecVersion: version,
+      specFingerprint: fingerprint,
+      scenarioDebug: failure,
     },
   })
   const text = i18n.t('aiChat.scenarioFlow.diagnoseFailure', {
-    ...{ step: stepName?.trim() || ref, scenario: scenarioName },
+    step: stepName?.trim() || ref,
+    scenario: scenarioName,
   })
   say(text)
   ask(text, { isOwn: true })

@@ -131,7 +131,16 @@ export function createPlanCards(conversation: Conversation) {
 
   return {
     testData,
-    ...{ find, latestId, readPlanned, analyze, show, formFor, formOf, secretsOf, typedFor, markStale },
+    find,
+    latestId,
+    readPlanned,
+    analyze,
+    show,
+    formFor,
+    formOf,
+    secretsOf,
+    typedFor,
+    markStale,
 
     /** Forgets what the user has typed for variables that the changed plan sets. */
     giveWay(cardId: string, names: readonly string[]) {
@@ -162,9 +171,13 @@ export function createPlanCards(conversation: Conversation) {
 /** The plan on a card. An older one holds only what can be seen of it. */
 export function planOf({ raw, name, description, stopOnFailure, steps }: ScenarioPlanCard): KnownPlan {
   const plan: ScenarioDefinition = raw ?? {
-    ...{ name, stopOnFailure, ...(description && { description }) },
+    name,
+    stopOnFailure,
+    ...(description && { description }),
     steps: steps.map(({ ref, name: stepName, skip, extracts }) => ({
-      ...{ ref, name: stepName, ...(skip && { skip }) },
+      ref,
+      name: stepName,
+      ...(skip && { skip }),
       ...(extracts.length > 0 && { request: { extract: extracts } }),
     })),
   }

@@ -59,8 +59,12 @@ export function createPlanner(conversation: Conversation, plans: PlanCards) {
         const reply = await planScenario(
           createAiChatClient(),
           {
-            ...{ ...asked, currentPlan: known?.plan },
-            ...{ signal, hasEndpoints: true, digest: digestFor(inventory, question), tables },
+            ...asked,
+            currentPlan: known?.plan,
+            signal,
+            hasEndpoints: true,
+            digest: digestFor(inventory, question),
+            tables,
             operations: operationDetails(document, concerned),
             ...(await liveContexts(conversation.documentId, document)),
             language: replyLanguage(),

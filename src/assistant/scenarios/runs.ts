@@ -140,7 +140,11 @@ export function createRuns(conversation: Conversation, plans: PlanCards) {
     const isShown = () => findCard(store.getState().messages, runCardId) !== undefined
     let isNew = true
     const report = await runOnHost({
-      ...{ ...target, plan, documentId, signal, secrets: plans.secretsOf(planCardId) },
+      ...target,
+      plan,
+      documentId,
+      signal,
+      secrets: plans.secretsOf(planCardId),
       signIn: () => signInsOf(plan, target.document, documentId, target.serverUrl),
       onProgress(state) {
         error = state.error

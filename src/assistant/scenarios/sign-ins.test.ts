@@ -61,7 +61,8 @@ test('a scenario signs in as the same requests do by hand', async () => {
   const password = { id: 'p', name: 'password', value: 'abc', scope: 'globals', enabled: true } as const
   useVariablesStore.setState({ variables: [password] })
   signIn('/invoices', {
-    ...{ type: 'digest', scheme: undefined },
+    type: 'digest',
+    scheme: undefined,
     parameters: { username: 'ann', password: '{{password}}' },
   })
   const parameters = { accessKey: 'ann', secretKey: 'abc' }
@@ -76,7 +77,9 @@ test('a scenario signs in as the same requests do by hand', async () => {
 
   const refused = { assertions: [{ name: 'refused', assert: 'status', value: 401 }] }
   const plan = {
-    ...{ name: 'All', variables: { baseUrl: server }, stopOnFailure: false },
+    name: 'All',
+    variables: { baseUrl: server },
+    stopOnFailure: false,
     steps: Object.keys(guards).map((path) => ({
       ref: `GET ${path}`,
       request: path === '/nobody' ? refused : {},
@@ -125,7 +128,8 @@ async function signInEverywhere(
   }
   await Promise.all(sessions.map(({ start }) => start()))
   const plan = {
-    ...{ name: 'Both', variables: { baseUrl: server } },
+    name: 'Both',
+    variables: { baseUrl: server },
     steps: places.map(({ path }) => ({
       ref: `POST ${path}`,
       request: { values: { body: { name: 'Rex' } } },

@@ -11,7 +11,8 @@ const login = (password: string) => ({
 test('a plan that went to the model and back keeps its secrets, also where a step has moved', () => {
   const current = { name: 'A', data: [{ token: 't-1' }], steps: [{ id: 's1', ...login('hunter22') }] }
   const proposed = {
-    ...{ name: 'B', data: [{ token: removed }] },
+    name: 'B',
+    data: [{ token: removed }],
     steps: [{ ref: 'GET /pets' }, login(removed)],
   }
   const { name, data, steps } = withSecretsOf(current, proposed)

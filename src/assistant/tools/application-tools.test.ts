@@ -21,7 +21,8 @@ beforeEach(() => {
   ]
   const token = { id: 'a', name: 'token', value: 's3cret', scope: 'environment', enabled: true } as const
   environments.setState({
-    ...{ servers, activeServerId: 'live' },
+    servers,
+    activeServerId: 'live',
     variables: [
       { ...token, serverId: 'live', secret: true },
       { ...token, id: 'b', enabled: false },
@@ -35,7 +36,11 @@ test('the model learns which variables there are, and never what they hold', asy
   const { output } = await callTool('env.listVariables', { scope: 'nowhere' })
   expect(output).toMatchObject({ total: 3, truncated: false })
   expect(output.variables[0]).toEqual({
-    ...{ name: 'token', hasValue: true, scope: 'environment', enabled: true, serverId: 'live' },
+    name: 'token',
+    hasValue: true,
+    scope: 'environment',
+    enabled: true,
+    serverId: 'live',
   })
 })
 

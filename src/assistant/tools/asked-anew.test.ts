@@ -17,7 +17,11 @@ vi.mock('../../base/web-addresses', () => ({
 }))
 
 const tenant = {
-  ...{ id: 'tenant', name: 'tenant', value: 'north', scope: 'environment' as const, enabled: true },
+  id: 'tenant',
+  name: 'tenant',
+  value: 'north',
+  scope: 'environment' as const,
+  enabled: true,
   serverId: 'staging',
 }
 const environments = {
@@ -68,8 +72,13 @@ beforeEach(async () => {
   }
   const snapshot = { root: '/code/shop', files: [], skipped: [] } as never
   useQualityStore.setState({
-    ...{ snapshot, drafts: [draft as never], error: '', writeTests },
-    ...{ review: act('review'), refresh: act('refresh'), propose: act('propose') },
+    snapshot,
+    drafts: [draft as never],
+    error: '',
+    writeTests,
+    review: act('review'),
+    refresh: act('refresh'),
+    propose: act('propose'),
   })
 })
 

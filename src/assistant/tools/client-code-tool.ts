@@ -14,7 +14,8 @@ export const clientCodeTool: AssistantTool = {
     {
       ref: { type: 'string', description: 'Operation reference: "METHOD /path".' },
       language: {
-        ...{ type: 'string', default: 'python' },
+        type: 'string',
+        default: 'python',
         description:
           'python, javascript, node, go, java, csharp, php, ruby, rust, kotlin, swift, c, shell and more; python when omitted.',
       },

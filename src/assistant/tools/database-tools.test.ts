@@ -9,18 +9,19 @@ import { createToolHarness } from './tool-harness'
 
 const profile = { id: 'p', name: 'Shop', dialect: 'sqlserver', host: 'db', password: 'hidden' } as const
 const rows = Array.from({ length: 60 }, (_, id) => ({
-  ...{ id, note: 'x'.repeat(250), password: 's3cret-hash' },
-  ...{ p: 'hunter22x', log: 'in with hunter22x' },
+  id,
+  note: 'x'.repeat(250),
+  password: 's3cret-hash',
+  p: 'hunter22x',
+  log: 'in with hunter22x',
 }))
 const query = vi.fn(async () => ({
-  ...{
-    success: true,
-    rows,
-    secretColumns: ['password', 'p'],
-    columnsOut: ['id', 'note', 'password', 'gone', 'p', 'log'],
-    rowCount: 70,
-    capped: 200,
-  },
+  success: true,
+  rows,
+  secretColumns: ['password', 'p'],
+  columnsOut: ['id', 'note', 'password', 'gone', 'p', 'log'],
+  rowCount: 70,
+  capped: 200,
 }))
 const columns = [{ name: 'id', dataType: 'bigint', nullable: false, isPrimaryKey: true }]
 

@@ -78,7 +78,11 @@ function checkConnectionDraft(args: JsonObject) {
   }
   return {
     dialect: isDialect(args.dialect) ? args.dialect : 'mysql',
-    ...{ host, port, name: field('name', 120), user: field('user', 120), database: field('database', 120) },
+    host,
+    port,
+    name: field('name', 120),
+    user: field('user', 120),
+    database: field('database', 120),
   }
 }
 
@@ -97,7 +101,10 @@ export const databaseTools: AssistantTool[] = [
         const profiles = useDatabaseConnectionStore
           .getState()
           .profiles.map(({ id, name, dialect, host, port, user, database }) => ({
-            ...{ id, name, dialect, host },
+            id,
+            name,
+            dialect,
+            host,
             ...(port && { port }),
             ...(user && { user }),
             ...(database && { database }),
@@ -118,7 +125,10 @@ export const databaseTools: AssistantTool[] = [
           description: 'A single read-only SELECT statement. Writes and DDL are blocked.',
         },
         limit: {
-          ...{ type: 'integer', minimum: 1, maximum: 100, default: 50 },
+          type: 'integer',
+          minimum: 1,
+          maximum: 100,
+          default: 50,
           description: 'The most rows to return.',
         },
       },
@@ -151,7 +161,9 @@ export const databaseTools: AssistantTool[] = [
           description: 'The host, for example an IP address or an internal host name.',
         },
         port: {
-          ...{ type: 'integer', minimum: 1, maximum: 65_535 },
+          type: 'integer',
+          minimum: 1,
+          maximum: 65_535,
           description: 'The port, for example 3306 for MySQL.',
         },
         user: { type: 'string', description: 'The name of the database user.' },

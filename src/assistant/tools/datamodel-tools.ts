@@ -63,10 +63,15 @@ async function reconcile(args: JsonObject, context: ToolContext) {
   const dialectId = checkDialect(args, profile?.dialect ?? designedDialect(context.documentId) ?? 'mysql')
   const { model, ...tables } = modelFor(spec, context, dialectId)
   const reconciliation = reconcileDataModel({
-    ...{ doc: spec.document, dialectId, ...tables, database: profile },
+    doc: spec.document,
+    dialectId,
+    ...tables,
+    database: profile,
     ...(snapshot && {
-      ...{ liveTables: snapshot.tables, liveForeignKeys: snapshot.foreignKeys },
-      ...{ liveViews: snapshot.views, liveIndexes: snapshot.indexes },
+      liveTables: snapshot.tables,
+      liveForeignKeys: snapshot.foreignKeys,
+      liveViews: snapshot.views,
+      liveIndexes: snapshot.indexes,
     }),
   })
   return { reconciliation, model, ...(databaseError && { databaseError }) }
@@ -79,7 +84,8 @@ function checkSampleRows(value: unknown): number {
 }
 
 const dialectParameter = (otherwise: string) => ({
-  ...{ type: 'string', enum: databaseDialects },
+  type: 'string',
+  enum: databaseDialects,
   description: `Target SQL dialect; ${otherwise} when omitted.`,
 })
 const liveDialect = dialectParameter('that of the connected database, of the saved design or else mysql')
@@ -115,15 +121,18 @@ export const datamodelTools: AssistantTool[] = [
     parameters: parametersOf({
       dialect: liveDialect,
       showSql: {
-        ...{ type: 'boolean', default: false },
+        type: 'boolean',
+        default: false,
         description: 'Shows the user the SQL of the migration in a card. For whoever asks for the SQL.',
       },
       includeSql: {
-        ...{ type: 'boolean', default: true },
+        type: 'boolean',
+        default: true,
         description: 'Whether each step of the migration has its additive SQL.',
       },
       includeColumns: {
-        ...{ type: 'boolean', default: true },
+        type: 'boolean',
+        default: true,
         description:
           'Whether every table has its pairs of modeled and live columns; false gives a compact overview of status and impact.',
       },
@@ -156,8 +165,12 @@ export const datamodelTools: AssistantTool[] = [
         const { reconciliation, ...problem } = await reconcile(args, context)
         const { dialect, source, summary } = reconciliation
         return {
-          ...{ ...problem, dialect, connected: source.database.connected, summary },
-          ...{ markdown: markdownReport(reconciliation), mermaid: mermaidErDiagram(reconciliation) },
+          ...problem,
+          dialect,
+          connected: source.database.connected,
+          summary,
+          markdown: markdownReport(reconciliation),
+          mermaid: mermaidErDiagram(reconciliation),
         }
       }),
   },
@@ -168,7 +181,10 @@ export const datamodelTools: AssistantTool[] = [
     parameters: parametersOf({
       dialect: dialectParameter('that of the saved design or else mysql'),
       sampleRows: {
-        ...{ type: 'integer', minimum: 0, maximum: 50, default: 0 },
+        type: 'integer',
+        minimum: 0,
+        maximum: 50,
+        default: 0,
         description:
           'Sample INSERT rows for each table, the same each time; 0 gives DDL only. Link tables are never filled.',
       },

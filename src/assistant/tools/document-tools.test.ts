@@ -21,8 +21,15 @@ beforeEach(() => openDocument(text('')))
 
 test('the whole API in short, and every operation as far as there is room', async () => {
   expect((await callTool('spec.overview')).output).toEqual({
-    ...{ title: 'Shop', version: '2', openapi: '3.1.0', endpointCount: 2, schemaCount: 1 },
-    ...{ protocols: ['http'], hasSecurity: false, securitySchemes: [], tags: ['pets'] },
+    title: 'Shop',
+    version: '2',
+    openapi: '3.1.0',
+    endpointCount: 2,
+    schemaCount: 1,
+    protocols: ['http'],
+    hasSecurity: false,
+    securitySchemes: [],
+    tags: ['pets'],
     servers: ['https://shop.example'],
   })
   const many = Array.from({ length: 123 }, (_, index) => `  /a${index}: { get: {} }`).join('\n')

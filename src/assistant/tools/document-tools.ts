@@ -33,10 +33,14 @@ export const notParseable = 'The current document is not a parseable OpenAPI spe
 const describeOperation = (endpoint: InventoryEndpoint): ListedOperation => {
   const { id, method, path, operationId, summary, tags, protocol, secured } = endpoint
   return {
-    ...{ ref: id, method, path },
+    ref: id,
+    method,
+    path,
     ...(operationId && { operationId }),
     ...(summary && { summary }),
-    ...{ tags, protocol, secured },
+    tags,
+    protocol,
+    secured,
   }
 }
 
@@ -60,7 +64,9 @@ function listOperations(inventory: ApiInventory, args: JsonObject) {
   if (isSearch) {
     const hint = `None of ${count} operations has these words. Try others, in the language of the document; its tags are: ${clipped(inventory.tags.join(', '), 1500)}`
     return {
-      ...{ count, found: found.length, operations: found.slice(0, mostFound).map(lineOf) },
+      count,
+      found: found.length,
+      operations: found.slice(0, mostFound).map(lineOf),
       ...(found.length === 0 && { hint }),
     }
   }

@@ -82,7 +82,12 @@ export const environmentTools: AssistantTool[] = [
       const declared = isRecord(document) ? serverRows(serversOf(document), 'doc-server-') : []
       const all = [
         ...servers.map(({ id, name, url }) => ({
-          ...{ id, name, url, kind: 'custom', writable: true, active: id === activeServerId },
+          id,
+          name,
+          url,
+          kind: 'custom',
+          writable: true,
+          active: id === activeServerId,
         })),
         ...declared.map(({ name, url }) => ({ name, url, kind: 'document', writable: false, active: false })),
       ]
@@ -144,7 +149,8 @@ export const environmentTools: AssistantTool[] = [
       ]
       const before = [environmentOf(id), activate ? environmentOf(activeId()) : undefined]
       return {
-        ...{ title: toolText('env.upsertTitle'), detail: lines.join('\n') },
+        title: toolText('env.upsertTitle'),
+        detail: lines.join('\n'),
         ...whatGoes(before.flatMap((environment) => environment ?? [])),
       }
     },

@@ -37,6 +37,7 @@ test('a tool that was only named can be asked about and used', () => {
   expect(descriptionsOf({ tools: ['theme.set', 'rm'] })).toMatch(/^- theme\.set .*Arguments: \{"theme"/)
   expect(descriptionsOf({})).toBe('There are no tools of these names.')
   expect(meantCall({ tool: 'tools.call', args: { tool: 'theme.set', args: { theme: 'dark' } } })).toEqual({
-    ...{ tool: 'theme.set', args: { theme: 'dark' } },
+    tool: 'theme.set',
+    args: { theme: 'dark' },
   })
 })

@@ -61,14 +61,18 @@ export function offerTools(question: string, before: string, most: number): Offe
 }
 
 const describe: Described = {
-  ...{ id: 'tools.describe', risk: 'read', argsHint: '{ "tools": ["theme.set"] }' },
+  id: 'tools.describe',
+  risk: 'read',
+  argsHint: '{ "tools": ["theme.set"] }',
   parameters: parametersOf({ tools: { type: 'array', items: { type: 'string' } } }, 'tools'),
   description: 'Tells how the tools of these names are used, of which you only see the names.',
 }
 
 /** For services that let a model call no function but those that were described. */
 const call: Described = {
-  ...{ id: 'tools.call', risk: 'read', argsHint: '{ "tool": "theme.set", "args": { "theme": "dark" } }' },
+  id: 'tools.call',
+  risk: 'read',
+  argsHint: '{ "tool": "theme.set", "args": { "theme": "dark" } }',
   parameters: parametersOf(
     { tool: { type: 'string' }, args: { ...emptyToolParameters, additionalProperties: true } },
     ...['tool', 'args'],

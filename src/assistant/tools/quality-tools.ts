@@ -37,7 +37,10 @@ const linesOf = (text: string): number => (text ? text.split('\n').length : 0)
 const changesOf = (changes: readonly FileChange[]) => ({
   total: changes.length,
   files: changes.slice(0, mostChanges).map(({ path, status, before, after }) => ({
-    ...{ path, status, beforeLines: linesOf(before), afterLines: linesOf(after) },
+    path,
+    status,
+    beforeLines: linesOf(before),
+    afterLines: linesOf(after),
   })),
   omitted: Math.max(0, changes.length - mostChanges),
   sourceIncluded: false,
@@ -108,7 +111,10 @@ export const qualityTools: AssistantTool[] = [
           findings: findings.slice(0, mostFindings),
           totalFindings: findings.length,
           omittedFindings: Math.max(0, findings.length - mostFindings),
-          ...{ filesReviewed: progress, total, running, skipped: snapshot?.skipped },
+          filesReviewed: progress,
+          total,
+          running,
+          skipped: snapshot?.skipped,
         }
       }),
   },

@@ -48,13 +48,18 @@ const readOneOf = (values: readonly unknown[], choices: string) => (value: unkno
 }
 
 const boolean = (description: string): Pick<SettingArgument, 'schema' | 'hint' | 'read'> => ({
-  ...{ schema: { type: 'boolean', description }, hint: 'boolean', read: readBoolean },
+  schema: { type: 'boolean', description },
+  hint: 'boolean',
+  read: readBoolean,
 })
 const text = (description: string): Pick<SettingArgument, 'schema' | 'hint' | 'read'> => ({
-  ...{ schema: { type: 'string', description }, hint: 'string', read: readText },
+  schema: { type: 'string', description },
+  hint: 'string',
+  read: readText,
 })
 const choice = (values: readonly unknown[], description: string) => ({
-  ...{ schema: { type: 'string', enum: values, description }, hint: quoted(values) },
+  schema: { type: 'string', enum: values, description },
+  hint: quoted(values),
 })
 
 const certificateTexts = {
@@ -116,7 +121,8 @@ export const settingArguments: Record<string, SettingArgument> = {
   },
   requestTimeoutMs: {
     schema: {
-      ...{ type: 'integer', minimum: 0 },
+      type: 'integer',
+      minimum: 0,
       description: 'How long a request may take, in milliseconds; 0 means unlimited.',
     },
     hint: 'number (0 = unlimited)',

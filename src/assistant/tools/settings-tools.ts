@@ -53,8 +53,10 @@ export const settingsTools: AssistantTool[] = [
     describe(args) {
       const before = describeSettingsNow(args)
       return {
-        ...{ title: toolText('host.updateSettingsTitle'), detail: detailOf(args) },
-        ...{ ...(before && { before }), about: settingsNow(args) },
+        title: toolText('host.updateSettingsTitle'),
+        detail: detailOf(args),
+        ...(before && { before }),
+        about: settingsNow(args),
       }
     },
     run: (args) =>

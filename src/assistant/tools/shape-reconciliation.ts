@@ -29,14 +29,23 @@ const edgeOf = ({
 }: Relationship) => ({
   from: { table: fromTable, column: fromColumn },
   to: { table: toTable, column: toColumn },
-  ...{ origin, confidence, enforced },
+  origin,
+  confidence,
+  enforced,
 })
 
 function tableOf(reconciled: ReconciledTable, { includeColumns }: Wanted) {
   const { table, logicalName, source, status, confidence, compositePrimaryKey } = reconciled
   const { impactedOperations, diffs, columns } = reconciled
   return {
-    ...{ table, logicalName, source, status, confidence, compositePrimaryKey, impactedOperations, diffs },
+    table,
+    logicalName,
+    source,
+    status,
+    confidence,
+    compositePrimaryKey,
+    impactedOperations,
+    diffs,
     ...(includeColumns && someOf(columns)),
   }
 }
@@ -49,7 +58,11 @@ export function shapeReconciliation(reconciliation: Reconciliation, wanted: Want
   const edges = (isWanted: (edge: Relationship) => boolean) => relationships.filter(isWanted).map(edgeOf)
   const linkTables = tables.filter((table) => table.source === 'junction')
   return {
-    ...{ schemaVersion, dialect, generatedAt, source: { spec: source.spec }, summary },
+    schemaVersion,
+    dialect,
+    generatedAt,
+    source: { spec: source.spec },
+    summary,
     // What is asked for comes first: the rest may be long.
     layers: {
       proposed: {
@@ -60,12 +73,17 @@ export function shapeReconciliation(reconciliation: Reconciliation, wanted: Want
       },
       inferred: {
         linkTables: linkTables.map(({ table, logicalName, compositePrimaryKey }) => ({
-          ...{ table, logicalName, compositePrimaryKey },
+          table,
+          logicalName,
+          compositePrimaryKey,
         })),
-        ...{ openQuestions, safeguards },
+        openQuestions,
+        safeguards,
       },
       observed: {
-        ...{ connected, dialect, database },
+        connected,
+        dialect,
+        database,
         orphanTables: orphanTables.map(({ table, columns }) => ({
           table,
           ...someOf(columns.map(({ name }) => name)),

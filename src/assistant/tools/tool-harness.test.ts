@@ -15,7 +15,13 @@ paths:
   /pets/{petId}: { get: { operationId: showPet, responses: {} } }
 `
 const document = (id: string) => ({
-  ...{ id, value: shop, name: id, path: null, hash: null, dirty: false, closed: false },
+  id,
+  value: shop,
+  name: id,
+  path: null,
+  hash: null,
+  dirty: false,
+  closed: false,
 })
 const show = (activeId: string) => useDocumentStore.setState({ activeId })
 const theme = () => useThemeStore.getState().currentTheme
@@ -92,7 +98,9 @@ test('a long result is read in parts, and none is cut within a line', async () =
     { description: 'x'.repeat(40) },
   ])
   const big = JSON.stringify({
-    ...{ openapi: '3.1.0', info: { title: 'Shop', version: '1' }, paths: {} },
+    openapi: '3.1.0',
+    info: { title: 'Shop', version: '1' },
+    paths: {},
     components: { schemas: { Big: { properties: Object.fromEntries(schemas) } } },
   })
   readSpec(big)

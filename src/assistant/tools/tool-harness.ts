@@ -95,8 +95,14 @@ export function createToolHarness(documentId: string): ConversationTools {
     const { title, detail, before } = question
     waiting.set(confirmId, { documentId, tool, args, question })
     cards.push({
-      ...{ type: 'tool-confirm', cardId: newId(), confirmId, tool: tool.id },
-      ...{ title, detail, status: 'awaiting', ...(before && { before }) },
+      type: 'tool-confirm',
+      cardId: newId(),
+      confirmId,
+      tool: tool.id,
+      title,
+      detail,
+      status: 'awaiting',
+      ...(before && { before }),
     })
     return {
       ok: true,
@@ -109,8 +115,14 @@ export function createToolHarness(documentId: string): ConversationTools {
     const found = await textAsItLeaves(resultText(output))
     waiting.set(confirmId, { documentId, tool, args, found })
     cards.push({
-      ...{ type: 'tool-confirm', cardId: newId(), confirmId, tool: tool.id },
-      ...{ title: toolText('harness.showModel'), detail: found, status: 'awaiting', isShownFirst: true },
+      type: 'tool-confirm',
+      cardId: newId(),
+      confirmId,
+      tool: tool.id,
+      title: toolText('harness.showModel'),
+      detail: found,
+      status: 'awaiting',
+      isShownFirst: true,
     })
     return { ok: true, output: { requiresConfirmation: true, tool: tool.id, instruction: isShownFirst } }
   }

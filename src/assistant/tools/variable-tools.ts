@@ -94,7 +94,10 @@ export const variableTools: AssistantTool[] = [
       const { variables } = useVariablesStore.getState()
       const found = variables.filter((variable) => !scope || variable.scope === scope)
       const shown = found.slice(0, mostShown).map(({ name, value, scope, enabled, serverId }) => ({
-        ...{ name, hasValue: value !== '', scope, enabled },
+        name,
+        hasValue: value !== '',
+        scope,
+        enabled,
         ...(serverId && { serverId }),
       }))
       return {
@@ -122,11 +125,13 @@ export const variableTools: AssistantTool[] = [
         },
         value: { type: 'string', description: 'The value; stored as text.' },
         scope: {
-          ...{ type: 'string', enum: variableScopes },
+          type: 'string',
+          enum: variableScopes,
           description: 'The scope; that of the variable which requests use when omitted, else "environment".',
         },
         enabled: {
-          ...{ type: 'boolean', default: true },
+          type: 'boolean',
+          default: true,
           description: 'Whether the variable is active and filled into requests.',
         },
         serverId: {

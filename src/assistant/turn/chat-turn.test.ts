@@ -26,7 +26,8 @@ const reply = (members: object) => JSON.stringify(members)
 const summaryOf = (method: string) => ({ ...replace('paths', '/pets', method, 'summary'), op: 'add' })
 
 const referTo = (schema: string) => ({
-  ...{ op: 'add', path: ['components', 'schemas', 'Owner'] },
+  op: 'add',
+  path: ['components', 'schemas', 'Owner'],
   value: { properties: { last: { $ref: `#/components/schemas/${schema}` } } },
 })
 
@@ -38,8 +39,14 @@ async function turn(
   const asked: { max_tokens: number; messages: CompletionMessage[] }[] = []
   const client = new AiChatClient(
     {
-      ...{ id: 'test', label: '', baseURL: 'http://m', apiKey: 'k', model: 'm' },
-      ...{ temperature: 0, jsonMode: true, advancedCapabilities: false },
+      id: 'test',
+      label: '',
+      baseURL: 'http://m',
+      apiKey: 'k',
+      model: 'm',
+      temperature: 0,
+      jsonMode: true,
+      advancedCapabilities: false,
     },
     {
       async post(_url, { body }) {
@@ -157,7 +164,8 @@ test('whatever is left out in the end is told to the user', async () => {
   const { answer, asked } = await turn({ language: 'en' }, announced, announced)
   expect(asked[1]!.messages.at(-1)!.content).toContain('names no operation')
   expect(answer).toMatchObject({
-    ...{ message: 'See the table.\n\nPart of this answer could not be shown.', cards: [] },
+    message: 'See the table.\n\nPart of this answer could not be shown.',
+    cards: [],
   })
 })
 
@@ -258,7 +266,11 @@ test('a model that finds the request too long gets a shorter one, now and later'
 
 test('a failed step of a scenario comes as evidence, apart from its task', async () => {
   const workingTask: WorkingTask = {
-    ...{ id: 't', type: 'scenario-debug', mode: 'focused', target: 'GET /pets', intent: '' },
+    id: 't',
+    type: 'scenario-debug',
+    mode: 'focused',
+    target: 'GET /pets',
+    intent: '',
     scenarioDebug: { planCardId: 'plan', scenarioName: 'Buy', stepIndex: 1, ref: 'GET /pets' },
   }
   const { state } = await turn({ workingTask }, reply({ message: 'A' }))

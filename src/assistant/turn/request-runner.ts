@@ -96,12 +96,17 @@ export function createRequestRunner(conversation: Conversation, parts: RequestRu
     const { summary, turns } = historyOf(messages, text)
     const waiting = cardsOf(messages, 'patch').filter(({ cardId = '' }) => pendingPatches.has(cardId))
     const reply = await chat(createAiChatClient(), {
-      ...{ signal, plan, ...about, ...files },
+      signal,
+      plan,
+      ...about,
+      ...files,
       ...(!globalIntent && selectedPath && { selectedPath }),
       ...(task && { workingTask: task }),
       waiting: waiting.map(({ summary, ops }) => ({ summary, ops })),
       ...(problem && { problem }),
-      ...{ summary, history: turns, language: useAssistantPreferences.getState().language },
+      summary,
+      history: turns,
+      language: useAssistantPreferences.getState().language,
       ...(tools && { toolHarness: tools }),
       ...(await surroundings(documentId, whole, text)),
     })
@@ -112,7 +117,10 @@ export function createRequestRunner(conversation: Conversation, parts: RequestRu
     const current = (await readText(documentText(conversation)).catch(() => undefined)) ?? document
     if (signal.aborted) return
     const context = {
-      ...{ seen: document, document: current, task, planCardId },
+      seen: document,
+      document: current,
+      task,
+      planCardId,
       waiting: waiting.map(({ cardId = '' }) => cardId),
     }
     const { cards, state } = absorbReply(reply, context, store.getState())

@@ -12,7 +12,8 @@ const wish = (...toolCalls: ToolCall[]) => ({ content: JSON.stringify({ toolCall
 const nativeWish = (...toolCalls: ToolCall[]) => ({
   content: null,
   tool_calls: toolCalls.map(({ tool, args }, index) => ({
-    ...{ id: `call_${index}`, type: 'function' },
+    id: `call_${index}`,
+    type: 'function',
     function: { name: tool, arguments: JSON.stringify(args) },
   })),
 })
@@ -27,15 +28,13 @@ async function turn(
 ) {
   const asked: { messages: CompletionMessage[]; tools?: unknown }[] = []
   const config = {
-    ...{
-      id: 'test',
-      label: '',
-      baseURL: 'http://m',
-      apiKey: 'k',
-      model: 'm',
-      temperature: 0,
-      jsonMode: true,
-    },
+    id: 'test',
+    label: '',
+    baseURL: 'http://m',
+    apiKey: 'k',
+    model: 'm',
+    temperature: 0,
+    jsonMode: true,
     advancedCapabilities: isNative,
   }
   const client = new AiChatClient(config, {

@@ -100,7 +100,8 @@ export function qualityApi(line: Line) {
   const takePieces = invoker('quality:take-pieces', field('name')<string>)
   const copy = new ProjectCopy(async (name) => granted(await takePieces(name)))
   const choose = invoker('quality:choose', (recentPath?: string, scope?: ReviewScope) => ({
-    ...{ recentPath, scope },
+    recentPath,
+    scope,
     known: copy.known,
   }))
   const scan = invoker('quality:scan', () => ({ known: copy.known }))

@@ -15,7 +15,10 @@ import { MessageList } from './message-list'
 afterEach(cleanup)
 
 const message = (role: ChatMessage['role'], content = '', more: Partial<ChatMessage> = {}): ChatMessage => ({
-  ...{ id: newId(), role, content, timestamp: 1 },
+  id: newId(),
+  role,
+  content,
+  timestamp: 1,
   ...more,
 })
 

@@ -4,7 +4,10 @@ import { shownMessages } from './shown-messages'
 
 test('greetings follow the language, and one place is held for the answer', () => {
   const message = (id: string, fields: Partial<ChatMessage> = {}): ChatMessage => ({
-    ...{ id, role: 'assistant', content: id, timestamp: 1 },
+    id,
+    role: 'assistant',
+    content: id,
+    timestamp: 1,
     ...fields,
   })
   const messages = [

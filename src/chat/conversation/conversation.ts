@@ -128,7 +128,11 @@ export function createConversation({ id, documentId, onRestored }: ConversationO
     const { version: specVersion, fingerprint: specFingerprint } = revision.specRevision
     const revisions = revision.revisionsRef.current
     storeChatSession(id, {
-      ...{ messages, memory: noMemory, workingTask, specVersion, specFingerprint },
+      messages,
+      memory: noMemory,
+      workingTask,
+      specVersion,
+      specFingerprint,
       ...(plan.length > 0 && { plan }),
       ...(revisions.length > 0 && { revisions }),
     })
@@ -182,7 +186,9 @@ export function createConversation({ id, documentId, onRestored }: ConversationO
       revision.commitRevision({ fingerprint: revision.specRevision.fingerprint })
       store.setState(({ running }) => ({
         ...emptyConversation(),
-        ...{ running, messages: begin(), workingTask: undefined },
+        running,
+        messages: begin(),
+        workingTask: undefined,
       }))
       deleteChatSession(id)
       await onRestored(null)

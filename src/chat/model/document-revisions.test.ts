@@ -2,8 +2,11 @@ import { expect, test } from 'vitest'
 import { appliedDiffs, type DocumentRevision, recordRevision, stepBetween } from './document-revisions'
 
 const step = (cardId: string, kind: DocumentRevision['kind'], texts: Partial<DocumentRevision> = {}) => ({
-  ...{ revisionId: '', version: 1, timestamp: 1 },
-  ...{ cardId, kind },
+  revisionId: '',
+  version: 1,
+  timestamp: 1,
+  cardId,
+  kind,
   ...texts,
 })
 
@@ -29,7 +32,8 @@ test('changes that stand are shown whole as far as the text leads back to them, 
   expect(diffs.get('first')).toEqual({ base: textOf(0), result: textOf(1), ops: [], summary: 'First' })
   const around = (line: string) => `line 17\nline 18\nline 19\n${line}\nline 21\nline 22\nline 23`
   expect(appliedDiffs(revisions, texts[3]!).get('first')).toMatchObject({
-    ...{ base: around('line 20'), result: around('A') },
+    base: around('line 20'),
+    result: around('A'),
   })
 })
 

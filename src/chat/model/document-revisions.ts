@@ -56,7 +56,8 @@ export function stepBetween(before: MarkedText, after: MarkedText): TextStep {
     start: first,
     before: text.slice(first, last),
     after: text.slice(first, start) + inserted + text.slice(end, last),
-    ...{ from: before.fingerprint, to: after.fingerprint },
+    from: before.fingerprint,
+    to: after.fingerprint,
   }
 }
 

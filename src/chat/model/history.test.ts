@@ -8,7 +8,10 @@ const message = (
   content: string,
   more: Partial<ChatMessage> = {},
 ): ChatMessage => ({
-  ...{ id: content, role, content, timestamp: 1 },
+  id: content,
+  role,
+  content,
+  timestamp: 1,
   ...more,
 })
 const summaryPath = ['paths', '/pets', 'get', 'summary']
@@ -16,15 +19,23 @@ const affects = { paths: [], resources: [] }
 const listed = (ref: string) => ({ ref, method: '', path: '', tags: [], protocol: 'http', secured: false })
 
 const found = {
-  ...{ type: 'tool-confirm' as const, cardId: '1', confirmId: '1', tool: 'database.runSelect' },
-  ...{ title: 'May it read this?', detail: 'Ann', isShownFirst: true as const },
+  type: 'tool-confirm' as const,
+  cardId: '1',
+  confirmId: '1',
+  tool: 'database.runSelect',
+  title: 'May it read this?',
+  detail: 'Ann',
+  isShownFirst: true as const,
 }
 
 test.each<[string, ChatCard, string]>([
   [
     'a proposal with what stood there before',
     {
-      ...{ type: 'patch', summary: 'Shorter', affects, status: 'applied' },
+      type: 'patch',
+      summary: 'Shorter',
+      affects,
+      status: 'applied',
       ops: [
         { op: 'replace', path: summaryPath, value: 'List' },
         { op: 'remove', path: ['info', 'description'] },
@@ -47,7 +58,10 @@ test.each<[string, ChatCard, string]>([
   [
     'a list with its numbers',
     {
-      ...{ type: 'operation-list', cardId: '1', title: 'APIs', count: 2 },
+      type: 'operation-list',
+      cardId: '1',
+      title: 'APIs',
+      count: 2,
       operations: [listed('GET /a'), { ...listed('GET /b'), summary: 'B' }],
     },
     '[list] APIs\n1. GET /a\n2. GET /b B',

@@ -4,7 +4,10 @@ import { statusOf, summaryOf } from '../../scenario/model/run/sum-up'
 import { runDigest } from './run-digest'
 
 const step = (index: number, more: Partial<ReportStep>): ReportStep => ({
-  ...{ index, ref: `GET /${index}`, name: 'A step', status: 'passed' },
+  index,
+  ref: `GET /${index}`,
+  name: 'A step',
+  status: 'passed',
   ...more,
 })
 const check = { name: 'status', passed: false, error: 'Expected 200,\n  got 404' }

@@ -100,6 +100,9 @@ test('a task remembers how its proposals fared', () => {
   const accepted = markTaskAccepted(proposed, 2)
   expect([proposed.status, markTaskProposed(accepted).status]).toEqual(['proposed', 'in_progress'])
   expect(markTaskRejected(accepted, 3)).toMatchObject({
-    ...{ status: 'in_progress', acceptedChanges: 1, rejectedChanges: 1, updatedAt: 3 },
+    status: 'in_progress',
+    acceptedChanges: 1,
+    rejectedChanges: 1,
+    updatedAt: 3,
   })
 })

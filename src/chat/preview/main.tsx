@@ -87,7 +87,11 @@ function openChat(scene: string): Chat {
   globalThis.answer = (content) => append(content)
   return {
     ...conversation,
-    ...{ send, sendPrepared: send, ask: send, pause: stop, deleteMessage: remove },
+    send,
+    sendPrepared: send,
+    ask: send,
+    pause: stop,
+    deleteMessage: remove,
     startOver: () => void clear(),
     editMessage: (_, text) => send(text),
     act: ({ type, action }) => append(`${type}: ${JSON.stringify(action)}`),

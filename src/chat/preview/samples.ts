@@ -172,7 +172,13 @@ const cards: { [Type in CardType]: CardOf<Type>[] } = {
         ['DELETE', '/store/order/{orderId}', '', 'http', false],
         ['POST', '/graphql', 'Everything else', 'graphql', false],
       ].map(([method, path, summary, protocol, secured]) => ({
-        ...{ ref: `${method} ${path}`, method, path, summary, protocol, secured, tags: [] },
+        ref: `${method} ${path}`,
+        method,
+        path,
+        summary,
+        protocol,
+        secured,
+        tags: [],
       })) as CardOf<'operation-list'>['operations'],
     },
   ],
@@ -307,8 +313,13 @@ const cards: { [Type in CardType]: CardOf<Type>[] } = {
       steps: [
         { index: 0, ref: 'POST /login', name: '', status: 'passed', assertions: 4, assertionsFailed: 0 },
         {
-          ...{ index: 1, ref: 'POST /orders', name: '', status: 'failed', totalIterations: 4 },
-          ...{ assertions: 8, assertionsFailed: 2 },
+          index: 1,
+          ref: 'POST /orders',
+          name: '',
+          status: 'failed',
+          totalIterations: 4,
+          assertions: 8,
+          assertionsFailed: 2,
         },
         { index: 2, ref: 'POST /payments', name: '', status: 'refused', assertions: 1, assertionsFailed: 0 },
         { index: 3, ref: 'GET /bill', name: '', status: 'unchecked', assertions: 1, assertionsFailed: 0 },
@@ -339,7 +350,10 @@ const message = (
   content: string,
   more: Partial<ChatMessage> = {},
 ): ChatMessage => ({
-  ...{ id: `message-${count}`, role, content, timestamp: start + count++ * 47_000 },
+  id: `message-${count}`,
+  role,
+  content,
+  timestamp: start + count++ * 47_000,
   ...more,
 })
 

@@ -50,8 +50,13 @@ test('a scan in progress may tell of anything; only routes are taken', () => {
 })
 
 const scanned = (gaps: string[]): ScanOperation => ({
-  ...{ method: 'GET', path: '/pets', parameters: [], responses: [], confidence: 'high' },
-  ...{ gaps, origin: { file: 'app.js', line: 3 } },
+  method: 'GET',
+  path: '/pets',
+  parameters: [],
+  responses: [],
+  confidence: 'high',
+  gaps,
+  origin: { file: 'app.js', line: 3 },
 })
 const documentOf = (operation: Operation): OpenApiDocument => ({ paths: { '/pets': { get: operation } } })
 const confirmed: ScanReviewMark = { gaps: ['auth-unknown'], status: 'complete', confirmedAt: 'then' }

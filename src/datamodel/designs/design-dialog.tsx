@@ -61,7 +61,10 @@ export function DesignDialog({ documentId, dialect, saved, onClose, onApplied }:
   const generate = () => {
     setDraftedSpec(spec)
     void request.ask({
-      ...{ spec, dialect, instructions: wishes.value, withCatalog: usesDatabase && profile !== undefined },
+      spec,
+      dialect,
+      instructions: wishes.value,
+      withCatalog: usesDatabase && profile !== undefined,
       currentDesign: design ?? draft.design ?? saved,
     })
   }

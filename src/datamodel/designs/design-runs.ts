@@ -75,8 +75,13 @@ export async function runDesign(documentId: string, dialect: DialectId): Promise
     const currentDesign = designs[key]?.plan
     const language = resolveReplyLanguage()
     const { design, omission = '' } = await designDataModel(createAiChatClient(), {
-      ...{ spec, dialect, instructions: '', ...(currentDesign && { currentDesign }) },
-      ...{ language, signal, onProgress },
+      spec,
+      dialect,
+      instructions: '',
+      ...(currentDesign && { currentDesign }),
+      language,
+      signal,
+      onProgress,
     })
     if (signal.aborted) return
     save(key, design, spec)

@@ -52,6 +52,8 @@ export function checkDraft(text: string, t: TFunction): { design?: DatabaseDesig
 }
 
 export const manualDesign = (summary: string): DatabaseDesign => ({
-  ...{ version: 1, summary, assumptions: [] },
+  version: 1,
+  summary,
+  assumptions: [],
   tables: [{ name: 'entity', description: '', columns: [newKey('Primary key')], indexes: [] }],
 })

@@ -22,9 +22,13 @@ const longestCatalog = 120_000
 
 /** What a design can be made from. */
 const outline = ({ schema, name, columns }: LiveTable) => ({
-  ...{ schema, name },
+  schema,
+  name,
   columns: columns.map(({ name, dataType, nullable, isPrimaryKey }) => ({
-    ...{ name, dataType, nullable, isPrimaryKey },
+    name,
+    dataType,
+    nullable,
+    isPrimaryKey,
   })),
 })
 
@@ -67,7 +71,8 @@ export function useDraftRequest(onDraft: (draft: Draft, isSound: boolean) => voi
         ...given,
         ...(currentDesign && { currentDesign }),
         ...(withCatalog && (await readCatalog(given.dialect, signal))),
-        ...{ language: resolveReplyLanguage(), signal },
+        language: resolveReplyLanguage(),
+        signal,
       })
       if (!signal.aborted) onDraft(draftOf(design), true)
     } catch (failure) {

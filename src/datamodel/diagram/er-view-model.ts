@@ -162,7 +162,9 @@ export function buildErViewModel(
   const positions = placeTables(cards, [...edges.values()], shape)
   const placed = cards.map(({ id, height }) => ({ id, position: positions.get(id)!, height }))
   const lines = [...edges.values()].map(({ id, parent, child, parentColumn, childColumn }) => ({
-    ...{ id, parent, child },
+    id,
+    parent,
+    child,
     parentY: rowHeight(nodes.get(parent)!, parentColumn),
     childY: rowHeight(nodes.get(child)!, childColumn),
   }))

@@ -110,7 +110,9 @@ test.each<[Protocol, ScratchRequest, string[]]>([
     request('a2a', {
       ...header('Authorization', 'Bearer first-one'),
       body: JSON.stringify({
-        ...{ jsonrpc: '2.0', id: 1, method: 'SendMessage' },
+        jsonrpc: '2.0',
+        id: 1,
+        method: 'SendMessage',
         params: { message: { parts: [{ text: 'kept-one' }] }, metadata: { apiKey: 'third-one' } },
       }),
     }),

@@ -215,7 +215,10 @@ function Dialog(props: Omit<AddToSpecModalProps, 'open'>) {
                   value={typedPath}
                   placeholder="/resource"
                   aria-invalid={!isValid}
-                  onChange={(event) => movedTo(() => setTypedPath(event.target.value))}
+                  onChange={({ target: { value } }) =>
+                    // Whoever begins with a slash means the one that stands there.
+                    movedTo(() => setTypedPath(typedPath === '/' ? value.replace(/^\/\//, '/') : value))
+                  }
                   onBlur={() => setTypedPath(path)}
                 />
               </label>

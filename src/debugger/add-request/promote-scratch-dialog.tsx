@@ -149,5 +149,5 @@ export function PromoteScratchDialog({
 /** Where the path lies, and what it holds. */
 function partAt(document: OpenApiDocument, path: string): OpenApiDocument {
   const { swagger, host, basePath, schemes, servers, paths } = document
-  return { ...{ swagger, host, basePath, schemes, servers }, paths: { [path]: paths![path]! } }
+  return { swagger, host, basePath, schemes, servers, paths: { [path]: paths![path]! } }
 }

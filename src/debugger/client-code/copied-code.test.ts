@@ -76,11 +76,20 @@ test.skipIf(!isInstalled)('twenty variables arrive as they are from the copied c
   for (const v of awkward) {
     for (const [bodyType, [body, read]] of Object.entries(bodies)) {
       const store = createDebugSessionStore({
-        ...{ requestMethod: 'POST', headersText: '{}', auth: { type: 'none' }, settings: {}, bodyType, body },
-        ...{ parameters, values: typed, url: `${url}/{p}/a?line={{v}}` },
+        requestMethod: 'POST',
+        headersText: '{}',
+        auth: { type: 'none' },
+        settings: {},
+        bodyType,
+        body,
+        parameters,
+        values: typed,
+        url: `${url}/{p}/a?line={{v}}`,
       } as unknown as RequestState)
       const session = {
-        ...{ store, protocol: 'http', parsed: { doc: {}, op: {} } },
+        store,
+        protocol: 'http',
+        parsed: { doc: {}, op: {} },
         requestValues: () => collectValues(parameters, typed, (key) => key),
         knownValue: (name: string) => (name === 'v' ? v : undefined),
       } as Partial<DebugSession> as DebugSession
@@ -100,7 +109,10 @@ test.skipIf(!isInstalled)('twenty variables arrive as they are from the copied c
           `${v} in ${bodyType}`,
         )
         .toEqual({
-          ...{ path: `x${v}`, query: `x${v}`, line: v, body: v },
+          path: `x${v}`,
+          query: `x${v}`,
+          line: v,
+          body: v,
           // A line break would start a header of its own.
           header: `x${v}`.replace(/[\r\n]+/g, ' '),
         })

@@ -13,8 +13,15 @@ const translate = (key: string) => key
 function requestOf(state: Partial<RequestState>, hidesSecrets = false) {
   const parameters: Parameter[] = state.parameters ?? []
   const store = createDebugSessionStore({
-    ...{ requestMethod: 'POST', headersText: '{}', auth: { type: 'none' }, values: {}, parameters },
-    ...{ settings: {}, body: '', bodyType: 'application/json', url: 'https://a.example/pets' },
+    requestMethod: 'POST',
+    headersText: '{}',
+    auth: { type: 'none' },
+    values: {},
+    parameters,
+    settings: {},
+    body: '',
+    bodyType: 'application/json',
+    url: 'https://a.example/pets',
     ...state,
   } as RequestState)
   const requestValues = () => collectValues(parameters, state.values ?? {}, translate)

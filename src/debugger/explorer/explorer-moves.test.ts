@@ -32,20 +32,27 @@ test('a drop names the new folder, and the places when they matter', () => {
   const ref = { path: '/health', method: 'get' }
   const putInto = reparentTreeNode(shop, health.id, 'tag:pets')!
   expect(describeMove(putInto, health, 'tag:pets')).toEqual({
-    ...{ kind: 'operation', ref, folder: 'pets' },
+    kind: 'operation',
+    ref,
+    folder: 'pets',
     isReorder: false,
   })
 
   const between = reparentTreeNode(shop, health.id, 'tag:pets', 1)!
   const [get, post] = ['get', 'post'].map((method) => ({ path: '/pets', method }))
   expect(describeMove(between, health, 'tag:pets')).toEqual({
-    ...{ kind: 'operation', ref, folder: 'pets', isReorder: false },
+    kind: 'operation',
+    ref,
+    folder: 'pets',
+    isReorder: false,
     siblingOrder: ['dogs', ref, get, post],
   })
 
   const { nodes, moved, parentId } = moveTreeNode(shop, 'tag:admin', 5)!
   expect(describeMove(nodes, moved, parentId, true)).toEqual({
-    ...{ kind: 'folder', name: 'admin', parent: null },
+    kind: 'folder',
+    name: 'admin',
+    parent: null,
     siblingOrder: [ref, 'pets', 'admin'],
   })
 })

@@ -67,7 +67,12 @@ async function world(...answers: Answer[]) {
 const staging = { id: 'e', name: 'Company staging', url: 'http://staging.company.example' }
 const key = { type: 'bearer', token: 'a-live-key-1' } as const
 const secret = (name: string, value: string, more: Partial<Variable> = {}): Variable => ({
-  ...{ id: name, name, value, scope: 'globals', enabled: true, secret: true },
+  id: name,
+  name,
+  value,
+  scope: 'globals',
+  enabled: true,
+  secret: true,
   ...more,
 })
 
@@ -147,7 +152,8 @@ test('an environment is meant with the address that its user has typed, not with
 test('a server that an environment names by a variable is meant with it, until a script changes it', async () => {
   const { open, take } = await world('keep')
   const text = JSON.stringify({
-    ...{ name: 'Team', _postman_variable_scope: 'environment' },
+    name: 'Team',
+    _postman_variable_scope: 'environment',
     values: [{ key: 'host', value: 'http://team.example', enabled: true }],
   })
   const { id } = importEnvironment(text)

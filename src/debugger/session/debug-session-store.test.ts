@@ -5,14 +5,27 @@ import { createDebugSessionStore } from './debug-session-store'
 
 const open = () => {
   const request = {
-    ...{ serverOverrideId: null, url: 'http://a.example/', method: 'get', body: '', bodyType: '' },
-    ...{ headers: '{"X-Old":"1"}', values: {}, scripts: { before: '', after: '' }, parameters: [] },
+    serverOverrideId: null,
+    url: 'http://a.example/',
+    method: 'get',
+    body: '',
+    bodyType: '',
+    headers: '{"X-Old":"1"}',
+    values: {},
+    scripts: { before: '', after: '' },
+    parameters: [],
     settings: {} as never,
   }
   return createDebugSessionStore(
     initialRequest({
-      ...{ protocol: 'http', request, config: {}, summary: '', isSaved: true, auth: { type: 'none' } },
-      ...{ servers: [], activeServerId: '' },
+      protocol: 'http',
+      request,
+      config: {},
+      summary: '',
+      isSaved: true,
+      auth: { type: 'none' },
+      servers: [],
+      activeServerId: '',
     }),
   )
 }

@@ -174,7 +174,9 @@ test('secrets of a collection arrive as they are, whatever marks they hold', asy
     [
       'raw pairs',
       {
-        ...{ method: 'POST', url: '{{api}}/f', header: 'Content-Type: application/x-www-form-urlencoded' },
+        method: 'POST',
+        url: '{{api}}/f',
+        header: 'Content-Type: application/x-www-form-urlencoded',
         body: { mode: 'raw', raw: `${new URLSearchParams({ client_secret: key })}` },
       },
     ],
@@ -257,7 +259,8 @@ test('a collection goes where its environment says, with the values that it has 
     token: 'a+b=&c',
   })
   const environment = {
-    ...{ name: 'Mine', _postman_variable_scope: 'environment' },
+    name: 'Mine',
+    _postman_variable_scope: 'environment',
     values: values.map(([name, value]) => field(name, value, { enabled: true })),
   }
   const { id } = importEnvironment(JSON.stringify(environment))

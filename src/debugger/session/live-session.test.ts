@@ -35,7 +35,10 @@ function standInHost() {
     },
   })
   const event = (more: Partial<SessionEvent>): SessionEvent => ({
-    ...{ sessionId: last, seq: ++seq, at: 1, direction: 'in' },
+    sessionId: last,
+    seq: ++seq,
+    at: 1,
+    direction: 'in',
     ...more,
   })
   return {
@@ -818,7 +821,8 @@ test('what a document says of a protocol reaches a request that was edited, besi
   const requestSchema = { type: 'string' }
   const operation = {
     'x-websocket': {
-      ...{ url: 'ws://a.example/x', responseSchema: {} },
+      url: 'ws://a.example/x',
+      responseSchema: {},
       messages: [{ id: 'hello', body: 'Hi', requestSchema }, { id: 'new' }],
     },
   }

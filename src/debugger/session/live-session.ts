@@ -133,8 +133,11 @@ export function createLiveSession(
     return operationOf(follows ? { ...state, url: inBraces('baseUrl') + path } : state)
   }
   const draft = keepDraft({
-    ...{ store, tracker, target: () => target },
-    ...{ saved: asKept(saved), build: () => asKept(store.getState()) },
+    store,
+    tracker,
+    target: () => target,
+    saved: asKept(saved),
+    build: () => asKept(store.getState()),
   })
   const auth = keepAuth(store, () => target, found.getState)
   const isBusy = ({ running, connected }: Pick<RunState, 'running' | 'connected'>) => running || connected

@@ -59,7 +59,9 @@ const key = (name = 'X-Token'): Pick<SavedDebugRequest, 'parameters' | 'values'>
   values: { [`["header","${name}"]`]: { value: 'first-one', enabled: true } },
 })
 const say = (text: string, secret: string) => ({
-  ...{ jsonrpc: '2.0', id: 1, method: 'SendMessage' },
+  jsonrpc: '2.0',
+  id: 1,
+  method: 'SendMessage',
   params: { message: { messageId: '1', role: 'ROLE_USER', parts: [{ text }] }, metadata: { secret } },
 })
 const closing = <Server extends { close(): void }>(server: Server): Server => {
@@ -187,7 +189,10 @@ test.each(Object.keys(lives) as Protocol[])(
     const empty = 'openapi: 3.1.0\ninfo: {title: Shared, version: "1"}\npaths: {}\n'
     const server = scratch.request.url.replace(/(?<=\w)\/.*$/, '')
     const choice = {
-      ...{ ...place, title: 'Shared', folder: null, overwrite: false },
+      ...place,
+      title: 'Shared',
+      folder: null,
+      overwrite: false,
       ...(protocol === 'sse' && { serverUrl: server }),
     }
     const { document, operation } = addScratch(read(empty), scratch, choice, { kept })
@@ -214,7 +219,11 @@ test.each(Object.keys(lives) as Protocol[])(
     // Nobody has changed anything here.
     expect(editedSettings(colleague, place)).toEqual({})
     const variables = namesInBraces(second).map((name) => ({
-      ...{ id: name, name, value: 'mine', scope: 'environment' as const, enabled: true },
+      id: name,
+      name,
+      value: 'mine',
+      scope: 'environment' as const,
+      enabled: true,
       serverId: homeOfDocument(`${protocol}-colleague`),
     }))
     useVariablesStore.setState({ variables })

@@ -92,8 +92,11 @@ test('an example of a body stays valid in a 2.0 document, and comes back', () =>
   const document = (post: Operation) => ({ swagger: '2.0', paths: { '/pets': { post } } })
   const place = { path: '/pets', method: 'post' }
   const request = {
-    ...{ url: '', parameters: [], values: {} },
-    ...{ body: '{"name": "Rex"}', bodyType: 'application/json' },
+    url: '',
+    parameters: [],
+    values: {},
+    body: '{"name": "Rex"}',
+    bodyType: 'application/json',
   }
   const choice = { summary: '', parameters: false, bodyExample: true }
   const updated = updatedOperation({ doc: document(op), op }, place, request, choice)!

@@ -66,7 +66,10 @@ export function RequestShell({ session, shell, children, ...bar }: RequestShellP
       const { url, values } = store.getState()
       await documentRecords.written()
       appToaster.create({
-        ...{ id: 'debug-save', type: 'success', title: t('debug.requestSaved'), closable: true },
+        id: 'debug-save',
+        type: 'success',
+        title: t('debug.requestSaved'),
+        closable: true,
         ...(holdsCredentials({ url, values }) && { description: t('auth.sessionCredentials') }),
         // It may belong into the file as well.
         action: {

@@ -17,7 +17,13 @@ vi.mock('../../platform/spec-reader', () => ({
 afterEach(() => void vi.useRealTimers())
 
 const document = (id: string, value: string): WorkspaceDocument => ({
-  ...{ id, value, name: id, path: null, hash: null, dirty: false, closed: false },
+  id,
+  value,
+  name: id,
+  path: null,
+  hash: null,
+  dirty: false,
+  closed: false,
 })
 const open = (...documents: WorkspaceDocument[]) =>
   useDocumentStore.setState({ documents, activeId: documents[0]!.id })

@@ -51,7 +51,8 @@ export async function credentialHome(
   ]
   const { name = '', path } = useDocumentStore.getState().documents.find(({ id }) => id === documentId) ?? {}
   return {
-    ...{ documentId, name },
+    documentId,
+    name,
     ...(path && { file: path }),
     origins: [
       ...originsOf(documentId, named, signsIn),

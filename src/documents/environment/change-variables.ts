@@ -107,7 +107,8 @@ function meantSo(change: () => void): void {
   const retyped = servers.filter(({ id, url }) => before.some((old) => old.id === id && old.url !== url))
   if (retyped.length === 0) return
   const meant = ({ url, chosenFor = {}, ...server }: EnvironmentProfile): EnvironmentProfile => ({
-    ...{ ...server, url },
+    ...server,
+    url,
     chosenFor: Object.fromEntries(
       Object.entries(chosenFor).map(([documentId, chosen]) => [documentId, chosen === null ? null : url]),
     ),

@@ -3,7 +3,12 @@ import type { Variable } from '../../request/model/variables'
 import { exportPostmanEnvironment, parsePostmanEnvironment } from './postman-environment'
 
 const variable = (name: string, value: string, more: Partial<Variable> = {}): Variable => ({
-  ...{ id: name, name, value, scope: 'environment', serverId: 'dev', enabled: true },
+  id: name,
+  name,
+  value,
+  scope: 'environment',
+  serverId: 'dev',
+  enabled: true,
   ...more,
 })
 

@@ -10,7 +10,9 @@ const tasks: Task[] = [{ text, names: ['baseUrl', 'password', 'season'] }]
 vi.mock('./convert-import', async (original) => ({
   ...(await original<object>()),
   convertImport: async () => ({
-    ...{ name: 'Shop.yaml', value: 'openapi: 3.2.0', warnings: [] },
+    name: 'Shop.yaml',
+    value: 'openapi: 3.2.0',
+    warnings: [],
     converted: { document: {}, beside: { requests: [], variables: [], warnings: [], tasks } },
   }),
 }))

@@ -20,7 +20,7 @@ function start() {
       const request = vi.fn<Line['request']>((channel, payload) =>
         window.ask(channel as never, payload as never),
       )
-      const line = { ...{ notify: () => {}, listen: () => () => {} }, request }
+      const line = { notify: () => {}, listen: () => () => {}, request }
       const api = recordsApi(line)
       expect(await api.workHere(0)).toBe(true)
       const { database } = browser.connect()
@@ -73,7 +73,13 @@ test('two data folders share a browser, and neither touches what the other has l
 })
 
 const draft = (id: string, value: string): WorkspaceDocument => ({
-  ...{ id, value, name: id, path: `/${id}.yaml`, hash: 'h', dirty: true, closed: false },
+  id,
+  value,
+  name: id,
+  path: `/${id}.yaml`,
+  hash: 'h',
+  dirty: true,
+  closed: false,
 })
 
 test('an unsaved text that comes late stands beside the one that was written meanwhile', async () => {

@@ -29,7 +29,10 @@ export function useKeptForm<Value>(
     const kept = documentRecords.get(key) as KeptForm<Value> | undefined
     const isOlder = kept !== undefined && kept.basis !== about
     return {
-      ...{ key, isFilled, about, value: kept && !isOlder ? kept.value : initial },
+      key,
+      isFilled,
+      about,
+      value: kept && !isOlder ? kept.value : initial,
       older: isOlder ? kept.value : undefined,
     }
   }

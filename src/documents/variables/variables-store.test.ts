@@ -4,7 +4,11 @@ import type { Variable } from '../../request/model/variables'
 
 const key = 'korrindal.request.variables.v1'
 const make = (name: string, value: string, more: Partial<Variable> = {}): Variable => ({
-  ...{ id: name, name, value, scope: 'globals', enabled: true },
+  id: name,
+  name,
+  value,
+  scope: 'globals',
+  enabled: true,
   ...more,
 })
 const record = (...variables: Variable[]) =>

@@ -24,7 +24,7 @@ test.each([
       { range: range(2, 2, 3, 2), text: '' },
       { range: range(1, 1, 1, 1), text: 'x\n' },
     ],
-    'x\na\r\nb',
+    'x\r\na\r\nb',
   ],
 ])('an edit keeps %s', (_, before, changes, after) => {
   expect(changeWithin(before, changes)).toBe(after)

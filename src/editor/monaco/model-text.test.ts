@@ -3,7 +3,7 @@ import { flushEdits, heldChangeOf } from '../../base/held-edits'
 import { historyOf } from '../document-history'
 import { applyEdits } from '../engine/apply-edits'
 import { maxAnalysedLength } from '../engine/editor-mode'
-import { openModel } from './open-model-for-tests'
+import { openModel } from './test/open-model'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
@@ -28,6 +28,10 @@ test('lines keep the ends that the code editor does not know', () => {
   const { type, told } = openModel('a\r\nb\nc\r\n')
   type(2, 'x')
   expect(told).toEqual(['a\r\nxb\nc\r\n'])
+  type(2, '\n')
+  type(1, '\n')
+  type(6, '\n')
+  expect(told.at(-1)).toBe('\r\na\r\n\nxb\nc\r\n\r\n')
 })
 
 test('a long text is handed out once the typing rests, or as soon as someone needs it', () => {

@@ -192,8 +192,10 @@ export class ModelText implements HeldText, HistoryEditor {
     const { lineNumber, column } = this.#model.getPositionAt(edits[0]?.offset ?? 0)
     return [
       {
-        ...{ selectionStartLineNumber: lineNumber, selectionStartColumn: column },
-        ...{ positionLineNumber: lineNumber, positionColumn: column },
+        selectionStartLineNumber: lineNumber,
+        selectionStartColumn: column,
+        positionLineNumber: lineNumber,
+        positionColumn: column,
       },
     ]
   }

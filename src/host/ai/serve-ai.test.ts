@@ -30,8 +30,11 @@ function start(service?: string, folder?: string) {
       tools.ask('ai-model:connect', { requestId: 'connect', address, model: 'small', ...more }),
     chat: (body: object = {}, path = '/chat/completions', requestId = 'ai-1') =>
       tools.ask('ai:chat', {
-        ...{ requestId, url: `http://korrindal.localhost/api/ai${path}`, headers: {} },
-        ...{ body: JSON.stringify({ model: 'korrindal-hosted', messages: [], ...body }), timeoutMs: 5000 },
+        requestId,
+        url: `http://korrindal.localhost/api/ai${path}`,
+        headers: {},
+        body: JSON.stringify({ model: 'korrindal-hosted', messages: [], ...body }),
+        timeoutMs: 5000,
       }),
   }
 }

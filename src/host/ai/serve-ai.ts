@@ -22,7 +22,9 @@ export function serveAi(host: Host, service = process.env.KORRINDAL_SERVICE): Ai
   const transport = postOnce(() => storedTransport(host.folder))
   const stored = storedModel(host.folder)
   const ask = aiAddresses({
-    ...{ transport, service, ownModel: stored.read },
+    transport,
+    service,
+    ownModel: stored.read,
     secrets: () => host.secrets(),
   })
 

@@ -19,8 +19,14 @@ export async function tryModel(
     const own = { ...model, address: meant }
     const client = new AiChatClient(
       {
-        ...{ id: 'own', label: own.model, baseURL: meant, apiKey: own.key, model: own.model },
-        ...{ temperature: 0, jsonMode: false, advancedCapabilities: false },
+        id: 'own',
+        label: own.model,
+        baseURL: meant,
+        apiKey: own.key,
+        model: own.model,
+        temperature: 0,
+        jsonMode: false,
+        advancedCapabilities: false,
       },
       { post: (_url, { headers: _, ...how }) => askOwnModel(own, transport, { ...how, habits: new Set() }) },
     )

@@ -60,7 +60,9 @@ export async function proposeGap(
     { post: async (url, options) => (last = await patiently(() => transport.post(url, options), signal)) },
   )
   const question = {
-    ...{ operation: `${method.toUpperCase()} ${path}`, gaps, audit },
+    operation: `${method.toUpperCase()} ${path}`,
+    gaps,
+    audit,
     contract: publicPart(contract),
     schemas: publicPart(shortestFirst(schemas)),
     handlerSource: publicSource(handlerSource),

@@ -129,7 +129,8 @@ export class LiveDatabase {
       const secret = new Set(secretColumns(statement, this.#dialect, found.columns))
       const { columns, rows } = records(found)
       return {
-        ...{ columns, rows },
+        columns,
+        rows,
         secretColumns: columns.filter((_, index) => secret.has(found.columns[index]!)),
       }
     } finally {

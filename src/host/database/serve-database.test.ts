@@ -147,8 +147,11 @@ describe.skipIf(!hasMariaDb)(`with MariaDB${hasMariaDb ? '' : ': needs mariadbd'
       sql: 'SELECT seq, seq, 1 AS one FROM seq_1_to_1000000000;',
     })
     expect(rest).toEqual({
-      ...{ success: true, columnsOut: ['seq', 'seq_2', 'one'], secretColumns: [] },
-      ...{ rowCount: 200, capped: 200 },
+      success: true,
+      columnsOut: ['seq', 'seq_2', 'one'],
+      secretColumns: [],
+      rowCount: 200,
+      capped: 200,
     })
     expect(rows).toHaveLength(200)
     const root = await createConnection({ host: '127.0.0.1', port: server.port, user: 'root' })

@@ -77,10 +77,13 @@ export async function callBackend(
       serverUrl,
       auth,
       settings: {
-        ...{ timeoutMs: patienceMs, maxStreamMs: streamMs, maxEvents: mostTestEvents },
+        timeoutMs: patienceMs,
+        maxStreamMs: streamMs,
+        maxEvents: mostTestEvents,
         maxResponseSize: longestAnswer,
         // A redirect is an answer of its own, which the document describes.
-        ...{ disableCookies: true, followRedirects: false },
+        disableCookies: true,
+        followRedirects: false,
       },
     },
     await routed({ engine, folder, home: homeOfBackend(document, context) }, folder),

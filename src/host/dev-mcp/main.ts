@@ -42,7 +42,11 @@ async function main(): Promise<void> {
   const mocks = process.send ? mocksAt(process) : new MockProcess()
   const folder = dataFolder(values.home)
   const context = {
-    ...{ specification, baseUrl, engine, mocks, folder },
+    specification,
+    baseUrl,
+    engine,
+    mocks,
+    folder,
     documentation: new Documentation(folder),
     startedMocks: new Map<string, () => void>(),
     mockPort: mockPort ? Number(mockPort) : undefined,

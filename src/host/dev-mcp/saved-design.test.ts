@@ -19,13 +19,17 @@ const id = {
   nullable: false,
 }
 const designed = (name: string) => ({
-  ...{ version: 1, summary: 'A shop', assumptions: [] },
+  version: 1,
+  summary: 'A shop',
+  assumptions: [],
   tables: [{ name, description: '', columns: [id], indexes: [] }],
 })
 
 test("coding agents get the tables that the user has designed for their document, and no other's", async () => {
   const path = written({
-    ...{ openapi: '3.1.0', info: { title: 'Shop', version: '1' }, paths: {} },
+    openapi: '3.1.0',
+    info: { title: 'Shop', version: '1' },
+    paths: {},
     components: { schemas: { Order: { type: 'object', properties: { id: { type: 'integer' } } } } },
   })
   const host = hostForTests()

@@ -31,7 +31,11 @@ export async function seeFile(
   // What stands there while this file stands here is another one.
   const isFree = await Promise.all(places.map(async (place) => !(await markOf(place))))
   return {
-    ...{ trail, hash, size: bytes.length, title: titleIn(bytes), at },
+    trail,
+    hash,
+    size: bytes.length,
+    title: titleIn(bytes),
+    at,
     places: places.filter((_, index) => isFree[index]),
   }
 }

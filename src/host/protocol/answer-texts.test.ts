@@ -59,7 +59,11 @@ test('a body that only its variables spoil is held back, and goes out if somebod
     response.end()
   })
   const order = {
-    ...{ spec: {}, target: { path: '/', method: 'POST' }, serverUrl, sessionId: 'one', network: {} },
+    spec: {},
+    target: { path: '/', method: 'POST' },
+    serverUrl,
+    sessionId: 'one',
+    network: {},
     values: { header: { 'Content-Type': 'application/json' }, body: '{"n": {{n}}}' },
     variables: { n: 'seven' },
   }

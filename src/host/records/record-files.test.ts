@@ -91,7 +91,10 @@ test('what a browser has kept comes in once, and never over what another page ha
   await write({ 'b/draft': 'elsewhere' }, 'two.1')
   await write({ 'c/draft': 'later' }, 'one.10')
   const kept = ['a/draft', 'b/draft', 'c/draft', 'd/draft'].map((key) => ({
-    ...{ key, value: 'kept', revision: 'one.2', base: 'one.1' },
+    key,
+    value: 'kept',
+    revision: 'one.2',
+    base: 'one.1',
   }))
   for (let run = 0; run < 2; run++) expect(await files.bring(kept)).toEqual(['b/draft'])
   expect(await read()).toEqual({

@@ -52,7 +52,8 @@ test('a page that is asked for its place gives way, or loses it when it hangs', 
     () => second.ask('records:forget', { document: 'a' }),
   ])
     expect(await ask(), 'what a page wants that has lost its place').toMatchObject({
-      ...{ success: false, error: 'Korrindal is in use on another page.' },
+      success: false,
+      error: 'Korrindal is in use on another page.',
     })
   expect(await third.ask('records:write', change)).toMatchObject({ success: true })
   const back = second.ask('records:work-here', { patienceMs: 1 })

@@ -101,7 +101,10 @@ function isSameContent(path: string, before: CodeState, after: CodeState): boole
 
 /** A change whose lines are still to come. */
 export const onlyNamed = (path: string, status: Omission['status']): FileChange => ({
-  ...{ path, status, before: '', after: '' },
+  path,
+  status,
+  before: '',
+  after: '',
   hunks: [],
 })
 
@@ -125,7 +128,11 @@ function changeOf(
   if (status === 'modified' && old === after && !modes) return 'same'
   const before = old ?? ''
   return {
-    ...{ path, status, before, after, hunks: hunksOf(before, after) },
+    path,
+    status,
+    before,
+    after,
+    hunks: hunksOf(before, after),
     ...(modes && { modes }),
     ...(old === undefined && { isEarlierHidden: true }),
   }

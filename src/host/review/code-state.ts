@@ -23,7 +23,9 @@ export const stateWith = (
   { ids, modes, blobs }: FileList,
   texts: ReadonlyMap<string, string | undefined>,
 ): CodeState => ({
-  ...{ ids, modes, blobs },
+  ids,
+  modes,
+  blobs,
   read: async (paths) => {
     const wanted = paths.filter((path) => ids.has(path))
     const others = await state.read(wanted.filter((path) => !texts.has(path)))

@@ -208,14 +208,16 @@ export class OpenProject {
       return onlyNamed(path, known)
     })
     const workspace = {
-      ...{ roundId: '', source: asked, baseline: '', revision: '', ...shown },
-      ...{
-        rounds: this.#rounds?.ended ?? [],
-        formerRoot: this.#rounds?.formerRoot,
-        scope,
-        changes: early,
-        omitted,
-      },
+      roundId: '',
+      source: asked,
+      baseline: '',
+      revision: '',
+      ...shown,
+      rounds: this.#rounds?.ended ?? [],
+      formerRoot: this.#rounds?.formerRoot,
+      scope,
+      changes: early,
+      omitted,
       omissions: { ...omissions, ...late },
     }
     return { root, workspace }
@@ -393,7 +395,9 @@ export class OpenProject {
     }
     const awaitsSymbols = this.symbols.known.size === 0 && this.symbols.unread(files).length > 0
     return {
-      ...{ root, skipped, awaitsSymbols },
+      root,
+      skipped,
+      awaitsSymbols,
       files: await this.#files.write(texts, known.files),
       symbols: await this.#symbols.write(symbols, known.symbols),
     }

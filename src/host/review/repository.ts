@@ -131,7 +131,11 @@ export class Repository {
       if (path && !this.#absent.has(path)) {
         const mtimeMs = Number(seconds) * 1000 + Number(nanoseconds) / 1e6
         files.set(path, {
-          ...{ mode: mode as FileMode, id: id!, mtimeMs, size: Number(size), isInConflict: stage !== '0' },
+          mode: mode as FileMode,
+          id: id!,
+          mtimeMs,
+          size: Number(size),
+          isInConflict: stage !== '0',
           // What was written together with the index may have been written once more right after it: git notes no size
           // then, or leaves it to whoever compares the times.
           isCertain: Number(size) > 0 && mtimeMs < written.mtimeMs - 1,
@@ -204,7 +208,8 @@ export class Repository {
     for (const path of this.#absent) files.delete(path)
     const ids = new Map([...files].map(([path, { id }]) => [path, id]))
     return {
-      ...{ ids, blobs: ids },
+      ids,
+      blobs: ids,
       modes: new Map([...files].map(([path, { mode }]) => [path, mode])),
       read: async (paths) => {
         const wanted = paths.flatMap((path) => (files.has(path) ? [{ path, ...files.get(path)! }] : []))

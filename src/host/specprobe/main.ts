@@ -47,7 +47,12 @@ itself is wrong, and with 2 when nothing was tested.`
 
 const text = { type: 'string' } as const
 const options = {
-  ...{ spec: text, server: text, bearer: text, format: text, output: text, language: text },
+  spec: text,
+  server: text,
+  bearer: text,
+  format: text,
+  output: text,
+  language: text,
   'may-change': { type: 'string', multiple: true },
   help: { type: 'boolean', short: 'h' },
 } as const
@@ -79,8 +84,11 @@ async function main(): Promise<void> {
     mayChange: allowed(document, values['may-change']),
   })
   await writeReports(report, {
-    ...{ formats, folder: output, secrets: secretsIn(wallet) },
-    ...{ language, say },
+    formats,
+    folder: output,
+    secrets: secretsIn(wallet),
+    language,
+    say,
   })
   const isFlawed = report.steps.some(({ assertions = [] }) => assertions.some((each) => each.isFlawed))
   const hasFailed = failuresIn(report.summary) > 0 || isFlawed

@@ -13,7 +13,8 @@ const rules = {
   transport: transportFrom({ proxy: { mode: 'system' } }),
   maxResponseSize: longestAnswer,
   // A redirect is an answer of its own: the document describes it.
-  ...{ followRedirects: false, maxRedirects: 0 },
+  followRedirects: false,
+  maxRedirects: 0,
 }
 
 /** Sends a request in the way of the whole program, and waits for its answer; of a stream, for its first events. */

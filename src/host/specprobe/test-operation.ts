@@ -90,6 +90,8 @@ const reportedResponse = ({
   headers,
   body,
 }: ProtocolResponse): ReportStep['response'] => ({
-  ...{ status, statusText, headers },
+  status,
+  statusText,
+  headers,
   body: bodyValue(body),
 })

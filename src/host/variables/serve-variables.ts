@@ -28,7 +28,9 @@ const secretsIn = (stored: string): string[] =>
     listOf(recordOf(recordOf(tryJson(stored)).state).variables)
       .filter(isRecord)
       .map(({ name, value, secret }) => ({
-        ...{ name: textOf(name), value: textOf(value), secret: secret === true },
+        name: textOf(name),
+        value: textOf(value),
+        secret: secret === true,
       })),
   )
 

@@ -285,7 +285,8 @@ test('a request keeps what its document has no place for', () => {
           [script('test', ...after), script('prerequest', 'const step = 0')],
         ),
         request('list', {
-          ...{ auth: null, url: { raw: 'http://a/list', query: off } },
+          auth: null,
+          url: { raw: 'http://a/list', query: off },
           body: { mode: 'raw', raw: at },
         }),
         request('query', { body: query }, [script('test', 'pm.test()')]),
@@ -296,7 +297,9 @@ test('a request keeps what its document has no place for', () => {
   )
   const [login, list, graph, parts] = beside.requests
   expect(login).toMatchObject({
-    ...{ path: '/login', method: 'POST', label: 'login' },
+    path: '/login',
+    method: 'POST',
+    label: 'login',
     source: { auth: null, body: { text: '{"password": "{{password}}"}' } },
   })
   // Each has names of its own, those of the collection first.

@@ -16,7 +16,7 @@ export function mergeDocuments(base: unknown, own: unknown, other: unknown): unk
   // Both may have begun the same list.
   const [was, mine, theirs] = [base ?? {}, own, other].map(entriesOf)
   if (!was || !mine || !theirs || Array.isArray(own) !== Array.isArray(other)) throw new Clash()
-  const merged = mergeEntries(was, mine, theirs)
+  const merged = mergeEntries(...withSameNames(was, mine, theirs))
   return Array.isArray(own) ? [...merged.values()] : fromMembers(merged)
 }
 
@@ -38,11 +38,13 @@ export function holdsBoth(
   const isClear = isOwnOld || sameValue(other, base, false)
   if (isClear && sameValue(merged, isOwnOld ? other : own, false)) return true
   if (isClear && !chosen) return false
-  const [was, mine, theirs, now] = [base, own, other, merged].map(entriesOf)
-  if (mine && theirs && now) {
+  const now = entriesOf(merged)
+  const [ownEntries, otherEntries] = [own, other].map(entriesOf)
+  if (ownEntries && otherEntries && now) {
+    const [was, mine, theirs] = withSameNames(entriesOf(base) ?? new Map(), ownEntries, otherEntries)
     const names = new Set([...mine.keys(), ...theirs.keys(), ...now.keys()])
     return [...names].every((name) =>
-      holdsBoth(was?.get(name), mine.get(name), theirs.get(name), now.get(name), chosen),
+      holdsBoth(was.get(name), mine.get(name), theirs.get(name), now.get(name), chosen),
     )
   }
   // Lines know more of a long text, which both may have changed in different places.
@@ -58,6 +60,27 @@ function entriesOf(value: unknown): Entries | undefined {
   const entries = new Map(value.map((item) => [itemKey(item) ?? JSON.stringify(item), item]))
   // Nothing tells twins apart.
   return entries.size < value.length ? undefined : entries
+}
+
+/** What one of both has only renamed has its new name everywhere: the other's changes belong to the same thing. */
+function withSameNames(base: Entries, own: Entries, other: Entries): [Entries, Entries, Entries] {
+  const names = new Map([...newNames(base, own, other), ...newNames(base, other, own)])
+  const renamed = (entries: Entries): Entries =>
+    new Map([...entries].map(([name, value]) => [names.get(name) ?? name, value]))
+  return names.size > 0 ? [renamed(base), renamed(own), renamed(other)] : [base, own, other]
+}
+
+/** The names that somebody has given to things in which the other has changed something. */
+function newNames(base: Entries, by: Entries, other: Entries): [string, string][] {
+  const gone = [...base].filter(([name]) => !by.has(name))
+  const isChanged = ([name, value]: [string, unknown]) =>
+    other.has(name) && !sameValue(other.get(name), value, false)
+  return gone.filter(isChanged).flatMap(([name, value]) => {
+    const isSame = ([, another]: [string, unknown]) => sameValue(another, value, false)
+    const now = [...by].filter((entry) => !base.has(entry[0]) && !other.has(entry[0]) && isSame(entry))
+    // Nothing tells twins apart.
+    return now.length === 1 && gone.filter(isSame).length === 1 ? [[name, now[0]![0]]] : []
+  })
 }
 
 /** In the other's order, as that is what the file has; what is new here stands behind its neighbour, and what came there. */

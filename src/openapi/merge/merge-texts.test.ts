@@ -56,6 +56,18 @@ test.each<[string, string, string, string]>([
     edit(['Shop', 'Our shop'], ['"1"', '"2"']),
   ],
   [
+    'a new name and a change of what has it',
+    edit(['All pets', 'Pets']),
+    edit(['/pets', '/animals']),
+    edit(['All pets', 'Pets'], ['/pets', '/animals']),
+  ],
+  [
+    'a new name and its neighbour',
+    edit(['get:\n      # Slow', 'put:\n      # Slow']),
+    edit(['/pets', '/animals']),
+    edit(['get:\n      # Slow', 'put:\n      # Slow'], ['/pets', '/animals']),
+  ],
+  [
     'an endpoint of each at the end',
     base + endpoint('/mine'),
     base + endpoint('/theirs'),

@@ -48,7 +48,10 @@ test('an operation whose own server has no address goes where the document says'
 
 test('in 2.0 an operation only chooses among the schemes', () => {
   const document = wholeOf({
-    ...{ swagger: '2.0', host: 'a.example', basePath: '/v2', schemes: ['https'] },
+    swagger: '2.0',
+    host: 'a.example',
+    basePath: '/v2',
+    schemes: ['https'],
     paths: { '/': { get: { schemes: ['http'] }, put: {} } },
   })
   const urls = operationsOf(document).map((found) => serversOf(document, found)[0]!.url)

@@ -25,7 +25,9 @@ export interface KnownServer {
 export function serversOf(document: OpenApiDocument, described?: DescribedOperation): KnownServer[] {
   return operationServers(document, described)
     .map((server, place) => ({
-      ...{ url: serverAddress(document, server), server, place },
+      url: serverAddress(document, server),
+      server,
+      place,
       isGuessed: homeOf(document) === guessedServer && isPath(textOf(server.url)),
     }))
     .filter(({ server }) => textOf(server.url).trim())

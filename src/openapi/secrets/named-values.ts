@@ -51,7 +51,8 @@ const spellings: Spelling[] = [
   // name = "value", "name": "value", name := "value", ${NAME:-value}, headers["name"] = "value", "name": ["value"]
   spelling(`(?:${quote})?\\]?\\s{0,9}(?::=|[|+]=|:[-+]|[=:])(?!=)\\s{0,9}(?:\\[\\s{0,40})?`, {
     // But not: isNew ? "password" : "text"
-    ...{ before: /(?<!\?\s{0,9}\\{0,3}["'`])$/, bare: word },
+    before: /(?<!\?\s{0,9}\\{0,3}["'`])$/,
+    bare: word,
   }),
   // password == "value"
   spelling(`(?:${quote})?\\]?\\s{0,9}[!=]==?\\s{0,9}`, { name: /pass(?:word|phrase)?$/i }),
@@ -74,7 +75,8 @@ const spellings: Spelling[] = [
   //   value: …
   spelling(`(?:${quote})?[ \\t]*\\n\\s{1,40}value:[ \\t]{0,9}`, {
     before: /\bname:\s{0,9}["']?$/,
-    ...{ bare: word, isTold: true },
+    bare: word,
+    isTold: true,
   }),
   // variable "…" { default = "…" }
   spelling(`${quote}\\s{0,9}\\{[^{}]{0,200}\\bdefault\\s{0,9}=\\s{0,9}`),
@@ -90,7 +92,8 @@ const spellings: Spelling[] = [
   // ENV NAME value, #define NAME "value", machine … login … password value
   spelling('[ \\t]+', {
     before: /(?:^ENV |\nENV |\bsetx |#define |\bmachine \S{1,200} login \S{1,80} )$/,
-    ...{ bare: word, isTold: true },
+    bare: word,
+    isTold: true,
   }),
   // ALTER USER … PASSWORD '…'
   spelling("\\s{0,9}\\(?\\s{0,9}(?=')", {

@@ -17,6 +17,8 @@ export interface Notation {
   bareCodes: boolean
   /** The blank after a colon or comma in brackets, if any. */
   space: string
+  /** What stands inside of each bracket on one line: "{ type: string }". */
+  padding: { '[': string; '{': string }
   /** The digits of a number that JavaScript can't hold exactly, as the text spells them. */
   digitsOf(number: number): string
   /** What follows the colon of a member when its value stood elsewhere before and takes its text along. */
@@ -44,6 +46,10 @@ export function readNotation(text: string): Notation {
       count(/^[^#{[\n]*: \[[^[\]{}\n]+\]/gm) > count(/:[ \t]*(?:#.*)?\r?\n *- (?![^\n]*:(?:\s|$))[^\n]+$/gm),
     bareCodes: /^ +[1-5]\d\d:/m.test(sample),
     space: json ? (first(/":( ?)/) ?? ' ') : ' ',
+    padding: {
+      '[': count(/[:,[] *\[ +[^\s\]]/g) > count(/[:,[] *\[[^\s\]]/g) ? ' ' : '',
+      '{': count(/[:,[-] *\{ +[^\s}]/g) > count(/[:,[-] *\{[^\s}]/g) ? ' ' : '',
+    },
     digitsOf: digitsIn(text),
   }
 }

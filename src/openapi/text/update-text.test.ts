@@ -168,3 +168,12 @@ test.each([
   const expected = text.replace(old, lines)
   expect(updateText(text, before, { info: { ...before.info, description } })).toBe(expected)
 })
+
+test.each([
+  ['a: { b: [ 1 ] }\nc: { d: 1 }\n', 'a: { b: [ 1 ] }\nc: { d: [ { e: x } ] }\n'],
+  ['a: { b: [1] }\nc: { d: 1 }\n', 'a: { b: [1] }\nc: { d: [{ e: x }] }\n'],
+  ['a: {b: [1]}\nc: {d: 1}\n', 'a: {b: [1]}\nc: {d: [{e: x}]}\n'],
+])('new brackets hold the blanks that the others do: %j', (text, expected) => {
+  const before = parseYaml(text) as object
+  expect(updateText(text, before, { ...before, c: { d: [{ e: 'x' }] } })).toBe(expected)
+})

@@ -20,9 +20,10 @@ export function writeFlow(value: unknown, notation: Notation, margin?: string): 
     entries = memberNames(value).map((name) => writeFlowMember(name, value[name], notation, inner))
   } else return writeFlowScalar(value, notation)
 
-  const [open, close] = Array.isArray(value) ? '[]' : '{}'
+  const [open, close] = Array.isArray(value) ? (['[', ']'] as const) : (['{', '}'] as const)
   if (entries.length === 0) return `${open}${close}`
-  if (inner === undefined) return open + entries.join(`,${notation.space}`) + close
+  const padding = notation.padding[open]
+  if (inner === undefined) return open + padding + entries.join(`,${notation.space}`) + padding + close
   const { lineBreak } = notation
   return open + lineBreak + inner + entries.join(`,${lineBreak}${inner}`) + lineBreak + margin + close
 }

@@ -31,7 +31,11 @@ export function comboFromEvent(event: KeyPress): string | null {
 const arrows = { arrowup: '↑', arrowdown: '↓', arrowleft: '←', arrowright: '→' }
 const macSigns: Record<string, string> = {
   ...arrows,
-  ...{ mod: '⌘', alt: '⌥', shift: '⇧', control: '⌃', enter: '↵' },
+  mod: '⌘',
+  alt: '⌥',
+  shift: '⇧',
+  control: '⌃',
+  enter: '↵',
 }
 
 /** What stands on the keys in the user's country. */

@@ -102,7 +102,10 @@ export function dispatchShortcut(event: KeyboardEvent) {
 function sayWhatIsMissing({ id, category, labelKey }: ShortcutAction) {
   const isOfRequest = ['tabs', 'request'].includes(category) || id === 'view.locate'
   appToaster.create({
-    ...{ id: 'shortcut', type: 'info', closable: true, duration: 4000 },
+    id: 'shortcut',
+    type: 'info',
+    closable: true,
+    duration: 4000,
     title: i18n.t(labelKey),
     description: i18n.t(isOfRequest ? 'shortcuts.noRequest' : 'shortcuts.noDocument'),
   })

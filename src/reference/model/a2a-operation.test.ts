@@ -29,8 +29,10 @@ test('an A2A operation becomes plain HTTP that needs no other part of the docume
   )
   expect([path, method, serverUrl]).toEqual(['/agent', 'post', 'https://a.example'])
   expect(parameters).toEqual({
-    ...{ 'X-Id': undefined, 'Content-Type': 'application/json' },
-    ...{ 'A2A-Version': '1.0', Accept: 'application/json' },
+    'X-Id': undefined,
+    'Content-Type': 'application/json',
+    'A2A-Version': '1.0',
+    Accept: 'application/json',
   })
   expect(body).toMatchObject({
     jsonrpc: '2.0',

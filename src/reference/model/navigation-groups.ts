@@ -37,7 +37,9 @@ export function groupOperations(
     if (own.length === 0 && !description) continue
     const { externalDocs } = node.metadata ?? {}
     groups.push({
-      ...{ id: node.id, label: node.name, operations: own },
+      id: node.id,
+      label: node.name,
+      operations: own,
       ...(description && { description }),
       ...(externalDocs !== undefined && { externalDocs }),
     })

@@ -9,6 +9,9 @@ answerJobs(({ schema, value }: SchemaCheckJob): SchemaFailure[] => {
   const check = cache.compile(schema)
   if (check(value)) return []
   return check.errors!.map(({ instancePath, keyword, params, message = '' }) => ({
-    ...{ instancePath, keyword, params, message },
+    instancePath,
+    keyword,
+    params,
+    message,
   }))
 })

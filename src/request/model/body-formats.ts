@@ -54,8 +54,12 @@ export function withBodyFile(
 
 /** It travels like the file of a form. */
 export const rowOfFile = ({ id, name, path }: BodyFile): FormFieldRow => ({
-  ...{ id, key: '', value: path, enabled: true },
-  ...{ file: true, files: [{ name, path }] },
+  id,
+  key: '',
+  value: path,
+  enabled: true,
+  file: true,
+  files: [{ name, path }],
 })
 
 /** Whether nobody types such a body. */

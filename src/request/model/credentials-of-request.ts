@@ -32,7 +32,10 @@ export function readSentFields(
   const cookies = rows('cookie').map(({ name, value }) => `${name}=${value}`)
   return readCredentials(
     {
-      ...{ method: '', url, responses: [], auth: schemeOf(auth) },
+      method: '',
+      url,
+      responses: [],
+      auth: schemeOf(auth),
       query: [...rows('query'), ...typed],
       headers: [
         ...rows('header'),
@@ -78,7 +81,12 @@ function schemeOf({ type, key, in: place, parameters, oauth2 = {} }: AuthConfig)
   const { grantType = 'authorization_code', authUrl, tokenUrl, scope } = oauth2
   const fields = {
     ...parameters,
-    ...{ key, in: place, grant_type: grants[grantType], authUrl, accessTokenUrl: tokenUrl, scope },
+    key,
+    in: place,
+    grant_type: grants[grantType],
+    authUrl,
+    accessTokenUrl: tokenUrl,
+    scope,
   }
   const kind = type === 'aws4' ? 'awsv4' : type
   return readAuth({ type: kind, [kind]: fields }, new Map()) ?? null

@@ -150,7 +150,10 @@ function bodyOf(
     JSON.stringify(
       fields.map(
         ({ name, value, isFile, mediaType, fileName, disabled }): FormFieldRow => ({
-          ...{ id: newId(), key: name, value, enabled: !disabled },
+          id: newId(),
+          key: name,
+          value,
+          enabled: !disabled,
           ...(mediaType && { mediaType }),
           ...(fileName && { partName: fileName }),
           ...(isFile && { file: true, files: [] }),

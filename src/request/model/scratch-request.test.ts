@@ -144,7 +144,10 @@ test('an operation joins a document in a new folder and leaves the rest alone', 
   const before = structuredClone(shop)
   const operation = { summary: 'Buy', tags: ['old'], 'x-korrindal-request': {}, externalUrl: 'x' }
   const document = addOperationToDocument(shop, {
-    ...{ path: ' pets ', method: 'POST', operation, folder: 'B' },
+    path: ' pets ',
+    method: 'POST',
+    operation,
+    folder: 'B',
     newFolders: [{ name: ' A ' }, { name: 'B', parent: 'A' }],
   })
   expect(document).toEqual({

@@ -10,7 +10,11 @@ import {
 } from './variables'
 
 const make = (scope: VariableScope, name: string, value: string, more: Partial<Variable> = {}): Variable => ({
-  ...{ id: `${scope} ${name}`, name, value, scope, enabled: true },
+  id: `${scope} ${name}`,
+  name,
+  value,
+  scope,
+  enabled: true,
   ...more,
 })
 const scopes = ['globals', 'collection', 'environment', 'local'] as const

@@ -46,7 +46,10 @@ export function CodeView({ snapshot, workspace }: CodeViewProps) {
   const next = useMemo((): ShownFile => {
     const { oldStart, newStart } = change?.hunks[0] ?? { oldStart: 0, newStart: 0 }
     return {
-      ...{ path, change, text, language: languageOfPath(path) },
+      path,
+      change,
+      text,
+      language: languageOfPath(path),
       awaited: [
         { code: change?.before ?? '', lines: oldStart + screenful },
         { code: text, lines: newStart + screenful },

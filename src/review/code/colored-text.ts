@@ -40,7 +40,8 @@ function ask(text: ColoredText): void {
   if ([...running.values()].includes(text)) return
   if (!worker) {
     worker = new Worker(new URL('./color-lines.worker.ts', import.meta.url), {
-      ...{ type: 'module', name: 'color-lines' },
+      type: 'module',
+      name: 'color-lines',
     })
     worker.onmessage = ({ data }: MessageEvent<ColoredPiece>) => {
       const asked = running.get(data.id)

@@ -71,7 +71,10 @@ export function HoverCardArea({ children }: { children: ReactNode }) {
           closeOnInteractOutside={false}
           onOpenChange={({ open }) => !open && cards.hide()}
           positioning={{
-            ...{ placement: 'bottom-start', gutter: 4, overflowPadding: 16, strategy: 'fixed' },
+            placement: 'bottom-start',
+            gutter: 4,
+            overflowPadding: 16,
+            strategy: 'fixed',
             getAnchorRect: () => card.anchor.getBoundingClientRect(),
           }}
         >

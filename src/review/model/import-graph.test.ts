@@ -48,7 +48,10 @@ test('who imports a package of Go needs those of its files that define what is u
     }),
   }
   expect(buildImportGraph({ files }).dependents).toEqual({
-    ...{ 'db/a.go': [], 'db/b.go': ['main.go'], 'db/b_test.go': [], 'main.go': [] },
+    'db/a.go': [],
+    'db/b.go': ['main.go'],
+    'db/b_test.go': [],
+    'main.go': [],
   })
 })
 

@@ -49,7 +49,9 @@ export function linesIn(marks: LineMarks): MarkedLines {
   const formsEnd = end + count * printLength
   const signs = marks.slice(0, count)
   return {
-    ...{ signs, prints: marks.slice(count, end), places: placesIn(signs) },
+    signs,
+    prints: marks.slice(count, end),
+    places: placesIn(signs),
     ...(marks.length > end && { forms: marks.slice(end, formsEnd), file: marks.slice(formsEnd) }),
   }
 }
@@ -99,7 +101,10 @@ export function linesOf(change: FileChange): MarkedLines {
   }
   add(now.slice(at), '=')
   const lines = {
-    ...{ signs, prints: prints.join(''), forms: forms.join(''), places: placesIn(signs) },
+    signs,
+    prints: prints.join(''),
+    forms: forms.join(''),
+    places: placesIn(signs),
     file: printOf([path, modes, after].join('\n')),
   }
   known.set(change, lines)

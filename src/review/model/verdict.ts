@@ -64,7 +64,10 @@ export function evidenceMetrics(evidence: readonly Evidence[]): VerificationMetr
     finishedAt ? [Math.max(0, Date.parse(finishedAt) - Date.parse(startedAt) || 0)] : [],
   )
   return {
-    ...{ total, passed, failed, errored },
+    total,
+    passed,
+    failed,
+    errored,
     failureRate: total > 0 ? (failed + errored) / total : 0,
     totalDurationMs: durations.reduce((sum, one) => sum + one, 0),
     slowestDurationMs: Math.max(0, ...durations),

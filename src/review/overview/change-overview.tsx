@@ -43,7 +43,8 @@ export function ChangeOverview({ workspace, awaitsSymbols }: ChangeOverviewProps
     () =>
       [...groupBy(changes, ({ path }) => changeModuleOf(path))]
         .map(([name, files]) => ({
-          ...{ name, files: files.length },
+          name,
+          files: files.length,
           lines: isCounted ? changedLines(files).all : undefined,
         }))
         .sort((a, b) => b.files - a.files),

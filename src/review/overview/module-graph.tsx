@@ -61,14 +61,20 @@ function Graph({ paths, graph, selected, onSelect }: ModuleGraphProps) {
     return {
       nodes: shown.nodes.map(
         (node): BoxNode => ({
-          ...{ id: node.id, type: 'module', position: places.get(node.id)!, ...moduleSize },
+          id: node.id,
+          type: 'module',
+          position: places.get(node.id)!,
+          ...moduleSize,
           data: { ...node, isSelected: node.id === selected, onSelect },
         }),
       ),
       edges: shown.edges.map((edge): ImportEdge => {
         const { source, target, count } = edge
         return {
-          ...{ id: JSON.stringify([source, target]), type: 'imports', source, target },
+          id: JSON.stringify([source, target]),
+          type: 'imports',
+          source,
+          target,
           data: {
             ...edge,
             isChosen: places.has(selected),

@@ -39,7 +39,9 @@ let following: Promise<unknown> = Promise.resolve()
 export const allFollowed = (): Promise<unknown> => following
 
 export const useReviewProgressStore = create<ReviewProgressStore>()((set, get) => ({
-  ...{ root: '', language: '', files: {} },
+  root: '',
+  language: '',
+  files: {},
   update(changed) {
     const { root, language, files } = get()
     set({ files: { ...files, ...changed } })

@@ -9,7 +9,11 @@ import { change, lines, snapshotOf, workspaceOf } from '../model/test/records'
 import type { FileReviewState } from './file-review-state'
 
 const state = (parts: Partial<FileReviewState> = {}): FileReviewState => ({
-  ...{ status: 'done', completed: 1, total: 1, judged: '', findings: [] },
+  status: 'done',
+  completed: 1,
+  total: 1,
+  judged: '',
+  findings: [],
   ...parts,
 })
 
@@ -26,7 +30,8 @@ async function open(project = root) {
   triage.openTriage(project)
   read.openReadMarks(project)
   return {
-    ...{ triage, read },
+    triage,
+    read,
     /** Answers what is known of the file. */
     show(...changes: FileChange[]) {
       const workspace = workspaceOf(snapshotOf({}), changes)

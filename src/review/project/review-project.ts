@@ -25,8 +25,14 @@ interface ReviewProject {
 
 const beginning: ScanProgress = { phase: 'discover', completed: 0, total: null }
 const nothing: ReviewProject = {
-  ...{ snapshot: undefined, workspace: undefined, scope: 'round', roundId: '' },
-  ...{ loading: false, error: '', scanProgress: beginning, isBeginning: false },
+  snapshot: undefined,
+  workspace: undefined,
+  scope: 'round',
+  roundId: '',
+  loading: false,
+  error: '',
+  scanProgress: beginning,
+  isBeginning: false,
 }
 
 /** The changes under review. They stay while another page is shown. */
@@ -113,7 +119,9 @@ export function showFirstChanges(onShown = () => {}): () => void {
     const symbolMap = { files: {} }
     useReviewProject.setState({
       ...nothing,
-      ...{ isBeginning: true, loading: true, scope: workspace.scope },
+      isBeginning: true,
+      loading: true,
+      scope: workspace.scope,
       snapshot: { root, files: [], skipped: [], symbolMap, awaitsSymbols: true },
       workspace: { ...workspace, graph: { dependencies: {}, dependents: {} } },
     })

@@ -17,10 +17,20 @@ export async function contractEvidence(changes: readonly FileChange[]): Promise<
     const isGone = status === 'deleted'
     const startedAt = new Date().toISOString()
     const item = (kind: keyof typeof checks, isFine: boolean, output: Partial<Evidence>): Evidence => ({
-      ...{ id: `${kind.replace('.', '-')}:${path}`, kind, title: `${checks[kind].title} · ${path}` },
-      ...{ command: checks[kind].command, exitCode: isFine ? 0 : 1, stdout: '', stderr: '' },
-      ...{ status: isFine ? 'pass' : 'fail', verification: 'verified', reproducible: true },
-      ...{ startedAt, finishedAt: new Date().toISOString(), path, ...output },
+      id: `${kind.replace('.', '-')}:${path}`,
+      kind,
+      title: `${checks[kind].title} · ${path}`,
+      command: checks[kind].command,
+      exitCode: isFine ? 0 : 1,
+      stdout: '',
+      stderr: '',
+      status: isFine ? 'pass' : 'fail',
+      verification: 'verified',
+      reproducible: true,
+      startedAt,
+      finishedAt: new Date().toISOString(),
+      path,
+      ...output,
     })
     const result = await run({ before, after: isGone ? undefined : after }).catch((error: Error) => ({
       problem: error.message,

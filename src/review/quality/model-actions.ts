@@ -35,7 +35,8 @@ export function modelActions({ get, set }: QualityAccess): ModelActions {
         // Whom a change reaches is known once all is read.
         const whole = snapshot.awaitsSymbols ? await scanned('quality.chooseFirst') : { snapshot }
         await reviewProject(whole.snapshot, changes, {
-          ...{ entryPath, signal },
+          entryPath,
+          signal,
           onScope: (total) => set({ total }),
           onReview: (path, review) =>
             set(({ findings, reviews, progress }) => ({

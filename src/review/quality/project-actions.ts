@@ -19,7 +19,9 @@ function stateOf({ snapshot, changes, revisions }: Scan): Partial<QualityState> 
   return {
     ...unread,
     ...changeSetOf(snapshot.root, changes),
-    ...{ snapshot, revisions, selectedRevisionId: last?.id ?? '' },
+    snapshot,
+    revisions,
+    selectedRevisionId: last?.id ?? '',
     changes: changes.length > 0 ? changes : (last?.changes ?? []),
   }
 }

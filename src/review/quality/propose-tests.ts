@@ -61,7 +61,9 @@ export function proposeTests({ files }: ProjectSnapshot, signal: AbortSignal): P
       {
         request:
           'Draft new test files for preview. Their names must differ from every existing file, and they use the framework that the project demonstrates. Regression tests may expose defects and fail. Do not change business code.',
-        ...{ manifest: existingPaths, files: sample, omittedFiles: files.length - sample.length },
+        manifest: existingPaths,
+        files: sample,
+        omittedFiles: files.length - sample.length,
         audit: auditProfile(files),
       },
       signal,
@@ -78,7 +80,9 @@ export function proposeTests({ files }: ProjectSnapshot, signal: AbortSignal): P
       client,
       reviewerRules,
       {
-        ...{ projectFiles: sample, existingPaths, drafts },
+        projectFiles: sample,
+        existingPaths,
+        drafts,
         task: 'Review and correct these drafts. Reject assertions that pass only because a vulnerability exists. Return the corrected new test files for preview.',
       },
       signal,

@@ -89,7 +89,17 @@ export const unread = {
 
 export const initial: QualityState = {
   ...unread,
-  ...{ revisions: [], selectedRevisionId: '', changes: [], running: false, scanning: false },
-  ...{ progress: 0, total: 0, drafts: [], writingTests: false, installNeeded: false, drift: [] },
-  ...{ verifying: false, requestingRemediation: false },
+  revisions: [],
+  selectedRevisionId: '',
+  changes: [],
+  running: false,
+  scanning: false,
+  progress: 0,
+  total: 0,
+  drafts: [],
+  writingTests: false,
+  installNeeded: false,
+  drift: [],
+  verifying: false,
+  requestingRemediation: false,
 }

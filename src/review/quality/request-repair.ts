@@ -46,8 +46,13 @@ export async function requestRepair(
   const shown = filesFor(evidence, files)
   const question = {
     evidence: {
-      ...{ id, kind, title, command: [command, ...args].filter(Boolean).join(' ') },
-      ...{ exitCode, stdout, stderr },
+      id,
+      kind,
+      title,
+      command: [command, ...args].filter(Boolean).join(' '),
+      exitCode,
+      stdout,
+      stderr,
     },
     files: shown,
   }
@@ -64,8 +69,13 @@ export async function requestRepair(
     throw new Error(i18n.t('qualityErrors.invalidProposal'))
   }
   return {
-    ...{ id: newId(), evidenceId: id, patch: { path: file.path, before: file.content, after } },
-    ...{ status: 'proposed', author: 'ai', rationale, createdAt: new Date().toISOString() },
+    id: newId(),
+    evidenceId: id,
+    patch: { path: file.path, before: file.content, after },
+    status: 'proposed',
+    author: 'ai',
+    rationale,
+    createdAt: new Date().toISOString(),
   }
 }
 

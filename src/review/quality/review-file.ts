@@ -114,13 +114,20 @@ async function reviewSlice(
       `Respond in ${language}.\n\n${rules}`,
       {
         requiredOutput: {
-          ...{ path, minimumLine: startLine, maximumLine: endLine },
+          path,
+          minimumLine: startLine,
+          maximumLine: endLine,
           scope: 'Only the target file. Do not report findings in related files.',
           retry,
         },
-        ...{ symbolMap: known.text, symbolMapTruncated: known.truncated > 0, audit },
+        symbolMap: known.text,
+        symbolMapTruncated: known.truncated > 0,
+        audit,
         file: {
-          ...{ path, source, startLine, endLine },
+          path,
+          source,
+          startLine,
+          endLine,
           instruction:
             'Report original file line numbers, starting at startLine. This may be a source excerpt; do not infer missing-code defects.',
         },

@@ -10,12 +10,23 @@ import { change, lines, snapshotOf, workspaceOf } from '../model/test/records'
 type Reply = AiChatAnswer | { findings: object[] } | string | 'never' | Promise<{ findings: object[] }>
 
 const finding = (path: string, line: number, title = 'Breaks') => ({
-  ...{ path, side: 'new', line, priority: 'P1', title, evidence: 'e', recommendation: 'r' },
-  ...{ category: 'robustness', confidence: 'high', more: 'kept' },
+  path,
+  side: 'new',
+  line,
+  priority: 'P1',
+  title,
+  evidence: 'e',
+  recommendation: 'r',
+  category: 'robustness',
+  confidence: 'high',
+  more: 'kept',
 })
 
 const status = (code: number): AiChatAnswer => ({
-  ...{ success: true, status: code, statusText: '', bodyText: '{}' },
+  success: true,
+  status: code,
+  statusText: '',
+  bodyText: '{}',
 })
 
 /** A service that answers what it is told to, and finds nothing after that. */
@@ -92,7 +103,9 @@ test('a finding beside the changed lines is refused, and asked for once more', a
   expect(asked[0]!.system).not.toContain('Rejected')
   expect(asked[1]!.system).toContain('Rejected finding anchor {"path":"f00.ts","side":"new","line":9}')
   expect(fileOf('f00.ts')).toMatchObject({
-    ...{ status: 'done', completed: 1, total: 1 },
+    status: 'done',
+    completed: 1,
+    total: 1,
     findings: [
       { ...finding('f00.ts', 2), revision: workspace.revision, id: expect.stringMatching(/^[\da-f]{12}$/) },
     ],

@@ -122,7 +122,10 @@ async function reviewAll(signal: AbortSignal): Promise<void> {
       try {
         const onRetryAt = (retryAt: number) => progress.wait(batch, retryAt)
         const findings = await reviewBatch(snapshot, workspace, batch, {
-          ...{ client, language, signal, onRetryAt },
+          client,
+          language,
+          signal,
+          onRetryAt,
         })
         progress.complete(batch, findings, workspace, shown!.workspace)
       } catch (error) {

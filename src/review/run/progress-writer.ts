@@ -72,7 +72,9 @@ export class ProgressWriter {
       return {
         ...all,
         ...(state.closed && { closed: closed.filter(isOther) }),
-        ...{ completed, total: completed + more, retryAt: undefined },
+        completed,
+        total: completed + more,
+        retryAt: undefined,
         ...(more === 0 ? { status: 'done', ...noFailure } : this.#open(path)),
       }
     })

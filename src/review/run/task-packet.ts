@@ -42,9 +42,14 @@ export function buildAgentTaskPacket(
   const context = [...related.values()]
   const paths = new Set([...issues, ...context].map(({ path }) => path))
   const packet = {
-    ...{ schema: 'korrindal.review-task.v1', baseline, revision, source },
+    schema: 'korrindal.review-task.v1',
+    baseline,
+    revision,
+    source,
     files: snapshot.files.flatMap(({ path, hash }) => (paths.has(path) ? [{ path, sha256: hash }] : [])),
-    ...{ issues, context, reportSchema: { revision, results: [exampleResult] } },
+    issues,
+    context,
+    reportSchema: { revision, results: [exampleResult] },
   }
   const text = (name: string) => i18n.t(`qualityReview.${name}`)
   return `# ${text('packet')}

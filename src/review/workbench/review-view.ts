@@ -42,8 +42,13 @@ const stored = <Value extends string>(key: string, values: readonly Value[], oth
 
 /** What belongs to one project. */
 const atStart: Omit<ReviewView, 'codeView' | 'diffLayout'> = {
-  ...{ selected: '', panel: 'overview', pane: 'code', jump: undefined, open: {} },
-  ...{ isPacketOpen: false, isFollowing: false },
+  selected: '',
+  panel: 'overview',
+  pane: 'code',
+  jump: undefined,
+  open: {},
+  isPacketOpen: false,
+  isFollowing: false,
   structure: { filter: 'files', limit: 60, module: '', query: '' },
 }
 

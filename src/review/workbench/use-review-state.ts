@@ -25,7 +25,14 @@ export function useReviewState({ changes }: ReviewWorkspace) {
   }
 
   return {
-    ...{ running, stopping, isDone, isBegun, total, completed, failed, processed },
+    running,
+    stopping,
+    isDone,
+    isBegun,
+    total,
+    completed,
+    failed,
+    processed,
     pending: total - processed,
     label: t(label()),
   }

@@ -153,7 +153,9 @@ function readClause(pieces: readonly Piece[]): RunClause {
   return {
     text: pieces.map(({ text }) => text).join(' '),
     start: pieces[0]!.start,
-    ...{ isRead, asksToRun, isOfIt: !says('test') },
+    isRead,
+    asksToRun,
+    isOfIt: !says('test'),
     // "Don't run it on production" wants no run, and none elsewhere either.
     holds: says('hold') || (asksToRun && says('elsewhere')),
     isLimit: says('but') || ['limits', 'elsewhere'].includes(said[0]!),

@@ -46,7 +46,7 @@ export const runPhrases: RunPhrases[] = [
     test: 'tests?|scenarios?|flow|plan',
     it: 'it|this|them|everything',
     times: '# ?(?:x|times?|iterations|loops)|loop(?: it| this)? #(?: times)?|once|twice',
-    numbers: { ...{ once: 1, twice: 2, two: 2, three: 3, four: 4, five: 5 }, ten: 10 },
+    numbers: { once: 1, twice: 2, two: 2, three: 3, four: 4, five: 5, ten: 10 },
     goOn: `(?:when|if)${trouble},? (?:don'?t stop|do not stop|continue|go on|keep going)|(?:continue|proceed|keep going|carry on|go on) (?:on|despite|past|through|after|when|if|even if)${trouble}|(?:don'?t|do not|never) stop(?: it)?(?: (?:on|at|when|if|after)${trouble})?|ignore(?: (?:the|all|any))* (?:errors?|failures?|failings?)`,
     halt: `(?:when|if)${trouble},? (?:stop|halt)|(?:stop|halt)(?: it| this)? (?:on|at|after|when|if|as soon as)${trouble}`,
     hold: "(?:don'?t|do not|never) (?:run|execute|start)(?: it| this| them| the test| anything)?(?: yet| now)?|not yet",

@@ -23,7 +23,9 @@ test('a run goes to an environment or to any server that the document names, eac
     '/a': { servers: [own], get: { servers: [{ url: 'https://a.example/v1' }, null] }, put: {} },
   }
   const chosen = chooseRunHost({ servers, paths } as never, {
-    ...{ documentId: 'books', initialUrl: '', secrets: [] },
+    documentId: 'books',
+    initialUrl: '',
+    secrets: [],
   })
   expect(useRunHostChooser.getState().request?.options).toEqual([
     staging,

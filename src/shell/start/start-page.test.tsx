@@ -15,7 +15,13 @@ vi.mock('../../documents/use-document-store', async () => {
 vi.mock('../../platform/account/account-menu', () => ({ AccountMenu: () => null }))
 
 const document = (id: string, path: string | null): WorkspaceDocument => ({
-  ...{ id, name: `API ${id}`, path, value: '', hash: null, dirty: false, closed: false },
+  id,
+  name: `API ${id}`,
+  path,
+  value: '',
+  hash: null,
+  dirty: false,
+  closed: false,
 })
 const Place = () => <output>{useLocation().pathname}</output>
 const show = () =>

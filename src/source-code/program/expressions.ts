@@ -198,6 +198,10 @@ export class Expressions {
         const areNothing = sides.every((part) => part.is === 'constant' && part.value === null)
         if (areNothing && sides.some((part) => part.is === 'constant' && part.isSure))
           return decided(!one.not)
+        // `if operation.Status == 0`, where that is `http.StatusOK`
+        const isStatus = sides.some((part) => part.is === 'outside' && /^http\.Status[A-Z]/.test(part.path))
+        if (isStatus && sides.some((part) => part.is === 'constant' && part.value === 0))
+          return decided(Boolean(one.not))
         if (left === undefined || right === undefined) return shaped({ type: 'boolean' })
         // `if group := found.Group; group != ""`, `if conf.method == "any"`: what may be another text is no single one.
         const isOther =

@@ -54,6 +54,10 @@ export class Members {
     // `guard.unless = unless`: what a package does is done to whom it was given.
     if (isCalled && value.is === 'function' && found.is === 'outside' && !found.self)
       return { ...found, self: value }
+    // `order.id()` reads a field of a record.
+    const isAccessor = isCalled && module.language === 'java' && /^(?:instance|object)$/.test(value.is)
+    if (isAccessor && /^(?:instance|shaped|text|constant|list)$/.test(found.is))
+      return { is: 'function', code: reader(name, name, 1), scope: module.scope, self: value }
     if (found.is !== 'function') return found
     const held = isCalled ? undefined : this.#heldBeside(value, name, module)
     if (held) return held
@@ -512,9 +516,13 @@ function getter({ fields, line }: TypeCode, name: string): FunctionCode | undefi
   const own = name.replace(/^(?:get|is)(?=[A-Z])/, '')
   const field = fields.find((one) => one.name === own[0]?.toLowerCase() + own.slice(1) && !one.fixed)
   if (!field || own === name) return undefined
-  const value: Expression = { is: 'member', of: { is: 'name', name: 'this' }, name: field.name }
-  const body: FunctionCode['body'] = [{ is: 'return', value }]
-  return { name, parameters: [], body, marks: [], line, lastLine: line }
+  return reader(name, field.name, line)
+}
+
+/** A method that gives a field. */
+function reader(name: string, field: string, line: number): FunctionCode {
+  const value: Expression = { is: 'member', of: { is: 'name', name: 'this' }, name: field }
+  return { name, parameters: [], body: [{ is: 'return', value }], marks: [], line, lastLine: line }
 }
 
 /** In these, a name may mean a member of the object that it is used in. */

@@ -37,7 +37,7 @@ test.each([
 test('what a framework reads is not called unread, whoever adds it', () => {
   const style = braces()
   const sanic = 'import os\nfrom sanic import Sanic, response\n'
-  expect(unreadIn('app.py', sanic)).toBe('sanic')
+  expect(unreadIn('app.py', sanic, [])).toBe('sanic')
   expect(
     unreadIn('app.py', sanic, [{ style, uses: /^from\s+sanic\s+import\s+.*\bSanic\b/m }]),
   ).toBeUndefined()

@@ -8,8 +8,13 @@ import { addMockEnvironment, chooseMockEnvironment, followMock, mockedDocument }
 import { startMockServer } from './start-mock-server'
 
 const mock = (port: number, documentId = 'pets'): RunningMock => ({
-  ...{ id: `${port}`, url: `http://127.0.0.1:${port}`, basePath: '/v1' },
-  ...{ documentId, documentName: documentId, routes: [], requestCount: 0 },
+  id: `${port}`,
+  url: `http://127.0.0.1:${port}`,
+  basePath: '/v1',
+  documentId,
+  documentName: documentId,
+  routes: [],
+  requestCount: 0,
 })
 const environments = () => useVariablesStore.getState().servers.map(({ name, url }) => [name, url])
 

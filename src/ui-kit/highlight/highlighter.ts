@@ -123,7 +123,10 @@ export async function* tokenPieces(code: string, language: string): AsyncGenerat
   let grammarState: GrammarState | undefined
   for (let start = 0, end = firstPiece; start < lines.length; start = end, end += otherPieces) {
     const piece = highlighter.codeToTokens(lines.slice(start, end).join('\n'), {
-      ...{ lang, ...look, grammarState, tokenizeMaxLineLength: longestLine },
+      lang,
+      ...look,
+      grammarState,
+      tokenizeMaxLineLength: longestLine,
     })
     grammarState = piece.grammarState
     yield piece.tokens.map((line) => line.map(({ content, color }) => ({ content, color })))

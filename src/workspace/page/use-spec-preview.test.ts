@@ -74,7 +74,10 @@ test('a proposal shows its first operation; the document then returns to its own
   result.current.previewRef.current = viewer('get /pets', 'post /orders')
   await wait(80)
   const proposal = {
-    ...{ cardId: '', summary: '', yaml: '', affectedRefs: ['POST /orders', 'GET /pets'] },
+    cardId: '',
+    summary: '',
+    yaml: '',
+    affectedRefs: ['POST /orders', 'GET /pets'],
     lost: { whole: [], parts: [] },
   }
   act(() => stage.setState({ proposalPreview: proposal }))

@@ -49,8 +49,11 @@ test('of a menu that a model wrote, what can be done stays', () => {
         id: 'test',
         items: [
           {
-            ...{ itemId: expect.any(String), action: 'test.single', title: `${'x'.repeat(63)}…` },
-            ...{ refs: ['GET /pets/{id}'], recommended: true },
+            itemId: expect.any(String),
+            action: 'test.single',
+            title: `${'x'.repeat(63)}…`,
+            refs: ['GET /pets/{id}'],
+            recommended: true,
           },
         ],
       },

@@ -80,7 +80,10 @@ function withOwnParameters(open: OpenApiDocument, { path, like }: OwnPath, item:
     .map(
       (name): Parameter =>
         known.find((parameter) => parameter.name === name) ?? {
-          ...{ name, in: 'path', required: true, schema: { type: 'string' } },
+          name,
+          in: 'path',
+          required: true,
+          schema: { type: 'string' },
         },
     )
   return listOperations(item).reduce((changed: JsonObject, [method, operation]) => {

@@ -27,7 +27,8 @@ test.each([
 ])('a request to %s%s (%s) finds its place in the document', (server, path, method, place) => {
   const userId = { name: 'userId', in: 'path', required: true, schema: { type: 'integer' } }
   const open = {
-    ...{ openapi: '3.2.0', servers: [{ url: 'https://shop.test/v1' }] },
+    openapi: '3.2.0',
+    servers: [{ url: 'https://shop.test/v1' }],
     paths: { '/users/{userId}': { get: { parameters: [userId] } } },
   }
   const parameters = [

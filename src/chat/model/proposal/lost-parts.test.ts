@@ -79,15 +79,14 @@ test.each<[string, object, string[], string[]]>([
 
 const json = (schema: object) => ({ content: { 'application/json': { schema } } })
 const pet = (...names: string[]) => ({
-  ...{ type: 'object', properties: Object.fromEntries(names.map((name) => [name, { type: 'string' }])) },
+  type: 'object',
+  properties: Object.fromEntries(names.map((name) => [name, { type: 'string' }])),
 })
 const Pet = { $ref: '#/components/schemas/Pet' }
 const zoo = (before: object, after: object) =>
   [before, after].map((schema) => ({
-    ...{
-      openapi: '3.1.0',
-      components: { schemas: { Pet: pet('name'), Loop: { items: { $ref: '#/components/schemas/Loop' } } } },
-    },
+    openapi: '3.1.0',
+    components: { schemas: { Pet: pet('name'), Loop: { items: { $ref: '#/components/schemas/Loop' } } } },
     paths: { '/pets': { post: { requestBody: json(schema), responses: { 200: json(schema) } } } },
   }))
 

@@ -25,9 +25,19 @@ function placeAt([section, ...path]: readonly string[]): Place | undefined {
 }
 
 const phrases: Record<string, string> = {
-  ...{ 200: 'OK', 201: 'Created', 202: 'Accepted', 204: 'No content', 400: 'Bad request' },
-  ...{ 401: 'Not signed in', 403: 'Not allowed', 404: 'Not found', 409: 'Conflict' },
-  ...{ 422: 'Invalid', 429: 'Too many requests', 500: 'Server error', default: 'Error' },
+  200: 'OK',
+  201: 'Created',
+  202: 'Accepted',
+  204: 'No content',
+  400: 'Bad request',
+  401: 'Not signed in',
+  403: 'Not allowed',
+  404: 'Not found',
+  409: 'Conflict',
+  422: 'Invalid',
+  429: 'Too many requests',
+  500: 'Server error',
+  default: 'Error',
 }
 
 /** What Swagger 2 has beside the name of a parameter stands in its schema since. */

@@ -3,7 +3,9 @@ import type { PatchOp } from '../cards'
 import { isRevisedBy } from './revised-by'
 
 const add = (path: string, value: unknown = { summary: path }): PatchOp => ({
-  ...{ op: 'add', path: path.split('.'), value },
+  op: 'add',
+  path: path.split('.'),
+  value,
 })
 const item = { get: { summary: 'All customers' } }
 

@@ -4,7 +4,12 @@ import { pointerKeys } from '../../../openapi/json-pointer'
 // What models write in place of the parts of a card, where it can only mean one thing.
 
 const verbs: Record<string, string> = {
-  ...{ create: 'add', insert: 'add', append: 'add', set: 'replace', update: 'replace', modify: 'replace' },
+  create: 'add',
+  insert: 'add',
+  append: 'add',
+  set: 'replace',
+  update: 'replace',
+  modify: 'replace',
   delete: 'remove',
 }
 

@@ -65,8 +65,10 @@ test('no change needs no script, and each change is told with what was before', 
   expect(designChanges(firstShop, firstShop)).toEqual([])
   expect(designChanges(firstShop, withCustomers({ nullable: true }))).toEqual([
     {
-      ...{ kind: 'changed', target: 'customers.email' },
-      ...{ before: 'string (120) NOT NULL UNIQUE', after: 'string (120) NULL UNIQUE' },
+      kind: 'changed',
+      target: 'customers.email',
+      before: 'string (120) NOT NULL UNIQUE',
+      after: 'string (120) NULL UNIQUE',
     },
   ])
   expect(designChanges(grownShop, firstShop).map(({ kind, target }) => `${kind} ${target}`)).toEqual([

@@ -6,8 +6,13 @@ import type { DatabaseDesign, DesignColumn, DesignTable } from './database-desig
 // unless nobody could tell any more which of two was meant.
 
 export const newKey = (description: string): DesignColumn => ({
-  ...{ name: 'id', type: 'integer', format: 'int64' },
-  ...{ primaryKey: true, nullable: false, unique: false, description },
+  name: 'id',
+  type: 'integer',
+  format: 'int64',
+  primaryKey: true,
+  nullable: false,
+  unique: false,
+  description,
 })
 
 const newName = (wanted: string, { tables }: DatabaseDesign) =>
@@ -98,8 +103,12 @@ export function withNewColumn(table: DesignTable): DesignTable {
   let number = columns.length + 1
   while (isTaken(number)) number++
   const column: DesignColumn = {
-    ...{ name: `column_${number}`, type: 'string' },
-    ...{ primaryKey: false, nullable: true, unique: false, description: '' },
+    name: `column_${number}`,
+    type: 'string',
+    primaryKey: false,
+    nullable: true,
+    unique: false,
+    description: '',
   }
   return { ...table, columns: [...columns, column] }
 }
@@ -128,8 +137,12 @@ export function withLinkTable(
     const name = uniqueName(`${singularize(table)}_id`, (wanted) => taken.includes(wanted.toLowerCase()))
     taken.push(name.toLowerCase())
     joins.push({
-      ...{ name, type: key.type, ...referenceTo(design, table) },
-      ...{ primaryKey: false, nullable: false, unique: false },
+      name,
+      type: key.type,
+      ...referenceTo(design, table),
+      primaryKey: false,
+      nullable: false,
+      unique: false,
       description: `References ${table}.${key.name}.`,
     })
   }

@@ -79,8 +79,12 @@ export function compareTables(
 
 /** A link table for which the database needs no table of its own. */
 const coveredByOthers = ({ id, name, tableName }: DataModelEntity): LiveComparison => ({
-  ...{ entityId: id, entityName: name, table: tableName },
-  ...{ status: 'matched', items: [], actionableCount: 0 },
+  entityId: id,
+  entityName: name,
+  table: tableName,
+  status: 'matched',
+  items: [],
+  actionableCount: 0,
 })
 
 const relationshipId = (child: string, column: string, parent: string): string =>

@@ -269,7 +269,11 @@ test('a text can point to a key only in the order of its letters, and to none of
     Note: { properties: { id, word: ref('Word'), seat: ref('Seat') } },
   }
   const text = (name: string, collation: string, isPrimaryKey = false) => ({
-    ...{ name, dataType: 'varchar(255)', nullable: !isPrimaryKey, isPrimaryKey, isReferable: true },
+    name,
+    dataType: 'varchar(255)',
+    nullable: !isPrimaryKey,
+    isPrimaryKey,
+    isReferable: true,
     collation: `COLLATE ${collation}`,
   })
   const liveTables = [

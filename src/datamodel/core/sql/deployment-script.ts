@@ -74,7 +74,8 @@ function repeatable(plan: TablePlan) {
   const indexes = furtherIndexes(plan)
   const statements = ownTables(plan).map((entity) =>
     createTableText(plan, entity, {
-      ...{ ifNotExists: true, hasLateKeys: true },
+      ifNotExists: true,
+      hasLateKeys: true,
       indexes: indexes.filter(({ table }) => table === entity.tableName),
     }),
   )

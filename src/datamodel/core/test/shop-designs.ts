@@ -1,7 +1,12 @@
 import type { DatabaseDesign, DesignColumn, DesignTable } from '../design/database-design'
 
 const column = (name: string, more: Partial<DesignColumn> = {}): DesignColumn => ({
-  ...{ name, type: 'string', primaryKey: false, nullable: true, unique: false, description: '' },
+  name,
+  type: 'string',
+  primaryKey: false,
+  nullable: true,
+  unique: false,
+  description: '',
   ...more,
 })
 const number = { type: 'integer', format: 'int64' } as const
@@ -9,14 +14,20 @@ const id = column('id', { ...number, primaryKey: true, nullable: false })
 const to = (table: string, more: Partial<DesignColumn> = {}) =>
   column(`${table.slice(0, -1)}_id`, { ...number, references: table, ...more })
 const table = (name: string, columns: DesignColumn[], indexes: DesignTable['indexes'] = []): DesignTable => ({
-  ...{ name, description: '', columns, indexes },
+  name,
+  description: '',
+  columns,
+  indexes,
 })
 
 const email = column('email', { maxLength: 120, nullable: false, unique: true })
 const orders = [id, to('customers', { nullable: false }), column('placed_at', { format: 'date-time' })]
 
 const design = (...tables: DesignTable[]): DatabaseDesign => ({
-  ...{ version: 1, summary: 'A shop', assumptions: [], tables },
+  version: 1,
+  summary: 'A shop',
+  assumptions: [],
+  tables,
 })
 
 export const firstShop = design(table('customers', [id, email]), table('orders', orders))

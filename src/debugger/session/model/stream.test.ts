@@ -57,7 +57,11 @@ test.each([
 })
 
 const event = (id: number, data: unknown = id, more?: Partial<StreamEvent>): StreamEvent => ({
-  ...{ id: String(id), at: 0, direction: 'in', kind: 'message', data },
+  id: String(id),
+  at: 0,
+  direction: 'in',
+  kind: 'message',
+  data,
   ...more,
 })
 

@@ -15,7 +15,9 @@ export const homeOfRequest = (
   headers: Headers,
 ): Promise<CredentialHome> =>
   credentialHome(documentId, {
-    ...{ document: parsed().doc, variables, auth },
+    document: parsed().doc,
+    variables,
+    auth,
     secrets: Object.entries(headers).flatMap(([name, value]) =>
       isCredentialHeader(name, value) ? [value] : [],
     ),

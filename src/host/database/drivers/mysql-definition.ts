@@ -16,7 +16,8 @@ export function withDefinitions(columns: LiveColumn[], createTable: string): Liv
     )
     const attributes = definition && attributesOf(definition)
     return {
-      ...{ ...column, isReferable: knowsForeignKeys && isUnique },
+      ...column,
+      isReferable: knowsForeignKeys && isUnique,
       ...(isVersioned && { isVersioned }),
       ...(attributes && { attributes }),
     }

@@ -23,7 +23,11 @@ export async function agentTools(
   onTestFinished(() => mocks.stop())
   const specification = new Specification(path)
   const server = createDevMcpServer({
-    ...{ specification, baseUrl, engine, folder, mocks },
+    specification,
+    baseUrl,
+    engine,
+    folder,
+    mocks,
     documentation: new Documentation(folder),
     startedMocks: new Map(),
   })

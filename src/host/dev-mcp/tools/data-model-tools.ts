@@ -125,7 +125,8 @@ async function modelFor(args: JsonObject, context: ToolContext): Promise<Model> 
 async function reconcile(args: JsonObject, context: ToolContext) {
   const { origin, ...model } = await modelFor(args, context)
   const reconciliation = reconcileDataModel({
-    ...{ doc: await context.specification.document(), ...model },
+    doc: await context.specification.document(),
+    ...model,
     liveTables: args.liveTables as LiveTable[] | undefined,
     liveForeignKeys: args.liveForeignKeys as LiveForeignKey[] | undefined,
   })

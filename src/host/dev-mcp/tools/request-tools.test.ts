@@ -134,7 +134,8 @@ test('what an agent asks for wrongly, or can not know, is told it in words that 
   const guarded = await serve((_, response) => response.writeHead(401).end())
   const drift = JSON.parse(await (await agentTools(engine, path, guarded))('detect_drift'))
   expect(drift).toMatchObject({
-    ...{ compared: 0, drifts: [] },
+    compared: 0,
+    drifts: [],
     notCompared: [
       { reason: expect.stringContaining('Give credentials'), refs: ['GET /pets', 'GET /shops/{shopId}'] },
       { reason: expect.stringContaining('may change data'), refs: ['POST /pets'] },

@@ -142,8 +142,13 @@ export const requestTools: Tool[] = [
       const { results, ...page } = await probe(chosenOperations(document, args), args, context, signal)
       const count = (wanted: Result['verdict']) => results.filter(({ verdict }) => verdict === wanted).length
       return {
-        ...{ passed: count('passed'), failed: count('failed') + count('error'), refused: count('refused') },
-        ...{ unchecked: count('unchecked'), skipped: count('skipped'), ...page, results },
+        passed: count('passed'),
+        failed: count('failed') + count('error'),
+        refused: count('refused'),
+        unchecked: count('unchecked'),
+        skipped: count('skipped'),
+        ...page,
+        results,
       }
     },
   },
@@ -177,7 +182,8 @@ export const requestTools: Tool[] = [
         ...page,
         compared: withVerdict('passed', 'failed', 'error').length,
         drifts: withVerdict('failed', 'error').map(({ ref, status, problems, reason }) => ({
-          ...{ ref, kind: driftOf(status) },
+          ref,
+          kind: driftOf(status),
           problems: problems ?? [reason],
         })),
         notCompared: byReason([...unknown, ...changers]),

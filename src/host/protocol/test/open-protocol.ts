@@ -11,7 +11,13 @@ export type SentOptions = Partial<Routed<ProtocolSendOptions>>
 
 /** Of a document with this id, whose credentials belong nowhere yet. */
 export const homeFor = (documentId: string, more: Partial<CredentialHome> = {}): CredentialHome => ({
-  ...{ documentId, name: documentId, origins: [], environments: [], secrets: [], keys: [], foreign: [] },
+  documentId,
+  name: documentId,
+  origins: [],
+  environments: [],
+  secrets: [],
+  keys: [],
+  foreign: [],
   ...more,
 })
 

@@ -15,7 +15,11 @@ export async function runCheck(
   signal: AbortSignal,
 ): Promise<Evidence> {
   const started: Pick<Evidence, 'id' | 'kind' | 'title' | 'command' | 'args' | 'startedAt'> = {
-    ...{ id: randomUUID(), kind, title, command, args },
+    id: randomUUID(),
+    kind,
+    title,
+    command,
+    args,
     startedAt: new Date().toISOString(),
   }
   const { NODE_OPTIONS, NODE_ENV, ...inherited } = process.env

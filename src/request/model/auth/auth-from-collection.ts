@@ -23,7 +23,9 @@ export function authFromCollection({ type, fields }: SourceSignIn): AuthConfig {
       return { type, username: text('username'), password: text('password') }
     case 'apikey':
       return {
-        ...{ type, key: text('key') || 'Authorization', value: text('value') },
+        type,
+        key: text('key') || 'Authorization',
+        value: text('value'),
         in: text('in') === 'query' ? 'query' : 'header',
       }
     case 'oauth2':
@@ -36,13 +38,14 @@ export function authFromCollection({ type, fields }: SourceSignIn): AuthConfig {
         },
         oauth2: {
           grantType: grants[text('grant_type')] ?? 'authorization_code',
-          ...{
-            authUrl: text('authUrl'),
-            tokenUrl: text('accessTokenUrl'),
-            refreshUrl: text('refreshTokenUrl'),
-          },
-          ...{ clientId: text('clientId'), clientSecret: text('clientSecret'), scope: text('scope') },
-          ...{ username: text('username'), password: text('password') },
+          authUrl: text('authUrl'),
+          tokenUrl: text('accessTokenUrl'),
+          refreshUrl: text('refreshTokenUrl'),
+          clientId: text('clientId'),
+          clientSecret: text('clientSecret'),
+          scope: text('scope'),
+          username: text('username'),
+          password: text('password'),
           clientAuthentication: text('client_authentication') === 'header' ? 'basic' : 'body',
         },
       }

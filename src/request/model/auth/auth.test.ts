@@ -34,8 +34,13 @@ test('each protocol offers its kinds', () => {
   const all = `${everywhere} digest oauth1 oauth2 jwt hawk aws4 ntlm asap edgegrid`
   const withOAuth2 = `${everywhere} oauth2`
   expect(Object.fromEntries(offered)).toEqual({
-    ...{ http: all, sse: all, a2a: all, graphql: everywhere },
-    ...{ websocket: withOAuth2, grpc: withOAuth2, mcp: withOAuth2 },
+    http: all,
+    sse: all,
+    a2a: all,
+    graphql: everywhere,
+    websocket: withOAuth2,
+    grpc: withOAuth2,
+    mcp: withOAuth2,
   })
   expect(capabilityFor('digest', 'websocket').type).toBe('none')
   expect(isDesktopAuthKind('unheard-of')).toBe(true)

@@ -4,7 +4,8 @@ import { credentialWish, type Leaving } from './credential-wish'
 import { documentOrigins } from './document-origins'
 
 const home: CredentialHome = {
-  ...{ documentId: 'shop', name: 'Shop API' },
+  documentId: 'shop',
+  name: 'Shop API',
   origins: ['http://shop.example.com', 'https://api.example.org'],
   environments: ['https://staging.example.org', 'http://old.example.org', 'https://staging.company.com'],
   secrets: ['a-live-key-1'],

@@ -35,7 +35,9 @@ export function parsePreviewContent(
     return { ok: true, format, nodes: format === 'xml' ? elementsOf(source) : valuesOf(text, source, format) }
   } catch (error) {
     return {
-      ...{ nodes: [], ok: false, format },
+      nodes: [],
+      ok: false,
+      format,
       error: errorText(error) || 'Unable to parse the provided content',
     }
   }

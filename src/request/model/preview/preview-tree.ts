@@ -238,7 +238,9 @@ export class PreviewTree {
     // What was searched for has to be seen.
     const start = found > mostShown / 10 ? found - mostShown / 20 : 0
     return {
-      ...{ depth, label, kind },
+      depth,
+      label,
+      kind,
       id: idOf(node),
       path: pathOf(node),
       isItem: Array.isArray(node.up?.content),

@@ -49,7 +49,10 @@ export function httpOrder(request: PreparedRequest, context: RequestContext, par
       query,
       body: Array.isArray(payload) ? bodyOfRows(payload, bodyType, parsed) : payload,
     },
-    ...{ timeoutMs, maxStreamMs, maxEvents, maxResponseSize },
+    timeoutMs,
+    maxStreamMs,
+    maxEvents,
+    maxResponseSize,
     ...(isOpen && auth.type !== 'none' && !isCookie(auth) && { auth }),
     runner: { requester },
   }

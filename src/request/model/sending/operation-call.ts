@@ -168,7 +168,9 @@ function formRows(form: unknown): FormFieldRow[] {
   if (!fields.every(Array.isArray)) throw new Error('Give the fields of a form as an object.')
   return fields.flatMap(([key, value]) =>
     [value].flat().map((item) => ({
-      ...{ id: newId(), key: String(key), enabled: true },
+      id: newId(),
+      key: String(key),
+      enabled: true,
       ...(item instanceof OwnFile
         ? { value: '', file: true, files: [{ name: '', path: item.path }], mediaType: item.mediaType }
         : { value: typeof item === 'string' ? item : JSON.stringify(item) }),

@@ -22,7 +22,11 @@ interface Case extends Partial<Omit<RequestState, 'values' | 'parameters'>> {
 }
 
 const variable = (name: string, value: string): Variable => ({
-  ...{ id: name, name, value, scope: 'environment', enabled: true },
+  id: name,
+  name,
+  value,
+  scope: 'environment',
+  enabled: true,
 })
 const variables = [
   variable('id', 'a/b'),
@@ -40,8 +44,14 @@ function contextOf({ onDesktop = false, operation = {}, values = {}, parameters 
   const config = (operation[`x-${protocol}`] ?? {}) as object
   const request = operationRequest(document, { path: '/x', method: 'post' })!
   const opened = initialRequest({
-    ...{ protocol, request, config: { ...config }, summary: '', isSaved: false, auth: { type: 'none' } },
-    ...{ servers: [], activeServerId: '' },
+    protocol,
+    request,
+    config: { ...config },
+    summary: '',
+    isSaved: false,
+    auth: { type: 'none' },
+    servers: [],
+    activeServerId: '',
   })
   const key = (place: string) => parameterKey(...(place.split(' ') as [string, string]))
   const state: RequestState = {
@@ -56,7 +66,12 @@ function contextOf({ onDesktop = false, operation = {}, values = {}, parameters 
     ...edited,
   }
   const context: RequestContext = {
-    ...{ request: state, protocol, auth: state.auth, variables, onDesktop, t: i18n.t },
+    request: state,
+    protocol,
+    auth: state.auth,
+    variables,
+    onDesktop,
+    t: i18n.t,
     baseUrl: 'https://a.example/v1',
   }
   return context

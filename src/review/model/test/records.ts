@@ -16,7 +16,11 @@ export const change = (path: string, before: string, after: string): FileChange 
 })
 
 export const entry = (parts: Partial<SymbolFileEntry> = {}): SymbolFileEntry => ({
-  ...{ imports: [], symbols: [], references: [], bindings: [], parser: 'tree-sitter' },
+  imports: [],
+  symbols: [],
+  references: [],
+  bindings: [],
+  parser: 'tree-sitter',
   ...parts,
 })
 
@@ -25,13 +29,23 @@ export function snapshotOf(
   symbols: Record<string, SymbolFileEntry> = {},
 ): ProjectSnapshot {
   const files = Object.entries(texts).map(([path, content]) => ({
-    ...{ path, content, lines: splitLines(content).length, hash: `hash of ${path}` },
+    path,
+    content,
+    lines: splitLines(content).length,
+    hash: `hash of ${path}`,
     test: /test/.test(path),
   }))
   return { root: '/project', files, skipped: [], symbolMap: { files: symbols } }
 }
 
 export const workspaceOf = (snapshot: ProjectSnapshot, changes: FileChange[]): ReviewWorkspace => ({
-  ...{ roundId: '', rounds: [], scope: 'git', source: 'git', baseline: 'base', revision: 'revision-1' },
-  ...{ changes, graph: buildImportGraph(snapshot.symbolMap), omitted: [] },
+  roundId: '',
+  rounds: [],
+  scope: 'git',
+  source: 'git',
+  baseline: 'base',
+  revision: 'revision-1',
+  changes,
+  graph: buildImportGraph(snapshot.symbolMap),
+  omitted: [],
 })

@@ -14,7 +14,9 @@ export const bodyContains: CheckKind<{ contains: string }> = {
     const expected = fillBraces(contains, valueFor)
     const text = textOf(response)
     return {
-      ...{ expected, actual: cutOff(text, longestEvidence), passed: text.includes(expected) },
+      expected,
+      actual: cutOff(text, longestEvidence),
+      passed: text.includes(expected),
       problem: `The body lacks ${shown(expected)}`,
     }
   },

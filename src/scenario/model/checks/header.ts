@@ -19,7 +19,9 @@ export const header: CheckKind<{ key: string; contains?: string }> = {
     const expected = fillBraces(contains, valueFor)
     const show = (value: string) => shown(redactSensitiveHeaders(key, value))
     return {
-      ...{ path: key, expected, actual },
+      path: key,
+      expected,
+      actual,
       passed: isThere && actual.includes(expected),
       problem: isThere ? `Expected ${show(expected)} in ${key}, got ${show(actual)}` : missing,
     }

@@ -7,7 +7,9 @@ export const responseTime: CheckKind<{ max: number }> = {
     return max ? { max } : undefined
   },
   compare: ({ max }, { durationMs = 0 }) => ({
-    ...{ expected: `≤ ${max} ms`, actual: durationMs, passed: durationMs <= max },
+    expected: `≤ ${max} ms`,
+    actual: durationMs,
+    passed: durationMs <= max,
     problem: `Expected at most ${max} ms, took ${durationMs} ms`,
   }),
   nameOf: ({ max }, t) => t('scenario.assertResponseTime', { max }),

@@ -71,7 +71,11 @@ test('whoever opens a report learns what failed, and why', () => {
 test('a report needs nothing beside it and runs nothing', () => {
   const attack = '"><script src="//a.test"></script><img src=x onerror=alert(1)>'
   const hostile = step({
-    ...{ name: attack, ref: attack, method: attack, error: attack, status: 'error' },
+    name: attack,
+    ref: attack,
+    method: attack,
+    error: attack,
+    status: 'error',
     assertions: [{ name: attack, passed: false, error: attack }],
     request: { url: attack, headers: { [attack]: attack }, body: attack },
     response: { status: 200, statusText: attack, body: { [attack]: attack } },

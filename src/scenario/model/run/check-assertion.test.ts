@@ -21,23 +21,30 @@ const check = (assertion: Check) =>
     (name) => ({ id: '7', kind: 'dogs' })[name],
   )
 
-test.each<Check>([
-  { assert: 'status', value: 201 },
-  { assert: 'header', key: 'x-kind', contains: '{{kind}}' },
-  { assert: 'header', key: 'set-cookie' },
-  { assert: 'bodyContains', contains: '"Rex"' },
-  { assert: 'bodyEquals', body: text },
-  { assert: 'responseTime', max: 40 },
-  { assert: 'jsonPath', path: '$.next-page', equals: null },
-  { assert: 'jsonPath', path: '$.next-page', exists: true },
-  { assert: 'jsonPath', path: '$.previous', exists: false },
-  // A variable is a text, whatever the answer has in its place.
-  { assert: 'jsonPath', path: '$.pets[0]', equals: { tags: [], name: 'Rex', id: '{{ id }}' } },
-  { assert: 'jsonPath', path: '$.pets[?(@.id == {{id}})].name', equals: 'Rex' },
-  { assert: 'jsonPath', path: '$.big', equals: Number('9007199254740993') },
-  // Nobody has a value for it: the braces are meant.
-  { assert: 'jsonPath', path: '$.pets[?(@.name === "{{nobody}}")]', exists: false },
-])('%j holds', (assertion) => {
+type Operands<Kind> = Omit<Extract<Check, { assert: Kind }>, 'assert'>
+/** What that answer has, by the kind of the check: a new one needs its own. */
+const holding: { [Kind in Check['assert']]: Operands<Kind>[] } = {
+  status: [{ value: 201 }],
+  header: [{ key: 'x-kind', contains: '{{kind}}' }, { key: 'set-cookie' }],
+  bodyContains: [{ contains: '"Rex"' }],
+  bodyEquals: [{ body: text }],
+  responseTime: [{ max: 40 }],
+  jsonPath: [
+    { path: '$.next-page', equals: null },
+    { path: '$.next-page', exists: true },
+    { path: '$.previous', exists: false },
+    // A variable is a text, whatever the answer has in its place.
+    { path: '$.pets[0]', equals: { tags: [], name: 'Rex', id: '{{ id }}' } },
+    { path: '$.pets[?(@.id == {{id}})].name', equals: 'Rex' },
+    { path: '$.big', equals: Number('9007199254740993') },
+    // Nobody has a value for it: the braces are meant.
+    { path: '$.pets[?(@.name === "{{nobody}}")]', exists: false },
+  ],
+}
+
+test.each(
+  Object.entries(holding).flatMap(([assert, all]) => all.map((one) => ({ assert, ...one }) as Check)),
+)('%j holds', (assertion) => {
   expect(check(assertion)).toEqual({ name: 'it', passed: true })
 })
 

@@ -24,7 +24,10 @@ export function firstFailure(
   const checks = failedChecks(step)
   const variables = firstEntries(variablesAfter, (value) => writtenValue(value).slice(0, longestVariable))
   return {
-    ...{ scenarioName: report.name, planCardId, stepIndex: index, ref },
+    scenarioName: report.name,
+    planCardId,
+    stepIndex: index,
+    ref,
     ...filled({ stepId: plan?.steps[index]?.id, stepName: name, error }),
     ...(request && {
       request: {

@@ -82,6 +82,7 @@ test('null in an answer is a value', () => {
   ]
   const response = { status: 200, body: { parent: null } }
   expect(judgeAnswer({ extract, assertions }, { response, judgement }, () => '')).toMatchObject({
-    ...{ status: 'passed', extracted: { parent: '' } },
+    status: 'passed',
+    extracted: { parent: '' },
   })
 })

@@ -106,7 +106,11 @@ test('what is known to be secret stands in no body either, and nothing else is t
       variables: { accessToken: token, author: 'ana', pageToken: 'page-2' },
       steps: [
         {
-          ...{ index: 0, ref: 'POST /login', name: '', status: 'passed', request: { body } },
+          index: 0,
+          ref: 'POST /login',
+          name: '',
+          status: 'passed',
+          request: { body },
           response: { status: 200, text: JSON.stringify({ token, next: 'page-2' }) },
         },
       ],
@@ -115,8 +119,11 @@ test('what is known to be secret stands in no body either, and nothing else is t
   )
   const [{ request, response }] = report.steps as [(typeof report.steps)[0]]
   expect(request!.body).toEqual({
-    ...{ user: { password: '••••••', pin: '••••••' }, pins: [12, 'room 12'] },
-    ...{ author: 'ana', role: 'admin', note: '"••••••"' },
+    user: { password: '••••••', pin: '••••••' },
+    pins: [12, 'room 12'],
+    author: 'ana',
+    role: 'admin',
+    note: '"••••••"',
   })
   expect(response!.text).toBe('{"token":"••••••","next":"page-2"}')
 })
@@ -130,7 +137,11 @@ test('a token that an answer gives stands nowhere in the report, however it is w
     variables: { staff: token },
     steps: [
       {
-        ...{ index: 0, ref: 'POST /login', name: 'Log in', status: 'failed', error: `got "${token}"` },
+        index: 0,
+        ref: 'POST /login',
+        name: 'Log in',
+        status: 'failed',
+        error: `got "${token}"`,
         request: { url: 'https://a.example/login?page=2' },
         response: {
           status: 302,
@@ -147,7 +158,10 @@ test('a token that an answer gives stands nowhere in the report, however it is w
         assertions: [{ name: 'token', passed: false, error: `Expected "x", got "${token}"` }],
       },
       {
-        ...{ index: 1, ref: 'GET /me', name: '', status: 'passed' },
+        index: 1,
+        ref: 'GET /me',
+        name: '',
+        status: 'passed',
         response: { status: 200, text: `session q7Rt9vBx2LmZ of ana: ${token}` },
       },
     ],
@@ -157,7 +171,10 @@ test('a token that an answer gives stands nowhere in the report, however it is w
     expect(text).not.toContain(secret)
   }
   expect(report.steps[0]!.response!.body).toEqual({
-    ...{ accessToken: '••••••', user: 'ana', port: 8080, isAdmin: true },
+    accessToken: '••••••',
+    user: 'ana',
+    port: 8080,
+    isAdmin: true,
   })
   expect(report.steps[0]!.response!.headers).toMatchObject({ 'Content-Type': 'text/plain' })
 })

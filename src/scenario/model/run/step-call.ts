@@ -97,7 +97,10 @@ export function stepCall({ step, document, config, variables, isWritten, generat
     // Those of the document were written for somebody else's request.
     scripts: { before, after },
     settings: {
-      ...{ timeoutMs: timeout, maxStreamMs: timeout, maxResponseSize: longestAnswer, ...config.requester },
+      timeoutMs: timeout,
+      maxStreamMs: timeout,
+      maxResponseSize: longestAnswer,
+      ...config.requester,
       // Where the document describes a redirect, that is the answer.
       ...(Object.keys(recordOf(found.operation.responses)).some((code) => code.startsWith('3')) && {
         followRedirects: false,

@@ -3,7 +3,9 @@ import { failureWithoutTyped } from './without-typed'
 
 test('what was typed for a run stands in none of its traces', () => {
   const failure = {
-    ...{ planCardId: '42', scenarioName: 'Sign up', stepIndex: 42 },
+    planCardId: '42',
+    scenarioName: 'Sign up',
+    stepIndex: 42,
     ref: 'GET /users/{name}',
     request: {
       url: 'https://a.test/users/Ann%20Lee?age=42',
@@ -14,7 +16,9 @@ test('what was typed for a run stands in none of its traces', () => {
     variables: { name: 'Ann Lee', age: '42', id: '7' },
   }
   expect(failureWithoutTyped(failure, ['Ann Lee', '42', '', 'a-b/c (d) [e]'])).toEqual({
-    ...{ planCardId: '42', scenarioName: 'Sign up', stepIndex: 42 },
+    planCardId: '42',
+    scenarioName: 'Sign up',
+    stepIndex: 42,
     response: { status: 42, body: 'Hello ••••••' },
     ref: 'GET /users/{name}',
     request: {

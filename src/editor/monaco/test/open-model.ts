@@ -1,6 +1,6 @@
-import { ModelText } from './model-text'
-import type { editor } from './monaco'
-import { UndoService } from './undo-service'
+import { ModelText } from '../model-text'
+import type { editor } from '../monaco'
+import { UndoService } from '../undo-service'
 
 /** The code editor component's own models and undo, which need no page. It publishes no types for them. */
 // biome-ignore lint/suspicious/noExplicitAny: see above
