@@ -65,7 +65,7 @@ test('a page whose line is down keeps nobody waiting', async () => {
   const { host, page } = open()
   const [first, second] = [page(), page()]
   await first.ask('records:work-here', { patienceMs: 500 })
-  host.windows[0]!.isAway = true
+  Object.assign(host.windows[0]!, { isAway: true })
   const place = second.ask('records:work-here', { patienceMs: 500 })
   await vi.advanceTimersByTimeAsync(600)
   expect(await place).toBe(true)
