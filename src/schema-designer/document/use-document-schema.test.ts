@@ -28,6 +28,16 @@ test('an edit keeps what was typed into a long text that has not been read since
   )
 })
 
+test('what is typed into a schema that somebody renames meanwhile goes along', () => {
+  const facts = { id: 'd', name: 'd', path: null, hash: null, dirty: false, closed: false }
+  useDocumentStore.setState({ documents: [{ ...facts, value: document({}) }], activeId: 'd' })
+  const { result, unmount } = renderHook(() => useDocumentSchema('d', ['components', 'schemas', 'Pet']))
+  act(() => useDocumentStore.getState().update('d', document({}).replace('Pet', 'Animal')))
+  act(() => result.current[1]({ type: 'object', properties: { a: {} } }))
+  unmount()
+  expect(useDocumentStore.getState().documents[0]!.value).toBe(document({ a: {} }).replace('Pet', 'Animal'))
+})
+
 test('who saves gets what a cell still holds', () => {
   const facts = { id: 'b', name: 'b', path: null, hash: null, dirty: false, closed: false }
   useDocumentStore.setState({ documents: [{ ...facts, value: document({}) }], activeId: 'b' })

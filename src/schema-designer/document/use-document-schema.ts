@@ -7,6 +7,7 @@ import type { OpenApiDocument, Schema } from '../../openapi/document'
 import { asWritten } from '../../openapi/text/as-written'
 import { getAt, type SchemaPath, setAt } from '../model/paths'
 import { mergeEdit } from './merge-edit'
+import { nameNow } from './renamed-schema'
 
 interface WaitingEdit {
   before: Schema
@@ -41,8 +42,11 @@ export function useDocumentSchema(documentId: string, path: SchemaPath) {
       waiting.current = undefined
       setState((state) => ({ ...state, isWaiting: false }))
       // What was typed into a long text a moment ago may not have been read yet.
-      const change = (document: OpenApiDocument) =>
-        setAt(document, path, mergeEdit(before, schema, getAt(document, path))) as OpenApiDocument
+      const change = (document: OpenApiDocument) => {
+        const home = path.slice(0, -1)
+        const place = [...home, nameNow(getAt(document, home), String(path.at(-1)), before)]
+        return setAt(document, place, mergeEdit(before, schema, getAt(document, place))) as OpenApiDocument
+      }
       tryToChange(documentId, 'Designing a schema', change, field)
     }
     return new HeldEdit(write)
