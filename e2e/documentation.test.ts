@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import puppeteer from 'puppeteer-core'
 import { expect, test } from 'vitest'
+import { pause } from '../bench/freezes'
 import { largeDocument } from '../bench/large-document'
 import { needBrowser } from '../scripts/browser.mjs'
 import { accessFindings } from './builder-page'
@@ -92,6 +93,38 @@ test('a document of OpenAPI 2.0 reads like any other, with a reference that lead
 
   await open('wrong.yaml', old(`paths: {/pets: ${get('Find pets')}, /gone: {$ref: '#/gone'}}\n`))
   await expect.poll(titles).toEqual(['Find pets'])
+})
+
+test('what is being read stays where it is while the window changes its width', async () => {
+  const { page } = app
+  const long = 'All that there is to say about it. '.repeat(30)
+  const get = (name: string) =>
+    `{get: {summary: ${name}, description: '${long}', responses: {'200': {description: OK}}}}`
+  const names = ['Apes', 'Bees', 'Cats', 'Dogs', 'Eels', 'Foxes']
+  const paths = names.map((name) => `  /${name}: ${get(name)}\n`).join('')
+  await page.setViewport({ width: 1440, height: 900 })
+  await open('long.yaml', `openapi: 3.1.0\ninfo: {title: Long, version: '1'}\npaths:\n${paths}`)
+  for (const name of ['Cats', 'Foxes']) {
+    await page.locator(`.kr-docs-tool ::-p-aria([name="GET ${name}"][role="treeitem"])`).click()
+    const top = () =>
+      page.$eval(
+        '.kr-docs-tool .kre-oas-content',
+        (content, index) => {
+          const section = content.querySelectorAll('[data-op-section]')[index]!
+          return section.getBoundingClientRect().top - content.getBoundingClientRect().top
+        },
+        names.indexOf(name),
+      )
+    await expect.poll(top).toBeCloseTo(24, -1)
+    // In the narrower ones the navigation is a drawer.
+    for (const width of [1400, 1200, 1000, 1440]) {
+      await page.setViewport({ width, height: 900 })
+      await pause(300)
+      expect(await top(), `${name} at ${width}`).toBeCloseTo(24, -1)
+    }
+    const marked = await page.$eval('.kr-docs-tool [aria-selected=true]', (row) => row.textContent)
+    expect(marked).toContain(name)
+  }
 })
 
 test('the export of a long document can be canceled, and leaves no trace', async () => {

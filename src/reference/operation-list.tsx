@@ -12,6 +12,7 @@ import {
 } from 'react'
 import { flushSync } from 'react-dom'
 import type { ReferenceOperation } from './model/operations'
+import { useKeptPlace } from './use-kept-place'
 
 export interface OperationListHandle {
   /** At once: on the way there, everything would have to be built. */
@@ -64,12 +65,16 @@ function WholeList({ ref, operations, region, renderOperation }: OperationListPr
     return () => cancelAnimationFrame(frame)
   }, [target, region])
 
+  const restorePlace = useKeptPlace(region, reach)
   useImperativeHandle(ref, () => ({
     scrollTo({ id }) {
       setBuilt(operations.length)
       setTarget({ id })
     },
-    getReached: () => operations[reachedSection(region)],
+    getReached() {
+      restorePlace()
+      return operations[reachedSection(region)]
+    },
   }))
   return operations.slice(0, built).map((operation) => renderOperation(operation))
 }

@@ -71,7 +71,7 @@ export function clientCodeGroups(): ClientCodeGroup[] {
 /** The program for an operation of a document, ready to be copied. */
 export const generateClientCode = (
   document: OpenApiDocument,
-  operation: Pick<OperationToSample, 'path' | 'method' | 'serverUrl' | 'signIn'>,
+  operation: Pick<OperationToSample, 'path' | 'method' | 'serverUrl' | 'signIn' | 'bodySide'>,
   language: string,
   client: string,
 ): string => generate({ language, client, request: sendable(normalize({ document, ...operation })) })

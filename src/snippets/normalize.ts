@@ -4,6 +4,7 @@ import { tryJson } from '../base/try-json'
 import type { OpenApiDocument, Operation } from '../openapi/document'
 import { ownMember } from '../openapi/document'
 import { documentedResponse, isStreamedMedia } from '../openapi/documented-response'
+import type { Use } from '../openapi/example-value/draft-value'
 import { type ExampleMaker, exampleMaker } from '../openapi/example-value/example-maker'
 import { isSampleFile } from '../openapi/example-value/sample-files'
 import { isMethodToken } from '../openapi/path-item'
@@ -25,6 +26,8 @@ export interface OperationToSample {
   securityValues?: Record<string, string> | undefined
   /** Which of several ways to sign in the program shows: its place among those of `signInWays`. */
   signIn?: number | undefined
+  /** Whose body it is: "answer" for what the API itself sends, with all that a server makes up. */
+  bodySide?: Use['side']
   /** A reference that leads nowhere is passed over instead of failing. */
   softRefMode?: boolean | undefined
 }
@@ -60,7 +63,7 @@ export function normalize(options: OperationToSample): SnippetRequest {
     path,
     parameters,
     headers: parameters.filter((parameter) => parameter.in === 'header'),
-    body: bodyOf(operation, read, maker),
+    body: bodyOf(operation, read, maker, options.bodySide),
     // Whoever listens does so until the end.
     ...(isStreamedMedia(documentedResponse(operation, document)?.media) && { timeoutMs: 0 }),
     security: securityOf(signInWays(document, { operation })[options.signIn ?? 0], securityValues),
@@ -105,12 +108,17 @@ function parameterExample(parameter: JsonObject, read: ReadReference, { exampleO
   return typeof value === 'object' && value !== null && isJsonType(mediaType) ? jsonText(value) : value
 }
 
-function bodyOf(operation: JsonObject, read: ReadReference, maker: ExampleMaker): SnippetBody | undefined {
+function bodyOf(
+  operation: JsonObject,
+  read: ReadReference,
+  maker: ExampleMaker,
+  side: Use['side'] = 'request',
+): SnippetBody | undefined {
   const content = read(ownMember(read(operation.requestBody), 'content'))
   const [mediaType] = bodyTypes(content)
   if (!mediaType?.trim()) return undefined
   const media = recordOf(read(ownMember(content, mediaType)))
-  const value = asJsonText(withoutPaths(maker.bodyOf(media, mediaType, 'request')), mediaType)
+  const value = asJsonText(withoutPaths(maker.bodyOf(media, mediaType, side)), mediaType)
   const encoding = formEncoding(media, read, maker)
   // No server knows a body of "image/*".
   const sent = mediaType.includes('*') && isSampleFile(value) ? value.contentType : mediaType

@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { errorText } from '../../base/error-text'
 import { newId } from '../../base/id'
-import { decodeText } from '../../request/model/answer-text'
+import { textOfFile } from '../../request/model/answer-text'
 import { type Attachment, attachmentKind, mostAttachments } from './attachment'
 import type { Draft } from './draft'
 
@@ -39,8 +39,7 @@ export function useAttachments(draft: Draft) {
     const learn = (news: Partial<Attachment>) => replace(id, (attachment) => [{ ...attachment, ...news }])
     try {
       if (kind === 'text') {
-        // Spreadsheets still write what an old Windows did.
-        const text = decodeText(new Uint8Array(await file.arrayBuffer()))
+        const text = await textOfFile(file)
         return learn({ text, isReading: false })
       }
       const { compressImage } = await import('./compress-image')

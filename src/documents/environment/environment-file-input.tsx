@@ -1,4 +1,5 @@
 import type { Ref } from 'react'
+import { textOfFile } from '../../request/model/answer-text'
 import { importEnvironment } from './change-variables'
 import { largestEnvironmentFile } from './postman-environment'
 
@@ -13,7 +14,7 @@ export function EnvironmentFileInput({ ref, onImport, onFail }: EnvironmentFileI
   async function read(file: File) {
     try {
       if (file.size > largestEnvironmentFile) throw new Error('The file is too large.')
-      onImport(importEnvironment(await file.text()).id)
+      onImport(importEnvironment(await textOfFile(file)).id)
     } catch {
       onFail()
     }

@@ -2,6 +2,7 @@ import { errorText } from '../../base/error-text'
 import { textInBlob } from '../../base/text-blob'
 import { uniqueName } from '../../base/unique-name'
 import { type Task, taskText } from '../../openapi/import/warnings'
+import { textOfFile } from '../../request/model/answer-text'
 import { hasScripts } from '../../request/model/has-scripts'
 import { type EnvironmentProfile, isSecretVariable, type Variable } from '../../request/model/variables'
 import { importEnvironment } from '../environment/change-variables'
@@ -133,16 +134,13 @@ interface ImportedFile {
 async function importFile(file: File, address?: string): Promise<ImportedFile> {
   const { openPaths, importText } = useDocumentStore.getState()
   const isLarge = file.size > MAX_IMPORT_BYTES
-  const start = await file
-    .slice(0, enoughToTell)
-    .text()
+  const start = await textOfFile(file.slice(0, enoughToTell)).catch(() => {
     // What the system hands over of a folder can't be read.
-    .catch(() => {
-      throw new ImportFailed('unsupported', '', { kind: 'folder' })
-    })
+    throw new ImportFailed('unsupported', '', { kind: 'folder' })
+  })
   const isOpenApi = startsOpenApi(start) || (isLarge && namesOpenApi(await file.text()))
   // Whole texts hold up the page. Those of documents are read by the host, which takes any size, or by a worker.
-  const text = isOpenApi || isLarge ? start : await file.text()
+  const text = isOpenApi || isLarge ? start : await textOfFile(file)
   const detected: DetectedImport = isOpenApi
     ? { format: 'openapi' }
     : isLarge

@@ -2,6 +2,7 @@
 import { expect, test, vi } from 'vitest'
 import { downloadDocument } from '../download-document'
 import { useDocumentStore } from '../use-document-store'
+import { useVariablesStore } from '../variables/variables-store'
 import { importFiles } from './import-files'
 
 const given = vi.hoisted(() => [] as Blob[])
@@ -32,4 +33,16 @@ test('a file whose letters nobody could save again is not opened', async () => {
   const file = new File([Buffer.from(yaml, 'latin1')], 'old.yaml')
   const { failures } = await importFiles([file])
   expect(failures).toEqual([{ name: 'old.yaml', code: 'open', reason: expect.stringContaining('UTF-8') }])
+})
+
+test.each([
+  ['latin1', ''],
+  ['utf16le', '\ufeff'],
+  ['utf8', '\ufeff'],
+] as const)('an environment written as %s keeps its letters', async (encoding, mark) => {
+  const values = [{ key: 'password', value: `Größe-${encoding}`, enabled: true }]
+  const text = JSON.stringify({ name: encoding, _postman_variable_scope: 'environment', values })
+  const file = new File([Buffer.from(mark + text, encoding)], 'local.json')
+  expect((await importFiles([file])).failures).toEqual([])
+  expect(useVariablesStore.getState().variables.at(-1)).toMatchObject({ value: `Größe-${encoding}` })
 })

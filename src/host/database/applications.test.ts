@@ -76,8 +76,10 @@ const documents: Record<string, Record<string, object>> = {
       ...{ id, name: text, born: id, days: { type: 'array', items: choice('mon', 'wed', 'sat') } },
       ...{ hobbies: { type: 'array', items: text }, phones: { type: 'array', items: text } },
       ...{ teams: listOf('Team'), refereedMatches: listOf('Match') },
+      ...{ card: ref('Card'), mentors: listOf('Member'), pupils: listOf('Member') },
     },
-    Team: { id, name: text, homeMatches: listOf('Match') },
+    Card: { id, code: text },
+    Team: { id, name: text, homeMatches: listOf('Match'), players: listOf('Member') },
     Match: { id, host: ref('Team') },
   },
 }
@@ -110,7 +112,10 @@ test.skipIf(!hasMariaDb).each(Object.keys(documents))(
 
     const doc = { components: { schemas: schemasOf(name) } }
     const plan = await compareDatabase(server.port, name, doc)
-    for (const statement of statementsOf(plan)) await connection.query(statement)
+    const statements = statementsOf(plan)
+    // The only thing that one of them lacks.
+    expect(statements.filter((sql) => !sql.includes('COLUMN `mood`'))).toEqual([])
+    for (const statement of statements) await connection.query(statement)
     expect(await names()).toEqual(tables)
 
     // Somebody runs what is left for review, too: the server may refuse it, but nothing becomes another value.

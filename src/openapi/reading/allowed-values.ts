@@ -1,5 +1,5 @@
 import { type JsonObject, listOf, recordOf, textOf } from '../../base/record'
-import type { OpenApiDocument } from '../document'
+import { type OpenApiDocument, ownMember } from '../document'
 import { dereference } from '../references/resolve-reference'
 import { partsOf } from '../schemas/parts-of'
 
@@ -29,14 +29,23 @@ export function allowedValues(schema: unknown, document: OpenApiDocument): Allow
 }
 
 function ownValues({ enum: listed, type, title, description, ...schema }: JsonObject): AllowedValue[] {
-  if (Array.isArray(listed)) return listed.map((value) => ({ value }))
+  if (Array.isArray(listed)) {
+    const [names, texts] = [schema['x-enum-varnames'], schema['x-enum-descriptions']]
+    return listed.map((value, place) => ({
+      value,
+      ...said('title', wordOn(names, value, place)),
+      ...said('description', wordOn(texts, value, place)),
+    }))
+  }
   if (type === 'null') return [{ value: null }]
   if (!Object.hasOwn(schema, 'const')) return []
-  return [
-    {
-      value: schema.const,
-      ...(textOf(title) && { title: textOf(title) }),
-      ...(textOf(description) && { description: textOf(description) }),
-    },
-  ]
+  return [{ value: schema.const, ...said('title', title), ...said('description', description) }]
+}
+
+const said = (name: 'title' | 'description', text: unknown) => textOf(text) && { [name]: textOf(text) }
+
+/** Of an "enum", which has no room for words, many documents tell them beside it: in the same order, or by value. */
+function wordOn(words: unknown, value: unknown, place: number): unknown {
+  if (Array.isArray(words)) return words[place]
+  return typeof value === 'object' ? undefined : ownMember(words, String(value))
 }

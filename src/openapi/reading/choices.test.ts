@@ -67,4 +67,12 @@ test('what a document says of a value stands beside it', () => {
     { value: 1, title: 'Small' },
     { value: 2, description: 'For two' },
   ])
+  const enumeration = {
+    ...{ enum: [10, 20], 'x-enum-varnames': ['STANDARD', 'EXPRESS'] },
+    'x-enum-descriptions': { 20: 'Next morning' },
+  }
+  expect(allowedValues(enumeration, {})).toEqual([
+    { value: 10, title: 'STANDARD' },
+    { value: 20, title: 'EXPRESS', description: 'Next morning' },
+  ])
 })

@@ -1,5 +1,6 @@
 import type { OpenApiDocument } from '../../openapi/document'
 import { withOperation } from '../../openapi/path-item'
+import type { OperationToSample } from '../../snippets/normalize'
 import type { ReferenceOperation } from './operations'
 
 const receiver = 'https://receiver.example.com'
@@ -17,11 +18,11 @@ export function withIncomingRequest(
     parameters,
     isIncoming,
   }: Pick<ReferenceOperation, 'raw' | 'path' | 'method'> & Partial<ReferenceOperation>,
-): { document: OpenApiDocument; path: string; method: string; serverUrl?: string } {
+): OperationToSample {
   if (!isIncoming) return { document, path, method }
   // The address of a callback is told by a request.
   const address = /^[\w./-]+$/.test(path) ? `/${path.replace(/^\/+/, '')}` : '/callback'
   const operation = { ...raw, parameters, security: raw.security ?? [] }
   const paths = { [address]: withOperation(undefined, method, operation) }
-  return { document: { ...document, paths }, path: address, method, serverUrl: receiver }
+  return { document: { ...document, paths }, path: address, method, serverUrl: receiver, bodySide: 'answer' }
 }

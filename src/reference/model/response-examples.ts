@@ -8,6 +8,7 @@ import { displayValue } from './display-value'
 export interface NamedExample {
   name: string
   label: string
+  description?: string
   value: unknown
 }
 
@@ -16,7 +17,10 @@ export const namedExamples = (document: unknown, { examples }: MediaType): Named
   Object.entries(isRecord(examples) ? examples : {}).flatMap(([name, entry]) => {
     const example = follow(entry, document)
     const found = isRecord(example) && documentedExample({ examples: { example } }, readerOf(document))
-    return found ? [{ name, label: textOf(example.summary) || name, value: found.value }] : []
+    if (!found) return []
+    const description = textOf(example.description)
+    const label = textOf(example.summary) || name
+    return [{ name, label, ...(description && { description }), value: found.value }]
   })
 
 interface ResponseExample {

@@ -1,6 +1,7 @@
 import { textOf } from '../../base/record'
 import type { RequestBody } from '../../openapi/document'
 import { bodyTypes } from '../../openapi/reading/body-types'
+import { Markdown } from '../../ui-kit/markdown/markdown'
 import { CodeValue } from '../code/code-value'
 import { useText } from '../localization'
 import { otherRequestBodies } from '../model/other-request-bodies'
@@ -29,8 +30,9 @@ export function RequestBodySection({ body }: { body: RequestBody }) {
         </div>
         <div className="kre-oas-card-body">
           <BodySchemas content={content}>{text('No schema is defined for this request body.')}</BodySchemas>
-          {otherRequestBodies(useViewedDocument(), body).map(({ name, label, value }) => (
+          {otherRequestBodies(useViewedDocument(), body).map(({ name, label, description, value }) => (
             <Unfolding key={name} title={label}>
+              {description && <Markdown className="kre-oas-markdown" text={description} />}
               <CodeValue value={value} />
             </Unfolding>
           ))}

@@ -59,6 +59,10 @@ function decoderFor(bytes: Uint8Array, contentType?: string) {
 export const decodeText = (bytes: Uint8Array, contentType?: string): string =>
   decoderFor(bytes, contentType).decode(bytes)
 
+/** Spreadsheets, editors and shells of Windows still write files in other character sets than UTF-8. */
+export const textOfFile = async (file: Blob): Promise<string> =>
+  decodeText(new Uint8Array(await file.arrayBuffer()))
+
 /** Whether a body can be saved from its text: not where that came in another character set, or with a mark at its start. */
 export const tellsBytes = (text: string, bytes: Uint8Array): boolean =>
   new TextEncoder().encode(text).length === bytes.length && !text.includes('\ufffd')

@@ -22,7 +22,6 @@ import { useTreeLabels } from '../../ui-kit/tree/use-tree-labels'
 import { getAt, removeAt, type SchemaPath, setAt } from '../model/paths'
 import { SchemaDesigner } from '../schema-designer'
 import { BufferedInput } from '../tree/buffered-input'
-import { nameNow } from './renamed-schema'
 import { useDocumentSchema } from './use-document-schema'
 import './document-schemas.css'
 
@@ -48,12 +47,11 @@ export default function DocumentSchemasDialog({
   const nodes = useMemo(() => names.map((name) => ({ id: name, name })), [names])
   /** The chosen one, and what is shown until a long document has been read again. */
   const [chosen, setChosen] = useState<string[]>([])
-  const last = useRef<{ name: string; schema: unknown }>(undefined)
-  const lastNow = last.current && nameNow(schemas, last.current.name, last.current.schema)
-  const shown = [...chosen, lastNow].find((name) => name !== undefined && names.includes(name)) ?? names[0]
+  const last = useRef({ names, shown: names[0] })
+  const shown = chosen.find((name) => names.includes(name)) ?? stillThere(last.current, names) ?? names[0]
   useEffect(() => {
-    last.current = shown === undefined ? undefined : { name: shown, schema: getAt(schemas, [shown]) }
-  }, [shown, schemas])
+    last.current = { names, shown }
+  }, [names, shown])
   const page = useRef<HTMLDivElement>(null)
   useUndoKeys(documentId, page)
   const list = useRef<TreeViewHandle>(null)
@@ -128,6 +126,17 @@ export default function DocumentSchemasDialog({
       </div>
     </Modal>
   )
+}
+
+/** The schema that was shown, also if who works on the file as well has renamed it. */
+function stillThere(
+  last: { names: readonly string[]; shown?: string },
+  names: readonly string[],
+): string | undefined {
+  if (last.shown === undefined || names.includes(last.shown)) return last.shown
+  const name = names[last.names.indexOf(last.shown)]
+  const isRenamed = names.length === last.names.length && name !== undefined && !last.names.includes(name)
+  return isRenamed ? name : undefined
 }
 
 interface NamedSchemaProps {

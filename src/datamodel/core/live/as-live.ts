@@ -3,7 +3,7 @@ import { type DataModelEntity, type EntityColumn, keyColumnName, keyColumns } fr
 import { defaultTableName, physicalName, singularize, tableKey, withoutJoints } from '../entities/naming'
 import { referencingColumns } from '../sql/foreign-keys'
 import { findReferences } from './find-references'
-import { knownLinks } from './known-links'
+import { joint, knownLinks, surestJoint } from './known-links'
 import { withLiveKey } from './live-key'
 import { findLiveColumn, type LiveColumn, type LiveForeignKey, type LiveTable } from './live-table'
 import { matchTables, prefixRemover } from './match-tables'
@@ -29,7 +29,7 @@ export function asLive(
     const tableName = tableKey(entity.tableName) === tableKey(table.name) ? entity.tableName : table.name
     return { ...withLiveColumns(entity, table, referencesOf, matches), tableName }
   })
-  const isKeptByKeys = listsKeptByKeys(named, matches, tables, referencesOf)
+  const isKeptByKeys = columnsKeptByKeys(named, matches, tables, referencesOf)
   const liveKey = liveKeys(named, matches, isNamedLikeView)
   const needed = named.filter(({ id }) => !links.unneeded.has(id))
   return needed.map((entity) => {
@@ -77,9 +77,11 @@ function keyBeside(table: LiveTable | undefined): LiveColumn | undefined {
 /**
  * Tells of a list in a table that exists whether keys say already what is in it: in the listed table, in one between
  * both, or in one that is called like the list. "customer.orders" and "order.items" of OrderItem are such lists;
- * "customer.savedOrders" beside "customer.orders" is another matter, unless orders have a second key for it.
+ * "customer.savedOrders" beside "customer.orders" is another matter, unless there is a second key or table for it.
+ *
+ * The same for a single thing whose table points here: "user.profile" where profiles have a "user_id".
  */
-function listsKeptByKeys(
+function columnsKeptByKeys(
   entities: readonly DataModelEntity[],
   matches: ReadonlyMap<string, LiveTable>,
   tables: readonly LiveTable[],
@@ -96,9 +98,19 @@ function listsKeptByKeys(
 
   return (entity: DataModelEntity, column: EntityColumn): boolean => {
     const table = matches.get(entity.id)
-    if (!table || column.jsonType !== 'array' || findLiveColumn(table, column.columnName)) return false
+    if (!table || findLiveColumn(table, column.columnName)) return false
     const pointsHere = (child: LiveTable) => referencesOf(child, table).length > 0
-    if (namesOf(entity, column).some((name) => byName.get(name)?.some(pointsHere))) return true
+    const isCalledLike = (isMeant: (child: LiveTable) => boolean) =>
+      namesOf(entity, column).some((name) => byName.get(name)?.some(isMeant))
+    if (column.refEntityId || column.jsonType === 'object') {
+      // A team that lists its users has many of them: each needs a key, whomever else the team points to.
+      const isOneOfMany = byId
+        .get(column.refEntityId ?? '')
+        ?.columns.some(({ listedEntityId }) => listedEntityId === entity.id)
+      return !isOneOfMany && isCalledLike((child) => child !== table && pointsHere(child))
+    }
+    if (column.jsonType !== 'array') return false
+    if (isCalledLike(pointsHere)) return true
     const listed = byId.get(column.listedEntityId ?? '')
     if (!listed) return false
     const isNamesake = (list: EntityColumn) => namesOf(entity, list).includes(defaultTableName(listed.name))
@@ -112,9 +124,17 @@ function listsKeptByKeys(
         (listedTable !== undefined && (pointsHere(listedTable) || tables.some(isBetween)))
       )
     }
+    if (!listedTable) return false
     const lists = entity.columns.filter(({ listedEntityId }) => listedEntityId === listed.id)
     const place = [...lists.filter(isNamesake), ...lists.filter((list) => !isNamesake(list))].indexOf(column)
-    return listedTable !== undefined && place < referencesOf(listedTable, table).length
+    // "team.players" and "player.teams" are the two ends of one table, whatever else that says.
+    const isOtherEnd =
+      listed !== entity && listed.columns.some(({ listedEntityId }) => listedEntityId === entity.id)
+    const least = isOtherEnd ? 1 : surestJoint
+    const joints = tables.filter((child) => joint(child, table, listedTable, tables, referencesOf) >= least)
+    // One table of "follows" holds both whom a user follows and who follows them.
+    const places = joints.length * (listedTable === table ? 2 : 1)
+    return place < referencesOf(listedTable, table).length + places
   }
 }
 

@@ -55,12 +55,15 @@ export function knownLinks(
 const hasColumn = ({ columns }: LiveTable, property: string): boolean =>
   columns.some(({ name }) => physicalName(name) === physicalName(property))
 
+/** Of a table that says nothing but which of both belong together. */
+export const surestJoint = 3
+
 /**
- * How surely a table joins both, or 0. The surest one says nothing else, as "film_actor"; "memberships" knows nobody but
- * a user and a team, and nobody refers to it; "order_items" is called after one. An order that has a customer and an
- * address joins neither: its items refer to it.
+ * How surely a table joins both, or 0. The surest one says nothing else, as "film_actor", or "follows" of two users;
+ * "memberships" knows nobody but a user and a team, and nobody refers to it; "order_items" is called after one. An order
+ * that has a customer and an address joins neither: its items refer to it.
  */
-function joint(
+export function joint(
   table: LiveTable,
   left: LiveTable,
   right: LiveTable,
@@ -69,13 +72,13 @@ function joint(
 ): number {
   if (table === left || table === right) return 0
   const [own, other] = [referencesOf(table, left), referencesOf(table, right)]
-  if (own.length === 0 || other.length === 0) return 0
   const references = new Set([...own, ...other])
+  if (own.length === 0 || other.length === 0 || references.size < 2) return 0
   const isInKey = table.columns.some(({ name, isPrimaryKey }) => isPrimaryKey && references.has(name))
   const saysMore = table.columns.some(
     ({ name, isPrimaryKey }) => !isPrimaryKey && !references.has(name) && !isAuditColumn(physicalName(name)),
   )
-  if (isInKey || !saysMore) return 3
+  if (isInKey || !saysMore) return surestJoint
   const isAlone = tables.every(
     (third) =>
       referencesOf(third, table).length === 0 &&

@@ -57,3 +57,5 @@ INSERT INTO member_phones VALUES (1, 1, '0044');
 INSERT INTO teams VALUES (1, 'Juniors');
 INSERT INTO enrolments VALUES (1, 1, 1, 'left wing', '2020-01-02');
 INSERT INTO matches VALUES (1, 2, 1);
+CREATE TABLE cards (id INT NOT NULL AUTO_INCREMENT PRIMARY KEY, member_id INT NOT NULL, code VARCHAR(191), FOREIGN KEY (member_id) REFERENCES members (id)) ENGINE=InnoDB;
+CREATE TABLE mentorships (mentor_id INT NOT NULL, pupil_id INT NOT NULL, PRIMARY KEY (mentor_id, pupil_id), FOREIGN KEY (mentor_id) REFERENCES members (id), FOREIGN KEY (pupil_id) REFERENCES members (id)) ENGINE=InnoDB;

@@ -1,5 +1,5 @@
 import { execFileSync, spawn } from 'node:child_process'
-import { existsSync, mkdtempSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir, userInfo } from 'node:os'
 import { join } from 'node:path'
 import { createConnection } from 'mysql2/promise'
@@ -18,7 +18,10 @@ const memory = '/dev/shm'
 export async function startMariaDb(script: string): Promise<{ port: number; stop(): Promise<void> }> {
   const folder = mkdtempSync(join(existsSync(memory) ? memory : tmpdir(), 'korrindal-mariadb-'))
   const { username } = userInfo()
-  const about = ['--no-defaults', `--datadir=${folder}`, `--user=${username}`]
+  // A server that starts removes what others have in a folder for temporary tables that they share.
+  const [data, temporary] = [join(folder, 'data'), join(folder, 'temporary')]
+  for (const each of [data, temporary]) mkdirSync(each)
+  const about = ['--no-defaults', `--datadir=${data}`, `--tmpdir=${temporary}`, `--user=${username}`]
   execFileSync(
     'mariadb-install-db',
     [...about, '--skip-test-db', '--auth-root-authentication-method=normal'],

@@ -218,7 +218,11 @@ test.each([
 })
 
 test('whoever builds a receiver reads what the API sends, and when', async () => {
-  const order = { type: 'object', required: ['id'], properties: { id: { type: 'integer' } } }
+  const properties = {
+    ...{ id: { type: 'integer', readOnly: true, example: 4711 } },
+    callbackUrl: { type: 'string', writeOnly: true },
+  }
+  const order = { type: 'object', required: ['id'], properties }
   const incoming = (summary: string) => ({
     post: {
       summary,
@@ -251,6 +255,7 @@ test('whoever builds a receiver reads what the API sends, and when', async () =>
   expect(webhook).toContain("--url 'https://receiver.example.com/order.sent'")
   expect(webhook).toContain('- `X-Signature` string · header · **required**')
   expect(webhook).toContain('`id` integer · **required**')
+  expect(webhook).toContain(`--data-binary '{\n  "id": 4711\n}'`)
   expect(webhook).not.toContain('Authentication')
   const [call] = markdown.split('## Webhooks')
   expect(call).toContain('An order is paid')
@@ -259,7 +264,9 @@ test('whoever builds a receiver reads what the API sends, and when', async () =>
 })
 
 test('what an author says beside the operations is told: in a line, in chapters, by further examples', async () => {
-  const example = (locker: number) => ({ summary: `To locker ${locker}`, value: { locker } })
+  const example = (locker: number) => ({
+    ...{ summary: `To locker ${locker}`, description: `Opens at ${locker}.`, value: { locker } },
+  })
   const content = { 'application/json': { examples: { one: example(1), two: example(2) } } }
   const { markdown, idOf } = await buildDocsMarkdown(
     api({
@@ -271,7 +278,7 @@ test('what an author says beside the operations is told: in a line, in chapters,
     labels,
   )
   expect(markdown).toContain('Send parcels.\n\nAll about it.')
-  expect(markdown).toContain('To locker 2\n\n```json\n{\n  "locker": 2\n}\n```')
+  expect(markdown).toContain('To locker 2\n\nOpens at 2.\n\n```json\n{\n  "locker": 2\n}\n```')
   expect(markdown).toContain(
     '## Webhooks\n\nThe API sends these requests to an address of yours.\n\n### Parcel lost',
   )

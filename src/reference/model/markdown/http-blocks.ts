@@ -1,3 +1,4 @@
+import { isJsonType } from '../../../base/media-type'
 import { textOf } from '../../../base/record'
 import { type OpenApiDocument, ownMember, type Response } from '../../../openapi/document'
 import { isEventMedia } from '../../../openapi/example-value/event-text'
@@ -13,13 +14,14 @@ import { sendable } from '../../../snippets/client-code'
 import { generate } from '../../../snippets/generate'
 import { normalize } from '../../../snippets/normalize'
 import { publicRequest } from '../../../snippets/public-request'
+import { displayValue } from '../display-value'
 import { withIncomingRequest } from '../incoming-request'
 import { incomingHint, type ReferenceOperation } from '../operations'
 import { otherRequestBodies } from '../other-request-bodies'
 import { namedExamples, responseExamples } from '../response-examples'
 import { callDetails, contentLines, type OperationContext } from './call-details'
 import { shiftMarkdownHeadings, withClosedCode } from './foreign-markdown'
-import { fenced, fencedJson, singleLine } from './markdown-text'
+import { fenced, singleLine } from './markdown-text'
 
 interface Program {
   language: string
@@ -49,9 +51,10 @@ export function httpBlocks(
       programText(document, operation, program),
       program.language === 'shell' ? 'bash' : program.language,
     ),
-    ...otherRequestBodies(document, operation.requestBody).flatMap(({ label, value }) => [
+    ...otherRequestBodies(document, operation.requestBody).flatMap(({ label, description, value }) => [
       singleLine(label),
-      publicJson(value),
+      description && withClosedCode(description),
+      publicExample(value),
     ]),
     ...(primary
       ? [
@@ -106,7 +109,8 @@ function programText(
 const rankOf = (status: string): number =>
   /^2\d\d$/.test(status) ? 0 : status.toUpperCase() === '2XX' ? 1 : 2
 
-const publicJson = (value: unknown): string => fencedJson(publicValue(value, '', unlessWord))
+const publicExample = (value: unknown, language = 'json'): string =>
+  fenced(displayValue(publicValue(value, '', unlessWord)), language)
 
 /** Undefined where the document shows none. */
 function exampleBlocks(document: OpenApiDocument, response: Response): string[] | undefined {
@@ -120,14 +124,21 @@ function exampleBlocks(document: OpenApiDocument, response: Response): string[] 
       fenced(publicMarkup(body.trim(), unlessWord), isXmlMedia(type) ? 'xml' : 'text'),
     ])
   }
-  if (media.example !== undefined) return [publicJson(media.example)]
+  const shown = (value: unknown) =>
+    publicExample(value, typeof value === 'string' && !isJsonType(type) ? 'text' : 'json')
+  if (media.example !== undefined) return [shown(media.example)]
   const named = namedExamples(document, media)
-  if (named.length === 1 && named[0]!.label === 'default') return [publicJson(named[0]!.value)]
-  if (named.length > 0) return named.flatMap(({ label, value }) => [label, publicJson(value)])
+  if (named.length === 1 && named[0]!.label === 'default') return [shown(named[0]!.value)]
+  if (named.length > 0)
+    return named.flatMap(({ label, description, value }) => [
+      label,
+      ...(description ? [withClosedCode(description)] : []),
+      shown(value),
+    ])
   const schema = follow(media.schema, document)
   const examples = ownMember(schema, 'examples')
   const example = ownMember(schema, 'example') ?? (Array.isArray(examples) ? examples[0] : undefined)
-  return example === undefined ? undefined : [publicJson(example)]
+  return example === undefined ? undefined : [shown(example)]
 }
 
 function structureBlocks(response: Response, context: OperationContext): string[] {
