@@ -2,7 +2,7 @@ import { writeFileSync } from 'node:fs'
 import { createServer, type RequestListener, type Server } from 'node:http'
 import { createSecureServer } from 'node:http2'
 import { createServer as createHttpsServer } from 'node:https'
-import { createServer as createNetServer } from 'node:net'
+import { createServer as createNetServer, type Socket } from 'node:net'
 import { join } from 'node:path'
 import { TLSSocket } from 'node:tls'
 import { gzipSync } from 'node:zlib'
@@ -135,7 +135,9 @@ test('redirects are followed as far as wished, and credentials stay with their s
     seen.push([method, others])
     response.end('there')
   })
+  let loops = 0
   const start = await serve(({ url }, response) => {
+    if (url === '/loop') loops++
     response.writeHead(302, { Location: url === '/loop' ? '/loop' : `${end}/b` }).end('this way')
   })
   const target = { path: '/a', method: 'POST' }
@@ -145,7 +147,8 @@ test('redirects are followed as far as wished, and credentials stay with their s
     'Ocp-Apim-Subscription-Key': 'k',
     'X-Login': 'Basic eA==',
   }
-  const values = { header: { Authorization: 'Bearer x', ...keys, 'X-A': '1' }, body: 'x' }
+  const header = { Authorization: 'Bearer x', ...keys, 'Content-Type': 'text/csv', 'X-A': '1' }
+  const values = { header, body: 'x' }
   expect((await send(start, { target, values })).result.response).toMatchObject({
     status: 200,
     body: 'there',
@@ -159,6 +162,8 @@ test('redirects are followed as far as wished, and credentials stay with their s
   const stay = await send(start, { runner: { requester: { followRedirects: false } } })
   expect(stay.result.response).toMatchObject({ status: 302, headers: { Location: `${end}/b` } })
   expect([stay.result.response?.url, stay.result.response?.redirectedFrom]).toEqual([`${start}/`, undefined])
+  await send(`${start}/loop`, { runner: { requester: { maxRedirects: 2 } } })
+  expect(loops, 'the first request and two redirects').toBe(3)
 })
 
 test('who signs in over a sealed line is not signed in on an open one at the same address', async () => {
@@ -190,7 +195,7 @@ test('who signs in over a sealed line is not signed in on an open one at the sam
 
 test('a connection for which somebody has vouched carries no requests of others', async () => {
   const { send } = openProtocol(engine)
-  const known = new WeakSet<object>()
+  const known = new Set<Socket>()
   const verify = ntlm('ann', 'OFFICE', '8846f7eaee8fb117ad06bdd830b7586c')
   const url = await serve(
     guardedBy(async (signed) => {
@@ -206,6 +211,9 @@ test('a connection for which somebody has vouched carries no requests of others'
   } as const
   const statusOf = async (options: SentOptions) => (await send(url, options)).result.response?.status
   expect([await statusOf({ auth }), await statusOf({}), await statusOf({ auth })]).toEqual([200, 401, 200])
+  await expect
+    .poll(() => [...known].map(({ destroyed }) => destroyed), 'nor does it stay')
+    .toEqual([true, true])
 })
 
 test('cookies come back to their server with later requests of their document, unless one does without', async () => {
