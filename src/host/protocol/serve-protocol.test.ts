@@ -212,7 +212,7 @@ test('a connection for which somebody has vouched carries no requests of others'
   const statusOf = async (options: SentOptions) => (await send(url, options)).result.response?.status
   expect([await statusOf({ auth }), await statusOf({}), await statusOf({ auth })]).toEqual([200, 401, 200])
   await expect
-    .poll(() => [...known].map(({ destroyed }) => destroyed), 'nor does it stay')
+    .poll(() => [...known].map(({ destroyed }) => destroyed), { message: 'nor does it stay' })
     .toEqual([true, true])
 })
 
