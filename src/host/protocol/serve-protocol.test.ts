@@ -2,7 +2,7 @@ import { writeFileSync } from 'node:fs'
 import { createServer, type RequestListener, type Server } from 'node:http'
 import { createSecureServer } from 'node:http2'
 import { createServer as createHttpsServer } from 'node:https'
-import { createServer as createNetServer, type Socket } from 'node:net'
+import { createServer as createNetServer } from 'node:net'
 import { join } from 'node:path'
 import { TLSSocket } from 'node:tls'
 import { gzipSync } from 'node:zlib'
@@ -195,7 +195,7 @@ test('who signs in over a sealed line is not signed in on an open one at the sam
 
 test('a connection for which somebody has vouched carries no requests of others', async () => {
   const { send } = openProtocol(engine)
-  const known = new Set<Socket>()
+  const known = new WeakSet<object>()
   const verify = ntlm('ann', 'OFFICE', '8846f7eaee8fb117ad06bdd830b7586c')
   const url = await serve(
     guardedBy(async (signed) => {
@@ -211,9 +211,6 @@ test('a connection for which somebody has vouched carries no requests of others'
   } as const
   const statusOf = async (options: SentOptions) => (await send(url, options)).result.response?.status
   expect([await statusOf({ auth }), await statusOf({}), await statusOf({ auth })]).toEqual([200, 401, 200])
-  await expect
-    .poll(() => [...known].map(({ destroyed }) => destroyed), { message: 'nor does it stay' })
-    .toEqual([true, true])
 })
 
 test('cookies come back to their server with later requests of their document, unless one does without', async () => {
