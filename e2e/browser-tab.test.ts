@@ -127,7 +127,7 @@ test('a browser tab opens the file itself, and a second one takes over with ever
 test('a file that is chosen in a tab is sent from the machine of the program, to the byte', async () => {
   const home = temporaryHome()
   const bytes = Buffer.from(Array.from({ length: 70_000 }, (_, at) => at % 251))
-  writeFileSync(join(home, 'größe 1.png'), bytes)
+  writeFileSync(join(home, 'größe "1".png'), bytes)
   let received: Buffer = Buffer.alloc(0)
   const server = createServer(async (request, response) => {
     received = await buffer(request)
@@ -161,12 +161,12 @@ paths:
   await page.locator('.kr-explorer [role="treeitem"]::-p-text(Add a photo)').click()
   await page.locator('[role="tab"]::-p-text(Body)').click()
   const chooser = await page.waitForSelector('.kr-form-files input[type="file"]')
-  await (chooser as ElementHandle<HTMLInputElement>).uploadFile(join(home, 'größe 1.png'))
-  await page.waitForSelector('.kr-form-file ::-p-text(größe 1.png)')
+  await (chooser as ElementHandle<HTMLInputElement>).uploadFile(join(home, 'größe "1".png'))
+  await page.waitForSelector('.kr-form-file ::-p-text(größe "1".png)')
   await page.locator('::-p-aria([name="Send"][role="button"])').click()
   await page.waitForSelector('::-p-text(fine)')
   expect(received.includes(bytes)).toBe(true)
-  expect(received.toString()).toContain('filename="größe 1.png"')
+  expect(received.toString()).toContain('filename="größe %221%22.png"')
   await program.quit()
 })
 

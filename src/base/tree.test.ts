@@ -53,6 +53,13 @@ test.each([
   expect(filterTree([node, leaf('Gists')], { query })).toEqual([node])
 })
 
+test('a log line in JSON tells of its own request alone', () => {
+  const operation = (method: string, path: string) => ({ ...leaf(path), metadata: { method, path } })
+  const [one, signIn] = [operation('get', '/staff/{id}'), operation('post', '/staff/login')]
+  const query = '{"level":"info","method":"POST","url":"/staff/login","status":401}'
+  expect(filterTree([one, signIn], { query })).toEqual([signIn])
+})
+
 test('a blank query and untouched branches keep their identity', () => {
   const roots = shop()
   expect(filterTree(roots, { query: '  ' })).toBe(roots)

@@ -123,7 +123,7 @@ export function filterTree<M extends TreeMetadata>(
   const loose = looseWords(query)
   // Each is asked only where the one before has found nothing.
   const ways: ((node: TreeNode<M>) => unknown)[] = [
-    (node) => words.every((word) => textOf(node).includes(word) || (word.includes('/') && isAt(node, word))),
+    (node) => words.every((word) => textOf(node).includes(word) || (isPath(word) && isAt(node, word))),
     (node) =>
       request &&
       (request.method ?? node.metadata?.method?.toLowerCase()) === node.metadata?.method?.toLowerCase() &&
@@ -139,6 +139,9 @@ export function filterTree<M extends TreeMetadata>(
   }
   return []
 }
+
+/** A word with quotes inside is a whole line, as programs write them that log JSON. */
+const isPath = (word: string) => word.includes('/') && !/["'`]/.test(word)
 
 const isAt = ({ metadata }: TreeNode, address: string): boolean =>
   metadata?.path !== undefined && isAddressOf(metadata.path, address)

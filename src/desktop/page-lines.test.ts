@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { WebSocket as HostSocket } from 'ws'
 import { hostEnded } from '../bridge/line'
 import { lineOver } from '../bridge/socket-line'
+import { longText } from '../host/file-text'
 import { hostForTests } from '../host/test/host-for-tests'
 import { PageLines } from './page-lines'
 
@@ -132,6 +133,27 @@ test('a page says that its line is down, but not for a moment; another page may 
   host.windows[0]!.leave()
   await vi.advanceTimersByTimeAsync(20_000)
   expect(onLost).toHaveBeenCalledOnce()
+})
+
+test('a page that is often away hears everything, unless too much is said in one go', async () => {
+  const { host, line, cut } = openPage()
+  await vi.advanceTimersByTimeAsync(100)
+  const heard = vi.fn()
+  line.listen('said', heard)
+  const say = (times: number) => {
+    for (let time = 0; time < times; time++) host.broadcast('said' as never, long as never)
+  }
+  const long = 'x'.repeat(longText - 1)
+  const most = Math.floor((64 * 2 ** 20) / longText)
+  for (let day = 1; day <= 3; day++) {
+    cut(1000)
+    say(Math.floor(most / 2))
+    await vi.advanceTimersByTimeAsync(20_000)
+    expect(heard).toHaveBeenCalledTimes(day * Math.floor(most / 2))
+  }
+  cut(1000)
+  say(most + 1)
+  expect(host.windows).toEqual([])
 })
 
 test('a host that ends says so, and whoever answers in its place hears nothing', async () => {

@@ -49,10 +49,10 @@ async function open() {
     ask,
     giveKey,
     /** A page's socket, what has come over it, and how it ended. */
-    join(place: string, secret: string) {
+    join(place: string, secret: string, origin = `http://${name}`) {
       const socket = new WebSocket(`ws://127.0.0.1:${port}/bridge?${place}`, ['korrindal', secret], {
         headers: { host: name },
-        origin: `http://${name}`,
+        origin,
       })
       onTestFinished(() => socket.terminate())
       const line = { socket, heard: [] as Record<string, unknown>[], ended: undefined as number | undefined }
@@ -152,6 +152,10 @@ test('a page that comes again while its old socket still seems open goes on hear
   await expect.poll(() => host.windows, { message: 'it was closed' }).toEqual([])
   const forgotten = join('page=one&heard=2', secretOf('mine'))
   await expect.poll(() => forgotten.ended, { message: 'the host has forgotten it' }).toBe(4404)
+
+  const foreign = join('page=two', secretOf('mine'), 'http://evil.test')
+  const outcome = await Promise.race(['error', 'open'].map((event) => once(foreign.socket, event)))
+  expect(String(outcome), 'a page of somebody else').toContain('403')
 })
 
 test('our own window, which may ask before it has its key, is turned away only once that is there', async () => {

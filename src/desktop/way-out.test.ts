@@ -1,4 +1,5 @@
-import { createHash, X509Certificate } from 'node:crypto'
+import { createHash } from 'node:crypto'
+import { once } from 'node:events'
 import { request } from 'node:http'
 import type { Socket } from 'node:net'
 import { text } from 'node:stream/consumers'
@@ -45,9 +46,11 @@ test("a browser reaches a server that only the user's settings trust, and sees a
   const url = await serveSecurely((_, response) => response.end('sign in here'))
   const { tunnel } = await browserBehind(known)
   const line = connect({ socket: (await tunnel(url)) as Socket, rejectUnauthorized: false })
+  await once(line, 'secureConnect')
+  const { publicKey } = line.getPeerX509Certificate()!
   line.write('GET / HTTP/1.1\r\nHost: a\r\nConnection: close\r\n\r\n')
   expect(await text(line)).toContain('sign in here')
-  const shown = new X509Certificate(identity.cert).publicKey.export({ type: 'spki', format: 'der' })
+  const shown = publicKey.export({ type: 'spki', format: 'der' })
   expect(createHash('sha256').update(shown).digest('base64')).toBe(identity.fingerprint)
 })
 

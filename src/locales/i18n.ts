@@ -31,7 +31,7 @@ export const localeBackend: BackendModule = {
 }
 
 /** What begins or ends with a sign or begins with a number, as "/pets" and "5 MB" do, would show it at the other end among Arabic words. */
-const inItsOrder = (value: string): string =>
+export const inItsOrder = (value: string): string =>
   isRtlLocale(i18next.language) && /[a-z]/i.test(value) && /^\P{L}|[^\p{L}\p{N}]$/u.test(value)
     ? `\u200e${value}\u200e`
     : value

@@ -99,3 +99,32 @@ test('a small form counts before what stands around it, and only for who is in i
   await user.type(screen.getByRole('textbox', { name: 'New' }), '{Control>}s{/Control}')
   expect(saved).toEqual(['', 'x'])
 })
+
+test('the document is not saved while the dialog goes on in which a part was handed in', async () => {
+  const saved: string[] = []
+  function Parts() {
+    const [isEditing, setIsEditing] = useState(true)
+    useShortcut('file.save', () => saved.push('document') > 0)
+    return (
+      <Modal open onClose={() => {}} title="All">
+        {isEditing ? (
+          <>
+            <input aria-label="Part" />
+            <HandInButton onClick={() => void setTimeout(setIsEditing, 0, false)}>Done</HandInButton>
+          </>
+        ) : (
+          'Parts'
+        )}
+      </Modal>
+    )
+  }
+  render(
+    <ShortcutProvider>
+      <Parts />
+    </ShortcutProvider>,
+  )
+  await userEvent.type(screen.getByRole('textbox', { name: 'Part' }), '{Control>}s{/Control}')
+  await screen.findByText('Parts')
+  await new Promise((done) => setTimeout(done, 20))
+  expect(saved).toEqual([])
+})

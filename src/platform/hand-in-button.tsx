@@ -10,7 +10,7 @@ import { runAction, useShortcut } from './shortcuts/use-shortcut'
  */
 export function useHandInButton(): RefObject<HTMLButtonElement | null> {
   const button = useRef<HTMLButtonElement>(null)
-  const pressed = useRef<KeyboardEvent>(undefined)
+  const pressed = useRef<{ event: KeyboardEvent; place: Element }>(undefined)
   useShortcut('file.save', (event) => {
     const place = button.current?.closest('form, [role="dialog"]')
     if (!place?.contains(document.activeElement)) return false
@@ -18,7 +18,7 @@ export function useHandInButton(): RefObject<HTMLButtonElement | null> {
     if (button.current!.disabled) return false
     flushSync(() => button.current!.click())
     if (place.matches('form')) return false
-    pressed.current = event
+    pressed.current = { event, place }
     // It was refused, and whoever goes on in the dialog may give it up.
     for (const next of ['click', 'keydown']) {
       place.addEventListener(next, () => (pressed.current = undefined), { once: true })
@@ -27,8 +27,9 @@ export function useHandInButton(): RefObject<HTMLButtonElement | null> {
   })
   useEffect(
     () => () => {
-      const event = pressed.current
-      if (event) setTimeout(() => runAction('file.save', event))
+      const { event, place } = pressed.current ?? {}
+      // A dialog that goes on has more to hand in: the document lacks that still.
+      if (event) setTimeout(() => !place!.isConnected && runAction('file.save', event))
     },
     [],
   )

@@ -78,6 +78,49 @@ test.each([
     },
   ],
   [
+    'a router with another name, by which its routes are tagged',
+    {
+      '/guests': { get: { tags: ['guests'], description: 'Mine' }, post: { tags: ['guests'], ...a } },
+      '/guests/{id}/bills': { get: { tags: ['guests'], ...b, description: 'Mine' } },
+    },
+    {
+      '/people': { get: { tags: ['people'] }, post: { tags: ['people'], ...a } },
+      '/people/{id}/bills': { get: { tags: ['people'], ...b } },
+    },
+    {
+      '/guests': { get: { tags: ['guests'] }, post: { tags: ['guests'], ...a } },
+      '/guests/{id}/bills': { get: { tags: ['guests'], ...b } },
+    },
+    {
+      '/people': { get: { tags: ['people'], description: 'Mine' }, post: { tags: ['people'], ...a } },
+      '/people/{id}/bills': { get: { tags: ['people'], ...b, description: 'Mine' } },
+    },
+  ],
+  [
+    'a router that has moved, with variables renamed by hand',
+    { '/a/{userId}': get(variable('userId', { description: 'Whose' })), '/a/{userId}/b': { get: b } },
+    { '/c/{id}': get(variable('id'), search), '/c/{id}/b': { get: b } },
+    { '/a/{id}': get(variable('id')), '/a/{id}/b': { get: b } },
+    {
+      '/c/{userId}': get(variable('userId', { description: 'Whose' }), search),
+      '/c/{userId}/b': { get: b },
+    },
+  ],
+  [
+    'a route like one that another router has lately',
+    {
+      '/guests': { get: a },
+      '/guests/{id}/bills': { get: { tags: ['guests'], ...b, description: 'Mine' } },
+    },
+    { '/guests': { get: a }, '/people/{id}/bills': { get: { tags: ['people'], ...b } } },
+    { '/guests': { get: a }, '/guests/{id}/bills': { get: { tags: ['guests'], ...b } } },
+    {
+      '/guests': { get: a },
+      '/guests/{id}/bills': { get: { tags: ['guests'], ...b, description: 'Mine' } },
+      '/people/{id}/bills': { get: { tags: ['people'], ...b } },
+    },
+  ],
+  [
     'a route that only its handler tells',
     { '/a/{id}': { get: { operationId: 'listCars', description: 'Mine' }, put: a } },
     { '/b': { get: { operationId: 'listCars', tags: ['new'] } }, '/a/{id}': { put: a } },

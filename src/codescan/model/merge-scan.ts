@@ -6,7 +6,7 @@ import { formatOperationRef } from '../../openapi/operation-ref'
 import { getOperation, isStandardMethod, listOperations, withOperation } from '../../openapi/path-item'
 import { differingPlaces } from './differing-places'
 import { isSame, mergeValue } from './merge-values'
-import { movedRoutes, withMoved } from './moved-routes'
+import { movedInCode, withMoved } from './moved-routes'
 import { namedSchemas } from './named-schemas'
 import { markOf } from './scan-marks'
 import { inOwnNames } from './schema-names'
@@ -30,16 +30,15 @@ export function mergeScan(
   base: OpenApiDocument,
 ): MergedScan {
   const { paths: spelledOut, asReferences } = withoutReferences(current)
-  const [ours, theirs, before] = inOneSpelling({ ...current, paths: spelledOut }, scanned, base)
   // Who refers to an operation by its address needs it there.
   const isReferred = JSON.stringify(current).includes('"#/paths/')
-  const moved = isReferred ? [] : movedRoutes({ ...base, paths: before }, { ...scanned, paths: theirs })
-  const own = { ...current, paths: withMoved(ours, moved) }
-  const [code, known] = inOwnNames(
-    own,
-    { ...scanned, paths: theirs },
-    { ...base, paths: withMoved(before, moved) },
-  )
+  const moved = isReferred ? [] : movedInCode(base, scanned)
+  const [ours, theirs, before] = inOneSpelling({ ...current, paths: withMoved(spelledOut, moved) }, scanned, {
+    ...base,
+    paths: withMoved(base.paths ?? {}, moved),
+  })
+  const own = { ...current, paths: ours }
+  const [code, known] = inOwnNames(own, { ...scanned, paths: theirs }, { ...base, paths: before })
   const components: JsonObject = { ...recordOf(current.components) }
   for (const [section, entries] of Object.entries(recordOf(code.components))) {
     const merged = mergeMap(components[section], entries, recordOf(known.components)[section], mergeEntry)

@@ -1,3 +1,4 @@
+import { canonicalJson } from '../../base/canonical-json'
 import { recordOf } from '../../base/record'
 import { atOnce } from '../../base/steps'
 import {
@@ -16,9 +17,10 @@ import {
   pathItemMethods,
   withOperation,
 } from '../../openapi/path-item'
+import { templateNames } from '../../openapi/path-template'
 import { findOperation, operationsOf } from '../../openapi/reading/operations'
 import { markOf, reviewMark } from './scan-marks'
-import { type Paths, withVariables } from './spelled-paths'
+import { inOneSpelling, type Paths, spelledAs, withVariables } from './spelled-paths'
 
 interface MovedRoute {
   method: string
@@ -30,18 +32,40 @@ interface MovedRoute {
 const isUsual =
   /^(?:find|get|list|read|show|index|create|add|store|save|update|edit|replace|delete|remove|destroy)(?:All|One|Many|ById)?$/i
 
-/** Routes that the code has elsewhere now: those that can be told by what they say, and what went along with them. */
-export function movedRoutes(before: OpenApiDocument, now: OpenApiDocument): MovedRoute[] {
+/**
+ * Routes that the code has elsewhere now: those that can be told by what they say, and what went along with them. What
+ * somebody calls their variables in the document is not asked.
+ */
+export function movedInCode(base: OpenApiDocument, scanned: OpenApiDocument): MovedRoute[] {
+  const [, now, before] = inOneSpelling({ ...base, paths: {} }, scanned, base)
+  return movedRoutes({ ...base, paths: before }, { ...scanned, paths: now })
+}
+
+function movedRoutes(before: OpenApiDocument, now: OpenApiDocument): MovedRoute[] {
   const wasThere = (place: EndpointLocation) => findOperation(before, place) !== undefined
   const lost = operationsOf(before).filter((place) => !findOperation(now, place))
   if (lost.length === 0) return []
-  const marks = lost.flatMap((place) => knownBy(before, place) ?? [])
+  const tagsAt = (document: OpenApiDocument, path: string, method: string) =>
+    canonicalJson(findOperation(document, { path, method })?.operation.tags)
+  const hasSameTags = (method: string, from: string, to: string) =>
+    tagsAt(before, from, method) === tagsAt(now, to, method)
+  // What only looks alike stands beside what has been there, or leaves neighbours behind.
+  const isRenamed = (from: string, to: string) => {
+    const [old, own] = beginningsOf(from, to).split(' ') as [string, string]
+    const hasBelow = ({ paths = {} }: OpenApiDocument, beginning: string) =>
+      Object.keys(paths).some((path) => isBelow(path, beginning))
+    return !hasBelow(now, old) && !hasBelow(before, own)
+  }
+  const untagged = withoutTags(before)
+  const marks = lost.flatMap((place) => knownBy(untagged, place) ?? [])
   const moved: MovedRoute[] = []
   const left = new Set(operationsOf(now).flatMap((one) => (wasThere(one) ? [] : keyOf(one))))
   for (const [{ path: from, method, operationId = '' }, { path: to }] of atOnce(
-    movedOperations(marks, now, wasThere),
+    movedOperations(marks, withoutTags(now), wasThere),
   )) {
-    const isClear = lastWord(from) === lastWord(to) || (operationId !== '' && !isUsual.test(operationId))
+    const isSameRouter =
+      lastWord(from) === lastWord(to) && (hasSameTags(method, from, to) || isRenamed(from, to))
+    const isClear = isSameRouter || (operationId !== '' && !isUsual.test(operationId))
     if (isClear && left.delete(keyOf({ method, path: to }))) moved.push({ method, from, to })
   }
   // A router takes all its routes along, whatever else has changed in them.
@@ -51,7 +75,7 @@ export function movedRoutes(before: OpenApiDocument, now: OpenApiDocument): Move
     if (found.has(keyOf(place))) continue
     for (const beginning of beginnings) {
       const [old, own] = beginning.split(' ') as [string, string]
-      if (!place.path.startsWith(`${old}/`)) continue
+      if (!isBelow(place.path, old)) continue
       const to = own + place.path.slice(old.length)
       const { method, path: from } = place
       if (!left.delete(keyOf({ method, path: to }))) continue
@@ -61,6 +85,21 @@ export function movedRoutes(before: OpenApiDocument, now: OpenApiDocument): Move
   }
   return moved
 }
+
+/** Tags are often taken from the address, and so move with it. */
+function withoutTags(document: OpenApiDocument): OpenApiDocument {
+  const paths: Paths = {}
+  for (const [path, item] of Object.entries(document.paths ?? {})) {
+    const untagged = listOperations(item).reduce(
+      (all, [method, { tags: _, ...operation }]) => withOperation(all, method, operation),
+      item as PathItem,
+    )
+    setMember(paths, path, untagged)
+  }
+  return { ...document, paths }
+}
+
+const isBelow = (path: string, beginning: string) => path === beginning || path.startsWith(`${beginning}/`)
 
 const keyOf = ({ method, path }: EndpointLocation) => `${method} ${path}`
 const lastWord = (path: string) => path.split('/').findLast((part) => part && !part.startsWith('{'))
@@ -79,8 +118,13 @@ function beginningsOf(from: string, to: string): string {
  * The paths with each operation where the code has it now, unless somebody has written another one there. What was
  * confirmed was the old address.
  */
-export function withMoved(paths: Paths, moved: readonly MovedRoute[]): Paths {
-  if (moved.length === 0) return paths
+export function withMoved(paths: Paths, routes: readonly MovedRoute[]): Paths {
+  if (routes.length === 0) return paths
+  const spelled = spelledAs({ paths })
+  const moved = routes.map(({ method, from, to }) => {
+    const own = spelled(from)
+    return { method, from: own, to: withNames(to, from, own) }
+  })
   const all: Paths = {}
   const add = (path: string, item: PathItem) =>
     setMember(all, path, { ...recordOf(ownMember(all, path)), ...item })
@@ -97,6 +141,15 @@ export function withMoved(paths: Paths, moved: readonly MovedRoute[]): Paths {
     if (left === item || listOperations(left).length > 0) add(path, left)
   }
   return all
+}
+
+/** The path with the names that its variables have in another spelling of the one that it comes from. */
+function withNames(path: string, from: string, own: string): string {
+  const [names, others] = [from, own].map(templateNames) as [string[], string[]]
+  return path.replace(/\{([^}]*)\}/g, (all, name) => {
+    const other = others[names.indexOf(name)]
+    return other === undefined ? all : `{${other}}`
+  })
 }
 
 function unconfirmed(operation: Operation): Operation {

@@ -31,7 +31,7 @@ export function inOneSpelling(
 }
 
 /** A path as this document spells it, if it has it at all. */
-export function spelledAs(document: OpenApiDocument): (path: string) => string {
+export function spelledAs(document: Pick<OpenApiDocument, 'paths'>): (path: string) => string {
   const own = spellings(document)
   return (path) => (Object.hasOwn(document.paths ?? {}, path) ? path : (own.get(pathShape(path)) ?? path))
 }
@@ -39,7 +39,7 @@ export function spelledAs(document: OpenApiDocument): (path: string) => string {
 /** The path of each shape; null where there are several. */
 type Spellings = Map<string, string | null>
 
-function spellings({ paths = {} }: OpenApiDocument): Spellings {
+function spellings({ paths = {} }: Pick<OpenApiDocument, 'paths'>): Spellings {
   const found: Spellings = new Map()
   for (const path of Object.keys(paths)) {
     const shape = pathShape(path)

@@ -1,3 +1,4 @@
+import { readPort } from '../../base/read-number'
 import type { DatabaseProfile, ProfileWithPassword } from '../../bridge/services/database'
 import { defaultDatabasePort } from '../core/sql/dialects'
 
@@ -56,7 +57,7 @@ export function formToProfile(form: ConnectionForm): ProfileWithPassword {
     ...form,
     name: form.name.trim() || `${form.dialect}:${form.host}`,
     host: form.host.trim(),
-    port: form.port.trim() ? Number(form.port) : undefined,
+    port: readPort(form.port),
     user: form.user.trim(),
     database: form.database.trim(),
     tls,
@@ -71,7 +72,5 @@ export function formProblem({ host, port }: ConnectionForm): string | undefined 
   if (!host.trim()) return 'database.conn.hostRequired'
   // A whole address may hold the password, which is safe in its own field only.
   if (/[\s/@]/.test(host.trim())) return 'database.conn.invalidHost'
-  const number = port.trim()
-  const isPort = /^\d+$/.test(number) && Number(number) >= 1 && Number(number) <= 65_535
-  return number === '' || isPort ? undefined : 'database.conn.invalidPort'
+  return port.trim() && !readPort(port) ? 'database.conn.invalidPort' : undefined
 }

@@ -53,10 +53,17 @@ function standInHost() {
   }
 }
 let host: ReturnType<typeof standInHost>
+const timers: ReturnType<typeof setTimeout>[] = []
 
 /** The application, after a restart as a new page opens it. */
 async function page(restart = false) {
-  if (restart) vi.resetModules()
+  if (restart) {
+    // What the last page has handed over is on the disk, and what it still had in mind never happens.
+    const { documentRecords } = await import('../../documents/records/document-records')
+    await documentRecords.written()
+    for (const timer of timers.splice(0)) clearTimeout(timer)
+    vi.resetModules()
+  }
   const registry = await import('./session-registry')
   const { openDebugSession } = await import('./open-debug-session')
   const { useVariablesStore } = await import('../../documents/variables/variables-store')
@@ -74,6 +81,12 @@ const soon = (ms = 30) => new Promise((resolve) => setTimeout(resolve, ms))
 
 beforeEach(() => {
   host = standInHost()
+  const start = setTimeout
+  vi.stubGlobal('setTimeout', (...work: Parameters<typeof setTimeout>) => {
+    const timer = start(...work)
+    timers.push(timer)
+    return timer
+  })
   vi.stubGlobal('requestAnimationFrame', (run: () => void) => setTimeout(run))
   vi.stubGlobal('cancelAnimationFrame', clearTimeout)
 })
@@ -505,11 +518,18 @@ test('a request that takes too long ends at the host too, and what it still answ
   ])
 
   state().setSettings((settings) => ({ ...settings, timeoutMs: 0 }))
-  // Of the request before.
-  state().setResult(response)
+  const unhurried = start()
+  await soon()
+  answer({ success: true, result: { response } })
+  await unhurried
+  expect(pick(state(), 'state', 'error', 'result'), 'it may take as long as it likes').toEqual([
+    'Complete',
+    '',
+    response,
+  ])
   void start()
   await soon()
-  expect(pick(state(), 'state', 'running'), 'it may take as long as it likes').toEqual(['Connecting', true])
+  expect(pick(state(), 'state', 'running')).toEqual(['Connecting', true])
   stop()
   answer({ success: true, result: { response } })
   await soon()
@@ -686,7 +706,7 @@ test('the next message that arrives answers the one that was sent, unless nobody
 
 test('a connection that ends while it opens is over, and one that opens too late is closed', async () => {
   const { open } = await page()
-  const { start, stop, state } = open({ 'x-mcp': { endpoint: 'http://a.example' } }, '/mcp')
+  const { start, stop, state, sendMessage } = open({ 'x-mcp': { endpoint: 'http://a.example' } }, '/mcp')
   host.answers.getState = () => ({
     success: true,
     events: [host.event({ kind: 'error', data: 'gone', state: 'error' })],
@@ -704,6 +724,21 @@ test('a connection that ends while it opens is over, and one that opens too late
   await soon()
   expect(host.asked.at(-1)).toEqual(['close', 'late'])
   expect(pick(state(), 'connected', 'state')).toEqual([false, 'Stopped'])
+
+  const answers: ((answer: unknown) => void)[] = []
+  host.answers.open = () => new Promise((resolve) => answers.push(resolve))
+  delete host.answers.getState
+  void start()
+  await soon()
+  stop()
+  void start()
+  await soon()
+  answers[1]!({ success: true, sessionId: 'second' })
+  await soon()
+  answers[0]!({ success: true, sessionId: 'first' })
+  await soon()
+  await sendMessage()
+  expect(host.asked.at(-1), 'the second has the line').toEqual(['send', 'second', expect.anything()])
 })
 
 test('an MCP server that refuses has answered; a call that was finished has ended', async () => {

@@ -176,6 +176,17 @@ describe.skipIf(!hasMariaDb)(`with MariaDB${hasMariaDb ? '' : ': needs mariadbd'
       success: true,
     })
     await expect.poll(async () => (await ids()).filter((id) => !before.includes(id))).toEqual([])
+
+    // Its profile changes while it waits for a table.
+    await root.query('LOCK TABLES shop.customers WRITE')
+    const reads = ask('database:tables:sample', { profileId, table: 'customers' })
+    const isWaiting = "SELECT id FROM information_schema.processlist WHERE state LIKE 'Waiting for table%'"
+    await expect.poll(async () => (await root.query(isWaiting))[0]).toHaveLength(1)
+    await ask('database:profiles:save', { profile: { ...profile, id: profileId } })
+    await root.query('UNLOCK TABLES')
+    expect(await reads).toMatchObject({ success: true })
+    const left = async () => (await ids()).filter((id) => before.includes(id)).length
+    await expect.poll(left, { message: 'the old connection ends' }).toBeLessThan(before.length)
     await root.end()
   })
 

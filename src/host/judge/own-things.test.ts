@@ -44,12 +44,13 @@ test('what a test has made it finds again, and deletes the inner things before t
 
 test('what a server refuses to make, or had before, is not the test’s own: it is neither changed nor deleted', async () => {
   const visits: string[] = []
+  let listed = 7
   const listener = (answer: (response: ServerResponse) => void): RequestListener => {
     return ({ method, url }, response) => {
       if (method !== 'GET') visits.push(`${method} ${url}`)
       response.setHeader('Content-Type', 'application/json')
       if (method === 'POST') answer(response)
-      else response.end('[{"id": 7}]')
+      else response.end(`[{"id": ${listed}}]`)
     }
   }
   const things = {
@@ -59,11 +60,17 @@ test('what a server refuses to make, or had before, is not the test’s own: it 
       '/things/{id}': { put: {}, patch: {}, delete: {} },
     },
   } as unknown as OpenApiDocument
-  for (const status of [200, 409]) {
+  // A long list may not show what was there.
+  for (const [status, shown] of [
+    [200, 7],
+    [200, 1],
+    [409, 7],
+  ] as const) {
+    listed = shown
     const server = await serve(listener((response) => response.writeHead(status).end('{"id": 7}')))
     const { steps } = await testDocument(things, { server, wallet: { environment: {} } })
     const skipped = steps.filter(({ notRun }) => notRun).map(({ method }) => method)
-    expect(skipped, `after ${status}`).toEqual(['PUT', 'DELETE', 'PATCH'])
+    expect(skipped, `after ${status}, with ${shown} in the list`).toEqual(['PUT', 'DELETE', 'PATCH'])
   }
-  expect(visits).toEqual(['POST /things', 'POST /things'])
+  expect(visits).toEqual(['POST /things', 'POST /things', 'POST /things'])
 })

@@ -89,7 +89,7 @@ test('what a browser has kept comes in once, and never over what another page ha
   const { files, read, write } = open()
   await write({ 'a/draft': 'first', 'b/draft': 'first', 'c/draft': 'first' }, 'one.1')
   await write({ 'b/draft': 'elsewhere' }, 'two.1')
-  await write({ 'c/draft': 'later' }, 'one.3')
+  await write({ 'c/draft': 'later' }, 'one.10')
   const kept = ['a/draft', 'b/draft', 'c/draft', 'd/draft'].map((key) => ({
     key,
     value: 'kept',
@@ -139,6 +139,7 @@ test('a removed document takes along what is still written for it, until it is t
   await files.takeBack('a')
   await files.takeBack('unknown')
   expect(await read()).toEqual({ unread: 0, 'a/request/x': 'late' })
+  await write({ 'a/request/x': 'typed on' })
 
   const told = vi.fn(async () => {})
   await files.forget('b', told)
@@ -146,6 +147,6 @@ test('a removed document takes along what is still written for it, until it is t
   const later = open(home)
   await later.files.forget(undefined, told)
   expect(told.mock.calls).toEqual([[[folderOf('b')]], [[folderOf('c'), folderOf('none')].sort()]])
-  expect(await later.read()).toEqual({ unread: 0, 'a/request/x': 'late', 'b/draft': 'anew' })
+  expect(await later.read()).toEqual({ unread: 0, 'a/request/x': 'typed on', 'b/draft': 'anew' })
   expect(paths()).toHaveLength(2)
 })

@@ -8,11 +8,11 @@ afterEach(() => void vi.useRealTimers())
 function open() {
   const { host } = hostForTests()
   serveRecords(host)
-  return () => windowOf(host)
+  return { host, page: () => windowOf(host) }
 }
 
 test('one page works at a time; the next waits for the end of one that is on its way out', async () => {
-  const page = open()
+  const { page } = open()
   const [first, second, third] = [page(), page(), page()]
   expect(await first.ask('records:work-here', { patienceMs: 500 })).toBe(true)
   expect(await first.ask('records:work-here', { patienceMs: 500 }), 'it has the place already').toBe(true)
@@ -28,7 +28,7 @@ test('one page works at a time; the next waits for the end of one that is on its
 })
 
 test('a page that is asked for its place gives way, or loses it when it hangs', async () => {
-  const page = open()
+  const { page } = open()
   const [first, second, third] = [page(), page(), page()]
   await first.ask('records:work-here', { patienceMs: 500 })
   const taken = second.ask('records:take-over')
@@ -59,4 +59,14 @@ test('a page that is asked for its place gives way, or loses it when it hangs', 
   const back = second.ask('records:work-here', { patienceMs: 1 })
   await vi.advanceTimersByTimeAsync(1)
   expect(await back).toBe(false)
+})
+
+test('a page whose line is down keeps nobody waiting', async () => {
+  const { host, page } = open()
+  const [first, second] = [page(), page()]
+  await first.ask('records:work-here', { patienceMs: 500 })
+  Object.assign(host.windows[0]!, { isAway: true })
+  const place = second.ask('records:work-here', { patienceMs: 500 })
+  await vi.advanceTimersByTimeAsync(600)
+  expect(await place).toBe(true)
 })

@@ -176,6 +176,7 @@ test('a request leaves the folder that it is dragged from, and stays in its othe
   const drag = (folder: string | null) =>
     edit(shop, (document) => dragOperation(document, { ref, folder, from: 'pets' }))
   expect(drag('new')).toContain('    post:\n      tags:\n        - admin\n        - new\n')
+  expect(drag('admin'), 'where it is already').toContain('    post:\n      tags:\n        - admin\n  /health')
   expect(drag(null)).toContain('    post:\n      tags:\n        - admin\n  /health')
 })
 

@@ -1,4 +1,4 @@
-import { i18n } from '../../locales/i18n'
+import { i18n, inItsOrder } from '../../locales/i18n'
 import { appToaster } from '../../ui-kit/app-toaster'
 
 /** Says which file was written, and where. */
@@ -7,7 +7,7 @@ export function showSavedFile(path: string): void {
   appToaster.create({
     type: 'info',
     title: i18n.t('fileChooser.saved', { name: path.slice(nameAt) }),
-    description: path.slice(0, nameAt - 1) || path.slice(0, nameAt),
+    description: inItsOrder(path.slice(0, nameAt - 1) || path.slice(0, nameAt)),
     closable: true,
     duration: 6000,
     // In a browser tab the folder may be on another machine.

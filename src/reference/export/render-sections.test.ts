@@ -51,11 +51,14 @@ test('headings stay outside of what is drawn late, methods and code have colours
 })
 
 test('lists and tables follow the direction of their text', () => {
-  const lists = ['- أولاً', '- a', '- `a` string أولاً'].map((markdown) => ({ markdown }))
+  const lists = ['- أولاً', '- a', '- `a` string أولاً', '- GET يقرأ\n\n- GET reads أولاً'].map((markdown) => ({
+    markdown,
+  }))
   expect(renderSections(lists).map(({ html }) => html)).toEqual([
     '<ul dir="auto">\n<li>أولاً</li>\n</ul>\n',
     '<ul>\n<li>a</li>\n</ul>\n',
     '<ul>\n<li><code>a</code> string أولاً</li>\n</ul>\n',
+    '<ul dir="auto">\n<li><p>&rlm;GET يقرأ</p>\n</li>\n<li><p>GET reads أولاً</p>\n</li>\n</ul>\n',
   ])
 })
 

@@ -46,7 +46,20 @@ const fromRightToLeft = /[\u0590-\u08ff]/
 
 /** The marks of a list and the columns of a table follow its text, those of a list of names the page. */
 const withDirection = (html: string): string =>
-  fromRightToLeft.test(html) ? html.replace(/<(?:ul|ol|table)\b(?!>\s*<li><code>)/g, '$& dir="auto"') : html
+  fromRightToLeft.test(html)
+    ? html
+        .replace(/<(?:ul|ol|table)\b(?!>\s*<li><code>)/g, '$& dir="auto"')
+        .replace(/(<(?:p|li|t[dh]|h\d)\b[^>]*>)(?!<p>|<code>)([^\n]+)/g, (all, tag: string, text: string) =>
+          beginsForeign(text) ? `${tag}&rlm;${text}` : all,
+        )
+    : html
+
+/** "GET يقرأ": a browser would take the direction of the first word for that of the sentence. */
+function beginsForeign(html: string): boolean {
+  const words = html.replace(/<code>.*?<\/code>|<[^>]*>/g, ' ').match(/\S*\p{L}\S*/gu) ?? []
+  const turned = words.filter((word) => fromRightToLeft.test(word)).length
+  return turned * 2 >= words.length && turned > 0 && !fromRightToLeft.test(words[0]!)
+}
 
 function renderBlock(block: Token, mayBeLong: boolean): Pick<DocsFragment, 'html' | 'isForeign'> {
   const check = (text: string, longest: number) => {

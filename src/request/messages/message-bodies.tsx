@@ -140,7 +140,8 @@ export function MessageBodies(props: MessageBodiesProps) {
               // The one before is not what is about to be written.
               readOnly={readOnly || isAdding}
               onMount={(editor) => {
-                if (added.current === message.id) editor.focus()
+                // It may come late, when somebody already names the next one.
+                if (added.current === message.id && document.activeElement === document.body) editor.focus()
                 added.current = ''
               }}
               // The captured reply answered other words.

@@ -158,7 +158,7 @@ function outcomeOf(
   guard: Located<'function'>,
   args: Value[],
 ): ReturnType<typeof anonymousAt> {
-  const find = () => anonymousAt(reading, guard, args, steps)
+  const find = () => anonymousAt(reading, guard, args, steps, true)
   return reading.contract.isSeen
     ? find()
     : onceFor(reading.tracer, `guards for all: ${reading.contract.method}`, guard, find)

@@ -2,6 +2,7 @@ import type { Contract } from '../program/contract'
 import type { Knowledge, Native, Tracing } from '../program/natives'
 import { Noted, once } from '../program/once'
 import { Input, membersOf, oneOf, outside, plainTextOf, textOf, unknown, type Value } from '../program/values'
+import { personAsked } from '../sign-in/anonymous-requests'
 import { isTestFile } from '../test-files'
 import { each } from '../types/basics'
 
@@ -120,6 +121,7 @@ export const sessionLibrary: Knowledge = {
       if (name) namedStrategies(tracer).set(name, strategy.path)
       return self
     }) as Native),
+    'passport.decided': () => unknown,
     'passport.authenticate.named': ({ tracer, data }) => {
       const ways = (data as (string | undefined)[]).map((one) => namedStrategies(tracer).get(one ?? '') ?? '')
       if (ways.every((one) => /passport-(?:jwt|http-bearer)\b/.test(one)))
@@ -127,7 +129,7 @@ export const sessionLibrary: Knowledge = {
       else if (ways.every((one) => /passport-http\b/.test(one))) tracer.contract.signedIn('basicAuth')
       return unknown
     },
-    ...each(passports, (({ tracer, args }) => {
+    ...each(passports, (({ tracer, args, module }) => {
       const strategies = args[0]?.is === 'list' ? args[0].items.map(plainTextOf) : [plainTextOf(args[0])]
       // That strategy lets everybody pass.
       if (strategies.includes('session')) return outside('passport.session', { data: args })
@@ -138,6 +140,17 @@ export const sessionLibrary: Knowledge = {
         : strategies.includes('basic')
           ? 'basicAuth'
           : undefined
+      // `passport.authenticate('jwt', (error, user) => …)`: the function decides whom it lets pass.
+      const decides = oneOf(args.at(-1))
+      if (decides.is === 'function') {
+        if (how) tracer.contract.lookedAt += how === 'bearerAuth' ? 'Bearer\n' : 'Basic\n'
+        tracer.call(
+          decides,
+          [{ is: 'constant', value: null, isSure: true }, personAsked(tracer) ?? unknown, unknown],
+          module,
+        )
+        return outside('passport.decided')
+      }
       // Which it is may be said later.
       if (!how && !strategies.every((one) => one && comesFirst.test(one)))
         return outside('passport.authenticate.named', { data: strategies })

@@ -155,6 +155,8 @@ export class Contract {
   missedAt: number | undefined
   /** The middleware has surely handed it on. */
   isPassed = false
+  /** It has a way on which it does. */
+  mayPass = false
   /** What is sent belongs to a form of the page that is shown at this address. */
   showsForm = false
   /** `if request.POST:`, `Form(request.POST or None)`: whether anybody has sent that form already. */

@@ -12,6 +12,8 @@ export function anonymousAt(
   to: Located<'function'>,
   args: Value[],
   steps: number,
+  /** Others answer whatever it lets pass. */
+  isMiddleware = false,
 ): 'passed' | 'answered' | 'refused' | undefined {
   const { contract, thrown } = tracer
   const own = contract.anonymous()
@@ -29,6 +31,7 @@ export function anonymousAt(
     // A request without a token may be called a bad one, too.
     if (own.isPassed) return refusals === 0 && !statuses.includes('400') ? 'passed' : undefined
     if (!own.isMissed) return undefined
+    if (isMiddleware && refusals > 0 && !own.mayPass && !own.isHandedOn) return 'refused'
     // What was refused before the code looked for who sends it was refused for something else.
     const later = own.replies.slice(own.missedAt).map(({ status }) => status)
     if (later.some((one) => one.startsWith('2')) && !later.some(isRefusal)) return 'answered'
@@ -64,6 +67,7 @@ export function notePassed({ contract, isCertain }: Tracing): undefined {
   const hasLooked = isShown || [header, cookie, query, body].some(({ members }) => members.size > 0)
   // What is read afterwards, as for a log, refuses nothing.
   if (isCertain && !isPassed && !hasLooked) contract.missedAt = contract.replies.length
+  contract.mayPass = true
   contract.isPassed ||= isCertain
 }
 

@@ -508,7 +508,12 @@ export class Schemas {
       if (!input.takesMore || !isRecord(properties)) return { ...input.schema }
       const more = [...input.members].filter(([name]) => !Object.hasOwn(properties, name))
       const read = more.map(([name, one]): [string, JsonObject] => [name, this.ofInput(one, depth + 1)])
-      return { ...input.schema, properties: { ...properties, ...Object.fromEntries(read) } }
+      return {
+        ...input.schema,
+        properties: { ...properties, ...Object.fromEntries(read) },
+        // `$item->fill($request->all())`: fields that no rule names go there, too.
+        ...(input.isPassedOn && { 'x-discovery-incomplete': ['properties'] }),
+      }
     }
     if (input.typed) return limited(this.ofType(input.typed, depth + 1), input.schema)
     if (input.members.size > 0) {

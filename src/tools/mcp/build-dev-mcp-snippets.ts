@@ -1,3 +1,4 @@
+import { readPort } from '../../base/read-number'
 import {
   type AgentId,
   type AgentProgram,
@@ -5,7 +6,6 @@ import {
   httpAddress,
   unknownToken,
 } from '../../bridge/agent-servers'
-import { readPort } from '../read-number'
 
 /** A browser tab can't know where Korrindal is installed. */
 export const programForTab: AgentProgram = ['node', '<korrindal>/build/dev-mcp/main.js']

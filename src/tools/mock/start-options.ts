@@ -1,6 +1,6 @@
 import type { TFunction } from 'i18next'
+import { readNumber, readPort } from '../../base/read-number'
 import type { MockOptions } from '../../bridge/services/mock'
-import { readNumber, readPort } from '../read-number'
 
 /** What the user typed to change the answer of a route. */
 export interface OverrideDraft {

@@ -21,6 +21,8 @@ export function runOnMariaDb<Value>(script: string, query: string): Value[] {
   const options = [
     `--user=${userInfo().username}`,
     `--datadir=${folder}`,
+    // Servers that start at once would remove each other's temporary tables.
+    `--tmpdir=${folder}`,
     '--skip-grant-tables',
     // What would keep data safe over a crash takes most of the time.
     '--innodb-flush-method=nosync',

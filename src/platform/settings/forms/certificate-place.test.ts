@@ -4,6 +4,7 @@ import { certificatePlace } from './certificate-place'
 test.each([
   [' API.example.com ', '', 'api.example.com', ''],
   ['api.example.com', '8443', 'api.example.com', '8443'],
+  ['api.example.com', '８４４３', 'api.example.com', '8443'],
   ['https://api.example.com:8443/v1?x', '', 'api.example.com', '8443'],
   ['api.example.com:8443', '', 'api.example.com', '8443'],
   ['bücher.example', '', 'xn--bcher-kva.example', ''],

@@ -1,6 +1,7 @@
 import { type FormEvent, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { newId } from '../../../base/id'
+import { readPort } from '../../../base/read-number'
 import { Button } from '../../../ui-kit/button'
 import { TextInput } from '../../../ui-kit/text-input'
 import { Form } from '../../form'
@@ -42,7 +43,7 @@ export function ClientCertificateForm({ onAdd, onCancel, pickFile }: ClientCerti
   const change = (patch: Partial<Entry>) => setForm((before) => ({ ...before, ...patch }))
 
   const hasFiles = Boolean(form.pfxPath || (form.certPath && form.keyPath))
-  const portFits = form.port === '' || (Number(form.port) >= 1 && Number(form.port) <= 65_535)
+  const portFits = form.port.trim() === '' || readPort(form.port) !== undefined
 
   const canAdd = form.host.trim() !== '' && portFits && hasFiles
 
@@ -69,7 +70,7 @@ export function ClientCertificateForm({ onAdd, onCancel, pickFile }: ClientCerti
         <span>:</span>
         <TextInput
           value={form.port}
-          onChange={(event) => change({ port: event.target.value.replace(/\D/g, '') })}
+          onChange={(event) => change({ port: event.target.value })}
           placeholder="443"
           inputMode="numeric"
           aria-label={t('settings.certificates.form.port')}

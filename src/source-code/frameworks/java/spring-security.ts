@@ -174,16 +174,24 @@ export function noteSecurity(reading: Reading): void {
   if (isLeft && !contract.isOpen) contract.gaps.add('auth-unknown')
   if (!isAsked && !contract.gaps.has('auth-unknown')) return
   const isSure = meant.every(({ asks }) => asks)
-  const how = isSure
-    ? (strongest(asked.flatMap(({ ways }) => ways)) ??
-      signInOf(tracer) ??
-      strongest(asked.flatMap(({ usual }) => usual ?? [])))
-    : undefined
+  const told = asked.flatMap(({ ways }) => (ways.length > 0 ? [ways] : []))
+  const how = !isSure
+    ? undefined
+    : told.length > 0
+      ? strongest(inAll(told))
+      : (signInOf(tracer) ?? strongest(asked.flatMap(({ usual }) => usual ?? [])))
   if (how) {
+    // What its method asks for is shown as the chain before it says.
+    const usual = signInOf(tracer)
+    if (usual) contract.security.delete(usual.name)
     contract.signedInBy(how)
     contract.gaps.delete('auth-unknown')
   } else if (contract.security.size === 0) contract.gaps.add('auth-unknown')
 }
+
+/** A profile chooses one of several chains: only what all of them accept is sure. */
+const inAll = ([first = [], ...others]: readonly SignIn[][]): SignIn[] =>
+  first.filter(({ name }) => others.every((ways) => ways.some((one) => one.name === name)))
 
 /** An address, and what is left of it without its beginning, as far as that is a route's own. */
 function* endingsOf(path: string, own: string): Generator<string> {
@@ -314,7 +322,9 @@ function readBy(tracer: Tracing, filter: Value | undefined): SignIn | undefined 
   const meaning = typed && tracer.meanings.of(typed)
   if (meaning?.is !== 'defined') return undefined
   const source = sourceOf(tracer, meaning.module, meaning.code)
-  return source.includes('.setAuthentication(') ? signInIn(source) : undefined
+  // One that spares some addresses says nothing of how people sign in at the others.
+  const isForAll = !source.includes('shouldNotFilter(')
+  return isForAll && source.includes('.setAuthentication(') ? signInIn(source) : undefined
 }
 
 export const springSecurity: Record<string, Native> = {

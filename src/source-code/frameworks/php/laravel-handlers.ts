@@ -164,6 +164,10 @@ function noteRules(reading: Reading, type: TypeCode, module: Module): void {
   const rules = type.methods.find(({ name }) => name === 'rules')
   if (rules)
     noteChecked(reading, schemaOfRules(reading.tracer.call(methodOf(rules, type, module), [], module)))
+  // `Hash::check($this->input('current_password'), …)`: what people need for this has no rule.
+  const asked = asking ? program.excerpt(module.path, asking.line, asking.lastLine) : ''
+  for (const [, name] of asked.matchAll(/\$this->(?:input|post)\(\s*['"](\w+)['"]/g))
+    inputNamed(reading.tracer, name)
 }
 
 /** What is checked comes in the query of a request that has no body. */
@@ -239,7 +243,11 @@ export const requestMembers: Framework['members'] = {
 export const handlerCalls: Record<string, Native> = {
   ...methodsOf(['laravel.Request'], {
     ...each('validate validateWithBag', validate),
-    ...each('validated safe all except input get post json', input),
+    ...each('all except input get post json', input),
+    ...each('validated safe', ((call) => {
+      const { schema, takesMore } = call.tracer.contract.body
+      return call.args.length === 0 && schema && takesMore ? shaped(schema) : input(call)
+    }) as Native),
     only: ({ tracer, args }) =>
       object(
         listOfTexts(list(args.flatMap((one) => (one.is === 'list' ? one.items : [one])))).map((name) => [
