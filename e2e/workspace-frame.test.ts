@@ -65,6 +65,16 @@ test('a sidebar that is dragged too narrow becomes a rail; it and the bottom pan
   await quit()
 })
 
+test('whoever goes back from a tool finds the keyboard in the page', async () => {
+  const { page } = app
+  const focused = () => page.evaluate(() => document.activeElement?.className)
+  await page.evaluate(() => location.assign('#/spec'))
+  await page.locator('nav button::-p-text(Docs)').click()
+  await expect.poll(focused).toBe('kr-tool-drawer')
+  await page.evaluate(() => history.back())
+  await expect.poll(focused).toBe('kr-body-stage')
+})
+
 test('sixty documents are at hand by keyboard, and only those in view are in the page', async () => {
   const { page } = app
   const documents = await documentStoreOf(page)

@@ -14,7 +14,7 @@ beforeEach(() => {
 afterEach(() => void vi.useRealTimers())
 
 /** A page and its host, and between them a network that carries messages until it is cut. */
-function openPage() {
+function openPage(fetchTexts = async (_tickets: readonly string[]): Promise<string[]> => []) {
   const { host } = hostForTests()
   const lines = new PageLines(host, true)
   const ends = { onEnded: vi.fn(), onLost: vi.fn() }
@@ -49,7 +49,7 @@ function openPage() {
     else later(() => lines.join(far as unknown as HostSocket, { page: 'one', proof: 'ours', heard }))
     return near as unknown as WebSocket
   }
-  const line = lineOver({ ...ends, connect, isHost: (proof) => proof === 'ours', fetchTexts: async () => [] })
+  const line = lineOver({ ...ends, connect, isHost: (proof) => proof === 'ours', fetchTexts })
   return {
     host,
     lines,
@@ -154,6 +154,21 @@ test('a page that is often away hears everything, unless too much is said in one
   cut(1000)
   say(most + 1)
   expect(host.windows).toEqual([])
+})
+
+test('a long text that is still on its way when the line breaks is heard once, and before what followed it', async () => {
+  const { host, line, cut } = openPage(async (tickets) => {
+    await new Promise((done) => setTimeout(done, 5000))
+    return tickets.map(() => 'a long text')
+  })
+  await vi.advanceTimersByTimeAsync(100)
+  const heard: unknown[] = []
+  line.listen('said', (text) => heard.push(text))
+  for (const text of ['x'.repeat(longText), 'short']) host.broadcast('said' as never, text as never)
+  await vi.advanceTimersByTimeAsync(100)
+  cut(0)
+  await vi.advanceTimersByTimeAsync(20_000)
+  expect(heard).toEqual(['a long text', 'short'])
 })
 
 test('a host that ends says so, and whoever answers in its place hears nothing', async () => {

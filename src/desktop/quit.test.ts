@@ -55,3 +55,14 @@ test.each([
   )
   expect(end).toHaveBeenCalledTimes(ends ? 1 : 0)
 })
+
+test('whoever insists while he is asked whether to quit anyway needs not answer', async () => {
+  const { ask, end, quit } = program(() => Promise.reject(new Error('Full.')))
+  ask.mockReturnValue(new Promise(() => {}))
+  void quit()
+  await vi.advanceTimersByTimeAsync(15_000)
+  await quit()
+  expect(end).not.toHaveBeenCalled()
+  await quit({ insists: true })
+  expect(end).toHaveBeenCalledOnce()
+})

@@ -38,12 +38,12 @@ test('a key file that was cut short comes back from its copy; without one nothin
 test('a key store that is locked, or has lost the key, is no new one; unlocked it opens what was sealed', async () => {
   vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', 'unix:here')
   const folder = mkdtempSync(join(tmpdir(), 'korrindal-key-'))
-  const store = { key: null as string | null, isLocked: false }
+  const store = { key: null as string | null, isLocked: false, isFull: false }
   class AsyncEntry {
     async setPassword(key: string) {
       // The system asks its user first.
       await new Promise((done) => setTimeout(done, 5))
-      store.key = key
+      if (!store.isFull) store.key = key
     }
     async getPassword() {
       if (store.isLocked) throw new Error('It is locked.')
@@ -65,6 +65,10 @@ test('a key store that is locked, or has lost the key, is no new one; unlocked i
     store.key = key
     const vault = await openVault(folder)
     expect([vault.unseal(sealed), vault.isInKeyStore]).toEqual(['mine', true])
+
+    store.isFull = true
+    const unkept = await openVault(mkdtempSync(join(folder, 'other-')))
+    expect(unkept.isInKeyStore, 'a key that the store has not kept lies in a file').toBe(false)
   } finally {
     vi.doUnmock('@napi-rs/keyring')
     rmSync(folder, { recursive: true, force: true })

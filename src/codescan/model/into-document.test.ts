@@ -42,6 +42,14 @@ test('new operations have names of their own, and their tags are declared; what 
   })
 })
 
+test('a tag goes with its last operation, unless something is said of it or it never had one', () => {
+  const [bare, described, planned] = [{ name: 'a' }, { name: 'b', description: 'Mine' }, { name: 'later' }]
+  const tagged = (...tags: string[]) => ({ '/x': { get: { operationId: 'x', tags } } })
+  const before = { tags: [bare, described, planned], paths: tagged('a', 'b') } as OpenApiDocument
+  const after = completeNames({ ...before, paths: tagged('c') } as OpenApiDocument, before)
+  expect(after.tags).toEqual([described, planned])
+})
+
 test('a document that came back from a repository is told from the one that the last scan went into', () => {
   const scanned = (fingerprint: string) => ({
     routes: [{ key: 'GET /pets/{}', fingerprint, method: 'GET', path: '/pets/{id}' }],

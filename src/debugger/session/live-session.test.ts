@@ -562,13 +562,15 @@ test('an answer that comes late says nothing of the request that was sent since'
 })
 
 test('a request that becomes an operation takes its answer along, but nothing that still runs', async () => {
-  const { open, passOnRun } = await page()
+  const { open, passOnRun, closeDebugSession } = await page()
   const key = (path: string) => `d::/${path}::post`
   host.answers.request = { success: true, result: { response } }
   const { start, state } = open({}, '/quick')
   await start()
   passOnRun(key('quick'), key('saved'))
   expect(open({}, '/saved').state().result).toEqual(response)
+  closeDebugSession(key('saved'))
+  expect(open({}, '/saved').state().result, 'once').toBeNull()
 
   host.answers.request = () => new Promise(() => {})
   void start()

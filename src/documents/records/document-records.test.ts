@@ -105,3 +105,21 @@ test('a document that is forgotten leaves nothing, neither here nor there', asyn
   ])
   expect(reader).toHaveBeenLastCalledWith('d', new Map())
 })
+
+test('what came late finds its place once, whether somebody knows it before or after its document is read', async () => {
+  const first = open()
+  first.records.keep('d/aside/x', { key: 'd/quick/a', value: 'typed elsewhere' })
+  first.records.keep('d/aside/y', { key: 'd/design/mysql', value: 'drawn elsewhere' })
+  await later()
+  const { records, storage } = open(first.storage)
+  const [early, tardy] = [vi.fn(), vi.fn()]
+  records.takeLate('quick', early)
+  await records.fill('d')
+  records.takeLate('design', tardy)
+  expect([early.mock.calls, tardy.mock.calls]).toEqual([
+    [['d', 'a', 'typed elsewhere']],
+    [['d', 'mysql', 'drawn elsewhere']],
+  ])
+  await later()
+  expect(storage.entries.size).toBe(0)
+})

@@ -17,9 +17,11 @@ function start() {
     folder,
     async open(browser = crashingDatabase()) {
       const window = windowOf(host)
-      const request = vi.fn<Line['request']>((channel, payload) =>
-        window.ask(channel as never, payload as never),
-      )
+      let isFull = false
+      const request = vi.fn<Line['request']>(async (channel, payload) => {
+        if (isFull && channel === 'records:write') throw new Error('The disk is full.')
+        return window.ask(channel as never, payload as never)
+      })
       const line = { notify: () => {}, listen: () => () => {}, request }
       const api = recordsApi(line)
       expect(await api.workHere(0)).toBe(true)
@@ -29,6 +31,10 @@ function start() {
         records,
         browser,
         read: async () => Object.fromEntries(await records.read(['draft', 'quick', 'list'])),
+        /** What is there can still be read. */
+        fillDisk: () => {
+          isFull = true
+        },
         /** The program ends, and the page stays. */
         cut: () => request.mockRejectedValue(new Error('Korrindal has stopped running.')),
         leave: window.leave,
@@ -42,6 +48,10 @@ test('what the program could not take waits in the browser until both meet again
   const program = start()
   const first = await program.open()
   await first.records.write(change('a/quick/1', 'saved'))
+  first.fillDisk()
+  await expect(first.records.write(change('a/quick/1', 'unsaved'))).rejects.toThrow('full')
+  expect(await first.records.read(['quick'], 'a')).toEqual(change('a/quick/1', 'unsaved'))
+  expect(await first.records.read(['quick'], 'b'), 'of another document').toEqual(new Map())
   first.cut()
   for (const value of ['typed', 'typed on']) {
     await expect(first.records.write(change('a/quick/1', value))).rejects.toThrow('stopped')

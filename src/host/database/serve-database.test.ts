@@ -348,6 +348,7 @@ describe.skipIf(!hasMariaDb)(`with MariaDB${hasMariaDb ? '' : ': needs mariadbd'
     expect(error).toMatch(/It has been deleted meanwhile/)
     expect(await ask('database:profiles:list')).toEqual({ success: true, profiles: [] })
     expect(await ask('database:tables:list', { profileId })).toMatchObject({ success: false })
+    expect(await ask('database:profiles:save', { profile }), 'a new one').toMatchObject({ success: true })
   })
 
   test.each<[string, Partial<ProfileWithPassword>, RegExp]>([

@@ -58,6 +58,7 @@ test.each([
   ['a.example', 'http://a.example/', true],
   ['.example', 'http://a.example/', true],
   ['*.example', 'http://example/', false],
+  ['.example', 'http://a.example.test/', false],
   ['a.example:81', 'http://a.example/', false],
   ['a.example:443', 'https://a.example/', true],
   ['127.0.0.0/8, ::1', 'http://127.0.0.1:3000/', true],

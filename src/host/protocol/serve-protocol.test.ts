@@ -135,7 +135,9 @@ test('redirects are followed as far as wished, and credentials stay with their s
     seen.push([method, others])
     response.end('there')
   })
+  let loops = 0
   const start = await serve(({ url }, response) => {
+    if (url === '/loop') loops++
     response.writeHead(302, { Location: url === '/loop' ? '/loop' : `${end}/b` }).end('this way')
   })
   const target = { path: '/a', method: 'POST' }
@@ -145,7 +147,8 @@ test('redirects are followed as far as wished, and credentials stay with their s
     'Ocp-Apim-Subscription-Key': 'k',
     'X-Login': 'Basic eA==',
   }
-  const values = { header: { Authorization: 'Bearer x', ...keys, 'X-A': '1' }, body: 'x' }
+  const header = { Authorization: 'Bearer x', ...keys, 'Content-Type': 'text/csv', 'X-A': '1' }
+  const values = { header, body: 'x' }
   expect((await send(start, { target, values })).result.response).toMatchObject({
     status: 200,
     body: 'there',
@@ -159,6 +162,8 @@ test('redirects are followed as far as wished, and credentials stay with their s
   const stay = await send(start, { runner: { requester: { followRedirects: false } } })
   expect(stay.result.response).toMatchObject({ status: 302, headers: { Location: `${end}/b` } })
   expect([stay.result.response?.url, stay.result.response?.redirectedFrom]).toEqual([`${start}/`, undefined])
+  await send(`${start}/loop`, { runner: { requester: { maxRedirects: 2 } } })
+  expect(loops, 'the first request and two redirects').toBe(3)
 })
 
 test('who signs in over a sealed line is not signed in on an open one at the same address', async () => {

@@ -6,7 +6,8 @@ import { withMemberBeforePaths } from './before-paths'
 
 /**
  * The document with an `operationId` for each operation that `before` did not have, and with the tags declared that
- * these bring along. What stood there has the names that its user wants.
+ * these bring along. What stood there has the names that its user wants; a tag of which nothing else is said goes with the
+ * last of its operations.
  */
 export function completeNames(document: OpenApiDocument, before?: OpenApiDocument): OpenApiDocument {
   const all = Object.entries(document.paths ?? {}).flatMap(([path, item]) =>
@@ -21,13 +22,22 @@ export function completeNames(document: OpenApiDocument, before?: OpenApiDocumen
     ids.add(operationId)
     setMember(paths, path, withOperation(paths[path], method, { operationId, ...operation }))
   }
-  const tags = listOf(document.tags)
+  const [had, has] = [before, document].map(tagsOfOperations) as [Set<unknown>, Set<unknown>]
+  const tags = listOf(document.tags).filter((tag) => {
+    const { name, ...others } = recordOf(tag)
+    return !had.has(name) || has.has(name) || Object.keys(others).length > 0
+  })
   const declared = tags.map((tag) => recordOf(tag).name)
   const used = new Set(added.flatMap(({ operation }) => listOf(operation.tags)))
   const missing = [...used].filter((name) => !declared.includes(name)).map((name) => ({ name }))
-  if (missing.length === 0) return { ...document, paths }
+  if (missing.length === 0 && tags.length === listOf(document.tags).length) return { ...document, paths }
   return { ...withMemberBeforePaths(document, 'tags', [...tags, ...missing] as Tag[]), paths }
 }
+
+const tagsOfOperations = ({ paths = {} }: Pick<OpenApiDocument, 'paths'> = {}) =>
+  new Set(
+    Object.values(paths).flatMap((item) => listOperations(item).flatMap(([, { tags }]) => listOf(tags))),
+  )
 
 /** "GET /users/{id}/pets" is getUsersByIdPets. */
 function idFor(method: string, path: string): string {

@@ -39,7 +39,7 @@ export function MainLayout({ children, onSettings = openSettingsDialog, ...listA
   const sidebar = useSidebar()
   const place = usePlaceName()
   const toggle = useRef<HTMLButtonElement>(null)
-  const stage = useArrival()
+  const stage = useArrival(useLocation().pathname)
 
   useEffect(() => {
     resumePublishing().catch((error) => console.error('[publishing]', errorText(error)))
