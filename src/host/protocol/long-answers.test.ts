@@ -35,6 +35,26 @@ test('scripts test answers of all kinds as they were received, however long', as
   await Promise.all([test(), test(), test()])
 })
 
+test('the page gets long texts as they were written, and the bytes of those that a text does not tell', async () => {
+  const { send } = openProtocol(engine)
+  const long = 'Käse, '.repeat(50_000)
+  const bodies: [Buffer, string, boolean][] = [
+    [Buffer.from(long), long, false],
+    [Buffer.from(`\uFEFF${long}`), long, true],
+    [Buffer.from(`${long}\ufffd`), `${long}\ufffd`, true],
+    [Buffer.from(long, 'latin1'), long, true],
+  ]
+  const url = await serve(({ url }, response) => {
+    response.setHeader('Content-Type', 'text/plain').end(bodies[Number(url!.slice(1))]![0])
+  })
+  for (const [place, [bytes, text, hasBytes]] of bodies.entries()) {
+    const { result } = await send(`${url}/${place}`)
+    const { body, size, bytes: told } = result.response!
+    expect([String(body) === text, size, told !== undefined]).toEqual([true, bytes.length, hasBytes])
+    if (told) expect(Buffer.from(told, 'base64').equals(bytes)).toBe(true)
+  }
+})
+
 test('where only the beginning of an answer has come, the report says that nothing was tested', async () => {
   const { send } = openProtocol(engine)
   const url = await serve((_, response) => void response.writeHead(200).write('{"begins":'))

@@ -56,6 +56,10 @@ function decoderFor(bytes: Uint8Array, contentType?: string) {
   }
 }
 
+/** Whether it is read as UTF-8, and without a mark at its start. */
+export const isReadAsUtf8 = (bytes: Uint8Array, contentType?: string): boolean =>
+  toldCharset(bytes) === undefined && decoderFor(bytes, contentType).encoding === 'utf-8'
+
 export const decodeText = (bytes: Uint8Array, contentType?: string): string =>
   decoderFor(bytes, contentType).decode(bytes)
 

@@ -212,7 +212,13 @@ function contentOf(replies: readonly Reply[], schemas: Schemas, note: Note): Sca
 export function holdsUnknown(schema: unknown, schemas: Schemas, seen = new Set<unknown>()): boolean {
   if (!isRecord(schema) || seen.has(schema)) return false
   seen.add(schema)
-  if (typeof schema.$ref === 'string') return holdsUnknown(schemas.resolved(schema), schemas, seen)
+  if (typeof schema.$ref === 'string') {
+    const named = schemas.resolved(schema)
+    // A type of which nothing is seen is written in a way of its own: `[TypeConverter(…)] struct CarId { … }`.
+    const { properties, ...rest } = named
+    const isHollow = saysOnlyObject(Object.keys(recordOf(properties)).length > 0 ? named : rest)
+    return isHollow || holdsUnknown(named, schemas, seen)
+  }
   if (isEmpty(schema)) return !isAnything(schema)
   if (schema['x-discovery-incomplete']) return true
   const parts = [

@@ -1576,3 +1576,21 @@ func main() {
   expect(project.operations).toHaveLength(2)
   expect(asked).toEqual([expect.stringMatching(/^\/cars(?:\/staff)?$/)])
 })
+
+test('a schema that routes share without adding it has its name in none of their contracts', async () => {
+  const root = mkdtempSync(join(tmpdir(), 'scan-'))
+  const code = `
+import fastify from 'fastify'
+const app = fastify()
+const room = { $id: 'Room', type: 'object', properties: { beds: { type: 'integer' } } }
+app.post('/rooms', { schema: { body: room, response: { 200: { type: 'array', items: room } } } }, async () => [])
+app.listen({ port: 1 })`
+  writeFileSync(join(root, 'app.ts'), code)
+  const document = buildDocument((await scanProject(root, () => {})).project)
+  const schema = { type: 'object', properties: { beds: { type: 'integer' } } }
+  expect(document.paths!['/rooms']!.post).toMatchObject({
+    requestBody: { content: { 'application/json': { schema } } },
+    responses: { 200: { content: { 'application/json': { schema: { type: 'array', items: schema } } } } },
+  })
+  expect(JSON.stringify(document)).not.toContain('$id')
+})

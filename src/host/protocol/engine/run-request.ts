@@ -156,7 +156,7 @@ export async function runRequest(
       events: log.events(),
       result: {
         request: request!,
-        response: { ...responseOf(received, durationMs), ...(kept && { cookies: kept }) },
+        response: { ...responseOf(received, durationMs, order.takesUnread), ...(kept && { cookies: kept }) },
         ...(scripts && { scripts: scripts.report }),
         ...(order.keptCookies && { keptCookies: await cookies.all() }),
       },

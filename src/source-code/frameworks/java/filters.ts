@@ -139,11 +139,12 @@ function namesIn(source: string): string[] {
   return (marks.length > 0 ? marks : [...own.matchAll(/\b(\w+)\.class\b/g)]).map(([, name]) => name!)
 }
 
+/** The parts of a name are tokens as well, and each file has an author. */
+const asksWho = /token(?!s\b)|session|login|auth(?!or(?!i[sz]))|user/i
+
 const resolversOf = once((tracer: Tracing): readonly Resolver[] => {
   const found = [...sources(tracer, resolvers)].flatMap((source): Resolver[] =>
-    /token|session|login|auth|user/i.test(source)
-      ? [{ names: new Set(namesIn(source)), refuses: refuses.test(source) }]
-      : [],
+    asksWho.test(source) ? [{ names: new Set(namesIn(source)), refuses: refuses.test(source) }] : [],
   )
   return found
 })

@@ -1,4 +1,4 @@
-import type { FunctionCode, Mark, TypeCode } from '../../code'
+import { type FunctionCode, type Mark, named, type TypeCode } from '../../code'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
 import {
   allOf,
@@ -257,6 +257,17 @@ const dialect: Dialect = {
     }
     if (provided.test(type)) return { from: 'nothing' }
     if (isFile) return { from: 'file' }
+    // `@FilterFor(Car.class) Filter filter`: a resolver of the program's own makes it of the request.
+    const { tracer, route } = reading
+    const isOwn = ({ name }: Mark) => {
+      const meaning = tracer.meanings.of({ type: named(name), module: route.module })
+      // `@Sorting String sort` may only be checked: `@Constraint @interface Sorting`.
+      return meaning.is === 'defined' && !meaning.code.marks.some((one) => one.name === 'Constraint')
+    }
+    if (parameter.marks.some(isOwn)) {
+      reading.contract.gaps.add('query-unknown')
+      return { from: 'nothing' }
+    }
     return { from: schema.$ref ? 'fields' : 'query', isOptional: true }
   },
   status: (_, code, marks) =>

@@ -60,7 +60,10 @@ function noteTypes({ contract, tracer, route }: Reading, types: readonly Typed[]
   }
 }
 
-/** Schemas that were added under a name become components. */
+/**
+ * Schemas that were added under a name become components. One that a route has itself stands in each place that it is
+ * used in, where the name would be there several times.
+ */
 function withShared(value: unknown, schemas: Schemas): unknown {
   if (Array.isArray(value)) return value.map((one) => withShared(one, schemas))
   if (!isRecord(value)) return value
@@ -68,7 +71,8 @@ function withShared(value: unknown, schemas: Schemas): unknown {
     const name = value.$ref.replace(/#\/?$/, '')
     return schemas.components.has(name) ? { $ref: `#/components/schemas/${name}` } : value
   }
-  return Object.fromEntries(Object.entries(value).map(([name, one]) => [name, withShared(one, schemas)]))
+  const said = Object.entries(value).filter(([name, one]) => name !== '$id' || typeof one !== 'string')
+  return Object.fromEntries(said.map(([name, one]) => [name, withShared(one, schemas)]))
 }
 
 function noteSchema({ contract, tracer }: Reading, schema: Value | undefined): void {
