@@ -14,7 +14,9 @@ export function GoneList({ parts }: { parts: readonly string[] }) {
       <ul>
         {parts.slice(0, mostShown).map((part) => (
           <li key={part}>
-            <del>{part}</del>
+            <del>
+              <bdi>{part}</bdi>
+            </del>
           </li>
         ))}
         {parts.length > mostShown && <li>+{parts.length - mostShown}</li>}

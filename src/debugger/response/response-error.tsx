@@ -97,7 +97,9 @@ export function ResponseError({ message, method, url, protocol, code, className 
               value && (
                 <div key={name}>
                   <dt>{t(`responseError.${name}`)}</dt>
-                  <dd title={value}>{value}</dd>
+                  <dd title={value}>
+                    <bdi>{value}</bdi>
+                  </dd>
                 </div>
               ),
           )}

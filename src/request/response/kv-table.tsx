@@ -25,7 +25,9 @@ export function KvTable({ entries = {} }: KvTableProps) {
           {rows.map(({ id, name, value }) => (
             <tr key={id}>
               <td>{name}</td>
-              <td>{value}</td>
+              <td>
+                <bdi>{value}</bdi>
+              </td>
             </tr>
           ))}
         </tbody>

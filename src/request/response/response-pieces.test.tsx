@@ -24,5 +24,5 @@ test.each([
 test('a repeated header has a row for each value', () => {
   const html = renderToStaticMarkup(<KvTable entries={{ 'set-cookie': ['a=1', 'b=2'], etag: undefined }} />)
   expect(html.match(/set-cookie/g)).toHaveLength(2)
-  expect(html).toContain('<td>etag</td><td></td>')
+  expect(html).toContain('<td>etag</td><td><bdi></bdi></td>')
 })

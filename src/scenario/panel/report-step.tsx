@@ -151,7 +151,9 @@ const NamedValues = ({ values }: { values: [name: string, value: string][] }) =>
     {values.map(([name, value]) => (
       <div key={name}>
         <dt>{name}</dt>
-        <dd>{value}</dd>
+        <dd>
+          <bdi>{value}</bdi>
+        </dd>
       </div>
     ))}
   </dl>

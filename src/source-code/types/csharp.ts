@@ -89,7 +89,9 @@ export const csharpTypes: TypeRules = {
     ...each('Dictionary IDictionary IReadOnlyDictionary', 'map'),
   },
   property(field) {
-    if (field.fixed || field.hidden || isIgnored(field)) return undefined
+    // `[JsonExtensionData] Dictionary<…> More`: what is in there stands beside the others.
+    const isRest = markOf(field, 'JsonExtensionData') !== undefined
+    if (field.fixed || field.hidden || isRest || isIgnored(field)) return undefined
     const isGiven = field.marks.some(({ name }) => name === 'Required' || name === 'required')
     return {
       name: textArgument(markOf(field, 'JsonPropertyName', 'JsonProperty')) ?? csharpName(field.name),

@@ -58,7 +58,9 @@ export function RunningMocks({ mocks, selected, onSelect, busy, onStop }: Runnin
                   title={t('mockServer.showRoutesAria', { url: mock.url })}
                   onClick={() => onSelect(mock.id)}
                 >
-                  <strong>{mock.url + mock.basePath}</strong>
+                  <strong>
+                    <bdi>{mock.url + mock.basePath}</bdi>
+                  </strong>
                   <small>
                     {mock.documentName && (
                       <>

@@ -77,7 +77,9 @@ export const DataPreviewRow = memo(function DataPreviewRow({
         data-begins-later={start > 0 || undefined}
         data-goes-on={start + value.length < length || undefined}
       >
-        <HighlightMatches text={value} query={query} />
+        <bdi>
+          <HighlightMatches text={value} query={query} />
+        </bdi>
       </td>
       <td>{kind.label}</td>
     </tr>

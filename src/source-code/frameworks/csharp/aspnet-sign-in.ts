@@ -1,9 +1,11 @@
+import type { Mark } from '../../code'
 import type { SignIn } from '../../program/contract'
 import type { Call, Native, Tracing } from '../../program/natives'
 import { Noted, once } from '../../program/once'
 import { membersOf, oneOf, outside, plainTextOf, unknown } from '../../program/values'
 import { signInBy, signInIn, signInWithCookie, signInWithHeader, strongest } from '../../sign-in/sign-ins'
 import { isTestFile } from '../../test-files'
+import { namedArgument } from '../../types/basics'
 import type { Reading } from '../routes'
 import { describes, refuses } from './aspnet-marks'
 import { isClosedBefore, isLenient, noteMiddleware, signInOfMiddleware } from './aspnet-middleware'
@@ -14,6 +16,9 @@ const said = new Noted<SignIn>()
 
 const remember = (tracer: Tracing, signIn: SignIn | undefined): void =>
   said.set(tracer, strongest([said.in(tracer), signIn].filter((one) => one !== undefined)))
+
+/** That of the pages, where a program has other ways as well. */
+const cookie = new Noted<SignIn>()
 
 type Look = (call: Call) => void
 
@@ -42,7 +47,9 @@ export const lookAtMiddleware: Look = (call) => {
 const byCookie =
   (usual: string): Look =>
   ({ tracer, args, module }) => {
-    remember(tracer, signInWithCookie(`.AspNetCore.${plainTextOf(args[0]) ?? usual}`))
+    const signIn = signInWithCookie(`.AspNetCore.${plainTextOf(args[0]) ?? usual}`)
+    cookie.set(tracer, signIn)
+    remember(tracer, signIn)
     const change = args.find((one) => one.is === 'function')
     if (change) tracer.call(change, [outside('CookieAuthenticationOptions')], module)
   }
@@ -90,6 +97,19 @@ export function noteSignIn(reading: Reading, isAsked: boolean, isOpen = false, i
     return
   }
   const how = said.in(tracer) ?? writtenSignIn(tracer) ?? signInOfMiddleware(tracer)
+  if (how) contract.signedInBy(how)
+  else contract.gaps.add('auth-unknown')
+}
+
+/** `[Authorize(AuthenticationSchemes = "Cookies")]` says more than what the rest of the program accepts. */
+export function noteScheme({ contract, tracer }: Reading, marks: readonly Mark[]): void {
+  const schemes = marks.flatMap(({ name, args }) =>
+    name === 'Authorize' ? (namedArgument(args, 'AuthenticationSchemes') ?? []) : [],
+  )
+  const isByCookie = schemes.length > 0 && schemes.every((one) => /cookie/i.test(JSON.stringify(one)))
+  if (!isByCookie || contract.security.size === 0) return
+  contract.security.clear()
+  const how = cookie.in(tracer)
   if (how) contract.signedInBy(how)
   else contract.gaps.add('auth-unknown')
 }
@@ -150,6 +170,7 @@ export const signingIn: Record<string, Native> = {
   ),
   'CookieAuthenticationOptions.Cookie.Name=': ({ tracer, args }) => {
     const name = plainTextOf(args[0])
+    if (name) cookie.set(tracer, signInWithCookie(name))
     if (name && said.in(tracer)?.name === 'cookieAuth') said.set(tracer, signInWithCookie(name))
     return undefined
   },

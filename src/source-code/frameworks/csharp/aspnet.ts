@@ -28,7 +28,7 @@ import { besidePage, readLonePages, readPage } from './aspnet-razor'
 import { wholeRequests } from './aspnet-requests'
 import { readServiceBase, serviceBases, serviceMembers } from './aspnet-service-bases'
 import { settings } from './aspnet-settings'
-import { lookAtMiddleware, noteSignIn, signingIn } from './aspnet-sign-in'
+import { lookAtMiddleware, noteScheme, noteSignIn, signingIn } from './aspnet-sign-in'
 import {
   isOfWebApi,
   isWebApiAction,
@@ -143,6 +143,7 @@ function read(tracer: Tracing, module: Module): void {
                   const isAsked = says('Authorize') || all.some((one) => refuses(tracer, module, one))
                   const isOpen = says('AllowAnonymous')
                   noteSignIn(reading, isAsked, isOpen)
+                  noteScheme(reading, all)
                   // `[AuthorizeAdmin]`, a filter that can't be seen through.
                   const isUnread = (one: Mark) =>
                     one.name.startsWith('Authorize') || isUnreadMark(tracer, module, one)

@@ -83,6 +83,7 @@ export function readMethod(
   const isWritten = args.includes(servletResponse) && (contract.replies.length > replies || contract.isShown)
   contract.isShown = wasShown
   contract.isFollowed = true
+  if (readsParameters(reading, method)) contract.gaps.add('query-unknown')
   if (asksItself(code)) askForSignIn(reading)
   const status = dialect.status(reading, code, marks)
   const isUsual = !marks.find(code, 'ResponseStatus')
@@ -189,6 +190,20 @@ export function askForSignIn({ tracer, contract }: Pick<Reading, 'tracer' | 'con
   const how = signInOf(tracer)
   if (how) contract.signedInBy(how)
   else contract.gaps.add('auth-unknown')
+}
+
+/** `request.getParameter(name)`, here or where the request is handed to: which names it asks for isn't followed. */
+function readsParameters({ tracer, contract }: Reading, { code, scope }: Located<'function'>): boolean {
+  const getsRequest = code.parameters.some(
+    ({ type }) => type?.is === 'named' && type.name === 'HttpServletRequest',
+  )
+  const followed: [FunctionCode, Module][] = [[code, scope.module], ...contract.helpers]
+  return (
+    getsRequest &&
+    followed.some(([{ line, lastLine }, { path }]) =>
+      /\.getParameter(?:Map|Values|Names)?\(/.test(tracer.program.excerpt(path, line, lastLine)),
+    )
+  )
 }
 
 /** `@Operation(summary = …)` and `@Tag(name = …)` */
