@@ -221,7 +221,7 @@ paths:
   await typeAddress('rpc')
   await button('Fetch public Agent Card')
   await button('Save card in specification')
-  const card = /, agentCard: \{name: Echo, .*\}(?= \} \}\n)/
+  const card = /, agentCard: \{ name: Echo, .* \}(?= \} \}\n)/
   await expect.poll(() => readFileSync(path, 'utf8')).toMatch(card)
   expect(readFileSync(path, 'utf8').replace(card, '')).toBe(before)
 })

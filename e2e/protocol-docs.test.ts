@@ -107,15 +107,15 @@ test('what is said about an operation goes into its place in the file, whatever 
   await save()
   const changes = [
     [/(summary: \w+)/g, '$1!'],
-    [`4740993}'`, `4740993}', requestSchema: {type: object, properties: {note: {type: string}}}`],
+    [`4740993}'`, `4740993}', requestSchema: { type: object, properties: { note: { type: string } } }`],
     ['# of the order', '# of the order\n            note:\n              type: string'],
-    ['{ id: { type: string } }', '{ id: { type: string }, note: {type: string} }'],
-    ['s-3cret }', 's-3cret }, argumentsSchema: {type: object, properties: {note: {type: string}}}'],
+    ['{ id: { type: string } }', '{ id: { type: string }, note: { type: string } }'],
+    ['s-3cret }', 's-3cret }, argumentsSchema: { type: object, properties: { note: { type: string } } }'],
     [
       'SendMessage',
-      'message/send, version: "0.3", binding: JSONRPC, requestSchema: {type: object, properties: {note: {type: string}}}',
+      'message/send, version: "0.3", binding: JSONRPC, requestSchema: { type: object, properties: { note: { type: string } } }',
     ],
-    ['stream: {', 'stream: {itemSchema: {type: object, properties: {note: {type: string}}}'],
+    ['stream: {', 'stream: { itemSchema: { type: object, properties: { note: { type: string } } } '],
   ] as const
   const expected = changes.reduce((text, [before, after]) => text.replace(before, after), live)
   await expect.poll(() => readFileSync(path, 'utf8')).toBe(expected)
@@ -157,7 +157,7 @@ paths:
   await page.waitForSelector(dialog, { hidden: true })
   expect(readFileSync(path, 'utf8')).toBe(prices)
   await save()
-  const expected = prices.replace('price: {}', 'price: {}, at: {type: string}')
+  const expected = prices.replace('price: {}', 'price: {}, at: { type: string }')
   await expect.poll(() => readFileSync(path, 'utf8')).toBe(expected)
 })
 
@@ -180,7 +180,7 @@ paths:
   await press('Save')
   await page.waitForSelector(dialog, { hidden: true })
   const { documents } = await (await documentStoreOf(page)).state()
-  const described = 'body: Hi, requestSchema: {type: object, properties: {note: {type: string}}}'
+  const described = 'body: Hi, requestSchema: { type: object, properties: { note: { type: string } } }'
   expect(documents[0]!.value).toBe(visits.replace('body: Hi', described))
   expect(await page.$eval('.kr-tool-drawer .kr-request-url', (address) => address.textContent)).toContain(
     'wss://staging.example',

@@ -5,6 +5,7 @@ export function formatBytes(bytes: number): string {
   if (!Number.isFinite(bytes) || bytes <= 0) return '0 B'
   let amount = bytes
   let unit = 0
-  for (; amount >= 1024 && unit < units.length - 1; unit++) amount /= 1024
-  return `${amount.toFixed(amount >= 100 || unit === 0 ? 0 : 1)} ${units[unit]}`
+  // What is rounded decides: 1,048,575 bytes are 1.0 MB and not 1024 KB.
+  for (; Math.round(amount) >= 1024 && unit < units.length - 1; unit++) amount /= 1024
+  return `${amount.toFixed(amount >= 99.95 || unit === 0 ? 0 : 1)} ${units[unit]}`
 }

@@ -25,6 +25,7 @@ test.each(modelCardTypes.filter((type) => type !== 'summary'))(
   'the assistant is shown a card "%s", and it is one',
   (type) => {
     const [card] = examplesIn(chatSystemPrompt, `{"type":"${type}"`) as [JsonObject]
+    expect(card, `No example of a card "${type}" stands in the prompt`).toBeDefined()
     const read = normalizeCard(card)
     expect(read).toMatchObject({ type })
     if (read?.type === 'action') expect(read.actions).toEqual(card.actions)

@@ -4,8 +4,11 @@ import type { ActionButton } from '../model/action-buttons'
 import type { CapabilityItem, CardOf, CardType } from '../model/cards'
 import type { DataTable } from '../model/data-table'
 
+/** The type checker names the card that is missing. */
+type OfEachCard<Actions extends Record<CardType, unknown>> = Actions
+
 /** What a card's view can ask for, by the type of the card. */
-export interface CardActions {
+export type CardActions = OfEachCard<{
   patch: 'preview' | 'apply' | 'reject' | 'inspect'
   /** One value, or all that were chosen in the order of choosing. */
   question: string | string[]
@@ -29,7 +32,7 @@ export interface CardActions {
   'scenario-run': 'cancel' | 'rerun' | OpenRef
   'scenario-report': 'show' | 'rerun' | 'debug' | 'export' | { test: EndpointLocation } | OpenRef
   'scenario-fix': 'apply'
-}
+}>
 
 /** What a plan can be looked at for. */
 export type PlanSide = 'data' | 'variables' | 'assertions'

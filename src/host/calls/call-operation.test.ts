@@ -6,6 +6,7 @@ import { startGraphqlServer } from '../../../e2e/servers/graphql'
 import { startGrpcServer } from '../../../e2e/servers/grpc'
 import { startMcpServer } from '../../../e2e/servers/mcp'
 import { startWebSocketServer } from '../../../e2e/servers/websocket'
+import { expectSaid } from '../../locales/test/expect-said'
 import type { Operation } from '../../openapi/document'
 import type { RunnerSettings } from '../../request/model/runner-settings'
 import type { OperationCall } from '../../request/model/sending/operation-call'
@@ -197,9 +198,12 @@ test('each setting of a request reaches the wire', async () => {
     return error ?? `${response!.status} ${heard}`
   }
   expect(await told('/moved', {})).toBe('200 HTTP 1.1 a=1')
-  const all = Object.entries(effects).map(async ([name, [path, value, wanted]]) =>
-    expect(await told(path, { [name]: value }), name).toBe(wanted),
-  )
+  const all = Object.entries(effects).map(async ([name, [path, value, wanted]]) => {
+    expect(await told(path, { [name]: value }), name).toBe(wanted)
+    const isAnswer = /^\d{3} /.test(wanted)
+    // Node's own errors end with their code.
+    if (!isAnswer && !/\([A-Z_]+\)$/.test(wanted)) expectSaid(wanted)
+  })
   await Promise.all(all)
 })
 

@@ -1,4 +1,5 @@
-import type { FrameworkId } from '../../codescan/model/frameworks'
+import { type FrameworkId, frameworkIds, serverFrameworks } from '../../codescan/model/frameworks'
+import { languageOf } from '../languages/languages'
 import { aspnet } from './csharp/aspnet'
 import { fastendpoints } from './csharp/fastendpoints'
 import type { Framework } from './framework'
@@ -75,4 +76,13 @@ export const frameworks: Record<FrameworkId, Framework> = {
   symfony,
   slim,
   nextcloud,
+}
+
+/** Those that a file uses. */
+export function frameworksIn(path: string, text: string): FrameworkId[] {
+  const language = languageOf(path)?.id
+  return frameworkIds.filter((id) => {
+    const { uses, places } = frameworks[id]
+    return serverFrameworks[id].language === language && (uses?.test(text) || places?.test(path))
+  })
 }

@@ -9,16 +9,20 @@ import { frameworkIds } from '../../codescan/model/frameworks'
 import type { ScanOperation } from '../../codescan/model/records'
 import { listOperations } from '../../openapi/path-item'
 import { validateOpenApiDocument } from '../../openapi/validate/validate-document'
+import { frameworksIn } from '../frameworks/frameworks'
 import { brief } from '../test/brief'
 import { scanProject } from './scan-project'
 
 const fixtures = join(import.meta.dirname, 'fixtures')
 
+const filesIn = (project: string) =>
+  readFileSync(project, 'utf8').matchAll(/^```\w+ (\S[^\n]*)\n(.*?)^```$/gms)
+
 /** The files of a project as they stand in a text, and what `answer` names there: what somebody found by reading. */
 function unpack(file: string, answer: string): { root: string; wanted: string } {
   const root = mkdtempSync(join(tmpdir(), 'scan-'))
   let wanted = ''
-  for (const [, path, content] of readFileSync(file, 'utf8').matchAll(/^```\w+ (\S[^\n]*)\n(.*?)^```$/gms)) {
+  for (const [, path, content] of filesIn(file)) {
     if (path === answer) wanted = content!
     else {
       mkdirSync(dirname(join(root, path!)), { recursive: true })
@@ -112,9 +116,17 @@ test.each(readdirSync(programs))('the operations of %s are found, and no others'
   expect(found.sort()).toEqual(wanted.trim().split('\n').sort())
 })
 
-test('there is a project of every framework', () => {
-  const files = [fixtures, projects, programs].flatMap((folder) => readdirSync(folder))
-  expect(frameworkIds.filter((id) => !files.some((file) => file.startsWith(id)))).toEqual([])
+test.each(frameworkIds)('there is a project of %s, and its files are recognised', (id) => {
+  const all = [fixtures, projects, programs].flatMap((folder) =>
+    readdirSync(folder).flatMap((name) => (name.startsWith(id) ? join(folder, name) : [])),
+  )
+  expect(all, `No project's name begins with ${id}`).not.toEqual([])
+  const files = all.flatMap((project) => [...filesIn(project)])
+  const isFound = files.some(([, path, text]) => frameworksIn(path!, text!).includes(id))
+  expect(
+    isFound,
+    `No file was recognised as ${id}: look at its language, and at \`uses\` or \`places\``,
+  ).toBe(true)
 })
 
 test.each([

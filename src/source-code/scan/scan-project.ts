@@ -3,7 +3,7 @@ import { basename, join } from 'node:path'
 import { canonicalJson } from '../../base/canonical-json'
 import { errorText } from '../../base/error-text'
 import type { JsonObject } from '../../base/record'
-import { type FrameworkId, frameworkIds, serverFrameworks } from '../../codescan/model/frameworks'
+import { type FrameworkId, serverFrameworks } from '../../codescan/model/frameworks'
 import type {
   CodePlace,
   ScannedService,
@@ -17,7 +17,7 @@ import { isMethodToken } from '../../openapi/path-item'
 import { isSecretFile } from '../../openapi/secrets/secret-file'
 import { Callers, mayCall } from '../callers/callers'
 import type { FunctionCode, Statement } from '../code'
-import { frameworks } from '../frameworks/frameworks'
+import { frameworks, frameworksIn } from '../frameworks/frameworks'
 import { followHanded, mayTakeRouter } from '../frameworks/handed-routers'
 import { codeOf } from '../frameworks/handler-code'
 import { addressChanges } from '../frameworks/java/filters'
@@ -145,9 +145,7 @@ export async function scanProject(root: string, report: ReportScan): Promise<Sca
     const language = languageOf(path)!.id
     if (!signingIn.has(language) && signsIn.test(text)) signingIn.add(language)
     noteMaker(path, text)
-    for (const id of frameworkIds) {
-      const { uses, places } = frameworks[id]
-      if (serverFrameworks[id].language !== language || !(uses?.test(text) || places?.test(path))) continue
+    for (const id of frameworksIn(path, text)) {
       const paths = users.get(id)
       if (paths) paths.push(path)
       else users.set(id, [path])

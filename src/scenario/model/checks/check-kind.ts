@@ -14,7 +14,7 @@ export interface CheckKind<Operands extends object> {
   /** How a model is shown it: an example, and what must be said of it. */
   example: string
   /** What an agent can write, as schemas by name. The first one it can't do without. */
-  members: Record<string, JsonObject>
+  members: { [Name in keyof Operands]-?: JsonObject }
 }
 
 export interface CheckedAnswer {

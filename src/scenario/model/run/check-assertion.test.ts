@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { expectSaid } from '../../../locales/test/expect-said'
 import type { Check } from '../checks/check-kinds'
 import { checkAssertion } from './check-assertion'
 import { valueAtJsonPath } from './json-path'
@@ -46,6 +47,15 @@ test.each(
   Object.entries(holding).flatMap(([assert, all]) => all.map((one) => ({ assert, ...one }) as Check)),
 )('%j holds', (assertion) => {
   expect(check(assertion)).toEqual({ name: 'it', passed: true })
+})
+
+test.each(Object.entries(holding))('why a check "%s" fails is said in all languages', (assert, [one]) => {
+  const { error = '' } = checkAssertion(
+    { name: 'it', assert, ...one } as Check & { name: string },
+    { response: { status: 500, headers: {}, text: '' }, durationMs: 1000 },
+    () => undefined,
+  )
+  expectSaid(error)
 })
 
 test.each<[Check, string, unknown, unknown]>([

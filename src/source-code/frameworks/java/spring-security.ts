@@ -64,6 +64,7 @@ export function readSecurity(tracer: Tracing, type: TypeCode, module: Module): v
     // `return web -> web.ignoring().requestMatchers("/ping")`
     if (isCustomizer) tracer.call(made, [outside('WebSecurity')], module)
     chainNow.set(tracer, undefined)
+    if (chain.rules.length === 0 || speaksForAll(chain)) for (const way of chain.ways) noteWay(tracer, way)
     if (chain.rules.length === 0) continue
     chainsOf(tracer).push(chain)
     // Its file names what looks at who comes, if the chain doesn't: `new BearerTokenExtractor()`.
@@ -174,7 +175,9 @@ export function noteSecurity(reading: Reading): void {
   if (isLeft && !contract.isOpen) contract.gaps.add('auth-unknown')
   if (!isAsked && !contract.gaps.has('auth-unknown')) return
   const isSure = meant.every(({ asks }) => asks)
-  const told = asked.flatMap(({ ways }) => (ways.length > 0 ? [ways] : []))
+  const told = asked.flatMap((one) =>
+    one.ways.length > 0 && (one.rules.some(isMeant) || speaksForAll(one)) ? [one.ways] : [],
+  )
   const how = !isSure
     ? undefined
     : told.length > 0
@@ -188,6 +191,10 @@ export function noteSecurity(reading: Reading): void {
     contract.gaps.delete('auth-unknown')
   } else if (contract.security.size === 0) contract.gaps.add('auth-unknown')
 }
+
+/** How people sign in at a few addresses says nothing of the others. */
+const speaksForAll = ({ rules }: Chain): boolean =>
+  rules.some(({ paths }) => paths.every((one) => isAll.test(one)))
 
 /** A profile chooses one of several chains: only what all of them accept is sure. */
 const inAll = ([first = [], ...others]: readonly SignIn[][]): SignIn[] =>
@@ -310,8 +317,9 @@ const signIn =
   (way: SignIn): Native =>
   (call) => {
     if (isDisabled(call.args[0])) return call.self
-    chainIn(call)?.ways.push(way)
-    noteWay(call.tracer, way)
+    const chain = chainIn(call)
+    if (chain) chain.ways.push(way)
+    else noteWay(call.tracer, way)
     return call.self
   }
 
