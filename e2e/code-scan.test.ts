@@ -193,7 +193,8 @@ test('an update that was undone can be made again, and a renamed router takes it
   const store = await documentStoreOf(page)
   const routesOf = (router: string) =>
     ['', '/:id/bills'].map((end) => `app.get('/${router}${end}', (req, res) => res.json({ id: '${end}' }))`)
-  const root = project('hotel', ...routesOf('guests'))
+  const health = "app.get('/health', (req, res) => res.json({ ok: true }))"
+  const root = project('hotel', ...routesOf('guests'), health)
   await scan(root)
   await click('Create specification')
   await page.waitForFunction(() => !document.querySelector('.kr-modal'))
@@ -202,14 +203,12 @@ test('an update that was undone can be made again, and a renamed router takes it
   const own = value.replaceAll('    get:\n', '    get:\n      description: Mine\n')
   await store.call('update', id, own)
 
-  project('hotel', ...routesOf('people'))
+  project('hotel', ...routesOf('people'), health)
   const update = async () => {
     await scan(root)
     // What has only moved is neither new nor removed.
-    const summary = await page.$$(
-      '.kr-scan-routes-beside, .kr-modal ::-p-text(2 new), .kr-modal ::-p-text(2 removed)',
-    )
-    expect(summary).toEqual([])
+    const told = '.kr-scan-routes-beside, .kr-modal ::-p-text(2 new), .kr-modal ::-p-text(2 removed)'
+    expect(await page.$$eval(told, (all) => all.map((one) => one.textContent))).toEqual([])
     await click('Update current specification')
     await page.waitForFunction(() => !document.querySelector('.kr-modal'))
     return text()
@@ -218,8 +217,9 @@ test('an update that was undone can be made again, and a renamed router takes it
   expect(Object.keys((parseYaml(updated) as { paths: object }).paths)).toEqual([
     '/people',
     '/people/{id}/bills',
+    '/health',
   ])
-  expect(updated.match(/description: Mine/g)).toHaveLength(2)
+  expect(updated.match(/description: Mine/g)).toHaveLength(3)
   await page.keyboard.down('Control')
   await page.keyboard.press('z')
   await page.keyboard.up('Control')
