@@ -96,7 +96,7 @@ test('a folder becomes a document, and later changes of its code reach that with
   expect(created).toContain('summary: Print a label')
   expect(created.match(/x-ai-inferred: true/g)).toHaveLength(2)
   expect(created.match(/status: needs-review/g)).toHaveLength(2)
-  expect(created.trimEnd().endsWith('x-korrindal-scan:\n  root: .')).toBe(true)
+  expect(created).toMatch(/\nx-korrindal-scan:\n {2}root: \.\n {2}code: \S+\n$/)
 
   // A week later.
   const own = created
@@ -116,7 +116,7 @@ test('a folder becomes a document, and later changes of its code reach that with
   const added = updated.indexOf('  /stock:\n')
   expect(added).toBeGreaterThan(0)
   const rest = updated.slice(0, added) + updated.slice(updated.indexOf('x-korrindal-scan:\n', added))
-  const withoutLines = (yaml: string) => yaml.replace(/\n {10}line: \d+/g, '')
+  const withoutLines = (yaml: string) => yaml.replace(/\n {10}line: \d+|\n {2}code: .+/g, '')
   expect(withoutLines(rest.replace('  - name: stock\n', ''))).toBe(withoutLines(own))
 
   // JSON stays JSON.
@@ -186,6 +186,45 @@ test('whoever scans again begins with what the document says, and loses no word 
       differences: ['responses.200 (application/json)'],
     },
   })
+})
+
+test('an update that was undone can be made again, and a renamed router takes its words along', async () => {
+  const { page } = app
+  const store = await documentStoreOf(page)
+  const routesOf = (router: string) =>
+    ['', '/:id/bills'].map((end) => `app.get('/${router}${end}', (req, res) => res.json({ id: '${end}' }))`)
+  const health = "app.get('/health', (req, res) => res.json({ ok: true }))"
+  const root = project('hotel', ...routesOf('guests'), health)
+  await scan(root)
+  await click('Create specification')
+  await page.waitForFunction(() => !document.querySelector('.kr-modal'))
+  const { id, value } = (await store.state()).documents.at(-1)!
+  const text = async () => (await store.state()).documents.find((one) => one.id === id)!.value
+  const own = value.replaceAll('    get:\n', '    get:\n      description: Mine\n')
+  await store.call('update', id, own)
+
+  project('hotel', ...routesOf('people'), health)
+  const update = async () => {
+    await scan(root)
+    // What has only moved is neither new nor removed.
+    const told = '.kr-scan-routes-beside, .kr-modal ::-p-text(2 new), .kr-modal ::-p-text(2 removed)'
+    expect(await page.$$eval(told, (all) => all.map((one) => one.textContent))).toEqual([])
+    await click('Update current specification')
+    await page.waitForFunction(() => !document.querySelector('.kr-modal'))
+    return text()
+  }
+  const updated = await update()
+  expect(Object.keys((parseYaml(updated) as { paths: object }).paths)).toEqual([
+    '/people',
+    '/people/{id}/bills',
+    '/health',
+  ])
+  expect(updated.match(/description: Mine/g)).toHaveLength(3)
+  await page.keyboard.down('Control')
+  await page.keyboard.press('z')
+  await page.keyboard.up('Control')
+  await expect.poll(text).toBe(own)
+  expect(await update()).toBe(updated)
 })
 
 test('one of several services in a folder becomes a document of its own, which is found again', async () => {

@@ -2,7 +2,9 @@ import { expect, test } from 'vitest'
 import type { OpenApiDocument } from '../../openapi/document'
 import { completeNames } from '../../openapi/edit/complete-names'
 import { folderBeside, folderFrom } from './folder-paths'
-import { isOfScan, withStateOfCode } from './state-of-code'
+import { mergeScan } from './merge-scan'
+import type { ScanSidecar } from './records'
+import { snapshotFor, withEarlier, withStateOfCode } from './state-of-code'
 
 test.each([
   ['/shop/openapi.yaml', '/shop', '.'],
@@ -55,7 +57,32 @@ test('a document that came back from a repository is told from the one that the 
     routes: [{ key: 'GET /pets/{}', fingerprint, method: 'GET', path: '/pets/{id}' }],
   })
   const written = withStateOfCode({ paths: { '/pets/{name}': { get: {} } } } as OpenApiDocument, scanned('a'))
-  expect([scanned('a'), scanned('b')].map((sidecar) => isOfScan(written, sidecar))).toEqual([true, false])
+  const isKnown = (document: OpenApiDocument, sidecar: ScanSidecar) => !!snapshotFor(document, sidecar)
+  expect([scanned('a'), scanned('b')].map((sidecar) => isKnown(written, sidecar))).toEqual([true, false])
   // Somebody has taken it out by hand.
-  expect(isOfScan({ paths: {} } as OpenApiDocument, scanned('b'))).toBe(true)
+  expect(isKnown({ ...written, paths: {} }, scanned('a'))).toBe(true)
+  // An earlier version has written it.
+  const { 'x-korrindal-scan': _, ...old } = written
+  expect([scanned('a'), scanned('b')].map((sidecar) => isKnown(old, sidecar))).toEqual([true, false])
+})
+
+test('after an update was undone, a router that the code has renamed still takes along what people wrote', () => {
+  const codeAt = (path: string) => {
+    const document = { paths: { [path]: { get: { summary: 'Guests' } } } } as OpenApiDocument
+    return { routes: [{ key: `GET ${path}`, fingerprint: 'a', method: 'GET', path }], document }
+  }
+  const [before, now] = [codeAt('/v1/guests'), codeAt('/v2/guests')]
+  const mine = {
+    paths: { '/v1/guests': { get: { summary: 'Guests', description: 'Mine' } } },
+  } as OpenApiDocument
+  const written = withStateOfCode(mine, before)
+  // The second update finds the code as it was, and leaves the way back open.
+  const kept = withEarlier(now, withEarlier(now, before))
+  const known = snapshotFor(written, kept)
+  expect(known).toEqual(before)
+  const { document } = mergeScan(written, now.document, known!.document as OpenApiDocument)
+  expect(document.paths).toMatchObject({ '/v2/guests': { get: { description: 'Mine' } } })
+  expect(Object.keys(document.paths!)).toEqual(['/v2/guests'])
+  // Done again, it is the newer one's.
+  expect(snapshotFor(withStateOfCode(document, now), kept)).toBe(kept)
 })

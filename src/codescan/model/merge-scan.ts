@@ -16,6 +16,8 @@ export interface MergedScan {
   document: OpenApiDocument
   /** Where it still says something else than the code does lately, by operation: "GET /pets". */
   differences: Record<string, string[]>
+  /** How many of its routes the code has elsewhere now. */
+  moved: number
 }
 
 /**
@@ -52,6 +54,7 @@ export function mergeScan(
   return {
     document: { ...current, paths, ...(Object.keys(components).length > 0 && { components }) },
     differences: differencesIn({ paths: merged, components }, code, known),
+    moved: moved.length,
   }
 }
 

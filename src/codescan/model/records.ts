@@ -98,6 +98,8 @@ export interface SidecarRoute extends JsonObject {
 /** What the host keeps of a scan inside of the scanned folder. */
 export interface ScanSidecar extends JsonObject {
   routes: SidecarRoute[]
+  /** What stood here before: the update that brought this one may be undone. */
+  earlier?: ScanSidecar
   /** The document that the scan went into, as earlier versions named it: somebody's own. */
   documentId?: string
 }

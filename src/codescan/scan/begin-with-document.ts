@@ -8,18 +8,22 @@ import { unchangedRoutes } from '../model/compare-sidecars'
 import { inDocument } from '../model/in-document'
 import type { MergedScan } from '../model/merge-scan'
 import type { ScanOperation, ScanResult, ScanSidecar } from '../model/records'
-import { isOfScan } from '../model/state-of-code'
+import { snapshotFor } from '../model/state-of-code'
 import { documentFrom } from './scanned-folders'
 
 /** The document that a scan goes into, as it was when the scan was brought into it. */
 export interface ScanStart {
   documentId: string
   text: string
+  /** How many of its routes the code has elsewhere now. */
+  moved: number
 }
 
 export interface BegunResult {
   result: ScanResult
   start?: ScanStart
+  /** The snapshot that the document was compared with. */
+  previousSidecar?: ScanSidecar
   /** What the code has and that document has not. */
   leftOut: ScanOperation[]
   error: string
@@ -36,12 +40,14 @@ export async function beginWithDocument(
   const text = await textOfDocument(target.id)
   const document = await readDocumentText(text)
   if (!document) return { result, leftOut: [], error: i18n.t('codeScan.mergeInvalidCurrent') }
-  const before = previous && isOfScan(document, previous) ? previous : { routes: [] }
-  const merged = await mergeInto(document, result.document, before)
+  const known = snapshotFor(document, previous)
+  const before = known ?? { routes: [] }
+  const merged = await mergeInto(document, result.document, { routes: [], document: before.document })
   const unchanged = unchangedRoutes(before, result.sidecar)
   return {
     ...inDocument(result, merged, { document, unchanged }),
-    start: { documentId: target.id, text },
+    start: { documentId: target.id, text, moved: merged.moved },
+    ...(known && { previousSidecar: known }),
     error: '',
   }
 }

@@ -13,7 +13,7 @@ import type { ScanResult } from '../model/records'
 import { referenceOf } from '../model/routes'
 import { mergeScanReview, scanMark } from '../model/scan-marks'
 import { scannedDocumentName } from '../model/scanned-document-name'
-import { withStateOfCode } from '../model/state-of-code'
+import { withEarlier, withStateOfCode } from '../model/state-of-code'
 import { mergeInto, readDocumentText, type ScanStart } from './begin-with-document'
 import { useLiveScan } from './live-scan'
 import { rememberFolder, withFolder } from './scanned-folders'
@@ -23,10 +23,10 @@ const { getState: get, setState: set } = useLiveScan
 /** Makes a new document of what was found. */
 export const createSpecification = (): Promise<boolean> =>
   importInto(undefined, async ({ project, document, sidecar }) => {
-    const marked = withStateOfCode(completeNames(mergeScanReview(document, project.operations)), sidecar)
-    const { [scanMark]: _, ...rest } = marked
+    const { [scanMark]: _, ...rest } = completeNames(mergeScanReview(document, project.operations))
     // The document is no file yet; most are saved into the folder that they came from.
-    const text = dump({ ...rest, [scanMark]: { root: '.' } }, { lineWidth: -1, noRefs: true })
+    const marked = withStateOfCode({ ...rest, [scanMark]: { root: '.' } }, sidecar)
+    const text = dump(marked, { lineWidth: -1, noRefs: true })
     const name = scannedDocumentName(project.title, get().root)
     const added = await useDocumentStore.getState().importText(name, text)
     if (!added.ok) throw new Error(added.error)
@@ -44,8 +44,8 @@ export const updateSpecification = (start: ScanStart): Promise<boolean> =>
     const current = await readDocumentText(text)
     if (!current) throw new Error(i18n.t('codeScan.mergeInvalidCurrent'))
     const completed = await completedFor(start, text, current, result)
-    const named = withStateOfCode(completeNames(completed, current), result.sidecar)
-    const merged = withFolder(named, documentId, get().root)
+    const named = withFolder(completeNames(completed, current), documentId, get().root)
+    const merged = withStateOfCode(named, result.sidecar)
     changeText(documentId, (latest) => {
       if (latest !== text) throw new Error(i18n.t('codeScan.mergeConcurrentChange'))
       return updateSpecText(text, merged)
@@ -104,7 +104,8 @@ async function importInto(
 /** The next scan is compared with this one. Answers what the user has to know when it can't be. */
 async function keepSnapshot({ sidecar }: ScanResult): Promise<string | undefined> {
   try {
-    granted(await codeScan().writeSidecar(get().root, sidecar))
+    const { root, previousSidecar } = get()
+    granted(await codeScan().writeSidecar(root, withEarlier(sidecar, previousSidecar)))
     return undefined
   } catch (error) {
     return i18n.t('codeScan.sidecarFailed', { error: errorText(error) || 'unknown' })

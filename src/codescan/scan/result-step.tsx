@@ -45,10 +45,11 @@ export function ResultStep({ scan, result, target, onEditingChange, onDirtyChang
     )
   }, [removed, document])
   const differing = project.operations.filter(({ differences = [] }) => differences.length > 0)
+  const moved = scan.start?.moved ?? 0
   const differences = [
-    added && t('codeScan.diffAdded', { count: added }),
+    added > moved && t('codeScan.diffAdded', { count: added - moved }),
     changed && t('codeScan.diffChanged', { count: changed }),
-    removed.length && t('codeScan.diffRemoved', { count: removed.length }),
+    removed.length > moved && t('codeScan.diffRemoved', { count: removed.length - moved }),
   ].filter(Boolean)
 
   return (

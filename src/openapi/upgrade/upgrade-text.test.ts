@@ -43,7 +43,7 @@ paths:
     get:
       tags: [pets]
       parameters:
-        - { name: limit, in: query, schema: {type: integer} } # how many
+        - { name: limit, in: query, schema: { type: integer } } # how many
       responses:
         200:
           description: ok # fine

@@ -165,7 +165,7 @@ function FileCode({ snapshot, workspace, file }: CodeViewProps & { file: ShownFi
               onRead={readOn}
             />
           </HoverCardArea>
-          {change && starts.length > 0 && (
+          {change && starts.length > (codeView === 'changes' ? 1 : 0) && (
             <ChangeMap {...{ change, starts, block }} rowCount={rows.length} onBlock={showBlock} />
           )}
         </div>

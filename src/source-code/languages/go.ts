@@ -335,6 +335,10 @@ function expression(node: Syntax | undefined): Expression {
       const [operator, right] = [node.get('operator')?.text ?? '', node.get('right')]
       // `len(token) > 0` asks whether there is one.
       const isCount = operator === '>' && right?.text === '0'
+      // `len(parts) < 2`: there are none, or one.
+      const isFew = operator === '<' && /^[12]$/.test(right?.text ?? '')
+      if (isFew && node.get('left')?.text.startsWith('len('))
+        return isOneOf(expression(node.get('left')), ['0', '1'].slice(0, Number(right?.text)).map(numberOf))
       return binary(isCount ? '!=' : operator, expression(node.get('left')), expression(right))
     }
     case 'unary_expression': {

@@ -195,6 +195,8 @@ export class Contract {
   readonly path = new Input(texts)
   readonly query = new Input(texts)
   readonly header = new Input(texts)
+  /** Those, in small letters, that middleware has surely written into the request before anything read them. */
+  readonly ownHeaders = new Set<string>()
   readonly cookie = new Input(texts)
   /** Headers as a server's environment names them: `HTTP_X_TOKEN`. */
   readonly environment = new Input(texts)

@@ -470,6 +470,8 @@ class Findings {
       for (const contract of contractsOf(found, form, tracer, steps)) {
         if (saysOnlyWhatMayBeAsked(contract)) continue
         if (isDynamic || isAdrift(found)) contract.gaps.add('path-dynamic')
+        // Middleware that we don't see may write them before the handler reads them.
+        if (found.isAdrift && contract.header.members.size > 0) contract.gaps.add('header-unknown')
         this.#nameSignIns(contract)
         const operation = operationOf(found, known, contract, schemas)
         this.#operation(

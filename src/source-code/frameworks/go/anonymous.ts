@@ -453,7 +453,7 @@ function known(tracer: Tracing, one: Expression, { scope }: Place): Fact {
   if (value.is === 'constant' && typeof value.value === 'boolean') return value.value ? 'there' : 'empty'
   if (plainTextOf(value)) return 'there'
   const name = one.is === 'member' ? one.name : one.is === 'name' ? one.name : ''
-  if (!/^err/i.test(name)) return undefined
+  if (!/^err|err(?:or)?$/i.test(name)) return undefined
   return /^40[13]$/.test(statusOfError(value) ?? '') || saysWhy.test(name) ? 'refusal' : 'there'
 }
 

@@ -75,6 +75,10 @@ export const partNamed =
     return called === undefined ? unknown : { is: 'input', input: tracer.contract[name].get(called) }
   }
 
+/** `r.Header.Set("user", name)` tells later handlers something; whatever a client sends there is lost. */
+const isOwn = ({ tracer, args }: Call): boolean =>
+  tracer.contract.ownHeaders.has(plainTextOf(args[0])?.toLowerCase() ?? '')
+
 export const formValue: Native = ({ tracer, args }) => {
   const { contract } = tracer
   const name = plainTextOf(args[0])
@@ -281,7 +285,13 @@ export const httpKnowledge: Knowledge = {
       UserAgent: () => unknown,
     }),
     'http.Request.URL.Query': ({ tracer }) => ({ is: 'input', input: tracer.contract.query }),
-    'http.Request.Header.Get': partNamed('header'),
+    'http.Request.Header.Get': (call) => (isOwn(call) ? unknown : partNamed('header')(call)),
+    'http.Request.Header.Set': (call) => {
+      const [name] = call.args.map(plainTextOf)
+      const { contract, isCertain } = call.tracer
+      if (name && isCertain && !contract.header.members.has(name)) contract.ownHeaders.add(name.toLowerCase())
+      return unknown
+    },
   },
   members: {
     ...methodNames,
