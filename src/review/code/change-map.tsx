@@ -4,6 +4,7 @@ import { groupBy } from '../../openapi/import/group-by'
 import type { FileChange } from '../model/records'
 import { isBlockRead, useReadMarks } from '../progress/read-marks'
 import { lineOfHunk } from './block-header'
+import { heightOfCode } from './code-row-list'
 
 interface ChangeMapProps {
   change: FileChange
@@ -30,7 +31,12 @@ export function ChangeMap({ change, starts, rowCount, block, onBlock }: ChangeMa
     })
   }, [t, change, starts, rowCount])
   return (
-    <nav className="kr-change-map" aria-label={t('qualityReview.blocks', { count: starts.length })}>
+    <nav
+      className="kr-change-map"
+      aria-label={t('qualityReview.blocks', { count: starts.length })}
+      // Beside a few lines, not beside the empty room below them.
+      style={{ maxHeight: heightOfCode(rowCount, starts.length) }}
+    >
       {marks.map(({ blocks, first, label, top }) => {
         const isRead = blocks.every((index) => isBlockRead(read, change, index))
         return (

@@ -37,6 +37,9 @@ interface CodeRowListProps {
 
 const rowHeight = 20
 const headerHeight = 45
+/** How much room the lines take, unless some are wrapped. */
+export const heightOfCode = (rowCount: number, blockCount: number) =>
+  rowCount * rowHeight + blockCount * headerHeight
 /** What stays in view above a change that was gone to. */
 const linesAbove = 3
 const noFindings: ReviewFinding[] = []

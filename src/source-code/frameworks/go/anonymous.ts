@@ -219,7 +219,7 @@ function followed(
   const ends: Result[] = []
   const isOver = follow(walk, place, body, facts, ends)
   if (!isOver) {
-    if (handsOnInSilence(walk, place) && facts.get(answered) === 'empty') notePassed(walk, ends)
+    if (handsOnInSilence(walk, place) && facts.get(answered) === 'empty') notePassed(walk, ends, facts)
     ends.push({ facts: [], fails: facts.get(answered) === 'refusal' })
   }
   const most = Math.max(...ends.map((one) => one.facts.length))
@@ -237,7 +237,9 @@ function followed(
 const handsOnInSilence = ({ depth }: Walk, { code }: Place) =>
   depth === 0 && JSON.stringify(code.code.parameters).includes('"gin.Context"')
 
-function notePassed(walk: Walk, ends: readonly Result[]): void {
+function notePassed(walk: Walk, ends: readonly Result[], facts: Facts): void {
+  // The sign-in is known to be missing by then: `if err != nil && !isOptional { … }`
+  if ([...facts.values()].includes('refusal')) walk.mayPass = true
   if (walk.doubts > 0 && walk.doubts === walk.doubtsOfRequest) walk.mayPass = true
   if (walk.doubts === 0 && !ends.some((end) => end.refuses || end.isSilent))
     walk.passes ??= ends.length === 0 ? 'surely' : 'mostly'
@@ -279,11 +281,14 @@ function follow(walk: Walk, place: Place, body: readonly Statement[], facts: Fac
       })
       last = found[0]
     } else if (one.is === 'set') {
-      const [found] = factsOf(walk, place, one.value, facts, ends)
-      if (one.to.is === 'name') facts.set(one.to.name, found)
+      const found = factsOf(walk, place, one.value, facts, ends)
+      const isRequest = isOfRequest(one.value, place)
       const names = one.to.is === 'list' ? one.to.items : [one.to]
-      if (isOfRequest(one.value, place))
-        for (const name of names) if (name.is === 'name') place.requests.add(name.name)
+      names.forEach((name, index) => {
+        if (name.is !== 'name') return
+        facts.set(name.name, found[index])
+        if (isRequest) place.requests.add(name.name)
+      })
     } else if (one.is === 'do') {
       // `agent.Check(w, r, func() { … })` may answer in our place.
       const found = one.value.is === 'call' ? calledBy(walk, place, one.value, facts, ends) : undefined
@@ -304,7 +309,8 @@ function follow(walk: Walk, place: Place, body: readonly Statement[], facts: Fac
       const words = said + wordsOf(one.value ?? '')
       const refuses = [...own, facts.get(answered)].includes('refusal') || saysWhy.test(words)
       const isSilent = saysNothing(body, one, place)
-      if (isSilent && facts.get(answered) === 'empty' && handsOnInSilence(walk, place)) notePassed(walk, ends)
+      if (isSilent && facts.get(answered) === 'empty' && handsOnInSilence(walk, place))
+        notePassed(walk, ends, facts)
       ends.push({ facts: own, fails: isFailure || isError(words), refuses, isSilent })
       return true
     } else if (one.is === 'ways') {
@@ -490,6 +496,12 @@ function asksWho(walk: Walk, { code, scope }: Place, name: Expression | undefine
   return isWho
 }
 
+/** `func NotSignedIn() *Error` */
+function givesError({ returns }: FunctionCode): boolean {
+  const type = returns?.is === 'nullable' ? returns.of : returns
+  return type?.is === 'named' && /error$/i.test(type.name)
+}
+
 function calledBy(
   walk: Walk,
   place: Place,
@@ -503,7 +515,7 @@ function calledBy(
   const name = to.is === 'member' ? to.name : to.is === 'name' ? to.name : ''
   // `signedIn(next).ServeHTTP(w, r)` puts middleware before it.
   const isNext = (name === 'ServeHTTP' && to.is === 'member' && isPlain(to.of)) || /^next$/i.test(name)
-  if (isNext && ends && facts.get(answered) === 'empty') notePassed(walk, ends)
+  if (isNext && ends && facts.get(answered) === 'empty') notePassed(walk, ends, facts)
   const given = args.map((arg) => {
     if (arg.is !== 'function') return factsOf(walk, place, arg, facts)[0]
     resultHere(walk, arg.code, place, facts)
@@ -523,7 +535,14 @@ function calledBy(
   const called = name === 'ServeHTTP' && to.is === 'member' ? to.of : to
   const isMade = called.is === 'call' && args.some((arg) => isWhole(arg, place))
   const value = isPlain(called) || isMade ? oneOf(walk.tracer.evaluate(called, place.scope)) : undefined
-  const isAbout = ends !== undefined || given.includes('empty') || args.some((arg) => isOfRequest(arg, place))
+  const isAbout =
+    ends !== undefined ||
+    given.includes('empty') ||
+    args.some((arg) => isOfRequest(arg, place)) ||
+    (value?.is === 'function' && givesError(value.code))
+  // `apperror.New(NotSignedIn, 401, "…")` says what it makes, whoever has written it.
+  const isRefusal = /^(?:New\w*|\w*Error)$/.test(name) && saysWhy.test(JSON.stringify(one))
+  if (value?.is === 'function' && givesError(value.code) && isRefusal) return result('refusal')
   if (value?.is === 'function' && isAbout && walk.depth < deepest) return resultOf(walk, value, given)
   if (to.is === 'member' && isOfRequest(to.of, place)) {
     const said = args[0] && (isPlain(args[0]) || args[0].is === 'text')
@@ -533,6 +552,8 @@ function calledBy(
       walk.clues.asking.add(place.code)
       return result('empty', 'there')
     }
+    // What Gin keeps there is answered by whoever stands around all handlers.
+    if (name === 'Error' && given.includes('refusal')) facts.set(answered, 'refusal')
     if (name === 'BasicAuth') {
       walk.clues.asking.add(place.code)
       return result('empty', 'empty', 'empty')
@@ -557,6 +578,7 @@ function calledBy(
     const cookie = allOf(kept).map(plainTextOf).find(Boolean)
     if (cookie) walk.clues.cookie ??= cookie
   }
+  if (given[0] === 'empty' && name === 'Cut') return result('empty', 'empty', 'empty')
   if (given[0] === 'empty' && keepsNothing.test(name)) return result('empty')
   if (given.includes('empty') && needsSomething.test(name)) return result('empty', 'there')
   if (/^(?:New\w*|Errorf|\w*Error)$/.test(name)) {
