@@ -260,6 +260,18 @@ test('the first request needs no document, and no environment moves its address'
   }
   await button('Send')
   await expect.poll(() => asked.at(-1)).toBe('GET /free?a=b%20c')
+
+  await typeAddress('/{{kind}}')
+  await button('Send')
+  await shows('Variable kind is not defined.')
+  // Beside the tabs as well as beside the message, it leads to the value that is missing.
+  await page.locator('.kr-debug-tabs ::-p-aria([name="Manage environments"])').click()
+  await page.waitForFunction(() => document.activeElement?.closest('[data-variable]'))
+  await page.keyboard.type('pets', { delay: 20 })
+  await page.keyboard.press('Escape')
+  await page.waitForSelector('.kr-modal', { hidden: true })
+  await button('Send')
+  await expect.poll(() => asked.at(-1)).toBe('GET /free/pets?a=b%20c')
 })
 
 test('Enter after a finished statement begins a new line, whatever was offered for its last word', async () => {

@@ -1,6 +1,6 @@
 import { generateKeyPairSync, type KeyObject, sign } from 'node:crypto'
 import { once } from 'node:events'
-import { writeFileSync } from 'node:fs'
+import { rmSync, writeFileSync } from 'node:fs'
 import { request } from 'node:http'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
@@ -43,6 +43,7 @@ async function open() {
     return { status: answer.statusCode as number, said: await text(answer) }
   }
   return {
+    name,
     host,
     folder,
     session,
@@ -156,6 +157,31 @@ test('a page that comes again while its old socket still seems open goes on hear
   const foreign = join('page=two', secretOf('mine'), 'http://evil.test')
   const outcome = await Promise.race(['error', 'open'].map((event) => once(foreign.socket, event)))
   expect(String(outcome), 'a page of somebody else').toContain('403')
+})
+
+test('what fails once works the next time: a page without the key store, a browser on a full disk', async () => {
+  const { name, folder, session, ask, join: joinAs, giveKey } = await open()
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const link = session.newKey()
+  expect((await ask('/seal', undefined, `${secretOf('mine')} ${link}`)).status).toBe(200)
+  const said = async (query: string) => (await ask(`/enter?${query}`)).said
+  expect(await said(link), 'a used link is not called an old one').not.toBe(await said('of-last-week'))
+
+  giveKey.mockRejectedValueOnce(new Error('The key store is locked.'))
+  const early = joinAs('page=one', secretOf('mine'))
+  early.socket.on('error', () => {})
+  await expect.poll(() => early.ended, { message: 'it is not left waiting' }).toBeDefined()
+  const encrypted = joinAs('page=one', secretOf('mine'), `https://${name}`)
+  await expect.poll(() => encrypted.heard, { message: 'behind an encrypted line' }).toHaveLength(1)
+
+  const { key, privateKey } = newPair()
+  const browsers = join(folder, 'browsers.json')
+  writeFileSync(browsers, '[{')
+  expect((await ask('/known-browser', key, secretOf('mine'))).status).toBe(500)
+  rmSync(browsers)
+  expect((await ask('/known-browser', key, secretOf('mine'))).status).toBe(200)
+  const question = (await ask('/known-browser')).said
+  expect((await ask('/known-browser', signed(question, key, privateKey))).status).toBe(200)
 })
 
 test('our own window, which may ask before it has its key, is turned away only once that is there', async () => {

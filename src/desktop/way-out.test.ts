@@ -23,9 +23,9 @@ async function browserBehind(network: TransportOptions) {
   return {
     wayOut,
     /** As a browser asks for a plain page. */
-    get: (url: string) =>
+    get: (url: string, headers = {}) =>
       new Promise<string>((resolve, reject) => {
-        ask({ path: url })
+        ask({ path: url, headers })
           .on('response', (answer) => resolve(text(answer)))
           .on('error', reject)
           .end()
@@ -63,7 +63,10 @@ test('nobody opens a line to a server that nobody trusts, and the reason is told
 
 test("plain pages come directly, or through the user's proxy with its password", async () => {
   const page = `${await serve(echo)}/page?a=1`
-  expect(JSON.parse(await (await browserBehind({})).get(page))).toMatchObject({ url: '/page?a=1' })
+  const headers = { 'x-a': '1', 'proxy-authorization': 'Basic for-the-proxy' }
+  const seenByPage = JSON.parse(await (await browserBehind({})).get(page, headers))
+  expect(seenByPage).toMatchObject({ url: '/page?a=1', headers: { 'x-a': '1' } })
+  expect(seenByPage.headers, 'what is for the proxy stays there').not.toHaveProperty('proxy-authorization')
   const { url, seen } = await serveProxy()
   const { get } = await browserBehind({
     proxy: { mode: 'custom', url, username: 'mia', password: 's%41lt' },

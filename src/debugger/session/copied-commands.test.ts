@@ -49,6 +49,7 @@ curl -X PUT -H 'x-ms-blob-type: BlockBlob' --data-binary 'plain text, a=b c' 'HO
 curl -i -XPOST 'HOST/write?db=mydb' --data-binary 'cpu_load_short,host=server01,region=us-west value=0.64 1434055562000000000'
 curl -H 'Authorization: Token u:p=a&b' 'HOST/api/v2/write?org=o&bucket=b' --data-raw 'mem,host=a used=1'
 curl -d 'bar=baz qux' HOST/hook
+curl -H 'Content-Type:' -d 'a=b' HOST/untyped
 
 # search
 curl -X POST "HOST/_bulk?pretty" -H 'Content-Type: application/x-ndjson' --data-binary $'{"index":{"_id":"1"}}\n{"field1":"value1"}\n'

@@ -157,6 +157,8 @@ test('an operation that moves takes its session along; a session that was left s
   }
   others.slice(1).forEach(leave)
   expect(open({}, '/new').store).toBe(store)
+  leave(others[0]!)
+  expect(liveSession('d::/new::post')?.store, 'whoever is back has not left').toBe(store)
   leaveDebugSession('d::/new::post')
   others.forEach(leave)
   // Gone, but for what was typed.
@@ -559,6 +561,35 @@ test('an answer that comes late says nothing of the request that was sent since'
   await runs[2]
   expect(pick(state(), 'state', 'running')).toEqual(['Stopped', false])
   expect(state().result?.body).not.toBe('first')
+})
+
+test('a request is sent once however often it is asked for, and follows its document when it is over', async () => {
+  const { open } = await page()
+  let answer = (_: unknown) => {}
+  host.answers.request = () => new Promise((resolve) => (answer = resolve))
+  const { start, state, follow, found } = open({ summary: 'List' }, '/once')
+  const runs = [start()]
+  await soon()
+  runs.push(start())
+  await soon()
+  expect(host.names()).toBe('request')
+  const { doc, ...rest } = found.getState()
+  const op = { summary: 'All' }
+  follow({ ...rest, op, doc: { ...doc, paths: { '/once': { post: op } } } })
+  expect(state().summary, 'while it runs it stays as it was sent').toBe('List')
+  answer({ success: true, result: { response } })
+  await Promise.all(runs)
+  expect(state().summary).toBe('All')
+})
+
+test('a connection that stands outlives the time limit for opening it', async () => {
+  const { open } = await page()
+  const { start, state } = open({ 'x-mcp': { endpoint: 'http://a.example' } }, '/standing')
+  state().setSettings((settings) => ({ ...settings, timeoutMs: 60 }))
+  await start()
+  await soon(100)
+  expect(state().connected).toBe(true)
+  expect(host.names()).not.toContain('close')
 })
 
 test('a request that becomes an operation takes its answer along, but nothing that still runs', async () => {

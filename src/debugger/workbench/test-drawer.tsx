@@ -5,12 +5,15 @@ import { DocumentBoundary } from '../../documents/active-document/document-bound
 import { openEnvironmentDialog } from '../../documents/environment/open-environment-dialog'
 import { WorkspaceDocumentSelect } from '../../documents/workspace-document-select'
 import { prefetchCodeEditor } from '../../editor'
+import { undefinedNames } from '../../request/model/variables'
 import { IconButton } from '../../ui-kit/icon-button'
 import { KeepAlive } from '../../ui-kit/keep-alive'
 import { ToolDrawer } from '../../ui-kit/tool-drawer'
 import { Workbench } from '../../ui-kit/workbench'
 import type { ExplorerNode } from '../explorer/explorer-tree'
 import { RequestExplorer } from '../explorer/request-explorer'
+import { liveSession } from '../session/session-registry'
+import { sessionKeyOf } from '../session/session-target'
 import type { TabNode } from '../tabs/open-tabs'
 import { tabTarget } from '../tabs/tab-target'
 import type { TabActions } from '../tabs/use-workspace-tabs'
@@ -38,6 +41,8 @@ export default function TestDrawer(props: TestDrawerProps) {
   // The first answer is shown in it.
   useEffect(() => void prefetchCodeEditor(), [])
 
+  const lastError = () =>
+    (active && liveSession(sessionKeyOf(tabTarget(documentId, active)))?.store.getState().error) || ''
   const open = (node: ExplorerNode, permanent?: boolean) => {
     const scratchId = node.metadata?.scratchId
     if (scratchId !== undefined) tabs.openScratch(scratchId)
@@ -74,7 +79,7 @@ export default function TestDrawer(props: TestDrawerProps) {
             <IconButton
               icon={<Braces />}
               label={t('debug.manageEnvironments')}
-              onClick={() => openEnvironmentDialog()}
+              onClick={() => openEnvironmentDialog({ missing: undefinedNames(lastError()) })}
             />
           </DebugTabs>
           {testTabs.map((tab) => (

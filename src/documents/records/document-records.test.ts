@@ -104,6 +104,9 @@ test('a document that is forgotten leaves nothing, neither here nor there', asyn
     0,
   ])
   expect(reader).toHaveBeenLastCalledWith('d', new Map())
+  storage.entries.set('d/quick/a', 'taken back')
+  await records.fill('d')
+  expect(records.get('d/quick/a'), 'read anew when it comes back').toBe('taken back')
 })
 
 test('what came late finds its place once, whether somebody knows it before or after its document is read', async () => {

@@ -26,6 +26,15 @@ test.each<[string, string, unknown, string, string]>([
   expect(verdictOf(checkAnswer(document, { path: '/a', method: 'get' }, answer))).toBe(verdict)
 })
 
+test('an answer to HEAD has no body, whatever its document says of one', () => {
+  const responses = { 200: { content: { 'application/json': { schema: things } } } }
+  const document = { openapi: '3.1.0', paths: { '/a': { head: { responses }, get: { responses } } } }
+  const answer = { status: 200, headers: { 'Content-Type': 'application/json' }, body: '' }
+  const verdict = (method: string) =>
+    verdictOf(checkAnswer(document as unknown as OpenApiDocument, { path: '/a', method }, answer))
+  expect(['head', 'get'].map(verdict)).toEqual(['passed', 'failed'])
+})
+
 test.each([
   [404, { code: 1 }, 'passed'],
   [404, { message: 'gone' }, 'failed'],

@@ -3,6 +3,7 @@ import { expect, test } from 'vitest'
 import type { OpenApiDocument } from '../../openapi/document'
 import { serve } from '../protocol/test/servers'
 import { testDocument } from '../specprobe/test-document'
+import { Records } from './records'
 
 const answers = (status: string) => ({ [status]: { description: '' } })
 const document = {
@@ -73,4 +74,21 @@ test('what a server refuses to make, or had before, is not the test’s own: it 
     expect(skipped, `after ${status}, with ${shown} in the list`).toEqual(['PUT', 'DELETE', 'PATCH'])
   }
   expect(visits).toEqual(['POST /things', 'POST /things', 'POST /things'])
+})
+
+test('what was made and deleted is not deleted again; what a server kept is', () => {
+  const path = '/things/{id}'
+  const [post, remove] = [
+    { method: 'post', path: '/things', operation: { responses: answers('201') } },
+    { method: 'delete', path, operation: { responses: answers('204') } },
+  ] as const
+  const records = new Records()
+  const learn = (placed: typeof post | typeof remove, status: number, body = '') =>
+    records.learn(placed as never, { parameters: [] } as never, { status, headers: {}, body } as never)
+  const left = () => records.cleaners([post, remove] as never[]).length
+  learn(post, 201, '{"id": 7}')
+  learn(remove, 409)
+  expect(left()).toBe(1)
+  learn(remove, 204)
+  expect(left()).toBe(0)
 })

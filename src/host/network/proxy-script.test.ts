@@ -26,6 +26,18 @@ test("a company's script chooses the proxy for each address, and can't hold us u
   await expect(proxyByScript(new URL('http://a.example'), endless)).rejects.toThrow(
     /chosen by the script .*, which failed: interrupted.* Name the proxy in the settings\.$/,
   )
-  // At home the company's server can't be reached.
-  expect(await proxyByScript(new URL('http://a.example'), 'http://127.0.0.1:1/proxy.pac')).toBeUndefined()
+})
+
+test("at home the company's script can't be reached; back at work it counts at once", async () => {
+  let isAtWork = false
+  const server = createServer((_, response) => {
+    if (isAtWork) response.end("function FindProxyForURL() { return 'PROXY proxy.corp.example:8080' }")
+    else response.destroy()
+  })
+  onTestFinished(() => void server.close())
+  const script = `${await listenLocally(server)}/proxy.pac`
+  const proxy = () => proxyByScript(new URL('http://a.example'), script)
+  expect(await proxy()).toBeUndefined()
+  isAtWork = true
+  expect(await proxy()).toBe('http://proxy.corp.example:8080')
 })

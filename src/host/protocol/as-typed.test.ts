@@ -187,6 +187,8 @@ curl -b 'a=1; b="x y"' HOST
 curl --path-as-is HOST/a/../b//
 curl -H "X-Q: a\"b" -H 'X-S: a'"'"'b' -I HOST
 curl -H 'Accept:' -H 'User-Agent:' -H 'X-Empty;' HOST
+curl -H 'Content-Type:' -d 'a=b&c=1' HOST
+curl -H 'Content-Type: application/json' -d '{"a": [1,],}' HOST
 TOKEN='a b%20c'; curl -d "password=$TOKEN" -H "X-Token: $TOKEN" HOST
 A=1 && B=$A$A; curl "HOST/$B"
 echo 'cpu,host=a value=1' | curl --data-binary @- HOST

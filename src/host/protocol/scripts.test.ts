@@ -20,14 +20,14 @@ test('a request of a script has its variables and its type, and its failure says
         const header = { "X-Word": "{{word}}" }
         const { method, url, headers } = (await pm.sendRequest({ url: "{{host}}/{{step}}", method: "POST", header, body })).json()
         console.log(method, url, headers["content-type"], headers["x-word"])
-        await new Promise((done) => pm.sendRequest("http://127.0.0.1:1/", (error) => done(console.log(String(error)))))
-        await pm.sendRequest("http://127.0.0.1:1/").catch((error) => console.log(String(error)))`,
+        await new Promise((done) => pm.sendRequest("http://127.0.0.1:1/", (error) => done(console.log(String(error), error.code))))
+        await pm.sendRequest("http://127.0.0.1:1/").catch((error) => console.log(String(error), error.code))`,
       after: '',
     },
   })
   const { console: said = [] } = answer.result.scripts ?? {}
   expect(said[0]?.messages).toEqual(['POST', '/s%201', 'application/json', 'a "b"'])
-  expect(said[1]?.messages).toEqual([expect.stringMatching(/^Error: .*127\.0\.0\.1/)])
+  expect(said[1]?.messages).toEqual([expect.stringMatching(/^Error: .*127\.0\.0\.1/), 'ECONNREFUSED'])
   expect(said[2]?.messages).toEqual(said[1]?.messages)
 })
 

@@ -25,6 +25,13 @@ import { digest, guardedBy, ntlm } from './test/verifiers'
 
 const engine = useEngine()
 
+test('an answer may be as large as the limit, and no larger', async () => {
+  const { send } = openProtocol(engine)
+  const url = await serve((_, response) => response.end('12345'))
+  expect((await send(url, { maxResponseSize: 5 })).result.response?.body).toBe('12345')
+  expect((await send(url, { maxResponseSize: 4 })).result.error?.code).toBe('maxResponseSize')
+})
+
 test('a request goes out as it was made, and the answer comes back as text', async () => {
   const { send } = openProtocol(engine)
   const url = await serve((request, response) => {

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { processorTime } from '../../base/test/processor-time'
 import { asGivenInCode } from './stand-in'
 import { publicMarkup } from './text'
-import { secretsIn, withoutSecrets } from './without-secrets'
+import { secretsIn, withoutSecrets, withTheirParts } from './without-secrets'
 
 const pem = '-----BEGIN RSA PRIVATE KEY-----\nMIIEow\n-----END RSA PRIVATE KEY-----'
 
@@ -149,6 +149,12 @@ test('a text gives away what is to be found elsewhere, but no words', () => {
     '{"token":"SEC14aaaa","password":"hunter","secret":"true"} db://me:q7Rt9vBx@db Bearer w8Yk3nPd5JsQ'
   expect(secretsIn(text)).toEqual(expect.arrayContaining(['SEC14aaaa', 'q7Rt9vBx', 'w8Yk3nPd5JsQ']))
   expect(secretsIn(text).filter((value) => !/\d/.test(value))).toEqual([])
+})
+
+test('a credential is known without the word before it, however that is written', () => {
+  for (const scheme of ['Bearer', 'bearer', 'BEARER'])
+    expect(withTheirParts(`${scheme} w8Yk3nPd5JsQ`), scheme).toContain('w8Yk3nPd5JsQ')
+  expect(withTheirParts(`basic ${btoa('me:q7Rt9vBx')}`)).toContain('q7Rt9vBx')
 })
 
 test('known secrets go wherever they stand, but no words that mean something else', () => {

@@ -60,7 +60,8 @@ export function fromSource(source: Omit<SourceRequest, 'responses'>): PastedRequ
   const headers = source.headers.filter(({ name, disabled }) => name && !disabled)
   const headerValue = (wanted: string) => headers.find(({ name }) => name.toLowerCase() === wanted)?.value
   const auth = authOf(source, headerValue('authorization'))
-  const contentType = headerValue('content-type') ?? typeOf(body)
+  const declared = headerValue('content-type')
+  const contentType = declared ?? typeOf(body)
   const { bodyType, ...content } = bodyOf(body, contentType)
   const cookies = (headerValue('cookie') ?? '').split(/;\s*/).filter(Boolean)
   // One without a value has no row of its own.
@@ -71,7 +72,8 @@ export function fromSource(source: Omit<SourceRequest, 'responses'>): PastedRequ
     ...(auth.type === 'none' ? [] : ['authorization']),
   ]
   const kept = headers.filter(({ name }) => !settled.includes(name.toLowerCase()))
-  // The format of the body says it.
+  // An empty one takes away what the format of the body says.
+  const isTakenAway = declared === '' && body !== undefined
   const isTypeSaid =
     !contentType ||
     bodyType === contentType ||
@@ -87,7 +89,7 @@ export function fromSource(source: Omit<SourceRequest, 'responses'>): PastedRequ
       bodyFiles: undefined,
       ...content,
       bodyType,
-      headers: isTypeSaid ? kept : [...kept, { name: 'Content-Type', value: contentType }],
+      headers: isTypeSaid && !isTakenAway ? kept : [...kept, { name: 'Content-Type', value: contentType }],
       cookies: (areRows ? cookies : []).map((pair) => {
         const [, name = '', value = ''] = /^([^=]*)=?(.*)$/s.exec(pair)!
         return { name, value }
@@ -172,7 +174,7 @@ function bodyOf(
   if (type === 'application/json' && !readLooseJson(body.text) && !onlyNameInBraces(body.text)) {
     return { body: body.text, bodyType: 'text/plain' }
   }
-  if (!isFormType(type)) return { body: body.text, bodyType }
+  if (!isFormType(type)) return { body: body.text, bodyType: bodyType || 'text/plain' }
   // Often the type is only what the command says of everything.
   return { body: body.text, bodyType: tryJson(body.text) === undefined ? 'text/plain' : 'application/json' }
 }

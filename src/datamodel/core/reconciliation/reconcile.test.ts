@@ -1,6 +1,7 @@
 import mermaid from 'mermaid'
 import { expect, test } from 'vitest'
 import type { LiveTable } from '../live/live-table'
+import { matchTables } from '../live/match-tables'
 import { documents, largeDocument } from '../test/documents'
 import { markdownReport } from './markdown-report'
 import { mermaidErDiagram } from './mermaid-diagram'
@@ -147,6 +148,33 @@ test('of two live tables that fit an entity as well neither is taken for it', ()
   const summaryWith = (liveTables: LiveTable[]) => reconcileDataModel({ doc, liveTables }).summary
   expect(summaryWith(twins.slice(1))).toMatchObject({ matched: 1, missing: 0, extra: 0 })
   expect(summaryWith(twins)).toMatchObject({ matched: 0, missing: 1, extra: 2 })
+})
+
+test('a live table belongs to one entity: the other takes the one that is left, or is missing', () => {
+  const named = (name: string) => ({ 'x-table-name': name, properties: { id } })
+  const derived = { properties: { id } }
+  const statuses = (schemas: object, ...names: string[]) => {
+    const liveTables = names.map((name) => table(name, { id: 'bigint' }))
+    const { matched, missing, extra } = reconcileDataModel({
+      doc: { components: { schemas } },
+      liveTables,
+    }).summary
+    return { matched, missing, extra }
+  }
+  expect(
+    statuses({ Old: named('userAccount'), UserAccount: derived }, 'userAccount', 'USER_ACCOUNT'),
+  ).toEqual({ matched: 2, missing: 0, extra: 0 })
+  expect(
+    statuses({ Old: named('useraccounts'), UserAccount: derived }, 'useraccounts', 'user_accounts'),
+  ).toEqual({ matched: 2, missing: 0, extra: 0 })
+  expect(statuses({ UserAccount: derived, Useraccount: derived }, 'userAccount')).toEqual({
+    matched: 1,
+    missing: 1,
+    extra: 0,
+  })
+  const [ours, namesake] = [undefined, 'west'].map((schema) => table('users', { id: 'bigint' }, schema))
+  const user = { id: 'user', name: 'User', tableName: 'users' }
+  expect(matchTables([user], [ours!, namesake!]).get('user'), 'not the one of another schema').toBe(ours)
 })
 
 test('a column whose type changes keeps its comment, and a default that the new type can have', () => {

@@ -226,7 +226,7 @@ export class Scripts {
           const { response, cookies } = await this.#note(draft, this.send(draft, auth))
           respond(null, response, { cookies })
         } catch (error) {
-          respond({ message: messageOf(error) })
+          respond({ message: messageOf(error), code: isRecord(error) ? error.code : undefined })
         }
       },
     }

@@ -154,7 +154,7 @@ class Reader {
   }
 }
 
-/** One of them that is given without a value stays away. */
+/** One that goes out by itself stays away when it is given without a value. */
 function withDefaults(header: Field[]): Field[] {
   const defaults = [
     { key: 'Accept', value: '*/*' },
@@ -162,7 +162,7 @@ function withDefaults(header: Field[]): Field[] {
     { key: 'Accept-Encoding', value: knownEncodings },
   ]
   const isTakenAway = ({ key, value }: Field) =>
-    !value.trim() && headerOf(defaults, key.toLowerCase()) !== undefined
+    !value.trim() && (/^content-type$/i.test(key) || headerOf(defaults, key.toLowerCase()) !== undefined)
   return [
     ...defaults.filter(({ key }) => !headerOf(header, key.toLowerCase())),
     ...header.filter((field) => !isTakenAway(field)),

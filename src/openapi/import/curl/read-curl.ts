@@ -153,7 +153,9 @@ function readProof(
 
 function readHeader(text: string): SourceField[] {
   // "Name;" sends it empty, "Name:" takes it away: of those that go out by themselves an empty one means that.
-  const match = /^([^:;@][^:;]*)(?::\s*(\S[\s\S]*)|;\s*)$|^(accept|user-agent):$/i.exec(text.trim())
+  const match = /^([^:;@][^:;]*)(?::\s*(\S[\s\S]*)|;\s*)$|^(accept|user-agent|content-type):$/i.exec(
+    text.trim(),
+  )
   return match ? [{ name: (match[1] ?? match[3])!.trim(), value: match[2] ?? '' }] : []
 }
 

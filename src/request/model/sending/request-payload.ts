@@ -8,7 +8,7 @@ import { type FormFieldRow, isFormType, parseFormRows } from '../form-rows'
 import { readGraphqlBody } from '../graphql/graphql-body'
 import { parseJsonOrRequestError } from '../parse-json'
 import { heldBack, requestError } from '../request-error'
-import { strictJson } from '../strict-json'
+import { strictJson, withoutComments } from '../strict-json'
 import { graphqlOperations, graphqlSyntaxLocation } from './graphql-syntax'
 import {
   filledIn,
@@ -39,7 +39,8 @@ export function requestPayload(context: RequestContext): Payload {
   if (isFormType(bodyType)) return formFields(context)
   const isHttp = protocol === 'http' || protocol === 'sse'
   const isJson = isHttp ? isJsonType(bodyType) : protocol !== 'websocket'
-  const written = isJson && !context.isLiteral ? strictJson(body) : body
+  const asSent = isHttp ? withoutComments : strictJson
+  const written = isJson && !context.isLiteral ? asSent(body) : body
   const fillOther = isXmlMedia(bodyType) ? filledXml : filledIn
   const fill = isJson ? filledJson : protocol === 'websocket' ? filledMessage : fillOther
   const filled = isResolvedByHost(context) ? written : fill(written, context)
@@ -50,7 +51,7 @@ export function requestPayload(context: RequestContext): Payload {
     const isOpen = isResolvedByHost(context) && hasBraces(text)
     if (isOpen) return text
     if (!isHttp) parseJsonOrRequestError(text, t)
-    else if (!context.isAsItIs && tryJson(text) === undefined) {
+    else if (!context.isAsItIs && tryJson(strictJson(text)) === undefined) {
       throw heldBack('invalid_request', t('debug.errors.invalidJson'))
     }
   }
