@@ -131,7 +131,11 @@ function inputParameters(
         withDescription({ name, in: place, required: required.has(name), schema: recordOf(property) }),
       )
     }
-  } else note(gap, input.isPassedOn && !input.isWhole && place !== 'cookie')
+  } else {
+    // `for key := range query` looks for names that only it knows.
+    const takesAny = input.isPassedOn || (place === 'query' && input.item !== undefined)
+    note(gap, takesAny && !input.isWhole && place !== 'cookie')
+  }
   return parameters
 }
 

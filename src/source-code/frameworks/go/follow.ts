@@ -60,6 +60,7 @@ function followMiddleware(
   }
   // It hands all of the request on, whatever it has looked at.
   contract.bodyTypes.clear()
+  contract.query.item = undefined
   contract.isHandedOn = false
   contract.isCut = isCut
   if (below !== undefined) contract.asksMethod = asksMethod
