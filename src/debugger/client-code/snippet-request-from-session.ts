@@ -23,7 +23,7 @@ import { queryWithout, typedQuery } from '../../request/model/sending/request-ad
 import { requestCookies } from '../../request/model/sending/request-headers'
 import type { RequestState } from '../../request/model/sending/request-state'
 import type { RequestValues } from '../../request/model/sending/request-values'
-import { withoutComments } from '../../request/model/strict-json'
+import { strictJson } from '../../request/model/strict-json'
 import type { Translate } from '../../request/model/translate'
 import { formEncoding } from '../../snippets/normalize'
 import type { FileValue, SnippetParameter, SnippetRequest } from '../../snippets/request'
@@ -145,7 +145,7 @@ function extraHeaders(text: string, t: Translate): Record<string, string> {
 /** A form is kept as JSON, too. */
 const filledBody = ({ body, bodyType }: RequestState, valueFor: ValueFor): string =>
   isJsonType(bodyType) || isFormType(bodyType)
-    ? fillAnyJson(isFormType(bodyType) ? body : withoutComments(body), valueFor)
+    ? fillAnyJson(isFormType(bodyType) ? body : strictJson(body), valueFor)
     : (isXmlMedia(bodyType) ? fillXml : fillBraces)(body, valueFor)
 
 function fileOf(state: RequestState): SnippetRequest['body'] {

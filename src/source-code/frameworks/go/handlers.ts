@@ -131,6 +131,7 @@ export function bindFields(
   const one = oneOf(into)
   const typed = one.is === 'instance' ? one.typed : one.is === 'object' ? one.type : undefined
   const schemas = schemasOf(tracer)
+  const isTag = ({ name }: { name: string }) => name === tag
   const note = (of: Typed): void => {
     const meaning = tracer.meanings.of(of)
     const form = meaning.is === 'form' && meaning.type.is === 'object' ? meaning.type.fields : []
@@ -138,11 +139,16 @@ export function bindFields(
     const module = meaning.is === 'defined' ? meaning.module : of.module
     if (meaning.is === 'defined') for (const base of tracer.meanings.bases(meaning)) note(base)
     for (const field of fields) {
-      if (!field.marks.some(({ name }) => name === tag) || !field.type) continue
+      if (!field.marks.some(isTag) || !field.type) continue
       const called = goName(field, tag)
       if (!called) continue
-      const member = input.get(called.name)
       const type = field.type.is === 'nullable' ? field.type.of : field.type
+      // The fields of a struct within it are sent by their own names: `form:"page[size]"`.
+      if (type.is === 'object' && type.fields.some(({ marks }) => marks.some(isTag))) {
+        note({ type, module })
+        continue
+      }
+      const member = input.get(called.name)
       member.schema = { ...schemas.ofType({ type, module }), ...goLimits(field) }
       member.required = field.marks.some(({ args }) => /\brequired\b/.test(JSON.stringify(args)))
     }
