@@ -60,3 +60,7 @@ test('thousands of secrets are sought in a large text at once', () => {
   const secrets = knownSecrets(values)
   expect(processorTime(() => secrets.foundIn(text))).toBeLessThan(1500)
 })
+
+test('the beginning of a secret is known from six signs on', () => {
+  expect(hide('It was a1b2c3… or a1b2c…', 'a1b2c3d4e5f6')).toBe('It was •… or a1b2c…')
+})

@@ -181,6 +181,7 @@ test('what fails once works the next time: a page without the key store, a brows
   rmSync(browsers)
   expect((await ask('/known-browser', key, secretOf('mine'))).status).toBe(200)
   const question = (await ask('/known-browser')).said
+  await ask('/known-browser') // Another browser comes at the same time.
   expect((await ask('/known-browser', signed(question, key, privateKey))).status).toBe(200)
 })
 

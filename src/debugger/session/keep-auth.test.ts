@@ -101,3 +101,12 @@ test('an operation that asks for two credentials has a field for each, and all w
   one().setAuth((auth) => ({ ...auth, value: 'key-2' }))
   expect([both().auth.value, both().auth.keys?.key?.value]).toEqual(['id-1', 'key-2'])
 })
+
+test('a request that moves takes its own sign-in along', () => {
+  const session = open('/a', 'moved')
+  session.chooseKind('basic')
+  session.type({ username: 'ann', password: 'q7Rt9vBx' })
+  session.move({ documentId: 'moved', path: '/b', method: 'get' })
+  session.end()
+  expect(open('/b', 'moved').auth()).toMatchObject({ type: 'basic', username: 'ann', password: 'q7Rt9vBx' })
+})

@@ -720,6 +720,13 @@ test('the next message that arrives answers the one that was sent, unless nobody
   host.emit({ kind: 'text', data: 'hello' })
   host.emit({ kind: 'text', data: 'news' })
   expect([state().messageGroups[0]!.response, state().awaitingMessage]).toEqual(['hello', false])
+  host.answers.send = { success: false, error: 'The line is busy.' }
+  await sendMessage()
+  expect([state().error, state().awaitingMessage], 'nobody answers what was not sent').toEqual([
+    'The line is busy.',
+    false,
+  ])
+  delete host.answers.send
   await sendMessage()
   session.stopWaiting()
   host.emit({ kind: 'text', data: 'late' })

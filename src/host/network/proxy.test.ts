@@ -1,6 +1,15 @@
+import { mkdtempSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { chooseProxy } from './choose-proxy'
-import { proxyOfEnvironment, readGnomeProxy, readMacProxy, readWindowsProxy } from './system-proxy'
+import {
+  proxyOfEnvironment,
+  readGnomeProxy,
+  readMacProxy,
+  readWindowsProxy,
+  systemProxy,
+} from './system-proxy'
 import { transportFrom } from './transport'
 import { withUnusedProxy } from './unused-proxy'
 
@@ -9,6 +18,11 @@ test.each([
     'the environment',
     proxyOfEnvironment({ https_proxy: 'http://a:1', HTTP_PROXY: 'http://b:2', NO_PROXY: 'c, .d,127.0.0.1' }),
     { http: 'http://b:2', https: 'http://a:1', bypass: ['c', '.c', 'd', '.d', '127.0.0.1'] },
+  ],
+  [
+    'one for everything',
+    proxyOfEnvironment({ ALL_PROXY: 'http://a:1' }),
+    { http: 'http://a:1', https: 'http://a:1', bypass: [''] },
   ],
   ['an environment without one', proxyOfEnvironment({ NO_PROXY: 'c' }), undefined],
   [
@@ -87,4 +101,27 @@ test('who finds no host hears of a proxy that is named and not used', async () =
   expect(
     await withUnusedProxy(said, 'https://api.example/', transportFrom({ proxy: { mode: 'system' } })),
   ).toBe(said)
+})
+
+test.runIf(process.platform === 'linux')('a change of the system’s proxy counts a moment later', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'korrindal-proxy-'))
+  const settle = (host: string) => {
+    const lines = ["proxy mode 'manual'", `proxy.http host '${host}'`, 'proxy.http port 8080']
+    const said = lines.map((line) => `echo "org.gnome.system.${line}"`).join('\n')
+    writeFileSync(join(folder, 'gsettings'), `#!/bin/sh\n${said}\n`, { mode: 0o755 })
+  }
+  for (const name of ['HTTP_PROXY', 'HTTPS_PROXY', 'ALL_PROXY'])
+    for (const each of [name, name.toLowerCase()]) vi.stubEnv(each, '')
+  vi.stubEnv('PATH', `${folder}:${process.env.PATH}`)
+  const clock = vi.spyOn(performance, 'now')
+  onTestFinished(() => {
+    vi.unstubAllEnvs()
+    clock.mockRestore()
+  })
+  clock.mockReturnValue(1e9)
+  settle('office')
+  expect((await systemProxy()).http).toBe('http://office:8080')
+  settle('home')
+  clock.mockReturnValue(1e9 + 5000)
+  expect((await systemProxy()).http).toBe('http://home:8080')
 })

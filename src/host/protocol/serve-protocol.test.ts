@@ -25,6 +25,18 @@ import { digest, guardedBy, ntlm } from './test/verifiers'
 
 const engine = useEngine()
 
+test('who asks for the head alone gets no more of the page that it leads to', async () => {
+  const { send } = openProtocol(engine)
+  const seen: string[] = []
+  const url = await serve(({ method, url }, response) => {
+    seen.push(`${method} ${url}`)
+    response.writeHead(url === '/a' ? 303 : 200, { Location: '/b' }).end()
+  })
+  await send(url, { target: { path: '/a', method: 'HEAD' } })
+  await send(url, { target: { path: '/a', method: 'PUT' } })
+  expect(seen).toEqual(['HEAD /a', 'HEAD /b', 'PUT /a', 'GET /b'])
+})
+
 test('an answer may be as large as the limit, and no larger', async () => {
   const { send } = openProtocol(engine)
   const url = await serve((_, response) => response.end('12345'))

@@ -255,3 +255,9 @@ test('a folder that also holds operations of another file is neither split by a 
   const renamed = renameFolder(document, 'admin', 'staff')
   expect(renamed.paths!['/pets']).toMatchObject({ post: { tags: ['pets', 'staff'] } })
 })
+
+test('an operation that is dropped where it lies keeps its place', () => {
+  const get = { tags: ['cats'], 'x-order': 2 }
+  const document = { tags: [{ name: 'cats' }], paths: { '/pets': { get } } } as unknown as OpenApiDocument
+  expect(moveOperationToFolder(document, { path: '/pets', method: 'get' }, 'cats')).toEqual(document)
+})
