@@ -5,10 +5,10 @@ import { prepare, tool } from './setup.mjs'
 await prepare({ forTests: true })
 
 const checks = {
-  'types of the pure rooms': [tool('typescript', 'tsc'), '-p', 'types/tsconfig.pure.json'],
-  'types of the page': [tool('typescript', 'tsc'), '-p', 'types/tsconfig.page.json'],
-  'types of the host': [tool('typescript', 'tsc'), '-p', 'types/tsconfig.host.json'],
-  'types of tests and tools': [tool('typescript', 'tsc'), '-p', 'tsconfig.json'],
+  'types of the pure rooms': [tool('typescript-compiler', 'tsc'), '-p', 'types/tsconfig.pure.json'],
+  'types of the page': [tool('typescript-compiler', 'tsc'), '-p', 'types/tsconfig.page.json'],
+  'types of the host': [tool('typescript-compiler', 'tsc'), '-p', 'types/tsconfig.host.json'],
+  'types of tests and tools': [tool('typescript-compiler', 'tsc'), '-p', 'tsconfig.json'],
   'format and lint': [tool('@biomejs/biome', 'biome'), 'check', '.'],
   'import directions': ['scripts/check-imports.mjs'],
   'English texts': ['scripts/check-texts.mjs'],
