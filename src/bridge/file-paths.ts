@@ -1,5 +1,5 @@
 import type { Line } from './line'
-import { placeOfDrag } from './zoomed-drag'
+import { placeOfDrag, sameDrag } from './zoomed-drag'
 
 declare global {
   interface Window {
@@ -46,23 +46,7 @@ export function learnFilePaths(line: Line) {
       const copy = new DataTransfer()
       for (const file of files) copy.items.add(file)
       await learn([...copy.files])
-      const { screenX, screenY, ctrlKey, shiftKey, altKey, metaKey } = event
-      target.dispatchEvent(
-        new DragEvent('drop', {
-          bubbles: true,
-          cancelable: true,
-          composed: true,
-          dataTransfer: copy,
-          clientX,
-          clientY,
-          screenX,
-          screenY,
-          ctrlKey,
-          shiftKey,
-          altKey,
-          metaKey,
-        }),
-      )
+      target.dispatchEvent(sameDrag(event, 'drop', { dataTransfer: copy, clientX, clientY }))
     },
     { capture: true },
   )

@@ -11,28 +11,31 @@ export function placeOfDrag({ target, clientX, clientY }: DragEvent) {
   return { target: document.elementFromPoint(x, y) as EventTarget | null, clientX: x, clientY: y }
 }
 
+/** The same event once more, for another place or with other things in it. */
+export function sameDrag(event: DragEvent, type: string, changes: DragEventInit): DragEvent {
+  const { dataTransfer, screenX, screenY, ctrlKey, shiftKey, altKey, metaKey } = event
+  return new DragEvent(type, {
+    bubbles: true,
+    cancelable: true,
+    composed: true,
+    ctrlKey,
+    shiftKey,
+    altKey,
+    metaKey,
+    dataTransfer,
+    screenX,
+    screenY,
+    ...changes,
+  })
+}
+
 /** Tells every element of a drag that is really above it. */
 export function correctDrags(): void {
   let above: EventTarget | null = null
 
   function tell(type: string, event: DragEvent, to: EventTarget | null, relatedTarget?: EventTarget | null) {
     const { clientX, clientY } = placeOfDrag(event)
-    const { dataTransfer, screenX, screenY, ctrlKey, shiftKey, altKey, metaKey } = event
-    const told = new DragEvent(type, {
-      bubbles: true,
-      cancelable: true,
-      composed: true,
-      dataTransfer,
-      relatedTarget,
-      clientX,
-      clientY,
-      screenX,
-      screenY,
-      ctrlKey,
-      shiftKey,
-      altKey,
-      metaKey,
-    })
+    const told = sameDrag(event, type, { clientX, clientY, relatedTarget })
     if (to && !to.dispatchEvent(told)) event.preventDefault()
   }
 

@@ -1,13 +1,11 @@
-import { Eye, EyeOff } from 'lucide-react'
 import { useLayoutEffect, useMemo, useState } from 'react'
-import { useTranslation } from 'react-i18next'
 import { errorText } from '../../base/error-text'
 import { i18n } from '../../locales/i18n'
 import { sameValue } from '../../openapi/text/same-value'
 import { sendable } from '../../snippets/client-code'
 import { generate } from '../../snippets/generate'
-import { Button } from '../../ui-kit/button'
 import { Notice } from '../../ui-kit/notice'
+import { SecretsToggle } from '../secrets-toggle'
 import type { DebugSession } from '../session/debug-session'
 import { ClientCodeView } from './client-code-view'
 import { snippetRequestFromSession } from './snippet-request-from-session'
@@ -23,7 +21,6 @@ interface ClientCodePreviewProps {
  * secrets are in them only for those who ask.
  */
 export default function ClientCodePreview({ session, onBroken }: ClientCodePreviewProps) {
-  const { t } = useTranslation()
   const [showsSecrets, setShowsSecrets] = useState(false)
   const [built] = useState(() => {
     const build = (hidesSecrets: boolean) =>
@@ -51,14 +48,7 @@ export default function ClientCodePreview({ session, onBroken }: ClientCodePrevi
       onChange={setTarget}
     >
       {!sameValue(built.open, built.whole) && (
-        <Button
-          size="xs"
-          variant="ghost"
-          leadingIcon={showsSecrets ? <EyeOff /> : <Eye />}
-          onClick={() => setShowsSecrets(!showsSecrets)}
-        >
-          {t(showsSecrets ? 'debug.hideSecrets' : 'debug.showSecrets')}
-        </Button>
+        <SecretsToggle shows={showsSecrets} onChange={setShowsSecrets} />
       )}
     </ClientCodeView>
   )

@@ -1,11 +1,10 @@
-import { Eye, EyeOff } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { mayNameSecret } from '../../base/secret-name'
 import { redactSecrets } from '../../request/model/redact-secrets'
 import type { SentRequest } from '../../request/model/sent-request'
 import { KvTable } from '../../request/response/kv-table'
-import { Button } from '../../ui-kit/button'
+import { SecretsToggle } from '../secrets-toggle'
 import './sent-headers.css'
 
 const hidden = '••••••'
@@ -17,9 +16,8 @@ interface GuardedTableProps {
   children?: (showsSecrets: boolean) => ReactNode
 }
 
-/** Names and values, of which some are seen only by those who ask. Somebody may look over one's shoulder. */
+/** Names and values, of which some are seen only by those who ask. */
 function GuardedTable({ title, entries, isSecret, children }: GuardedTableProps) {
-  const { t } = useTranslation()
   const [showsSecrets, setShowsSecrets] = useState(false)
   const shown = Object.entries(entries).map(([name, value]) => [
     name,
@@ -30,14 +28,7 @@ function GuardedTable({ title, entries, isSecret, children }: GuardedTableProps)
       <header>
         <h3>{title}</h3>
         {Object.keys(entries).some(isSecret) && (
-          <Button
-            size="xs"
-            variant="ghost"
-            leadingIcon={showsSecrets ? <EyeOff /> : <Eye />}
-            onClick={() => setShowsSecrets(!showsSecrets)}
-          >
-            {t(showsSecrets ? 'debug.hideSecrets' : 'debug.showSecrets')}
-          </Button>
+          <SecretsToggle shows={showsSecrets} onChange={setShowsSecrets} />
         )}
       </header>
       {children?.(showsSecrets)}
