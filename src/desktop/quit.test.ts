@@ -56,6 +56,22 @@ test.each([
   expect(end).toHaveBeenCalledTimes(ends ? 1 : 0)
 })
 
+test('whoever has stayed once is heard again, and two quits at once end the program once', async () => {
+  const write = vi.fn<BeforeQuit>().mockRejectedValueOnce(new Error('Full.'))
+  const { end, quit } = program(write)
+  const quits = async (options?: object) => {
+    const quitting = Promise.all([quit(options), quit()])
+    await vi.advanceTimersByTimeAsync(15_000)
+    await quitting
+  }
+  await quits()
+  expect(end).not.toHaveBeenCalled()
+  end.mockImplementationOnce(() => new Promise((done) => setTimeout(done, 100)))
+  write.mockImplementationOnce(async () => expect(end).not.toHaveBeenCalled())
+  await quits({ insists: true })
+  expect([write.mock.calls.length, end.mock.calls.length]).toEqual([2, 1])
+})
+
 test('whoever insists while he is asked whether to quit anyway needs not answer', async () => {
   const { ask, end, quit } = program(() => Promise.reject(new Error('Full.')))
   ask.mockReturnValue(new Promise(() => {}))
