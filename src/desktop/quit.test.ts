@@ -57,19 +57,22 @@ test.each([
 })
 
 test('whoever has stayed once is heard again, and two quits at once end the program once', async () => {
-  const write = vi.fn<BeforeQuit>().mockRejectedValueOnce(new Error('Full.'))
+  const order: string[] = []
+  const write = vi.fn<BeforeQuit>(() => void order.push('written')).mockRejectedValueOnce(new Error('Full.'))
   const { end, quit } = program(write)
+  end.mockImplementation(async () => {
+    order.push('ended')
+    await new Promise((done) => setTimeout(done, 60_000))
+  })
   const quits = async (options?: object) => {
-    const quitting = Promise.all([quit(options), quit()])
+    void quit(options)
+    void quit()
     await vi.advanceTimersByTimeAsync(15_000)
-    await quitting
+    return order
   }
-  await quits()
-  expect(end).not.toHaveBeenCalled()
-  end.mockImplementationOnce(() => new Promise((done) => setTimeout(done, 100)))
-  write.mockImplementationOnce(async () => expect(end).not.toHaveBeenCalled())
-  await quits({ insists: true })
-  expect([write.mock.calls.length, end.mock.calls.length]).toEqual([2, 1])
+  expect(await quits()).toEqual([])
+  expect(await quits({ insists: true })).toEqual(['written', 'ended'])
+  expect(await quits()).toEqual(['written', 'ended'])
 })
 
 test('whoever insists while he is asked whether to quit anyway needs not answer', async () => {

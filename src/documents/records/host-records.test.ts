@@ -12,9 +12,10 @@ import { moveDatabase, oldDatabases } from './move-databases'
 /** A data folder with its program, and pages of it that come and go. */
 function start() {
   const { host, folder } = hostForTests()
-  serveRecords(host)
+  const files = serveRecords(host)
   return {
     folder,
+    files,
     async open(browser = crashingDatabase()) {
       const window = windowOf(host)
       let isFull = false
@@ -65,6 +66,20 @@ test('what the program could not take waits in the browser until both meet again
   const again = await program.open(first.browser)
   expect(await again.read()).toEqual({ 'a/quick/1': 'typed on', 'a/quick/2': 'last words' })
   expect(first.browser.entries.size).toBe(0)
+})
+
+test('what could not be written of a document that was removed does not come back', async () => {
+  const program = start()
+  const page = await program.open()
+  await page.records.write(change('a/quick/1', 'saved'))
+  page.fillDisk()
+  for (const id of ['a', 'b'])
+    await expect(page.records.write(change(`${id}/quick/1`, 'waits'))).rejects.toThrow('full')
+  await program.files.remove('a')
+  await page.records.forget('a')
+  expect(await page.read()).toEqual({ 'b/quick/1': 'waits' })
+  page.leave()
+  expect(await (await program.open(page.browser)).read()).toEqual({ 'b/quick/1': 'waits' })
 })
 
 test('two data folders share a browser, and neither touches what the other has left there', async () => {
@@ -121,6 +136,27 @@ test('an unsaved text that comes late stands beside the one that was written mea
     ])
     leave()
   }
+})
+
+test('edits of earlier versions move over, and hide nothing that was saved since', async () => {
+  const { records } = await start().open()
+  await records.write(change('a/request/GET /saved', 'saved'))
+  const edited = { 'a::/saved::get': 'older', 'a::/x::y::post': 'edits', 'scratch:q': 'has its own' }
+  const written = { 'a:chat:1': 'begun' }
+  const move = async (name: keyof typeof oldDatabases, old: object) => {
+    const browser = crashingDatabase()
+    for (const [key, value] of Object.entries(old)) browser.entries.set(key, value)
+    await moveDatabase(browser.connect().database, records, oldDatabases[name])
+    expect(browser.entries.size).toBe(0)
+  }
+  await move('korrindal.request-drafts.v1', edited)
+  await move('korrindal.chat-drafts.v1', written)
+  expect(Object.fromEntries(await records.read(['request', 'edited', 'aside', 'composed']))).toEqual({
+    'a/request/GET /saved': 'saved',
+    'a/edited//x::y:post': 'edits',
+    'a/aside/a/edited//saved:get': { key: 'a/edited//saved:get', value: 'older' },
+    'a/composed/a:chat:1': 'begun',
+  })
 })
 
 test('unsaved texts of earlier versions move over, also after an interruption', async () => {
