@@ -17,16 +17,25 @@ function browserWith({ otherPage }: { otherPage: boolean }) {
   const query = async () => ({ held: otherPage ? [{ name: 'korrindal.page' }] : [] })
   vi.stubGlobal('navigator', { locks: { request, query } })
   vi.stubGlobal('sessionStorage', { getItem: () => null, setItem() {}, removeItem() {} })
+  const reload = vi.fn()
+  vi.stubGlobal('location', { reload })
+  const channels: { onmessage?(): Promise<void> }[] = []
+  vi.stubGlobal('BroadcastChannel', function (this: object) {
+    channels.push(this)
+  })
+  return { reload, askForPlace: () => Promise.all(channels.map((channel) => channel.onmessage?.())) }
 }
 
 test.each([
   { otherPage: false, isOnly: true },
   { otherPage: true, isOnly: false },
 ])('a page that waits is the only one unless another is there: $otherPage', async ({ otherPage, isOnly }) => {
-  browserWith({ otherPage })
+  const { reload, askForPlace } = browserWith({ otherPage })
   const answer = isOnlyPage(async () => {})
   await vi.advanceTimersByTimeAsync(4000)
   expect(await answer).toBe(isOnly)
+  await askForPlace()
+  expect(reload, 'it gives way when it is asked').toHaveBeenCalledTimes(isOnly ? 1 : 0)
 })
 
 /** One tab, loaded again and again, beside another page that the host knows. */

@@ -6,6 +6,7 @@ import { hostForTests, windowOf } from '../../host/test/host-for-tests'
 import { createDocumentDrafts } from '../document-drafts'
 import { crashingDatabase } from '../test/crashing-database'
 import type { WorkspaceDocument } from '../workspace-document'
+import { browserRecords } from './browser-records'
 import { hostRecords } from './host-records'
 import { moveDatabase, oldDatabases } from './move-databases'
 
@@ -33,8 +34,8 @@ function start() {
         browser,
         read: async () => Object.fromEntries(await records.read(['draft', 'quick', 'list'])),
         /** What is there can still be read. */
-        fillDisk: () => {
-          isFull = true
+        fillDisk: (full = true) => {
+          isFull = full
         },
         /** The program ends, and the page stays. */
         cut: () => request.mockRejectedValue(new Error('Korrindal has stopped running.')),
@@ -66,6 +67,23 @@ test('what the program could not take waits in the browser until both meet again
   const again = await program.open(first.browser)
   expect(await again.read()).toEqual({ 'a/quick/1': 'typed on', 'a/quick/2': 'last words' })
   expect(first.browser.entries.size).toBe(0)
+})
+
+test('what is written at last counts, whatever could not be written before', async () => {
+  const program = start()
+  const first = await program.open()
+  first.fillDisk()
+  await expect(first.records.write(change('a/quick/1', 'refused'))).rejects.toThrow('full')
+  first.fillDisk(false)
+  await first.records.write(change('a/quick/1', 'there is room'))
+  expect([await first.read(), first.browser.entries.size]).toEqual([{ 'a/quick/1': 'there is room' }, 0])
+  first.cut()
+  await expect(first.records.write(change('a/quick/1', 'waits here'))).rejects.toThrow('stopped')
+  first.leave()
+  // Before anybody has read what waits.
+  const next = await program.open(first.browser)
+  await next.records.write(change('a/quick/1', 'newest'))
+  expect(Object.fromEntries(await next.records.read(['quick', 'aside']))).toEqual({ 'a/quick/1': 'newest' })
 })
 
 test('what could not be written of a document that was removed does not come back', async () => {
@@ -136,6 +154,20 @@ test('an unsaved text that comes late stands beside the one that was written mea
     ])
     leave()
   }
+})
+
+test('without a program, too, what comes late never takes the place of something newer', async () => {
+  const { database } = crashingDatabase().connect()
+  const records = browserRecords(database)
+  await records.write(change('a/quick/1', 'newer'))
+  await records.bring(
+    new Map([
+      ['a/quick/1', 'older'],
+      ['a/quick/2', 'new here'],
+    ]),
+  )
+  const found = await records.read(['quick', 'aside'])
+  expect([...found.values()]).toEqual(['newer', 'new here', { key: 'a/quick/1', value: 'older' }])
 })
 
 test('edits of earlier versions move over, and hide nothing that was saved since', async () => {
