@@ -441,3 +441,23 @@ test('a document whose file is lost opens again where its user has found it', as
   await state().relocate('pets')
   expect(state().error).toBe('It is no text.')
 })
+
+test('a text that is older than what was heard of its file meanwhile is fetched again', async () => {
+  const { state, host, document } = await started([{}, { id: 'shop', path: '/shop.yaml' }])
+  let answer = () => {}
+  const shop = { ...pets, id: 'shop', path: '/shop.yaml' }
+  host.loadDocument.mockReturnValueOnce(
+    new Promise((resolve) => {
+      answer = () => resolve({ success: true, document: shop })
+    }),
+  )
+  host.loadDocument.mockResolvedValueOnce({
+    success: true,
+    document: { ...shop, value: 'theirs', hash: 'h2' },
+  })
+  const selected = state().select('shop')
+  state().diskChanged(change({ id: 'shop' }))
+  answer()
+  await selected
+  expect(document('shop')).toMatchObject({ value: 'theirs', hash: 'h2', dirty: false })
+})
