@@ -12,8 +12,13 @@ export const signInWithCookie = (cookie: string): SignIn => ({
   scheme: { type: 'apiKey', in: 'cookie', name: cookie },
 })
 
+export const signInWithQuery = (parameter: string): SignIn => ({
+  name: 'apiKey',
+  scheme: { type: 'apiKey', in: 'query', name: parameter },
+})
+
 /** What comes first says most of how programs call it, as pages have cookies besides. */
-const order = ['bearerAuth', 'basicAuth', 'apiKey', 'cookieAuth']
+export const order: readonly string[] = ['bearerAuth', 'basicAuth', 'apiKey', 'cookieAuth']
 
 export const strongest = (signIns: readonly SignIn[]): SignIn | undefined =>
   signIns.toSorted((one, other) => order.indexOf(one.name) - order.indexOf(other.name))[0]
@@ -38,5 +43,5 @@ export function signInIn(source: string): SignIn | undefined {
   const name = named.exec(source)?.[1]
   if (name) return signInWithHeader(name)
   const parameter = inAddress.exec(source)?.[1]
-  return parameter ? { name: 'apiKey', scheme: { type: 'apiKey', in: 'query', name: parameter } } : undefined
+  return parameter ? signInWithQuery(parameter) : undefined
 }
