@@ -469,7 +469,7 @@ export class Expressions {
     const pieces = parts.map((part, index) => {
       const one = oneOf(part)
       // `Users::class . ':show'`
-      return textOf(part) ?? (one.is === 'type' ? one.code.name : hole(nameOf(from[index])))
+      return textOf(part) ?? nameOfType(one) ?? hole(nameOf(from[index]))
     })
     const isText = values.some(
       (part) => part.is === 'text' || (part.is === 'shaped' && part.schema.type === 'string'),
@@ -728,6 +728,13 @@ function partsGiven({ code, module }: Located<'type'>, at: Value): Value {
 const isSomeText = (one: Value): boolean =>
   (one.is === 'shaped' && one.schema.type === 'string') ||
   (one.is === 'instance' && one.typed.type.is === 'named' && one.typed.type.name === 'string')
+
+/** Of a package's type, the last part of what the program calls it. */
+const nameOfType = (one: Value): string | undefined => {
+  if (one.is === 'type') return one.code.name
+  const type = one.is === 'outside' && one.path === 'type' ? one.types?.[0]?.type : undefined
+  return type?.is === 'named' ? type.name.split('\\').at(-1) : undefined
+}
 
 const nameOf = (one: Expression | undefined): string => {
   if (one?.is === 'name' || one?.is === 'member') return one.name
