@@ -36,6 +36,7 @@ import {
   textOf,
   typedIn,
   unknown,
+  unset,
   type Value,
 } from './values'
 
@@ -122,9 +123,7 @@ export class Expressions {
             !owner.type &&
             !this.members.isUnsure(owner, name)
           // What a table of a script leaves out is surely not there.
-          return found.is === 'unknown' && isWhole && scope.module.language === 'javascript'
-            ? { is: 'constant', value: null, isSure: true }
-            : found
+          return found.is === 'unknown' && isWhole && scope.module.language === 'javascript' ? unset : found
         }
         if (owner.is === 'object') return owner.each ?? eitherOf([...owner.members.values()])
         // `req.cookies[settings.session.name]`: an anonymous request lacks it.
@@ -581,7 +580,9 @@ export class Expressions {
         if (other.like || other.type) made.like = [...(made.like ?? []), other]
       } else if (other.is === 'instance' || other.is === 'shaped' || other.is === 'input') {
         made.like = [...(made.like ?? []), other]
-      } else made.open = true
+      }
+      // `{ ...more }`, where there is no more
+      else if (other !== unset) made.open = true
     }
     if (!typed || !meaning) return made
     if (meaning.is === 'foreign') {
