@@ -27,7 +27,7 @@ import {
 } from '../../program/values'
 import { each, format } from '../../types/basics'
 import { schemasOf } from '../../types/schemas'
-import { Marks, methodOf } from '../marks'
+import { allMethods, Marks, methodOf } from '../marks'
 import { pluralOf } from '../plural'
 import { listOfTexts } from './laravel-rules'
 
@@ -210,16 +210,28 @@ const query: Native = ({ self }) => {
   return outside('laravel.Query', { data: one.is === 'outside' ? one.data : one })
 }
 
-/** What finds a model: a number, unless it has other keys, as those of Passport have. */
-export const keyOf = ({ bases }: TypeCode): string =>
-  /HasUuids|HasUlids|Passport/.test(JSON.stringify(bases)) ? 'string' : 'integer'
+/** What a model is found by, in a column of its table: mostly the number that it has there. */
+export function keyOf(tracer: Tracing, { code, module }: Model, column?: string): JsonObject {
+  if (!column && /HasUuids|HasUlids|Passport/.test(JSON.stringify(code.bases))) return { type: 'string' }
+  const { all } = heldBy({ is: 'type', code, module, statics: new Map() }, tracer)
+  const known = all.get(column ?? 'id')
+  return typeof known?.type === 'string' ? known : { type: column ? 'string' : 'integer' }
+}
+
+type Model = Pick<Located<'type'>, 'code' | 'module'>
+
+/** `getRouteKeyName()`: addresses may name a model by another column. */
+export function routeKeyOf(tracer: Tracing, model: Model): string | undefined {
+  const method = allMethods(tracer, model).find(({ code }) => code.name === 'getRouteKeyName')
+  return method && plainTextOf(tracer.call(method, [], method.scope.module))
+}
 
 /** `Car::find($id)` */
 const found: Native = (call) => {
   const value = entity(call)
   const id = oneOf(call.args[0])
   const meaning = value?.is === 'instance' ? call.tracer.meanings.of(value.typed) : undefined
-  if (id.is === 'input' && meaning?.is === 'defined') id.input.becomes({ type: keyOf(meaning.code) })
+  if (id.is === 'input' && meaning?.is === 'defined') id.input.becomes(keyOf(call.tracer, meaning))
   return value
 }
 
