@@ -1,4 +1,4 @@
-import { isRecord, type JsonObject, listOf, recordOf } from '../../base/record'
+import { isRecord, type JsonObject, recordOf } from '../../base/record'
 import { type GapCode, untoldResponse } from '../../codescan/model/gaps'
 import type { Confidence, ScanMedia, ScanOperation, ScanResponse } from '../../codescan/model/records'
 import type { Parameter } from '../../openapi/document'
@@ -9,9 +9,9 @@ import type { FoundRoute } from '../frameworks/routes'
 import { phraseOf } from '../frameworks/status'
 import type { Contract, Reply } from '../program/contract'
 import type { Input } from '../program/values'
-import { isAnything } from '../types/basics'
 import { askedIn } from '../types/given'
-import { anyOf, isEmpty, type Schemas } from '../types/schemas'
+import { isEmpty, saysOnlyObject } from '../types/open-schemas'
+import { anyOf, type Schemas } from '../types/schemas'
 
 /** Every request has these; they say nothing of one operation. */
 const usualHeaders =
@@ -170,7 +170,7 @@ function bodyOf(
   const schema = body.typed && needed.size > 0 ? schemas.asking(said, body.typed, needed) : said
   // Code that looks at the requests of all methods says nothing of those that have no body.
   if (!isUsual && isEmpty(schema)) return undefined
-  note('body-schema-unknown', holdsUnknown(schema, schemas) || saysOnlyObject(schemas.resolved(schema)))
+  note('body-schema-unknown', schemas.isOpen(schema) || saysOnlyObject(schemas.resolved(schema)))
   const content = [...contract.bodyTypes].map((mediaType): ScanMedia => ({ mediaType, schema }))
   return { required: contract.bodyRequired ?? true, content }
 }
@@ -204,41 +204,13 @@ function contentOf(replies: readonly Reply[], schemas: Schemas, note: Note): Sca
   return [...byType].map(([mediaType, all]) => {
     const schema = anyOf(all)
     const isStream = mediaType === 'text/event-stream'
-    const isOpen = holdsUnknown(schema, schemas) || all.some((one) => holdsUnknown(one, schemas))
+    const isOpen = [schema, ...all].some((one) => schemas.isOpen(one))
     note(isStream ? 'sse-events-unknown' : 'response-schema-unknown', isOpen)
     // Each item of a list is an event of its own.
     const item = schema.type === 'array' ? recordOf(schema.items) : schema
     return isStream ? { mediaType, itemSchema: item } : { mediaType, schema }
   })
 }
-
-/** Whether anything in a schema is left open, also in what it refers to. */
-export function holdsUnknown(schema: unknown, schemas: Schemas, seen = new Set<unknown>()): boolean {
-  if (!isRecord(schema) || seen.has(schema)) return false
-  seen.add(schema)
-  if (typeof schema.$ref === 'string') {
-    const named = schemas.resolved(schema)
-    // A type of which nothing is seen is written in a way of its own: `[TypeConverter(…)] struct CarId { … }`.
-    const { properties, ...rest } = named
-    const isHollow = saysOnlyObject(Object.keys(recordOf(properties)).length > 0 ? named : rest)
-    return isHollow || holdsUnknown(named, schemas, seen)
-  }
-  if (isEmpty(schema)) return !isAnything(schema)
-  if (schema['x-discovery-incomplete']) return true
-  const parts = [
-    ...Object.values(recordOf(schema.properties)),
-    ...['oneOf', 'anyOf', 'allOf', 'prefixItems'].flatMap((name) => listOf(schema[name])),
-    ...(schema.type === 'array' && !schema.prefixItems ? [schema.items ?? {}] : []),
-    ...(isRecord(schema.additionalProperties) ? [schema.additionalProperties] : []),
-  ]
-  return parts.some((part) => holdsUnknown(part, schemas, seen))
-}
-
-/** An object of any kind is what a program takes that looks into it out of sight. */
-const saysOnlyObject = ({ type, properties, additionalProperties, allOf, anyOf, oneOf }: JsonObject) =>
-  type === 'object' &&
-  !(properties ?? allOf ?? anyOf ?? oneOf) &&
-  (additionalProperties === undefined || additionalProperties === true)
 
 const sentenceEnd = /\n\s*\n|(?<=\.)\s/
 

@@ -9,9 +9,10 @@ import type { Derived, Tracing } from '../program/natives'
 import { once } from '../program/once'
 import { components, heldIfThere, Shape } from '../program/shape'
 import type { Input } from '../program/values'
-import { allOf, type Typed, type Value } from '../program/values'
+import { allOf, type Typed, texts, type Value } from '../program/values'
 import { respelled } from './basics'
 import { askedIn, givenIn, withGiven } from './given'
+import { holdsUnknown, isEmpty } from './open-schemas'
 import type { Habits } from './rules'
 import { typeRules } from './type-rules'
 
@@ -152,6 +153,11 @@ export class Schemas {
     return typeof $ref === 'string' ? (this.components.get($ref.slice(componentPrefix.length)) ?? {}) : schema
   }
 
+  /** Whether anything in it is left open, also in what it refers to. */
+  isOpen(schema: JsonObject): boolean {
+    return holdsUnknown(schema, (one) => this.resolved(one))
+  }
+
   /** The same, of which any part may be sent alone. */
   partial(schema: JsonObject): JsonObject {
     const { required, ...rest } = this.resolved(schema)
@@ -276,6 +282,9 @@ export class Schemas {
       depth,
       this.#spelling(meaning),
     )
+    // `class Answer extends HashMap<String, Object>` is written as a map, whatever else it has.
+    const map = inherited.find((one) => one.additionalProperties !== undefined)
+    if (map && module.language === 'java') return map
     const hasFields = isRecord(own.properties) && Object.keys(own.properties).length > 0
     const parents = inherited.filter((one) => isRecord(one.properties))
     if (parents.length > 0) return joined([...parents, own])
@@ -450,7 +459,9 @@ export class Schemas {
     const said = typed && this.resolved(typed)
     if (typed && said && (isRecord(said.properties) || said.enum || said.oneOf || said.type !== 'object')) {
       // `Response{Data: user}`: what the type leaves open, this value fills.
-      const open = Object.entries(recordOf(said.properties)).filter(([, one]) => isEmpty(one))
+      const isOpen = (one: unknown) =>
+        isEmpty(one) || (module?.language === 'java' && this.isOpen(recordOf(one)))
+      const open = Object.entries(recordOf(said.properties)).filter(([, one]) => isOpen(one))
       const filled = open.flatMap(([name]): [string, JsonObject | undefined][] => {
         const member = [...value.members].find(
           ([key]) => key.toLowerCase() === name.toLowerCase().replaceAll('_', ''),
@@ -515,7 +526,12 @@ export class Schemas {
         ...(input.isPassedOn && { 'x-discovery-incomplete': ['properties'] }),
       }
     }
-    if (input.typed) return limited(this.ofType(input.typed, depth + 1), input.schema)
+    if (input.typed) {
+      const said = this.ofType(input.typed, depth + 1)
+      // What Java calls a number was made one, though it came as a text.
+      const isMade = input.schema === texts && input.typed.module.language === 'java'
+      return isMade ? said : limited(said, input.schema)
+    }
     if (input.members.size > 0) {
       const members = [...input.members]
       const required = members.flatMap(([name, one]) => (one.required ? [name] : []))
@@ -571,10 +587,6 @@ const emptyOwner: TypeCode = {
   line: 0,
   lastLine: 0,
 }
-
-export const isEmpty = (schema: unknown): boolean =>
-  isRecord(schema) &&
-  Object.keys(schema).every((name) => /^(?:description|title|examples?|default)$/.test(name))
 
 const nameOfSchema = (schema: JsonObject): string => {
   if (typeof schema.$ref === 'string') return schema.$ref.slice(componentPrefix.length)
