@@ -11,6 +11,7 @@ import { goSettings } from './go-settings'
 import { javaLibrary } from './java'
 import { scriptLibrary } from './javascript'
 import { phpLibrary } from './php'
+import { prismaLibrary } from './prisma'
 import { pythonLibrary } from './python'
 import { pythonBodies } from './python-bodies'
 import { pythonEntryPoints } from './python-entry-points'
@@ -24,7 +25,7 @@ import { fileLibrary } from './script-files'
 import { loaderLibrary } from './script-loaders'
 import { sessionLibrary } from './script-sessions'
 import { settingsLibrary } from './script-settings'
-import { prismaLibrary, scriptStores } from './script-stores'
+import { scriptStores } from './script-stores'
 
 const libraries: Record<LanguageId, readonly Knowledge[]> = {
   javascript: [

@@ -29,6 +29,7 @@ import {
   textOf,
   typedIn,
   unknown,
+  unset,
   type Value,
 } from './values'
 
@@ -424,7 +425,9 @@ export class Calls {
     const value = isSilent && !typed ? constant(null) : eitherOf(frame.returned)
     // What a function makes is known by that function.
     if (value.is === 'function' && !value.code.name) value.name ||= to.name || code.name
-    return typed ? this.tracer.typed(value, typed) : value
+    // A row of a store has the columns that were asked for, whatever type a script gives it.
+    const isRow = code.returns && to.scope.module.language === 'javascript' && saysFields(oneOf(value))
+    return typed && !isRow ? this.tracer.typed(value, typed) : value
   }
 
   /** Who walks through the folders of the project comes to an end, and finds something else in each. */
@@ -455,7 +458,13 @@ export class Calls {
         : rest
           ? list(call.args.slice(index))
           : (call.named.get(name) ?? call.args[index])
-    if (!isKnown(value) && usual) value = this.tracer.evaluate(usual, scope)
+    // What somebody has handed over while a request is answered is that, though nothing is known of it.
+    const isHandedOver = value !== undefined && this.tracer.contract.isAnswering
+    if (!isKnown(value) && usual && !isHandedOver) value = this.tracer.evaluate(usual, scope)
+    // `parseRequest(request)`, where a schema may be handed over, too
+    const isLeftOut =
+      value === undefined && parameter.optional && !usual && scope.module.language === 'javascript'
+    if (isLeftOut && this.tracer.contract.isAnswering) value = unset
     if (!isKnown(value)) value = this.tracer.given(parameter.marks, scope.module) ?? value
     // `<T> Response answer(Optional<T> found)`: what it gets is more than that says.
     const isOpen = type && isKnown(value) && open.some((one) => JSON.stringify(type).includes(`"${one}"`))
@@ -691,6 +700,9 @@ const givesItself: Partial<Record<LanguageId, RegExp>> = {
   // `app.Group("/api").Name("api.")`, `engine.Handler()`
   go: /^(?:Name|With|Set|Enable|Disable|Strict|Handler)/,
 }
+
+const saysFields = (value: Value): boolean =>
+  value.is === 'shaped' && Boolean(value.schema.properties ?? value.schema.$ref)
 
 const lastOf = (path: string) => path.slice(path.lastIndexOf('.') + 1)
 

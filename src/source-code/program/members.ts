@@ -19,14 +19,13 @@ import {
   shaped,
   type Typed,
   unknown,
+  unset,
   type Value,
 } from './values'
 
 const anyMember = '*'
 /** A field that held more functions than this says little of any. */
 const mostKept = 5
-/** Surely nothing. */
-const nothing: Value = { is: 'constant', value: null, isSure: true }
 
 /** What the members of values are, as `value.name` means them. */
 export class Members {
@@ -158,7 +157,7 @@ export class Members {
         const [only] = value.modules
         const inner = only && this.tracer.names.moduleWithin(only, name)
         if (inner) return { is: 'module', modules: [inner] }
-        return only && this.tracer.names.lacks(only, name) ? nothing : unknown
+        return only && this.tracer.names.lacks(only, name) ? unset : unknown
       }
       case 'outside': {
         // Some have all that anybody asks for.
@@ -182,6 +181,7 @@ export class Members {
       case 'text':
       case 'list':
       case 'constant': {
+        if (value === unset) return unset
         const known = this.properties.get(`${value.is}.${name}`)?.(value, this.tracer, name)
         if (known) return known
         return outside(`${value.is}.${name}`, { self: value })

@@ -72,7 +72,7 @@ export class Tracer implements Following {
   /** What was kept from those who do not matter, of whom we are in one. */
   #spare = 0
   readonly #prepared = new Set<Module>()
-  readonly #types: ReadonlyMap<string, (tracer: Tracing) => JsonObject>
+  readonly #types: ReadonlyMap<string, (tracer: Tracing, of: readonly Typed[]) => JsonObject>
   readonly #derived: ReadonlyMap<string, Derived>
   readonly #given: ReadonlyMap<string, Given>
   readonly #members: Members
@@ -110,8 +110,8 @@ export class Tracer implements Following {
     return this.#derived.get(base)
   }
 
-  described(type: string): JsonObject | undefined {
-    return this.#types.get(type)?.(this)
+  described(type: string, of: readonly Typed[] = []): JsonObject | undefined {
+    return this.#types.get(type)?.(this, of)
   }
 
   given(marks: readonly Mark[], module: Module, type?: Located<'type'>): Value | undefined {

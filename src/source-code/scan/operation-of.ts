@@ -10,7 +10,7 @@ import { phraseOf } from '../frameworks/status'
 import type { Contract, Reply } from '../program/contract'
 import type { Input } from '../program/values'
 import { askedIn } from '../types/given'
-import { isEmpty, saysOnlyObject } from '../types/open-schemas'
+import { holdsUnknown, isEmpty, saysOnlyObject } from '../types/left-open'
 import { anyOf, type Schemas } from '../types/schemas'
 
 /** Every request has these; they say nothing of one operation. */
@@ -170,7 +170,7 @@ function bodyOf(
   const schema = body.typed && needed.size > 0 ? schemas.asking(said, body.typed, needed) : said
   // Code that looks at the requests of all methods says nothing of those that have no body.
   if (!isUsual && isEmpty(schema)) return undefined
-  note('body-schema-unknown', schemas.isOpen(schema) || saysOnlyObject(schemas.resolved(schema)))
+  note('body-schema-unknown', holdsUnknown(schema, schemas) || saysOnlyObject(schemas.resolved(schema)))
   const content = [...contract.bodyTypes].map((mediaType): ScanMedia => ({ mediaType, schema }))
   return { required: contract.bodyRequired ?? true, content }
 }
@@ -186,7 +186,9 @@ function responsesOf(contract: Contract, schemas: Schemas, note: Note): ScanResp
   return [...byStatus]
     .sort(([one], [other]) => (one < other ? -1 : 1))
     .map(([statusCode, replies]) => {
-      const content = contentOf(replies, schemas, note)
+      // `res.status(500).json({ error })`: what an error says beside its status is for whoever reads it.
+      const isError = /^[45]/.test(statusCode)
+      const content = contentOf(replies, schemas, isError ? () => {} : note)
       const description = replies.find((one) => one.description)?.description ?? phraseOf(statusCode)
       return { statusCode, description, ...(content.length > 0 && { content }) }
     })
@@ -204,7 +206,7 @@ function contentOf(replies: readonly Reply[], schemas: Schemas, note: Note): Sca
   return [...byType].map(([mediaType, all]) => {
     const schema = anyOf(all)
     const isStream = mediaType === 'text/event-stream'
-    const isOpen = [schema, ...all].some((one) => schemas.isOpen(one))
+    const isOpen = [schema, ...all].some((one) => holdsUnknown(one, schemas))
     note(isStream ? 'sse-events-unknown' : 'response-schema-unknown', isOpen)
     // Each item of a list is an event of its own.
     const item = schema.type === 'array' ? recordOf(schema.items) : schema

@@ -17,7 +17,7 @@ import {
   type Value,
 } from '../../program/values'
 import { javaLimits } from '../../types/java'
-import { isEmpty, saysOnlyObject } from '../../types/open-schemas'
+import { holdsUnknown, isEmpty, saysOnlyObject } from '../../types/left-open'
 import { schemasOf } from '../../types/schemas'
 import { type DocumentedAnswer, noteDocumented } from '../documented-answers'
 import { Marks, methodOf } from '../marks'
@@ -180,7 +180,7 @@ const answered = (type: Type): Type =>
 function filling(tracer: Tracing, typed: Typed, value: Value): Value {
   const schemas = schemasOf(tracer)
   const said = schemas.ofType(typed)
-  if (!schemas.isOpen(said) && !saysOnlyObject(schemas.resolved(said))) return unknown
+  if (!holdsUnknown(said, schemas) && !saysOnlyObject(schemas.resolved(said))) return unknown
   return saysNothing(schemas.ofValue(value)) ? unknown : value
 }
 

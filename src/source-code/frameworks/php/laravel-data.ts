@@ -84,6 +84,9 @@ const create: Native = ({ tracer, args, module }) => {
   return unknown
 }
 
+export const columnAt = (tracer: Tracing, table: string, column: string): JsonObject | undefined =>
+  tablesOf(tracer).get(table)?.get(column)?.schema
+
 const tableOf = (tracer: Tracing, { name }: TypeCode, said: string | undefined): Table | undefined =>
   tablesOf(tracer).get(said ?? pluralOf(name.replace(/(?<=[a-z0-9])([A-Z])/g, '_$1').toLowerCase()))
 

@@ -27,8 +27,8 @@ import { methodOf } from '../marks'
 import { replyToErrors } from '../replies'
 import type { Reading } from '../routes'
 import { statusOf } from '../status'
-import { keyOf, resourceOf } from './laravel-data'
-import { noteGuards } from './laravel-guards'
+import { columnAt, keyOf, resourceOf } from './laravel-data'
+import { noteAnswer, noteGuards, notePermission } from './laravel-guards'
 import { listOfTexts, schemaOfRules } from './laravel-rules'
 
 /** @param own the names of the guards that stand before this route alone */
@@ -77,6 +77,7 @@ export function read(reading: Reading, own: readonly string[]): void {
     if (typed) input.schema = schemasOf(tracer).ofType(typed)
     return { is: 'input', input }
   })
+  noteAnswer(tracer, handler)
   tracer.thrown = []
   const value = tracer.call(handler, args, module)
   contract.isFollowed = true
@@ -159,11 +160,9 @@ const isResource = buildsOn(/JsonResource$|ResourceCollection$/)
 function noteRules(reading: Reading, type: TypeCode, module: Module): void {
   const asking = type.methods.find(({ name }) => name === 'authorize')
   const { program } = reading.tracer
-  if (asking && !/return\s+true\s*;/.test(program.excerpt(module.path, asking.line, asking.lastLine)))
-    reading.contract.gaps.add('auth-unknown')
+  if (asking) notePermission(reading.tracer, methodOf(asking, type, module))
   const rules = type.methods.find(({ name }) => name === 'rules')
-  if (rules)
-    noteChecked(reading, schemaOfRules(reading.tracer.call(methodOf(rules, type, module), [], module)))
+  if (rules) checkedBy(reading.tracer, reading.tracer.call(methodOf(rules, type, module), [], module))
   // `Hash::check($this->input('current_password'), …)`: what people need for this has no rule.
   const asked = asking ? program.excerpt(module.path, asking.line, asking.lastLine) : ''
   for (const [, name] of asked.matchAll(/\$this->(?:input|post)\(\s*['"](\w+)['"]/g))
@@ -172,7 +171,7 @@ function noteRules(reading: Reading, type: TypeCode, module: Module): void {
 
 /** What is checked comes in the query of a request that has no body. */
 function noteChecked({ contract }: Pick<Reading, 'contract'>, schema: JsonObject): void {
-  if (/^(?:GET|HEAD|DELETE)$/.test(contract.method)) checked({ is: 'input', input: contract.query }, schema)
+  if (!hasBody({ contract })) checked({ is: 'input', input: contract.query }, schema)
   else {
     const hasFile = JSON.stringify(schema).includes(`"format":"${binary.format}"`)
     contract.bodyTypes.clear()
@@ -190,19 +189,24 @@ interface Made {
 }
 const made = (data: Made) => outside('laravel.Response', { data })
 
-const validate: Native = ({ tracer, args }) => {
-  const schema = schemaOfRules(args.find((one) => one.is === 'object'))
+const validate: Native = ({ tracer, args: [rules = unknown] }) => checkedBy(tracer, rules)
+
+function checkedBy(tracer: Tracing, rules: Value): Value {
+  const schema = schemaOfRules(rules, (table, column) => columnAt(tracer, table, column))
   noteChecked(tracer, schema)
+  const isRead = allOf(rules).every(({ is }) => is === 'object' || is === 'list')
+  if (!isRead) tracer.contract.gaps.add(hasBody(tracer) ? 'body-schema-unknown' : 'query-unknown')
   return shaped(schema)
 }
+
+const hasBody = ({ contract }: Pick<Reading, 'contract'>) => !/^(?:GET|HEAD|DELETE)$/.test(contract.method)
 
 /** `$request->input('name')`, from the body or the query. */
 const input: Native = ({ tracer, args }) => inputNamed(tracer, plainTextOf(args[0]))
 
 function inputNamed({ contract }: Call['tracer'], name: string | undefined): Value {
-  const isInQuery = /^(?:GET|HEAD|DELETE)$/.test(contract.method)
   const body = () => (contract.bodyTypes.size > 0 ? contract.body : contract.bodyAs('application/json'))
-  const from = isInQuery ? contract.query : body()
+  const from = hasBody({ contract }) ? body() : contract.query
   return name === undefined ? { is: 'input', input: from } : { is: 'input', input: from.get(name) }
 }
 
@@ -242,7 +246,8 @@ export const requestMembers: Framework['members'] = {
 /** What handlers call to read a request and to answer it. */
 export const handlerCalls: Record<string, Native> = {
   ...methodsOf(['laravel.Request'], {
-    ...each('validate validateWithBag', validate),
+    validate,
+    validateWithBag: (call) => validate({ ...call, args: call.args.slice(1) }),
     ...each('all except input get post json', input),
     ...each('validated safe', ((call) => {
       const { schema, takesMore } = call.tracer.contract.body
@@ -295,6 +300,11 @@ export const handlerCalls: Record<string, Native> = {
       ? unknown
       : { is: 'constant', value: asked === tracer.contract.method, isSure: true }
   },
+  // `$this->validate($request, ['name' => 'required'])`
+  ...each('any.validate any.validateWithBag', ((call) => {
+    const at = call.args.findIndex((one) => one.is === 'outside' && one.path === 'laravel.Request')
+    return at < 0 ? undefined : validate({ ...call, args: call.args.slice(at + 1) })
+  }) as Native),
   'Validator.make': (call) => validate({ ...call, args: call.args.slice(1) }),
   request: (call) => (call.args.length > 0 ? input(call) : outside('laravel.Request')),
   response: ({ args }) => (args.length > 0 ? response()({ args } as Call) : outside('laravel.responses')),
