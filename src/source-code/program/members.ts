@@ -1,5 +1,5 @@
 import { isRecord, type JsonObject, listOf, recordOf } from '../../base/record'
-import { type Expression, type Field, type FunctionCode, named, type TypeCode } from '../code'
+import { type Expression, type Field, type FunctionCode, named, type Statement, type TypeCode } from '../code'
 import { addsRoutes } from './instances'
 import type { Meaning } from './meanings'
 import type { Native, Property, Tracing } from './natives'
@@ -354,7 +354,7 @@ export class Members {
       const type = home.language === 'python' && field.fixed ? home.types.get(code.name) : undefined
       return this.#field(field, type?.code === code ? type : self, home, bound)
     }
-    const got = home.language === 'java' ? getter(code, name) : undefined
+    const got = home.language === 'java' ? (getter(code, name) ?? setter(code, name)) : undefined
     if (got) return { is: 'function', code: got, scope: home.scope, self, bound }
     // In Go, what a struct takes over whole is a member with the name of its type.
     const whole =
@@ -546,6 +546,22 @@ function getter({ fields, line }: TypeCode, name: string): FunctionCode | undefi
   const field = fields.find((one) => one.name === own[0]?.toLowerCase() + own.slice(1) && !one.fixed)
   if (!field || own === name) return undefined
   return reader(name, field.name, line)
+}
+
+/** `setName(name)` gives its object back in some programs. */
+function setter({ fields, line }: TypeCode, name: string): FunctionCode | undefined {
+  const own = name.replace(/^set(?=[A-Z])/, '')
+  const field = fields.find((one) => one.name === own[0]?.toLowerCase() + own.slice(1) && !one.fixed)
+  if (!field || own === name) return undefined
+  const [self, value]: Expression[] = [
+    { is: 'name', name: 'this' },
+    { is: 'name', name: 'value' },
+  ]
+  const body: Statement[] = [
+    { is: 'set', to: { is: 'member', of: self!, name: field.name }, value: value! },
+    { is: 'return', value: self! },
+  ]
+  return { name, parameters: [{ name: 'value', marks: [] }], body, marks: [], line, lastLine: line }
 }
 
 /** A method that gives a field. */

@@ -206,7 +206,7 @@ function contentOf(replies: readonly Reply[], schemas: Schemas, note: Note): Sca
   return [...byType].map(([mediaType, all]) => {
     const schema = anyOf(all)
     const isStream = mediaType === 'text/event-stream'
-    const isOpen = holdsUnknown(schema, schemas) || all.some((one) => holdsUnknown(one, schemas))
+    const isOpen = [schema, ...all].some((one) => holdsUnknown(one, schemas))
     note(isStream ? 'sse-events-unknown' : 'response-schema-unknown', isOpen)
     // Each item of a list is an event of its own.
     const item = schema.type === 'array' ? recordOf(schema.items) : schema

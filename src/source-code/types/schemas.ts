@@ -9,7 +9,7 @@ import type { Derived, Tracing } from '../program/natives'
 import { once } from '../program/once'
 import { components, heldIfThere, Shape } from '../program/shape'
 import type { Input } from '../program/values'
-import { allOf, type Located, oneOf, type Typed, unset, type Value } from '../program/values'
+import { allOf, type Located, oneOf, type Typed, texts, unset, type Value } from '../program/values'
 import { isAnything, respelled } from './basics'
 import { askedIn, givenIn, withGiven } from './given'
 import { holdsUnknown, isEmpty } from './left-open'
@@ -277,6 +277,9 @@ export class Schemas {
       depth,
       this.#spelling(meaning),
     )
+    // `class Answer extends HashMap<String, Object>` is written as a map, whatever else it has.
+    const map = inherited.find((one) => one.additionalProperties !== undefined)
+    if (map && module.language === 'java') return map
     const hasFields = isRecord(own.properties) && Object.keys(own.properties).length > 0
     const parents = inherited.filter((one) => isRecord(one.properties))
     if (parents.length > 0) return joined([...parents, own])
@@ -451,7 +454,9 @@ export class Schemas {
     const said = typed && this.resolved(typed)
     if (typed && said && (isRecord(said.properties) || said.enum || said.oneOf || said.type !== 'object')) {
       // `Response{Data: user}`: what the type leaves open, this value fills.
-      const open = Object.entries(recordOf(said.properties)).filter(([, one]) => isEmpty(one))
+      const isOpen = (one: unknown) =>
+        isEmpty(one) || (module?.language === 'java' && holdsUnknown(one, this))
+      const open = Object.entries(recordOf(said.properties)).filter(([, one]) => isOpen(one))
       const filled = open.flatMap(([name]): [string, JsonObject | undefined][] => {
         const member = [...value.members].find(
           ([key]) => key.toLowerCase() === name.toLowerCase().replaceAll('_', ''),
@@ -533,7 +538,12 @@ export class Schemas {
         ...(input.isPassedOn && { 'x-discovery-incomplete': ['properties'] }),
       }
     }
-    if (input.typed) return limited(this.ofType(input.typed, depth + 1), input.schema)
+    if (input.typed) {
+      const said = this.ofType(input.typed, depth + 1)
+      // What Java calls a number was made one, though it came as a text.
+      const isMade = input.schema === texts && input.typed.module.language === 'java'
+      return isMade ? said : limited(said, input.schema)
+    }
     if (input.members.size > 0) {
       const members = [...input.members]
       const required = members.flatMap(([name, one]) => (one.required ? [name] : []))
