@@ -1,6 +1,7 @@
 import type { JsonObject } from '../../base/record'
 import type { Contract, Reply } from '../program/contract'
-import { isEmpty, type Schemas } from '../types/schemas'
+import { isEmpty } from '../types/left-open'
+import type { Schemas } from '../types/schemas'
 
 /** What people read above a handler of one of its answers. */
 export interface DocumentedAnswer {

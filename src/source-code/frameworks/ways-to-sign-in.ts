@@ -57,7 +57,8 @@ export function signInAs(
 ): void {
   const key = [...contract.header.members.keys()].find((name) => keyHeader.test(name))
   const cookie = sessionCookie(tracer)
-  if (/\bbearer\b|jwt/i.test(words)) contract.signedIn('bearerAuth')
+  const readsBearer = readsWho(contract.header) && [...contract.called].some((name) => /bearer/i.test(name))
+  if (readsBearer || /\bbearer\b|jwt/i.test(words)) contract.signedIn('bearerAuth')
   else if (/\bbasic\b|basic_?auth/i.test(words)) contract.signedIn('basicAuth')
   else if (
     cookie &&

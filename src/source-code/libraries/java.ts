@@ -2,8 +2,10 @@ import { becomes } from '../program/builtins'
 import { type Call, type Knowledge, methodsOf, type Native } from '../program/natives'
 import {
   decided,
+  eitherOf,
   hole,
   list,
+  membersOf,
   object,
   oneOf,
   outside,
@@ -55,9 +57,44 @@ const built: Native = ({ self }) => {
   return text(parts.map((part) => textOf(part) ?? hole('text')).join(''))
 }
 
+const maps = ['HashMap', 'LinkedHashMap', 'TreeMap', 'ConcurrentHashMap']
+
+const isNumber = (one: Value) => one.is === 'constant' || one.is === 'shaped'
+
+/** `answer.put("total", total)`; what is put there on some ways alone may be missing. */
+const put: Native = ({ tracer, self, args: [key, value = unknown] }) => {
+  const [one, name] = [oneOf(self), textOf(key)]
+  if (one.is !== 'object') return unknown
+  if (name === undefined) {
+    one.open = true
+    return unknown
+  }
+  const isSure = tracer.doubts <= (one.doubts ?? 0)
+  if (isSure) one.optional?.delete(name)
+  else if (!one.members.has(name)) one.optional = new Set([...(one.optional ?? []), name])
+  one.members.set(name, isSure ? value : eitherOf([value, one.members.get(name)]))
+  return unknown
+}
+
+/** `Answer.builder().code(200).data(users).build()`, which Lombok makes */
+const builder: Record<string, Native> = {
+  'java.builder()': ({ self, tracer }) => {
+    const one = oneOf(self)
+    return one.is === 'type' ? outside('java.builder', { data: tracer.call(one, [], one.module) }) : unknown
+  },
+  'java.builder.*': ({ self, data, args }) => {
+    const one = oneOf(self)
+    const made = one.is === 'outside' ? oneOf(one.data as Value) : unknown
+    if (data === 'build') return made
+    if (made.is === 'object' && typeof data === 'string') made.members.set(data, args[0] ?? unknown)
+    return self
+  },
+}
+
 export const javaLibrary: Knowledge = {
   calls: {
     ...javaJson,
+    ...builder,
     ...each(builders.join(' '), (({ args }) => outside('StringBuilder', { data: [...args] })) as Native),
     ...methodsOf(builders, { append, toString: built }),
     ...methodsOf(['text'], {
@@ -106,21 +143,33 @@ export const javaLibrary: Knowledge = {
       if (one.is === 'list') return list([...one.items], one.open)
       return types[0] ? list([tracer.instance(types[0])], true) : list([])
     }) as Native),
-    ...each('HashMap LinkedHashMap TreeMap', (({ types, tracer }) => ({
-      is: 'object',
-      members: new Map(),
-      ...(types[1] && { each: tracer.instance(types[1]) }),
-    })) as Native),
-    'object.put': ({ self, args }) => {
-      const [one, name] = [oneOf(self), textOf(args[0])]
-      if (one.is !== 'object') return unknown
-      if (name === undefined) one.open = true
-      else one.members.set(name, args[1] ?? unknown)
-      return unknown
-    },
+    ...each(maps.join(' '), (({ types, tracer, args: [other] }) => {
+      const one = oneOf(other)
+      return {
+        is: 'object',
+        members: new Map(membersOf(one)),
+        doubts: tracer.doubts,
+        ...(types[1] && { each: tracer.instance(types[1]) }),
+        ...(other && one.is !== 'object' && !isNumber(one) && { open: true }),
+      }
+    }) as Native),
+    ...methodsOf(['object', ...maps], {
+      ...each('put putIfAbsent', put),
+      putAll: ({ self, args: [other] }) => {
+        const [one, more] = [oneOf(self), oneOf(other)]
+        if (one.is !== 'object') return unknown
+        for (const [name, value] of membersOf(more)) one.members.set(name, value)
+        one.open ||= more.is !== 'object' || more.open === true
+        return unknown
+      },
+    }),
     'any.getMessage': () => shaped(string),
   },
   members: {
+    'type.builder': (self) =>
+      self.is === 'type' && self.code.marks.some(({ name }) => /^(?:Super)?Builder$/.test(name))
+        ? outside('java.builder()', { self })
+        : undefined,
     // An array stays as long as it was made.
     'list.length': (self) =>
       self.is === 'list' && !self.open

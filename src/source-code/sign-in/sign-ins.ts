@@ -7,6 +7,10 @@ export const signInWithHeader = (header: string): SignIn => ({
   name: 'apiKey',
   scheme: { type: 'apiKey', in: 'header', name: header },
 })
+export const signInWithQuery = (parameter: string): SignIn => ({
+  name: 'apiKey',
+  scheme: { type: 'apiKey', in: 'query', name: parameter },
+})
 export const signInWithCookie = (cookie: string): SignIn => ({
   name: 'cookieAuth',
   scheme: { type: 'apiKey', in: 'cookie', name: cookie },
@@ -38,5 +42,5 @@ export function signInIn(source: string): SignIn | undefined {
   const name = named.exec(source)?.[1]
   if (name) return signInWithHeader(name)
   const parameter = inAddress.exec(source)?.[1]
-  return parameter ? { name: 'apiKey', scheme: { type: 'apiKey', in: 'query', name: parameter } } : undefined
+  return parameter ? signInWithQuery(parameter) : undefined
 }

@@ -17,6 +17,7 @@ import {
   type Value,
 } from '../../program/values'
 import { javaLimits } from '../../types/java'
+import { holdsUnknown, isEmpty, saysOnlyObject } from '../../types/left-open'
 import { schemasOf } from '../../types/schemas'
 import { type DocumentedAnswer, noteDocumented } from '../documented-answers'
 import { Marks, methodOf } from '../marks'
@@ -83,7 +84,6 @@ export function readMethod(
   const isWritten = args.includes(servletResponse) && (contract.replies.length > replies || contract.isShown)
   contract.isShown = wasShown
   contract.isFollowed = true
-  if (readsParameters(reading, method)) contract.gaps.add('query-unknown')
   if (asksItself(code)) askForSignIn(reading)
   const status = dialect.status(reading, code, marks)
   const isUsual = !marks.find(code, 'ResponseStatus')
@@ -105,15 +105,19 @@ export function readMethod(
     const isGood = own.startsWith('2')
     const body = response.value
     const isNothing = body?.is === 'constant' && body.value === null
-    if (body && (!isNothing || (isGood && said)))
-      contract.reply({ ...known, ...media, ...(isGood && said ? { typed: said } : { value: body }) })
-    else contract.reply(known)
+    if (body && (!isNothing || (isGood && said))) {
+      const filled = isGood && said ? filling(tracer, said, body) : body
+      contract.reply({
+        ...known,
+        ...media,
+        ...(isKnown(filled) || !said ? { value: filled } : { typed: said }),
+      })
+    } else contract.reply(known)
     isAnswered = true
   }
   if (!isAnswered && !(isVoid && isWritten)) {
     const known = { status, isUsual }
-    // Who says `Result` alone leaves it to the code what stands in that.
-    const filled = said && isRaw(tracer, said) ? wrapped(value) : unknown
+    const filled = said ? filling(tracer, said, wrapped(value)) : unknown
     if (isVoid || status === '204') contract.reply(known)
     else if (isKnown(filled))
       contract.reply({ ...known, value: filled, mediaType: mediaType ?? 'application/json' })
@@ -172,13 +176,17 @@ const answered = (type: Type): Type =>
       : { is: 'unknown' }
     : type
 
-/** `Result`, `Result<?>` and `Result<Object>`, where something may stand in one. */
-function isRaw(tracer: Tracing, typed: Typed): boolean {
-  const type = answered(typed.type)
-  const meaning = tracer.meanings.of({ ...typed, type })
-  const isGeneric = meaning.is === 'defined' && meaning.code.parameters.length > 0
-  return isGeneric && type.is === 'named' && type.of.every((one) => isVague(one) || isOpen(one))
+/** What the code puts into an answer whose type leaves that open: `Result`, `Result<?>`, `Map<String, Object>`. */
+function filling(tracer: Tracing, typed: Typed, value: Value): Value {
+  const schemas = schemasOf(tracer)
+  const said = schemas.ofType(typed)
+  if (!holdsUnknown(said, schemas) && !saysOnlyObject(schemas.resolved(said))) return unknown
+  return saysNothing(schemas.ofValue(value)) ? unknown : value
 }
+
+/** There is something, or several of them. */
+const saysNothing = (schema: JsonObject): boolean =>
+  isEmpty(schema) || (schema.type === 'array' && saysNothing(recordOf(schema.items)))
 
 const isOpen = (type: Type) =>
   type.is === 'named' && /^(?:Response|ModelAndView|RedirectView|Object|\?)$/.test(type.name)
@@ -190,20 +198,6 @@ export function askForSignIn({ tracer, contract }: Pick<Reading, 'tracer' | 'con
   const how = signInOf(tracer)
   if (how) contract.signedInBy(how)
   else contract.gaps.add('auth-unknown')
-}
-
-/** `request.getParameter(name)`, here or where the request is handed to: which names it asks for isn't followed. */
-function readsParameters({ tracer, contract }: Reading, { code, scope }: Located<'function'>): boolean {
-  const getsRequest = code.parameters.some(
-    ({ type }) => type?.is === 'named' && type.name === 'HttpServletRequest',
-  )
-  const followed: [FunctionCode, Module][] = [[code, scope.module], ...contract.helpers]
-  return (
-    getsRequest &&
-    followed.some(([{ line, lastLine }, { path }]) =>
-      /\.getParameter(?:Map|Values|Names)?\(/.test(tracer.program.excerpt(path, line, lastLine)),
-    )
-  )
 }
 
 /** `@Operation(summary = …)` and `@Tag(name = …)` */

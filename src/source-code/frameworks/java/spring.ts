@@ -23,6 +23,7 @@ import { javaFilterPlaces, readWebFilters } from './filter-places'
 import { springInterceptors } from './guards'
 import { opensToAll, withMeanings, withMeaningsOf } from './marks'
 import { servletAnswers } from './servlet-answers'
+import { servletRequests } from './servlet-requests'
 import { contextPath, javaServlets, nearestOf, readStart, type Servlet, servletsOf } from './servlets'
 import { settingNamed, withSettings } from './settings'
 import { withContexts } from './spring-contexts'
@@ -337,6 +338,7 @@ export const spring: Framework = {
   calls: {
     ...javaServlets,
     ...servletAnswers,
+    ...servletRequests,
     ...springPrefixes,
     ...springSecurity,
     ...springInterceptors,
