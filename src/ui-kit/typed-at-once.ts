@@ -45,7 +45,7 @@ export function typeTogether(node: HTMLElement, { canWait, type }: Typing): void
   for (const name of ['pointerdown', 'focusout']) node.addEventListener(name, release, true)
 }
 
-/** In all fields of the page but those of editors, which have features of their own. */
+/** In all plain fields of the page. Editors, which answer some letters, see to it themselves. */
 export function typeTogetherInFields(): void {
   let field: HTMLInputElement | HTMLTextAreaElement
   typeTogether(document.documentElement, {
