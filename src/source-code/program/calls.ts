@@ -134,7 +134,9 @@ export class Calls {
       case 'outside': {
         const above = to.path.startsWith('super') && this.#above(to, call)
         if (above) return above
-        const own = { ...call, self: to.self ?? call.self, data: to.data }
+        // `cars.findById(id)`, where `cars` is a `JpaRepository<Car, Long>`
+        const types = call.types.length > 0 ? call.types : (to.types ?? [])
+        const own = { ...call, types, self: to.self ?? call.self, data: to.data }
         // `token?.startsWith('Bearer ')`, where there is none
         if (own.self?.is === 'input' && own.self.input.isAbsent) return own.self
         const method = own.self ? `any.${lastOf(to.path)}` : ''
