@@ -277,7 +277,9 @@ export class Calls {
     contract.isShown ||= whole.length > 0 || call.args.some((one) => one.is === 'input' && one.input.isAbsent)
     // `app.MapGet("/cars", all).RequireSso()`: a framework's own thing, and a method that isn't known.
     const self = to?.self?.is === 'outside' ? to.self : undefined
-    const other = self && this.native(`${self.path}.*`, { ...call, data: lastOf(to!.path) })
+    const other = self
+      ? this.native(`${self.path}.*`, { ...call, data: lastOf(to!.path) })
+      : to?.self && this.members.anyMethod(to.self)?.({ ...call, self: to.self })
     if (other) return other
     if (self?.data !== undefined && givesItself[call.module.language]?.test(lastOf(to!.path))) return self
     const [first] = call.args

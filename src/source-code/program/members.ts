@@ -24,6 +24,7 @@ import {
 } from './values'
 
 const anyMember = '*'
+const deepestBase = 10
 /** A field that held more functions than this says little of any. */
 const mostKept = 5
 
@@ -74,7 +75,35 @@ export class Members {
     const meaning = language === 'php' && typed ? this.tracer.meanings.of(typed) : undefined
     if (meaning?.is !== 'defined') return undefined
     const type = meaning.code.fields.find((one) => one.name === name)?.type
-    return type && this.tracer.instance({ type, module: meaning.module })
+    if (type) return this.tracer.instance({ type, module: meaning.module })
+    return this.#knownAbove(meaning, (path) => this.properties.get(`${path}.*`)?.(value, this.tracer, name))
+  }
+
+  /** What is known of the first package's type that this one builds on. */
+  #knownAbove<Found>(
+    meaning: Meaning & { is: 'defined' },
+    find: (path: string) => Found | undefined,
+    depth = 0,
+  ): Found | undefined {
+    for (const base of this.tracer.meanings.bases(meaning)) {
+      const of = this.tracer.meanings.of(base)
+      const isOwn = of.is === 'defined' && of.code !== meaning.code && depth < deepestBase
+      const found = isOwn ? this.#knownAbove(of, find, depth + 1) : of.is === 'foreign' && find(of.name)
+      if (found) return found
+    }
+    return undefined
+  }
+
+  /** What any method of a type does that nobody has defined: `Order::whereOpen(true)`. */
+  anyMethod(owner: Value): Native | undefined {
+    const typed = owner.is === 'instance' ? owner.typed : owner.is === 'object' ? owner.type : undefined
+    const meaning: Meaning | undefined =
+      owner.is === 'type'
+        ? { ...owner, is: 'defined', bound: new Map() }
+        : typed && this.tracer.meanings.of(typed)
+    return meaning?.is === 'defined'
+      ? this.#knownAbove(meaning, (path) => this.calls.get(`${path}.*`))
+      : undefined
   }
 
   /** What all that a function or a class makes has in common: `Users.prototype.list = …`. */

@@ -100,7 +100,7 @@ function pathParameters(
     const input = contract.path.members.get(name)
     const said = recordOf(typed?.properties)[name]
     const own = input ? schemas.ofInput(input) : isRecord(said) ? said : {}
-    const schema = isEmpty(own) ? (types[name] ?? own) : own
+    const schema = withoutNull(isEmpty(own) ? (types[name] ?? own) : own)
     note('path-param-untyped', isEmpty(schema))
     return { name, in: 'path', required: true, schema }
   })
