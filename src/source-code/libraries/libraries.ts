@@ -11,6 +11,7 @@ import { goSettings } from './go-settings'
 import { javaLibrary } from './java'
 import { scriptLibrary } from './javascript'
 import { phpLibrary } from './php'
+import { fractalLibrary } from './php-fractal'
 import { prismaLibrary } from './prisma'
 import { pythonLibrary } from './python'
 import { pythonBodies } from './python-bodies'
@@ -45,7 +46,7 @@ const libraries: Record<LanguageId, readonly Knowledge[]> = {
   java: [javaLibrary],
   csharp: [csharpLibrary],
   rust: [rustLibrary, rustSettings],
-  php: [phpLibrary],
+  php: [phpLibrary, fractalLibrary],
 }
 
 /** What programs use beside their framework. */

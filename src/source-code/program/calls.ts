@@ -5,6 +5,7 @@ import type { Following, Frame } from './following'
 import type { Meaning } from './meanings'
 import { hasOwnNames, type Members } from './members'
 import type { Call, Native } from './natives'
+import { overloadFor } from './overloads'
 import { Results } from './results'
 import { isVague } from './vague'
 import {
@@ -133,7 +134,9 @@ export class Calls {
       case 'outside': {
         const above = to.path.startsWith('super') && this.#above(to, call)
         if (above) return above
-        const own = { ...call, self: to.self ?? call.self, data: to.data }
+        // `cars.findById(id)`, where `cars` is a `JpaRepository<Car, Long>`
+        const types = call.types.length > 0 ? call.types : (to.types ?? [])
+        const own = { ...call, types, self: to.self ?? call.self, data: to.data }
         // `token?.startsWith('Bearer ')`, where there is none
         if (own.self?.is === 'input' && own.self.input.isAbsent) return own.self
         const method = own.self ? `any.${lastOf(to.path)}` : ''
@@ -279,7 +282,9 @@ export class Calls {
     contract.isShown ||= whole.length > 0 || call.args.some((one) => one.is === 'input' && one.input.isAbsent)
     // `app.MapGet("/cars", all).RequireSso()`: a framework's own thing, and a method that isn't known.
     const self = to?.self?.is === 'outside' ? to.self : undefined
-    const other = self && this.native(`${self.path}.*`, { ...call, data: lastOf(to!.path) })
+    const other = self
+      ? this.native(`${self.path}.*`, { ...call, data: lastOf(to!.path) })
+      : to?.self && this.members.anyMethod(to.self)?.({ ...call, self: to.self })
     if (other) return other
     if (self?.data !== undefined && givesItself[call.module.language]?.test(lastOf(to!.path))) return self
     const [first] = call.args
@@ -304,22 +309,8 @@ export class Calls {
     return outside(`${to?.path.slice(-150) ?? ''}()`, { args: call.args, ...(to?.self && { self: to.self }) })
   }
 
-  /** Methods of one name differ in what they take. */
-  #meant(to: Located<'function'>, { args }: Call): Located<'function'> {
-    const { code, self } = to
-    const takes = ({ parameters }: FunctionCode) =>
-      (parameters.length === args.length || parameters.some(({ rest, value }) => rest || value)) &&
-      parameters.every(({ type }, index) => args[index]?.is !== 'text' || holdsText(type))
-    if (!hasOwnNames(to.scope.module) || takes(code)) return to
-    const typed = self?.is === 'instance' ? self.typed : self?.is === 'object' ? self.type : undefined
-    const meaning = typed && this.tracer.meanings.of(typed)
-    const owner = self?.is === 'type' ? self.code : meaning?.is === 'defined' ? meaning.code : undefined
-    const other = owner?.methods.find((one) => one.name === code.name && takes(one))
-    return other ? { ...to, code: other } : to
-  }
-
   #follow(named: Located<'function'>, call: Call): Value {
-    const to = this.#meant(named, call)
+    const to = hasOwnNames(named.scope.module) ? overloadFor(this.tracer, named, call.args) : named
     this.#tellCalled(to)
     // An object may hold what makes a difference.
     const isWorn = (this.#spent.get(to.code) ?? 0) > mostOfOne
@@ -579,7 +570,8 @@ export class Calls {
     const typed: Typed = { type: { is: 'named', name: to.code.name, of: [] }, module: to.module }
     const isScript = to.module.language === 'javascript'
     const like = isScript ? [this.members.of(to, 'prototype', to.module)] : []
-    const made: Located<'object'> = { ...object([]), type: typed, ...(isScript && { like }) }
+    const { doubts } = this.tracer
+    const made: Located<'object'> = { ...object([]), type: typed, doubts, ...(isScript && { like }) }
     if (call.whole) call.whole.typed ??= typed
     const meaning = this.tracer.meanings.of(typed)
     this.#fill(made, to, meaning)
@@ -677,10 +669,6 @@ function ownerOf({ self }: Located<'function'>): string {
   const typed = self?.is === 'instance' ? self.typed : self?.is === 'object' ? self.type : undefined
   return typed?.type.is === 'named' ? typed.type.name : ''
 }
-
-/** Whether a text may be handed over as that: no type of a few letters is anything else. */
-const holdsText = (type: Type | undefined): boolean =>
-  type?.is !== 'named' || /^(?:string|object|char\w*|path\w*|\w{1,3})$/i.test(type.name)
 
 /** These write into what they are handed. */
 /** `httpjson.Decode(r, &order)` */

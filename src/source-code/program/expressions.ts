@@ -669,8 +669,9 @@ export class Expressions {
     const named = new Map<string, Value>()
     for (const { name, value, spread } of given) {
       const said = isForeign ? this.#filled(value, scope) : this.evaluate(value, scope)
-      // `respond(w, nil, order)`: a helper of Go that asks for the error is told that there is none.
-      const isNil = scope.module.language === 'go' && value.is === 'constant' && value.value === null
+      // `respond(w, nil, order)`: a helper that asks for the error is told that there is none.
+      const isNil =
+        /^(?:go|java)$/.test(scope.module.language) && value.is === 'constant' && value.value === null
       const found: Value = isNil ? { is: 'constant', value: null, isSure: true } : said
       if (name) named.set(name, found)
       else if (spread) {

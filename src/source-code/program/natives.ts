@@ -30,6 +30,8 @@ export interface Tracing {
   given(marks: readonly Mark[], module: Module, type?: Located<'type'>): Value | undefined
   /** Whether all that led here surely happens. */
   readonly isCertain: boolean
+  /** How many ways lead here that may not be taken. */
+  readonly doubts: number
   /** Whether we look for what the program is made of, and not for what one part of it does. */
   readonly isStarting: boolean
   /** Whether the allowance is used up. */

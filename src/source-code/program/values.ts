@@ -138,6 +138,8 @@ export type Value =
       like?: Value[]
       /** Those that it has on some ways alone. */
       optional?: Set<string>
+      /** How many ways led to where it was made that may not be taken. */
+      doubts?: number
       /** Things under which others are kept, by the names that we give them: `views[(Shop, 'public')] = view`. */
       keys?: Map<string, Value>
     }

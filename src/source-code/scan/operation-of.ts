@@ -15,7 +15,7 @@ import { anyOf, type Schemas } from '../types/schemas'
 
 /** Every request has these; they say nothing of one operation. */
 const usualHeaders =
-  /^(?:authorization|content-type|content-length|accept|accept-.*|user-agent|host|cookie|origin|referer|connection|x-forwarded-.*|x-real-ip)$/i
+  /^(?:authorization|content-type|content-length|accept|accept-.*|user-agent|host|cookie|origin|referer|connection|(?:http_)?x[-_]forwarded[-_].*|x-real-ip|(?:wl-)?proxy-client-ip|http_client_ip)$/i
 
 /** What the code says of one operation, and which parts of it the code does not say. */
 export function operationOf(
@@ -100,7 +100,7 @@ function pathParameters(
     const input = contract.path.members.get(name)
     const said = recordOf(typed?.properties)[name]
     const own = input ? schemas.ofInput(input) : isRecord(said) ? said : {}
-    const schema = isEmpty(own) ? (types[name] ?? own) : own
+    const schema = withoutNull(isEmpty(own) ? (types[name] ?? own) : own)
     note('path-param-untyped', isEmpty(schema))
     return { name, in: 'path', required: true, schema }
   })
@@ -206,7 +206,7 @@ function contentOf(replies: readonly Reply[], schemas: Schemas, note: Note): Sca
   return [...byType].map(([mediaType, all]) => {
     const schema = anyOf(all)
     const isStream = mediaType === 'text/event-stream'
-    const isOpen = holdsUnknown(schema, schemas) || all.some((one) => holdsUnknown(one, schemas))
+    const isOpen = [schema, ...all].some((one) => holdsUnknown(one, schemas))
     note(isStream ? 'sse-events-unknown' : 'response-schema-unknown', isOpen)
     // Each item of a list is an event of its own.
     const item = schema.type === 'array' ? recordOf(schema.items) : schema

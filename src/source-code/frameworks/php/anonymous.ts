@@ -9,8 +9,8 @@ import { allMethods, classOf } from '../marks'
 // Middleware and handlers of PHP are followed here with an anonymous request: it has no user, no session, and no header
 // that would show who sends it.
 
-/** How the way of a request may end: at the next handler, with a refusal for who sends it, or with any other answer. */
-export type End = 'passes' | 'refuses' | 'answers'
+/** How the way of a request may end: at the next handler, with a refusal for who sends it, another error, or an answer. */
+export type End = 'passes' | 'refuses' | 'fails' | 'answers'
 
 interface Fact {
   /** What it is as a test. */
@@ -146,7 +146,7 @@ function follow(
       const found = one.value ? fact(one.value) : { holds: false }
       if (!walk.left) returned.push(found)
       isOver = true
-    } else if (one.is === 'throw') leave(walk, endOf(one))
+    } else if (one.is === 'throw') leave(walk, errorOf(one))
     else if (one.is === 'ways') isOver = choose(walk, scope, facts, one.ways, returned)
     else if (one.is === 'block' || one.is === 'each') {
       const isSure = one.is === 'block' && !one.maybe
@@ -198,6 +198,7 @@ const wordsOf = (one: Statement | Expression): string => JSON.stringify(one)
 const leadsToSignIn = /"(?:guest|[^"]*(?:log[-_]?in|sign[-_]?in)[^"]*)"/i
 const endOf = (one: Statement | Expression): End =>
   refusal.test(wordsOf(one)) || leadsToSignIn.test(wordsOf(one)) ? 'refuses' : 'answers'
+const errorOf = (one: Statement | Expression): End => (endOf(one) === 'refuses' ? 'refuses' : 'fails')
 
 const not = ({ holds }: Fact): Fact => (holds === undefined ? {} : { holds: !holds })
 
@@ -342,11 +343,11 @@ function calledByName(walk: Walk, scope: Scope, one: Called, args: Args): Fact |
   if (/^(?:is_null|empty|blank)$/.test(name)) return not(args()[0] ?? {})
   if (/^(?:isset|filled|boolval|optional|count|trim|strtolower)$/.test(name)) return args()[0] ?? {}
   if (name === 'config') return settled(walk, scope, one)
-  if (name === 'abort') return leave(walk, endOf(one))
+  if (name === 'abort') return leave(walk, errorOf(one))
   if (/^(?:abort|throw)_(?:if|unless)$/.test(name)) {
     const [{ holds } = {}] = args()
-    if (holds === undefined) walk.ends.add(endOf(one))
-    else if (holds === name.endsWith('_if')) leave(walk, endOf(one))
+    if (holds === undefined) walk.ends.add(errorOf(one))
+    else if (holds === name.endsWith('_if')) leave(walk, errorOf(one))
     return {}
   }
   return /^(?:redirect|to_route|response|view|\w*Response)$/.test(name) ? { ends: [endOf(one)] } : undefined

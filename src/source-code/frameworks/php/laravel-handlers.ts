@@ -1,4 +1,5 @@
-import { type JsonObject, recordOf } from '../../../base/record'
+import { type JsonObject, listOf, recordOf } from '../../../base/record'
+import { templateNames } from '../../../openapi/path-template'
 import type { Type, TypeCode } from '../../code'
 import type { Reply } from '../../program/contract'
 import { basicSchema } from '../../program/holding'
@@ -7,8 +8,10 @@ import { checked } from '../../program/shape'
 import { isVague } from '../../program/vague'
 import {
   allOf,
+  type Located,
   list,
   type Module,
+  membersOf,
   type Outside,
   object,
   oneOf,
@@ -27,7 +30,7 @@ import { methodOf } from '../marks'
 import { replyToErrors } from '../replies'
 import type { Reading } from '../routes'
 import { statusOf } from '../status'
-import { columnAt, keyOf, resourceOf } from './laravel-data'
+import { columnAt, keyOf, resourceOf, routeKeyOf } from './laravel-data'
 import { noteAnswer, noteGuards, notePermission } from './laravel-guards'
 import { listOfTexts, schemaOfRules } from './laravel-rules'
 
@@ -36,50 +39,16 @@ export function read(reading: Reading, own: readonly string[]): void {
   const { contract, tracer, route } = reading
   noteGuards(reading, own)
   const handler = oneOf(route.handlers[0])
+  // `Route::view('/about', 'pages.about')`
+  if (handler.is === 'outside' && handler.path === 'laravel.Response') {
+    contract.guards.push({ does: 'answers' })
+    answerLaravel(reading, handler, () => {})
+  }
   if (handler.is !== 'function') return
-  const { module } = handler.scope
-  const plainName = (name: string) => name.replace(/_/g, '').toLowerCase()
-  const taken = new Set(handler.code.parameters.map(({ name }) => plainName(name)))
-  const left = [...route.path.matchAll(/\{(\w+)/g)].flatMap(([, name]) =>
-    taken.has(plainName(name!)) ? [] : name!,
-  )
-  const args = handler.code.parameters.map((parameter): Value => {
-    const typed = parameter.type && { type: parameter.type, module }
-    const isInPath = new RegExp(`\\{${parameter.name.replace(/([A-Z])/g, '_?$1')}[:?}]`, 'i').test(
-      `${route.path}`,
-    )
-    const meaning = typed && tracer.meanings.of(typed)
-    if (meaning?.is === 'defined' && isFormRequest(tracer, meaning.code, meaning.module)) {
-      noteRules(reading, meaning.code, meaning.module)
-      return outside('laravel.Request')
-    }
-    if (meaning?.is === 'foreign' && /Request$/.test(meaning.name)) return outside('laravel.Request')
-    // What no variable is called like gets the next one that is left: `destroy($id)` of `/cars/{car_id}`.
-    const next = !isInPath && (!typed || isPlain(tracer, typed)) ? left.shift() : undefined
-    if (next) {
-      const input = contract.path.get(next)
-      const schema = typed && schemasOf(tracer).ofType(typed)
-      if (schema && Object.keys(schema).length > 0) input.schema = schema
-      return { is: 'input', input }
-    }
-    if (!isInPath) return typed ? tracer.instance(typed) : unknown
-    const variable = variableFor(reading, parameter.name)
-    const input = contract.path.get(variable)
-    if (meaning?.is === 'defined') {
-      // A model stands for the number that finds it, and there may be none.
-      contract.replies.push({ status: '404' })
-      const isNamed = new RegExp(`\\{${variable}:(?!id\\b)`).test(route.path)
-      input.schema = {
-        type: isNamed ? 'string' : keyOf(meaning.code),
-      }
-      return tracer.instance(typed!)
-    }
-    if (typed) input.schema = schemasOf(tracer).ofType(typed)
-    return { is: 'input', input }
-  })
+  const args = argumentsFor(reading, handler)
   noteAnswer(tracer, handler)
   tracer.thrown = []
-  const value = tracer.call(handler, args, module)
+  const value = tracer.call(handler, args, handler.scope.module)
   contract.isFollowed = true
   const answer = answerWith(contract)
   const isForeign = value.is === 'unknown' || (value.is === 'outside' && value.data === undefined)
@@ -97,17 +66,52 @@ function toldBy(type: Type | undefined): Partial<Reply> | undefined {
 }
 
 const isPlain = (tracer: Tracing, typed: Typed): boolean => {
+  if (typed.type.is === 'nullable') return isPlain(tracer, { ...typed, type: typed.type.of })
   const meaning = tracer.meanings.of(typed)
   return isVague(typed.type) || (meaning.is === 'foreign' && basicSchema(meaning.name, 'php') !== undefined)
 }
 
-const variableFor = ({ route }: Reading, name: string): string => {
-  const plain = name.replace(/_/g, '').toLowerCase()
-  return (
-    [...route.path.matchAll(/\{(\w+)/g)]
-      .map(([, one]) => one!)
-      .find((one) => one.replace(/_/g, '').toLowerCase() === plain) ?? name
-  )
+const plainName = (name: string) => name.replace(/_/g, '').toLowerCase()
+
+/** What a handler gets: the request, parts of the address, and what the framework makes for it. */
+function argumentsFor(reading: Reading, { code, scope }: Located<'function'>): Value[] {
+  const { tracer, path } = reading
+  const variables = templateNames(path).map((name) => name.replace(/\?$/, ''))
+  const taken = new Set(code.parameters.map(({ name }) => plainName(name)))
+  // What no variable is called like gets the next one that is left: `destroy($id)` of `/cars/{car_id}`.
+  const left = variables.filter((name) => !taken.has(plainName(name)))
+  return code.parameters.map(({ name, type }): Value => {
+    const typed = type && { type, module: scope.module }
+    const meaning = typed && tracer.meanings.of(typed)
+    if (meaning?.is === 'defined' && isFormRequest(tracer, meaning.code, meaning.module)) {
+      noteRules(reading, meaning.code, meaning.module)
+      return outside('laravel.Request')
+    }
+    if (meaning?.is === 'foreign' && /Request$/.test(meaning.name)) return outside('laravel.Request')
+    const own = variables.find((one) => plainName(one) === plainName(name))
+    const variable = own ?? (!typed || isPlain(tracer, typed) ? left.shift() : undefined)
+    if (variable) return fromPath(reading, variable, typed)
+    return typed ? tracer.instance(typed) : unknown
+  })
+}
+
+function fromPath({ tracer, contract, route }: Reading, variable: string, typed: Typed | undefined): Value {
+  const input = contract.path.get(variable)
+  const meaning = typed && tracer.meanings.of(typed)
+  if (meaning?.is === 'defined' && meaning.code.sort === 'class') {
+    // A model stands for what finds it, and there may be none.
+    contract.replies.push({ status: '404' })
+    const [, column] = new RegExp(`\\{${variable}:(\\w+)`).exec(route.path) ?? []
+    input.schema = keyOf(tracer, meaning, column ?? routeKeyOf(tracer, meaning))
+    return tracer.instance(typed!)
+  }
+  // Nothing is known of what stands for it.
+  if (typed && !isPlain(tracer, typed) && meaning?.is === 'foreign') input.schema = undefined
+  // What the route says of it holds for it, too: `->whereNumber('id')`.
+  const said = typed?.type.is === 'nullable' ? { ...typed, type: typed.type.of } : typed
+  const schema = said && !input.isSaid ? schemasOf(tracer).ofType(said) : {}
+  if (Object.keys(schema).length > 0) input.schema = schema
+  return { is: 'input', input }
 }
 
 function answerLaravel(reading: Reading, value: Value, answer: (value: Value) => void): void {
@@ -188,6 +192,8 @@ interface Made {
   mediaType?: string
 }
 const made = (data: Made) => outside('laravel.Response', { data })
+export const page = made({ value: shaped({ type: 'string' }), mediaType: 'text/html' })
+export const redirect = (status = '302') => made({ status })
 
 const validate: Native = ({ tracer, args: [rules = unknown] }) => checkedBy(tracer, rules)
 
@@ -305,7 +311,16 @@ export const handlerCalls: Record<string, Native> = {
     const at = call.args.findIndex((one) => one.is === 'outside' && one.path === 'laravel.Request')
     return at < 0 ? undefined : validate({ ...call, args: call.args.slice(at + 1) })
   }) as Native),
-  'Validator.make': (call) => validate({ ...call, args: call.args.slice(1) }),
+  // `Validator::make($request->all(), …)`; what a handler has put together itself may hold something of a request.
+  ...each('Validator.make validator', (({ tracer, args: [data = unknown, rules = unknown] }) => {
+    const one = oneOf(data)
+    if (one.is === 'input') return checkedBy(tracer, rules)
+    const schema = schemaOfRules(rules, (table, column) => columnAt(tracer, table, column))
+    const asked = listOf(schema.required)
+    for (const [name, value] of membersOf(one))
+      if (value.is === 'input' && asked.includes(name)) value.input.required ??= true
+    return checked(data, schema)
+  }) as Native),
   request: (call) => (call.args.length > 0 ? input(call) : outside('laravel.Request')),
   response: ({ args }) => (args.length > 0 ? response()({ args } as Call) : outside('laravel.responses')),
   ...methodsOf(['laravel.responses', 'Response'], {
@@ -350,5 +365,5 @@ export const handlerCalls: Record<string, Native> = {
     ),
   ),
   // A page for people.
-  view: () => made({ value: shaped({ type: 'string' }), mediaType: 'text/html' }),
+  ...each('view inertia Inertia.render', () => page),
 }

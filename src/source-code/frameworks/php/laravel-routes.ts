@@ -19,9 +19,10 @@ import { each } from '../../types/basics'
 import { brackets, type PathStyle } from '../path-styles'
 import { singularOf } from '../plural'
 import { joinPaths, type Route, type Router, Routers } from '../routes'
+import { statusOf } from '../status'
 import { crud } from './laravel-backpack'
 import { without } from './laravel-guards'
-import { read } from './laravel-handlers'
+import { page, read, redirect } from './laravel-handlers'
 import { type Action, jsonApiCalls } from './laravel-jsonapi'
 import { middlewareCalls, middlewareIn, unknownGuard } from './laravel-middleware'
 import { packageCalls } from './laravel-packages'
@@ -479,9 +480,9 @@ const groupCalls: Record<string, Native> = {
     'name domain scopeBindings withoutScopedBindings missing as where whereNumber whereAlpha whereAlphaNumeric whereUuid whereUlid whereIn',
     gather(() => ({})),
   ),
-  // Pages, and what leads to them.
-  ...each('view inertia livewire redirect permanentRedirect', ((call) =>
-    addRoutes(call, ['GET'], call.args[0], unknown)) as Native),
+  ...each('view inertia livewire', ((call) => addRoutes(call, ['GET'], call.args[0], page)) as Native),
+  redirect: (call) => addRoutes(call, ['GET'], call.args[0], redirect(statusOf(call.args[2]))),
+  permanentRedirect: (call) => addRoutes(call, ['GET'], call.args[0], redirect('301')),
 }
 
 /** What files of routes call. */

@@ -122,6 +122,14 @@ export const laravel: Framework = {
       const choices = schemasOf(tracer).resolved(schemasOf(tracer).ofValue(args[0])).enum
       return outside('Rule.in()', { data: choices ?? [] })
     }) as Native),
+    // `Cache::remember('cars', 3600, fn () => …)` gives what that gives.
+    ...each(
+      'Cache.remember Cache.rememberForever Cache.flexible any.remember any.rememberForever DB.transaction',
+      (({ tracer, args, module }) => {
+        const make = args.findLast(({ is }) => is === 'function')
+        return make ? tracer.call(make, [], module) : unknown
+      }) as Native,
+    ),
     bcrypt: () => shaped({ type: 'string' }),
     'Hash.make': () => shaped({ type: 'string' }),
     env: ({ args }) => args[1] ?? constant(null),
