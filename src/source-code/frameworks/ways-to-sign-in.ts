@@ -18,7 +18,7 @@ export const nameOf = (value: Value): string => {
 }
 
 /** A cookie that shows who sends a request. */
-const isKept = /^(?!.*[cx]srf).*(?:token|session|auth|jwt|\bsid\b)/i
+export const isKept = /^(?!.*[cx]srf).*(?:token|session|auth|jwt|\bsid\b)/i
 
 /** A middleware asks for a sign-in: how, its code may say, or what was read before it. */
 export function noteGuard({ tracer, contract }: Reading, guard: Value): void {
@@ -57,7 +57,8 @@ export function signInAs(
 ): void {
   const key = [...contract.header.members.keys()].find((name) => isKeyHeader.test(name))
   const cookie = sessionCookie(tracer)
-  if (/\bbearer\b|jwt/i.test(words)) contract.signedIn('bearerAuth')
+  const readsBearer = readsWho(contract.header) && [...contract.called].some((name) => /bearer/i.test(name))
+  if (readsBearer || /\bbearer\b|jwt/i.test(words)) contract.signedIn('bearerAuth')
   else if (/\bbasic\b|basic_?auth/i.test(words)) contract.signedIn('basicAuth')
   else if (
     cookie &&

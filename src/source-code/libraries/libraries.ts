@@ -11,6 +11,8 @@ import { goSettings } from './go-settings'
 import { javaLibrary } from './java'
 import { scriptLibrary } from './javascript'
 import { phpLibrary } from './php'
+import { fractalLibrary } from './php-fractal'
+import { prismaLibrary } from './prisma'
 import { pythonLibrary } from './python'
 import { pythonBodies } from './python-bodies'
 import { pythonEntryPoints } from './python-entry-points'
@@ -24,7 +26,7 @@ import { fileLibrary } from './script-files'
 import { loaderLibrary } from './script-loaders'
 import { sessionLibrary } from './script-sessions'
 import { settingsLibrary } from './script-settings'
-import { prismaLibrary, scriptStores } from './script-stores'
+import { scriptStores } from './script-stores'
 
 const libraries: Record<LanguageId, readonly Knowledge[]> = {
   javascript: [
@@ -44,7 +46,7 @@ const libraries: Record<LanguageId, readonly Knowledge[]> = {
   java: [javaLibrary],
   csharp: [csharpLibrary],
   rust: [rustLibrary, rustSettings],
-  php: [phpLibrary],
+  php: [phpLibrary, fractalLibrary],
 }
 
 /** What programs use beside their framework. */

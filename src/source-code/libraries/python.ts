@@ -25,7 +25,8 @@ import {
   type Value,
 } from '../program/values'
 import { binary, boolean, each, format, integer, number, plain, string } from '../types/basics'
-import { isEmpty, orNull, schemasOf } from '../types/schemas'
+import { isEmpty } from '../types/left-open'
+import { orNull, schemasOf } from '../types/schemas'
 import { methodCalls } from './python-methods'
 
 /** `str` in `list[str]` */

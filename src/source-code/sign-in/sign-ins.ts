@@ -7,14 +7,13 @@ export const signInWithHeader = (header: string): SignIn => ({
   name: 'apiKey',
   scheme: { type: 'apiKey', in: 'header', name: header },
 })
-export const signInWithCookie = (cookie: string): SignIn => ({
-  name: 'cookieAuth',
-  scheme: { type: 'apiKey', in: 'cookie', name: cookie },
-})
-
 export const signInWithQuery = (parameter: string): SignIn => ({
   name: 'apiKey',
   scheme: { type: 'apiKey', in: 'query', name: parameter },
+})
+export const signInWithCookie = (cookie: string): SignIn => ({
+  name: 'cookieAuth',
+  scheme: { type: 'apiKey', in: 'cookie', name: cookie },
 })
 
 /** What comes first says most of how programs call it, as pages have cookies besides. */
