@@ -2,8 +2,7 @@ import { plainTextOf, type Value } from '../../../program/values'
 import { refusal } from '../../../sign-in/refusing'
 import { statusNamed } from '../../status'
 import { native, type Of, objectOf, plain, something, type Thing, unknown } from './things'
-import { End, type Walk } from './walk'
-import type { Asked, Handed } from './who-may-call'
+import { type Asked, End, type Handed, type Way } from './way'
 
 // An anonymous request as Express hands it to middleware and handlers, and what answers it.
 
@@ -20,36 +19,36 @@ const isToken = /^(?:(?:access|auth)_?token|api_?key|auth)$/i
 export const filled = (path: string) => path.replace(/\{[^}]*\}|:\w+(?:\([^)]*\))?[?*+]?/g, '1')
 
 /** What middleware has put there is no more than what it found of the request. */
-export const missesSignIn = (walk: Walk) => (name: string) =>
-  isForAll.test(name) ? unknown : walk.look('user', name)
+export const missesSignIn = (way: Way) => (name: string) =>
+  isForAll.test(name) ? unknown : way.look('user', name)
 const isForAll =
   /^(?:db|log|config|setting|i18n|lang|locale|t$|id$|trace|start|body|valid|csrf|csp|nonce|layout|title)/i
 
-export const expressRequest = (walk: Walk, asked: Asked): Handed => ({
-  things: [requestOf(walk, asked), responseOf(walk)],
+export const expressRequest = (way: Way, asked: Asked): Handed => ({
+  things: [requestOf(way, asked), responseOf(way)],
 })
 
-export function requestOf(walk: Walk, { method, path }: Asked): Of<'object'> {
-  const header = (name: string) => (showsWho.test(name) ? walk.look('header', name) : unknown)
+export function requestOf(way: Way, { method, path }: Asked): Of<'object'> {
+  const header = (name: string) => (showsWho.test(name) ? way.look('header', name) : unknown)
   const session = objectOf({}, (name) => {
     if (/^(?:save|destroy|regenerate|reload|touch)$/.test(name))
-      return native(([then]) => (then ? walk.call(then, []) : unknown))
-    return isOfPeople.test(name) || /^(?:passport|uid|id)$/.test(name) ? walk.look('session', name) : unknown
+      return native(([then]) => (then ? way.call(then, []) : unknown))
+    return isOfPeople.test(name) || /^(?:passport|uid|id)$/.test(name) ? way.look('session', name) : unknown
   })
   const cookies = objectOf({}, (name) =>
-    isOfPeople.test(name) || /sid$/i.test(name) ? walk.look('cookie', name) : unknown,
+    isOfPeople.test(name) || /sid$/i.test(name) ? way.look('cookie', name) : unknown,
   )
   // A handler may be sent a token for something else.
   const sent = (place: 'query' | 'body') =>
     objectOf({}, (name) => {
-      const isKey = walk.isLast
+      const isKey = way.isLast
         ? place === 'query' && isToken.test(name)
         : isToken.test(name) || /token$/i.test(name)
-      return isKey ? walk.look(place, name) : unknown
+      return isKey ? way.look(place, name) : unknown
     })
   const readsHeader = native(([name]) => (name?.is === 'plain' ? header(String(name.value)) : unknown))
   const address = (whole: string) => {
-    walk.isOfAddress = true
+    way.isOfAddress = true
     return plain(whole || '/')
   }
   const known: Record<string, Thing> = {
@@ -69,21 +68,21 @@ export function requestOf(walk: Walk, { method, path }: Asked): Of<'object'> {
   return objectOf({}, (name) => {
     if (name === 'isAuthenticated')
       return native(() => {
-        walk.look('session', 'user')
+        way.look('session', 'user')
         return { ...plain(false), isMissed: true }
       })
     if (name === 'originalUrl') return address(filled(path))
-    if (name === 'path' || name === 'url') return address(walk.below)
-    return known[name] ?? (isOfPeople.test(name) ? walk.look('user', name) : unknown)
+    if (name === 'path' || name === 'url') return address(way.below)
+    return known[name] ?? (isOfPeople.test(name) ? way.look('user', name) : unknown)
   })
 }
 
 /** `res.redirect('/login')` */
-export const redirects = (walk: Walk): Thing =>
+export const redirects = (way: Way): Thing =>
   native((args) => {
     const to = args.at(-1)
     const leads = to?.is === 'plain' && /log-?(?:in|out)|sign-?in|auth/i.test(String(to.value))
-    throw new End(walk.isForWho && leads ? 'refused' : 'answered', '302')
+    throw new End(way.isForWho && leads ? 'refused' : 'answered', '302')
   })
 
 /** What an answer says: words of a refusal may stand in one that calls itself a success. */
@@ -94,16 +93,16 @@ function wordsIn(one: Thing | undefined, depth = 0): string {
   return ''
 }
 
-function responseOf(walk: Walk): Of<'object'> {
+function responseOf(way: Way): Of<'object'> {
   let status: Thing = plain(200)
   const answer = (said?: Thing): never => {
     const code = status.is === 'plain' ? String(status.value) : undefined
-    const isError = code === undefined ? walk.isForWho : code >= '400'
-    const isTold = walk.isForWho && refusal.test(wordsIn(said))
+    const isError = code === undefined ? way.isForWho : code >= '400'
+    const isTold = way.isForWho && refusal.test(wordsIn(said))
     throw new End(isError || isTold ? 'refused' : 'answered', code)
   }
   const response = objectOf({
-    locals: objectOf({}, missesSignIn(walk)),
+    locals: objectOf({}, missesSignIn(way)),
     statusCode: unknown,
     headersSent: plain(false),
   })
@@ -123,7 +122,7 @@ function responseOf(walk: Walk): Of<'object'> {
   })
   for (const name of ['render', 'json', 'jsonp', 'send', 'end', 'sendFile', 'download', 'write'])
     set(name, ([said]) => answer(said))
-  response.members.set('redirect', redirects(walk))
+  response.members.set('redirect', redirects(way))
   for (const name of 'set header setHeader type contentType cookie clearCookie append vary location links attachment removeHeader format'.split(
     ' ',
   ))

@@ -16,7 +16,7 @@ import {
   type Thing,
   unknown,
 } from './things'
-import { Thrown, type Walk } from './walk'
+import { Thrown, type Way } from './way'
 
 // What packages do with an anonymous request, and with what comes of it.
 
@@ -33,7 +33,7 @@ const makesError =
 const noToken: Thing = { is: 'object', members: new Map<string, Thing>([['message', plain('unauthorized')]]) }
 
 export function callForeign(
-  walk: Walk,
+  way: Way,
   to: Outside | undefined,
   args: Thing[],
   self?: Thing,
@@ -46,7 +46,7 @@ export function callForeign(
     case 'require':
     case 'import': {
       const name = first.is === 'plain' ? String(first.value) : ''
-      return started(walk.tracer.call(to!, [text(name)], walk.module), true)
+      return started(way.tracer.call(to!, [text(name)], way.module), true)
     }
     case 'Promise.all':
     case 'Promise.resolve':
@@ -57,7 +57,7 @@ export function callForeign(
     case 'Promise.reject':
       throw new Thrown(first)
     case 'Object.hasOwn':
-      return second.is === 'plain' ? existence(walk.member(first, String(second.value))) : unknown
+      return second.is === 'plain' ? existence(way.member(first, String(second.value))) : unknown
     case 'Array.isArray':
       if (first.is === 'plain') return { ...plain(false), ...(isMissed(first) && { isMissed: true }) }
       return first.is === 'unknown' || first.is === 'started' ? unknown : plain(first.is === 'list')
@@ -72,21 +72,21 @@ export function callForeign(
     }
   }
   if (/(?:^|passport\.|default\.)authenticate$/.test(path) && /passport/.test(path))
-    return strategy(walk, args)
+    return strategy(way, args)
   if (makesError.test(path)) return errorOf(path, args)
   if (checksToken.test(path) && isMissing(first)) {
-    walk.miss()
-    walk.look('header', 'Authorization')
+    way.miss()
+    way.look('header', 'Authorization')
     if (!callback) throw new Thrown(noToken)
-    return walk.call(callback, [{ ...noToken }, missing])
+    return way.call(callback, [{ ...noToken }, missing])
   }
   // `passport.session()(req, res, next)`
   const next = args.at(-1)
-  if (to && walk.isRequest(first) && next?.is === 'native') return walk.meet(to, next)
-  const isRequest = args.some((one) => walk.isRequest(one))
+  if (to && way.isRequest(first) && next?.is === 'native') return way.meet(to, next)
+  const isRequest = args.some((one) => way.isRequest(one))
   const isOther = isHarmless(path)
   // Who only gets what answers it has something to say.
-  if (isRequest && !isOther) walk.isShown = true
+  if (isRequest && !isOther) way.isShown = true
   // `sso.find(request)`, `users.findByToken(token)`: nothing is found.
   const lacks = args.some(lacksSomething)
   const isVain = isOther
@@ -94,16 +94,16 @@ export function callForeign(
     : isRequest || lacks || (self !== undefined && isMissing(self))
   const found: Thing = isVain ? missing : unknown
   // Whoever calls it is prepared for that.
-  if (isVain && walk.isPrepared && checks.test(path)) {
-    walk.miss()
+  if (isVain && way.isPrepared && checks.test(path)) {
+    way.miss()
     throw new Thrown(noToken)
   }
   // `storage.run(context, next)`
   const goesOn = callback ? undefined : args.findLast((one) => one.is === 'native')
-  if (goesOn && !callsLater.test(path)) return walk.call(goesOn, [])
+  if (goesOn && !callsLater.test(path)) return way.call(goesOn, [])
   if (callback?.is === 'function' && !callsLater.test(path)) {
     const isErrorFirst = /^_*(?:e|er|err|error)$/.test(callback.code.parameters[0]?.name ?? '')
-    const given = walk.call(callback, isErrorFirst ? [plain(null), found] : [found, found])
+    const given = way.call(callback, isErrorFirst ? [plain(null), found] : [found, found])
     // `wrap(list)`, `db.transaction((trx) => …)`
     return isVain ? found : given.is === 'plain' && !given.isMissed ? unknown : given
   }
@@ -143,16 +143,16 @@ function errorOf(path: string, args: readonly Thing[]): Thing {
   })
 }
 
-export function makeForeign(walk: Walk, to: Outside, args: Thing[]): Thing {
+export function makeForeign(way: Way, to: Outside, args: Thing[]): Thing {
   const { path } = to
-  if (path === 'Promise') return promised(walk, args[0])
+  if (path === 'Promise') return promised(way, args[0])
   if (makesError.test(path)) return errorOf(path, args)
   if (path === 'RegExp') return unknown
   return something
 }
 
 /** `new Promise((resolve, reject) => …)` gives what one of them is called with first. */
-function promised(walk: Walk, executor: Thing | undefined): Thing {
+function promised(way: Way, executor: Thing | undefined): Thing {
   class Settled {
     constructor(readonly value: Thing) {}
   }
@@ -163,7 +163,7 @@ function promised(walk: Walk, executor: Thing | undefined): Thing {
     throw new Thrown(error)
   })
   try {
-    if (executor) walk.call(executor, [resolve, reject])
+    if (executor) way.call(executor, [resolve, reject])
     return unknown
   } catch (error) {
     if (error instanceof Settled) return error.value
@@ -172,24 +172,24 @@ function promised(walk: Walk, executor: Thing | undefined): Thing {
 }
 
 /** `passport.authenticate('jwt', { session: false }, (error, user) => …)(req, res, next)` */
-export function strategy(walk: Walk, args: readonly Thing[]): Thing {
+export function strategy(way: Way, args: readonly Thing[]): Thing {
   const [first] = args
   const names = (first?.is === 'list' ? first.items : [first]).map((one) =>
     one?.is === 'plain' ? String(one.value) : '',
   )
   const decides = args.findLast((one): one is Of<'function'> => one.is === 'function')
   return native((handed) => {
-    const how = names.map((name) => strategyNamed(walk.tracer, name))
+    const how = names.map((name) => strategyNamed(way.tracer, name))
     const isFirst = how.every((one) => one === 'password')
     if (!isFirst) {
-      walk.signIns.push(...how.map((one) => (one === 'password' ? undefined : one)))
-      walk.miss()
+      way.signIns.push(...how.map((one) => (one === 'password' ? undefined : one)))
+      way.miss()
     }
-    walk.isSigningIn ||= isFirst
+    way.isSigningIn ||= isFirst
     // Whoever comes to sign in shows a password there.
     const user: Thing = isFirst ? unknown : { ...plain(false), isMissed: true }
-    if (decides) return walk.call(decides, [plain(null), user, isFirst ? unknown : missing])
-    if (isFirst) return walk.call(handed.at(-1) ?? unknown, [])
+    if (decides) return way.call(decides, [plain(null), user, isFirst ? unknown : missing])
+    if (isFirst) return way.call(handed.at(-1) ?? unknown, [])
     throw new Thrown(noToken)
   })
 }

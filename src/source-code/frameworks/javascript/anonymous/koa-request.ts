@@ -1,22 +1,21 @@
 import { missesSignIn, redirects, requestOf } from './express-request'
 import { native, objectOf, type Thing, unknown } from './things'
-import { End, Thrown, type Walk } from './walk'
-import type { Asked, Handed } from './who-may-call'
+import { type Asked, End, type Handed, Thrown, type Way } from './way'
 
 // An anonymous request as Koa hands it on: one thing that holds it, and takes its answer.
 
-export function koaRequest(walk: Walk, asked: Asked): Handed {
-  const request = requestOf(walk, asked)
-  const members = ['state', 'session'].map((name): [string, Thing] => [name, walk.member(request, name)])
+export function koaRequest(way: Way, asked: Asked): Handed {
+  const request = requestOf(way, asked)
+  const members = ['state', 'session'].map((name): [string, Thing] => [name, way.member(request, name)])
   const thrown = ([status = unknown, message = unknown]: Thing[]) => new Thrown(objectOf({ status, message }))
   const context = objectOf(
     {
       request,
       ...Object.fromEntries(members),
-      state: objectOf({}, missesSignIn(walk)),
+      state: objectOf({}, missesSignIn(way)),
       cookies: objectOf({
         get: native(([name]) =>
-          name?.is === 'plain' ? walk.member(walk.member(request, 'cookies'), String(name.value)) : unknown,
+          name?.is === 'plain' ? way.member(way.member(request, 'cookies'), String(name.value)) : unknown,
         ),
         set: native(() => unknown),
       }),
@@ -24,12 +23,12 @@ export function koaRequest(walk: Walk, asked: Asked): Handed {
         throw thrown(args)
       }),
       assert: native(([test = unknown, ...rest]) => {
-        if (!walk.decide(test)) throw thrown(rest)
+        if (!way.decide(test)) throw thrown(rest)
         return unknown
       }),
-      redirect: redirects(walk),
+      redirect: redirects(way),
     },
-    (name) => walk.member(request, name),
+    (name) => way.member(request, name),
   )
   // What is put there answers it when all has come to its end.
   const answer = (): End | undefined => {

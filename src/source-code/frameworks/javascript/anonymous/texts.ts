@@ -1,5 +1,5 @@
 import { isMissing, plain, something, type Thing, truthOf, unknown } from './things'
-import type { Walk } from './walk'
+import type { Way } from './way'
 
 // What texts and lists can do, as far as it may decide of a request.
 
@@ -23,9 +23,9 @@ export function callText(text: string, name: string, args: Thing[]): Thing {
   return /^(?:slice|substr|replace|concat|pad)/.test(name) ? something : unknown
 }
 
-export function callList(walk: Walk, items: Thing[], name: string, args: Thing[]): Thing {
+export function callList(way: Way, items: Thing[], name: string, args: Thing[]): Thing {
   const [first = unknown] = args
-  const each = () => items.map((one, index) => walk.call(first, [one, plain(index)]))
+  const each = () => items.map((one, index) => way.call(first, [one, plain(index)]))
   switch (name) {
     case 'includes': {
       if (isMissing(first)) return { ...plain(false), isMissed: true }

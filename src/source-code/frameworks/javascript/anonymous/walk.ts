@@ -1,6 +1,5 @@
 import type { Argument, Expression, Pattern, Statement } from '../../../code'
 import { lenientToken } from '../../../libraries/script-sessions'
-import type { Tracing } from '../../../program/natives'
 import type { Located, Module, Scope, Value } from '../../../program/values'
 import { foreignGuard } from '../../../sign-in/foreign-guards'
 import { isHarmless, wraps } from '../../../sign-in/names'
@@ -23,23 +22,9 @@ import {
   truthOf,
   unknown,
 } from './things'
-import { Way } from './way'
+import { End, Thrown, Way } from './way'
 
 // Follows a script with one request, on one way at a time: what only the running program knows is decided beforehand.
-
-/** The request is over. */
-export class End {
-  /** `refused` says that an error was answered, for whatever reason. */
-  constructor(
-    readonly how: 'answered' | 'refused' | 'passed' | 'open',
-    readonly status: string | undefined = undefined,
-  ) {}
-}
-
-/** An error on its way to whoever catches it. */
-export class Thrown {
-  constructor(readonly error: Thing) {}
-}
 
 /** The rest of this round of a loop is passed over. */
 class NextRound {}
@@ -59,28 +44,14 @@ const tellsOfError = /^(?:err(?:or)?s?|invalid|fail\w*|expired|reason|message|is
 const meanings = new WeakMap<Scope, Map<string, Value>>()
 
 export class Walk extends Way {
-  /** The request, and what answers it. */
-  handed: readonly Thing[] = []
   readonly #running: Of<'function'>[] = []
   readonly #put = new Map<unknown, Map<string, Thing>>()
-  steps = 0
   /** Blocks around us whose errors somebody catches. */
   #attempts = 0
-
-  constructor(
-    readonly tracer: Tracing,
-    decisions: readonly boolean[],
-  ) {
-    super(decisions)
-  }
 
   protected get here(): Located<'function'> | undefined {
     const one = this.#running.at(-1)
     return one && { is: 'function', code: one.code, scope: one.names.scope }
-  }
-
-  isRequest(one: Thing): boolean {
-    return one === this.handed[0]
   }
 
   get isPrepared(): boolean {

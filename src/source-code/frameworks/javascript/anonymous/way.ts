@@ -1,6 +1,35 @@
 import type { SignIn } from '../../../program/contract'
-import type { Located } from '../../../program/values'
+import type { Tracing } from '../../../program/natives'
+import type { Located, Module, Value } from '../../../program/values'
 import { isMissed, missing, type Thing, truthOf } from './things'
+
+/** The request is over. */
+export class End {
+  /** `refused` says that an error was answered, for whatever reason. */
+  constructor(
+    readonly how: 'answered' | 'refused' | 'passed' | 'open',
+    readonly status: string | undefined = undefined,
+  ) {}
+}
+
+/** An error on its way to whoever catches it. */
+export class Thrown {
+  constructor(readonly error: Thing) {}
+}
+
+export interface Asked {
+  method: string
+  path: string
+}
+
+/** What a framework hands to middleware and handlers, before the function that hands the request on. */
+export interface Handed {
+  things: Thing[]
+  /** What is answered where they come to their end without a word. */
+  answer?: () => End | undefined
+}
+
+export type HandsOver = (way: Way, asked: Asked) => Handed
 
 export interface Looked {
   place: 'header' | 'cookie' | 'query' | 'body' | 'session' | 'user'
@@ -37,7 +66,22 @@ export abstract class Way {
   isSettled = false
   protected misses = 0
 
-  constructor(private readonly decisions: readonly boolean[]) {}
+  /** What the framework has handed over: the request first. */
+  handed: readonly Thing[] = []
+  steps = 0
+
+  constructor(
+    readonly tracer: Tracing,
+    private readonly decisions: readonly boolean[],
+  ) {}
+
+  abstract call(to: Thing, args: Thing[], self?: Thing): Thing
+  abstract member(of: Thing, name: string): Thing
+  /** Middleware of a package: its name says what it does. */
+  abstract meet(one: Value, next: Thing): Thing
+  abstract get module(): Module
+  /** Somebody catches what goes wrong here. */
+  abstract get isPrepared(): boolean
 
   /** The function that is being followed. */
   protected abstract get here(): Located<'function'> | undefined
@@ -51,6 +95,10 @@ export abstract class Way {
   #noteLooker(): void {
     const one = this.here
     if (one) this.lookers.add(one)
+  }
+
+  isRequest(one: Thing): boolean {
+    return one === this.handed[0]
   }
 
   /** Whether what happens now is for what the request lacks. */

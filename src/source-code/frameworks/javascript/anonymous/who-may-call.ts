@@ -8,24 +8,11 @@ import { statusNamed } from '../../status'
 import { filled } from './express-request'
 import { signInsOf } from './sign-ins'
 import { native, started, type Thing } from './things'
-import { End, Thrown, Walk } from './walk'
+import { Walk } from './walk'
+import { End, type HandsOver, Thrown } from './way'
 
 // Who may call a route of a script: its middleware and its handler are followed with an anonymous request, on one way
 // after another.
-
-export interface Asked {
-  method: string
-  path: string
-}
-
-/** What a framework hands to middleware and handlers, before the function that hands the request on. */
-export interface Handed {
-  things: Thing[]
-  /** What is answered where they come to their end without a word. */
-  answer?: () => End | undefined
-}
-
-export type HandsOver = (walk: Walk, asked: Asked) => Handed
 
 /**
  * Follows what a route does, and judges who may call it.
