@@ -978,25 +978,29 @@ urlpatterns = [path("reset", Reset.as_view()), path("alerts", Alerts.as_view())]
 // Whoever asks in a large program may stand where we don't look.
 test('a large program where people sign in is open only where it says so', async () => {
   const root = mkdtempSync(join(tmpdir(), 'scan-'))
-  const actions = Array.from(
-    { length: 40 },
-    (_, at) => `${at % 2 ? '[Authorize] ' : ''}[HttpGet("/items${at}")] public string A${at}() => "a";`,
+  const views = Array.from({ length: 40 }, (_, at) =>
+    [`@app.get("/items${at}")`, ...(at % 2 ? ['@login_required'] : []), `def a${at}(): return "a"`].join(
+      '\n',
+    ),
   )
   const code = `
-using Microsoft.AspNetCore.Authorization;
-using Microsoft.AspNetCore.Mvc;
-[ApiController] public class ItemsController : ControllerBase {
-  [Authorize] [HttpGet("/mine")] public string Mine() => "a";
-  [AllowAnonymous] [HttpGet("/open")] public string Open() => "a";
-  [HttpPost("/login")] public string Login() => "a";
-  [HttpPost("/counters/{id}/reset")] public string Reset(int id) => "a";
-  ${actions.join('\n  ')}
-}`
-  writeFileSync(join(root, 'Items.cs'), code)
+from flask import Flask
+from flask_login import login_required
+app = Flask(__name__)
+@app.get("/mine")
+@login_required
+def mine(): return "a"
+@app.post("/login")
+def login(): return "a"
+@app.post("/counters/<int:id>/reset")
+def reset(id): return "a"
+${views.join('\n')}
+`
+  writeFileSync(join(root, 'app.py'), code)
   const { project } = await scanProject(root, () => {})
   const isOpen = ({ security, gaps }: ScanOperation) => !security && !gaps.includes('auth-unknown')
-  expect(project.operations).toHaveLength(44)
-  expect(project.operations.filter(isOpen).map((one) => one.path)).toEqual(['/open', '/login'])
+  expect(project.operations).toHaveLength(43)
+  expect(project.operations.filter(isOpen).map((one) => one.path)).toEqual(['/login'])
 })
 
 test('a long table of routes is read where its file knows nothing of the framework', async () => {
