@@ -68,9 +68,14 @@ function followAnswer(
       contract.isHandedOn ||=
         contract.replies.length === 0 || allOf(value).some((part) => isAnsweredElsewhere(reading, part))
     }
+    // Some frameworks have said already what it does with an anonymous request.
+    const isJudged = contract.guards.length > 0
     const isOptional =
-      signedIn === 0 && contract.security.size === 0 && mayBeAnonymous(reading, one, args, replies)
-    if (!isOptional && !meansAnonymous.test(nameOf(one))) noteSignIn(reading, one)
+      !isJudged &&
+      signedIn === 0 &&
+      contract.security.size === 0 &&
+      mayBeAnonymous(reading, one, args, replies)
+    if (!isJudged && !isOptional && !meansAnonymous.test(nameOf(one))) noteSignIn(reading, one)
     contract.isFollowed = true
   } else if (one.is === 'outside') tracer.call(one, args, route.module)
   contract.handedTo.clear()
