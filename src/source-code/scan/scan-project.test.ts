@@ -978,25 +978,22 @@ urlpatterns = [path("reset", Reset.as_view()), path("alerts", Alerts.as_view())]
 // Whoever asks in a large program may stand where we don't look.
 test('a large program where people sign in is open only where it says so', async () => {
   const root = mkdtempSync(join(tmpdir(), 'scan-'))
-  const views = Array.from({ length: 40 }, (_, at) =>
-    [`@app.get("/items${at}")`, ...(at % 2 ? ['@login_required'] : []), `def a${at}(): return "a"`].join(
-      '\n',
-    ),
+  const routes = Array.from(
+    { length: 40 },
+    (_, at) =>
+      `$app->get('/items${at}', fn ($request, $response) => $response)${at % 2 ? '->add($signedIn)' : ''};`,
   )
-  const code = `
-from flask import Flask
-from flask_login import login_required
-app = Flask(__name__)
-@app.get("/mine")
-@login_required
-def mine(): return "a"
-@app.post("/login")
-def login(): return "a"
-@app.post("/counters/<int:id>/reset")
-def reset(id): return "a"
-${views.join('\n')}
-`
-  writeFileSync(join(root, 'app.py'), code)
+  const code = `<?php
+use Slim\\Factory\\AppFactory;
+use Tuupola\\Middleware\\JwtAuthentication;
+$app = AppFactory::create();
+$signedIn = new JwtAuthentication(['secret' => getenv('SECRET')]);
+$app->get('/mine', fn ($request, $response) => $response)->add($signedIn);
+$app->post('/login', fn ($request, $response) => $response);
+$app->post('/counters/{id}/reset', fn ($request, $response) => $response);
+${routes.join('\n')}
+$app->run();`
+  writeFileSync(join(root, 'index.php'), code)
   const { project } = await scanProject(root, () => {})
   const isOpen = ({ security, gaps }: ScanOperation) => !security && !gaps.includes('auth-unknown')
   expect(project.operations).toHaveLength(43)
