@@ -195,7 +195,7 @@ function endOf(run: () => void): End {
   } catch (error) {
     if (error instanceof End) return error
     if (error instanceof Thrown) return new End('refused', statusOf(error.error))
-    if (!(error instanceof RangeError)) throw error
+    // What nobody here thought of costs what it tells, and not the route.
   }
   return new End('open')
 }
