@@ -11,6 +11,10 @@ export const signInWithCookie = (cookie: string): SignIn => ({
   name: 'cookieAuth',
   scheme: { type: 'apiKey', in: 'cookie', name: cookie },
 })
+export const signInWithParameter = (parameter: string): SignIn => ({
+  name: 'apiKey',
+  scheme: { type: 'apiKey', in: 'query', name: parameter },
+})
 
 /** What comes first says most of how programs call it, as pages have cookies besides. */
 const order = ['bearerAuth', 'basicAuth', 'apiKey', 'cookieAuth']
@@ -38,5 +42,5 @@ export function signInIn(source: string): SignIn | undefined {
   const name = named.exec(source)?.[1]
   if (name) return signInWithHeader(name)
   const parameter = inAddress.exec(source)?.[1]
-  return parameter ? { name: 'apiKey', scheme: { type: 'apiKey', in: 'query', name: parameter } } : undefined
+  return parameter ? signInWithParameter(parameter) : undefined
 }
