@@ -126,7 +126,7 @@ function statement(node: Syntax, imports: Import[], marks: Mark[] = []): Stateme
     case 'try_statement':
       return node.children.flatMap((part): Statement[] => {
         if (part.type === 'except_clause')
-          return [{ is: 'block', body: block(part.first('block'), imports), maybe: true, catches: true }]
+          return [{ is: 'block', body: block(part.first('block'), imports), maybe: true, catches: '' }]
         const body = block(part.type === 'block' ? part : (part.get('body') ?? part.first('block')), imports)
         // What may fail before it returns is followed by what catches that.
         return part.type === 'block' && returns(body) ? [maybe(body)] : body

@@ -2,10 +2,8 @@ import { becomes } from '../program/builtins'
 import { type Call, type Knowledge, methodsOf, type Native } from '../program/natives'
 import {
   decided,
-  eitherOf,
   hole,
   list,
-  membersOf,
   object,
   oneOf,
   outside,
@@ -17,6 +15,7 @@ import {
   type Value,
 } from '../program/values'
 import { each, format, integer, string } from '../types/basics'
+import { javaCollections } from './java-collections'
 import { javaJson } from './java-json'
 
 /** What a store is asked for is of the type that it was declared for. */
@@ -57,25 +56,6 @@ const built: Native = ({ self }) => {
   return text(parts.map((part) => textOf(part) ?? hole('text')).join(''))
 }
 
-const maps = ['HashMap', 'LinkedHashMap', 'TreeMap', 'ConcurrentHashMap']
-
-const isNumber = (one: Value) => one.is === 'constant' || one.is === 'shaped'
-
-/** `answer.put("total", total)`; what is put there on some ways alone may be missing. */
-const put: Native = ({ tracer, self, args: [key, value = unknown] }) => {
-  const [one, name] = [oneOf(self), textOf(key)]
-  if (one.is !== 'object') return unknown
-  if (name === undefined) {
-    one.open = true
-    return unknown
-  }
-  const isSure = tracer.doubts <= (one.doubts ?? 0)
-  if (isSure) one.optional?.delete(name)
-  else if (!one.members.has(name)) one.optional = new Set([...(one.optional ?? []), name])
-  one.members.set(name, isSure ? value : eitherOf([value, one.members.get(name)]))
-  return unknown
-}
-
 /** `Answer.builder().code(200).data(users).build()`, which Lombok makes */
 const builder: Record<string, Native> = {
   'java.builder()': ({ self, tracer }) => {
@@ -91,9 +71,32 @@ const builder: Record<string, Native> = {
   },
 }
 
+/** A store of MyBatis-Plus has methods for all that it does alike: `service.list()`, `mapper.selectById(id)`. */
+const mybatis: Knowledge['calls'] = methodsOf('IService ServiceImpl BaseMapper'.split(' '), {
+  ...each('list listByIds listByMap selectList selectBatchIds selectByIds selectByMap', ((call) =>
+    many(ofLast(call))) as Native),
+  ...each('getById getOne selectById selectOne', ((call) => entity(ofLast(call))) as Native),
+  ...each('count selectCount', () => shaped(integer)),
+  ...each('insert updateById deleteById deleteBatchIds deleteByIds delete update', () => shaped(integer)),
+  ...each(
+    'save saveBatch saveOrUpdate saveOrUpdateBatch removeById removeByIds remove removeByMap updateBatchById',
+    () => shaped({ type: 'boolean' }),
+  ),
+  // A page is handed in, and comes back filled.
+  ...each('page selectPage', (({ args: [page] }) => page ?? unknown) as Native),
+})
+
+/** `ServiceImpl<CarMapper, Car>` names what it holds at the end. */
+const ofLast = (call: Call): Call => {
+  const types =
+    call.types.length > 0 ? call.types : call.self?.is === 'outside' ? (call.self.types ?? []) : []
+  return { ...call, types: types.slice(-1) }
+}
+
 export const javaLibrary: Knowledge = {
   calls: {
     ...javaJson,
+    ...javaCollections,
     ...builder,
     ...each(builders.join(' '), (({ args }) => outside('StringBuilder', { data: [...args] })) as Native),
     ...methodsOf(builders, { append, toString: built }),
@@ -104,6 +107,7 @@ export const javaLibrary: Knowledge = {
       equals: compared((whole, part) => whole === part),
       equalsIgnoreCase: compared((whole, part) => whole.toLowerCase() === part.toLowerCase()),
     }),
+    ...mybatis,
     ...methodsOf(repositories.split(' '), {
       ...each('findAll findAllById saveAll findAllByOrder listAll list', many),
       ...each('findById save getById getReferenceById getOne saveAndFlush insert update persist', entity),
@@ -143,26 +147,15 @@ export const javaLibrary: Knowledge = {
       if (one.is === 'list') return list([...one.items], one.open)
       return types[0] ? list([tracer.instance(types[0])], true) : list([])
     }) as Native),
-    ...each(maps.join(' '), (({ types, tracer, args: [other] }) => {
-      const one = oneOf(other)
-      return {
-        is: 'object',
-        members: new Map(membersOf(one)),
-        doubts: tracer.doubts,
-        ...(types[1] && { each: tracer.instance(types[1]) }),
-        ...(other && one.is !== 'object' && !isNumber(one) && { open: true }),
-      }
+    // `new Page<Car>(1, 10)` is handed in, and comes back filled.
+    Page: ({ types: [of], module, tracer }) =>
+      of ? tracer.instance({ ...of, module, type: { is: 'named', name: 'Page', of: [of.type] } }) : unknown,
+    // The rows of a page
+    ...each('any.getRecords any.getContent', (({ self, tracer }) => {
+      const one = oneOf(self)
+      const type = one.is === 'instance' && one.typed.type.is === 'named' ? one.typed.type.of[0] : undefined
+      return type && one.is === 'instance' ? list([tracer.instance({ ...one.typed, type })], true) : unknown
     }) as Native),
-    ...methodsOf(['object', ...maps], {
-      ...each('put putIfAbsent', put),
-      putAll: ({ self, args: [other] }) => {
-        const [one, more] = [oneOf(self), oneOf(other)]
-        if (one.is !== 'object') return unknown
-        for (const [name, value] of membersOf(more)) one.members.set(name, value)
-        one.open ||= more.is !== 'object' || more.open === true
-        return unknown
-      },
-    }),
     'any.getMessage': () => shaped(string),
   },
   members: {

@@ -253,5 +253,9 @@ export const scriptLibrary: Knowledge = {
   },
   members: {
     'text.length': lengthOfText,
+    'list.length': (self) => {
+      const { items, open, isSure } = self as Located<'list'>
+      return isSure && !open ? { is: 'constant', value: items.length, isSure } : shaped({ type: 'integer' })
+    },
   },
 }

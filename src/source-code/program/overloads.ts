@@ -45,6 +45,10 @@ function kindTaken({ meanings }: Tracing, typed: Typed): string | Meaning | unde
   return type === 'integer' ? 'number' : (type as string | undefined)
 }
 
+/** A thing of a package is neither a text nor a number; `T` may be anything. */
+const ofPackage = ({ type }: Typed) =>
+  type.is === 'named' && !isVague(type) && !/^[A-Z]$/.test(type.name) ? 'other' : undefined
+
 function kindOf(tracer: Tracing, value: Value | undefined): string | Meaning | undefined {
   const one = oneOf(value)
   switch (one.is) {
@@ -57,9 +61,11 @@ function kindOf(tracer: Tracing, value: Value | undefined): string | Meaning | u
     case 'list':
       return 'array'
     case 'instance':
-      return kindTaken(tracer, one.typed)
+      return kindTaken(tracer, one.typed) ?? ofPackage(one.typed)
     case 'object':
       return one.type ? kindTaken(tracer, one.type) : 'object'
+    case 'outside':
+      return one.path.endsWith('()') ? undefined : 'other'
     case 'function':
       return 'function'
     default:

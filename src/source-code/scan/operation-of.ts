@@ -15,7 +15,7 @@ import { anyOf, type Schemas } from '../types/schemas'
 
 /** Every request has these; they say nothing of one operation. */
 const usualHeaders =
-  /^(?:authorization|content-type|content-length|accept|accept-.*|user-agent|host|cookie|origin|referer|connection|x-forwarded-.*|x-real-ip)$/i
+  /^(?:authorization|content-type|content-length|accept|accept-.*|user-agent|host|cookie|origin|referer|connection|(?:http_)?x[-_]forwarded[-_].*|x-real-ip|(?:wl-)?proxy-client-ip|http_client_ip)$/i
 
 /** What the code says of one operation, and which parts of it the code does not say. */
 export function operationOf(

@@ -13,7 +13,7 @@ import { allOf, type Located, oneOf, type Typed, texts, unset, type Value } from
 import { isAnything, respelled } from './basics'
 import { askedIn, givenIn, withGiven } from './given'
 import { holdsUnknown, isEmpty } from './left-open'
-import type { Habits } from './rules'
+import type { Habits, Property } from './rules'
 import { typeRules } from './type-rules'
 
 const componentPrefix = '#/components/schemas/'
@@ -83,7 +83,7 @@ export class Schemas {
     if (/^(?:Omit|Pick|Partial|Exclude|Extract)$/.test(name) && meaning.of[0]) {
       return this.#cut(name, meaning.of[0], meaning.of[1], depth)
     }
-    const wrap = wrappedBy(meaning.name, language)
+    const wrap = wrappedBy(meaning.name, typed.module)
     if (wrap && meaning.of[0]) {
       const inner = this.ofType(meaning.of[0], depth + 1)
       return this.named(name + nameOfSchema(inner), wrap(inner))
@@ -124,6 +124,16 @@ export class Schemas {
     const key = uniqueName(name.replace(/[^\w.-]/g, '_'), (one) => !isFree(one), '')
     this.components.set(key, schema)
     return { $ref: componentPrefix + key }
+  }
+
+  /** A component that may hold itself: whoever asks for it while it is written gets its reference. */
+  declared(name: string, tell: (reference: JsonObject) => void, write: () => JsonObject): JsonObject {
+    const key = uniqueName(name.replace(/[^\w.-]/g, '_'), (one) => this.components.has(one), '')
+    const reference = { $ref: componentPrefix + key }
+    this.components.set(key, {})
+    tell(reference)
+    this.components.set(key, write())
+    return reference
   }
 
   /** The same for a request, where people are sent away who leave out some fields of a type. */
@@ -200,7 +210,8 @@ export class Schemas {
 
   /** `toJSON()` says what stands for an object; of others that write themselves nobody knows more. */
   #writtenBy({ code, module, bound }: Meaning & { is: 'defined' }, depth: number): JsonObject | undefined {
-    const { writer } = typeRules[module.language]
+    const said = typeRules[module.language].writer
+    const writer = typeof said === 'function' ? said(code) : said
     if (!writer) return undefined
     const self = this.tracer.instance({ type: named(code.name), module, bound })
     const method = this.tracer.member(self, writer.method, module)
@@ -332,7 +343,8 @@ export class Schemas {
     const required: string[] = []
     const given: string[] = []
     const flat: JsonObject[] = []
-    for (const field of owner.fields) {
+    const { written } = typeRules[language]
+    for (const field of written?.(owner) ?? owner.fields) {
       const property = typeRules[language].property(field, owner)
       if (!property) continue
       // `name: str = fields.Email()` is checked by what it is set to.
@@ -347,11 +359,15 @@ export class Schemas {
       if (language === 'python' && !typed && !shape && !isOwnField(field)) continue
       // What a field of its own kind takes is written in its code alone.
       const isOpen = language === 'python' && !typed && !shape && !isSerializer(field)
-      const said = typed
-        ? this.#writtenAs(property.choices, typed, depth)
-        : isOpen
-          ? {}
-          : this.ofValue(value, depth + 1)
+      const shown =
+        property.instead ??
+        this.#writtenIn(property, at) ??
+        (typed
+          ? this.#writtenAs(property.choices, typed, depth)
+          : isOpen
+            ? {}
+            : this.ofValue(value, depth + 1))
+      const said = property.held && isEmpty(shown) ? this.ofType(at(property.held), depth + 1) : shown
       if (property.isFlat) {
         flat.push(this.resolved(said))
         continue
@@ -368,6 +384,11 @@ export class Schemas {
     }
     const own = { type: 'object', properties, ...(required.length > 0 && { required }), ...withGiven(given) }
     return flat.length > 0 ? joined([own, ...flat]) : own
+  }
+
+  #writtenIn({ by }: Property, at: (type: Type) => Typed): JsonObject | undefined {
+    const writer = by && this.tracer.meanings.of(at(by.type))
+    return writer && (writer.is === 'defined' ? by.as(writer.code) : {})
   }
 
   #valueOf(field: Field, at: (type: Type) => Typed): Value | undefined {

@@ -26,6 +26,7 @@ import { statusNamed, statusOf } from '../status'
 import { areWatched, isCaller, letsIn } from './filters'
 import { asksForSignIn } from './marks'
 import { asksItself } from './own-checks'
+import { promisedIn } from './promised-answers'
 import { servletResponse } from './servlet-answers'
 import { signInOf } from './sign-in'
 
@@ -69,7 +70,8 @@ export function readMethod(
   const { module } = method.scope
   const marks = new Marks(tracer, module)
   noteWords(reading, marks, type, code)
-  contract.isWatched = areWatched(tracer) && !code.marks.some((mark) => letsIn(tracer, mark))
+  contract.isWatched =
+    areWatched(tracer, module.path) && !code.marks.some((mark) => letsIn(tracer, module.path, mark))
   const consumes = dialect.consumes(code, type, marks)
   const args = code.parameters.map((parameter) =>
     argumentFor(reading, marks, parameter, method, dialect, consumes),
@@ -105,7 +107,7 @@ export function readMethod(
     const isGood = own.startsWith('2')
     const body = response.value
     const isNothing = body?.is === 'constant' && body.value === null
-    if (body && (!isNothing || (isGood && said))) {
+    if (body && own !== '204' && (!isNothing || (isGood && said))) {
       const filled = isGood && said ? filling(tracer, said, body) : body
       contract.reply({
         ...known,
@@ -130,7 +132,10 @@ export function readMethod(
     else contract.reply({ ...known, value: wrapped(value), mediaType: mediaType ?? 'application/json' })
   }
   replyToExceptions(reading)
-  noteDocumented(contract, schemasOf(reading.tracer), documentedIn(reading, marks, code))
+  const promised = promisedIn(tracer, code.marks)
+  if (promised?.body && holdsUnknown(schemasOf(tracer).ofInput(contract.body), schemasOf(tracer)))
+    contract.body.schema = promised.body
+  noteDocumented(contract, schemasOf(tracer), promised?.answers ?? documentedIn(reading, marks, code))
 }
 
 /**
@@ -192,10 +197,10 @@ const isOpen = (type: Type) =>
   type.is === 'named' && /^(?:Response|ModelAndView|RedirectView|Object|\?)$/.test(type.name)
 
 /** Notes that this operation requires a sign-in, in the program's own way. */
-export function askForSignIn({ tracer, contract }: Pick<Reading, 'tracer' | 'contract'>): void {
+export function askForSignIn({ tracer, contract, route }: Omit<Reading, 'guards' | 'below'>): void {
   contract.isOnlyNoted = false
   if (contract.security.size > 0) return
-  const how = signInOf(tracer)
+  const how = signInOf(tracer, route.module.path)
   if (how) contract.signedInBy(how)
   else contract.gaps.add('auth-unknown')
 }
@@ -221,7 +226,8 @@ function noteWords(reading: Reading, marks: Marks, type: TypeCode, code: Functio
   const guard = code.marks.find(asksForSignIn) ?? type.marks.find(asksForSignIn)
   const said = JSON.stringify(guard?.args ?? [])
   contract.isOpen =
-    /permitAll|IS_ANONYMOUS|isAnonymous/.test(said) || code.marks.some((mark) => letsIn(reading.tracer, mark))
+    /permitAll|IS_ANONYMOUS|isAnonymous/.test(said) ||
+    code.marks.some((mark) => letsIn(reading.tracer, reading.route.module.path, mark))
   if (guard && !contract.isOpen) askForSignIn(reading)
 }
 
@@ -235,7 +241,7 @@ function argumentFor(
 ): Value {
   const { contract, tracer } = reading
   const typed: Typed | undefined = parameter.type && { type: parameter.type, module, bound }
-  const caller = isCaller(tracer, parameter)
+  const caller = isCaller(tracer, module.path, parameter)
   if (caller) {
     if (caller === 'surely') askForSignIn(reading)
     else contract.gaps.add('auth-unknown')
@@ -294,7 +300,8 @@ function argumentFor(
     case 'fields': {
       const properties = Object.entries(recordOf(schemasOf(reading.tracer).resolved(schema).properties))
       if (properties.length === 0) return note(contract.query.get(name))
-      for (const [one, property] of properties) contract.query.get(one).schema = recordOf(property)
+      for (const [one, property] of properties)
+        if (recordOf(property).readOnly !== true) contract.query.get(one).schema = recordOf(property)
       return instance
     }
     default: {

@@ -180,12 +180,12 @@ function follow(place: Place, body: readonly Statement[]): boolean {
       choose(place, [{ when: { is: 'other', parts: [] }, body: one.body }])
     } else if (one.is === 'block') {
       const { isCaught } = place
-      place.isCaught ||= one.catches === true
+      place.isCaught ||= one.catches !== undefined
       const isOver = follow(place, one.body) || place.isOver
       place.isCaught = isCaught
       // What fails within `try` goes on in `except`.
       place.isOver = false
-      isLeft ||= isOver && !one.catches
+      isLeft ||= isOver && one.catches === undefined
       if (isLeft && !isCatch(body[at + 1])) return true
     }
     if (place.isOver) return true
@@ -193,7 +193,7 @@ function follow(place: Place, body: readonly Statement[]): boolean {
   return isLeft
 }
 
-const isCatch = (one: Statement | undefined) => one?.is === 'block' && one.catches === true
+const isCatch = (one: Statement | undefined) => one?.is === 'block' && one.catches !== undefined
 
 /** `abort(401)`, `self.permission_denied(request)` */
 const aborts = /^(?:abort|permission_denied|not_authenticated|handle_no_permission)$/
