@@ -11,7 +11,7 @@ import {
   unknown,
   type Value,
 } from '../program/values'
-import { each } from '../types/basics'
+import { anything, each } from '../types/basics'
 import { anyOf, orNull } from '../types/schemas'
 
 // Libraries with which scripts describe and check data. They differ in names and in whether a member must be there.
@@ -190,11 +190,12 @@ const basics: Record<string, JsonObject> = {
   ...each('date Date', { type: 'string', format: 'date-time' }),
   email: { type: 'string', format: 'email' },
   ...each('uuid uuidv4 guid', { type: 'string', format: 'uuid' }),
+  ...each('cuid cuid2 nanoid ulid base64 jwt', { type: 'string' }),
   url: { type: 'string', format: 'uri' },
   'iso.datetime': { type: 'string', format: 'date-time' },
   'iso.date': { type: 'string', format: 'date' },
   ...each('null Null', { type: 'null' }),
-  ...each('any unknown Any Unknown', {}),
+  ...each('any unknown Any Unknown json', anything),
   Files: { type: 'array', items: { type: 'string', format: 'binary' } },
   ...each('File binary', { type: 'string', format: 'binary' }),
 }
@@ -336,6 +337,8 @@ export const checkerLibrary: Knowledge = {
   calls: {
     ...Object.assign({}, ...checkers.map((one) => methodsOf(one.names, makers(one)))),
     ...methodsOf([path], methods),
+    // `z.string().cuid()`: a check that says nothing of how the data is built
+    [`${path}.*`]: ({ self }) => self,
   },
   members: methodsOf(
     effectSchemas,

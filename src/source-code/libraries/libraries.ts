@@ -11,11 +11,14 @@ import { goSettings } from './go-settings'
 import { javaLibrary } from './java'
 import { scriptLibrary } from './javascript'
 import { phpLibrary } from './php'
+import { fractalLibrary } from './php-fractal'
+import { prismaLibrary } from './prisma'
 import { pythonLibrary } from './python'
 import { pythonBodies } from './python-bodies'
 import { pythonEntryPoints } from './python-entry-points'
 import { pythonFiles } from './python-files'
 import { pythonSchemas } from './python-schemas'
+import { pythonSpectacular } from './python-spectacular'
 import { pythonTexts } from './python-texts'
 import { rustLibrary } from './rust'
 import { rustSettings } from './rust-settings'
@@ -24,7 +27,7 @@ import { fileLibrary } from './script-files'
 import { loaderLibrary } from './script-loaders'
 import { sessionLibrary } from './script-sessions'
 import { settingsLibrary } from './script-settings'
-import { prismaLibrary, scriptStores } from './script-stores'
+import { scriptStores } from './script-stores'
 
 const libraries: Record<LanguageId, readonly Knowledge[]> = {
   javascript: [
@@ -39,12 +42,20 @@ const libraries: Record<LanguageId, readonly Knowledge[]> = {
     classTransformer,
     scriptStores,
   ],
-  python: [pythonLibrary, pythonBodies, pythonSchemas, pythonTexts, pythonFiles, pythonEntryPoints],
+  python: [
+    pythonLibrary,
+    pythonBodies,
+    pythonSchemas,
+    pythonSpectacular,
+    pythonTexts,
+    pythonFiles,
+    pythonEntryPoints,
+  ],
   go: [goLibrary, goSettings, goSessions],
   java: [javaLibrary],
   csharp: [csharpLibrary],
   rust: [rustLibrary, rustSettings],
-  php: [phpLibrary],
+  php: [phpLibrary, fractalLibrary],
 }
 
 /** What programs use beside their framework. */

@@ -1,14 +1,6 @@
 import { isRecord, type JsonObject, listOf, recordOf } from '../../base/record'
-import {
-  type Call,
-  type Derived,
-  type Knowledge,
-  methodsOf,
-  type Native,
-  type Tracing,
-} from '../program/natives'
+import { type Call, type Derived, type Knowledge, methodsOf, type Native } from '../program/natives'
 import { once } from '../program/once'
-import type { Program } from '../program/program'
 import { Shape, shapeValue } from '../program/shape'
 import {
   type Input,
@@ -26,7 +18,7 @@ import {
   type Value,
 } from '../program/values'
 import { boolean, each, format, integer, number, string } from '../types/basics'
-import { orNull, type Schemas, schemasOf } from '../types/schemas'
+import { orNull, schemasOf } from '../types/schemas'
 
 // Where scripts keep their data, and what they get back from there.
 
@@ -288,167 +280,4 @@ export const scriptStores: Knowledge = {
       args,
     }) => outside('typeorm.Repository', { data: args[0] })) as Native),
   },
-}
-
-// ---- Prisma: its own file says what there is
-
-const prismaKinds: Record<string, JsonObject> = {
-  String: string,
-  Int: integer,
-  BigInt: integer,
-  Float: number,
-  Decimal: number,
-  Boolean: boolean,
-  DateTime: format('date-time'),
-  Json: { type: 'object' },
-  Bytes: format('byte'),
-}
-
-interface PrismaModel {
-  fields: Map<string, { kind: string; isList: boolean; isOptional: boolean }>
-}
-
-function prismaModels(text: string): { models: Map<string, PrismaModel>; choices: Map<string, string[]> } {
-  const models = new Map<string, PrismaModel>()
-  const choices = new Map<string, string[]>()
-  for (const [, kind, name, body] of text.matchAll(/^(model|enum)\s+(\w+)\s*\{([^}]*)\}/gm)) {
-    const lines = body!.split('\n').map((line) => line.replace(/\/\/.*$/, '').trim())
-    if (kind === 'enum')
-      choices.set(
-        name!,
-        lines.filter((line) => /^\w+/.test(line)).map((line) => line.split(/\s/)[0]!),
-      )
-    else {
-      const fields = lines.flatMap((line) => {
-        const found = /^(\w+)\s+(\w+)(\[\])?(\?)?/.exec(line)
-        return found
-          ? [
-              [
-                found[1]!,
-                { kind: found[2]!, isList: Boolean(found[3]), isOptional: Boolean(found[4]) },
-              ] as const,
-            ]
-          : []
-      })
-      models.set(name!, { fields: new Map(fields) })
-    }
-  }
-  return { models, choices }
-}
-
-/** What a program knows of its tables before it runs. */
-/** `class Store extends PrismaClient` is one itself: `this.store.user.findMany()`. */
-const ofOwnClient = (questions: Record<string, Native>): Record<string, Native> =>
-  Object.fromEntries(
-    Object.entries(questions).map(([method, answer]) => [
-      method,
-      (call: Call) => {
-        const table = oneOf(call.self)
-        const isOwn =
-          table.is === 'outside' && table.self !== undefined && oneOf(table.self).is === 'instance'
-        return isOwn ? answer(call) : undefined
-      },
-    ]),
-  )
-
-export function prismaLibrary({ settings }: Program): Knowledge {
-  const texts = [...settings].flatMap(([path, text]) => (path.endsWith('.prisma') ? [text] : []))
-  const { models, choices } = prismaModels(texts.join('\n'))
-  const plain = (name: string): JsonObject | undefined =>
-    prismaKinds[name] ?? (choices.has(name) ? { type: 'string', enum: choices.get(name) } : undefined)
-
-  /** Relations come only when they are asked for. */
-  function schemaOf(
-    name: string,
-    question: ReadonlyMap<string, Value>,
-    schemas: Schemas,
-    depth = 0,
-  ): JsonObject {
-    const model = models.get(name)
-    const asked = (name: string) => membersOf(question.get(name))
-    const [select, include, omit] = [asked('select'), asked('include'), asked('omit')]
-    if (!model || depth > 5) return {}
-    const properties: JsonObject = {}
-    for (const [field, { kind, isList, isOptional }] of model.fields) {
-      const within = select.get(field) ?? include.get(field)
-      const isWanted = select.size > 0 ? select.has(field) : plain(kind) !== undefined || include.has(field)
-      if (!isWanted || isTrue(omit.get(field))) continue
-      const schema = plain(kind) ?? schemaOf(kind, membersOf(within), schemas, depth + 1)
-      properties[field] = isList ? { type: 'array', items: schema } : isOptional ? orNull(schema) : schema
-    }
-    const whole = { type: 'object', properties, required: Object.keys(properties) }
-    if (select.size + include.size + omit.size > 0) return whole
-    return schemas.named(name, whole)
-  }
-
-  /** `where: { id }`, `data: { owner: { connect: { id: owner } } }`: what came with the request is what its column holds. */
-  function tellColumns(name: string, given: Value | undefined, depth = 0): void {
-    const parts = itemsOf(given)
-    for (const part of parts) tellColumns(name, part, depth + 1)
-    if (depth > 6 || parts.length > 0) return
-    for (const [field, value] of membersOf(given)) {
-      const kind = models.get(name)?.fields.get(field)?.kind
-      const schema = kind && plain(kind)
-      if (schema) tellColumn(schema, value)
-      // Relations, and words such as `AND` and `connect` between them
-      else tellColumns(kind ?? name, value, depth + 1)
-    }
-  }
-
-  function tellColumn(schema: JsonObject, value: Value): void {
-    const one = oneOf(value)
-    if (one.is === 'input') one.input.becomes(schema)
-    // `{ in: ids }`, `{ contains: words }`
-    for (const [how, part] of membersOf(one)) {
-      const inner = oneOf(part)
-      if (inner.is === 'input' && /^(?:in|notIn|has\w+)$/.test(how)) {
-        inner.input.resembles(list([]))
-        inner.input.any.becomes(schema)
-      } else tellColumn(schema, inner)
-    }
-  }
-
-  const questions = (name: string): Record<string, Native> => {
-    const entity = (call: Call) => shaped(schemaOf(name, membersOf(call.args[0]), schemasOf(call.tracer)))
-    const many = each('createMany updateMany deleteMany', () =>
-      shaped({ type: 'object', properties: { count: integer } }),
-    )
-    return Object.fromEntries(
-      Object.entries({ ...answers(entity), ...many }).map(([method, answer]) => [
-        method,
-        (call: Call) => {
-          for (const part of ['where', 'data', 'create', 'update'])
-            tellColumns(name, membersOf(call.args[0]).get(part))
-          return answer(call)
-        },
-      ]),
-    )
-  }
-
-  const names = [...models.keys()].map(
-    (name) => [name, name.charAt(0).toLowerCase() + name.slice(1)] as const,
-  )
-  const clients = ['@prisma/client.PrismaClient()', '@prisma/client.PrismaClient', 'PrismaService', 'prisma']
-  const types = [
-    ...names.map(([name]) => [name, (schemas: Schemas) => schemaOf(name, new Map(), schemas)] as const),
-    ...[...choices.keys()].map((name) => [name, () => plain(name)!] as const),
-  ]
-  return {
-    types: Object.fromEntries(
-      types.map(([name, write]) => [`@prisma/client.${name}`, (tracer: Tracing) => write(schemasOf(tracer))]),
-    ),
-    calls: {
-      '@prisma/client.PrismaClient': () => outside('@prisma/client.PrismaClient'),
-      ...Object.assign(
-        {},
-        ...names.flatMap(([name, member]) => [
-          methodsOf(
-            clients.map((client) => `${client}.${member}`),
-            questions(name),
-          ),
-          methodsOf([member], ofOwnClient(questions(name))),
-        ]),
-      ),
-    },
-  }
 }

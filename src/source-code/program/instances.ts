@@ -11,6 +11,7 @@ import {
   object,
   oneOf,
   outside,
+  shaped,
   type Typed,
   unknown,
   type Value,
@@ -120,7 +121,9 @@ export class Instances {
     // `Optional<?>` and `T` say less than what is there.
     const isT =
       made.is === 'outside' && parameter.test(made.path) && /java|csharp/.test(typed.module.language)
-    const isAny = !isKnown(made) || isT
+    // So does `Record<string, any>`.
+    const isAnyMap = made.is === 'object' && made.members.size === 0 && isAnyValue(made.each)
+    const isAny = !isKnown(made) || isT || isAnyMap
     if (value && isKnown(value) && isAny) return value
     if (made.is === 'instance' && one.is === 'instance' && one.field) return { ...made, field: one.field }
     // What was put into it is still there.
@@ -203,8 +206,10 @@ export class Instances {
       if (inner?.as === 'list') return list([this.of(inner.of, depth + 1)], true)
       if (inner?.as === 'map') return { ...object([]), each: this.of(inner.of, depth + 1) }
       const { language } = typed.module
-      if (basicSchema(meaning.name, language) ?? wrappedBy(meaning.name, language))
+      if (basicSchema(meaning.name, language) ?? wrappedBy(meaning.name, typed.module))
         return { is: 'instance', typed }
+      const described = language === 'javascript' && this.tracer.described(meaning.name, meaning.of)
+      if (described) return shaped(described)
       return outside(meaning.name, meaning.of.length > 0 ? { types: meaning.of } : {})
     }
     const { type } = meaning
@@ -226,6 +231,9 @@ export class Instances {
     return isVague(type) ? unknown : { is: 'instance', typed: meaning.typed }
   }
 }
+
+const isAnyValue = (value: Value | undefined): boolean =>
+  value?.is === 'unknown' || (value?.is === 'outside' && /^(?:any|unknown)$/.test(value.path))
 
 const rawInJava =
   /^(?:String|byte\[\]|JsonNode|ObjectNode|ArrayNode|J(?:SON|son)(?:Object|Array|Element)|Map)$/

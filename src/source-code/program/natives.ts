@@ -25,11 +25,13 @@ export interface Tracing {
   readonly commands: (() => Value[])[]
   derived(base: string): Derived | undefined
   /** What a package's type is in this program. */
-  described(type: string): JsonObject | undefined
+  described(type: string, of?: readonly Typed[]): JsonObject | undefined
   /** What a framework puts where one of these marks asks for it. */
   given(marks: readonly Mark[], module: Module, type?: Located<'type'>): Value | undefined
   /** Whether all that led here surely happens. */
   readonly isCertain: boolean
+  /** How many ways lead here that may not be taken. */
+  readonly doubts: number
   /** Whether we look for what the program is made of, and not for what one part of it does. */
   readonly isStarting: boolean
   /** Whether the allowance is used up. */
@@ -82,7 +84,7 @@ export type Given = (mark: Mark, tracer: Tracing, module: Module, type?: Located
 /** What is known of packages: their functions, methods and properties, as `express.Router.get`. */
 export interface Knowledge {
   /** Types of packages that a program's own files describe, such as the models of its store. */
-  types?: Record<string, (tracer: Tracing) => JsonObject>
+  types?: Record<string, (tracer: Tracing, of: readonly Typed[]) => JsonObject>
   derived?: Record<string, Derived>
   given?: Record<string, Given>
   calls?: Record<string, Native>

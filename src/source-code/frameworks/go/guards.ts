@@ -8,7 +8,7 @@ import {
   signInIn,
   signInWithCookie,
   signInWithHeader,
-  signInWithParameter,
+  signInWithQuery,
 } from '../../sign-in/sign-ins'
 import { sourceOf } from '../handler-code'
 import type { Reading } from '../routes'
@@ -90,20 +90,20 @@ function waysIn(
   { asking, cookie, reads, heedsEarlier }: Clues,
   seen: Seen,
   isKept = true,
-): Pick<Guard, 'by' | 'heedsEarlier'> {
+): Pick<Guard, 'by' | 'or' | 'heedsEarlier'> {
   const words = [...asking, one].map((code) => sourceOf(tracer, code)).join('\n')
   const session = cookie ?? (seen.asksSession ? sessionCookie(tracer) : undefined)
   const direct = [...seen.by, ...reads.map((read) => wayOf(tracer, one, read, words))]
   // A token in an address alone may be one for something else.
   const isOfAddress = direct.every(({ scheme }) => scheme.in === 'query')
   const found = isOfAddress ? [session ? signInWithCookie(session) : signInIn(words)] : direct
-  const by = isKept ? found.flatMap((way) => way ?? []) : []
-  return { ...(by.length > 0 && { by }), ...(heedsEarlier && { heedsEarlier }) }
+  const [by, ...or] = isKept ? found.flatMap((way) => way ?? []) : []
+  return { ...(by && { by, or }), ...(heedsEarlier && { heedsEarlier }) }
 }
 
 function wayOf(tracer: Tracing, one: Located<'function'>, { place, name }: Read, words: string): SignIn {
   if (place === 'cookie') return signInWithCookie(name)
-  if (place === 'query') return signInWithParameter(name)
+  if (place === 'query') return signInWithQuery(name)
   if (!/^authorization$/i.test(name)) return signInWithHeader(name)
   const whole = tracer.program.excerpt(one.scope.module.path, 1, Number.POSITIVE_INFINITY)
   const [how] = [words, whole].flatMap((text) => /\b(?:bearer|jwt|basic)\b/i.exec(text) ?? [])

@@ -17,6 +17,7 @@ import {
   type Value,
 } from '../../program/values'
 import { javaLimits } from '../../types/java'
+import { holdsUnknown, isEmpty, saysOnlyObject } from '../../types/left-open'
 import { schemasOf } from '../../types/schemas'
 import { type DocumentedAnswer, noteDocumented } from '../documented-answers'
 import { Marks, methodOf } from '../marks'
@@ -25,6 +26,7 @@ import { statusNamed, statusOf } from '../status'
 import { areWatched, isCaller, letsIn } from './filters'
 import { asksForSignIn } from './marks'
 import { asksItself } from './own-checks'
+import { promisedIn } from './promised-answers'
 import { servletResponse } from './servlet-answers'
 import { signInOf } from './sign-in'
 
@@ -68,7 +70,8 @@ export function readMethod(
   const { module } = method.scope
   const marks = new Marks(tracer, module)
   noteWords(reading, marks, type, code)
-  contract.isWatched = areWatched(tracer) && !code.marks.some((mark) => letsIn(tracer, mark))
+  contract.isWatched =
+    areWatched(tracer, module.path) && !code.marks.some((mark) => letsIn(tracer, module.path, mark))
   const consumes = dialect.consumes(code, type, marks)
   const args = code.parameters.map((parameter) =>
     argumentFor(reading, marks, parameter, method, dialect, consumes),
@@ -83,7 +86,6 @@ export function readMethod(
   const isWritten = args.includes(servletResponse) && (contract.replies.length > replies || contract.isShown)
   contract.isShown = wasShown
   contract.isFollowed = true
-  if (readsParameters(reading, method)) contract.gaps.add('query-unknown')
   if (asksItself(code)) askForSignIn(reading)
   const status = dialect.status(reading, code, marks)
   const isUsual = !marks.find(code, 'ResponseStatus')
@@ -105,15 +107,19 @@ export function readMethod(
     const isGood = own.startsWith('2')
     const body = response.value
     const isNothing = body?.is === 'constant' && body.value === null
-    if (body && (!isNothing || (isGood && said)))
-      contract.reply({ ...known, ...media, ...(isGood && said ? { typed: said } : { value: body }) })
-    else contract.reply(known)
+    if (body && own !== '204' && (!isNothing || (isGood && said))) {
+      const filled = isGood && said ? filling(tracer, said, body) : body
+      contract.reply({
+        ...known,
+        ...media,
+        ...(isKnown(filled) || !said ? { value: filled } : { typed: said }),
+      })
+    } else contract.reply(known)
     isAnswered = true
   }
   if (!isAnswered && !(isVoid && isWritten)) {
     const known = { status, isUsual }
-    // Who says `Result` alone leaves it to the code what stands in that.
-    const filled = said && isRaw(tracer, said) ? wrapped(value) : unknown
+    const filled = said ? filling(tracer, said, wrapped(value)) : unknown
     if (isVoid || status === '204') contract.reply(known)
     else if (isKnown(filled))
       contract.reply({ ...known, value: filled, mediaType: mediaType ?? 'application/json' })
@@ -126,7 +132,10 @@ export function readMethod(
     else contract.reply({ ...known, value: wrapped(value), mediaType: mediaType ?? 'application/json' })
   }
   replyToExceptions(reading)
-  noteDocumented(contract, schemasOf(reading.tracer), documentedIn(reading, marks, code))
+  const promised = promisedIn(tracer, code.marks)
+  if (promised?.body && holdsUnknown(schemasOf(tracer).ofInput(contract.body), schemasOf(tracer)))
+    contract.body.schema = promised.body
+  noteDocumented(contract, schemasOf(tracer), promised?.answers ?? documentedIn(reading, marks, code))
 }
 
 /**
@@ -172,38 +181,28 @@ const answered = (type: Type): Type =>
       : { is: 'unknown' }
     : type
 
-/** `Result`, `Result<?>` and `Result<Object>`, where something may stand in one. */
-function isRaw(tracer: Tracing, typed: Typed): boolean {
-  const type = answered(typed.type)
-  const meaning = tracer.meanings.of({ ...typed, type })
-  const isGeneric = meaning.is === 'defined' && meaning.code.parameters.length > 0
-  return isGeneric && type.is === 'named' && type.of.every((one) => isVague(one) || isOpen(one))
+/** What the code puts into an answer whose type leaves that open: `Result`, `Result<?>`, `Map<String, Object>`. */
+function filling(tracer: Tracing, typed: Typed, value: Value): Value {
+  const schemas = schemasOf(tracer)
+  const said = schemas.ofType(typed)
+  if (!holdsUnknown(said, schemas) && !saysOnlyObject(schemas.resolved(said))) return unknown
+  return saysNothing(schemas.ofValue(value)) ? unknown : value
 }
+
+/** There is something, or several of them. */
+const saysNothing = (schema: JsonObject): boolean =>
+  isEmpty(schema) || (schema.type === 'array' && saysNothing(recordOf(schema.items)))
 
 const isOpen = (type: Type) =>
   type.is === 'named' && /^(?:Response|ModelAndView|RedirectView|Object|\?)$/.test(type.name)
 
 /** Notes that this operation requires a sign-in, in the program's own way. */
-export function askForSignIn({ tracer, contract }: Pick<Reading, 'tracer' | 'contract'>): void {
+export function askForSignIn({ tracer, contract, route }: Omit<Reading, 'guards' | 'below'>): void {
   contract.isOnlyNoted = false
   if (contract.security.size > 0) return
-  const how = signInOf(tracer)
+  const how = signInOf(tracer, route.module.path)
   if (how) contract.signedInBy(how)
   else contract.gaps.add('auth-unknown')
-}
-
-/** `request.getParameter(name)`, here or where the request is handed to: which names it asks for isn't followed. */
-function readsParameters({ tracer, contract }: Reading, { code, scope }: Located<'function'>): boolean {
-  const getsRequest = code.parameters.some(
-    ({ type }) => type?.is === 'named' && type.name === 'HttpServletRequest',
-  )
-  const followed: [FunctionCode, Module][] = [[code, scope.module], ...contract.helpers]
-  return (
-    getsRequest &&
-    followed.some(([{ line, lastLine }, { path }]) =>
-      /\.getParameter(?:Map|Values|Names)?\(/.test(tracer.program.excerpt(path, line, lastLine)),
-    )
-  )
 }
 
 /** `@Operation(summary = …)` and `@Tag(name = …)` */
@@ -227,7 +226,8 @@ function noteWords(reading: Reading, marks: Marks, type: TypeCode, code: Functio
   const guard = code.marks.find(asksForSignIn) ?? type.marks.find(asksForSignIn)
   const said = JSON.stringify(guard?.args ?? [])
   contract.isOpen =
-    /permitAll|IS_ANONYMOUS|isAnonymous/.test(said) || code.marks.some((mark) => letsIn(reading.tracer, mark))
+    /permitAll|IS_ANONYMOUS|isAnonymous/.test(said) ||
+    code.marks.some((mark) => letsIn(reading.tracer, reading.route.module.path, mark))
   if (guard && !contract.isOpen) askForSignIn(reading)
 }
 
@@ -241,7 +241,7 @@ function argumentFor(
 ): Value {
   const { contract, tracer } = reading
   const typed: Typed | undefined = parameter.type && { type: parameter.type, module, bound }
-  const caller = isCaller(tracer, parameter)
+  const caller = isCaller(tracer, module.path, parameter)
   if (caller) {
     if (caller === 'surely') askForSignIn(reading)
     else contract.gaps.add('auth-unknown')
@@ -300,7 +300,8 @@ function argumentFor(
     case 'fields': {
       const properties = Object.entries(recordOf(schemasOf(reading.tracer).resolved(schema).properties))
       if (properties.length === 0) return note(contract.query.get(name))
-      for (const [one, property] of properties) contract.query.get(one).schema = recordOf(property)
+      for (const [one, property] of properties)
+        if (recordOf(property).readOnly !== true) contract.query.get(one).schema = recordOf(property)
       return instance
     }
     default: {

@@ -17,11 +17,11 @@ const feature = /\bAuthDynamicFeature\s*[<(.]/
 const speaksOfRoles = /^(?:RolesAllowed|PermitAll|DenyAll)$/
 const knowsRoles = new Noted<true>()
 
-export function noteFeature(tracer: Tracing, source: string): void {
+export function noteFeature(tracer: Tracing, file: string, source: string): void {
   if (!feature.test(source)) return
   knowsRoles.set(tracer, true)
-  if (/\bOAuthCredentialAuthFilter\b/.test(source)) noteWay(tracer, signInBy('bearerAuth'))
-  if (/\bBasicCredentialAuthFilter\b/.test(source)) noteWay(tracer, signInBy('basicAuth'))
+  if (/\bOAuthCredentialAuthFilter\b/.test(source)) noteWay(tracer, file, signInBy('bearerAuth'))
+  if (/\bBasicCredentialAuthFilter\b/.test(source)) noteWay(tracer, file, signInBy('basicAuth'))
 }
 
 /** What stands before a method, beside what its own marks ask for. */

@@ -26,6 +26,7 @@ import { hasServletAt, notePlace, rootPaths } from './jaxrs-places'
 import { noteAccess } from './jaxrs-sign-in'
 import { asksForSignIn, opensToAll } from './marks'
 import { servletAnswers } from './servlet-answers'
+import { servletRequests } from './servlet-requests'
 import { javaServlets } from './servlets'
 import { settingNamed } from './settings'
 import { mediaTypes } from './spring'
@@ -322,6 +323,7 @@ export const jaxrs: Framework = {
   calls: {
     ...javaServlets,
     ...servletAnswers,
+    ...servletRequests,
     ...javaFilterPlaces,
     // `environment.jersey().setUrlPattern("/api/*")`
     ...each('any.setUrlPattern any.setJerseyRootPath', (({ tracer, args, self, module }) => {

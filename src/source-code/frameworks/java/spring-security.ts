@@ -64,7 +64,8 @@ export function readSecurity(tracer: Tracing, type: TypeCode, module: Module): v
     // `return web -> web.ignoring().requestMatchers("/ping")`
     if (isCustomizer) tracer.call(made, [outside('WebSecurity')], module)
     chainNow.set(tracer, undefined)
-    if (chain.rules.length === 0 || speaksForAll(chain)) for (const way of chain.ways) noteWay(tracer, way)
+    if (chain.rules.length === 0 || speaksForAll(chain))
+      for (const way of chain.ways) noteWay(tracer, module.path, way)
     if (chain.rules.length === 0) continue
     chainsOf(tracer).push(chain)
     // Its file names what looks at who comes, if the chain doesn't: `new BearerTokenExtractor()`.
@@ -143,7 +144,7 @@ export function noteSecurity(reading: Reading): void {
     if (!contract.isOpen) askForSignIn(reading)
     return
   }
-  const isSpared = intercepted.length > 0 && !intercepted.includes(undefined) && !areFiltered(tracer)
+  const isSpared = intercepted.length > 0 && !intercepted.includes(undefined) && !areFiltered(tracer, file)
   if (isSpared) contract.isWatched = false
   if (all.length > 0 && chains.length === 0 && !isSpared) {
     // Its neighbours ask who people are; how it does is out of sight.
@@ -182,10 +183,10 @@ export function noteSecurity(reading: Reading): void {
     ? undefined
     : told.length > 0
       ? strongest(inAll(told))
-      : (signInOf(tracer) ?? strongest(asked.flatMap(({ usual }) => usual ?? [])))
+      : (signInOf(tracer, file) ?? strongest(asked.flatMap(({ usual }) => usual ?? [])))
   if (how) {
     // What its method asks for is shown as the chain before it says.
-    const usual = signInOf(tracer)
+    const usual = signInOf(tracer, file)
     if (usual) contract.security.delete(usual.name)
     contract.signedInBy(how)
     contract.gaps.delete('auth-unknown')
@@ -319,7 +320,7 @@ const signIn =
     if (isDisabled(call.args[0])) return call.self
     const chain = chainIn(call)
     if (chain) chain.ways.push(way)
-    else noteWay(call.tracer, way)
+    else noteWay(call.tracer, call.module.path, way)
     return call.self
   }
 

@@ -23,6 +23,7 @@ import { javaFilterPlaces, readWebFilters } from './filter-places'
 import { springInterceptors } from './guards'
 import { opensToAll, withMeanings, withMeaningsOf } from './marks'
 import { servletAnswers } from './servlet-answers'
+import { servletRequests } from './servlet-requests'
 import { contextPath, javaServlets, nearestOf, readStart, type Servlet, servletsOf } from './servlets'
 import { settingNamed, withSettings } from './settings'
 import { withContexts } from './spring-contexts'
@@ -324,6 +325,9 @@ const begin =
   ({ args }) =>
     built({ status, ...(status !== '201' && args[0] && { value: args[0] }) })
 
+/** What only the running program knows says nothing of it. */
+const withStatus = (status: string | undefined): Built => (status === undefined ? {} : { status })
+
 const withBody: Native = ({ self, args }) => built({ ...builtIn(self), value: args[0] ?? unknown })
 const unchanged: Native = ({ self }: Call) => self
 
@@ -337,6 +341,7 @@ export const spring: Framework = {
   calls: {
     ...javaServlets,
     ...servletAnswers,
+    ...servletRequests,
     ...springPrefixes,
     ...springSecurity,
     ...springInterceptors,
@@ -352,7 +357,7 @@ export const spring: Framework = {
     'ResponseEntity.unprocessableEntity': begin('422'),
     'ResponseEntity.internalServerError': begin('500'),
     'ResponseEntity.status': ({ args }) =>
-      eitherOf(allOf(args[0] ?? unknown).map((one) => built({ status: statusOf(one) ?? '200' }))),
+      eitherOf(allOf(args[0] ?? unknown).map((one) => built(withStatus(statusOf(one))))),
     // A value, or 404 without one.
     'ResponseEntity.of': ({ args }) => ({
       is: 'either',

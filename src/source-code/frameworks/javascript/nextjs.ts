@@ -1,3 +1,4 @@
+import { recordOf } from '../../../base/record'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
 import {
   constant,
@@ -11,7 +12,9 @@ import {
   unknown,
   type Value,
 } from '../../program/values'
-import { each } from '../../types/basics'
+import { each, string } from '../../types/basics'
+import { askedIn } from '../../types/given'
+import { schemasOf } from '../../types/schemas'
 import { answerWith } from '../answered-value'
 import { followHandlers } from '../follow-handlers'
 import type { Framework } from '../framework'
@@ -24,14 +27,16 @@ import { middlewareBefore } from './nextjs-middleware'
 import { basePathOf, rootOf } from './nextjs-settings'
 import { opensProcedures, procedureCalls } from './procedures'
 
+const variables = /\[{1,2}(?:\.\.\.)?([\w-]+)\]{1,2}/g
+
 /** Folders are the path: `[id]` is a variable, `(group)` and `@slot` are not part of it. */
 const style: PathStyle = {
   forms: (path) => {
     const parts = path.split('/').filter((part) => part && !/^(?:\(.*\)|@.*)$/.test(part))
     const optional = /^\[\[\.\.\.(\w+)\]\]$/.exec(parts.at(-1) ?? '')
     const write = (all: string[]) => ({
-      path: `/${all.map((part) => part.replace(/\[{1,2}(?:\.\.\.)?([\w-]+)\]{1,2}/g, '{$1}')).join('/')}`,
-      types: {},
+      path: `/${all.map((part) => part.replace(variables, '{$1}')).join('/')}`,
+      types: Object.fromEntries([...all.join('/').matchAll(variables)].map(([, name]) => [name!, string])),
     })
     return optional ? [write(parts.slice(0, -1)), write(parts)] : [write(parts)]
   },
@@ -76,12 +81,26 @@ const readPage = (reading: Reading) => {
     outside('express.Response'),
     outside('express.NextFunction'),
   ])
+  tellMembers(reading)
   // The variables of the path were read from the query.
-  for (const [, name] of route.path.matchAll(/\[+(?:\.\.\.)?([\w-]+)\]+/g)) {
-    const input = contract.query.members.get(name!)
-    if (input) contract.path.members.set(name!, input)
-    contract.query.members.delete(name!)
+  for (const [, name = ''] of route.path.matchAll(variables)) {
+    const input = contract.query.members.get(name)
+    if (input) contract.path.members.set(name, input)
+    contract.query.members.delete(name)
   }
+}
+
+/** `req.query as { team: string }`: all that its type names, of which some is in the path. */
+function tellMembers({ tracer, contract: { query } }: Reading): void {
+  if (!query.typed) return
+  const schemas = schemasOf(tracer)
+  const said = schemas.resolved(schemas.ofType(query.typed))
+  for (const [name, schema] of Object.entries(recordOf(said.properties))) {
+    const input = query.get(name)
+    input.schema = recordOf(schema)
+    input.required = askedIn(said).includes(name)
+  }
+  query.typed = undefined
 }
 
 /** `export const GET = handle(app)`: another framework's app answers there, and says what. */

@@ -4,10 +4,9 @@ import { Noted, once } from '../../program/once'
 import { itemsOf, type Located, type Module, oneOf, type Value } from '../../program/values'
 import { classRefuses, mayRefuse } from '../../sign-in/refusing'
 import type { Route } from '../routes'
-import { classNamed } from './django-authentication'
+import { classNamed, wordsAside } from './django-authentication'
 import { attribute, marksAbove, methodNamed, type View } from './django-classes'
 import { settingNamed } from './django-settings'
-import { wordsAside } from './guards'
 
 // `MIDDLEWARE` stands before all views: what it does with anonymous requests counts more than what a view says.
 
