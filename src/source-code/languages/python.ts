@@ -370,7 +370,9 @@ function expression(node: Syntax | undefined): Expression {
       // `'id' in data`, `method in SAFE_METHODS`, `request.method in allowed`
       const isMethod = left!.is === 'member' && left!.name === 'method'
       const isConstant = isMethod || /^[A-Z][A-Z_]+$/.test(right && 'name' in right ? `${right.name}` : '')
-      if (/^(?:not )?in$/.test(operator) && (left!.is === 'text' || isConstant)) {
+      // `'@' in address` looks for a part of a text.
+      const isName = left!.is === 'text' && /^[\w-]*[a-z][\w-]*$/i.test(left!.value)
+      if (/^(?:not )?in$/.test(operator) && (isName || isConstant)) {
         const to: Expression = { is: 'member', of: right!, name: 'has' }
         const asked: Expression = { is: 'call', to, args: [{ value: left! }], line: node.line }
         const found: Expression = { is: 'other', parts: [asked], gives: 'boolean' }
