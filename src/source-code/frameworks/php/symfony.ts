@@ -1,4 +1,4 @@
-import { isRecord, type JsonObject, recordOf } from '../../../base/record'
+import { type JsonObject, recordOf } from '../../../base/record'
 import type { FunctionCode, Mark, Parameter, TypeCode } from '../../code'
 import { formType } from '../../program/contract'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
@@ -16,6 +16,7 @@ import {
   outside,
   plainTextOf,
   shaped,
+  type Typed,
   text,
   unknown,
   type Value,
@@ -244,7 +245,10 @@ function readMethod(
   else if (access.includes('some') || marksRefuse(tracer, own, handler.scope.module))
     contract.gaps.add('auth-unknown')
   contract.isOpen = access.length > 0 && access.every((one) => one === 'everybody')
-  variablesNow.set(tracer, variablesIn(reading.route.path))
+  const variables = variablesIn(reading.route.path)
+  variablesNow.set(tracer, variables)
+  // `{_locale}` and `{_format}` are for the framework itself.
+  for (const variable of variables) if (variable.startsWith('_')) contract.path.get(variable)
   const args = code.parameters.map((parameter) =>
     argumentFor(reading, marks, parameter, handler.scope.module),
   )
@@ -313,23 +317,41 @@ function argumentFor(reading: Reading, marks: Marks, parameter: Parameter, modul
   }
   if (meaning?.is === 'foreign' && /Request$/.test(meaning.name)) return outside('symfony.Request')
   const variables = variablesIn(route.path)
+  if (meaning?.is === 'defined' && variables.length > 0 && isEntity(meaning.code)) {
+    const variable =
+      [parameter.name, 'id'].find((one) => variables.includes(one)) ?? mappedIn(marks, parameter)
+    noteEntity(reading, typed!, variable ?? variables.findLast((one) => !one.startsWith('_')))
+    return instance
+  }
   if (variables.includes(parameter.name)) {
     const input = contract.path.get(parameter.name)
     if (typed && !input.isSaid) input.schema = schemasOf(reading.tracer).ofType(typed)
     return meaning?.is === 'defined' ? instance : { is: 'input', input }
   }
-  // An entity is looked up by the variable of the path, and may not be there.
-  if (meaning?.is === 'defined' && variables.length > 0 && isEntity(meaning.code)) {
-    contract.replies.push({ status: '404' })
-    const input = contract.path.get(variables[0]!)
-    const key = recordOf(
-      schemasOf(reading.tracer).resolved(schemasOf(reading.tracer).ofType(typed!)).properties,
-    )[variables[0]!]
-    if (isRecord(key) && !input.isSaid)
-      input.schema = { type: Array.isArray(key.type) ? key.type[0] : key.type }
-  }
   return instance
 }
+
+/** An entity is looked up by what stands in the address, and may not be there. */
+function noteEntity({ contract, tracer }: Reading, typed: Typed, variable: string | undefined): void {
+  contract.replies.push({ status: '404' })
+  const input = variable === undefined ? undefined : contract.path.get(variable)
+  if (!input || input.isSaid) return
+  const schemas = schemasOf(tracer)
+  const { properties } = schemas.resolved(schemas.ofType(typed))
+  const { type } = recordOf(recordOf(properties)[variable!] ?? recordOf(properties).id)
+  if (type !== undefined) input.schema = { type: Array.isArray(type) ? type[0] : type }
+}
+
+/** `#[MapEntity(mapping: ['username' => 'email'])]` */
+const mappedIn = (marks: Marks, { marks: own }: Parameter): string | undefined =>
+  [
+    ...membersOf(
+      marks.named(
+        own.find(({ name }) => name === 'MapEntity'),
+        'mapping',
+      ),
+    ).keys(),
+  ][0]
 
 const isEntity = ({ marks }: TypeCode) => marks.some(({ name }) => /^(?:Entity|Document)$/.test(name))
 
@@ -354,6 +376,19 @@ const made =
       } satisfies Made,
     })
   }
+
+/** Of another package: `$viewHandler->handle(new View($order, 200))`. */
+const viewCalls: Record<string, Native> = {
+  ...each('View View.create', made('application/json')),
+  ...each('any.handleView ViewHandlerInterface.handle ViewHandler.handle', (({ args }) => args[0]) as Native),
+  // Which of its fields are shown is said elsewhere.
+  'symfony.Response.getContext': ({ self }) => outside('symfony.Context', { data: self }),
+  ...each('symfony.Context.setGroups symfony.Context.addGroup symfony.Context.addGroups', (({ self }) => {
+    const { data } = (self as Outside).data as Outside
+    if ((data as Made).value) (data as Made).value = unknown
+    return self
+  }) as Native),
+}
 
 /** `$request->query->get('page')` */
 const bags = ['query', 'request', 'headers', 'cookies', 'files', 'attributes']
@@ -417,10 +452,14 @@ export const symfony: Framework = {
         data: { value: shaped(binary), mediaType: 'application/octet-stream' } satisfies Made,
       }),
     ),
-    ...each(
-      'redirect redirectToRoute RedirectResponse AbstractController.redirectToRoute',
-      made(undefined, '302'),
-    ),
+    ...each('redirect redirectToRoute RedirectResponse AbstractController.redirectToRoute', (({
+      args,
+      named,
+    }) => {
+      const status = statusOf(named.get('status') ?? args.find((one) => one.is === 'constant')) ?? '302'
+      return outside('symfony.Response', { data: { status } satisfies Made })
+    }) as Native),
+    ...viewCalls,
     ...each('createNotFoundException AbstractController.createNotFoundException', fail('404')),
     ...each('createAccessDeniedException AbstractController.createAccessDeniedException', fail('403')),
     ...formCalls,
