@@ -1,6 +1,6 @@
 import { type JsonObject, recordOf } from '../../../base/record'
 import type { FunctionCode, Mark, Parameter, TypeCode } from '../../code'
-import { formType } from '../../program/contract'
+import { formType, type Reply } from '../../program/contract'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
 import { Noted } from '../../program/once'
 import { moduleOf } from '../../program/program'
@@ -82,12 +82,27 @@ function controllerNamed(
   return type && code ? [type, methodOf(code, type.code, type.module)] : undefined
 }
 
+/** Controllers of the framework itself lead elsewhere, or show a page. */
+function usualAnswer(said: string, isMoved: boolean): Partial<Reply> | undefined {
+  if (/\bRedirectController\b/.test(said)) return { status: isMoved ? '301' : '302' }
+  return /\bTemplateController\b/.test(said)
+    ? { schema: { type: 'string' }, mediaType: 'text/html' }
+    : undefined
+}
+
 /** What answers, and what its code says of it; of services that are only known by name there is no more to say. */
-function handlerNamed(tracer: Tracing, said: string, name?: string): Pick<Route, 'handlers' | 'read'> {
+function handlerNamed(
+  tracer: Tracing,
+  said: string,
+  name?: string,
+  isMoved = false,
+): Pick<Route, 'handlers' | 'read'> {
   const [type, handler] = controllerNamed(tracer, said) ?? []
   return {
     handlers: [handler ?? unknown],
     read: (reading) => {
+      const usual = usualAnswer(said, isMoved)
+      if (usual) reading.contract.reply(usual)
       if (type && handler) readMethod(reading, new Marks(tracer, type.module), type.code, handler, name)
       else if (accessAt(tracer, reading.contract.method, reading.path, name) === 'signed in')
         noteSignIn(reading)
@@ -101,8 +116,8 @@ function readAll(tracer: Tracing): void {
   const router = Routers.of(tracer).make(style, true)
   if (!Routers.of(tracer).isPlaced(entityRouter(tracer, style)))
     router.add({ is: 'router', path: '', router: entityRouter(tracer, style) })
-  for (const { name, path, controller, methods, rules, file, line } of routeFiles(tracer).routes) {
-    const answer = handlerNamed(tracer, controller, name)
+  for (const { name, path, controller, methods, rules, file, line, isMoved } of routeFiles(tracer).routes) {
+    const answer = handlerNamed(tracer, controller, name, isMoved)
     const handler = oneOf(answer.handlers[0])
     const own = handler.is === 'function' ? handler : undefined
     const place = withRules(
@@ -247,8 +262,8 @@ function readMethod(
   contract.isOpen = access.length > 0 && access.every((one) => one === 'everybody')
   const variables = variablesIn(reading.route.path)
   variablesNow.set(tracer, variables)
-  // `{_locale}` and `{_format}` are for the framework itself.
-  for (const variable of variables) if (variable.startsWith('_')) contract.path.get(variable)
+  // What no handler takes is some text, unless its name says that it finds something.
+  for (const variable of variables) if (!/(?:^|_)id$|Id$/.test(variable)) contract.path.get(variable)
   const args = code.parameters.map((parameter) =>
     argumentFor(reading, marks, parameter, handler.scope.module),
   )
@@ -441,6 +456,7 @@ export const symfony: Framework = {
       if (type) readMethod(reading, new Marks(reading.tracer, module), type.code, handler)
     }, style),
     ...each('json AbstractController.json JsonResponse', made('application/json')),
+    'JsonResponse.fromJsonString': made('application/json'),
     ...each('Response', made('text/html')),
     ...each('render AbstractController.render', () =>
       outside('symfony.Response', {
@@ -474,10 +490,10 @@ export const symfony: Framework = {
         if (status) ((self as Outside).data as Made).status = status
         return self
       },
-      setData: ({ self, args }) => {
+      ...each('setData setJson', (({ self, args }) => {
         if (args[0]) ((self as Outside).data as Made).value = args[0]
         return self
-      },
+      }) as Native),
     }),
     ...methodsOf(['symfony.Request'], {
       ...each('getContent toArray getPayload', (({ tracer }) => ({
@@ -514,7 +530,10 @@ export const symfony: Framework = {
       getInt: typedBag({ type: 'integer' }),
       getBoolean: typedBag({ type: 'boolean' }),
       getDigits: typedBag({ type: 'string' }),
-      all: ({ self }) => self,
+      all: ({ self, args }) => {
+        const [one, name] = [oneOf(self), plainTextOf(args[0])]
+        return one.is === 'input' && name !== undefined ? { is: 'input', input: one.input.get(name) } : self
+      },
     }),
     // `$serializer->deserialize($request->getContent(), User::class, 'json')`
     ...each('SerializerInterface.deserialize', (({ args, tracer }) => {
@@ -524,7 +543,9 @@ export const symfony: Framework = {
       from.input.typed = typed
       return tracer.instance(typed)
     }) as Native),
-    'SerializerInterface.serialize': ({ args }) => args[0] ?? unknown,
+    // Another package has an interface of that name, which writes things in its own way.
+    'SerializerInterface.serialize': ({ args, module }) =>
+      module.code.imports.some(({ from }) => from.startsWith('JMS\\')) ? unknown : (args[0] ?? unknown),
     ...each('EntityManagerInterface.getRepository ManagerRegistry.getRepository', (({ args }) =>
       outside('symfony.Repository', { data: args[0] })) as Native),
     ...methodsOf(['symfony.Repository'], {
