@@ -66,7 +66,7 @@ const asksPolicy = /\b(?:authorize_?async|(?:match(?:es)?|satisf(?:y|ies)|meets?
 const checksToken = /\bverify\w*\(\s*\w*token/i
 
 /** What a handler calls that looks for a signature in what it was sent: `checkTelegramAuth(initData)`. */
-const checksSignature =
+export const checksSignature =
   /^[\w.]*(?:check|verif\w*|validat\w*|require|ensure|assert)_?\w*(?:auth(?!or(?!i[sz]))|signature|hmac|init_?data)\w*$/im
 
 /** Whoever reads this is no person. The status of one thing among many is another matter. */
