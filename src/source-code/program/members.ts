@@ -114,9 +114,11 @@ export class Members {
   }
 
   /** Functions, lists and things of packages take members, too: `app.users = …`. */
-  put(owner: Value, name: string, value: Value): void {
+  put(owner: Value, name: string, value: Value | undefined): void {
     const members = this.#put.get(owner) ?? new Map<string, Value>()
-    this.#put.set(owner, members.set(name, value))
+    this.#put.set(owner, members)
+    if (value) members.set(name, value)
+    else members.delete(name)
   }
 
   /** `Kind{OnEvent: readEvent}`: whoever has a thing of that type later, from a table or a store, calls one of these. */
