@@ -1,7 +1,7 @@
 import type { Expression, FunctionCode, Statement } from '../../code'
 import type { Tracing } from '../../program/natives'
 import { once } from '../../program/once'
-import { allOf, itemsOf, type Located, oneOf, plainTextOf, typedIn, type Value } from '../../program/values'
+import { allOf, type Located, oneOf, plainTextOf, typedIn, type Value } from '../../program/values'
 import { isHarmless } from '../../sign-in/names'
 import { statusOf, statusOfError } from '../status'
 import { addClues, type Clues, newClues, noteRead } from './clues'
