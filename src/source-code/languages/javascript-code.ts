@@ -111,7 +111,7 @@ export function statements(node: Syntax | undefined, doc?: string, marks: Mark[]
     case 'try_statement':
       return [
         { is: 'block', body: block(node.get('body')) },
-        maybe(block(node.get('handler')?.get('body'))),
+        ...caught(node.get('handler')),
         ...block(node.get('finalizer')?.get('body')),
       ]
     case 'switch_statement':
@@ -129,6 +129,12 @@ export function statements(node: Syntax | undefined, doc?: string, marks: Mark[]
     default:
       return []
   }
+}
+
+function caught(handler: Syntax | undefined): Statement[] {
+  const error = pattern(handler?.get('parameter'))
+  const catches = typeof error === 'string' ? error : ''
+  return handler ? [{ is: 'block', body: block(handler.get('body')), maybe: true, catches }] : []
 }
 
 /** `for (const name in routes)` goes through `Object.keys(routes)`. */

@@ -19,6 +19,7 @@ import { pythonBodies } from './python-bodies'
 import { pythonEntryPoints } from './python-entry-points'
 import { pythonFiles } from './python-files'
 import { pythonSchemas } from './python-schemas'
+import { pythonSpectacular } from './python-spectacular'
 import { pythonTexts } from './python-texts'
 import { rustLibrary } from './rust'
 import { rustSettings } from './rust-settings'
@@ -43,7 +44,15 @@ const libraries: Record<LanguageId, readonly Knowledge[]> = {
     scriptStores,
     drizzleLibrary,
   ],
-  python: [pythonLibrary, pythonBodies, pythonSchemas, pythonTexts, pythonFiles, pythonEntryPoints],
+  python: [
+    pythonLibrary,
+    pythonBodies,
+    pythonSchemas,
+    pythonSpectacular,
+    pythonTexts,
+    pythonFiles,
+    pythonEntryPoints,
+  ],
   go: [goLibrary, goSettings, goSessions],
   java: [javaLibrary],
   csharp: [csharpLibrary],

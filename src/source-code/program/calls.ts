@@ -431,6 +431,7 @@ export class Calls {
     else this.#whole.add(code)
     // Who comes to its end without a word gives nothing back.
     const isSilent = frame.returned.length === 0 && !isOver && code.body.length > 0
+    if (frame.returned.length === 0 && code.returns && givesNothing(code.returns)) return constant(null)
     const value = isSilent && !typed ? constant(null) : eitherOf(frame.returned)
     // What a function makes is known by that function.
     if (value.is === 'function' && !value.code.name) value.name ||= to.name || code.name
@@ -662,6 +663,10 @@ const isToldElse = (before: readonly Value[], args: readonly Value[], depth = 2)
       depth - 1,
     )
   })
+
+/** `void Resume()`, `async Task ResumeAsync()` */
+export const givesNothing = (type: Type): boolean =>
+  type.is === 'named' && type.of.length === 0 && /^(?:void|Task|ValueTask)$/.test(type.name)
 
 /** `AuthCheck.default` says more than `default`. */
 function ownerOf({ self }: Located<'function'>): string {

@@ -88,6 +88,9 @@ export class Contract {
   /** The program says that this operation is public. */
   isOpen = false
 
+  /** Its framework asks for a sign-in only where the program says so, and here it doesn't. */
+  isUnmarked = false
+
   /** Only its documentation says so: what the program permits counts for more. */
   isOnlyNoted = false
 

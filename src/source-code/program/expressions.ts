@@ -523,6 +523,9 @@ export class Expressions {
     this.tracer.run(module)
     const spaced = module.language === 'php' && name.includes('\\') && this.tracer.meanings.find(module, name)
     if (spaced) return spaced
+    // `new Dto.Order(id)`
+    const within = hasOwnNames(module) && name.includes('.') && this.tracer.meanings.find(module, name)
+    if (within && within.is === 'type') return within
     const isOwn = self && hasOwnNames(module)
     return this.tracer.names.find(module, name, 'value') ?? outside(name, isOwn ? { self } : {})
   }

@@ -3,7 +3,8 @@
 const asks =
   /(?<!o)auth|login|logged|signed|protect|jwt|token|permission|guard|role|admin|require.?user|verify/i
 /** These are no guards, whatever else their names hold. */
-export const prepares = /limit|[cx]srf|initialize|cors|helmet|log(?!in|ged)|validat|parse|session|cookie/i
+export const prepares =
+  /limit|[cx]srf|csurf|initialize|cors|helmet|log(?!in|ged)|validat|parse|session|cookie/i
 /** `requireRole`, `checkToken` */
 export const asksForSignIn = (name: string) => asks.test(name) && !prepares.test(name)
 /** These look who sends a request, and let others pass, too. */
@@ -31,7 +32,9 @@ export const serves = new RegExp(
     /morgan|winston|bunyan|\bpino|zap\b|zerolog|\botel|prom(?:etheus|-bundle)|pprof|profiler|timing|response-?time|monitor/,
     // Who tidies requests and answers
     /\bhpp\b|favicon|clean_?path|get_?head|throttle|slow-?down|conditional-get|koa-(?:convert|range|views)|pretty|powered_?by/,
-    /user-?agent|i18n|history-api|(?:dev|hot)-middleware|livereload|layouts|flash|idempotency|rewrite|(?:http-context|context-storage)\b/,
+    /user-?agent|sslify|i18n|history-api|(?:dev|hot)-middleware|livereload|layouts|flash|idempotency|rewrite|(?:http-context|context-storage)\b/,
+    // Pages of packages
+    /swagger|redoc|bull-?board|playground/,
   ]
     .map(({ source }) => source)
     .join('|'),

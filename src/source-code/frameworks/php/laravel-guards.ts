@@ -28,14 +28,19 @@ export function noteGuards({ contract, tracer, route, guards }: Reading, own: re
   contract.guards.push(...standingFor(tracer, names, spared).map((one) => guardOf(tracer, one)))
 }
 
+/** Whatever follows never meets an anonymous request. */
+const isRefusedBefore = ({ contract }: Tracing) => contract.guards.some(({ does }) => does === 'asks')
+
 /** Whether a form request permits it: `return $this->user() !== null`. */
 export function notePermission(tracer: Tracing, authorize: Located<'function'>): void {
+  if (isRefusedBefore(tracer)) return
   const { ends, by, holds } = anonymousIn(tracer, laravel, authorize, false)
   const isRefused = holds === false || !ends.has('answers')
   tracer.contract.guards.push({ does: isRefused ? 'asks' : holds ? 'passes' : 'unknown', ...(by && { by }) })
 }
 
 export function noteAnswer(tracer: Tracing, handler: Located<'function'>): void {
+  if (isRefusedBefore(tracer)) return
   const { ends, by } = anonymousIn(tracer, laravel, handler, false)
   // `abort_if(! $request->user(), 404)`
   const isClosed = by !== undefined && !ends.has('answers')

@@ -53,6 +53,8 @@ export type Facts = ReadonlyMap<string, Fact>
 export interface Outcome {
   /** It is refused for want of a sign-in. */
   refuses?: 'always' | 'sometimes'
+  /** Some requests are not authorized there, for a reason that can't be read. */
+  mayRefuse?: true
   /** What the function gives back to it. */
   gives?: Fact
   /** What it looks at to know who sends the request. */
@@ -62,7 +64,7 @@ export interface Outcome {
 }
 
 export interface End {
-  does: 'refuses' | 'gives' | 'fails'
+  does: 'refuses' | 'gives' | 'fails' | 'may refuse'
   fact?: Fact
   /** An error of before is answered here. */
   isCaught: boolean
@@ -265,7 +267,11 @@ function factOfValue(place: Place, value: Value): Fact {
   return name === 'session' ? 'session' : name === 'g' ? 'state' : undefined
 }
 
-const isPlain = (one: Expression): boolean => one.is === 'name' || (one.is === 'member' && isPlain(one.of))
+/** `users.current`, `super().dispatch` */
+const isPlain = (one: Expression): boolean =>
+  one.is === 'name' ||
+  (one.is === 'member' && isPlain(one.of)) ||
+  (one.is === 'call' && one.to.is === 'name' && one.to.name === 'super')
 
 function memberOf(place: Place, of: Fact, name: string): Fact {
   if (of === 'request') {
@@ -421,6 +427,7 @@ function answered(place: Place, one: Located<'function'>, given: Facts): Fact {
     place.hasAsked = true
     place.ends.push({ does: 'refuses', isCaught: place.isCaught })
   }
+  if (found.mayRefuse) place.ends.push({ does: 'may refuse', isCaught: place.isCaught })
   place.isOver = found.refuses === 'always'
   if (found.gives === 'missing') place.hasAsked = true
   return found.gives

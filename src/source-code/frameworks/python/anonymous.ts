@@ -19,7 +19,7 @@ import {
   plainFact,
   request,
 } from './anonymous-values'
-import { isAside, leadsToSignIn, leaves, saysError, saysRefusal } from './words'
+import { isAside, leadsToSignIn, leaves, saysError, saysRefusal, saysUnauthorized } from './words'
 
 // Middleware, dependencies, decorators and handlers of Python are followed here with an anonymous request: one without
 // headers, cookies or a session that would show who sends it.
@@ -116,6 +116,7 @@ function outcomeIn(place: Place): Outcome {
   const by = place.by ?? (refusals.length > 0 && gifts.length === 0 ? byOfFile(place) : undefined)
   return {
     ...(refusals.length > 0 && { refuses: gifts.length > 0 ? 'sometimes' : 'always' }),
+    ...(ends.some(({ does }) => does === 'may refuse') && { mayRefuse: true }),
     ...(gives && { gives }),
     ...(by && { by }),
     askedOf: [...askedOf],
@@ -179,12 +180,12 @@ function follow(place: Place, body: readonly Statement[]): boolean {
       choose(place, [{ when: { is: 'other', parts: [] }, body: one.body }])
     } else if (one.is === 'block') {
       const { isCaught } = place
-      place.isCaught ||= one.catches === true
+      place.isCaught ||= one.catches !== undefined
       const isOver = follow(place, one.body) || place.isOver
       place.isCaught = isCaught
       // What fails within `try` goes on in `except`.
       place.isOver = false
-      isLeft ||= isOver && !one.catches
+      isLeft ||= isOver && one.catches === undefined
       if (isLeft && !isCatch(body[at + 1])) return true
     }
     if (place.isOver) return true
@@ -192,7 +193,7 @@ function follow(place: Place, body: readonly Statement[]): boolean {
   return isLeft
 }
 
-const isCatch = (one: Statement | undefined) => one?.is === 'block' && one.catches === true
+const isCatch = (one: Statement | undefined) => one?.is === 'block' && one.catches !== undefined
 
 /** `abort(401)`, `self.permission_denied(request)` */
 const aborts = /^(?:abort|permission_denied|not_authenticated|handle_no_permission)$/
@@ -205,7 +206,8 @@ function end(place: Place, why: Expression | undefined): true {
   const isRefusal = () =>
     saysRefusal.test(said) ||
     (error !== undefined && /^40[13]$/.test(statusOfError(knownOf(place, error)) ?? ''))
-  ends.push({ does: hasAsked && isRefusal() ? 'refuses' : 'fails', isCaught })
+  const does = hasAsked && isRefusal() ? 'refuses' : saysUnauthorized.test(said) ? 'may refuse' : 'fails'
+  ends.push({ does, isCaught })
   return true
 }
 

@@ -25,6 +25,9 @@ export const isAside = /[cx]srf|nonce|origin|referr?er|content_?type|captcha/i
 export const saysRefusal =
   /"value":40[13]\b|HTTP_40[13]|unauthori[sz]ed|not_?auth(?:enticated|ori[sz]ed)|authentication_?(?:failed|error|required)|forbidden|permission_?(?:denied|error)|access_?denied|not_?permitted|(?:invalid|missing|no|bad)_?(?:credentials?|auth\w*)(?:_?(?:error|exception))?"|credentials?_?(?:error|exception)|(?:not_?logged_?in|log_?in_?required)/i
 
+/** Of these, some can only mean a sign-in. */
+export const saysUnauthorized = /"value":401\b|HTTP_401|unauthori[sz]ed|not_?authenticated|not_?logged_?in/i
+
 /** `return error('Invalid form')`, `return JsonResponse(why, status=400)` */
 export const saysError =
   /"value":[45]\d\d\b|HTTP_[45]\d\d|"name":"\w*(?:error|bad_?request|invalid|not_?found|abort)\w*"/i
