@@ -1,10 +1,12 @@
 import type { Guard } from '../../../program/contract'
 import type { Tracing } from '../../../program/natives'
 import { allOf, type Value } from '../../../program/values'
+import { isHarmless } from '../../../sign-in/names'
 import { refusal } from '../../../sign-in/refusing'
 import { followHandlers, guardFor } from '../../follow-handlers'
 import type { Reading } from '../../routes'
 import { statusNamed } from '../../status'
+import { keyParameter } from '../../ways-to-sign-in'
 import { filled } from './express-request'
 import { signInsOf } from './sign-ins'
 import { native, started, type Thing } from './things'
@@ -18,15 +20,24 @@ import { End, type HandsOver, Thrown } from './way'
  * Follows what a route does, and judges who may call it.
  * @param args what the framework hands over, for those who describe the request
  */
-export function followScript(reading: Reading, args: () => Value[], handOver: HandsOver): void {
+export function followScript(
+  reading: Reading,
+  args: () => Value[],
+  handOver: HandsOver,
+  /** What a handler gives back, where that is an answer. */
+  answer?: (value: Value) => void,
+): void {
   const { contract, guards, route, path } = reading
   const isDescribed = contract.security.size > 0
-  followHandlers(reading, args)
+  followHandlers(reading, args, answer)
   if (isDescribed) return
   contract.security.clear()
   contract.gaps.delete('auth-unknown')
   const chain = [...guards.flatMap((one) => guardFor(one, path) ?? []), ...route.handlers]
-  contract.guards.push(whoMayCall(reading, chain, handOver))
+  const guard = whoMayCall(reading, chain, handOver)
+  // `?token=…` may be for something else, but not where its lack is refused like that.
+  const isKey = keyParameter(contract) && contract.replies.some(({ status }) => status === '401')
+  contract.guards.push(guard.does === 'answers' && isKey ? { does: 'unknown' } : guard)
 }
 
 /** So many ways are tried, and no more once that has taken so many steps. */
@@ -125,7 +136,16 @@ function judged(tracer: Tracing, ways: Outcomes): Guard {
   const isKept = ways.some(
     ({ status, isReached, walk }) => !isReached && !walk.isSigningIn && /^40[13]$/.test(status ?? ''),
   )
-  const isPublic = answered.length > 0 && !isForWho && !isKept && !answered.some(({ walk }) => walk.isUnsure)
+  // A handler that never looks who sends a request, and finds nothing to answer it with, refuses nobody for that.
+  const asksNobody = ways.every(
+    ({ how, status, isReached, walk }) =>
+      isReached && how !== 'open' && walk.looked.length === 0 && !/^40[13]$/.test(status ?? ''),
+  )
+  const isPublic =
+    (answered.length > 0 || asksNobody) &&
+    !isForWho &&
+    !isKept &&
+    !ways.some(({ how, walk }) => how === 'answered' && walk.isUnsure)
   return { does: isPublic ? 'answers' : 'unknown' }
 }
 
@@ -174,6 +194,9 @@ function follow(
     }
     // A token of a form shows that it is ours, and not who sends it.
     if (/[cx]srf/i.test(one.name ?? one.code.name) && next < chain.length - 1) return run(next + 1)
+    // `logger((line) => write(line))` calls that function for something else.
+    const isCalledLater = one.within && isHarmless(one.within) && one.code.parameters.length < 2
+    if (isCalledLater && next < chain.length - 1) return run(next + 1)
     // Express hands errors to those with one parameter more.
     if (one.code.parameters.length === 4 && things.length === 2) return run(next + 1)
     walk.call(started(one, true), [...things, goOn])
