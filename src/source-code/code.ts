@@ -205,6 +205,8 @@ export type Type =
   | { is: 'nullable'; of: Type }
   /** The type that a value has: `typeof config`. */
   | { is: 'of-value'; value: Expression }
+  /** `User['name']`, and without a name what any member is: `(typeof kinds)[number]` */
+  | { is: 'part'; of: Type; name?: string }
   /** A function that takes these. */
   | { is: 'function'; of: Type[] }
   | { is: 'unknown' }

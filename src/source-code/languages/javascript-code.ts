@@ -110,7 +110,8 @@ export function statements(node: Syntax | undefined, doc?: string, marks: Mark[]
       return [maybe(block(node.get('body')))]
     case 'try_statement':
       return [
-        { is: 'block', body: block(node.get('body')) },
+        // What may fail before it returns is followed by what catches that.
+        { is: 'block', body: block(node.get('body')), ...(node.get('handler') && { maybe: true }) },
         ...caught(node.get('handler')),
         ...block(node.get('finalizer')?.get('body')),
       ]

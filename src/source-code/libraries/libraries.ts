@@ -18,6 +18,7 @@ import { pythonLibrary } from './python'
 import { pythonBodies } from './python-bodies'
 import { pythonEntryPoints } from './python-entry-points'
 import { pythonFiles } from './python-files'
+import { pythonRequests } from './python-requests'
 import { pythonSchemas } from './python-schemas'
 import { pythonSpectacular } from './python-spectacular'
 import { pythonTexts } from './python-texts'
@@ -47,6 +48,7 @@ const libraries: Record<LanguageId, readonly Knowledge[]> = {
   python: [
     pythonLibrary,
     pythonBodies,
+    pythonRequests,
     pythonSchemas,
     pythonSpectacular,
     pythonTexts,

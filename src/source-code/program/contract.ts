@@ -34,6 +34,8 @@ export interface Guard {
   by?: SignIn
   /** Any of these will do as well. */
   or?: readonly SignIn[]
+  /** It goes by what middleware before it has found out. */
+  heedsEarlier?: boolean
 }
 
 const isText = (value: Value | undefined) =>

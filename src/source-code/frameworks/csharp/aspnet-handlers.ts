@@ -166,7 +166,7 @@ function placeOf(
   module: Module,
 ): { place: Place; name?: string | undefined } {
   const mark = parameter.marks.find(({ name }) =>
-    /^From(?:Route|Query|Header|Form|Body|Services|KeyedServices)$|^AsParameters$/.test(name),
+    /^From(?:Route|Query|Header|Form|Body|Services|KeyedServices)$|^(?:AsParameters|BindNever)$/.test(name),
   )
   const name = plainTextOf(marks.named(mark, 'Name'))
   const isComplex =

@@ -73,7 +73,10 @@ export function requestOf(way: Way, { method, path }: Asked): Of<'object'> {
       })
     if (name === 'originalUrl') return address(filled(path))
     if (name === 'path' || name === 'url') return address(way.below)
-    return known[name] ?? (isOfPeople.test(name) ? way.look('user', name) : unknown)
+    return (
+      (Object.hasOwn(known, name) ? known[name] : undefined) ??
+      (isOfPeople.test(name) ? way.look('user', name) : unknown)
+    )
   })
 }
 

@@ -476,11 +476,13 @@ export class Walk extends Way {
   }
 
   #items(parts: readonly Argument[], names: Names): Thing[] {
-    return parts.flatMap(({ value, spread }) => {
+    const items: Thing[] = []
+    for (const { value, spread } of parts) {
       const found = this.evaluate(value, names)
-      if (!spread && value.is !== 'spread') return found
-      return found.is === 'list' ? found.items : []
-    })
+      if (!spread && value.is !== 'spread') items.push(found)
+      else if (found.is === 'list') items.push(...found.items)
+    }
+    return items
   }
 
   #object(one: Expression & { is: 'object' }, names: Names): Thing {

@@ -28,16 +28,23 @@ export function followScript(
   answer?: (value: Value) => void,
 ): void {
   const { contract, guards, route, path } = reading
-  const isDescribed = contract.security.size > 0
+  const described = [...contract.security]
+  const before = guards.flatMap((one, at) => {
+    const guard = guardFor(one, path)
+    return guard ? [{ guard, below: reading.below[at]! }] : []
+  })
+  const chain = [...before.map(({ guard }) => guard), ...route.handlers]
+  const below = before.map((one) => one.below)
+  const guard = whoMayCall({ ...reading, below }, chain, handOver)
+  contract.guards.push(guard)
   followHandlers(reading, args, answer)
-  if (isDescribed) return
-  contract.security.clear()
-  contract.gaps.delete('auth-unknown')
-  const chain = [...guards.flatMap((one) => guardFor(one, path) ?? []), ...route.handlers]
-  const guard = whoMayCall(reading, chain, handOver)
   // `?token=…` may be for something else, but not where its lack is refused like that.
   const isKey = keyParameter(contract) && contract.replies.some(({ status }) => status === '401')
-  contract.guards.push(guard.does === 'answers' && isKey ? { does: 'unknown' } : guard)
+  if (guard.does === 'answers' && isKey) guard.does = 'unknown'
+  contract.gaps.delete('auth-unknown')
+  contract.security.clear()
+  for (const [name, one] of described) contract.security.set(name, one)
+  if (described.length > 0) contract.guards.length = 0
 }
 
 /** So many ways are tried, and no more once that has taken so many steps. */
@@ -64,7 +71,10 @@ function whoMayCall(reading: Reading, chain: readonly Value[], handOver: HandsOv
       (one, at) =>
         at < chain.length - 1 && allOf(one).every((each) => letsAllPass(reading, each, at, handOver)),
     )
-    const ways = waysThrough((decisions) => follow(reading, chain, settled, decisions, handOver))
+    const ways = waysThrough(
+      (decisions) => follow(reading, chain, settled, decisions, handOver),
+      (_, all) => isUntold(all),
+    )
     return judged(tracer, ways)
   } finally {
     tracer.contract = contract
@@ -72,7 +82,11 @@ function whoMayCall(reading: Reading, chain: readonly Value[], handOver: HandsOv
   }
 }
 
-function waysThrough(follow: (decisions: readonly boolean[]) => Outcome): Outcomes {
+/** @param isOver whether no other way can change what the last one has told */
+function waysThrough(
+  follow: (decisions: readonly boolean[]) => Outcome,
+  isOver: (last: Outcome, all: Outcomes) => boolean,
+): Outcomes {
   const ways: Outcomes = []
   const open: boolean[][] = [[]]
   let steps = 0
@@ -81,6 +95,7 @@ function waysThrough(follow: (decisions: readonly boolean[]) => Outcome): Outcom
     const decisions = (ways.length % 3 === 2 ? open.shift() : open.pop())!
     const way = follow(decisions)
     ways.push(way)
+    if (isOver(way, ways)) break
     steps += way.walk.steps
     const { taken } = way.walk
     for (let at = decisions.length; at < taken.length; at++) open.push([...taken.slice(0, at), !taken[at]])
@@ -101,11 +116,14 @@ function letsAllPass(reading: Reading, one: Value, at: number, handOver: HandsOv
   const found = known.get(one.scope)
   if (found !== undefined) return found
   let isOfAddress = false
-  const ways = waysThrough((decisions) => {
-    const way = follow(reading, [one], [false], decisions, handOver, at)
-    isOfAddress ||= way.walk.isOfAddress
-    return way
-  })
+  const ways = waysThrough(
+    (decisions) => {
+      const way = follow(reading, [one], [false], decisions, handOver, at)
+      isOfAddress ||= way.walk.isOfAddress
+      return way
+    },
+    ({ how }) => how !== 'passed',
+  )
   const passes = ways.every(({ how }) => how === 'passed')
   if (!isOfAddress) known.set(one.scope, passes)
   return passes
@@ -133,20 +151,21 @@ function judged(tracer: Tracing, ways: Outcomes): Guard {
   const isForWho = missed.some((one) =>
     answered.every((other) => parted(one, other) < (one.walk.missedAfter ?? 0)),
   )
-  const isKept = ways.some(
-    ({ status, isReached, walk }) => !isReached && !walk.isSigningIn && /^40[13]$/.test(status ?? ''),
-  )
   // A handler that never looks who sends a request, and finds nothing to answer it with, refuses nobody for that.
   const asksNobody = ways.every(
     ({ how, status, isReached, walk }) =>
       isReached && how !== 'open' && walk.looked.length === 0 && !/^40[13]$/.test(status ?? ''),
   )
-  const isPublic =
-    (answered.length > 0 || asksNobody) &&
-    !isForWho &&
-    !isKept &&
-    !ways.some(({ how, walk }) => how === 'answered' && walk.isUnsure)
+  const isPublic = (answered.length > 0 || asksNobody) && !isForWho && !isUntold(ways)
   return { does: isPublic ? 'answers' : 'unknown' }
+}
+
+/** Some get their answer, and something that can't be read, or isn't known, may refuse others. */
+function isUntold(ways: Outcomes): boolean {
+  const answered = ways.filter(({ how, isReached }) => how === 'answered' && isReached)
+  const isKept = ({ status, isReached, walk }: Outcome) =>
+    !isReached && !walk.isSigningIn && /^40[13]$/.test(status ?? '')
+  return answered.length > 0 && (ways.some(isKept) || answered.some(({ walk }) => walk.isUnsure))
 }
 
 /** After how many decisions two ways have parted. */
@@ -218,7 +237,7 @@ function endOf(run: () => void): End {
   } catch (error) {
     if (error instanceof End) return error
     if (error instanceof Thrown) return new End('refused', statusOf(error.error))
-    if (!(error instanceof RangeError)) throw error
+    // What nobody here thought of costs what it tells, and not the route.
   }
   return new End('open')
 }
