@@ -4,6 +4,7 @@ import type { Program } from '../program/program'
 import { checkerLibrary } from './checkers'
 import { classTransformer } from './class-transformer'
 import { csharpLibrary } from './csharp'
+import { drizzleLibrary } from './drizzle'
 import { requestChecks } from './express-validator'
 import { goLibrary } from './go'
 import { goSessions } from './go-sessions'
@@ -43,6 +44,7 @@ const libraries: Record<LanguageId, readonly Knowledge[]> = {
     requestChecks,
     classTransformer,
     scriptStores,
+    drizzleLibrary,
   ],
   python: [
     pythonLibrary,
