@@ -31,7 +31,7 @@ export function followHandlers(
 }
 
 /** What of a guard stands before this path: some let a few pass. */
-function guardFor(guard: Value, path: string): Value | undefined {
+export function guardFor(guard: Value, path: string): Value | undefined {
   const one = oneOf(guard)
   if (one.is !== 'outside' || one.path !== 'unless') return guard
   const said = membersOf(one.args?.[0]).get('path') ?? one.args?.[0]

@@ -110,8 +110,9 @@ export function statements(node: Syntax | undefined, doc?: string, marks: Mark[]
       return [maybe(block(node.get('body')))]
     case 'try_statement':
       return [
-        { is: 'block', body: block(node.get('body')) },
-        maybe(block(node.get('handler')?.get('body'))),
+        // What may fail before it returns is followed by what catches that.
+        { is: 'block', body: block(node.get('body')), ...(node.get('handler') && { maybe: true }) },
+        ...caught(node.get('handler')),
         ...block(node.get('finalizer')?.get('body')),
       ]
     case 'switch_statement':
@@ -129,6 +130,12 @@ export function statements(node: Syntax | undefined, doc?: string, marks: Mark[]
     default:
       return []
   }
+}
+
+function caught(handler: Syntax | undefined): Statement[] {
+  const error = pattern(handler?.get('parameter'))
+  const catches = typeof error === 'string' ? error : ''
+  return handler ? [{ is: 'block', body: block(handler.get('body')), maybe: true, catches }] : []
 }
 
 /** `for (const name in routes)` goes through `Object.keys(routes)`. */

@@ -84,10 +84,13 @@ const marksOf = (node: Syntax): Mark[] =>
   (node.get('attributes')?.children ?? [])
     .flatMap((group) => group.every('attribute'))
     .map((one) => ({
-      name: (one.first('name', 'qualified_name')?.text ?? '').split('\\').at(-1)!,
+      name: markName(one.first('name', 'qualified_name')?.text ?? ''),
       args: argumentsOf(one.get('parameters')),
       line: one.line,
     }))
+
+/** `OA\\Delete` only describes an operation, and `Rest\\Delete` makes one. */
+const markName = (name: string) => (name.startsWith('OA\\') ? name : name.split('\\').at(-1)!)
 
 const argumentsOf = (node: Syntax | undefined): Argument[] =>
   (node?.every('argument') ?? []).map((one) => {

@@ -126,7 +126,7 @@ function statement(node: Syntax, imports: Import[], marks: Mark[] = []): Stateme
     case 'try_statement':
       return node.children.flatMap((part): Statement[] => {
         if (part.type === 'except_clause')
-          return [{ is: 'block', body: block(part.first('block'), imports), maybe: true, catches: true }]
+          return [{ is: 'block', body: block(part.first('block'), imports), maybe: true, catches: '' }]
         const body = block(part.type === 'block' ? part : (part.get('body') ?? part.first('block')), imports)
         // What may fail before it returns is followed by what catches that.
         return part.type === 'block' && returns(body) ? [maybe(body)] : body
@@ -370,7 +370,9 @@ function expression(node: Syntax | undefined): Expression {
       // `'id' in data`, `method in SAFE_METHODS`, `request.method in allowed`
       const isMethod = left!.is === 'member' && left!.name === 'method'
       const isConstant = isMethod || /^[A-Z][A-Z_]+$/.test(right && 'name' in right ? `${right.name}` : '')
-      if (/^(?:not )?in$/.test(operator) && (left!.is === 'text' || isConstant)) {
+      // `'@' in address` looks for a part of a text.
+      const isName = left!.is === 'text' && /^[\w-]*[a-z][\w-]*$/i.test(left!.value)
+      if (/^(?:not )?in$/.test(operator) && (isName || isConstant)) {
         const to: Expression = { is: 'member', of: right!, name: 'has' }
         const asked: Expression = { is: 'call', to, args: [{ value: left! }], line: node.line }
         const found: Expression = { is: 'other', parts: [asked], gives: 'boolean' }

@@ -160,6 +160,7 @@ export const scriptLibrary: Knowledge = {
       if (one.is === 'input') one.input.resembles(list([]))
       return isA('list')(call)
     },
+    Proxy: ({ args }) => args[0],
     RegExp: ({ args }) => outside('pattern', { args }),
     // `jwt({ secret }).unless({ path: ['/login'] })`: a guard that lets some pass.
     ...each('any.unless express-unless express-unless.unless', ({ self, args }) =>
@@ -253,5 +254,9 @@ export const scriptLibrary: Knowledge = {
   },
   members: {
     'text.length': lengthOfText,
+    'list.length': (self) => {
+      const { items, open, isSure } = self as Located<'list'>
+      return isSure && !open ? { is: 'constant', value: items.length, isSure } : shaped({ type: 'integer' })
+    },
   },
 }

@@ -4,6 +4,7 @@ import { becomes } from '../program/builtins'
 import { basicSchema } from '../program/holding'
 import { type Call, type Derived, type Knowledge, methodsOf, type Native } from '../program/natives'
 import { checked, Shape, shapeValue } from '../program/shape'
+import { isVague } from '../program/vague'
 import {
   constant,
   eitherOf,
@@ -28,6 +29,7 @@ import { binary, boolean, each, format, integer, number, plain, string } from '.
 import { isEmpty } from '../types/left-open'
 import { orNull, schemasOf } from '../types/schemas'
 import { methodCalls } from './python-methods'
+import { documentedField } from './python-spectacular'
 
 /** `str` in `list[str]` */
 function basic(value: Value = unknown): Value {
@@ -110,11 +112,39 @@ const listField: Native = ({ args, named }) =>
     ),
   )
 
-/** `class PriceField(DecimalField)` takes what that does. */
+/** `class PriceField(DecimalField)` takes what that does, unless it writes and reads it in its own way. */
 const fields = (isNeeded: boolean): Record<string, Native> => {
   const known = ready(isNeeded)
-  return { ...known, ...Object.fromEntries(Object.entries(known).map(([name, one]) => [`${name}.new`, one])) }
+  const own = Object.entries(known).map(([name, one]) => [`${name}.new`, ownField(one, isNeeded)])
+  return { ...known, ...Object.fromEntries(own) }
 }
+
+const ownField =
+  (usual: Native, isNeeded: boolean): Native =>
+  (call) => {
+    const { tracer, self = unknown, module, named } = call
+    const [shown, taken] = ['to_representation', 'to_internal_value'].map((name) =>
+      oneOf(tracer.member(self, name, module)),
+    )
+    const type = oneOf(self)
+    const documented = type.is === 'type' && documentedField(tracer, type.code.marks, type.module)
+    if (documented) return field(documented, isNeeded)(call)
+    if (shown?.is !== 'function') return usual(call)
+    const schemas = schemasOf(tracer)
+    const schemaOf = (one: Value) =>
+      one.is === 'function' && one.code.returns && !isVague(one.code.returns)
+        ? schemas.ofType({ type: one.code.returns, module: one.scope.module })
+        : schemas.ofValue(tracer.call(one, [unknown], module))
+    const written = schemaOf(shown)
+    const isOneWay = isTrue(named.get('read_only')) || taken?.is !== 'function'
+    const isSame = isOneWay || JSON.stringify(schemaOf(taken)) === JSON.stringify(written)
+    const base = usual(call)
+    if (written.type !== undefined && written.type === Shape.in(base)?.schema.type) return base
+    // What can't be told is as the model says.
+    if (isEmpty(written) || written.type === 'null') return field({}, isNeeded)(call)
+    // A document has one schema for both ways.
+    return field(isSame ? written : { 'x-discovery-incomplete': ['type'] }, isNeeded)(call)
+  }
 
 const ready = (isNeeded: boolean): Record<string, Native> => ({
   ...each('Str String CharField SlugField RegexField', field(string, isNeeded)),
@@ -132,10 +162,10 @@ const ready = (isNeeded: boolean): Record<string, Native> => ({
   ...each('Dict Mapping JSONField DictField', field({ type: 'object' }, isNeeded)),
   ...each('ChoiceField TypedChoiceField', field({ ...string, isChoice: true }, isNeeded)),
   ...each('PrimaryKeyRelatedField', field(integer, isNeeded)),
-  ...each(
-    'StringRelatedField SlugRelatedField HyperlinkedIdentityField ReadOnlyField',
-    field(string, isNeeded),
-  ),
+  ...each('StringRelatedField SlugRelatedField HyperlinkedIdentityField', field(string, isNeeded)),
+  // What it is, the model says.
+  ReadOnlyField: () => shapeValue('field', new Shape({ readOnly: true }, true)),
+  ...each('Field RelatedField', field({}, isNeeded)),
   ...each('List ListField', listField),
   ...each('Nested', nested),
 })
@@ -190,6 +220,11 @@ export const modelSerializer: Derived = (type, own, tracer) => {
     const schema = schemas.ofValue(value.is === 'function' ? tracer.call(value, [], model.module) : value)
     return isEmpty(schema) || schema.type === 'null' ? undefined : { ...schema, readOnly: true }
   }
+  /** `_depth = IntegerField()`, which is hidden elsewhere */
+  const hidden = (name: string): JsonObject | undefined => {
+    const value = name.startsWith('_') ? type.code.fields.find((one) => one.name === name)?.value : undefined
+    return value && Shape.in(tracer.evaluate(value, type.module.scope))?.schema
+  }
   const wanted = names.length > 0 ? names : [...new Set([...Object.keys(all), ...Object.keys(declared)])]
   const properties = Object.fromEntries(
     wanted.flatMap((name) => {
@@ -206,6 +241,7 @@ export const modelSerializer: Derived = (type, own, tracer) => {
       const schema = recordOf(
         own ??
           all[name] ??
+          hidden(name) ??
           computed(name) ??
           (other && { ...recordOf(other), readOnly: true }) ??
           declared[name],

@@ -200,9 +200,14 @@ export class Calls {
     for (const typed of this.tracer.meanings.bases(meaning)) {
       const base = this.tracer.meanings.of(typed)
       const inner = base.is === 'defined' && base.code !== meaning.code
+      // `class TokenGuard extends AuthGuard('jwt')`
+      const maker = base.is === 'form' && base.type.is === 'of-value' ? base.type.value : undefined
+      const made = maker && oneOf(this.tracer.evaluate(maker, typed.module.scope))
       const found = inner
         ? this.#ofPackage(base, name, call)
-        : base.is === 'foreign' && this.native(`${base.name}.${name}`, call)
+        : made?.is === 'outside'
+          ? this.native(`${made.path}.${name}`, { ...call, data: made.data })
+          : base.is === 'foreign' && this.native(`${base.name}.${name}`, call)
       if (found) return found
     }
     return undefined
@@ -426,6 +431,7 @@ export class Calls {
     else this.#whole.add(code)
     // Who comes to its end without a word gives nothing back.
     const isSilent = frame.returned.length === 0 && !isOver && code.body.length > 0
+    if (frame.returned.length === 0 && code.returns && givesNothing(code.returns)) return constant(null)
     const given = isSilent && !typed ? constant(null) : eitherOf(frame.returned)
     // Where it may end earlier, what it gives at its end is not sure.
     const isOneOf = given.is === 'constant' && given.isSure && frame.returned.length > 1
@@ -434,7 +440,9 @@ export class Calls {
     if (value.is === 'function' && !value.code.name) value.name ||= to.name || code.name
     // A row of a store has the columns that were asked for, whatever type a script gives it.
     const isRow = code.returns && to.scope.module.language === 'javascript' && saysFields(oneOf(value))
-    return typed && !isRow ? this.tracer.typed(value, typed) : value
+    // Of what decides about an anonymous request, only the answer matters: that it is a boolean says less than who gives it.
+    const isVerdict = this.tracer.contract.isAnonymous && /"boolean"/.test(JSON.stringify(code.returns ?? ''))
+    return typed && !isRow && !isVerdict ? this.tracer.typed(value, typed) : value
   }
 
   /** Who walks through the folders of the project comes to an end, and finds something else in each. */
@@ -658,6 +666,10 @@ const isToldElse = (before: readonly Value[], args: readonly Value[], depth = 2)
       depth - 1,
     )
   })
+
+/** `void Resume()`, `async Task ResumeAsync()` */
+export const givesNothing = (type: Type): boolean =>
+  type.is === 'named' && type.of.length === 0 && /^(?:void|Task|ValueTask)$/.test(type.name)
 
 /** `AuthCheck.default` says more than `default`. */
 function ownerOf({ self }: Located<'function'>): string {

@@ -439,6 +439,14 @@ export class Expressions {
     if (one.holds === 'any') this.tracer.contract.doubts(start)
     // `to ?? app`: what was handed over is there.
     if (one.holds === 'any' && isPartOfFramework(start) && this.isSettled(first!, scope)) return start!
+    // `reflector.get('public', handler) || super.canActivate(context)`: nobody comes to the rest.
+    if (one.holds && start?.is === 'constant' && start.isSure && start.value === (one.holds === 'any'))
+      return start
+    // `reflector.get('roles', handler) || []`, where nothing has said any
+    if (one.holds === 'any' && start === unset && others.length === 1) {
+      const other = this.evaluate(others[0]!, scope)
+      return other.is === 'list' ? { ...other, isSure: true } : other
+    }
     // So is the address that is asked for.
     if (one.holds === 'any' && start?.is === 'text' && start.isSure && start.text !== '') return start
     const parts = [...(start ? [start] : []), ...others.map((part) => this.evaluate(part, scope))]
@@ -523,6 +531,9 @@ export class Expressions {
     this.tracer.run(module)
     const spaced = module.language === 'php' && name.includes('\\') && this.tracer.meanings.find(module, name)
     if (spaced) return spaced
+    // `new Dto.Order(id)`
+    const within = hasOwnNames(module) && name.includes('.') && this.tracer.meanings.find(module, name)
+    if (within && within.is === 'type') return within
     const isOwn = self && hasOwnNames(module)
     return this.tracer.names.find(module, name, 'value') ?? outside(name, isOwn ? { self } : {})
   }

@@ -372,6 +372,11 @@ export class Members {
         const found = this.#defined(of, self, name, module, [...seen, code])
         if (found) return found
       }
+      // `class TokenGuard extends AuthGuard('jwt')` can do what that thing of a package can.
+      const maker = of.is === 'form' && of.type.is === 'of-value' ? of.type.value : undefined
+      const thing = maker && oneOf(this.tracer.evaluate(maker, base.module.scope))
+      if (thing?.is === 'outside' && this.calls.has(`${thing.path}.${name}`))
+        return outside(`${thing.path}.${name}`, { self, data: thing.data })
       const made = self.is === 'type' ? this.#madeBase(of, base) : undefined
       const inherited = made && this.tracer.member(made, name, module)
       if (isKnown(inherited)) return inherited

@@ -218,6 +218,9 @@ export class Statements {
     const one = oneOf(value)
     this.tracer.contract.doubts(one)
     if (one.is === 'constant' && one.isSure) return Boolean(one.value)
+    if (value.is === 'text' && value.isSure && scope.module.language === 'javascript')
+      return value.text !== ''
+    if (value.is === 'list' && value.isSure && scope.module.language === 'javascript') return true
     if (one.is === 'input' && one.input.isAbsent) {
       this.tracer.contract.missedAt ??= this.tracer.contract.replies.length
       return false

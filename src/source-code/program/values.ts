@@ -150,6 +150,8 @@ export type Value =
       open?: boolean
       /** Those after so many may not be there. */
       sure?: number
+      /** There surely is one. */
+      isSure?: true
     }
   /** One without a name of its own is called like the variable that it was put into. */
   | {

@@ -17,7 +17,7 @@ export const signInWithCookie = (cookie: string): SignIn => ({
 })
 
 /** What comes first says most of how programs call it, as pages have cookies besides. */
-const order = ['bearerAuth', 'basicAuth', 'apiKey', 'cookieAuth']
+export const order: readonly string[] = ['bearerAuth', 'basicAuth', 'apiKey', 'cookieAuth']
 
 export const strongest = (signIns: readonly SignIn[]): SignIn | undefined =>
   signIns.toSorted((one, other) => order.indexOf(one.name) - order.indexOf(other.name))[0]

@@ -41,8 +41,8 @@ export interface Outcome {
 export interface Known {
   /** How users show a guard of this name who they are; the usual one has none. */
   signIn(tracer: Tracing, guard: string | undefined): SignIn
-  /** Whether some of what it permits is meant for all. */
-  permitsGuests(tracer: Tracing): boolean
+  /** Whether what it permits under that name may be meant for all. */
+  permitsGuests(tracer: Tracing, ability: string | undefined): boolean
   /** What a method of a package does with the request that a class of the program leaves to it: `parent::handle($request, $next)`. */
   above(tracer: Tracing, type: Located<'type'>): End[]
 }
@@ -300,7 +300,7 @@ function called(walk: Walk, scope: Scope, facts: Facts, one: Called): Fact {
   const known = to.is === 'name' ? calledByName(walk, scope, one, args) : undefined
   if (known) return known
   if (to.is === 'member') {
-    const asked = askedFor(walk, one, args)
+    const asked = askedFor(walk, scope, one, args)
     if (asked) return asked
     if (of.ends) return of
     if (to.of.is === 'name' && to.of.name === 'parent') return leftToParent(walk, scope, to.name, args())
@@ -363,7 +363,7 @@ const reads = /^(?:header|hasHeader|cookie|hasCookie|query|input|get|post|has|fi
 const showsWho = /auth|token|key|secret|signature|user(?!_?agent)/i
 
 /** What methods find that look for the user, or for something that shows who sends the request. */
-function askedFor(walk: Walk, one: Called, args: Args): Fact | undefined {
+function askedFor(walk: Walk, scope: Scope, one: Called, args: Args): Fact | undefined {
   const { tracer, known } = walk
   if (one.to.is !== 'member') return undefined
   const { name } = one.to
@@ -372,7 +372,8 @@ function askedFor(walk: Walk, one: Called, args: Args): Fact | undefined {
   if (of.includes('"name":"Gate"') || (isOwn && /^authorize\w*$/.test(name))) {
     walk.by.push(known.signIn(tracer, undefined))
     const demanded = /^(?:authorize\w*)$/.test(name)
-    if (!known.permitsGuests(tracer))
+    const ability = one.args[0] && plainTextOf(tracer.evaluate(one.args[0].value, scope))
+    if (!known.permitsGuests(tracer, ability))
       return demanded ? leave(walk, 'refuses') : { holds: /^(?:denies|none)$/.test(name) }
     if (demanded) walk.ends.add('refuses')
     return {}

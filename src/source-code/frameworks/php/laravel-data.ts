@@ -249,7 +249,7 @@ export function keyOf(tracer: Tracing, { code, module }: Model, column?: string)
   return typeof known?.type === 'string' ? known : { type: column ? 'string' : 'integer' }
 }
 
-type Model = Pick<Located<'type'>, 'code' | 'module'>
+export type Model = Pick<Located<'type'>, 'code' | 'module'>
 
 /** `getRouteKeyName()`: addresses may name a model by another column. */
 export function routeKeyOf(tracer: Tracing, model: Model): string | undefined {
@@ -433,6 +433,10 @@ export const laravelData: Knowledge = {
       standAlone.set(tracer, true)
       return unknown
     }) as Native),
+    // `OrderData::collect($orders)`
+    ...each('Data.collect Data.collection Resource.collect Resource.collection', (({ self }) =>
+      list([entity({ self })], true)) as Native),
+    ...each('Data.from Resource.from', entity),
     'JsonResource.collection': collection,
     'JsonResource.make': ({ self }) => {
       const one = oneOf(self)

@@ -28,14 +28,19 @@ export function noteGuards({ contract, tracer, route, guards }: Reading, own: re
   contract.guards.push(...standingFor(tracer, names, spared).map((one) => guardOf(tracer, one)))
 }
 
+/** Whatever follows never meets an anonymous request. */
+const isRefusedBefore = ({ contract }: Tracing) => contract.guards.some(({ does }) => does === 'asks')
+
 /** Whether a form request permits it: `return $this->user() !== null`. */
 export function notePermission(tracer: Tracing, authorize: Located<'function'>): void {
+  if (isRefusedBefore(tracer)) return
   const { ends, by, holds } = anonymousIn(tracer, laravel, authorize, false)
   const isRefused = holds === false || !ends.has('answers')
   tracer.contract.guards.push({ does: isRefused ? 'asks' : holds ? 'passes' : 'unknown', ...(by && { by }) })
 }
 
 export function noteAnswer(tracer: Tracing, handler: Located<'function'>): void {
+  if (isRefusedBefore(tracer)) return
   const { ends, by } = anonymousIn(tracer, laravel, handler, false)
   // `abort_if(! $request->user(), 404)`
   const isClosed = by !== undefined && !ends.has('answers')
@@ -104,19 +109,37 @@ function ofPackage(tracer: Tracing, { path, args }: Standing): Guard {
   if (name === 'Authenticate') return asks(signInAt(tracer, args[0]))
   if (name === 'AuthenticateWithBasicAuth') return asks(signInBy('basicAuth'))
   if (/^(?:EnsureEmailIsVerified|RequirePassword)$/.test(name) || impliesUser.test(name)) return user()
-  if (name === 'Authorize') return permitsGuests(tracer) ? { does: 'unknown' } : user()
+  if (name === 'Authorize') return permitsGuests(tracer, args[0]) ? { does: 'unknown' } : user()
   if (name === 'ValidateSignature') return asks({ ...signInWithQuery('signature'), name: 'signedUrl' })
   return { does: /^(?:Illuminate|Inertia)\\/.test(path) || letsAllPass.test(name) ? 'passes' : 'unknown' }
 }
 
-/** `fn (?User $user, Post $post) => …`: what a policy or a gate permits to all. */
-const permitsGuests = once(({ program }: Tracing): boolean =>
+/** What policies permit, and whether that may be meant for all: `canSee(?User $user, Album $album)`. */
+const policies = once((tracer: Tracing): Map<string, boolean> => {
+  const all = new Map<string, boolean>()
+  for (const path of tracer.program.paths) {
+    const module = /Policy\.php$/.test(path) ? tracer.program.module(path) : undefined
+    for (const { code } of module?.types.values() ?? []) {
+      for (const { name, parameters } of code.methods) {
+        const [user] = parameters
+        const isForAll = !user?.type || user.type.is === 'nullable' || user.value !== undefined
+        all.set(name, isForAll || all.get(name) === true)
+      }
+    }
+  }
+  return all
+})
+
+/** `Gate::define('see', fn (?User $user) => …)` */
+const hasOpenGates = once(({ program }: Tracing): boolean =>
   program.paths.some(
-    (path) =>
-      /Policy\.php$|Provider\.php$/.test(path) &&
-      /\(\s*\?\s*\w*User\s+\$|\bUser\s+\$\w+\s*=\s*null/.test(program.excerpt(path, 1, 2000)),
+    (path) => path.endsWith('Provider.php') && /\(\s*\?\s*\w*User\s+\$/.test(program.excerpt(path, 1, 2000)),
   ),
 )
+
+const permitsGuests = (tracer: Tracing, ability: string | undefined): boolean =>
+  policies(tracer).get(ability ?? '') ??
+  (hasOpenGates(tracer) || (ability === undefined && [...policies(tracer).values()].includes(true)))
 
 const laravel: Known = {
   signIn: signInAt,

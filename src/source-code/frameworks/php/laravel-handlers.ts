@@ -26,11 +26,11 @@ import { binary, each, format } from '../../types/basics'
 import { schemasOf } from '../../types/schemas'
 import { answerWith } from '../answered-value'
 import type { Framework } from '../framework'
-import { methodOf } from '../marks'
+import { allMethods, classOf } from '../marks'
 import { replyToErrors } from '../replies'
 import type { Reading } from '../routes'
 import { statusOf } from '../status'
-import { columnAt, keyOf, resourceOf, routeKeyOf } from './laravel-data'
+import { columnAt, keyOf, type Model, resourceOf, routeKeyOf } from './laravel-data'
 import { noteAnswer, noteGuards, notePermission } from './laravel-guards'
 import { listOfTexts, schemaOfRules } from './laravel-rules'
 
@@ -46,12 +46,18 @@ export function read(reading: Reading, own: readonly string[]): void {
   }
   if (handler.is !== 'function') return
   const args = argumentsFor(reading, handler)
+  // A variable that no handler takes is some text, unless its name says that it finds something.
+  for (const name of templateNames(reading.path))
+    if (!/(?:^|_)id\??$|Id\??$/.test(name)) contract.path.get(name)
   noteAnswer(tracer, handler)
   tracer.thrown = []
   const value = tracer.call(handler, args, handler.scope.module)
   contract.isFollowed = true
   const answer = answerWith(contract)
-  const isForeign = value.is === 'unknown' || (value.is === 'outside' && value.data === undefined)
+  const isForeign =
+    (handler.code.returns?.is === 'named' && handler.code.returns.name === 'void') ||
+    value.is === 'unknown' ||
+    (value.is === 'outside' && value.data === undefined)
   const told = isForeign ? toldBy(handler.code.returns) : undefined
   if (told) contract.reply(told)
   else for (const one of allOf(value)) answerLaravel(reading, one, answer)
@@ -61,6 +67,7 @@ export function read(reading: Reading, own: readonly string[]): void {
 /** `public function index(): View`, where something that isn't here makes the page. */
 function toldBy(type: Type | undefined): Partial<Reply> | undefined {
   const name = type?.is === 'named' ? type.name.split('\\').at(-1) : undefined
+  if (name === 'void') return { status: '200' }
   if (name === 'View') return { schema: { type: 'string' }, mediaType: 'text/html' }
   return name === 'RedirectResponse' ? { status: '302' } : undefined
 }
@@ -84,8 +91,8 @@ function argumentsFor(reading: Reading, { code, scope }: Located<'function'>): V
     const typed = type && { type, module: scope.module }
     const meaning = typed && tracer.meanings.of(typed)
     if (meaning?.is === 'defined' && isFormRequest(tracer, meaning.code, meaning.module)) {
-      noteRules(reading, meaning.code, meaning.module)
-      return outside('laravel.Request')
+      noteRules(reading, meaning)
+      return outside('laravel.Request', { types: [typed!] })
     }
     if (meaning?.is === 'foreign' && /Request$/.test(meaning.name)) return outside('laravel.Request')
     const own = variables.find((one) => plainName(one) === plainName(name))
@@ -135,6 +142,11 @@ function answerLaravel(reading: Reading, value: Value, answer: (value: Value) =>
     })
     return
   }
+  // Of another package: what it makes of a form is new.
+  if (meaning?.is === 'defined' && isData(tracer, meaning.code, meaning.module)) {
+    contract.reply({ status: contract.method === 'POST' ? '201' : '200', value })
+    return
+  }
   // What knows how it is answered says so itself.
   const own =
     typed &&
@@ -161,16 +173,23 @@ const buildsOn = (pattern: RegExp) =>
 const isFormRequest = buildsOn(/FormRequest$/)
 const isResource = buildsOn(/JsonResource$|ResourceCollection$/)
 
-function noteRules(reading: Reading, type: TypeCode, module: Module): void {
-  const asking = type.methods.find(({ name }) => name === 'authorize')
-  const { program } = reading.tracer
-  if (asking) notePermission(reading.tracer, methodOf(asking, type, module))
-  const rules = type.methods.find(({ name }) => name === 'rules')
-  if (rules) checkedBy(reading.tracer, reading.tracer.call(methodOf(rules, type, module), [], module))
+/** `class Order extends \\Spatie\\LaravelData\\Data` */
+const isData = buildsOn(/^(?:Data|Resource|Dto)$/)
+
+function noteRules({ tracer }: Reading, model: Model): void {
+  const methods = allMethods(tracer, model)
+  const find = (name: string) => methods.find(({ code }) => code.name === name)
+  const sourceOf = (one: Located<'function'> | undefined) =>
+    one ? tracer.program.excerpt(one.scope.module.path, one.code.line, one.code.lastLine) : ''
+  const [asking, rules] = [find('authorize'), find('rules')]
+  if (asking) notePermission(tracer, asking)
+  // `$this->merge(['order_id' => $this->route('order')])`: that is checked, but nobody sends it.
+  const found = sourceOf(find('prepareForValidation')).matchAll(/['"](\w+)['"]\s*=>\s*[^,\]]*->route\(/g)
+  const own = new Set(Array.from(found, ([, name]) => name!))
+  if (rules) checkedBy(tracer, tracer.call(rules, [], rules.scope.module), own)
   // `Hash::check($this->input('current_password'), …)`: what people need for this has no rule.
-  const asked = asking ? program.excerpt(module.path, asking.line, asking.lastLine) : ''
-  for (const [, name] of asked.matchAll(/\$this->(?:input|post)\(\s*['"](\w+)['"]/g))
-    inputNamed(reading.tracer, name)
+  for (const [, name] of sourceOf(asking).matchAll(/\$this->(?:input|post)\(\s*['"](\w+)['"]/g))
+    inputNamed(tracer, name)
 }
 
 /** What is checked comes in the query of a request that has no body. */
@@ -197,10 +216,25 @@ export const redirect = (status = '302') => made({ status })
 
 const validate: Native = ({ tracer, args: [rules = unknown] }) => checkedBy(tracer, rules)
 
-function checkedBy(tracer: Tracing, rules: Value): Value {
-  const schema = schemaOfRules(rules, (table, column) => columnAt(tracer, table, column))
-  noteChecked(tracer, schema)
+function without(schema: JsonObject, names: ReadonlySet<string>): JsonObject {
+  if (names.size === 0) return schema
+  const { required, properties, ...rest } = schema
+  const left = listOf(required).filter((name) => !names.has(String(name)))
+  const isLeft = ([name]: [string, unknown]) => !names.has(name)
+  return {
+    ...rest,
+    properties: Object.fromEntries(Object.entries(recordOf(properties)).filter(isLeft)),
+    ...(left.length > 0 && { required: left }),
+  }
+}
+
+/** @param own the names of what the program puts there itself */
+function checkedBy(tracer: Tracing, rules: Value, own: ReadonlySet<string> = new Set()): Value {
+  const whole = schemaOfRules(rules, (table, column) => columnAt(tracer, table, column))
+  const schema = without(whole, own)
   const isRead = allOf(rules).every(({ is }) => is === 'object' || is === 'list')
+  // A request without rules may need nothing.
+  if (!isRead || Object.keys(recordOf(schema.properties)).length > 0) noteChecked(tracer, schema)
   if (!isRead) tracer.contract.gaps.add(hasBody(tracer) ? 'body-schema-unknown' : 'query-unknown')
   return shaped(schema)
 }
@@ -235,6 +269,25 @@ const response =
     })
   }
 
+/** The class of the program that a request is one of. */
+const requestType = (self: Value | undefined, tracer: Tracing): Located<'type'> | undefined => {
+  const one = oneOf(self)
+  const typed = one.is === 'outside' ? one.types?.[0] : undefined
+  return typed && classOf(tracer, { is: 'instance', typed })
+}
+
+/** What a request of the program's own keeps in a property, it has found or made itself. */
+function fieldOf(tracer: Tracing, { code, module }: Model, name: string): Value | undefined {
+  const field = code.fields.find((one) => one.name === name)
+  if (field) return field.type ? tracer.instance({ type: field.type, module }) : unknown
+  for (const base of code.bases) {
+    const of = tracer.meanings.of({ type: base, module })
+    const found = of.is === 'defined' && of.code !== code ? fieldOf(tracer, of, name) : undefined
+    if (found) return found
+  }
+  return undefined
+}
+
 export const requestMembers: Framework['members'] = {
   // What the program itself has put there comes with no request.
   ...methodsOf(
@@ -242,7 +295,10 @@ export const requestMembers: Framework['members'] = {
     each('attributes session server route', () => unknown),
   ),
   // `$request->name`, which may be something that the program has put there
-  'laravel.Request.*': (_, tracer, name) => {
+  'laravel.Request.*': (self, tracer, name) => {
+    const type = requestType(self, tracer)
+    const field = type && fieldOf(tracer, type, name)
+    if (field) return field
     const { schema } = tracer.contract.body
     const isOther = schema?.properties !== undefined && !Object.hasOwn(recordOf(schema.properties), name)
     return isOther ? unknown : inputNamed(tracer, name)
@@ -293,6 +349,12 @@ export const handlerCalls: Record<string, Native> = {
     },
     ...each('has filled hasFile', () => shaped({ type: 'boolean' })),
     user: () => unknown,
+    // `$request->owner()`, which the program's own request can do
+    '*': ({ tracer, self, args, data, module }) => {
+      const type = requestType(self, tracer)
+      const method = type && allMethods(tracer, type).find(({ code }) => code.name === data)
+      return method ? tracer.call({ ...method, ...(self && { self }) }, args, module) : undefined
+    },
   }),
   // Rules may hang on it: `switch ($this->method())`.
   ...each('any.method any.getMethod', ({ tracer }: Call) => ({

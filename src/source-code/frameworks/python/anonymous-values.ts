@@ -15,6 +15,7 @@ import { signInBy, signInIn, signInWithCookie, signInWithHeader } from '../../si
 import { sourceOf } from '../handler-code'
 import { foreignDecorator, ofVisitor } from './foreign-decorators'
 import {
+  isForOthers,
   isKey,
   isOwnHeader,
   isSecret,
@@ -53,6 +54,8 @@ export type Facts = ReadonlyMap<string, Fact>
 export interface Outcome {
   /** It is refused for want of a sign-in. */
   refuses?: 'always' | 'sometimes'
+  /** Some requests are not authorized there, for a reason that can't be read. */
+  mayRefuse?: true
   /** What the function gives back to it. */
   gives?: Fact
   /** What it looks at to know who sends the request. */
@@ -62,7 +65,7 @@ export interface Outcome {
 }
 
 export interface End {
-  does: 'refuses' | 'gives' | 'fails'
+  does: 'refuses' | 'gives' | 'fails' | 'may refuse'
   fact?: Fact
   /** An error of before is answered here. */
   isCaught: boolean
@@ -101,7 +104,6 @@ export function byOfFile({ tracer, one }: Place): SignIn | undefined {
   return found === ofVisitor || found?.scheme.type === 'http' ? found : undefined
 }
 
-export const request = 'starlette.requests.Request'
 export const nothing: Value = { is: 'constant', value: null, isSure: true }
 export const isNothing = (fact: Fact) => fact === 'nothing' || fact === 'missing' || fact === 'vain'
 export const isOfUser = (fact: Fact) => fact === 'missing' || fact === 'vain' || fact === 'anonymous'
@@ -265,7 +267,11 @@ function factOfValue(place: Place, value: Value): Fact {
   return name === 'session' ? 'session' : name === 'g' ? 'state' : undefined
 }
 
-const isPlain = (one: Expression): boolean => one.is === 'name' || (one.is === 'member' && isPlain(one.of))
+/** `users.current`, `super().dispatch` */
+const isPlain = (one: Expression): boolean =>
+  one.is === 'name' ||
+  (one.is === 'member' && isPlain(one.of)) ||
+  (one.is === 'call' && one.to.is === 'name' && one.to.name === 'super')
 
 function memberOf(place: Place, of: Fact, name: string): Fact {
   if (of === 'request') {
@@ -299,9 +305,10 @@ function itemOf(place: Place, of: Fact, at: Expression | undefined): Fact {
   }
   const key = name.replace(/^HTTP_/, '').replaceAll('_', '-')
   if (of === 'headers' && name) return isOwnHeader(key) ? asked(place, headerOf(place, key)) : undefined
-  if (!showsWho(name || JSON.stringify(at)) && !(of === 'session' && name === 'id')) return undefined
-  const session = of === 'session' ? ofVisitor : undefined
-  return asked(place, of === 'cookies' && name ? signInWithCookie(name) : session)
+  // The session of an anonymous visitor holds nothing of his.
+  if (of === 'session') return isForOthers.test(name) ? undefined : asked(place, ofVisitor)
+  if (!showsWho(name || JSON.stringify(at))) return undefined
+  return asked(place, of === 'cookies' && name ? signInWithCookie(name) : undefined)
 }
 
 const holdsParts = /^(?:headers|cookies|session|state|query)$/
@@ -365,15 +372,23 @@ function called(place: Place, one: Extract<Expression, { is: 'call' }>): Fact {
   const around = one.to.is === 'call' ? oneOf(knownOf(place, one.to)) : unknown
   const guard = around.is === 'function' && around.within ? foreignDecorator(around.within) : undefined
   if (guard?.does === 'asks') return refused(place, guard.by)
+  if (handsOn.test(name)) return passed(place)
   // `KeyChecker(key)` is there, whatever it was made with.
-  if (handsOn.test(name) || value.is === 'type') return undefined
+  if (value.is === 'type') return undefined
   // `sso.check(request)` finds nothing, or refuses the request itself.
   const isOfNothing = given.some(isOfUser) || mentionsUser(place, one)
   const path = value.is === 'outside' ? value.path : name
-  if (!isOfNothing && (!given.includes('request') || servesAll.test(path) || isHarmless(path)))
-    return undefined
-  place.askedOf.add(path)
-  return 'vain'
+  if (!isOfNothing && !given.includes('request')) return undefined
+  const isForAll = servesAll.test(path) || isHarmless(path)
+  if (!isForAll) place.askedOf.add(path)
+  return isOfNothing || !isForAll ? 'vain' : undefined
+}
+
+/** What middleware does with an answer refuses nobody. */
+function passed(place: Place): 'there' {
+  place.ends.push({ does: 'gives', fact: 'there', isCaught: place.isCaught })
+  place.isOver = true
+  return 'there'
 }
 
 function refused(place: Place, by: SignIn | undefined): undefined {
@@ -421,6 +436,7 @@ function answered(place: Place, one: Located<'function'>, given: Facts): Fact {
     place.hasAsked = true
     place.ends.push({ does: 'refuses', isCaught: place.isCaught })
   }
+  if (found.mayRefuse) place.ends.push({ does: 'may refuse', isCaught: place.isCaught })
   place.isOver = found.refuses === 'always'
   if (found.gives === 'missing') place.hasAsked = true
   return found.gives

@@ -1,7 +1,8 @@
 import type { Expression, FunctionCode, Parameter, Statement, Way } from '../../code'
+import { anyRequest } from '../../libraries/python-requests'
 import type { Tracing } from '../../program/natives'
 import { once } from '../../program/once'
-import { type Located, outside, Scope, typedIn, unknown } from '../../program/values'
+import { type Located, Scope, typedIn, unknown } from '../../program/values'
 import { statusOfError } from '../status'
 import {
   byOfFile,
@@ -17,9 +18,8 @@ import {
   type Outcome,
   type Place,
   plainFact,
-  request,
 } from './anonymous-values'
-import { isAside, leadsToSignIn, leaves, saysError, saysRefusal } from './words'
+import { isAside, leadsToSignIn, leaves, saysError, saysRefusal, saysUnauthorized } from './words'
 
 // Middleware, dependencies, decorators and handlers of Python are followed here with an anonymous request: one without
 // headers, cookies or a session that would show who sends it.
@@ -81,8 +81,8 @@ function followed(walk: Walk, one: Located<'function'>, given: Facts): Outcome {
   if (code.receiver?.name && self) scope.names.set(code.receiver.name, self)
   const facts = new Map(code.parameters.map((one) => [one.name, given.get(one.name) ?? usualFact(one)]))
   for (const { name, type } of code.parameters) {
-    const isRequest = !type && facts.get(name) === 'request'
-    const typed = type ? tracer.instance(typedIn(scope, type)) : isRequest ? outside(request) : unknown
+    const isRequest = facts.get(name) === 'request'
+    const typed = isRequest ? anyRequest : type ? tracer.instance(typedIn(scope, type)) : unknown
     scope.names.set(name, isNothing(facts.get(name)) ? nothing : typed)
   }
   const place: Place = {
@@ -116,6 +116,7 @@ function outcomeIn(place: Place): Outcome {
   const by = place.by ?? (refusals.length > 0 && gifts.length === 0 ? byOfFile(place) : undefined)
   return {
     ...(refusals.length > 0 && { refuses: gifts.length > 0 ? 'sometimes' : 'always' }),
+    ...(ends.some(({ does }) => does === 'may refuse') && { mayRefuse: true }),
     ...(gives && { gives }),
     ...(by && { by }),
     askedOf: [...askedOf],
@@ -179,12 +180,12 @@ function follow(place: Place, body: readonly Statement[]): boolean {
       choose(place, [{ when: { is: 'other', parts: [] }, body: one.body }])
     } else if (one.is === 'block') {
       const { isCaught } = place
-      place.isCaught ||= one.catches === true
+      place.isCaught ||= one.catches !== undefined
       const isOver = follow(place, one.body) || place.isOver
       place.isCaught = isCaught
       // What fails within `try` goes on in `except`.
       place.isOver = false
-      isLeft ||= isOver && !one.catches
+      isLeft ||= isOver && one.catches === undefined
       if (isLeft && !isCatch(body[at + 1])) return true
     }
     if (place.isOver) return true
@@ -192,7 +193,7 @@ function follow(place: Place, body: readonly Statement[]): boolean {
   return isLeft
 }
 
-const isCatch = (one: Statement | undefined) => one?.is === 'block' && one.catches === true
+const isCatch = (one: Statement | undefined) => one?.is === 'block' && one.catches !== undefined
 
 /** `abort(401)`, `self.permission_denied(request)` */
 const aborts = /^(?:abort|permission_denied|not_authenticated|handle_no_permission)$/
@@ -204,8 +205,10 @@ function end(place: Place, why: Expression | undefined): true {
   const said = JSON.stringify(error ?? '')
   const isRefusal = () =>
     saysRefusal.test(said) ||
+    leadsToSignIn.test(said) ||
     (error !== undefined && /^40[13]$/.test(statusOfError(knownOf(place, error)) ?? ''))
-  ends.push({ does: hasAsked && isRefusal() ? 'refuses' : 'fails', isCaught })
+  const does = hasAsked && isRefusal() ? 'refuses' : saysUnauthorized.test(said) ? 'may refuse' : 'fails'
+  ends.push({ does, isCaught })
   return true
 }
 

@@ -1,4 +1,4 @@
-import type { Argument, Expression, Parameter } from '../../code'
+import type { Argument, Expression, FunctionCode, Parameter } from '../../code'
 import type { Meaning } from '../../program/meanings'
 import {
   type Located,
@@ -67,6 +67,10 @@ function loadedAs({ tracer }: Reading, { code, scope: { module } }: Located<'fun
 export const parametersOf = ({ code }: Pick<Located<'type'>, 'code'>): Parameter[] =>
   code.methods.find(({ name }) => name === '__init__')?.parameters ??
   code.fields.map((field) => ({ ...field, marks: [] }))
+
+/** What a function asks for; `@with_signature(…)` has FastAPI see something else than what is written. */
+export const askedBy = ({ marks, parameters }: FunctionCode): readonly Parameter[] =>
+  marks.some(({ name }) => /(?:^|\.)with_signature$/.test(name)) ? [] : parameters
 
 /** `Depends(RoleChecker(['admin']))` calls that object. */
 export function calledOf({ tracer, route }: Reading, on: Value): Located<'function'> | undefined {

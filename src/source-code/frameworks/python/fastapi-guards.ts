@@ -20,7 +20,7 @@ import { showAddress } from '../addresses-seen'
 import type { Reading } from '../routes'
 import { anonymousIn } from './anonymous'
 import type { Fact, Facts } from './anonymous-values'
-import { aboveOf, calledOf, dependedOn, parametersOf, sourceOf } from './fastapi-dependencies'
+import { aboveOf, askedBy, calledOf, dependedOn, parametersOf, sourceOf } from './fastapi-dependencies'
 import { answererOf, decoratorsOf, guardOf, nameSession } from './guards'
 import { followMiddleware, middlewareIn } from './middleware'
 import { showsWho } from './words'
@@ -132,13 +132,18 @@ function meet(reading: Reading, value: Value, typed?: Typed, of?: Parameter): Fa
     return undefined
   }
   const to = on.is === 'function' ? on : calledOf(reading, on)
-  if (!to) return undefined
+  if (!to) {
+    contract.guards.push({ does: 'unknown' })
+    return undefined
+  }
   const before = contract.guards.length
-  const facts = factsFor(reading, to.code.parameters, to.scope, true)
+  const facts = factsFor(reading, askedBy(to.code), to.scope, true)
   const outcome = anonymousIn(reading.tracer, to, facts)
   // A scheme of the framework says more than what is read besides.
   const by = contract.guards.slice(before).find((one) => one.by)?.by ?? outcome.by
-  contract.guards.push({ ...guardOf(outcome), ...(by && { by }) })
+  const guard = guardOf(outcome)
+  const isHidden = guard.does === 'passes' && askedBy(to.code) !== to.code.parameters
+  contract.guards.push({ does: isHidden ? 'unknown' : guard.does, ...(by && { by }) })
   return outcome.gives
 }
 

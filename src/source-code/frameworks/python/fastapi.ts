@@ -35,7 +35,7 @@ import { braces } from '../path-styles'
 import { replyToErrors } from '../replies'
 import { type Reading, type Router, Routers, routerIn, routerValue, routerWith } from '../routes'
 import { statusOf } from '../status'
-import { calledOf, dependedOn, parametersOf, sourceOf } from './fastapi-dependencies'
+import { askedBy, calledOf, dependedOn, parametersOf, sourceOf } from './fastapi-dependencies'
 import { noteGuards, schemeCalls, schemeValue } from './fastapi-guards'
 import { listedMiddleware, middleware } from './middleware'
 import { responseIn, starletteResponses } from './responses'
@@ -193,7 +193,7 @@ export function read(reading: Reading, named: Named): void {
 function answerOf(reading: Reading, to: Located<'function'>, bodies: Body[]): Value {
   const { contract, tracer, route } = reading
   const { code, scope } = shownBy(to)
-  const args = code.parameters.map((one) => argumentFor(reading, one, scope, bodies))
+  const args = askedBy(code).map((one) => argumentFor(reading, one, scope, bodies))
   if (bodies.length > 0) noteBody(contract, bodies)
   if (!to.wraps) return tracer.call(to, args, scope.module)
   const named = new Map(code.parameters.map(({ name }, index) => [name, args[index]!]))

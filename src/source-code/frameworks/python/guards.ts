@@ -11,8 +11,9 @@ import { foreignDecorator, ofVisitor } from './foreign-decorators'
 // What stands before a handler, or around it, does with an anonymous request.
 
 /** Middleware, or something that a handler depends on: others answer what it lets pass. */
-export function guardOf({ refuses, by, askedOf }: Outcome): Guard {
-  const does = refuses === 'always' ? 'asks' : refuses || askedOf.length > 0 ? 'unknown' : 'passes'
+export function guardOf({ refuses, mayRefuse, by, askedOf }: Outcome): Guard {
+  const isUnclear = refuses !== undefined || mayRefuse || askedOf.length > 0
+  const does = refuses === 'always' ? 'asks' : isUnclear ? 'unknown' : 'passes'
   return { does, ...(by && { by }) }
 }
 
