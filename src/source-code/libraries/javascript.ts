@@ -161,6 +161,7 @@ export const scriptLibrary: Knowledge = {
       if (one.is === 'input') one.input.resembles(list([]))
       return isA('list')(call)
     },
+    Proxy: ({ args }) => args[0],
     RegExp: ({ args }) => outside('pattern', { args }),
     // `jwt({ secret }).unless({ path: ['/login'] })`: a guard that lets some pass.
     ...each('any.unless express-unless express-unless.unless', ({ self, args }) =>

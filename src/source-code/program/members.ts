@@ -213,9 +213,11 @@ export class Members {
       case 'list':
       case 'constant': {
         if (value === unset) return unset
-        const known = this.properties.get(`${value.is}.${name}`)?.(value, this.tracer, name)
-        if (known) return known
-        return outside(`${value.is}.${name}`, { self: value })
+        const path = `${value.is}.${name}`
+        // `path.length()` is a method in Java.
+        const isMethod = isCalled && module.language === 'java' && this.calls.has(path)
+        const known = isMethod ? undefined : this.properties.get(path)?.(value, this.tracer, name)
+        return known ?? outside(path, { self: value })
       }
       case 'shaped': {
         const property = recordOf(this.#behind(value.schema).properties)[name]

@@ -88,6 +88,8 @@ export interface Knowledge {
   derived?: Record<string, Derived>
   given?: Record<string, Given>
   calls?: Record<string, Native>
+  /** Calls that only ask a request for something: they say nothing of how a program is put together. */
+  requests?: Record<string, Native>
   members?: Record<string, Property>
 }
 

@@ -447,6 +447,8 @@ export class Schemas {
         return this.#once(value, () => ({
           type: 'array',
           items: anyOf(value.items.map((item) => this.ofValue(item, depth + 1))),
+          // `{ users, archived: [] }`
+          ...(depth > 0 && value.items.length === 0 && !value.open && { maxItems: 0 }),
         }))
       case 'input':
         return this.ofInput(value.input, depth + 1)
@@ -697,9 +699,15 @@ function choiceOf(types: readonly Type[], part: (type: Type) => JsonObject): Jso
   return anyOf([...choice, ...rest])
 }
 
+const isHollowList = ({ type, items }: JsonObject): boolean =>
+  type === 'array' && isEmpty(items ?? {}) && !isAnything(recordOf(items))
+
 /** One of several; the same schema counts once, and what is not known says nothing beside others. */
 export function anyOf(schemas: readonly JsonObject[]): JsonObject {
-  const different = new Map(schemas.filter((one) => !isEmpty(one)).map((one) => [canonicalJson(one), one]))
+  // `return []` beside a list of users is one without any.
+  const isMore = schemas.some((one) => one.type === 'array' && !isHollowList(one))
+  const telling = schemas.filter((one) => !isEmpty(one) && !(isMore && isHollowList(one)))
+  const different = new Map(telling.map((one) => [canonicalJson(one), one]))
   const all = [...different.values()]
   if (all.length <= 1) return all[0] ?? schemas.find(isAnything) ?? {}
   const rest = all.filter((one) => one.type !== 'null')

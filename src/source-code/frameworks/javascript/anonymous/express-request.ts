@@ -89,7 +89,7 @@ export const redirects = (way: Way): Thing =>
   })
 
 /** What an answer says: words of a refusal may stand in one that calls itself a success. */
-function wordsIn(one: Thing | undefined, depth = 0): string {
+export function wordsIn(one: Thing | undefined, depth = 0): string {
   if (one?.is === 'plain') return String(one.value)
   if (one?.is === 'object' && depth < 3)
     return [...one.members].map(([name, value]) => `${name}: ${wordsIn(value, depth + 1)}`).join('\n')

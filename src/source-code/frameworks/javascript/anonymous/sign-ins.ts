@@ -13,7 +13,7 @@ import { sourceOf } from '../../handler-code'
 import { isKeyHeader } from '../../ways-to-sign-in'
 import type { Looked, Way } from './way'
 
-const scheme = /\b(?:bearer|jwt|jsonwebtoken|basic)\b/i
+const scheme = /bearer|\b(?:jwt|jsonwebtoken|basic)\b/i
 
 /** How requests are authenticated that a program refuses without that: any of these will do. */
 export function signInsOf(tracer: Tracing, walks: readonly Way[]): SignIn[] {

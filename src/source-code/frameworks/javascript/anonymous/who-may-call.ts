@@ -6,6 +6,7 @@ import { refusal } from '../../../sign-in/refusing'
 import { followHandlers, guardFor } from '../../follow-handlers'
 import type { Reading } from '../../routes'
 import { statusNamed } from '../../status'
+import { keyParameter } from '../../ways-to-sign-in'
 import { filled } from './express-request'
 import { signInsOf } from './sign-ins'
 import { native, started, type Thing } from './things'
@@ -19,7 +20,13 @@ import { End, type HandsOver, Thrown } from './way'
  * Follows what a route does, and judges who may call it.
  * @param args what the framework hands over, for those who describe the request
  */
-export function followScript(reading: Reading, args: () => Value[], handOver: HandsOver): void {
+export function followScript(
+  reading: Reading,
+  args: () => Value[],
+  handOver: HandsOver,
+  /** What a handler gives back, where that is an answer. */
+  answer?: (value: Value) => void,
+): void {
   const { contract, guards, route, path } = reading
   const described = [...contract.security]
   const before = guards.flatMap((one, at) => {
@@ -28,13 +35,18 @@ export function followScript(reading: Reading, args: () => Value[], handOver: Ha
   })
   const chain = [...before.map(({ guard }) => guard), ...route.handlers]
   const below = before.map((one) => one.below)
-  contract.guards.push(whoMayCall({ ...reading, below }, chain, handOver))
+  const guard = whoMayCall({ ...reading, below }, chain, handOver)
+  contract.guards.push(guard)
   // What middleware puts there, such as `res.reply`, those that come after it find.
   const handed = args()
-  followHandlers(reading, () => {
+  const again = () => {
     for (const one of handed) for (const name of partsOfRequest) reading.tracer.put(one, name, undefined)
     return handed
-  })
+  }
+  followHandlers(reading, again, answer)
+  // `?token=…` may be for something else, but not where its lack is refused like that.
+  const isKey = keyParameter(contract) && contract.replies.some(({ status }) => status === '401')
+  if (guard.does === 'answers' && isKey) guard.does = 'unknown'
   contract.gaps.delete('auth-unknown')
   contract.security.clear()
   for (const [name, one] of described) contract.security.set(name, one)
@@ -148,7 +160,12 @@ function judged(tracer: Tracing, ways: Outcomes): Guard {
   const isForWho = missed.some((one) =>
     answered.every((other) => parted(one, other) < (one.walk.missedAfter ?? 0)),
   )
-  const isPublic = answered.length > 0 && !isForWho && !isUntold(ways)
+  // A handler that never looks who sends a request, and finds nothing to answer it with, refuses nobody for that.
+  const asksNobody = ways.every(
+    ({ how, status, isReached, walk }) =>
+      isReached && how !== 'open' && walk.looked.length === 0 && !/^40[13]$/.test(status ?? ''),
+  )
+  const isPublic = (answered.length > 0 || asksNobody) && !isForWho && !isUntold(ways)
   return { does: isPublic ? 'answers' : 'unknown' }
 }
 
