@@ -33,7 +33,7 @@ test('an operation becomes a program in the clipboard by a few keys', async () =
     await page.keyboard.press('F10')
     await page.keyboard.up('Shift')
     // The first time, the languages are on their way.
-    await page.waitForSelector('[aria-haspopup="menu"]:not([aria-disabled="true"]) .lucide-code-xml')
+    await page.waitForSelector('[aria-haspopup="menu"]:not([aria-disabled="true"]) .kr-icon-code-xml')
     for (const name of ['Copy client code', 'Shell', client]) {
       // In one go: a pause begins another word.
       await Promise.all(

@@ -133,6 +133,19 @@ describe.concurrent('an API written from an empty document', { timeout: 300_000 
     await quit()
   })
 
+  test('by a program that types for its user is the text of that program', async ({ expect }) => {
+    const { page, quit, text } = await openEmpty('typed-at-once.json')
+    const json = JSON.stringify(load(api))
+    await Promise.all(Array.from(json, (key) => page.keyboard.press(key as KeyInput)))
+    await expect.poll(text).toBe(json)
+    // Word by word, as if somebody had typed it.
+    await page.keyboard.down('Control')
+    await page.keyboard.press('z')
+    await page.keyboard.up('Control')
+    await expect.poll(text).toBe(json.replace('"responses":{}}}}}', '"responses":}}}}'))
+    await quit()
+  })
+
   test('with the list takes a few letters of each word', async ({ expect }) => {
     const { page, quit, text } = await openEmpty('listed.yaml')
     /** Begins a word and takes what the list has for it, or the value that an arrow key leads to. */

@@ -1,7 +1,7 @@
-import { Sparkles } from 'lucide-react'
 import { useEffect } from 'react'
 import { useTranslation } from 'react-i18next'
 import { AccountTrigger } from '../platform/account/account-trigger'
+import { Sparkles } from '../ui-kit/icons'
 import { connectModel, readBackend, useAiBackend } from './ai-backend'
 
 /** Says which model of the user's answers, and leads to where that is changed. */

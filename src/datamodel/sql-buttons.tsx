@@ -1,9 +1,9 @@
-import { Check, Copy, Download } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 import { downloadText } from '../platform/files/download'
 import { sanitizeFileName } from '../platform/files/file-name'
 import { Button } from '../ui-kit/button'
+import { Check, Copy, Download } from '../ui-kit/icons'
 import { useCopy } from '../ui-kit/use-copy'
 
 interface SqlButtonsProps {

@@ -1,6 +1,6 @@
-import { Eye, EyeOff } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { Button } from '../ui-kit/button'
+import { Eye, EyeOff } from '../ui-kit/icons'
 
 interface SecretsToggleProps {
   shows: boolean

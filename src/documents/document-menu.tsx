@@ -1,6 +1,6 @@
-import { ChevronDown } from 'lucide-react'
 import { Button } from '../ui-kit/button'
 import { DropdownMenu } from '../ui-kit/dropdown-menu'
+import { ChevronDown } from '../ui-kit/icons'
 import './document-menu.css'
 
 interface DocumentMenuProps {

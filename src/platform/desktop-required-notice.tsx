@@ -1,7 +1,7 @@
-import { Download, ExternalLink } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { onOfficialSite } from '../base/web-addresses'
 import { Button } from '../ui-kit/button'
+import { Download, ExternalLink } from '../ui-kit/icons'
 import { Notice } from '../ui-kit/notice'
 import { openExternal } from './open-external'
 import './desktop-required-notice.css'

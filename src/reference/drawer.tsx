@@ -1,7 +1,7 @@
-import { X } from 'lucide-react'
 import { type ReactNode, useEffect, useRef } from 'react'
 import { classNames } from '../ui-kit/class-names'
 import { IconButton } from '../ui-kit/icon-button'
+import { X } from '../ui-kit/icons'
 import { useText } from './localization'
 import './drawer.css'
 

@@ -1,6 +1,6 @@
-import { Moon, Sun } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { Button } from '../ui-kit/button'
+import { Moon, Sun } from '../ui-kit/icons'
 import { useText } from './localization'
 import type { ViewerTheme } from './use-theme'
 import { ViewerSettings } from './viewer-settings'

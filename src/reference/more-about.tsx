@@ -1,4 +1,4 @@
-import { ExternalLink } from 'lucide-react'
+import { ExternalLink } from '../ui-kit/icons'
 import { furtherReading } from './model/further-reading'
 
 /** The link to documentation elsewhere, `externalDocs`. */

@@ -1,7 +1,7 @@
-import { Code, Menu } from 'lucide-react'
 import { useState } from 'react'
 import { Button } from '../ui-kit/button'
 import { IconButton } from '../ui-kit/icon-button'
+import { Code, Menu } from '../ui-kit/icons'
 import { CodeExamples } from './code/code-examples'
 import { ViewerDrawer } from './drawer'
 import { useText } from './localization'

@@ -1,7 +1,7 @@
-import { BookOpen, FolderClosed } from 'lucide-react'
 import { type Ref, type RefObject, useCallback, useEffect, useMemo, useRef } from 'react'
 import { textOf } from '../base/record'
 import type { TreeNode } from '../base/tree'
+import { BookOpen, FolderClosed } from '../ui-kit/icons'
 import { asFragment } from '../ui-kit/markdown/fragments'
 import type { TreeRowContext } from '../ui-kit/tree/tree-row'
 import { TreeView, type TreeViewHandle } from '../ui-kit/tree/tree-view'

@@ -1,5 +1,5 @@
-import { Settings } from 'lucide-react'
 import { IconButton } from '../ui-kit/icon-button'
+import { Settings } from '../ui-kit/icons'
 import { Popover } from '../ui-kit/popover'
 import { SegmentedControl } from '../ui-kit/segmented-control'
 import { ClientSelect, LanguageSelect } from './code/code-target-selects'

@@ -1,5 +1,5 @@
-import { FileWarning } from 'lucide-react'
 import { EmptyState } from '../ui-kit/empty-state'
+import { FileWarning } from '../ui-kit/icons'
 import { Spinner } from '../ui-kit/spinner'
 import { useText } from './localization'
 import type { ApiReference } from './model/load-api-reference'

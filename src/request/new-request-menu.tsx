@@ -1,9 +1,9 @@
-import { ChevronDown, Plus } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { PROTOCOLS, type Protocol } from '../openapi/operation-protocol'
 import { useShortcutTitle } from '../platform/shortcuts/use-shortcut-keys'
 import { Button } from '../ui-kit/button'
 import { DropdownMenu } from '../ui-kit/dropdown-menu'
+import { ChevronDown, Plus } from '../ui-kit/icons'
 import { renderProtocolIcon } from './protocol-icon'
 
 const items = PROTOCOLS.map((protocol) => ({

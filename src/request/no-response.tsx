@@ -1,6 +1,6 @@
-import { CircleStop } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { ElapsedTime } from '../ui-kit/elapsed-time'
+import { CircleStop } from '../ui-kit/icons'
 import { Spinner } from '../ui-kit/spinner'
 import './no-response.css'
 import { ProtocolIcon } from './protocol-icon'

@@ -1,9 +1,9 @@
-import { ArrowLeftRight, Blocks, Globe, type LucideIcon, Radio, Waypoints, Workflow } from 'lucide-react'
 import { classNames } from '../ui-kit/class-names'
+import { ArrowLeftRight, Blocks, Globe, type Icon, Radio, Waypoints, Workflow } from '../ui-kit/icons'
 import { protocolColors } from './protocol-colors'
 import './protocol-icon.css'
 
-const glyphs: Record<string, LucideIcon> = {
+const glyphs: Record<string, Icon> = {
   sse: Radio,
   websocket: ArrowLeftRight,
   graphql: Waypoints,

@@ -1,6 +1,6 @@
-import { ArrowLeft } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { Link, useLocation } from 'react-router'
+import { ArrowLeft } from '../ui-kit/icons'
 
 /** Leads to the page that the user came from. */
 export function BackLink() {

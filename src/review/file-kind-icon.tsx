@@ -6,17 +6,17 @@ import {
   Database,
   FileIcon,
   FileText,
+  type Icon,
   Image,
-  type LucideIcon,
   Palette,
   SquareCode,
   SquareTerminal,
-} from 'lucide-react'
+} from '../ui-kit/icons'
 
 interface FileKind {
   kind: string
   color: string
-  icon: LucideIcon
+  icon: Icon
 }
 
 const other: FileKind = { kind: 'file', color: '#9ca6b4', icon: FileIcon }

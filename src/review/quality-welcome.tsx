@@ -1,7 +1,7 @@
-import { FolderOpen, GitCompare, Send, ShieldCheck } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { DesktopRequiredNotice } from '../platform/desktop-required-notice'
 import { Button } from '../ui-kit/button'
+import { FolderOpen, GitCompare, Send, ShieldCheck } from '../ui-kit/icons'
 
 const steps = [
   [<FolderOpen key="open" />, 'quality.welcomeStep1'],

@@ -1,5 +1,5 @@
-import { Ban, Check, CircleHelp, CircleMinus, Dot, TriangleAlert, X } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
+import { Ban, Check, CircleHelp, CircleMinus, Dot, TriangleAlert, X } from '../ui-kit/icons'
 import { Spinner } from '../ui-kit/spinner'
 import './step-mark.css'
 

@@ -1,8 +1,8 @@
-import { AppWindow } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Button } from '../ui-kit/button'
 import { EmptyState } from '../ui-kit/empty-state'
+import { AppWindow } from '../ui-kit/icons'
 import { becomeOnlyPage } from './only-page'
 
 export function OtherPageNotice() {

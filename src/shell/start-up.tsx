@@ -14,6 +14,7 @@ import { fetchPicturesBy } from '../ui-kit/markdown/asked-pictures'
 import { WorkspacePlaceholder } from '../ui-kit/placeholders'
 import { StartupFailureScreen } from '../ui-kit/startup-failure-screen'
 import { useThemeStore } from '../ui-kit/theme/theme-store'
+import { typeTogetherInFields } from '../ui-kit/typed-at-once'
 import { AppRoot } from './app-root'
 import { fetchAllCode } from './fetch-all-code'
 import { receiveQuestions } from './host-questions/waiting-questions'
@@ -50,6 +51,7 @@ export async function startUp() {
     void i18nReady.then(translateLateNotice)
     receiveQuestions()
     tellWhenLineIsDown()
+    typeTogetherInFields()
     // The window itself reaches nobody but us.
     if (window.protocolApi) fetchPicturesBy(fetchPicture)
     // A document, an export or any other download.

@@ -38,7 +38,7 @@ export type Expression =
    * What stands before others in a path of Rust is no variable: `users::list`. Into what is lent, others may put
    * something: `&options.Port`.
    */
-  | { is: 'name'; name: string; isOwner?: true }
+  | { is: 'name'; name: string; isOwner?: true; isLent?: true }
   | { is: 'member'; of: Expression; name: string; isOwner?: true; isLent?: true }
   | { is: 'item'; of: Expression; at: Expression }
   | { is: 'call'; to: Expression; args: Argument[]; types?: Type[]; makes?: boolean; line: number }
@@ -64,8 +64,11 @@ export type Expression =
   | { is: 'put'; to: Expression; value: Expression }
   /** Statements with a value: one of those that they `give`, or a list of all. */
   | { is: 'block'; body: Statement[]; gives?: 'all' }
-  /** Anything else: its parts still may do something. */
-  | { is: 'other'; parts: Expression[]; gives?: 'boolean' | 'number' }
+  /**
+   * Anything else: its parts still may do something. An operator that compares numbers is named; with `isIn`, whether the
+   * first is among those of the second.
+   */
+  | { is: 'other'; parts: Expression[]; gives?: 'boolean' | 'number'; compares?: string; isIn?: true }
 
 export interface Argument {
   name?: string
@@ -96,8 +99,11 @@ export type Statement =
   | { is: 'throw'; value?: Expression }
   /** `key` is a name for where each thing stands: its place in a list, its key in a map. */
   | { is: 'each'; to: Pattern; key?: string; over: Expression; body: Statement[] }
-  /** `maybe` when it may be passed over, like the body of a loop. */
-  | { is: 'block'; body: Statement[]; maybe?: boolean }
+  /**
+   * `maybe` when it may be passed over, like the body of a loop. One that `catches` runs when a line before it fails, and
+   * may have a name for the error.
+   */
+  | { is: 'block'; body: Statement[]; maybe?: boolean; catches?: string }
   /** The first way whose test holds is taken; one without a test always is. */
   | { is: 'ways'; ways: Way[] }
   | { is: 'function'; code: FunctionCode }
@@ -199,6 +205,8 @@ export type Type =
   | { is: 'nullable'; of: Type }
   /** The type that a value has: `typeof config`. */
   | { is: 'of-value'; value: Expression }
+  /** `User['name']`, and without a name what any member is: `(typeof kinds)[number]` */
+  | { is: 'part'; of: Type; name?: string }
   /** A function that takes these. */
   | { is: 'function'; of: Type[] }
   | { is: 'unknown' }

@@ -1,5 +1,5 @@
-import { Check, Copy } from 'lucide-react'
 import { IconButton } from '../ui-kit/icon-button'
+import { Check, Copy } from '../ui-kit/icons'
 import { useCopy } from '../ui-kit/use-copy'
 
 export function CopyButton({ text, label }: { text: string; label: string }) {

@@ -1,6 +1,6 @@
-import { ChevronDown, ChevronRight } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { Button } from '../ui-kit/button'
+import { ChevronDown, ChevronRight } from '../ui-kit/icons'
 
 interface DisclosureProps {
   open: boolean

@@ -1,6 +1,6 @@
-import { Check } from 'lucide-react'
 import type { ComponentProps } from 'react'
 import { classNames } from './class-names'
+import { Check } from './icons'
 import './checkbox.css'
 
 /** A native checkbox laid over a drawn box; `className` goes to the wrapper, everything else to the checkbox. */

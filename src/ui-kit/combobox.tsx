@@ -1,6 +1,6 @@
 import { Combobox as ArkCombobox, createListCollection } from '@ark-ui/react/combobox'
-import { ChevronDown } from 'lucide-react'
 import { useMemo, useState } from 'react'
+import { ChevronDown } from './icons'
 import './menu-surface.css'
 import './combobox.css'
 

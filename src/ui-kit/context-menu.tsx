@@ -1,8 +1,8 @@
 import { Menu, useMenuContext } from '@ark-ui/react/menu'
-import { ChevronRight } from 'lucide-react'
 import { Fragment, type ReactNode, useId, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { useTranslation } from 'react-i18next'
+import { ChevronRight } from './icons'
 import { MenuSurface } from './menu-surface'
 import { useReturnFocus } from './use-return-focus'
 

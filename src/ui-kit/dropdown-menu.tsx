@@ -1,7 +1,7 @@
 import { Menu } from '@ark-ui/react/menu'
-import { Check } from 'lucide-react'
 import type { ReactElement, ReactNode } from 'react'
 import { classNames } from './class-names'
+import { Check } from './icons'
 import { MenuSurface, MenuTrigger } from './menu-surface'
 import type { Placement } from './placement'
 

@@ -1,5 +1,4 @@
 import { Toast, Toaster } from '@ark-ui/react/toast'
-import { CircleX, Info, X } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { createPortal } from 'react-dom'
 import { useTranslation } from 'react-i18next'
@@ -7,6 +6,7 @@ import { said } from '../locales/said'
 import { appToaster } from './app-toaster'
 import { Button } from './button'
 import { IconButton } from './icon-button'
+import { CircleX, Info, X } from './icons'
 import './error-toaster.css'
 
 /** A notification may hold more than text. */

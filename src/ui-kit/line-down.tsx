@@ -1,6 +1,6 @@
-import { CloudOff } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { EmptyState } from './empty-state'
+import { CloudOff } from './icons'
 
 /** Stands for what can't be shown, or known, before the line is back. */
 export function LineDown() {

@@ -1,7 +1,7 @@
-import { ChevronDown } from 'lucide-react'
 import type { ComponentProps } from 'react'
 import { classNames } from './class-names'
 import type { ControlSize } from './control-size'
+import { ChevronDown } from './icons'
 import './native-select.css'
 
 export interface NativeSelectProps extends Omit<ComponentProps<'select'>, 'size'> {

@@ -1,10 +1,10 @@
-import { CircleCheck, CircleX, Info, TriangleAlert, X } from 'lucide-react'
 import { Children, type ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 import { said } from '../locales/said'
 import { Button } from './button'
 import { classNames } from './class-names'
 import { IconButton } from './icon-button'
+import { CircleCheck, CircleX, Info, TriangleAlert, X } from './icons'
 import './notice.css'
 
 const icons = { info: Info, success: CircleCheck, warning: TriangleAlert, danger: CircleX }

@@ -1,9 +1,9 @@
-import { ChevronLeft, ChevronRight } from 'lucide-react'
 import { type ComponentProps, type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { classNames } from './class-names'
 import { focusByKey } from './focus-by-key'
 import { IconButton } from './icon-button'
+import { ChevronLeft, ChevronRight } from './icons'
 import { readingDirection } from './reading-direction'
 import './scroll-strip.css'
 

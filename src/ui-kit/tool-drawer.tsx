@@ -1,7 +1,7 @@
-import { ArrowLeft } from 'lucide-react'
 import { type ReactNode, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Button } from './button'
+import { ArrowLeft } from './icons'
 import { useKeepAliveVisible } from './keep-alive'
 import { useReturnFocus } from './use-return-focus'
 import './tool-drawer.css'

@@ -1,9 +1,9 @@
-import { Settings } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { OwnModelButton } from '../ai/own-model-button'
 import { AccountMenu } from '../platform/account/account-menu'
 import { useShortcutTitle } from '../platform/shortcuts/use-shortcut-keys'
 import { Button } from '../ui-kit/button'
+import { Settings } from '../ui-kit/icons'
 import './sidebar-foot.css'
 
 interface SidebarFootProps {

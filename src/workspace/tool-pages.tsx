@@ -1,5 +1,5 @@
-import { Bot, Database, FileText, FlaskConical, Server } from 'lucide-react'
 import type { ReactNode } from 'react'
+import { Bot, Database, FileText, FlaskConical, Server } from '../ui-kit/icons'
 import { type LazyView, lazyView } from '../ui-kit/lazy-view'
 
 export interface ToolPage {

@@ -1,7 +1,7 @@
-import { Sparkles } from 'lucide-react'
 import { memo } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Button } from '../../ui-kit/button'
+import { Sparkles } from '../../ui-kit/icons'
 import type { CardProps } from './card-actions'
 import { CardFrame } from './card-frame'
 

@@ -1,23 +1,23 @@
+import { memo } from 'react'
+import { useTranslation } from 'react-i18next'
+import { OperationRef } from '../../request/operation-ref'
+import { IconButton } from '../../ui-kit/icon-button'
 import {
   ArrowUpRight,
   ChevronRight,
   FlaskConical,
-  type LucideIcon,
+  type Icon,
   PencilRuler,
   RefreshCw,
   Route,
   ShieldCheck,
   Wrench,
-} from 'lucide-react'
-import { memo } from 'react'
-import { useTranslation } from 'react-i18next'
-import { OperationRef } from '../../request/operation-ref'
-import { IconButton } from '../../ui-kit/icon-button'
+} from '../../ui-kit/icons'
 import type { CapabilityItem } from '../model/cards'
 import type { CardProps } from './card-actions'
 import './capability-card.css'
 
-const icons: Record<string, LucideIcon> = {
+const icons: Record<string, Icon> = {
   design: PencilRuler,
   test: FlaskConical,
   scenario: Route,

@@ -1,8 +1,8 @@
-import { CodeXml } from 'lucide-react'
 import { memo } from 'react'
 import { useTranslation } from 'react-i18next'
 import { ClientCodeView } from '../../debugger/client-code/client-code-view'
 import { OperationRef } from '../../request/operation-ref'
+import { CodeXml } from '../../ui-kit/icons'
 import type { CardProps } from './card-actions'
 import { CardFrame } from './card-frame'
 

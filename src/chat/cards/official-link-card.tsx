@@ -1,7 +1,7 @@
-import { ArrowUpRight, Check, Copy, Link2 } from 'lucide-react'
 import { memo } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Button } from '../../ui-kit/button'
+import { ArrowUpRight, Check, Copy, Link2 } from '../../ui-kit/icons'
 import { useCopy } from '../../ui-kit/use-copy'
 import type { CardProps } from './card-actions'
 import { CardFrame } from './card-frame'

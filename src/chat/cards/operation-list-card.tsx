@@ -1,8 +1,8 @@
-import { List, Lock } from 'lucide-react'
 import { memo } from 'react'
 import { useTranslation } from 'react-i18next'
 import { protocolName } from '../../openapi/operation-protocol'
 import { RequestMark } from '../../request/request-mark'
+import { List, Lock } from '../../ui-kit/icons'
 import type { CardProps } from './card-actions'
 import { CardFrame } from './card-frame'
 

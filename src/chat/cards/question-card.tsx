@@ -1,7 +1,7 @@
-import { Check, CircleHelp } from 'lucide-react'
 import { memo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Button } from '../../ui-kit/button'
+import { Check, CircleHelp } from '../../ui-kit/icons'
 import { separatorOf } from '../model/chosen-labels'
 import type { CardProps } from './card-actions'
 import { CardFrame } from './card-frame'

@@ -1,7 +1,7 @@
-import { Database } from 'lucide-react'
 import { memo } from 'react'
 import { CodeActions } from '../../debugger/client-code/code-actions'
 import { HighlightedCode } from '../../reference/code/highlighted-code'
+import { Database } from '../../ui-kit/icons'
 import type { CardProps } from './card-actions'
 import { CardFrame } from './card-frame'
 import '../../debugger/client-code/client-code-view.css'

@@ -1,6 +1,6 @@
-import { ListChecks } from 'lucide-react'
 import { memo } from 'react'
 import { useTranslation } from 'react-i18next'
+import { ListChecks } from '../../ui-kit/icons'
 import type { CardProps } from './card-actions'
 import { CardFrame } from './card-frame'
 

@@ -1,8 +1,8 @@
-import { Ban, Check, CircleAlert, ShieldQuestion, Undo2, X } from 'lucide-react'
 import { memo } from 'react'
 import { useTranslation } from 'react-i18next'
 import { said } from '../../locales/said'
 import { Button } from '../../ui-kit/button'
+import { Ban, Check, CircleAlert, ShieldQuestion, Undo2, X } from '../../ui-kit/icons'
 import type { CardProps } from './card-actions'
 import { CardFrame } from './card-frame'
 

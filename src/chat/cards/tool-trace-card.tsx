@@ -1,6 +1,6 @@
-import { Check, X } from 'lucide-react'
 import { memo } from 'react'
 import { useTranslation } from 'react-i18next'
+import { Check, X } from '../../ui-kit/icons'
 import type { CardProps } from './card-actions'
 import './tool-trace-card.css'
 

@@ -1,6 +1,6 @@
-import { Check, ShieldQuestion, TriangleAlert, X } from 'lucide-react'
 import { memo } from 'react'
 import { useTranslation } from 'react-i18next'
+import { Check, ShieldQuestion, TriangleAlert, X } from '../../ui-kit/icons'
 import type { CardProps } from './card-actions'
 import { CardFrame } from './card-frame'
 

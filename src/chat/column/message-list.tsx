@@ -1,4 +1,3 @@
-import { ArrowDown, Trash2 } from 'lucide-react'
 import {
   type ReactNode,
   useCallback,
@@ -12,6 +11,7 @@ import {
 import { useTranslation } from 'react-i18next'
 import { ContextMenu } from '../../ui-kit/context-menu'
 import { IconButton } from '../../ui-kit/icon-button'
+import { ArrowDown, Trash2 } from '../../ui-kit/icons'
 import { useSteadyCallbacks } from '../../ui-kit/use-steady-callbacks'
 import { editMessage } from '../composer/draft'
 import { FollowNext, useChat, useChatState } from './chat-context'

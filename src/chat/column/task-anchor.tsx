@@ -1,7 +1,7 @@
-import { Bug, Lock, Pencil, X } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { Button } from '../../ui-kit/button'
 import { IconButton } from '../../ui-kit/icon-button'
+import { Bug, Lock, Pencil, X } from '../../ui-kit/icons'
 import type { WorkingTask } from '../model/chat-session'
 
 const looks = {

@@ -1,18 +1,4 @@
 import {
-  ArrowUp,
-  AtSign,
-  FileText,
-  Languages,
-  ListEnd,
-  Paperclip,
-  Pencil,
-  Route,
-  Square,
-  Target,
-  X,
-  Zap,
-} from 'lucide-react'
-import {
   type KeyboardEvent,
   memo,
   type ReactNode,
@@ -34,6 +20,20 @@ import { useTroubleshootStore } from '../../platform/panels/troubleshoot-store'
 import { secretsOfPage } from '../../platform/secrets-of-page'
 import { Button } from '../../ui-kit/button'
 import { IconButton } from '../../ui-kit/icon-button'
+import {
+  ArrowUp,
+  AtSign,
+  FileText,
+  Languages,
+  ListEnd,
+  Paperclip,
+  Pencil,
+  Route,
+  Square,
+  Target,
+  X,
+  Zap,
+} from '../../ui-kit/icons'
 import { Select } from '../../ui-kit/select'
 import { Spinner } from '../../ui-kit/spinner'
 import { useChat, useChatState } from '../column/chat-context'

@@ -1,9 +1,9 @@
-import { Mic } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { resolveReplyLocale } from '../../ai/reply-languages'
 import { isOwnWindow } from '../../platform/is-desktop'
 import { IconButton } from '../../ui-kit/icon-button'
+import { Mic } from '../../ui-kit/icons'
 
 interface Recognizer {
   lang: string

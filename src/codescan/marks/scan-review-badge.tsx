@@ -1,10 +1,10 @@
-import { CircleAlert, CircleCheck } from 'lucide-react'
 import { lazy, useCallback, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useFrozenDocuments } from '../../documents/use-document-store'
 import type { EndpointLocation } from '../../openapi/move-operation'
 import type { ReferenceOperation } from '../../reference'
 import { ChunkErrorBoundary } from '../../ui-kit/chunk-error-boundary'
+import { CircleAlert, CircleCheck } from '../../ui-kit/icons'
 import { markOf } from '../model/scan-marks'
 import './scan-review-badge.css'
 

@@ -1,9 +1,9 @@
-import { Trash2 } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { RefusedTexts } from '../../documents/records/refused-texts'
 import type { MediaType, OpenApiDocument } from '../../openapi/document'
 import { SchemaDesigner } from '../../schema-designer/schema-designer'
 import { Button } from '../../ui-kit/button'
+import { Trash2 } from '../../ui-kit/icons'
 
 interface MediaSchemaProps {
   mediaType: string

@@ -1,4 +1,3 @@
-import { PencilLine } from 'lucide-react'
 import { type ReactNode, useEffect, useEffectEvent, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { OpenApiDocument, Operation } from '../../openapi/document'
@@ -9,6 +8,7 @@ import { onlyOperation } from '../../reference/definition/definition-document'
 import { OperationDocumentation } from '../../reference/definition/operation-documentation'
 import { RequestMark } from '../../request/request-mark'
 import { Button } from '../../ui-kit/button'
+import { PencilLine } from '../../ui-kit/icons'
 import { OperationEditor } from './operation-editor'
 import './operation-inspector.css'
 

@@ -1,4 +1,4 @@
-import { FolderCode } from 'lucide-react'
+import { FolderCode } from '../../ui-kit/icons'
 
 export const FolderPath = ({ path }: { path: string }) => (
   <span className="kr-scan-path" title={path}>

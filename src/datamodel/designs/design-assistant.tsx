@@ -1,7 +1,7 @@
-import { Sparkles } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Button } from '../../ui-kit/button'
+import { Sparkles } from '../../ui-kit/icons'
 import type { DialectId } from '../core/sql/dialects'
 import { DesignDialog } from './design-dialog'
 import { designKey, useDataModelDesignsStore } from './designs-store'

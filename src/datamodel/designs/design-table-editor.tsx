@@ -1,7 +1,7 @@
-import { Plus } from 'lucide-react'
 import { useId, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Button } from '../../ui-kit/button'
+import { Plus } from '../../ui-kit/icons'
 import { NativeSelect } from '../../ui-kit/native-select'
 import { useSteadyCallbacks } from '../../ui-kit/use-steady-callbacks'
 import type { DatabaseDesign } from '../core/design/database-design'

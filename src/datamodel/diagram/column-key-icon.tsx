@@ -1,5 +1,5 @@
-import { KeyRound, Link2 } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
+import { KeyRound, Link2 } from '../../ui-kit/icons'
 import type { ErNodeColumn } from './er-view-model'
 
 const labels = { pk: 'database.er.pkAria', fk: 'database.er.fkAria', pkfk: 'database.er.pkfkAria' }

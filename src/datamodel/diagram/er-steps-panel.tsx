@@ -1,7 +1,7 @@
-import { Download, Eye, PenLine, Plus, RefreshCw } from 'lucide-react'
 import { type Ref, useImperativeHandle, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Button } from '../../ui-kit/button'
+import { Download, Eye, PenLine, Plus, RefreshCw } from '../../ui-kit/icons'
 import { Notice } from '../../ui-kit/notice'
 import { VirtualList, type VirtualListProps } from '../../ui-kit/virtual-list'
 import { tableKey } from '../core/entities/naming'

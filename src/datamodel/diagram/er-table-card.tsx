@@ -1,7 +1,7 @@
 import { Handle, type Node, type NodeProps, Position } from '@xyflow/react'
-import { Link2 } from 'lucide-react'
 import { type CSSProperties, memo } from 'react'
 import { useTranslation } from 'react-i18next'
+import { Link2 } from '../../ui-kit/icons'
 import { ColumnKeyIcon } from './column-key-icon'
 import { type ErTableNode, erNodeHeight, shownColumns } from './er-view-model'
 import { useIsFar } from './use-is-far'

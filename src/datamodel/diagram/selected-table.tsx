@@ -1,6 +1,6 @@
-import { ArrowUpRight } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { Button } from '../../ui-kit/button'
+import { ArrowUpRight } from '../../ui-kit/icons'
 import type { OrphanTable, ReconciledTable } from '../core/reconciliation/reconciliation'
 import { liveDiffMessage } from '../live/live-diff-message'
 import { TitledSection } from '../titled-section'

@@ -1,7 +1,7 @@
-import { Database } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { AdaptiveSplit } from '../../ui-kit/adaptive-split'
 import { EmptyState } from '../../ui-kit/empty-state'
+import { Database } from '../../ui-kit/icons'
 import { SplitterHandle, SplitterPanel } from '../../ui-kit/splitter'
 import type { TableOverrides } from '../core/entities/entity'
 import { EntityDetail, type EntityDetailProps } from './entity-detail'

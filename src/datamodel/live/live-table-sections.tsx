@@ -1,7 +1,7 @@
-import { RefreshCw } from 'lucide-react'
 import { useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Button } from '../../ui-kit/button'
+import { RefreshCw } from '../../ui-kit/icons'
 import { Notice } from '../../ui-kit/notice'
 import { useDatabaseConnectionStore } from '../connections/database-connection-store'
 import type { DataModelEntity } from '../core/entities/entity'

@@ -1,5 +1,5 @@
-import { Info, PenLine, TriangleAlert } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
+import { Info, PenLine, TriangleAlert } from '../../ui-kit/icons'
 import { Notice } from '../../ui-kit/notice'
 import type { ComparisonItem, LiveComparison } from '../core/live/compare-with-live'
 import { liveDiffMessage } from './live-diff-message'

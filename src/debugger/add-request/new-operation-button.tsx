@@ -1,8 +1,8 @@
-import { Plus } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Button, type ButtonProps } from '../../ui-kit/button'
 import { IconButton } from '../../ui-kit/icon-button'
+import { Plus } from '../../ui-kit/icons'
 import { NewOperationDialog, type NewOperationDialogProps } from './new-operation-dialog'
 
 type NewOperationButtonProps = Pick<NewOperationDialogProps, 'documentId' | 'onAdded'> &

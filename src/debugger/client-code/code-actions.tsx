@@ -1,7 +1,7 @@
-import { Check, Copy, Download } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { downloadText } from '../../platform/files/download'
 import { Button } from '../../ui-kit/button'
+import { Check, Copy, Download } from '../../ui-kit/icons'
 import { useCopy } from '../../ui-kit/use-copy'
 
 interface CodeActionsProps {

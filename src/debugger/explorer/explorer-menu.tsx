@@ -1,3 +1,14 @@
+import { reparentTreeNode, walkTree } from '../../base/tree'
+import { openInText } from '../../documents/active-document/current-operation'
+import type { FolderActions } from '../../documents/active-document/folder-actions'
+import type { useDocumentLocation } from '../../documents/use-document-location'
+import type { Tag } from '../../openapi/document'
+import { PROTOCOLS, type Protocol } from '../../openapi/operation-protocol'
+import { parentOf } from '../../openapi/tag-parent'
+import type { Translate } from '../../request/model/translate'
+import { renderProtocolIcon } from '../../request/protocol-icon'
+import type { ContextMenuItem } from '../../ui-kit/context-menu'
+import { copyText } from '../../ui-kit/copy-text'
 import {
   CodeXml,
   Copy,
@@ -10,18 +21,7 @@ import {
   SquareArrowRight,
   SquareTerminal,
   Trash2,
-} from 'lucide-react'
-import { reparentTreeNode, walkTree } from '../../base/tree'
-import { openInText } from '../../documents/active-document/current-operation'
-import type { FolderActions } from '../../documents/active-document/folder-actions'
-import type { useDocumentLocation } from '../../documents/use-document-location'
-import type { Tag } from '../../openapi/document'
-import { PROTOCOLS, type Protocol } from '../../openapi/operation-protocol'
-import { parentOf } from '../../openapi/tag-parent'
-import type { Translate } from '../../request/model/translate'
-import { renderProtocolIcon } from '../../request/protocol-icon'
-import type { ContextMenuItem } from '../../ui-kit/context-menu'
-import { copyText } from '../../ui-kit/copy-text'
+} from '../../ui-kit/icons'
 import { describeMove } from './explorer-moves'
 import { type ExplorerNode, folderOf, specSectionId } from './explorer-tree'
 import type { FolderRequest } from './folder-name-modal'

@@ -1,4 +1,3 @@
-import { ChevronDown } from 'lucide-react'
 import { type KeyboardEvent, memo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { HTTP_METHODS, methodBadge } from '../../openapi/method'
@@ -6,6 +5,7 @@ import { isMethodToken } from '../../openapi/path-item'
 import { methodColors } from '../../request/protocol-colors'
 import { useRememberedMethodsStore } from '../../request/remembered-methods-store'
 import { DropdownMenu } from '../../ui-kit/dropdown-menu'
+import { ChevronDown } from '../../ui-kit/icons'
 import './method-menu.css'
 
 interface MethodMenuProps {

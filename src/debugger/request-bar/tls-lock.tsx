@@ -1,7 +1,7 @@
-import { Lock, LockOpen } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { Button } from '../../ui-kit/button'
 import { IconButton } from '../../ui-kit/icon-button'
+import { Lock, LockOpen } from '../../ui-kit/icons'
 import { Popover } from '../../ui-kit/popover'
 import './tls-lock.css'
 

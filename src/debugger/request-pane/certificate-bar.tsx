@@ -1,10 +1,10 @@
-import { ShieldCheck } from 'lucide-react'
 import { useContext } from 'react'
 import { useTranslation } from 'react-i18next'
 import { signInWays } from '../../openapi/reading/sign-in'
 import { useAppSettingsStore } from '../../platform/settings/settings-store'
 import { SettingFocusContext } from '../../request/setting-focus'
 import { Button } from '../../ui-kit/button'
+import { ShieldCheck } from '../../ui-kit/icons'
 import type { DebugSession } from '../session/debug-session'
 import './sign-in-bar.css'
 

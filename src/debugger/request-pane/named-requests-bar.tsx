@@ -1,6 +1,6 @@
-import { ListTree } from 'lucide-react'
 import { useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
+import { ListTree } from '../../ui-kit/icons'
 import { isUndoKey } from '../../ui-kit/is-undo-key'
 import { Select } from '../../ui-kit/select'
 import type { DebugSession } from '../session/debug-session'

@@ -1,4 +1,3 @@
-import { Check, Code, ListChecks, Workflow, X } from 'lucide-react'
 import { useContext } from 'react'
 import { useTranslation } from 'react-i18next'
 import { said } from '../../locales/said'
@@ -7,6 +6,7 @@ import type { ScriptReport, ScriptRun } from '../../request/model/script-report'
 import { SettingFocusContext } from '../../request/setting-focus'
 import { Button } from '../../ui-kit/button'
 import { EmptyState } from '../../ui-kit/empty-state'
+import { Check, Code, ListChecks, Workflow, X } from '../../ui-kit/icons'
 import './assertion-results.css'
 
 /** The scripts that threw, in the order they ran. */

@@ -1,15 +1,3 @@
-import {
-  Braces,
-  Check,
-  Copy,
-  Download,
-  KeyRound,
-  MonitorDown,
-  Send,
-  Settings,
-  Sparkles,
-  TriangleAlert,
-} from 'lucide-react'
 import { useContext } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useAiBackend } from '../../ai/ai-backend'
@@ -38,6 +26,18 @@ import { MockButton } from '../../tools/mock/mock-button'
 import { documentWithoutServer, mockedDocument } from '../../tools/mock/mock-environment'
 import { Button } from '../../ui-kit/button'
 import { classNames } from '../../ui-kit/class-names'
+import {
+  Braces,
+  Check,
+  Copy,
+  Download,
+  KeyRound,
+  MonitorDown,
+  Send,
+  Settings,
+  Sparkles,
+  TriangleAlert,
+} from '../../ui-kit/icons'
 import { useCopy } from '../../ui-kit/use-copy'
 import './response-error.css'
 import type { ResponseProtocol } from './response-protocol'

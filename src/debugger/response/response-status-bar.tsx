@@ -1,10 +1,10 @@
-import { Download, Info } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { redactSecrets } from '../../request/model/redact-secrets'
 import type { SentRequest } from '../../request/model/sent-request'
 import { statusTone } from '../../request/model/status-tone'
 import { ElapsedTime } from '../../ui-kit/elapsed-time'
 import { IconButton } from '../../ui-kit/icon-button'
+import { Download, Info } from '../../ui-kit/icons'
 import { Popover } from '../../ui-kit/popover'
 import './response-status-bar.css'
 

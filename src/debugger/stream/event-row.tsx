@@ -1,7 +1,7 @@
-import { ArrowDown, ArrowUp, CircleAlert, CircleDot } from 'lucide-react'
 import { memo } from 'react'
 import { useTranslation } from 'react-i18next'
 import { timeText } from '../../locales/written'
+import { ArrowDown, ArrowUp, CircleAlert, CircleDot } from '../../ui-kit/icons'
 import type { StreamEvent } from '../session/model/stream-event'
 import { customKind, isSelectable, previewLine, streamEventLook } from './model/event-look'
 

@@ -1,7 +1,7 @@
-import { FileText } from 'lucide-react'
 import { memo, useEffect, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { EmptyState } from '../../ui-kit/empty-state'
+import { FileText } from '../../ui-kit/icons'
 import { Markdown } from '../../ui-kit/markdown/markdown'
 import type { StreamEvent } from '../session/model/stream-event'
 import { assembleStreamText, type StreamTextState } from '../session/model/stream-text'

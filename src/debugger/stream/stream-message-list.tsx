@@ -1,5 +1,4 @@
 import { useVirtualizer } from '@tanstack/react-virtual'
-import { ArrowDownToLine } from 'lucide-react'
 import {
   type KeyboardEvent,
   memo,
@@ -13,6 +12,7 @@ import {
 import { useTranslation } from 'react-i18next'
 import { numberText } from '../../locales/written'
 import { Button } from '../../ui-kit/button'
+import { ArrowDownToLine } from '../../ui-kit/icons'
 import { Splitter, SplitterHandle, SplitterPanel } from '../../ui-kit/splitter'
 import { TextInput } from '../../ui-kit/text-input'
 import { useCompactWidth } from '../../ui-kit/use-compact-width'

@@ -1,4 +1,3 @@
-import { FlaskConical, Zap } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { useActiveSpec } from '../../documents/active-document/active-spec'
 import { BrokenText } from '../../documents/active-document/broken-text'
@@ -8,6 +7,7 @@ import type { NavigationNode } from '../../openapi/navigation/node'
 import { useShortcutTitle } from '../../platform/shortcuts/use-shortcut-keys'
 import { Button } from '../../ui-kit/button'
 import { EmptyState } from '../../ui-kit/empty-state'
+import { FlaskConical, Zap } from '../../ui-kit/icons'
 import { NewOperationButton } from '../add-request/new-operation-button'
 import { openNewRequest } from '../tabs/workspace-tabs'
 

@@ -1,3 +1,12 @@
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { textOf } from '../../base/record'
+import { openInText } from '../../documents/active-document/current-operation'
+import { NameDialog } from '../../platform/name-dialog'
+import { ConfirmActionDialog } from '../../ui-kit/confirm-action-dialog'
+import { copyText } from '../../ui-kit/copy-text'
+import { DropdownMenu, type DropdownMenuItem } from '../../ui-kit/dropdown-menu'
+import { IconButton } from '../../ui-kit/icon-button'
 import {
   BookOpenText,
   ClipboardCopy,
@@ -8,16 +17,7 @@ import {
   FileDown,
   Pencil,
   Undo2,
-} from 'lucide-react'
-import { useState } from 'react'
-import { useTranslation } from 'react-i18next'
-import { textOf } from '../../base/record'
-import { openInText } from '../../documents/active-document/current-operation'
-import { NameDialog } from '../../platform/name-dialog'
-import { ConfirmActionDialog } from '../../ui-kit/confirm-action-dialog'
-import { copyText } from '../../ui-kit/copy-text'
-import { DropdownMenu, type DropdownMenuItem } from '../../ui-kit/dropdown-menu'
-import { IconButton } from '../../ui-kit/icon-button'
+} from '../../ui-kit/icons'
 import { ClientCodeDialog } from '../client-code/client-code-dialog'
 import { copyForLlm } from '../client-code/copy-for-llm'
 import type { DebugSession } from '../session/debug-session'

@@ -1,4 +1,3 @@
-import { Braces } from 'lucide-react'
 import { useEffect } from 'react'
 import { useTranslation } from 'react-i18next'
 import { DocumentBoundary } from '../../documents/active-document/document-boundary'
@@ -7,6 +6,7 @@ import { WorkspaceDocumentSelect } from '../../documents/workspace-document-sele
 import { prefetchCodeEditor } from '../../editor'
 import { undefinedNames } from '../../request/model/variables'
 import { IconButton } from '../../ui-kit/icon-button'
+import { Braces } from '../../ui-kit/icons'
 import { KeepAlive } from '../../ui-kit/keep-alive'
 import { ToolDrawer } from '../../ui-kit/tool-drawer'
 import { Workbench } from '../../ui-kit/workbench'

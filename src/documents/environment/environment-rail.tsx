@@ -1,3 +1,8 @@
+import type { ReactNode } from 'react'
+import { useTranslation } from 'react-i18next'
+import { environmentUrl, type ServerRow } from '../../request/model/server-rows'
+import type { EnvironmentProfile } from '../../request/model/variables'
+import { Button } from '../../ui-kit/button'
 import {
   CircleCheck,
   FileText,
@@ -6,12 +11,7 @@ import {
   Plus,
   TriangleAlert,
   Variable as VariableIcon,
-} from 'lucide-react'
-import type { ReactNode } from 'react'
-import { useTranslation } from 'react-i18next'
-import { environmentUrl, type ServerRow } from '../../request/model/server-rows'
-import type { EnvironmentProfile } from '../../request/model/variables'
-import { Button } from '../../ui-kit/button'
+} from '../../ui-kit/icons'
 import { useVariablesStore } from '../variables/variables-store'
 import { useEnvironmentInUse } from './choose-environment'
 

@@ -1,7 +1,7 @@
-import { ClipboardPaste, FilePlus2, FolderOpen } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { useShortcutTitle } from '../../platform/shortcuts/use-shortcut-keys'
 import { Button } from '../../ui-kit/button'
+import { ClipboardPaste, FilePlus2, FolderOpen } from '../../ui-kit/icons'
 import { openNewApiDialog } from '../new-api-dialog'
 import { openFile } from './open-file'
 import { openImportDialog } from './open-import-dialog'

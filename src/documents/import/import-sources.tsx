@@ -1,10 +1,10 @@
-import { FolderCode, FolderOpen, Laptop, Link2, Server } from 'lucide-react'
 import { type ReactNode, useEffect, useEffectEvent, useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { textBlob } from '../../base/text-blob'
 import { DesktopRequiredNotice } from '../../platform/desktop-required-notice'
 import { Form } from '../../platform/form'
 import { Button } from '../../ui-kit/button'
+import { FolderCode, FolderOpen, Laptop, Link2, Server } from '../../ui-kit/icons'
 import { TextArea } from '../../ui-kit/text-area'
 import { importableFiles } from './open-file'
 

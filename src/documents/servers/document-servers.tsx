@@ -1,8 +1,8 @@
-import { Globe } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Button } from '../../ui-kit/button'
 import { IconButton } from '../../ui-kit/icon-button'
+import { Globe } from '../../ui-kit/icons'
 import { useActiveSpec } from '../active-document/active-spec'
 import { ServersDialog } from './servers-dialog'
 

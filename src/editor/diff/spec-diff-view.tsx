@@ -1,8 +1,8 @@
-import { ArrowDown, ArrowUp, Columns2 } from 'lucide-react'
 import { memo, useEffect, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Button } from '../../ui-kit/button'
 import { IconButton } from '../../ui-kit/icon-button'
+import { ArrowDown, ArrowUp, Columns2 } from '../../ui-kit/icons'
 import type { editor } from '../monaco/monaco'
 import { DiffCodeEditor } from './diff-code-editor'
 

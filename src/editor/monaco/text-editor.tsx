@@ -18,7 +18,7 @@ import { keepTokensPrompt } from './prompt-tokens'
 import { keepPlace } from './same-place'
 import { replaceSurrounded } from './surrounding-pairs'
 import { applyEditorTheme } from './theme'
-import { typeTogether } from './typed-at-once'
+import { takeLettersTogether } from './typed-at-once'
 import { addWidgetLayer } from './widget-layer'
 
 export interface TextEditorProps {
@@ -106,7 +106,7 @@ export function TextEditor({ value, onChange, language, options, documentId, onM
     keepTokensPrompt(model)
     stepOverEndQuote(created)
     replaceSurrounded(created)
-    typeTogether(created)
+    takeLettersTogether(created)
     created.onDidBlurEditorText(follower.flush)
     // A shortcut such as "save" must find the whole text.
     created.onKeyDown(({ ctrlKey, metaKey }) => (ctrlKey || metaKey) && follower.flush())

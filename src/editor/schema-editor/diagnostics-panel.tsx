@@ -1,7 +1,7 @@
-import { ChevronUp, CircleAlert, TriangleAlert } from 'lucide-react'
 import { useEffect, useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { said } from '../../locales/said'
+import { ChevronUp, CircleAlert, TriangleAlert } from '../../ui-kit/icons'
 import type { Analysis } from '../engine/diagnostics/analyse'
 import type { EditorDiagnostic } from '../engine/diagnostics/diagnostic'
 import type { EditorMode } from '../engine/editor-mode'

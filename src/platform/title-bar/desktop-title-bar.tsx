@@ -1,7 +1,7 @@
-import { Copy, Minus, Square, X } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { WindowState } from '../../bridge/services/desktop'
+import { Copy, Minus, Square, X } from '../../ui-kit/icons'
 import { UpdateIndicator } from '../updates/update-indicator'
 import './desktop-title-bar.css'
 

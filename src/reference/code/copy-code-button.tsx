@@ -1,5 +1,5 @@
-import { Check, Copy } from 'lucide-react'
 import { IconButton } from '../../ui-kit/icon-button'
+import { Check, Copy } from '../../ui-kit/icons'
 import { useCopy } from '../../ui-kit/use-copy'
 import { useText } from '../localization'
 

@@ -1,7 +1,7 @@
-import { FileText } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { FirstDocument } from '../../documents/import/first-document'
 import { EmptyState } from '../../ui-kit/empty-state'
+import { FileText } from '../../ui-kit/icons'
 
 /** Offers the first document. */
 export function NoDocument() {

@@ -1,7 +1,7 @@
-import { Check, FileText, Sparkles } from 'lucide-react'
 import { useMemo, useState } from 'react'
 import { withoutSecretsOfPage } from '../../platform/secrets-of-page'
 import { Button } from '../../ui-kit/button'
+import { Check, FileText, Sparkles } from '../../ui-kit/icons'
 import { TextArea } from '../../ui-kit/text-area'
 import { useCopy } from '../../ui-kit/use-copy'
 import { useCodePreferences } from '../code/code-preferences'

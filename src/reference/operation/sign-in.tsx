@@ -1,4 +1,4 @@
-import { KeyRound } from 'lucide-react'
+import { KeyRound } from '../../ui-kit/icons'
 import { Markdown } from '../../ui-kit/markdown/markdown'
 import { useText } from '../localization'
 import type { Credential } from '../model/sign-in'

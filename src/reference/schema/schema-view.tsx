@@ -1,6 +1,6 @@
-import { ChevronRight } from 'lucide-react'
 import { memo, type ReactNode, useState } from 'react'
 import { ownMember, type Parameter } from '../../openapi/document'
+import { ChevronRight } from '../../ui-kit/icons'
 import { Markdown } from '../../ui-kit/markdown/markdown'
 import { useExactDigits } from '../exact-digits'
 import { useText } from '../localization'

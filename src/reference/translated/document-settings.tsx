@@ -1,7 +1,7 @@
-import { Settings2 } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { IconButton } from '../../ui-kit/icon-button'
+import { Settings2 } from '../../ui-kit/icons'
 import { Modal } from '../../ui-kit/modal'
 import { ThemePicker } from '../../ui-kit/theme/theme-picker'
 import './document-settings.css'

@@ -1,7 +1,7 @@
-import { RotateCcw } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import type { Protocol } from '../../openapi/operation-protocol'
 import { IconButton } from '../../ui-kit/icon-button'
+import { RotateCcw } from '../../ui-kit/icons'
 import { Select } from '../../ui-kit/select'
 import type { AuthCapability } from '../model/auth/auth-capability'
 import type { AuthConfig, AuthKind } from '../model/auth/auth-config'

@@ -1,6 +1,6 @@
-import { Trash2 } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { IconButton } from '../../ui-kit/icon-button'
+import { Trash2 } from '../../ui-kit/icons'
 import { NativeSelect } from '../../ui-kit/native-select'
 import type { OAuth2ExtraParameter } from '../model/auth/auth-config'
 import type { EditorVariable } from '../model/editor-variables'

@@ -1,7 +1,7 @@
-import { Eye, EyeOff } from 'lucide-react'
 import { useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { IconButton } from '../../ui-kit/icon-button'
+import { Eye, EyeOff } from '../../ui-kit/icons'
 import { TextArea } from '../../ui-kit/text-area'
 import { TextInput } from '../../ui-kit/text-input'
 import type { EditorVariable } from '../model/editor-variables'

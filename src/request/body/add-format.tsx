@@ -1,9 +1,9 @@
-import { Plus, X } from 'lucide-react'
 import { type FormEvent, type KeyboardEvent, type ReactNode, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Form } from '../../platform/form'
 import { Button } from '../../ui-kit/button'
 import { IconButton } from '../../ui-kit/icon-button'
+import { Plus, X } from '../../ui-kit/icons'
 import { TextInput } from '../../ui-kit/text-input'
 import { readMediaType } from './body-formats'
 

@@ -1,4 +1,3 @@
-import { X } from 'lucide-react'
 import { useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import { errorText } from '../../base/error-text'
@@ -6,6 +5,7 @@ import { newId } from '../../base/id'
 import { showErrorToast } from '../../ui-kit/app-toaster'
 import { Button } from '../../ui-kit/button'
 import { IconButton } from '../../ui-kit/icon-button'
+import { X } from '../../ui-kit/icons'
 import { ChosenFormFiles, pathOfChosen } from '../chosen-form-files'
 import type { BodyFile } from '../model/body-formats'
 

@@ -1,10 +1,10 @@
-import { X } from 'lucide-react'
 import { useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import { errorText } from '../../base/error-text'
 import { showErrorToast } from '../../ui-kit/app-toaster'
 import { Button } from '../../ui-kit/button'
 import { IconButton } from '../../ui-kit/icon-button'
+import { X } from '../../ui-kit/icons'
 import { ChosenFormFiles, pathOfChosen } from '../chosen-form-files'
 import type { FormFieldRow } from '../model/form-rows'
 

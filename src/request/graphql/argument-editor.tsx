@@ -1,7 +1,7 @@
-import { ChevronDown, ChevronRight, Plus, Trash2 } from 'lucide-react'
 import { memo, type ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 import { IconButton } from '../../ui-kit/icon-button'
+import { ChevronDown, ChevronRight, Plus, Trash2 } from '../../ui-kit/icons'
 import { NativeSelect } from '../../ui-kit/native-select'
 import { TextInput } from '../../ui-kit/text-input'
 import { type ArgumentNode, argumentNode } from '../model/graphql/argument-node'

@@ -1,6 +1,6 @@
 import { Tooltip } from '@ark-ui/react/tooltip'
-import { TriangleAlert } from 'lucide-react'
 import { createPortal } from 'react-dom'
+import { TriangleAlert } from '../../ui-kit/icons'
 
 /** A sign that something is wrong; what, it says when asked. */
 export const ErrorHint = ({ text }: { text: string | undefined }) =>

@@ -1,9 +1,9 @@
-import { Plus, Trash2 } from 'lucide-react'
 import { memo } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useShallow } from 'zustand/react/shallow'
 import { Checkbox } from '../../ui-kit/checkbox'
 import { IconButton } from '../../ui-kit/icon-button'
+import { Plus, Trash2 } from '../../ui-kit/icons'
 import { TextInput } from '../../ui-kit/text-input'
 import { addRootField, type RootField, removeRootField, setAlias } from '../model/graphql/query-structure'
 import {

@@ -1,8 +1,8 @@
-import { ChevronDown, ChevronRight } from 'lucide-react'
 import { memo } from 'react'
 import { Trans, useTranslation } from 'react-i18next'
 import { useShallow } from 'zustand/react/shallow'
 import { Checkbox } from '../../ui-kit/checkbox'
+import { ChevronDown, ChevronRight } from '../../ui-kit/icons'
 import { fieldPath, fragmentPath, type QueryPath } from '../model/graphql/query-path'
 import { expand, tickField } from '../model/graphql/query-structure'
 import {

@@ -1,8 +1,8 @@
-import { Ellipsis } from 'lucide-react'
 import { useEffect, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import { TitleField } from '../../ui-kit/editable-title'
 import { IconButton } from '../../ui-kit/icon-button'
+import { Ellipsis } from '../../ui-kit/icons'
 import type { MessageGroup } from '../model/message-group'
 import type { ReorderMark } from '../use-reorder'
 

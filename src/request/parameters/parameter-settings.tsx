@@ -1,4 +1,3 @@
-import { Settings2 } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { RefusedTexts } from '../../documents/records/refused-texts'
@@ -8,6 +7,7 @@ import { SettingsPanel, settingsPopover } from '../../schema-designer/form/setti
 import { SchemaEditorLabelsProvider } from '../../schema-designer/labels/designer-labels'
 import { useSchemaEditorLabels } from '../../schema-designer/labels/use-schema-editor-labels'
 import { IconButton } from '../../ui-kit/icon-button'
+import { Settings2 } from '../../ui-kit/icons'
 import { LinesInput } from '../../ui-kit/lines-input'
 import { NativeSelect } from '../../ui-kit/native-select'
 import { Popover } from '../../ui-kit/popover'

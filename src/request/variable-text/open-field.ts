@@ -1,5 +1,6 @@
 import { Annotation, Compartment, EditorState, type Extension } from '@codemirror/state'
 import { EditorView } from '@codemirror/view'
+import { typeTogether } from '../../ui-kit/typed-at-once'
 import { type FieldOptions, fieldBehaviour, fieldOptions } from './field-extensions'
 import { shownText } from './field-text'
 
@@ -80,6 +81,12 @@ export function openField(parent: Element, text: string, first: FieldOptions, ow
         EditorView.domEventObservers({ compositionend: () => void setTimeout(finishComposition) }),
       ],
     }),
+  })
+
+  typeTogether(view.contentDOM, {
+    canWait: () => !view.state.readOnly,
+    type: (text) =>
+      view.dispatch(view.state.replaceSelection(text), { userEvent: 'input.type', scrollIntoView: true }),
   })
 
   return {

@@ -1,7 +1,7 @@
-import { Check, Waypoints } from 'lucide-react'
 import { memo, useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Button } from '../../ui-kit/button'
+import { Check, Waypoints } from '../../ui-kit/icons'
 import type { FileChange, Hunk, ProjectSnapshot, ReviewWorkspace } from '../model/records'
 import { relatedCodeForHunk } from '../model/related-code'
 import { isBlockRead, markRead, useReadMarks } from '../progress/read-marks'

@@ -1,6 +1,6 @@
-import { ChevronDown, ChevronUp, Columns2, Rows2 } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { IconButton } from '../../ui-kit/icon-button'
+import { ChevronDown, ChevronUp, Columns2, Rows2 } from '../../ui-kit/icons'
 import { Select } from '../../ui-kit/select'
 import { TextInput } from '../../ui-kit/text-input'
 import {

@@ -1,7 +1,7 @@
-import { Check, ChevronRight, Send, Sparkles, X } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { Button } from '../../ui-kit/button'
 import { Checkbox } from '../../ui-kit/checkbox'
+import { Check, ChevronRight, Send, Sparkles, X } from '../../ui-kit/icons'
 import type { ReviewFinding } from '../model/findings'
 import { closeFinding } from '../progress/progress-store'
 import { judge, setChosen, useTriage } from '../progress/triage'

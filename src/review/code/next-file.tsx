@@ -1,5 +1,5 @@
-import { ArrowRight } from 'lucide-react'
 import { Button } from '../../ui-kit/button'
+import { ArrowRight } from '../../ui-kit/icons'
 import type { ReviewWorkspace } from '../model/records'
 import { nextUnread, useReadMarks } from '../progress/read-marks'
 import { openFile } from '../workbench/review-view'

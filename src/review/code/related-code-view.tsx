@@ -1,6 +1,6 @@
-import { SquareArrowOutUpRight } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { Button } from '../../ui-kit/button'
+import { SquareArrowOutUpRight } from '../../ui-kit/icons'
 import { openInFile } from '../workbench/review-view'
 import { CodeLine } from './code-line'
 import { useColoredLines } from './colored-text'

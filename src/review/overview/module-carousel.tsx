@@ -1,7 +1,7 @@
-import { ChevronLeft, ChevronRight } from 'lucide-react'
 import { type CSSProperties, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { IconButton } from '../../ui-kit/icon-button'
+import { ChevronLeft, ChevronRight } from '../../ui-kit/icons'
 
 interface ModuleCarouselProps {
   /** Without lines while they are counted. */

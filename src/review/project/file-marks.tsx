@@ -1,5 +1,5 @@
-import { Check } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
+import { Check } from '../../ui-kit/icons'
 import { changeOf } from '../model/review-context'
 import { useReviewProgressStore } from '../progress/progress-store'
 import { isAllRead, useReadMarks } from '../progress/read-marks'

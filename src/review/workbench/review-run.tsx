@@ -1,6 +1,6 @@
-import { Activity, Check, Send } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { Button } from '../../ui-kit/button'
+import { Activity, Check, Send } from '../../ui-kit/icons'
 import { Notice } from '../../ui-kit/notice'
 import type { ProjectSnapshot, ReviewWorkspace } from '../model/records'
 import { choose } from '../progress/triage'

@@ -1,5 +1,5 @@
-import { Check } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
+import { Check } from '../../ui-kit/icons'
 import type { ScenarioDataFlow } from '../model/flow/data-flow'
 import { assertionText } from './assertion-text'
 import { PlanStepHeading } from './plan-step-heading'

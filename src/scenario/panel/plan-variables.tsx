@@ -1,6 +1,6 @@
-import { ArrowLeft, Variable } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import type { Translate } from '../../request/model/translate'
+import { ArrowLeft, Variable } from '../../ui-kit/icons'
 import type { ScenarioDataFlow } from '../model/flow/data-flow'
 import { collectPlaceholders } from '../model/flow/placeholders'
 import type { ScenarioExtract } from '../model/plan/scenario-plan'

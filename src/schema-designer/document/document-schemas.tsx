@@ -1,9 +1,9 @@
-import { Braces } from 'lucide-react'
 import { lazy, Suspense, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useActiveSpec } from '../../documents/active-document/active-spec'
 import { Button } from '../../ui-kit/button'
 import { ChunkErrorBoundary } from '../../ui-kit/chunk-error-boundary'
+import { Braces } from '../../ui-kit/icons'
 
 const DocumentSchemasDialog = lazy(() => import('./document-schemas-dialog'))
 

@@ -1,6 +1,6 @@
-import { Plus } from 'lucide-react'
 import type { Schema } from '../../openapi/document'
 import { Button } from '../../ui-kit/button'
+import { Plus } from '../../ui-kit/icons'
 import { useDesignerLabels } from '../labels/designer-labels'
 import { fillLabel } from '../labels/fill-label'
 import { isSchema, itemsOf, prefixItemsOf, setSchemaList, typeWith } from '../model/sub-schemas'

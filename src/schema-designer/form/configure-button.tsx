@@ -1,5 +1,5 @@
-import { Settings2 } from 'lucide-react'
 import { IconButton } from '../../ui-kit/icon-button'
+import { Settings2 } from '../../ui-kit/icons'
 import { Popover } from '../../ui-kit/popover'
 import { type NestedEditor, useDesigner } from './designer-context'
 import { SettingsPanel, settingsPopover } from './settings-panel'

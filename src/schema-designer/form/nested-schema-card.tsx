@@ -1,6 +1,6 @@
-import { X } from 'lucide-react'
 import { plainMarkdown } from '../../base/plain-markdown'
 import { IconButton } from '../../ui-kit/icon-button'
+import { X } from '../../ui-kit/icons'
 import { useDesignerLabels } from '../labels/designer-labels'
 import { schemaSummary } from '../model/schema-summary'
 import { ConfigureButton } from './configure-button'

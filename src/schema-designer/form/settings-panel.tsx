@@ -1,7 +1,7 @@
 import { Popover } from '@ark-ui/react/popover'
-import { X } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { IconButton } from '../../ui-kit/icon-button'
+import { X } from '../../ui-kit/icons'
 import { useDesignerLabels } from '../labels/designer-labels'
 import './designer.css'
 

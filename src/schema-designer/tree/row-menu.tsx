@@ -1,6 +1,6 @@
-import { Check } from 'lucide-react'
 import { formatShortcut } from '../../platform/shortcuts/combo'
 import { ContextMenu, type ContextMenuItem } from '../../ui-kit/context-menu'
+import { Check } from '../../ui-kit/icons'
 import { mayBeNull } from '../model/dialect'
 import type { SchemaTreeNode } from '../model/flatten-schema-tree'
 import { targetName } from '../model/ref-targets'

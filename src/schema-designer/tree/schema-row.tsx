@@ -1,6 +1,15 @@
-import { Asterisk, ChevronRight, GripVertical, Link2, Plus, Repeat, Settings2, Trash2 } from 'lucide-react'
 import { type CSSProperties, memo, useEffect, useRef, useState } from 'react'
 import { IconButton } from '../../ui-kit/icon-button'
+import {
+  Asterisk,
+  ChevronRight,
+  GripVertical,
+  Link2,
+  Plus,
+  Repeat,
+  Settings2,
+  Trash2,
+} from '../../ui-kit/icons'
 import { fillLabel } from '../labels/fill-label'
 import { type Dialect, mayBeNull } from '../model/dialect'
 import type { SchemaTreeNode } from '../model/flatten-schema-tree'

@@ -1,9 +1,9 @@
-import { File, Folder } from 'lucide-react'
 import type { KeyboardEvent, MouseEvent, RefObject } from 'react'
 import { useTranslation } from 'react-i18next'
 import { formatBytes } from '../../base/byte-size'
 import type { FolderEntry, FolderListing } from '../../bridge/services/shell'
 import { timeText } from '../../locales/written'
+import { FileIcon, Folder } from '../../ui-kit/icons'
 import { findTyped, useTypedText } from '../../ui-kit/type-ahead'
 
 interface FileListProps {
@@ -99,7 +99,7 @@ export function FileList(props: FileListProps) {
           onDoubleClick={() => onEnter(entry)}
           onKeyDown={undefined}
         >
-          {entry.folder ? <Folder aria-hidden="true" /> : <File aria-hidden="true" />}
+          {entry.folder ? <Folder aria-hidden="true" /> : <FileIcon aria-hidden="true" />}
           <span>{entry.name}</span>
           <small>{timeText(entry.modifiedAt, 'day')}</small>
           <small>{entry.folder ? '' : formatBytes(entry.sizeBytes)}</small>

@@ -1,10 +1,10 @@
-import { ArrowUp, FolderPlus } from 'lucide-react'
 import { type FormEvent, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { FolderListing } from '../../bridge/services/shell'
 import { Form } from '../../platform/form'
 import { Button } from '../../ui-kit/button'
 import { IconButton } from '../../ui-kit/icon-button'
+import { ArrowUp, FolderPlus } from '../../ui-kit/icons'
 import { TextInput } from '../../ui-kit/text-input'
 import { ancestors } from './visible-entries'
 

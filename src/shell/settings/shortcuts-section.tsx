@@ -1,4 +1,3 @@
-import { Keyboard, RotateCcw } from 'lucide-react'
 import { useEffect, useEffectEvent, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { SettingsCard, type SettingsSectionProps } from '../../platform/settings/forms/settings-controls'
@@ -11,6 +10,7 @@ import {
 import { formatShortcut } from '../../platform/shortcuts/combo'
 import { Button } from '../../ui-kit/button'
 import { IconButton } from '../../ui-kit/icon-button'
+import { Keyboard, RotateCcw } from '../../ui-kit/icons'
 import { type RefusedKeys, recordShortcut } from './record-shortcut'
 import './shortcuts-section.css'
 

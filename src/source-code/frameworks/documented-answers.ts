@@ -1,6 +1,7 @@
 import type { JsonObject } from '../../base/record'
 import type { Contract, Reply } from '../program/contract'
-import { isEmpty, type Schemas } from '../types/schemas'
+import { holdsUnknown } from '../types/left-open'
+import type { Schemas } from '../types/schemas'
 
 /** What people read above a handler of one of its answers. */
 export interface DocumentedAnswer {
@@ -38,6 +39,6 @@ export function noteDocumented(
 /** What an answer holds, if the code leaves that open. */
 export function fill(reply: Reply, schemas: Schemas, schema: JsonObject | undefined): void {
   const known = reply.schema ?? (reply.typed ? schemas.ofType(reply.typed) : schemas.ofValue(reply.value))
-  if (schema && isEmpty(known))
+  if (schema && holdsUnknown(known, schemas) && !holdsUnknown(schema, schemas))
     Object.assign(reply, { mediaType: reply.mediaType ?? 'application/json', schema })
 }

@@ -31,7 +31,7 @@ export function followHandlers(
 }
 
 /** What of a guard stands before this path: some let a few pass. */
-function guardFor(guard: Value, path: string): Value | undefined {
+export function guardFor(guard: Value, path: string): Value | undefined {
   const one = oneOf(guard)
   if (one.is !== 'outside' || one.path !== 'unless') return guard
   const said = membersOf(one.args?.[0]).get('path') ?? one.args?.[0]
@@ -68,9 +68,14 @@ function followAnswer(
       contract.isHandedOn ||=
         contract.replies.length === 0 || allOf(value).some((part) => isAnsweredElsewhere(reading, part))
     }
+    // Some frameworks have said already what it does with an anonymous request.
+    const isJudged = contract.guards.length > 0
     const isOptional =
-      signedIn === 0 && contract.security.size === 0 && mayBeAnonymous(reading, one, args, replies)
-    if (!isOptional && !meansAnonymous.test(nameOf(one))) noteSignIn(reading, one)
+      !isJudged &&
+      signedIn === 0 &&
+      contract.security.size === 0 &&
+      mayBeAnonymous(reading, one, args, replies)
+    if (!isJudged && !isOptional && !meansAnonymous.test(nameOf(one))) noteSignIn(reading, one)
     contract.isFollowed = true
   } else if (one.is === 'outside') tracer.call(one, args, route.module)
   contract.handedTo.clear()

@@ -29,7 +29,7 @@ export function wrappedIn(handler: Located<'function'>, depth = 0): Located<'fun
   const { scope, name, self } = handler
   // `answer(list).serve` in Go, where `answer` is a type of functions
   if (self?.is === 'function') return wrappedIn(self, depth + 1)
-  if (scope === scope.module.scope || depth > 3) return handler
+  if (scope === scope.module.scope || depth > 9) return handler
   const inner = [...scope.names].flatMap(([given, one]) => {
     // `const member = app.get('guards.member')` beside a handler is not in it.
     const isWrapped =

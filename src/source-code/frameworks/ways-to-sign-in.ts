@@ -18,7 +18,7 @@ export const nameOf = (value: Value): string => {
 }
 
 /** A cookie that shows who sends a request. */
-const isKept = /^(?!.*[cx]srf).*(?:token|session|auth|jwt|\bsid\b)/i
+export const isKept = /^(?!.*[cx]srf).*(?:token|session|auth|jwt|\bsid\b)/i
 
 /** A middleware asks for a sign-in: how, its code may say, or what was read before it. */
 export function noteGuard({ tracer, contract }: Reading, guard: Value): void {
@@ -28,7 +28,7 @@ export function noteGuard({ tracer, contract }: Reading, guard: Value): void {
   const source = guard.is === 'function' ? sourceOf(tracer, wrappedIn(guard)) : ''
   const { header, cookie } = contract
   const [kept] = [...cookie.members.keys()].filter((name) => isKept.test(name))
-  const hasKey = [...header.members.keys()].some((name) => keyHeader.test(name))
+  const hasKey = [...header.members.keys()].some((name) => isKeyHeader.test(name))
   if (!kept || hasKey) signInAs({ tracer, contract }, contract.lookedAt + source + nameOf(guard))
   if (contract.security.size > 0) return
   if (kept) contract.signedInWith('cookie', kept)
@@ -36,7 +36,7 @@ export function noteGuard({ tracer, contract }: Reading, guard: Value): void {
 }
 
 /** What a program shows itself with to another. */
-const keyHeader =
+export const isKeyHeader =
   /(?:api|app|access|auth|admin|pass|secret)[-_]?key|^(?!idempotency)[\w-]+-key$|^(?!.*[cx]srf).*token|secret|^authorization$/i
 
 /** `?token=…` */
@@ -55,9 +55,10 @@ export function signInAs(
   words: string,
   parameter?: string,
 ): void {
-  const key = [...contract.header.members.keys()].find((name) => keyHeader.test(name))
+  const key = [...contract.header.members.keys()].find((name) => isKeyHeader.test(name))
   const cookie = sessionCookie(tracer)
-  if (/\bbearer\b|jwt/i.test(words)) contract.signedIn('bearerAuth')
+  const readsBearer = readsWho(contract.header) && [...contract.called].some((name) => /bearer/i.test(name))
+  if (readsBearer || /\bbearer\b|jwt/i.test(words)) contract.signedIn('bearerAuth')
   else if (/\bbasic\b|basic_?auth/i.test(words)) contract.signedIn('basicAuth')
   else if (
     cookie &&

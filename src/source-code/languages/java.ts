@@ -95,7 +95,7 @@ function typeCode(node: Syntax, doc?: string): TypeCode {
   for (const part of parts) {
     const text = docs.get(part)
     if (/^(?:method|annotation_type_element)_declaration$/.test(part.type)) {
-      code.methods.push(functionCode(part, text))
+      code.methods.push(functionCode(part, text, sort === 'interface'))
     } else if (part.type === 'constructor_declaration' || part.type === 'compact_constructor_declaration') {
       code.methods.push({ ...functionCode(part, text), name: 'constructor' })
     } else if (part.type === 'field_declaration' || part.type === 'constant_declaration') {
@@ -125,17 +125,21 @@ function fieldsOf(node: Syntax, doc: string | undefined, constant: boolean): Fie
 const typeNames = (node: Syntax): string[] =>
   (node.get('type_parameters')?.children ?? []).map((one) => one.children[0]?.text ?? '')
 
-function functionCode(node: Syntax, doc?: string): FunctionCode {
+function functionCode(node: Syntax, doc?: string, isOfInterface = false): FunctionCode {
   const modifiers = modifiersOf(node)
   return {
     ...emptyFunction(node, node.get('name')?.text ?? ''),
     types: typeNames(node),
     parameters: parametersOf(node.get('parameters')),
     ...(node.get('type') && { returns: type(node.get('type')) }),
-    body: block(node.get('body')),
+    // `boolean required() default true;` of an annotation gives that.
+    body: node.get('value')
+      ? [{ is: 'return', value: expression(node.get('value')) }]
+      : block(node.get('body')),
     marks: marksOf(node),
     ...(/\bstatic\b/.test(modifiers) && { fixed: true }),
-    ...(/\bprivate\b/.test(modifiers) ? { hidden: true } : { exported: true }),
+    ...(/\bprivate\b/.test(modifiers) && { hidden: true }),
+    ...((isOfInterface || /\bpublic\b/.test(modifiers)) && { exported: true }),
     ...(doc && { doc }),
   }
 }

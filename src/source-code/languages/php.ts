@@ -84,10 +84,13 @@ const marksOf = (node: Syntax): Mark[] =>
   (node.get('attributes')?.children ?? [])
     .flatMap((group) => group.every('attribute'))
     .map((one) => ({
-      name: (one.first('name', 'qualified_name')?.text ?? '').split('\\').at(-1)!,
+      name: markName(one.first('name', 'qualified_name')?.text ?? ''),
       args: argumentsOf(one.get('parameters')),
       line: one.line,
     }))
+
+/** `OA\\Delete` only describes an operation, and `Rest\\Delete` makes one. */
+const markName = (name: string) => (name.startsWith('OA\\') ? name : name.split('\\').at(-1)!)
 
 const argumentsOf = (node: Syntax | undefined): Argument[] =>
   (node?.every('argument') ?? []).map((one) => {
@@ -196,6 +199,16 @@ function assigned(node: Syntax): Statement[] {
     ? [{ is: 'let', to: pattern(left), value }]
     : [{ is: 'set', to: expression(left), value }]
 }
+
+/** `function () use (&$role) { $role = … }` puts it into the variable around it. */
+const sharing = (body: readonly Statement[], names: readonly string[]): Statement[] =>
+  body.map((one): Statement => {
+    if (one.is === 'let' && typeof one.to === 'string' && names.includes(one.to))
+      return { is: 'set', to: { is: 'name', name: one.to }, value: one.value ?? nothing }
+    if (one.is === 'block' || one.is === 'each') return { ...one, body: sharing(one.body, names) }
+    if (one.is !== 'ways') return one
+    return { ...one, ways: one.ways.map((way) => ({ ...way, body: sharing(way.body, names) })) }
+  })
 
 function pattern(node: Syntax | undefined): Pattern {
   if (node?.type !== 'list_literal') return bare(node)
@@ -463,7 +476,11 @@ function expression(node: Syntax | undefined): Expression {
     case 'array_creation_expression':
       return elements(node)
     case 'anonymous_function':
-    case 'anonymous_function_creation_expression':
+    case 'anonymous_function_creation_expression': {
+      const code = functionCode(node)
+      const shared = node.first('anonymous_function_use_clause')?.text.match(/(?<=&\s*\$)\w+/g) ?? []
+      return { is: 'function', code: { ...code, body: sharing(code.body, shared) } }
+    }
     case 'arrow_function':
       return { is: 'function', code: functionCode(node) }
     case 'conditional_expression': {

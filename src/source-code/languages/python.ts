@@ -124,11 +124,13 @@ function statement(node: Syntax, imports: Import[], marks: Mark[] = []): Stateme
         ...block(node.get('body'), imports),
       ]
     case 'try_statement':
-      return node.children.flatMap((part): Statement[] =>
-        part.type === 'except_clause'
-          ? [maybe(block(part.first('block'), imports))]
-          : block(part.type === 'block' ? part : (part.get('body') ?? part.first('block')), imports),
-      )
+      return node.children.flatMap((part): Statement[] => {
+        if (part.type === 'except_clause')
+          return [{ is: 'block', body: block(part.first('block'), imports), maybe: true, catches: '' }]
+        const body = block(part.type === 'block' ? part : (part.get('body') ?? part.first('block')), imports)
+        // What may fail before it returns is followed by what catches that.
+        return part.type === 'block' && returns(body) ? [maybe(body)] : body
+      })
     case 'match_statement':
       return [
         {
@@ -191,6 +193,16 @@ function fromExpression(node: Syntax): Statement[] {
   }
   return [{ is: 'do', value: expression(node) }]
 }
+
+/** Whether some way through these lines ends the function. */
+const returns = (body: readonly Statement[]): boolean =>
+  body.some(
+    (one) =>
+      one.is === 'return' ||
+      one.is === 'throw' ||
+      (one.is === 'ways' && one.ways.some((way) => returns(way.body))) ||
+      (one.is === 'block' && returns(one.body)),
+  )
 
 /** Whether a function gives something on its way: one thing, or as many as its loops find. */
 function gives(body: readonly Statement[], isLoop = false): 'one' | 'all' | undefined {
@@ -358,11 +370,17 @@ function expression(node: Syntax | undefined): Expression {
       // `'id' in data`, `method in SAFE_METHODS`, `request.method in allowed`
       const isMethod = left!.is === 'member' && left!.name === 'method'
       const isConstant = isMethod || /^[A-Z][A-Z_]+$/.test(right && 'name' in right ? `${right.name}` : '')
-      if (/^(?:not )?in$/.test(operator) && (left!.is === 'text' || isConstant)) {
+      // `'@' in address` looks for a part of a text.
+      const isName = left!.is === 'text' && /^[\w-]*[a-z][\w-]*$/i.test(left!.value)
+      if (/^(?:not )?in$/.test(operator) && (isName || isConstant)) {
         const to: Expression = { is: 'member', of: right!, name: 'has' }
         const asked: Expression = { is: 'call', to, args: [{ value: left! }], line: node.line }
         const found: Expression = { is: 'other', parts: [asked], gives: 'boolean' }
-        return isConstant && operator === 'not in' ? { is: 'not', of: found } : found
+        return operator === 'not in' ? { is: 'not', of: found } : found
+      }
+      if (/^(?:not )?in$/.test(operator)) {
+        const found: Expression = { is: 'other', parts: [left!, right!], gives: 'boolean', isIn: true }
+        return operator === 'in' ? found : { is: 'not', of: found }
       }
       // `place is None`
       if (/^is\b/.test(operator) && right!.is === 'constant' && right!.value === null)

@@ -61,7 +61,12 @@ export function binary(operator: string, left: Expression, right: Expression): E
   if (/^[!=]==?$/.test(operator))
     return { is: 'same', left, right, ...(operator.startsWith('!') && { not: true }) }
   const gives = /^(?:[=!<>]=*|in|is|not in|is not|instanceof)$/.test(operator) ? 'boolean' : 'number'
-  return { is: 'other', parts: [left, right], gives }
+  return {
+    is: 'other',
+    parts: [left, right],
+    gives,
+    ...(/^[<>]=?$/.test(operator) && { compares: operator }),
+  }
 }
 
 /** What `path += '/users'` puts there. */

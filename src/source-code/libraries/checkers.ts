@@ -11,7 +11,7 @@ import {
   unknown,
   type Value,
 } from '../program/values'
-import { each } from '../types/basics'
+import { anything, each } from '../types/basics'
 import { anyOf, orNull } from '../types/schemas'
 
 // Libraries with which scripts describe and check data. They differ in names and in whether a member must be there.
@@ -24,7 +24,7 @@ interface Checker {
 }
 
 const path = 'checker'
-const give = (shape: Shape): Value => shapeValue(path, shape)
+export const checkerValue = (shape: Shape): Value => shapeValue(path, shape)
 const numberIn = (value: Value | undefined) => {
   const one = oneOf(value)
   return one.is === 'constant' && typeof one.value === 'number' ? one.value : undefined
@@ -35,7 +35,7 @@ const changed =
   (change: (shape: Shape, call: Call) => Shape): Native =>
   (call) => {
     const shape = Shape.in(call.self)
-    return shape ? give(change(shape, call)) : unknown
+    return shape ? checkerValue(change(shape, call)) : unknown
   }
 
 const firstAsSelf = (call: Call): Call => ({ ...call, self: call.args[0], args: call.args.slice(1) })
@@ -190,11 +190,12 @@ const basics: Record<string, JsonObject> = {
   ...each('date Date', { type: 'string', format: 'date-time' }),
   email: { type: 'string', format: 'email' },
   ...each('uuid uuidv4 guid', { type: 'string', format: 'uuid' }),
+  ...each('cuid cuid2 nanoid ulid base64 jwt', { type: 'string' }),
   url: { type: 'string', format: 'uri' },
   'iso.datetime': { type: 'string', format: 'date-time' },
   'iso.date': { type: 'string', format: 'date' },
   ...each('null Null', { type: 'null' }),
-  ...each('any unknown Any Unknown', {}),
+  ...each('any unknown Any Unknown json', anything),
   Files: { type: 'array', items: { type: 'string', format: 'binary' } },
   ...each('File binary', { type: 'string', format: 'binary' }),
 }
@@ -215,7 +216,7 @@ function makers({ isOptional }: Checker): Record<string, Native> {
           ? []
           : [[name, found]]
       })
-      return give(new Shape({ ...made, ...Object.fromEntries(said) }, isOptional))
+      return checkerValue(new Shape({ ...made, ...Object.fromEntries(said) }, isOptional))
     }
   const inner = (value: Value | undefined) =>
     Shape.in(value)?.schema ?? (oneOf(value).is === 'object' ? objectShape(membersOf(value)) : {})
@@ -252,9 +253,11 @@ function makers({ isOptional }: Checker): Record<string, Native> {
     ...each('literal Literal', ({ args }) => {
       // `Schema.Literal('open', 'closed')`
       if (args.length > 1 && args.every((one) => plainTextOf(one) !== undefined))
-        return give(new Shape(choice(args.map(plainTextOf)), isOptional))
+        return checkerValue(new Shape(choice(args.map(plainTextOf)), isOptional))
       const one = oneOf(args[0])
-      return give(new Shape({ const: one.is === 'constant' ? one.value : (textOf(one) ?? null) }, isOptional))
+      return checkerValue(
+        new Shape({ const: one.is === 'constant' ? one.value : (textOf(one) ?? null) }, isOptional),
+      )
     }),
     ...each(
       'union discriminatedUnion alternatives Union xor',
@@ -265,21 +268,21 @@ function makers({ isOptional }: Checker): Record<string, Native> {
     ...each('intersection Intersect Composite', ({ args }) => {
       const [first, ...rest] = args.flatMap((one) => (one.is === 'list' ? one.items : [one]))
       const shape = Shape.in(first)
-      return shape ? give(extended(shape, rest)) : unknown
+      return shape ? checkerValue(extended(shape, rest)) : unknown
     }),
-    ...each('optional Optional', ({ args }) => give(new Shape(inner(args[0]), true))),
+    ...each('optional Optional', ({ args }) => checkerValue(new Shape(inner(args[0]), true))),
     ...each('nullable Nullable Nullish NullOr', ({ args }) =>
-      give(new Shape(orNull(inner(args[0])), isOptional)),
+      checkerValue(new Shape(orNull(inner(args[0])), isOptional)),
     ),
     // `Type.Omit(user, ['id'])`
     ...each('Omit', (call: Call) => kept(false)(firstAsSelf(call))),
     ...each('Pick', (call: Call) => kept(true)(firstAsSelf(call))),
     ...each('Partial', ({ args }) => {
       const { required: _, ...rest } = inner(args[0])
-      return give(new Shape(rest))
+      return checkerValue(new Shape(rest))
     }),
     // `Joi.compile({ body, query })`
-    ...each('compile', ({ args }: Call) => give(new Shape(inner(args[0])))),
+    ...each('compile', ({ args }: Call) => checkerValue(new Shape(inner(args[0])))),
     ...each('lazy preprocess', ({ args, tracer, module }) => {
       const last = args.at(-1)
       return last?.is === 'function' ? tracer.call(last, [], module) : last
@@ -336,11 +339,13 @@ export const checkerLibrary: Knowledge = {
   calls: {
     ...Object.assign({}, ...checkers.map((one) => methodsOf(one.names, makers(one)))),
     ...methodsOf([path], methods),
+    // `z.string().cuid()`: a check that says nothing of how the data is built
+    [`${path}.*`]: ({ self }) => self,
   },
   members: methodsOf(
     effectSchemas,
     Object.fromEntries(
-      Object.entries(effectBasics).map(([name, schema]) => [name, () => give(new Shape(schema))]),
+      Object.entries(effectBasics).map(([name, schema]) => [name, () => checkerValue(new Shape(schema))]),
     ),
   ),
 }

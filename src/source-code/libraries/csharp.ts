@@ -1,6 +1,17 @@
 import { named } from '../code'
-import { type Call, type Knowledge, methodsOf, type Native } from '../program/natives'
-import { list, shaped, text, unknown, type Value } from '../program/values'
+import { type Call, type Knowledge, methodsOf, type Native, type Tracing } from '../program/natives'
+import {
+  constant,
+  eitherOf,
+  list,
+  oneOf,
+  outside,
+  shaped,
+  type Typed,
+  text,
+  unknown,
+  type Value,
+} from '../program/values'
 import { each, format, integer } from '../types/basics'
 import { compared } from './java'
 
@@ -8,6 +19,50 @@ import { compared } from './java'
 const entity = ({ self, tracer }: Call): Value => tracer.itemsOf(self ?? unknown)[0] ?? unknown
 
 const small = (one: string) => one.toLowerCase()
+
+/** `record GetOrder(int Id) : IRequest<Order>` says what answers it, also through interfaces of the program's own. */
+function answerTo(tracer: Tracing, typed: Typed | undefined, depth = 0): Value | undefined {
+  const meaning = typed && tracer.meanings.of(typed)
+  if (meaning?.is !== 'defined' || depth > 5) return undefined
+  for (const base of tracer.meanings.bases(meaning)) {
+    const of = tracer.meanings.of(base)
+    if (of.is === 'foreign' && /^(?:IRequest|ICommand|IQuery|IStreamRequest)$/.test(of.name))
+      return of.of[0] ? tracer.instance(of.of[0]) : constant(null)
+    const found = answerTo(tracer, base, depth + 1)
+    if (found) return found
+  }
+  return undefined
+}
+
+const sent: Native = ({ tracer, args }) => {
+  const one = oneOf(args[0])
+  const typed =
+    one.is === 'object'
+      ? one.type
+      : one.is === 'instance'
+        ? one.typed
+        : one.is === 'input'
+          ? one.input.typed
+          : undefined
+  return answerTo(tracer, typed) ?? outside('any.Send()')
+}
+
+/** `result.Match(order => Ok(order), error => NotFound())`: one of them is called. */
+const matched: Native = ({ tracer, self = unknown, args, named, module }) =>
+  eitherOf(
+    [...args, ...named.values()].map((one) =>
+      one.is === 'function' ? tracer.call(one, [self], module) : one,
+    ),
+  )
+
+/** `mapper.Map<OrderDto>(order)` makes one of that type, and `found.Map(Ok)` something of what was found. */
+const mapped: Native = ({ tracer, self = unknown, args: [change], types, module }) => {
+  if (change?.is === 'text') return undefined
+  if (change?.is === 'function' || (change?.is === 'outside' && types.length !== 1))
+    return tracer.call(change, [self], module)
+  const type = types.at(-1)
+  return type ? tracer.instance(type) : undefined
+}
 
 export const csharpLibrary: Knowledge = {
   calls: {
@@ -27,6 +82,11 @@ export const csharpLibrary: Knowledge = {
     }),
     ...each('int.Parse Convert.ToInt32', () => shaped(integer)),
     ...each('Guid.NewGuid', () => shaped(format('uuid'))),
+    ...each('any.Send IMediator.Send ISender.Send', sent),
+    ...each('any.Match any.MatchAsync', matched),
+    ...each('any.Map any.MapAsync IMapper.Map any.Adapt', mapped),
+    ...each('any.ProjectTo any.ProjectToType', (({ tracer, types: [type] }) =>
+      type ? list([tracer.instance(type)], true) : unknown) as Native),
     // `provider.GetServices<IEndpoint>()` has one of each type.
     'any.GetServices': ({ tracer, types: [typed] }) =>
       typed ? tracer.instance({ ...typed, type: named('IEnumerable', [typed.type]) }) : unknown,

@@ -15,6 +15,7 @@ import {
   type Value,
 } from '../program/values'
 import { each, format, integer, string } from '../types/basics'
+import { javaCollections } from './java-collections'
 import { javaJson } from './java-json'
 
 /** What a store is asked for is of the type that it was declared for. */
@@ -55,9 +56,48 @@ const built: Native = ({ self }) => {
   return text(parts.map((part) => textOf(part) ?? hole('text')).join(''))
 }
 
+/** `Answer.builder().code(200).data(users).build()`, which Lombok makes */
+const builder: Record<string, Native> = {
+  'java.builder()': ({ self, tracer }) => {
+    const one = oneOf(self)
+    return one.is === 'type' ? outside('java.builder', { data: tracer.call(one, [], one.module) }) : unknown
+  },
+  'java.builder.*': ({ self, data, args }) => {
+    const one = oneOf(self)
+    const made = one.is === 'outside' ? oneOf(one.data as Value) : unknown
+    if (data === 'build') return made
+    if (made.is === 'object' && typeof data === 'string') made.members.set(data, args[0] ?? unknown)
+    return self
+  },
+}
+
+/** A store of MyBatis-Plus has methods for all that it does alike: `service.list()`, `mapper.selectById(id)`. */
+const mybatis: Knowledge['calls'] = methodsOf('IService ServiceImpl BaseMapper'.split(' '), {
+  ...each('list listByIds listByMap selectList selectBatchIds selectByIds selectByMap', ((call) =>
+    many(ofLast(call))) as Native),
+  ...each('getById getOne selectById selectOne', ((call) => entity(ofLast(call))) as Native),
+  ...each('count selectCount', () => shaped(integer)),
+  ...each('insert updateById deleteById deleteBatchIds deleteByIds delete update', () => shaped(integer)),
+  ...each(
+    'save saveBatch saveOrUpdate saveOrUpdateBatch removeById removeByIds remove removeByMap updateBatchById',
+    () => shaped({ type: 'boolean' }),
+  ),
+  // A page is handed in, and comes back filled.
+  ...each('page selectPage', (({ args: [page] }) => page ?? unknown) as Native),
+})
+
+/** `ServiceImpl<CarMapper, Car>` names what it holds at the end. */
+const ofLast = (call: Call): Call => {
+  const types =
+    call.types.length > 0 ? call.types : call.self?.is === 'outside' ? (call.self.types ?? []) : []
+  return { ...call, types: types.slice(-1) }
+}
+
 export const javaLibrary: Knowledge = {
   calls: {
     ...javaJson,
+    ...javaCollections,
+    ...builder,
     ...each(builders.join(' '), (({ args }) => outside('StringBuilder', { data: [...args] })) as Native),
     ...methodsOf(builders, { append, toString: built }),
     ...methodsOf(['text'], {
@@ -67,6 +107,7 @@ export const javaLibrary: Knowledge = {
       equals: compared((whole, part) => whole === part),
       equalsIgnoreCase: compared((whole, part) => whole.toLowerCase() === part.toLowerCase()),
     }),
+    ...mybatis,
     ...methodsOf(repositories.split(' '), {
       ...each('findAll findAllById saveAll findAllByOrder listAll list', many),
       ...each('findById save getById getReferenceById getOne saveAndFlush insert update persist', entity),
@@ -106,21 +147,22 @@ export const javaLibrary: Knowledge = {
       if (one.is === 'list') return list([...one.items], one.open)
       return types[0] ? list([tracer.instance(types[0])], true) : list([])
     }) as Native),
-    ...each('HashMap LinkedHashMap TreeMap', (({ types, tracer }) => ({
-      is: 'object',
-      members: new Map(),
-      ...(types[1] && { each: tracer.instance(types[1]) }),
-    })) as Native),
-    'object.put': ({ self, args }) => {
-      const [one, name] = [oneOf(self), textOf(args[0])]
-      if (one.is !== 'object') return unknown
-      if (name === undefined) one.open = true
-      else one.members.set(name, args[1] ?? unknown)
-      return unknown
-    },
+    // `new Page<Car>(1, 10)` is handed in, and comes back filled.
+    Page: ({ types: [of], module, tracer }) =>
+      of ? tracer.instance({ ...of, module, type: { is: 'named', name: 'Page', of: [of.type] } }) : unknown,
+    // The rows of a page
+    ...each('any.getRecords any.getContent', (({ self, tracer }) => {
+      const one = oneOf(self)
+      const type = one.is === 'instance' && one.typed.type.is === 'named' ? one.typed.type.of[0] : undefined
+      return type && one.is === 'instance' ? list([tracer.instance({ ...one.typed, type })], true) : unknown
+    }) as Native),
     'any.getMessage': () => shaped(string),
   },
   members: {
+    'type.builder': (self) =>
+      self.is === 'type' && self.code.marks.some(({ name }) => /^(?:Super)?Builder$/.test(name))
+        ? outside('java.builder()', { self })
+        : undefined,
     // An array stays as long as it was made.
     'list.length': (self) =>
       self.is === 'list' && !self.open

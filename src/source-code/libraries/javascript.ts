@@ -1,9 +1,11 @@
+import { recordOf } from '../../base/record'
 import { becomes, entriesOf, mergedObject } from '../program/builtins'
 import type { Call, Knowledge, Native, Tracing } from '../program/natives'
 import {
   allOf,
   constant,
   decided,
+  eitherOf,
   isKnown,
   itemsOf,
   type Located,
@@ -19,6 +21,7 @@ import {
   type Value,
 } from '../program/values'
 import { each } from '../types/basics'
+import { schemasOf } from '../types/schemas'
 import { lengthOfText, scriptTexts } from './script-texts'
 
 const required: Native = ({ tracer, args, module }) => {
@@ -38,15 +41,18 @@ const imported: Native = ({ tracer, args, module }) => {
   return name === undefined ? unknown : (tracer.names.dataAt(name, module) ?? outside(name))
 }
 
-/** What a file gives to those who import all of it is an object, too. */
-const opened = ({ tracer, args: [of], module }: Call): Value | undefined =>
-  of?.is === 'module'
-    ? object(
-        of.modules
-          .flatMap((one) => tracer.names.membersOf(one))
-          .map((name) => [name, tracer.member(of, name, module)] as const),
-      )
-    : of
+/** What a file gives to those who import all of it is an object, too, and so is a thing of which only the type is known. */
+function opened({ tracer, args: [of], module }: Call): Value | undefined {
+  const one = oneOf(of)
+  const schemas = schemasOf(tracer)
+  const names =
+    one.is === 'module'
+      ? one.modules.flatMap((each) => tracer.names.membersOf(each))
+      : one.is === 'instance' || one.is === 'shaped'
+        ? Object.keys(recordOf(schemas.resolved(schemas.ofValue(one)).properties))
+        : []
+  return names.length > 0 ? object(names.map((name) => [name, tracer.member(one, name, module)])) : of
+}
 
 /** `_.each(routes, (route, name) => …)` goes through lists and objects alike. */
 const through = (call: Call): Value[] => {
@@ -155,6 +161,7 @@ export const scriptLibrary: Knowledge = {
       if (one.is === 'input') one.input.resembles(list([]))
       return isA('list')(call)
     },
+    Proxy: ({ args }) => args[0],
     RegExp: ({ args }) => outside('pattern', { args }),
     // `jwt({ secret }).unless({ path: ['/login'] })`: a guard that lets some pass.
     ...each('any.unless express-unless express-unless.unless', ({ self, args }) =>
@@ -178,11 +185,21 @@ export const scriptLibrary: Knowledge = {
     Date: becomes({ type: 'string', format: 'date-time' }),
     ...each('Object.entries lodash.entries lodash.toPairs', (call: Call) => entriesOf(opened(call))),
     ...each('Object.values lodash.values', (call: Call) => list([...membersOf(opened(call)).values()])),
+    // `Object.fromEntries(url.searchParams)` has all of a query's parameters.
+    'Object.fromEntries': ({ args: [of] }) => {
+      const pairs = itemsOf(of).map(itemsOf)
+      const members = pairs.flatMap(([key, value]) => {
+        const name = plainTextOf(key)
+        return name === undefined || !value ? [] : [[name, value] as const]
+      })
+      if (oneOf(of).is !== 'list') return of
+      return { ...object(members), ...(members.length < pairs.length && { open: true }) }
+    },
     // A loop over the names of something unknown is gone through, too.
     ...each('Object.keys lodash.keys', (call: Call) => {
       const of = opened(call)
-      return isKnown(of) && of.is !== 'outside'
-        ? list([...membersOf(of).keys()].map(text))
+      return oneOf(of).is === 'object'
+        ? list([...membersOf(of).keys()].map(text), (oneOf(of) as Located<'object'>).open)
         : list([unknown], true)
     }),
     ...collections,
@@ -217,6 +234,21 @@ export const scriptLibrary: Knowledge = {
       return found.size === 1 && has !== undefined ? decided(has) : unknown
     }) as Native),
     'Promise.all': ({ args }) => args[0],
+    // `new Promise((resolve, reject) => …)` comes to what it is resolved with.
+    Promise: ({ tracer, args: [executor], module }) => {
+      const found: Value[] = []
+      const settles = ['resolve', 'reject'].map((name) => outside(`promise.${name}`, { data: found }))
+      if (executor) tracer.call(executor, settles, module)
+      return found.length > 0 ? eitherOf(found) : unknown
+    },
+    'promise.resolve': ({ args: [value], data }) => {
+      if (value) (data as Value[]).push(value)
+      return unknown
+    },
+    'promise.reject': ({ tracer, args: [error] }) => {
+      if (error) tracer.thrown.push(error)
+      return unknown
+    },
     'JSON.stringify': ({ args }) => args[0],
     'JSON.parse': ({ tracer: { contract }, args: [written] }) => {
       // `JSON.parse(await request.text())`
@@ -238,5 +270,9 @@ export const scriptLibrary: Knowledge = {
   },
   members: {
     'text.length': lengthOfText,
+    'list.length': (self) => {
+      const { items, open, isSure } = self as Located<'list'>
+      return isSure && !open ? { is: 'constant', value: items.length, isSure } : shaped({ type: 'integer' })
+    },
   },
 }

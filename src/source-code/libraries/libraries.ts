@@ -4,6 +4,7 @@ import type { Program } from '../program/program'
 import { checkerLibrary } from './checkers'
 import { classTransformer } from './class-transformer'
 import { csharpLibrary } from './csharp'
+import { drizzleLibrary } from './drizzle'
 import { requestChecks } from './express-validator'
 import { goLibrary } from './go'
 import { goSessions } from './go-sessions'
@@ -11,11 +12,16 @@ import { goSettings } from './go-settings'
 import { javaLibrary } from './java'
 import { scriptLibrary } from './javascript'
 import { phpLibrary } from './php'
+import { fractalLibrary } from './php-fractal'
+import { prismaLibrary } from './prisma'
 import { pythonLibrary } from './python'
 import { pythonBodies } from './python-bodies'
 import { pythonEntryPoints } from './python-entry-points'
 import { pythonFiles } from './python-files'
+import { pythonRequests } from './python-requests'
 import { pythonSchemas } from './python-schemas'
+import { pythonSpectacular } from './python-spectacular'
+import { pythonSqlalchemy } from './python-sqlalchemy'
 import { pythonTexts } from './python-texts'
 import { rustLibrary } from './rust'
 import { rustSettings } from './rust-settings'
@@ -24,7 +30,7 @@ import { fileLibrary } from './script-files'
 import { loaderLibrary } from './script-loaders'
 import { sessionLibrary } from './script-sessions'
 import { settingsLibrary } from './script-settings'
-import { prismaLibrary, scriptStores } from './script-stores'
+import { scriptStores } from './script-stores'
 
 const libraries: Record<LanguageId, readonly Knowledge[]> = {
   javascript: [
@@ -38,13 +44,24 @@ const libraries: Record<LanguageId, readonly Knowledge[]> = {
     requestChecks,
     classTransformer,
     scriptStores,
+    drizzleLibrary,
   ],
-  python: [pythonLibrary, pythonBodies, pythonSchemas, pythonTexts, pythonFiles, pythonEntryPoints],
+  python: [
+    pythonLibrary,
+    pythonBodies,
+    pythonRequests,
+    pythonSchemas,
+    pythonSpectacular,
+    pythonSqlalchemy,
+    pythonTexts,
+    pythonFiles,
+    pythonEntryPoints,
+  ],
   go: [goLibrary, goSettings, goSessions],
   java: [javaLibrary],
   csharp: [csharpLibrary],
   rust: [rustLibrary, rustSettings],
-  php: [phpLibrary],
+  php: [phpLibrary, fractalLibrary],
 }
 
 /** What programs use beside their framework. */

@@ -1,5 +1,5 @@
 import type { Native } from '../program/natives'
-import { list, oneOf, plainTextOf, text, unknown, type Value } from '../program/values'
+import { list, oneOf, plainTextOf, shaped, text, unknown, type Value } from '../program/values'
 
 // Names of classes and files are cut and written in other ways to become addresses: `UserGroupController` is `user-group`.
 
@@ -65,6 +65,8 @@ export const phpTexts: Record<string, Native> = {
   class_basename: nameOfClass,
   explode: ({ args }) => {
     const [between, whole] = args.map(plainTextOf)
-    return between && whole !== undefined ? list(whole.split(between).map(text)) : unknown
+    return between && whole !== undefined
+      ? list(whole.split(between).map(text))
+      : list([shaped({ type: 'string' })], true)
   },
 }

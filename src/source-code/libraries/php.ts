@@ -21,6 +21,7 @@ import {
 } from '../program/values'
 import { boolean, each, format, integer, number, string } from '../types/basics'
 import { orNull } from '../types/schemas'
+import { phpFunctions } from './php-functions'
 import { phpTexts } from './php-texts'
 
 /** Where the program stands may be a setting: `require app_path() . '/routes/api.php'`. */
@@ -89,6 +90,7 @@ const nameOfFile: Native = ({ args }) => {
 
 export const phpLibrary: Knowledge = {
   calls: {
+    ...phpFunctions,
     ...phpTexts,
     basename: nameOfFile,
     require: required,
@@ -136,7 +138,7 @@ export const phpLibrary: Knowledge = {
         : text(pattern.replace(/%[sd]/g, () => textOf(rest.shift()) ?? hole('value')))
     },
     ...each(
-      'any.toIso8601String any.toDateString any.toDateTimeString any.toISOString any.diffForHumans any.format',
+      'any.toIso8601String any.toDateString any.toDateTimeString any.toISOString any.diffForHumans any.format any.toAtomString any.toJSON any.toIso8601ZuluString any.toRfc3339String any.toDateTimeLocalString any.toTimeString any.toFormattedDateString any.toDayDateTimeString any.toW3cString any.isoFormat any.translatedFormat',
       (({ self }) => {
         const isNullable =
           self?.is === 'shaped' && Array.isArray(self.schema.type) && self.schema.type.includes('null')

@@ -4,6 +4,7 @@ import { becomes } from '../program/builtins'
 import { basicSchema } from '../program/holding'
 import { type Call, type Derived, type Knowledge, methodsOf, type Native } from '../program/natives'
 import { checked, Shape, shapeValue } from '../program/shape'
+import { isVague } from '../program/vague'
 import {
   constant,
   eitherOf,
@@ -25,8 +26,10 @@ import {
   type Value,
 } from '../program/values'
 import { binary, boolean, each, format, integer, number, plain, string } from '../types/basics'
-import { isEmpty, orNull, schemasOf } from '../types/schemas'
+import { isEmpty } from '../types/left-open'
+import { orNull, schemasOf } from '../types/schemas'
 import { methodCalls } from './python-methods'
+import { documentedField } from './python-spectacular'
 
 /** `str` in `list[str]` */
 function basic(value: Value = unknown): Value {
@@ -90,7 +93,7 @@ const autoField: Native = ({ named }) => shapeValue('field', new Shape({}, !isTr
 
 const nested: Native = (call) => {
   const { args, named } = call
-  const schema = schemasOf(call.tracer).ofValue(args[0])
+  const schema = schemaOfMade(oneOf(args[0])) ?? schemasOf(call.tracer).ofValue(args[0])
   return shapeValue(
     'field',
     new Shape(
@@ -109,11 +112,39 @@ const listField: Native = ({ args, named }) =>
     ),
   )
 
-/** `class PriceField(DecimalField)` takes what that does. */
+/** `class PriceField(DecimalField)` takes what that does, unless it writes and reads it in its own way. */
 const fields = (isNeeded: boolean): Record<string, Native> => {
   const known = ready(isNeeded)
-  return { ...known, ...Object.fromEntries(Object.entries(known).map(([name, one]) => [`${name}.new`, one])) }
+  const own = Object.entries(known).map(([name, one]) => [`${name}.new`, ownField(one, isNeeded)])
+  return { ...known, ...Object.fromEntries(own) }
 }
+
+const ownField =
+  (usual: Native, isNeeded: boolean): Native =>
+  (call) => {
+    const { tracer, self = unknown, module, named } = call
+    const [shown, taken] = ['to_representation', 'to_internal_value'].map((name) =>
+      oneOf(tracer.member(self, name, module)),
+    )
+    const type = oneOf(self)
+    const documented = type.is === 'type' && documentedField(tracer, type.code.marks, type.module)
+    if (documented) return field(documented, isNeeded)(call)
+    if (shown?.is !== 'function') return usual(call)
+    const schemas = schemasOf(tracer)
+    const schemaOf = (one: Value) =>
+      one.is === 'function' && one.code.returns && !isVague(one.code.returns)
+        ? schemas.ofType({ type: one.code.returns, module: one.scope.module })
+        : schemas.ofValue(tracer.call(one, [unknown], module))
+    const written = schemaOf(shown)
+    const isOneWay = isTrue(named.get('read_only')) || taken?.is !== 'function'
+    const isSame = isOneWay || JSON.stringify(schemaOf(taken)) === JSON.stringify(written)
+    const base = usual(call)
+    if (written.type !== undefined && written.type === Shape.in(base)?.schema.type) return base
+    // What can't be told is as the model says.
+    if (isEmpty(written) || written.type === 'null') return field({}, isNeeded)(call)
+    // A document has one schema for both ways.
+    return field(isSame ? written : { 'x-discovery-incomplete': ['type'] }, isNeeded)(call)
+  }
 
 const ready = (isNeeded: boolean): Record<string, Native> => ({
   ...each('Str String CharField SlugField RegexField', field(string, isNeeded)),
@@ -131,40 +162,13 @@ const ready = (isNeeded: boolean): Record<string, Native> => ({
   ...each('Dict Mapping JSONField DictField', field({ type: 'object' }, isNeeded)),
   ...each('ChoiceField TypedChoiceField', field({ ...string, isChoice: true }, isNeeded)),
   ...each('PrimaryKeyRelatedField', field(integer, isNeeded)),
-  ...each(
-    'StringRelatedField SlugRelatedField HyperlinkedIdentityField ReadOnlyField',
-    field(string, isNeeded),
-  ),
+  ...each('StringRelatedField SlugRelatedField HyperlinkedIdentityField', field(string, isNeeded)),
+  // What it is, the model says.
+  ReadOnlyField: () => shapeValue('field', new Shape({ readOnly: true }, true)),
+  ...each('Field RelatedField', field({}, isNeeded)),
   ...each('List ListField', listField),
   ...each('Nested', nested),
 })
-
-/** A column of SQLAlchemy; its type is the first thing said of it that is one. */
-const columnTypes: Record<string, JsonObject> = {
-  ...each('Integer SmallInteger BigInteger', integer),
-  ...each('String Text Unicode UnicodeText VARCHAR', string),
-  Boolean: boolean,
-  ...each('Float Numeric', number),
-  DateTime: format('date-time'),
-  Date: format('date'),
-  Time: format('time'),
-  ...each('UUID Uuid', format('uuid')),
-  ...each('JSON JSONB', { type: 'object' }),
-  LargeBinary: format('byte'),
-  ForeignKey: integer,
-}
-
-const column: Native = ({ args, named }) => {
-  const schema = args.flatMap((one) => {
-    const path = one.is === 'outside' ? one.path.replace(/\(\)$/, '').split('.').at(-1)! : ''
-    return Object.hasOwn(columnTypes, path) ? [columnTypes[path]!] : []
-  })[0]
-  const isNullable = named.has('nullable') ? isTrue(named.get('nullable')) : !isTrue(named.get('primary_key'))
-  // Whoever writes a thing may leave out what the database fills.
-  const isOptional =
-    isNullable || ['primary_key', 'default', 'server_default'].some((name) => named.has(name))
-  return shapeValue('column', new Shape(isNullable ? orNull(schema ?? {}) : { ...schema }, isOptional))
-}
 
 /** `class Meta: model = User; fields = ['id', 'name']` */
 export const modelSerializer: Derived = (type, own, tracer) => {
@@ -189,6 +193,11 @@ export const modelSerializer: Derived = (type, own, tracer) => {
     const schema = schemas.ofValue(value.is === 'function' ? tracer.call(value, [], model.module) : value)
     return isEmpty(schema) || schema.type === 'null' ? undefined : { ...schema, readOnly: true }
   }
+  /** `_depth = IntegerField()`, which is hidden elsewhere */
+  const hidden = (name: string): JsonObject | undefined => {
+    const value = name.startsWith('_') ? type.code.fields.find((one) => one.name === name)?.value : undefined
+    return value && Shape.in(tracer.evaluate(value, type.module.scope))?.schema
+  }
   const wanted = names.length > 0 ? names : [...new Set([...Object.keys(all), ...Object.keys(declared)])]
   const properties = Object.fromEntries(
     wanted.flatMap((name) => {
@@ -205,6 +214,7 @@ export const modelSerializer: Derived = (type, own, tracer) => {
       const schema = recordOf(
         own ??
           all[name] ??
+          hidden(name) ??
           computed(name) ??
           (other && { ...recordOf(other), readOnly: true }) ??
           declared[name],
@@ -257,13 +267,43 @@ const oneOrMissing: Native = (call) => {
 const byKey: Native = ({ args }) => (args[0]?.is === 'type' ? instanceOf(args[0]) : unknown)
 const many: Native = (call) => list([entity(call)], true)
 
-/** `schema.load(request.json)` checks what comes, `schema.dump(user)` writes what goes. */
-const schemaFor = (call: Call) => {
-  const { self } = call
-  const schema = schemasOf(call.tracer).ofValue(
-    self?.is === 'object' && self.type ? { is: 'instance', typed: self.type } : self,
+/** What older versions wrap into `.data` and `.errors` */
+const dumped = 'marshmallow.dumped'
+const problems: JsonObject = { type: 'object', additionalProperties: { type: 'array', items: string } }
+
+/** One that is made of a class: `UserSchema(many=True, only=['id', 'name'])` */
+const madeSchema = 'marshmallow.schema'
+const makeSchema: Native = (call) => outside(madeSchema, { data: call })
+
+/** What it checks, or writes, of one thing; undefined where the program changes that as it goes. */
+function schemaOfMade(one: Value): JsonObject | undefined {
+  if (one.is !== 'outside' || one.path !== madeSchema) return undefined
+  const { self, named, tracer, module } = one.data as Call
+  const schemas = schemasOf(tracer)
+  const schema = schemas.ofValue(self)
+  const [only, excluded] = ['only', 'exclude'].map((name) =>
+    itemsOf(named.get(name)).flatMap((item) => plainTextOf(item) ?? []),
   )
-  const isMany = isTrue(membersOf(self).get('many')) || isTrue(call.named.get('many'))
+  const isChosen = oneOf(tracer.member(self ?? unknown, '__init__', module)).is === 'function'
+  const isPart = only!.length + excluded!.length > 0
+  const { properties, required, ...rest } = schemas.resolved(schema)
+  const isLeft = (name: string) => (only!.length === 0 || only!.includes(name)) && !excluded!.includes(name)
+  const left = Object.entries(recordOf(properties)).filter(([name]) => isLeft(name))
+  const part: JsonObject = {
+    ...rest,
+    properties: Object.fromEntries(left),
+    required: listOf(required).filter((name) => isLeft(`${name}`)),
+    ...(isChosen && { 'x-discovery-incomplete': ['properties'] }),
+  }
+  return isPart || isChosen ? part : schema
+}
+
+/** `schema.load(request.json)` checks what comes, `schema.dump(user)` writes what goes. */
+const schemaFor = (call: Call): JsonObject => {
+  const self = oneOf(call.self)
+  const made = self.is === 'outside' && self.path === madeSchema ? (self.data as Call).named : undefined
+  const schema = schemaOfMade(self) ?? schemasOf(call.tracer).ofValue(self)
+  const isMany = isTrue(made?.get('many')) || isTrue(call.named.get('many'))
   return isMany ? { type: 'array', items: schema } : schema
 }
 
@@ -274,10 +314,9 @@ const sessions = [
   'sqlmodel.Session',
   'sqlmodel.ext.asyncio.session.AsyncSession',
 ]
-const autoSchemas = [
-  'marshmallow_sqlalchemy.SQLAlchemyAutoSchema',
-  'flask_marshmallow.Marshmallow().SQLAlchemyAutoSchema',
-]
+const autoSchemas = ['marshmallow_sqlalchemy', 'flask_marshmallow.Marshmallow()'].flatMap((home) =>
+  ['SQLAlchemyAutoSchema', 'ModelSchema'].map((name) => `${home}.${name}`),
+)
 
 /** `partial(app.register_blueprint, api)` is that function with a part of what it takes. */
 export const partly = 'functools.partially'
@@ -386,13 +425,18 @@ export const pythonLibrary: Knowledge = {
       fields(false),
     ),
     ...methodsOf(['rest_framework.serializers', 'serializers', 'django.forms'], fields(true)),
-    ...each('sqlalchemy.Column flask_sqlalchemy.SQLAlchemy().Column sqlalchemy.orm.mapped_column', column),
     ...each('marshmallow_sqlalchemy.auto_field flask_marshmallow.Marshmallow().auto_field', autoField),
     ...methodsOf(['marshmallow.Schema', 'flask_marshmallow.Marshmallow().Schema', ...autoSchemas], {
-      load: (call) => checked(call.args[0], schemaFor(call)),
-      dump: (call) => shaped(schemaFor(call)),
-      jsonify: (call) => shaped(schemaFor(call)),
+      new: makeSchema,
     }),
+    ...methodsOf(
+      [madeSchema, 'marshmallow.Schema', 'flask_marshmallow.Marshmallow().Schema', ...autoSchemas],
+      {
+        load: (call) => checked(call.args[0], schemaFor(call)),
+        dump: (call) => shapeValue(dumped, new Shape(schemaFor(call))),
+        jsonify: (call) => shaped(schemaFor(call)),
+      },
+    ),
     ...each(
       'flask_sqlalchemy.SQLAlchemy().session.query sqlalchemy.orm.Session.query sqlalchemy.orm.Session().query',
       query,
@@ -430,6 +474,8 @@ export const pythonLibrary: Knowledge = {
     print: () => constant(null),
   },
   members: {
+    [`${dumped}.data`]: (self) => Shape.in(self)?.value,
+    [`${dumped}.errors`]: () => shaped(problems),
     ...each('type.__name__ function.__name__', (self: Value) =>
       self.is === 'type' || self.is === 'function' ? text(self.code.name) : unknown,
     ),

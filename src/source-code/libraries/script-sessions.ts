@@ -1,8 +1,9 @@
-import type { Contract } from '../program/contract'
+import type { Contract, SignIn } from '../program/contract'
 import type { Knowledge, Native, Tracing } from '../program/natives'
 import { Noted, once } from '../program/once'
 import { Input, membersOf, oneOf, outside, plainTextOf, textOf, unknown, type Value } from '../program/values'
 import { personAsked } from '../sign-in/anonymous-requests'
+import { signInBy, signInWithCookie, signInWithHeader } from '../sign-in/sign-ins'
 import { isTestFile } from '../test-files'
 import { each } from '../types/basics'
 
@@ -45,6 +46,7 @@ const asked =
   'next-auth.getServerSession next-auth/next.getServerSession next-auth/jwt.getToken next-auth().auth next-auth.NextAuth().auth better-auth.betterAuth().api.getSession'.split(
     ' ',
   )
+export const findsPerson: ReadonlySet<string> = new Set(asked)
 
 const passports = ['passport', '@fastify/passport', 'koa-passport']
   .flatMap((name) => [`${name}.authenticate`, `${name}.default.authenticate`])
@@ -62,12 +64,33 @@ export function sessionAsked({ contract }: Tracing, other?: Value): Value | unde
 const comesFirst =
   /local|log_?in|sign|password|ldap|google|github|gitlab|facebook|twitter|apple|azure|microsoft|saml|oidc|oauth|openid|magic/i
 
+interface Strategy {
+  path: string
+  /** The header that it reads, where the program says that. */
+  header?: string | undefined
+}
+
 /** `passport.use('staff', new JwtStrategy(…))` */
-const namedStrategies = once((): Map<string, string> => new Map<string, string>())
+const strategies = once((): Map<string, Strategy> => new Map<string, Strategy>())
 
 /** Whether `req.user` may have come with a token, and not with a session. */
 export const knowsTokens = (tracer: Pick<Tracing, 'found'>): boolean =>
-  [...namedStrategies(tracer).values()].some((path) => /^passport-(?:jwt|http)/.test(path))
+  [...strategies(tracer).values()].some(({ path }) => /^passport-(?:jwt|http)/.test(path))
+
+/** What a strategy asks for; `password` where people come to sign in, with that or from elsewhere. */
+export function strategyNamed(tracer: Tracing, name: string): SignIn | 'password' | undefined {
+  const all = strategies(tracer)
+  // One that has no other name is called like its package: `localapikey`.
+  const own = all.get(name) ?? [...all.values()].find(({ path }) => path.split(/[-.]/)[1] === name)
+  const path = own?.path ?? ''
+  if (/jwt|bearer/i.test(name) || /^passport-(?:jwt|http-bearer)\b/.test(path)) {
+    const cookie = tokenCookie(tracer)
+    return cookie ? signInWithCookie(cookie) : signInBy('bearerAuth')
+  }
+  if (name === 'basic' || /^passport-http\b/.test(path)) return signInBy('basicAuth')
+  if (own?.header) return signInWithHeader(own.header)
+  return /key/i.test(name) || !comesFirst.test(name) ? undefined : 'password'
+}
 
 /** `jwtFromRequest: (request) => request.cookies.token`, where no strategy looks at a header */
 const tokenCookie = once(({ program }: Tracing): string | undefined => {
@@ -99,17 +122,18 @@ const readsTokens =
     const said = membersOf(args[0])
     const isLenient =
       isConstant(said.get('passthrough'), true) || isConstant(said.get('credentialsRequired'), false)
-    return isLenient ? outside(lenient, { data: args }) : outside(`${path}()`, { args })
+    return isLenient ? outside(lenientToken, { data: args }) : outside(`${path}()`, { args })
   }
 const isConstant = (one: Value | undefined, value: boolean) => one?.is === 'constant' && one.value === value
-const lenient = 'optional.bearer'
+/** Middleware that reads a token if there is one. */
+export const lenientToken = 'optional.bearer'
 
 export const sessionLibrary: Knowledge = {
   calls: {
     ...Object.fromEntries(
       ['koa-jwt', 'express-jwt', 'express-jwt.expressjwt'].map((path) => [path, readsTokens(path)]),
     ),
-    [lenient]: ({ tracer, args, module }) => {
+    [lenientToken]: ({ tracer, args, module }) => {
       tracer.contract.lookedAt += 'Bearer\n'
       return tracer.call(args.at(-1) ?? unknown, [], module)
     },
@@ -118,12 +142,19 @@ export const sessionLibrary: Knowledge = {
       if (strategy.is !== 'outside') return self
       // Each has a name of its own, unless the program says another.
       const name = args.length > 1 ? textOf(args[0]!) : strategy.path
-      if (name) namedStrategies(tracer).set(name, strategy.path)
+      const options = [...membersOf(strategy.args?.[0])]
+      const header = options.find(([option]) => /header(?:name)?$/i.test(option))?.[1]
+      if (name) strategies(tracer).set(name, { path: strategy.path, header: plainTextOf(header) })
       return self
     }) as Native),
+    // It only reads a session.
+    ...each('passport.session passport.default.session koa-passport.session', (({ args }) =>
+      outside('passport.session', { data: args })) as Native),
     'passport.decided': () => unknown,
     'passport.authenticate.named': ({ tracer, data }) => {
-      const ways = (data as (string | undefined)[]).map((one) => namedStrategies(tracer).get(one ?? '') ?? '')
+      const ways = (data as (string | undefined)[]).map(
+        (one) => strategies(tracer).get(one ?? '')?.path ?? '',
+      )
       if (ways.every((one) => /passport-(?:jwt|http-bearer)\b/.test(one)))
         tracer.contract.signedIn('bearerAuth')
       else if (ways.every((one) => /passport-http\b/.test(one))) tracer.contract.signedIn('basicAuth')

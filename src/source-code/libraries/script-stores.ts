@@ -8,7 +8,6 @@ import {
   type Tracing,
 } from '../program/natives'
 import { once } from '../program/once'
-import type { Program } from '../program/program'
 import { Shape, shapeValue } from '../program/shape'
 import {
   type Input,
@@ -26,7 +25,7 @@ import {
   type Value,
 } from '../program/values'
 import { boolean, each, format, integer, number, string } from '../types/basics'
-import { orNull, type Schemas, schemasOf } from '../types/schemas'
+import { orNull, schemasOf } from '../types/schemas'
 
 // Where scripts keep their data, and what they get back from there.
 
@@ -71,7 +70,7 @@ const taking =
     // Whatever else the code says of it is closer.
     if (!isSent || body.isSaid || body.typed) return value
     const schemas = schemasOf(call.tracer)
-    const { properties, required } = recordOf(schemas.resolved(schemas.ofValue(value)))
+    const { properties, required } = kept(call) ?? recordOf(schemas.resolved(schemas.ofValue(value)))
     const { _id, id, createdAt, updatedAt, ...all } = recordOf(properties)
     // What the program says itself, nobody sends.
     const given = new Set(call.args.flatMap((one) => (one.is === 'object' ? [...one.members.keys()] : [])))
@@ -88,6 +87,13 @@ const taking =
     }
     return value
   }
+
+/** What a store keeps, where it hands out something else. */
+const kept = ({ self, data }: Call): JsonObject | undefined => {
+  const one = oneOf(self)
+  const own = data ?? (one.is === 'outside' ? one.data : undefined)
+  return isRecord(own) && isRecord(own.kept) ? own.kept : undefined
+}
 
 /** What a store is given to keep. */
 const keeping = (entity: (call: Call) => Value): Record<string, Native> => ({
@@ -150,15 +156,54 @@ function mongooseObject(value: Value): JsonObject {
   }
 }
 
-const mongooseSchema: Native = ({ args }) => {
+const mongooseSchema: Native = ({ args, tracer }) => {
   const { properties, ...rest } = mongooseObject(args[0] ?? unknown)
   const hasTimes =
     isTrue(membersOf(args[1]).get('timestamps')) || membersOf(args[1]).get('timestamps')?.is === 'object'
   const times = hasTimes ? { createdAt: format('date-time'), updatedAt: format('date-time') } : {}
-  return shapeValue(
-    'mongoose.schema',
-    new Shape({ ...rest, properties: { ...recordOf(properties), ...times } }),
-  )
+  const shape = new Shape({ ...rest, properties: { ...recordOf(properties), ...times } })
+  writtenAnew.set(shape, { fields: membersOf(args[0]), without: new Set(), more: {} })
+  noteWriting(tracer, shape, membersOf(args[1]).get('toJSON'))
+  return shapeValue('mongoose.schema', shape)
+}
+
+/** What things of a schema lose and gain before they are sent: `toJSON: { transform }`. */
+interface WrittenAnew {
+  fields: ReadonlyMap<string, Value>
+  without: Set<string>
+  more: JsonObject
+}
+const writtenAnew = new WeakMap<Shape, WrittenAnew>()
+
+/** @param how options for that, or a function that does it */
+function noteWriting({ program }: Tracing, shape: Shape | undefined, how: Value | undefined): void {
+  const anew = shape && writtenAnew.get(shape)
+  if (!anew) return
+  if (isTrue(membersOf(how).get('virtuals'))) anew.more.id = string
+  const one = oneOf(membersOf(how).get('transform') ?? how)
+  if (one.is !== 'function') return
+  const source = program.excerpt(one.scope.module.path, one.code.line, one.code.lastLine)
+  for (const [, name] of source.matchAll(/\bdelete\s+\w+\.(\w+)/g)) anew.without.add(name!)
+  // `const { password, ...rest } = user.toObject()`
+  for (const [, names = ''] of source.matchAll(/\{([\w\s,:]*),\s*\.\.\.\w+\s*\}\s*=/g))
+    for (const name of names.match(/\w+(?=\s*(?:[,:]|$))/g) ?? []) anew.without.add(name)
+  if (/\.id\s*=\s*\w+\._id\b/.test(source)) anew.more.id = string
+  // `if (schema.paths[path].options.private) …`: fields may be marked.
+  for (const [, mark] of source.matchAll(/\.options\.(\w+)/g))
+    for (const [name, field] of anew.fields) if (isTrue(membersOf(field).get(mark!))) anew.without.add(name)
+}
+
+function writtenBy(shape: Shape, schema: JsonObject): JsonObject {
+  const { without, more } = writtenAnew.get(shape) ?? { without: new Set<string>(), more: {} }
+  if (without.size === 0 && Object.keys(more).length === 0) return schema
+  const left = Object.entries(recordOf(schema.properties)).filter(([name]) => !without.has(name))
+  const required = listOf(schema.required).filter((name) => !without.has(String(name)))
+  const { required: _, ...rest } = schema
+  return {
+    ...rest,
+    properties: { ...more, ...Object.fromEntries(left) },
+    ...(required.length > 0 && { required }),
+  }
 }
 
 /** A model is a component of its own name; each of its things has a key. */
@@ -173,7 +218,10 @@ const mongooseModel: Native = (call) => {
     properties: { _id: string, ...recordOf(shape.schema.properties) },
   }
   if (!schema || !name) return outside('mongoose.Model')
-  return outside('mongoose.Model', { data: { schema: schemas.named(name, schema) } })
+  const written = writtenBy(shape, schema)
+  return outside('mongoose.Model', {
+    data: { schema: schemas.named(name, written), ...(written !== schema && { kept: schema }) },
+  })
 }
 
 const dataOf = ({ self, data: own }: Call): Value => {
@@ -262,9 +310,22 @@ export const scriptStores: Knowledge = {
     ...each('mongoose.model mongoose.default.model', mongooseModel),
     'mongoose.Model': taking(true, dataOf),
     ...each(
-      'mongoose.schema.plugin mongoose.schema.pre mongoose.schema.post mongoose.schema.index mongoose.schema.virtual',
+      'mongoose.schema.pre mongoose.schema.post mongoose.schema.index mongoose.schema.virtual',
       ({ self }: Call) => self,
     ),
+    'mongoose.schema.plugin': ({ tracer, self, args }) => {
+      noteWriting(tracer, Shape.in(self), args[0])
+      return self
+    },
+    'mongoose.schema.set': ({ tracer, self, args }) => {
+      if (plainTextOf(args[0]) === 'toJSON') noteWriting(tracer, Shape.in(self), args[1])
+      return self
+    },
+    'mongoose.schema.methods.toJSON=': ({ tracer, self, args }) => {
+      const methods = oneOf(self)
+      noteWriting(tracer, Shape.in(methods.is === 'outside' ? methods.self : undefined), args[0])
+      return unknown
+    },
     ...methodsOf(['any'], steps),
     ...each('sequelize.Sequelize().define sequelize().define', (({ args }) =>
       outside('sequelize.defined', { data: { schema: sequelizeSchema(args[1]) } })) as Native),
@@ -288,167 +349,4 @@ export const scriptStores: Knowledge = {
       args,
     }) => outside('typeorm.Repository', { data: args[0] })) as Native),
   },
-}
-
-// ---- Prisma: its own file says what there is
-
-const prismaKinds: Record<string, JsonObject> = {
-  String: string,
-  Int: integer,
-  BigInt: integer,
-  Float: number,
-  Decimal: number,
-  Boolean: boolean,
-  DateTime: format('date-time'),
-  Json: { type: 'object' },
-  Bytes: format('byte'),
-}
-
-interface PrismaModel {
-  fields: Map<string, { kind: string; isList: boolean; isOptional: boolean }>
-}
-
-function prismaModels(text: string): { models: Map<string, PrismaModel>; choices: Map<string, string[]> } {
-  const models = new Map<string, PrismaModel>()
-  const choices = new Map<string, string[]>()
-  for (const [, kind, name, body] of text.matchAll(/^(model|enum)\s+(\w+)\s*\{([^}]*)\}/gm)) {
-    const lines = body!.split('\n').map((line) => line.replace(/\/\/.*$/, '').trim())
-    if (kind === 'enum')
-      choices.set(
-        name!,
-        lines.filter((line) => /^\w+/.test(line)).map((line) => line.split(/\s/)[0]!),
-      )
-    else {
-      const fields = lines.flatMap((line) => {
-        const found = /^(\w+)\s+(\w+)(\[\])?(\?)?/.exec(line)
-        return found
-          ? [
-              [
-                found[1]!,
-                { kind: found[2]!, isList: Boolean(found[3]), isOptional: Boolean(found[4]) },
-              ] as const,
-            ]
-          : []
-      })
-      models.set(name!, { fields: new Map(fields) })
-    }
-  }
-  return { models, choices }
-}
-
-/** What a program knows of its tables before it runs. */
-/** `class Store extends PrismaClient` is one itself: `this.store.user.findMany()`. */
-const ofOwnClient = (questions: Record<string, Native>): Record<string, Native> =>
-  Object.fromEntries(
-    Object.entries(questions).map(([method, answer]) => [
-      method,
-      (call: Call) => {
-        const table = oneOf(call.self)
-        const isOwn =
-          table.is === 'outside' && table.self !== undefined && oneOf(table.self).is === 'instance'
-        return isOwn ? answer(call) : undefined
-      },
-    ]),
-  )
-
-export function prismaLibrary({ settings }: Program): Knowledge {
-  const texts = [...settings].flatMap(([path, text]) => (path.endsWith('.prisma') ? [text] : []))
-  const { models, choices } = prismaModels(texts.join('\n'))
-  const plain = (name: string): JsonObject | undefined =>
-    prismaKinds[name] ?? (choices.has(name) ? { type: 'string', enum: choices.get(name) } : undefined)
-
-  /** Relations come only when they are asked for. */
-  function schemaOf(
-    name: string,
-    question: ReadonlyMap<string, Value>,
-    schemas: Schemas,
-    depth = 0,
-  ): JsonObject {
-    const model = models.get(name)
-    const asked = (name: string) => membersOf(question.get(name))
-    const [select, include, omit] = [asked('select'), asked('include'), asked('omit')]
-    if (!model || depth > 5) return {}
-    const properties: JsonObject = {}
-    for (const [field, { kind, isList, isOptional }] of model.fields) {
-      const within = select.get(field) ?? include.get(field)
-      const isWanted = select.size > 0 ? select.has(field) : plain(kind) !== undefined || include.has(field)
-      if (!isWanted || isTrue(omit.get(field))) continue
-      const schema = plain(kind) ?? schemaOf(kind, membersOf(within), schemas, depth + 1)
-      properties[field] = isList ? { type: 'array', items: schema } : isOptional ? orNull(schema) : schema
-    }
-    const whole = { type: 'object', properties, required: Object.keys(properties) }
-    if (select.size + include.size + omit.size > 0) return whole
-    return schemas.named(name, whole)
-  }
-
-  /** `where: { id }`, `data: { owner: { connect: { id: owner } } }`: what came with the request is what its column holds. */
-  function tellColumns(name: string, given: Value | undefined, depth = 0): void {
-    const parts = itemsOf(given)
-    for (const part of parts) tellColumns(name, part, depth + 1)
-    if (depth > 6 || parts.length > 0) return
-    for (const [field, value] of membersOf(given)) {
-      const kind = models.get(name)?.fields.get(field)?.kind
-      const schema = kind && plain(kind)
-      if (schema) tellColumn(schema, value)
-      // Relations, and words such as `AND` and `connect` between them
-      else tellColumns(kind ?? name, value, depth + 1)
-    }
-  }
-
-  function tellColumn(schema: JsonObject, value: Value): void {
-    const one = oneOf(value)
-    if (one.is === 'input') one.input.becomes(schema)
-    // `{ in: ids }`, `{ contains: words }`
-    for (const [how, part] of membersOf(one)) {
-      const inner = oneOf(part)
-      if (inner.is === 'input' && /^(?:in|notIn|has\w+)$/.test(how)) {
-        inner.input.resembles(list([]))
-        inner.input.any.becomes(schema)
-      } else tellColumn(schema, inner)
-    }
-  }
-
-  const questions = (name: string): Record<string, Native> => {
-    const entity = (call: Call) => shaped(schemaOf(name, membersOf(call.args[0]), schemasOf(call.tracer)))
-    const many = each('createMany updateMany deleteMany', () =>
-      shaped({ type: 'object', properties: { count: integer } }),
-    )
-    return Object.fromEntries(
-      Object.entries({ ...answers(entity), ...many }).map(([method, answer]) => [
-        method,
-        (call: Call) => {
-          for (const part of ['where', 'data', 'create', 'update'])
-            tellColumns(name, membersOf(call.args[0]).get(part))
-          return answer(call)
-        },
-      ]),
-    )
-  }
-
-  const names = [...models.keys()].map(
-    (name) => [name, name.charAt(0).toLowerCase() + name.slice(1)] as const,
-  )
-  const clients = ['@prisma/client.PrismaClient()', '@prisma/client.PrismaClient', 'PrismaService', 'prisma']
-  const types = [
-    ...names.map(([name]) => [name, (schemas: Schemas) => schemaOf(name, new Map(), schemas)] as const),
-    ...[...choices.keys()].map((name) => [name, () => plain(name)!] as const),
-  ]
-  return {
-    types: Object.fromEntries(
-      types.map(([name, write]) => [`@prisma/client.${name}`, (tracer: Tracing) => write(schemasOf(tracer))]),
-    ),
-    calls: {
-      '@prisma/client.PrismaClient': () => outside('@prisma/client.PrismaClient'),
-      ...Object.assign(
-        {},
-        ...names.flatMap(([name, member]) => [
-          methodsOf(
-            clients.map((client) => `${client}.${member}`),
-            questions(name),
-          ),
-          methodsOf([member], ofOwnClient(questions(name))),
-        ]),
-      ),
-    },
-  }
 }

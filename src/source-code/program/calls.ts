@@ -5,6 +5,7 @@ import type { Following, Frame } from './following'
 import type { Meaning } from './meanings'
 import { hasOwnNames, type Members } from './members'
 import type { Call, Native } from './natives'
+import { overloadFor } from './overloads'
 import { Results } from './results'
 import { isVague } from './vague'
 import {
@@ -28,6 +29,7 @@ import {
   textOf,
   typedIn,
   unknown,
+  unset,
   type Value,
 } from './values'
 
@@ -132,7 +134,9 @@ export class Calls {
       case 'outside': {
         const above = to.path.startsWith('super') && this.#above(to, call)
         if (above) return above
-        const own = { ...call, self: to.self ?? call.self, data: to.data }
+        // `cars.findById(id)`, where `cars` is a `JpaRepository<Car, Long>`
+        const types = call.types.length > 0 ? call.types : (to.types ?? [])
+        const own = { ...call, types, self: to.self ?? call.self, data: to.data }
         // `token?.startsWith('Bearer ')`, where there is none
         if (own.self?.is === 'input' && own.self.input.isAbsent) return own.self
         const method = own.self ? `any.${lastOf(to.path)}` : ''
@@ -196,9 +200,14 @@ export class Calls {
     for (const typed of this.tracer.meanings.bases(meaning)) {
       const base = this.tracer.meanings.of(typed)
       const inner = base.is === 'defined' && base.code !== meaning.code
+      // `class TokenGuard extends AuthGuard('jwt')`
+      const maker = base.is === 'form' && base.type.is === 'of-value' ? base.type.value : undefined
+      const made = maker && oneOf(this.tracer.evaluate(maker, typed.module.scope))
       const found = inner
         ? this.#ofPackage(base, name, call)
-        : base.is === 'foreign' && this.native(`${base.name}.${name}`, call)
+        : made?.is === 'outside'
+          ? this.native(`${made.path}.${name}`, { ...call, data: made.data })
+          : base.is === 'foreign' && this.native(`${base.name}.${name}`, call)
       if (found) return found
     }
     return undefined
@@ -273,7 +282,9 @@ export class Calls {
     contract.isShown ||= whole.length > 0 || call.args.some((one) => one.is === 'input' && one.input.isAbsent)
     // `app.MapGet("/cars", all).RequireSso()`: a framework's own thing, and a method that isn't known.
     const self = to?.self?.is === 'outside' ? to.self : undefined
-    const other = self && this.native(`${self.path}.*`, { ...call, data: lastOf(to!.path) })
+    const other = self
+      ? this.native(`${self.path}.*`, { ...call, data: lastOf(to!.path) })
+      : to?.self && this.members.anyMethod(to.self)?.({ ...call, self: to.self })
     if (other) return other
     if (self?.data !== undefined && givesItself[call.module.language]?.test(lastOf(to!.path))) return self
     const [first] = call.args
@@ -298,22 +309,8 @@ export class Calls {
     return outside(`${to?.path.slice(-150) ?? ''}()`, { args: call.args, ...(to?.self && { self: to.self }) })
   }
 
-  /** Methods of one name differ in what they take. */
-  #meant(to: Located<'function'>, { args }: Call): Located<'function'> {
-    const { code, self } = to
-    const takes = ({ parameters }: FunctionCode) =>
-      (parameters.length === args.length || parameters.some(({ rest, value }) => rest || value)) &&
-      parameters.every(({ type }, index) => args[index]?.is !== 'text' || holdsText(type))
-    if (!hasOwnNames(to.scope.module) || takes(code)) return to
-    const typed = self?.is === 'instance' ? self.typed : self?.is === 'object' ? self.type : undefined
-    const meaning = typed && this.tracer.meanings.of(typed)
-    const owner = self?.is === 'type' ? self.code : meaning?.is === 'defined' ? meaning.code : undefined
-    const other = owner?.methods.find((one) => one.name === code.name && takes(one))
-    return other ? { ...to, code: other } : to
-  }
-
   #follow(named: Located<'function'>, call: Call): Value {
-    const to = this.#meant(named, call)
+    const to = hasOwnNames(named.scope.module) ? overloadFor(this.tracer, named, call.args) : named
     this.#tellCalled(to)
     // An object may hold what makes a difference.
     const isWorn = (this.#spent.get(to.code) ?? 0) > mostOfOne
@@ -434,10 +431,18 @@ export class Calls {
     else this.#whole.add(code)
     // Who comes to its end without a word gives nothing back.
     const isSilent = frame.returned.length === 0 && !isOver && code.body.length > 0
-    const value = isSilent && !typed ? constant(null) : eitherOf(frame.returned)
+    if (frame.returned.length === 0 && code.returns && givesNothing(code.returns)) return constant(null)
+    const given = isSilent && !typed ? constant(null) : eitherOf(frame.returned)
+    // Where it may end earlier, what it gives at its end is not sure.
+    const isOneOf = given.is === 'constant' && given.isSure && frame.returned.length > 1
+    const value = isOneOf && code.returns && hasOwnNames(to.scope.module) ? constant(given.value) : given
     // What a function makes is known by that function.
     if (value.is === 'function' && !value.code.name) value.name ||= to.name || code.name
-    return typed ? this.tracer.typed(value, typed) : value
+    // A row of a store has the columns that were asked for, whatever type a script gives it.
+    const isRow = code.returns && to.scope.module.language === 'javascript' && saysFields(oneOf(value))
+    // Of what decides about an anonymous request, only the answer matters: that it is a boolean says less than who gives it.
+    const isVerdict = this.tracer.contract.isAnonymous && /"boolean"/.test(JSON.stringify(code.returns ?? ''))
+    return typed && !isRow && !isVerdict ? this.tracer.typed(value, typed) : value
   }
 
   /** Who walks through the folders of the project comes to an end, and finds something else in each. */
@@ -468,7 +473,13 @@ export class Calls {
         : rest
           ? list(call.args.slice(index))
           : (call.named.get(name) ?? call.args[index])
-    if (!isKnown(value) && usual) value = this.tracer.evaluate(usual, scope)
+    // What somebody has handed over while a request is answered is that, though nothing is known of it.
+    const isHandedOver = value !== undefined && this.tracer.contract.isAnswering
+    if (!isKnown(value) && usual && !isHandedOver) value = this.tracer.evaluate(usual, scope)
+    // `parseRequest(request)`, where a schema may be handed over, too
+    const isLeftOut =
+      value === undefined && parameter.optional && !usual && scope.module.language === 'javascript'
+    if (isLeftOut && this.tracer.contract.isAnswering) value = unset
     if (!isKnown(value)) value = this.tracer.given(parameter.marks, scope.module) ?? value
     // `<T> Response answer(Optional<T> found)`: what it gets is more than that says.
     const isOpen = type && isKnown(value) && open.some((one) => JSON.stringify(type).includes(`"${one}"`))
@@ -563,7 +574,8 @@ export class Calls {
     const typed: Typed = { type: { is: 'named', name: to.code.name, of: [] }, module: to.module }
     const isScript = to.module.language === 'javascript'
     const like = isScript ? [this.members.of(to, 'prototype', to.module)] : []
-    const made: Located<'object'> = { ...object([]), type: typed, ...(isScript && { like }) }
+    const { doubts } = this.tracer
+    const made: Located<'object'> = { ...object([]), type: typed, doubts, ...(isScript && { like }) }
     if (call.whole) call.whole.typed ??= typed
     const meaning = this.tracer.meanings.of(typed)
     this.#fill(made, to, meaning)
@@ -655,16 +667,16 @@ const isToldElse = (before: readonly Value[], args: readonly Value[], depth = 2)
     )
   })
 
+/** `void Resume()`, `async Task ResumeAsync()` */
+export const givesNothing = (type: Type): boolean =>
+  type.is === 'named' && type.of.length === 0 && /^(?:void|Task|ValueTask)$/.test(type.name)
+
 /** `AuthCheck.default` says more than `default`. */
 function ownerOf({ self }: Located<'function'>): string {
   if (self?.is === 'type') return self.code.name
   const typed = self?.is === 'instance' ? self.typed : self?.is === 'object' ? self.type : undefined
   return typed?.type.is === 'named' ? typed.type.name : ''
 }
-
-/** Whether a text may be handed over as that: no type of a few letters is anything else. */
-const holdsText = (type: Type | undefined): boolean =>
-  type?.is !== 'named' || /^(?:string|object|char\w*|path\w*|\w{1,3})$/i.test(type.name)
 
 /** These write into what they are handed. */
 /** `httpjson.Decode(r, &order)` */
@@ -707,6 +719,9 @@ const givesItself: Partial<Record<LanguageId, RegExp>> = {
   // `app.Group("/api").Name("api.")`, `engine.Handler()`
   go: /^(?:Name|With|Set|Enable|Disable|Strict|Handler)/,
 }
+
+const saysFields = (value: Value): boolean =>
+  value.is === 'shaped' && Boolean(value.schema.properties ?? value.schema.$ref)
 
 const lastOf = (path: string) => path.slice(path.lastIndexOf('.') + 1)
 

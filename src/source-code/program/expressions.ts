@@ -36,6 +36,7 @@ import {
   textOf,
   typedIn,
   unknown,
+  unset,
   type Value,
 } from './values'
 
@@ -63,8 +64,14 @@ export class Expressions {
     switch (one.is) {
       case 'text':
         return text(one.value)
-      case 'constant':
-        return constant(one.value)
+      case 'constant': {
+        // `return null` of a helper that looks for a token means that an anonymous request has none.
+        const { contract, isCertain } = this.tracer
+        const isSure = contract.isAnonymous && isCertain && typeof one.value !== 'number'
+        return scope.module.language === 'java' && isSure
+          ? { is: 'constant', value: one.value, isSure }
+          : constant(one.value)
+      }
       case 'joined': {
         const parts = one.parts.map((part) => this.#filled(part, scope))
         // In Python, nothing can't be put together with anything: nobody comes here.
@@ -122,9 +129,7 @@ export class Expressions {
             !owner.type &&
             !this.members.isUnsure(owner, name)
           // What a table of a script leaves out is surely not there.
-          return found.is === 'unknown' && isWhole && scope.module.language === 'javascript'
-            ? { is: 'constant', value: null, isSure: true }
-            : found
+          return found.is === 'unknown' && isWhole && scope.module.language === 'javascript' ? unset : found
         }
         if (owner.is === 'object') return owner.each ?? eitherOf([...owner.members.values()])
         // `req.cookies[settings.session.name]`: an anonymous request lacks it.
@@ -375,7 +380,9 @@ export class Expressions {
       /^(?:text|list)$/.test(other?.is ?? '') ||
       (scope.module.language === 'go' && (other?.is === 'function' || isSureError(other))) ||
       (scope.module.language === 'javascript' && isMade(other))
-    return nothing >= 0 && isThere && this.isSettled(parts[1 - nothing]!, scope)
+    // `method.getAnnotation(Open.class) == null`, where it has one
+    const isSure = other?.is === 'object' && other.isWhole && scope.module.language === 'java'
+    return nothing >= 0 && (isSure || (isThere && this.isSettled(parts[1 - nothing]!, scope)))
   }
 
   /** `token === undefined`, `token !== process.env.TOKEN`, where the request has none. */
@@ -432,6 +439,14 @@ export class Expressions {
     if (one.holds === 'any') this.tracer.contract.doubts(start)
     // `to ?? app`: what was handed over is there.
     if (one.holds === 'any' && isPartOfFramework(start) && this.isSettled(first!, scope)) return start!
+    // `reflector.get('public', handler) || super.canActivate(context)`: nobody comes to the rest.
+    if (one.holds && start?.is === 'constant' && start.isSure && start.value === (one.holds === 'any'))
+      return start
+    // `reflector.get('roles', handler) || []`, where nothing has said any
+    if (one.holds === 'any' && start === unset && others.length === 1) {
+      const other = this.evaluate(others[0]!, scope)
+      return other.is === 'list' ? { ...other, isSure: true } : other
+    }
     // So is the address that is asked for.
     if (one.holds === 'any' && start?.is === 'text' && start.isSure && start.text !== '') return start
     const parts = [...(start ? [start] : []), ...others.map((part) => this.evaluate(part, scope))]
@@ -469,7 +484,7 @@ export class Expressions {
     const pieces = parts.map((part, index) => {
       const one = oneOf(part)
       // `Users::class . ':show'`
-      return textOf(part) ?? (one.is === 'type' ? one.code.name : hole(nameOf(from[index])))
+      return textOf(part) ?? nameOfType(one) ?? hole(nameOf(from[index]))
     })
     const isText = values.some(
       (part) => part.is === 'text' || (part.is === 'shaped' && part.schema.type === 'string'),
@@ -516,6 +531,9 @@ export class Expressions {
     this.tracer.run(module)
     const spaced = module.language === 'php' && name.includes('\\') && this.tracer.meanings.find(module, name)
     if (spaced) return spaced
+    // `new Dto.Order(id)`
+    const within = hasOwnNames(module) && name.includes('.') && this.tracer.meanings.find(module, name)
+    if (within && within.is === 'type') return within
     const isOwn = self && hasOwnNames(module)
     return this.tracer.names.find(module, name, 'value') ?? outside(name, isOwn ? { self } : {})
   }
@@ -581,7 +599,9 @@ export class Expressions {
         if (other.like || other.type) made.like = [...(made.like ?? []), other]
       } else if (other.is === 'instance' || other.is === 'shaped' || other.is === 'input') {
         made.like = [...(made.like ?? []), other]
-      } else made.open = true
+      }
+      // `{ ...more }`, where there is no more
+      else if (other !== unset) made.open = true
     }
     if (!typed || !meaning) return made
     if (meaning.is === 'foreign') {
@@ -660,8 +680,9 @@ export class Expressions {
     const named = new Map<string, Value>()
     for (const { name, value, spread } of given) {
       const said = isForeign ? this.#filled(value, scope) : this.evaluate(value, scope)
-      // `respond(w, nil, order)`: a helper of Go that asks for the error is told that there is none.
-      const isNil = scope.module.language === 'go' && value.is === 'constant' && value.value === null
+      // `respond(w, nil, order)`: a helper that asks for the error is told that there is none.
+      const isNil =
+        /^(?:go|java)$/.test(scope.module.language) && value.is === 'constant' && value.value === null
       const found: Value = isNil ? { is: 'constant', value: null, isSure: true } : said
       if (name) named.set(name, found)
       else if (spread) {
@@ -728,6 +749,13 @@ function partsGiven({ code, module }: Located<'type'>, at: Value): Value {
 const isSomeText = (one: Value): boolean =>
   (one.is === 'shaped' && one.schema.type === 'string') ||
   (one.is === 'instance' && one.typed.type.is === 'named' && one.typed.type.name === 'string')
+
+/** Of a package's type, the last part of what the program calls it. */
+const nameOfType = (one: Value): string | undefined => {
+  if (one.is === 'type') return one.code.name
+  const type = one.is === 'outside' && one.path === 'type' ? one.types?.[0]?.type : undefined
+  return type?.is === 'named' ? type.name.split('\\').at(-1) : undefined
+}
 
 const nameOf = (one: Expression | undefined): string => {
   if (one?.is === 'name' || one?.is === 'member') return one.name

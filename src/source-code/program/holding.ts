@@ -2,7 +2,7 @@ import type { LanguageId } from '../languages/languages'
 import type { Holding } from '../types/rules'
 import { typeRules } from '../types/type-rules'
 import type { Meaning } from './meanings'
-import type { Typed } from './values'
+import type { Module, Typed } from './values'
 
 const shortOf = (name: string) => name.split(/\.|::|\\/).at(-1)!
 
@@ -18,10 +18,13 @@ export function heldBy(
   return as && held ? { as, of: held } : undefined
 }
 
-/** What a generic type of a package makes of the one that it holds. */
-export function wrappedBy(name: string, language: LanguageId) {
+/** What a generic type of a package makes of the one that it holds; several packages may have one of that name. */
+export function wrappedBy(name: string, { language, code }: Module) {
   const { wraps = {} } = typeRules[language]
   const short = shortOf(name)
+  const from = code.imports.find(({ local }) => local === short)?.from
+  const exact = `${from}.${short}`
+  if (Object.hasOwn(wraps, exact)) return wraps[exact]
   return Object.hasOwn(wraps, short) ? wraps[short] : undefined
 }
 

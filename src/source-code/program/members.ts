@@ -1,5 +1,5 @@
 import { isRecord, type JsonObject, listOf, recordOf } from '../../base/record'
-import { type Expression, type Field, type FunctionCode, named, type TypeCode } from '../code'
+import { type Expression, type Field, type FunctionCode, named, type Statement, type TypeCode } from '../code'
 import { addsRoutes } from './instances'
 import type { Meaning } from './meanings'
 import type { Native, Property, Tracing } from './natives'
@@ -19,14 +19,14 @@ import {
   shaped,
   type Typed,
   unknown,
+  unset,
   type Value,
 } from './values'
 
 const anyMember = '*'
+const deepestBase = 10
 /** A field that held more functions than this says little of any. */
 const mostKept = 5
-/** Surely nothing. */
-const nothing: Value = { is: 'constant', value: null, isSure: true }
 
 /** What the members of values are, as `value.name` means them. */
 export class Members {
@@ -75,7 +75,35 @@ export class Members {
     const meaning = language === 'php' && typed ? this.tracer.meanings.of(typed) : undefined
     if (meaning?.is !== 'defined') return undefined
     const type = meaning.code.fields.find((one) => one.name === name)?.type
-    return type && this.tracer.instance({ type, module: meaning.module })
+    if (type) return this.tracer.instance({ type, module: meaning.module })
+    return this.#knownAbove(meaning, (path) => this.properties.get(`${path}.*`)?.(value, this.tracer, name))
+  }
+
+  /** What is known of the first package's type that this one builds on. */
+  #knownAbove<Found>(
+    meaning: Meaning & { is: 'defined' },
+    find: (path: string) => Found | undefined,
+    depth = 0,
+  ): Found | undefined {
+    for (const base of this.tracer.meanings.bases(meaning)) {
+      const of = this.tracer.meanings.of(base)
+      const isOwn = of.is === 'defined' && of.code !== meaning.code && depth < deepestBase
+      const found = isOwn ? this.#knownAbove(of, find, depth + 1) : of.is === 'foreign' && find(of.name)
+      if (found) return found
+    }
+    return undefined
+  }
+
+  /** What any method of a type does that nobody has defined: `Order::whereOpen(true)`. */
+  anyMethod(owner: Value): Native | undefined {
+    const typed = owner.is === 'instance' ? owner.typed : owner.is === 'object' ? owner.type : undefined
+    const meaning: Meaning | undefined =
+      owner.is === 'type'
+        ? { ...owner, is: 'defined', bound: new Map() }
+        : typed && this.tracer.meanings.of(typed)
+    return meaning?.is === 'defined'
+      ? this.#knownAbove(meaning, (path) => this.calls.get(`${path}.*`))
+      : undefined
   }
 
   /** What all that a function or a class makes has in common: `Users.prototype.list = …`. */
@@ -86,9 +114,11 @@ export class Members {
   }
 
   /** Functions, lists and things of packages take members, too: `app.users = …`. */
-  put(owner: Value, name: string, value: Value): void {
+  put(owner: Value, name: string, value: Value | undefined): void {
     const members = this.#put.get(owner) ?? new Map<string, Value>()
-    this.#put.set(owner, members.set(name, value))
+    this.#put.set(owner, members)
+    if (value) members.set(name, value)
+    else members.delete(name)
   }
 
   /** `Kind{OnEvent: readEvent}`: whoever has a thing of that type later, from a table or a store, calls one of these. */
@@ -158,7 +188,7 @@ export class Members {
         const [only] = value.modules
         const inner = only && this.tracer.names.moduleWithin(only, name)
         if (inner) return { is: 'module', modules: [inner] }
-        return only && this.tracer.names.lacks(only, name) ? nothing : unknown
+        return only && this.tracer.names.lacks(only, name) ? unset : unknown
       }
       case 'outside': {
         // Some have all that anybody asks for.
@@ -182,9 +212,12 @@ export class Members {
       case 'text':
       case 'list':
       case 'constant': {
-        const known = this.properties.get(`${value.is}.${name}`)?.(value, this.tracer, name)
-        if (known) return known
-        return outside(`${value.is}.${name}`, { self: value })
+        if (value === unset) return unset
+        const path = `${value.is}.${name}`
+        // `path.length()` is a method in Java.
+        const isMethod = isCalled && module.language === 'java' && this.calls.has(path)
+        const known = isMethod ? undefined : this.properties.get(path)?.(value, this.tracer, name)
+        return known ?? outside(path, { self: value })
       }
       case 'shaped': {
         const property = recordOf(this.#behind(value.schema).properties)[name]
@@ -325,7 +358,7 @@ export class Members {
       const type = home.language === 'python' && field.fixed ? home.types.get(code.name) : undefined
       return this.#field(field, type?.code === code ? type : self, home, bound)
     }
-    const got = home.language === 'java' ? getter(code, name) : undefined
+    const got = home.language === 'java' ? (getter(code, name) ?? setter(code, name)) : undefined
     if (got) return { is: 'function', code: got, scope: home.scope, self, bound }
     // In Go, what a struct takes over whole is a member with the name of its type.
     const whole =
@@ -341,6 +374,11 @@ export class Members {
         const found = this.#defined(of, self, name, module, [...seen, code])
         if (found) return found
       }
+      // `class TokenGuard extends AuthGuard('jwt')` can do what that thing of a package can.
+      const maker = of.is === 'form' && of.type.is === 'of-value' ? of.type.value : undefined
+      const thing = maker && oneOf(this.tracer.evaluate(maker, base.module.scope))
+      if (thing?.is === 'outside' && this.calls.has(`${thing.path}.${name}`))
+        return outside(`${thing.path}.${name}`, { self, data: thing.data })
       const made = self.is === 'type' ? this.#madeBase(of, base) : undefined
       const inherited = made && this.tracer.member(made, name, module)
       if (isKnown(inherited)) return inherited
@@ -517,6 +555,22 @@ function getter({ fields, line }: TypeCode, name: string): FunctionCode | undefi
   const field = fields.find((one) => one.name === own[0]?.toLowerCase() + own.slice(1) && !one.fixed)
   if (!field || own === name) return undefined
   return reader(name, field.name, line)
+}
+
+/** `setName(name)` gives its object back in some programs. */
+function setter({ fields, line }: TypeCode, name: string): FunctionCode | undefined {
+  const own = name.replace(/^set(?=[A-Z])/, '')
+  const field = fields.find((one) => one.name === own[0]?.toLowerCase() + own.slice(1) && !one.fixed)
+  if (!field || own === name) return undefined
+  const [self, value]: Expression[] = [
+    { is: 'name', name: 'this' },
+    { is: 'name', name: 'value' },
+  ]
+  const body: Statement[] = [
+    { is: 'set', to: { is: 'member', of: self!, name: field.name }, value: value! },
+    { is: 'return', value: self! },
+  ]
+  return { name, parameters: [{ name: 'value', marks: [] }], body, marks: [], line, lastLine: line }
 }
 
 /** A method that gives a field. */

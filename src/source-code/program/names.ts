@@ -4,7 +4,7 @@ import { packageName } from '../languages/go'
 import { valueOfData } from './data'
 import { isInReach } from './links/csharp'
 import { goFiles, goFolder } from './links/go'
-import { packageNamed, ScriptPaths } from './links/javascript'
+import { ScriptPaths } from './links/javascript'
 import { folderOf, joined } from './links/paths'
 import { pythonModule } from './links/python'
 import { declaredModule, otherCrate, rustModule } from './links/rust'
@@ -198,7 +198,7 @@ export class Names {
     switch (module.language) {
       case 'javascript': {
         const other = this.moduleAt(from, module)
-        const name = packageNamed(from)
+        const name = this.#scripts.packageNamed(from)
         const data = other ? undefined : this.dataAt(from, module)
         if (data) {
           const isWhole = /^(?:\*|default)$/.test(imported) || data.is !== 'object'

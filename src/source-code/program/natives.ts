@@ -25,11 +25,13 @@ export interface Tracing {
   readonly commands: (() => Value[])[]
   derived(base: string): Derived | undefined
   /** What a package's type is in this program. */
-  described(type: string): JsonObject | undefined
+  described(type: string, of?: readonly Typed[]): JsonObject | undefined
   /** What a framework puts where one of these marks asks for it. */
   given(marks: readonly Mark[], module: Module, type?: Located<'type'>): Value | undefined
   /** Whether all that led here surely happens. */
   readonly isCertain: boolean
+  /** How many ways lead here that may not be taken. */
+  readonly doubts: number
   /** Whether we look for what the program is made of, and not for what one part of it does. */
   readonly isStarting: boolean
   /** Whether the allowance is used up. */
@@ -43,8 +45,8 @@ export interface Tracing {
   holds(test: Expression, scope: Scope): boolean | undefined
   member(value: Value, name: string, module: Module): Value
   itemsOf(value: Value): Value[]
-  /** Gives a member to a thing of a package. */
-  put(owner: Value, name: string, value: Value): void
+  /** Gives a member to a thing of a package, or takes it away again. */
+  put(owner: Value, name: string, value: Value | undefined): void
   call(to: Value, args: Value[], module: Module): Value
   invoke(to: Value, call: Call): Value
 }
@@ -82,10 +84,12 @@ export type Given = (mark: Mark, tracer: Tracing, module: Module, type?: Located
 /** What is known of packages: their functions, methods and properties, as `express.Router.get`. */
 export interface Knowledge {
   /** Types of packages that a program's own files describe, such as the models of its store. */
-  types?: Record<string, (tracer: Tracing) => JsonObject>
+  types?: Record<string, (tracer: Tracing, of: readonly Typed[]) => JsonObject>
   derived?: Record<string, Derived>
   given?: Record<string, Given>
   calls?: Record<string, Native>
+  /** Calls that only ask a request for something: they say nothing of how a program is put together. */
+  requests?: Record<string, Native>
   members?: Record<string, Property>
 }
 

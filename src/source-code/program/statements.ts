@@ -19,6 +19,7 @@ import {
   errorFound,
   hasHole,
   hole,
+  type Input,
   isKnown,
   keyOf,
   keysOf,
@@ -33,6 +34,7 @@ import {
   textOf,
   typedIn,
   unknown,
+  unset,
   type Value,
 } from './values'
 
@@ -152,8 +154,9 @@ export class Statements {
         const doubt = holds && !isOpen ? 0 : 1
         isOpen ||= !holds
         const { contract } = this.tracer
-        const isAsked = when && scope.module.language === 'go' && this.tracer.isCertain
-        const [before, status] = [contract.replies.length, contract.status]
+        const { language } = scope.module
+        const isAsked = when && language === 'go' && this.tracer.isCertain
+        const [before, status, errors] = [contract.replies.length, contract.status, this.tracer.thrown.length]
         this.doubts += doubt
         this.#ownDoubts += doubt
         const around = this.#way
@@ -167,6 +170,15 @@ export class Statements {
           const isRefused = isRefusal(contract.repliesFrom(before, status), frame.returned.at(-1))
           if (isRefused && !frame.isSplit) for (const one of missedIn(when)) this.#need(one, scope)
           frame.isSplit ||= !isRefused && !asksForError(when)
+        }
+        if (when && ends && language === 'javascript' && contract.isAnswering && this.tracer.isCertain) {
+          const said = contract.repliesFrom(before, status)
+          const isRefused =
+            said.length > 0 ? said.every((one) => one.startsWith('4')) : this.tracer.thrown.length > errors
+          if (isRefused && !frame.isSplit)
+            for (const one of inputsMissedIn(when, (part) => this.tracer.evaluate(part, scope)))
+              one.required ??= true
+          frame.isSplit ||= !isRefused
         }
         // `if … { w.WriteHeader(401); return }`: that is no status of what follows.
         if (ends && doubt > 0 && contract.status !== status) {
@@ -206,6 +218,9 @@ export class Statements {
     const one = oneOf(value)
     this.tracer.contract.doubts(one)
     if (one.is === 'constant' && one.isSure) return Boolean(one.value)
+    if (value.is === 'text' && value.isSure && scope.module.language === 'javascript')
+      return value.text !== ''
+    if (value.is === 'list' && value.isSure && scope.module.language === 'javascript') return true
     if (one.is === 'input' && one.input.isAbsent) {
       this.tracer.contract.missedAt ??= this.tracer.contract.replies.length
       return false
@@ -422,7 +437,7 @@ export class Statements {
   declared(one: Extract<Statement, { is: 'let' }>, scope: Scope): Value {
     // `let token`, where a request has none to put there.
     const isEmpty = !one.value && scope.parent && scope.module.language === 'javascript'
-    if (isEmpty && this.tracer.contract.isAnonymous) return { is: 'constant', value: null, isSure: true }
+    if (isEmpty && this.tracer.contract.isAnonymous) return unset
     const value = one.value && this.tracer.evaluate(one.value, scope)
     if (!one.type) return value ?? unknown
     const made = this.tracer.typed(value, typedIn(scope, one.type))
@@ -471,7 +486,14 @@ export class Statements {
         }
         this.bind(inner, found, scope, set)
       }
-      if (to.rest) set(to.rest, value)
+      if (to.rest)
+        set(
+          to.rest,
+          withoutMembers(
+            value,
+            to.fields.map(({ key }) => key),
+          ),
+        )
     }
   }
 
@@ -543,6 +565,13 @@ export class Statements {
   }
 }
 
+/** `const { password, ...rest } = user` */
+function withoutMembers(value: Value, names: readonly string[]): Value {
+  const one = oneOf(value)
+  if (!/^(?:object|instance|shaped)$/.test(one.is)) return value
+  return { is: 'object', members: new Map(names.map((name) => [name, unset])), like: [one] }
+}
+
 const isFresh = ({ is }: Expression): boolean => is === 'object' || is === 'list' || is === 'joined'
 
 /** `$answer['status'] = 'ok'`, where nothing has been put into `$answer` before. */
@@ -600,6 +629,26 @@ function errorsIn(test: Expression): string[] {
   if (test.is === 'choice' && test.holds === 'all') return test.of.flatMap(errorsIn)
   if (test.is !== 'same' || !test.not || test.left.is !== 'name') return []
   return /^err|err(?:or)?$/i.test(test.left.name) ? [test.left.name] : []
+}
+
+/** What a request has to bring for a test of a script not to hold: `!name || typeof age !== 'number'`. */
+function inputsMissedIn(test: Expression, evaluate: (one: Expression) => Value): Input[] {
+  if (test.is === 'choice' && test.holds === 'any')
+    return test.of.flatMap((one) => inputsMissedIn(one, evaluate))
+  const isTypeAsked = test.is === 'same' && test.not && test.left.is === 'call' && test.left.to.is === 'name'
+  const asked =
+    test.is === 'not'
+      ? test.of
+      : test.is === 'same' && !test.not && test.right.is === 'constant' && test.right.value === null
+        ? test.left
+        : isTypeAsked &&
+            test.left.is === 'call' &&
+            test.left.to.is === 'name' &&
+            test.left.to.name === 'typeof'
+          ? test.left.args[0]?.value
+          : undefined
+  const value = asked && /^(?:name|member)$/.test(asked.is) ? oneOf(evaluate(asked)) : undefined
+  return value?.is === 'input' && value.input.isPart ? [value.input] : []
 }
 
 /** What a test finds empty: `order.Name == "" || len(order.Items) == 0`. */

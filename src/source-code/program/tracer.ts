@@ -35,6 +35,8 @@ type Matters = (module: Module) => boolean
 /** Enough to put a text together, or to read a table of some hundred routes. */
 const mostAside = 10_000
 const mostOfFile = 20_000
+/** In Java, small helpers call each other through many classes: this much is left to any of them. */
+const enoughForOne = 3000
 /** What nobody calls gets little, and more with each thing that it does with a framework. */
 const mostAlone = 2000
 const earned = 500
@@ -70,7 +72,7 @@ export class Tracer implements Following {
   /** What was kept from those who do not matter, of whom we are in one. */
   #spare = 0
   readonly #prepared = new Set<Module>()
-  readonly #types: ReadonlyMap<string, (tracer: Tracing) => JsonObject>
+  readonly #types: ReadonlyMap<string, (tracer: Tracing, of: readonly Typed[]) => JsonObject>
   readonly #derived: ReadonlyMap<string, Derived>
   readonly #given: ReadonlyMap<string, Given>
   readonly #members: Members
@@ -85,7 +87,12 @@ export class Tracer implements Following {
     frameworks: readonly Knowledge[],
   ) {
     const knowledge = [...packages, ...frameworks.map((one) => this.#counted(one))]
-    const natives = new Map(knowledge.flatMap(({ calls = {} }) => Object.entries(calls)))
+    const natives = new Map(
+      knowledge.flatMap(({ calls = {}, requests = {} }) => [
+        ...Object.entries(calls),
+        ...Object.entries(requests),
+      ]),
+    )
     const properties = new Map(knowledge.flatMap(({ members = {} }) => Object.entries(members)))
     const familiar = new Set([...natives.keys(), ...properties.keys()].flatMap(withOwners))
     this.names = new Names(
@@ -108,8 +115,8 @@ export class Tracer implements Following {
     return this.#derived.get(base)
   }
 
-  described(type: string): JsonObject | undefined {
-    return this.#types.get(type)?.(this)
+  described(type: string, of: readonly Typed[] = []): JsonObject | undefined {
+    return this.#types.get(type)?.(this, of)
   }
 
   given(marks: readonly Mark[], module: Module, type?: Located<'type'>): Value | undefined {
@@ -147,7 +154,13 @@ export class Tracer implements Following {
     const spare = matters ? this.#spare : 0
     // Who calls must be able to go on after that.
     const left = this.#most - this.#steps + spare
-    const share = matters === undefined ? left * part : matters ? left * 0.8 : Math.min(mostAside, left / 2)
+    const least = module.language === 'java' ? Math.min(left / 2, enoughForOne) : 0
+    const share =
+      matters === undefined
+        ? Math.max(left * part, least)
+        : matters
+          ? left * 0.8
+          : Math.min(mostAside, left / 2)
     const kept = left - spare - share
     this.#most -= kept
     this.#spare = matters === false ? this.#spare + kept : 0
@@ -371,17 +384,18 @@ export class Tracer implements Following {
   }
 
   /** Whoever does something with a framework may go on for longer; to look at its settings is nothing. */
-  #counted({ calls = {}, members = {}, ...rest }: Knowledge): Knowledge {
+  #counted({ calls = {}, members = {}, requests = {}, ...rest }: Knowledge): Knowledge {
     const counted = <Args extends unknown[], Result>(
       table: Record<string, (...args: Args) => Result>,
       gain: number,
+      isPart = true,
     ) =>
       Object.fromEntries(
         Object.entries(table).map(([name, know]) => [
           name,
           (...args: Args) => {
             this.#touches++
-            if (!ofRequests.test(name)) {
+            if (isPart && !ofRequests.test(name)) {
               this.#parts++
               if (this.isStarting) this.#most += gain
             }
@@ -389,7 +403,12 @@ export class Tracer implements Following {
           },
         ]),
       )
-    return { ...rest, calls: counted(calls, earned), members: counted(members, 0) }
+    return {
+      ...rest,
+      calls: counted(calls, earned),
+      requests: counted(requests, 0, false),
+      members: counted(members, 0),
+    }
   }
 
   get isSpent(): boolean {
@@ -412,8 +431,12 @@ export class Tracer implements Following {
     return this.#statements.holds(test, scope)
   }
 
+  get doubts(): number {
+    return this.#statements.doubts
+  }
+
   get isCertain(): boolean {
-    return this.#statements.doubts === 0
+    return this.doubts === 0
   }
 
   isEmpty(one: Expression, scope: Scope): boolean {
@@ -460,7 +483,7 @@ export class Tracer implements Following {
     return this.invoke(to, this.callOf(args, module))
   }
 
-  put(owner: Value, name: string, value: Value): void {
+  put(owner: Value, name: string, value: Value | undefined): void {
     this.#members.put(owner, name, value)
   }
 

@@ -138,6 +138,8 @@ export type Value =
       like?: Value[]
       /** Those that it has on some ways alone. */
       optional?: Set<string>
+      /** How many ways led to where it was made that may not be taken. */
+      doubts?: number
       /** Things under which others are kept, by the names that we give them: `views[(Shop, 'public')] = view`. */
       keys?: Map<string, Value>
     }
@@ -148,6 +150,8 @@ export type Value =
       open?: boolean
       /** Those after so many may not be there. */
       sure?: number
+      /** There surely is one. */
+      isSure?: true
     }
   /** One without a name of its own is called like the variable that it was put into. */
   | {
@@ -207,6 +211,8 @@ export const isSureError = (value: Value | undefined): boolean =>
   value?.is === 'outside' && /^errors\.(?!Wrap|With|Unwrap|Join|Is|As)\w+\(\)/.test(value.path)
 
 const errorOrNone: Value = { is: 'shaped', schema: texts }
+/** `undefined` of a script: surely nothing, and no part of what is written as JSON. */
+export const unset: Value = { is: 'constant', value: null, isSure: true }
 export const text = (value: string): Value => ({ is: 'text', text: value })
 /** A text that holds for all of what is being followed, such as the method of a request: tests of it are decided. */
 export const sure = (value: string): Value => ({ is: 'text', text: value, isSure: true })

@@ -1,6 +1,6 @@
 import { isRecord, type JsonObject } from '../../base/record'
 import type { ScanOperation, ScanProject } from '../../codescan/model/records'
-import { isEmpty } from '../types/schemas'
+import { isEmpty } from '../types/left-open'
 
 // What only all operations together say of each.
 

@@ -1,4 +1,4 @@
-import { isRecord, type JsonObject, listOf, recordOf } from '../../base/record'
+import { isRecord, type JsonObject, recordOf } from '../../base/record'
 import { type GapCode, untoldResponse } from '../../codescan/model/gaps'
 import type { Confidence, ScanMedia, ScanOperation, ScanResponse } from '../../codescan/model/records'
 import type { Parameter } from '../../openapi/document'
@@ -9,13 +9,13 @@ import type { FoundRoute } from '../frameworks/routes'
 import { phraseOf } from '../frameworks/status'
 import type { Contract, Reply } from '../program/contract'
 import type { Input } from '../program/values'
-import { isAnything } from '../types/basics'
 import { askedIn } from '../types/given'
-import { anyOf, isEmpty, type Schemas } from '../types/schemas'
+import { holdsUnknown, isEmpty, saysOnlyObject } from '../types/left-open'
+import { anyOf, type Schemas } from '../types/schemas'
 
 /** Every request has these; they say nothing of one operation. */
 const usualHeaders =
-  /^(?:authorization|content-type|content-length|accept|accept-.*|user-agent|host|cookie|origin|referer|connection|x-forwarded-.*|x-real-ip)$/i
+  /^(?:authorization|content-type|content-length|accept|accept-.*|user-agent|host|cookie|origin|referer|connection|(?:http_)?x[-_]forwarded[-_].*|x-real-ip|(?:wl-)?proxy-client-ip|http_client_ip)$/i
 
 /** What the code says of one operation, and which parts of it the code does not say. */
 export function operationOf(
@@ -100,7 +100,7 @@ function pathParameters(
     const input = contract.path.members.get(name)
     const said = recordOf(typed?.properties)[name]
     const own = input ? schemas.ofInput(input) : isRecord(said) ? said : {}
-    const schema = isEmpty(own) ? (types[name] ?? own) : own
+    const schema = withoutNull(isEmpty(own) ? (types[name] ?? own) : own)
     note('path-param-untyped', isEmpty(schema))
     return { name, in: 'path', required: true, schema }
   })
@@ -186,7 +186,9 @@ function responsesOf(contract: Contract, schemas: Schemas, note: Note): ScanResp
   return [...byStatus]
     .sort(([one], [other]) => (one < other ? -1 : 1))
     .map(([statusCode, replies]) => {
-      const content = contentOf(replies, schemas, note)
+      // `res.status(500).json({ error })`: what an error says beside its status is for whoever reads it.
+      const isError = /^[45]/.test(statusCode)
+      const content = contentOf(replies, schemas, isError ? () => {} : note)
       const description = replies.find((one) => one.description)?.description ?? phraseOf(statusCode)
       return { statusCode, description, ...(content.length > 0 && { content }) }
     })
@@ -204,41 +206,13 @@ function contentOf(replies: readonly Reply[], schemas: Schemas, note: Note): Sca
   return [...byType].map(([mediaType, all]) => {
     const schema = anyOf(all)
     const isStream = mediaType === 'text/event-stream'
-    const isOpen = holdsUnknown(schema, schemas) || all.some((one) => holdsUnknown(one, schemas))
+    const isOpen = [schema, ...all].some((one) => holdsUnknown(one, schemas))
     note(isStream ? 'sse-events-unknown' : 'response-schema-unknown', isOpen)
     // Each item of a list is an event of its own.
     const item = schema.type === 'array' ? recordOf(schema.items) : schema
     return isStream ? { mediaType, itemSchema: item } : { mediaType, schema }
   })
 }
-
-/** Whether anything in a schema is left open, also in what it refers to. */
-export function holdsUnknown(schema: unknown, schemas: Schemas, seen = new Set<unknown>()): boolean {
-  if (!isRecord(schema) || seen.has(schema)) return false
-  seen.add(schema)
-  if (typeof schema.$ref === 'string') {
-    const named = schemas.resolved(schema)
-    // A type of which nothing is seen is written in a way of its own: `[TypeConverter(…)] struct CarId { … }`.
-    const { properties, ...rest } = named
-    const isHollow = saysOnlyObject(Object.keys(recordOf(properties)).length > 0 ? named : rest)
-    return isHollow || holdsUnknown(named, schemas, seen)
-  }
-  if (isEmpty(schema)) return !isAnything(schema)
-  if (schema['x-discovery-incomplete']) return true
-  const parts = [
-    ...Object.values(recordOf(schema.properties)),
-    ...['oneOf', 'anyOf', 'allOf', 'prefixItems'].flatMap((name) => listOf(schema[name])),
-    ...(schema.type === 'array' && !schema.prefixItems ? [schema.items ?? {}] : []),
-    ...(isRecord(schema.additionalProperties) ? [schema.additionalProperties] : []),
-  ]
-  return parts.some((part) => holdsUnknown(part, schemas, seen))
-}
-
-/** An object of any kind is what a program takes that looks into it out of sight. */
-const saysOnlyObject = ({ type, properties, additionalProperties, allOf, anyOf, oneOf }: JsonObject) =>
-  type === 'object' &&
-  !(properties ?? allOf ?? anyOf ?? oneOf) &&
-  (additionalProperties === undefined || additionalProperties === true)
 
 const sentenceEnd = /\n\s*\n|(?<=\.)\s/
 

@@ -978,25 +978,26 @@ urlpatterns = [path("reset", Reset.as_view()), path("alerts", Alerts.as_view())]
 // Whoever asks in a large program may stand where we don't look.
 test('a large program where people sign in is open only where it says so', async () => {
   const root = mkdtempSync(join(tmpdir(), 'scan-'))
-  const actions = Array.from(
+  const routes = Array.from(
     { length: 40 },
-    (_, at) => `${at % 2 ? '[Authorize] ' : ''}[HttpGet("/items${at}")] public string A${at}() => "a";`,
+    (_, at) =>
+      `$app->get('/items${at}', fn ($request, $response) => $response)${at % 2 ? '->add($signedIn)' : ''};`,
   )
-  const code = `
-using Microsoft.AspNetCore.Authorization;
-using Microsoft.AspNetCore.Mvc;
-[ApiController] public class ItemsController : ControllerBase {
-  [Authorize] [HttpGet("/mine")] public string Mine() => "a";
-  [AllowAnonymous] [HttpGet("/open")] public string Open() => "a";
-  [HttpPost("/login")] public string Login() => "a";
-  [HttpPost("/counters/{id}/reset")] public string Reset(int id) => "a";
-  ${actions.join('\n  ')}
-}`
-  writeFileSync(join(root, 'Items.cs'), code)
+  const code = `<?php
+use Slim\\Factory\\AppFactory;
+use Tuupola\\Middleware\\JwtAuthentication;
+$app = AppFactory::create();
+$signedIn = new JwtAuthentication(['secret' => getenv('SECRET')]);
+$app->get('/mine', fn ($request, $response) => $response)->add($signedIn);
+$app->post('/login', fn ($request, $response) => $response);
+$app->post('/counters/{id}/reset', fn ($request, $response) => $response);
+${routes.join('\n')}
+$app->run();`
+  writeFileSync(join(root, 'index.php'), code)
   const { project } = await scanProject(root, () => {})
   const isOpen = ({ security, gaps }: ScanOperation) => !security && !gaps.includes('auth-unknown')
-  expect(project.operations).toHaveLength(44)
-  expect(project.operations.filter(isOpen).map((one) => one.path)).toEqual(['/open', '/login'])
+  expect(project.operations).toHaveLength(43)
+  expect(project.operations.filter(isOpen).map((one) => one.path)).toEqual(['/login'])
 })
 
 test('a long table of routes is read where its file knows nothing of the framework', async () => {

@@ -3,7 +3,8 @@
 const asks =
   /(?<!o)auth|login|logged|signed|protect|jwt|token|permission|guard|role|admin|require.?user|verify/i
 /** These are no guards, whatever else their names hold. */
-export const prepares = /limit|[cx]srf|initialize|cors|helmet|log(?!in|ged)|validat|parse|session|cookie/i
+export const prepares =
+  /limit|[cx]srf|csurf|initialize|cors|helmet|log(?!in|ged)|validat|parse|session|cookie/i
 /** `requireRole`, `checkToken` */
 export const asksForSignIn = (name: string) => asks.test(name) && !prepares.test(name)
 /** These look who sends a request, and let others pass, too. */
@@ -24,14 +25,16 @@ export const demandsUser =
 /** Other middleware of packages that is no guard. */
 export const serves = new RegExp(
   [
-    /compress|gzip|describe|\.text\b|static|etag|cache|json|urlencoded|body|form|upload|multer|header|csrf|secure/,
+    /compress|gzip|brotli|describe|\.text\b|static|etag|cache|json|urlencoded|body|form|upload|multer|header|csrf|secure/,
     /error|recover|panic|heartbeat|trac(?:e|ing)|telemetry|metric|sentry|timeout|request[-_]?id|real_?ip|slash/,
     /method|loc(?:ale|ation)|extension|state|url|content_?type|normali[sz]e|wrap_?fn/,
     // Who writes down what happens
     /morgan|winston|bunyan|\bpino|zap\b|zerolog|\botel|prom(?:etheus|-bundle)|pprof|profiler|timing|response-?time|monitor/,
     // Who tidies requests and answers
     /\bhpp\b|favicon|clean_?path|get_?head|throttle|slow-?down|conditional-get|koa-(?:convert|range|views)|pretty|powered_?by/,
-    /user-?agent|i18n|history-api|(?:dev|hot)-middleware|livereload|layouts|flash|idempotency|rewrite|(?:http-context|context-storage)\b/,
+    /user-?agent|sslify|sanitiz|\bxss|i18n|history-api|(?:dev|hot)-middleware|livereload|layouts|flash|idempotency|rewrite|(?:http-context|context-storage)\b/,
+    // Pages of packages
+    /swagger|redoc|bull-?board|playground/,
   ]
     .map(({ source }) => source)
     .join('|'),

@@ -73,7 +73,7 @@ export function classRefuses(tracer: Tracing, type: Located<'type'>, before: Reg
 }
 
 /** `class Orders(ProtectedResource)`, where that is of a package */
-const buildsOnStrict = (
+export const buildsOnStrict = (
   tracer: Tracing,
   { code, module }: Pick<Located<'type'>, 'code' | 'module'>,
 ): boolean =>

@@ -7,13 +7,17 @@ export const signInWithHeader = (header: string): SignIn => ({
   name: 'apiKey',
   scheme: { type: 'apiKey', in: 'header', name: header },
 })
+export const signInWithQuery = (parameter: string): SignIn => ({
+  name: 'apiKey',
+  scheme: { type: 'apiKey', in: 'query', name: parameter },
+})
 export const signInWithCookie = (cookie: string): SignIn => ({
   name: 'cookieAuth',
   scheme: { type: 'apiKey', in: 'cookie', name: cookie },
 })
 
 /** What comes first says most of how programs call it, as pages have cookies besides. */
-const order = ['bearerAuth', 'basicAuth', 'apiKey', 'cookieAuth']
+export const order: readonly string[] = ['bearerAuth', 'basicAuth', 'apiKey', 'cookieAuth']
 
 export const strongest = (signIns: readonly SignIn[]): SignIn | undefined =>
   signIns.toSorted((one, other) => order.indexOf(one.name) - order.indexOf(other.name))[0]
@@ -38,5 +42,5 @@ export function signInIn(source: string): SignIn | undefined {
   const name = named.exec(source)?.[1]
   if (name) return signInWithHeader(name)
   const parameter = inAddress.exec(source)?.[1]
-  return parameter ? { name: 'apiKey', scheme: { type: 'apiKey', in: 'query', name: parameter } } : undefined
+  return parameter ? signInWithQuery(parameter) : undefined
 }

@@ -21,6 +21,8 @@ import {
   string,
   textArgument,
 } from './basics'
+import { choiceOfBean, writerOfBean, writtenAs, writtenOfBean } from './java-beans'
+import { javaPages } from './java-pages'
 import type { TypeRules } from './rules'
 
 const isText = (field: Field) =>
@@ -67,6 +69,7 @@ export const javaTypes: TypeRules = {
     ...each('double Double', double),
     ...each('BigDecimal Number', number),
     ...each('byte[]', format('byte')),
+    Void: { type: 'null' },
     ...each(
       'MultipartFile Resource InputStream InputStreamResource StreamingResponseBody FilePart CompletedFileUpload',
       binary,
@@ -83,20 +86,7 @@ export const javaTypes: TypeRules = {
     ...each('URI URL', format('uri')),
     ...each('JsonNode ObjectNode', anyObject),
   },
-  wraps: each('Page Slice', (of: JsonObject) => ({
-    type: 'object',
-    properties: {
-      content: { type: 'array', items: of },
-      number: integer,
-      size: integer,
-      numberOfElements: integer,
-      totalElements: int64,
-      totalPages: integer,
-      first: boolean,
-      last: boolean,
-      empty: boolean,
-    },
-  })),
+  wraps: javaPages,
   holds: {
     ...each(
       'ResponseEntity HttpEntity HttpResponse MutableHttpResponse Mono Single Maybe CompletableFuture CompletionStage Future Callable DeferredResult Uni RestResponse EntityModel Optional',
@@ -108,6 +98,8 @@ export const javaTypes: TypeRules = {
     ),
     ...each('Map HashMap TreeMap LinkedHashMap', 'map'),
   },
+  written: writtenOfBean,
+  writer: writerOfBean,
   property(field, owner) {
     if (field.fixed || field.hidden || markOf(field, 'JsonIgnore', 'JsonBackReference')) return undefined
     if (markOf(owner, 'JsonIgnoreProperties')) {
@@ -120,6 +112,7 @@ export const javaTypes: TypeRules = {
     const style = argumentOf(markOf(owner, 'JsonNaming'))
     const isSnake = /SnakeCase/.test(JSON.stringify(style ?? ''))
     const own = markOf(field, 'JsonProperty')
+    const held = owner.fields.find((one) => one.name === field.name)?.type
     const name = textArgument(
       own?.args.some((one) => !one.name || one.name === 'value') ? own : undefined,
       'value',
@@ -128,10 +121,17 @@ export const javaTypes: TypeRules = {
       name: name ?? (isSnake ? field.name.replace(/[A-Z]/g, (one) => `_${one.toLowerCase()}`) : field.name),
       required: Boolean(markOf(field, 'NotNull', 'NotBlank', 'NotEmpty', 'NonNull')),
       isFlat: Boolean(markOf(field, 'JsonUnwrapped')),
-      schema: { ...described(field.doc), ...javaLimits(field), ...(isWriteOnly && { writeOnly: true }) },
+      ...writtenAs(field),
+      ...(held && held !== field.type && { held }),
+      schema: {
+        ...described(field.doc),
+        ...javaLimits(field),
+        ...(isWriteOnly && { writeOnly: true }),
+        ...(field.computed && { readOnly: true }),
+      },
     }
   },
-  choice: (field) =>
+  choice: (field, owner) =>
     textArgument(markOf(field, 'JsonProperty'), 'value') ??
-    (field.fixed && field.value?.is === 'list' ? field.name : undefined),
+    (field.fixed && field.value?.is === 'list' ? choiceOfBean(field, owner) : undefined),
 }

@@ -1,5 +1,5 @@
 import type { JsonObject } from '../../base/record'
-import type { Field, TypeCode } from '../code'
+import type { Field, Type, TypeCode } from '../code'
 
 /** How a language writes its values as JSON. */
 export interface TypeRules {
@@ -11,6 +11,8 @@ export interface TypeRules {
   holds: Record<string, Holding>
   /** Generic types of packages that add something of their own: a page of users and how many there are. */
   wraps?: Record<string, (held: JsonObject) => JsonObject>
+  /** All that is written of a type, where its methods say that, too. */
+  written?(owner: TypeCode): readonly Field[]
   /** A field as a property of an object; undefined for one that stays inside. */
   property(field: Field, owner: TypeCode): Property | undefined
   /** How the names of all fields are spelled in JSON, where their type says it. */
@@ -20,9 +22,14 @@ export interface TypeRules {
   /** What stands for a choice of an enumeration. */
   choice(field: Field, owner: TypeCode, habits: Habits): string | number | undefined
   /** The method by which a type writes itself; an open one writes a text, others give what is written. */
-  writer?: { method: string; isOpen?: true }
+  writer?: Writer | ((owner: TypeCode) => Writer | undefined)
   /** How a choice that holds something is written; without this rule none does. */
   tagged?(owner: TypeCode): Tagging
+}
+
+interface Writer {
+  method: string
+  isOpen?: true
 }
 
 /** `{"kind": "sold", "price": 3}` has its choice within, `{"kind": "sold", "of": {…}}` beside, `{"sold": {…}}` around. */
@@ -48,6 +55,12 @@ export interface Property {
   required: boolean
   /** It is always written, and nobody looks whether it was sent. */
   isGiven?: boolean
+  /** It is written as this, whatever its type says. */
+  instead?: JsonObject
+  /** A type of the program writes it in its own way. */
+  by?: { type: Type; as(code: TypeCode): JsonObject }
+  /** What it holds, where nobody knows the type that it is handed out as. */
+  held?: Type
   /** What else is said of it: limits, a description, its format. */
   schema?: JsonObject
   /** It may be null, though its type does not say so. */

@@ -9,10 +9,21 @@ import type { Derived, Tracing } from '../program/natives'
 import { once } from '../program/once'
 import { components, heldIfThere, Shape } from '../program/shape'
 import type { Input } from '../program/values'
-import { allOf, type Typed, type Value } from '../program/values'
-import { respelled } from './basics'
+import {
+  allOf,
+  type Located,
+  membersOf,
+  oneOf,
+  plainTextOf,
+  type Typed,
+  texts,
+  unset,
+  type Value,
+} from '../program/values'
+import { isAnything, respelled } from './basics'
 import { askedIn, givenIn, withGiven } from './given'
-import type { Habits } from './rules'
+import { holdsUnknown, isEmpty } from './left-open'
+import type { Habits, Property } from './rules'
 import { typeRules } from './type-rules'
 
 const componentPrefix = '#/components/schemas/'
@@ -69,10 +80,28 @@ export class Schemas {
         return { const: type.value }
       case 'of-value':
         return this.ofValue(this.tracer.evaluate(type.value, meaning.typed.module.scope), depth + 1)
+      case 'part':
+        return this.#partOf(type, meaning.typed, part)
       case 'function':
       case 'unknown':
         return {}
     }
+  }
+
+  #partOf(
+    { of, name }: Extract<Type, { is: 'part' }>,
+    typed: Typed,
+    part: (of: Type) => JsonObject,
+  ): JsonObject {
+    if (of.is === 'of-value' && name === undefined) {
+      const value = oneOf(this.tracer.evaluate(of.value, typed.module.scope))
+      const all = value.is === 'list' ? value.items : [...membersOf(value).values()]
+      const texts = all.map(plainTextOf)
+      if (texts.length > 0 && !texts.includes(undefined)) return { type: 'string', enum: [...new Set(texts)] }
+    }
+    const { properties, items, additionalProperties } = this.resolved(part(of))
+    if (name !== undefined) return recordOf(recordOf(properties)[name])
+    return recordOf(items ?? additionalProperties)
   }
 
   #foreign(meaning: Extract<Meaning, { is: 'foreign' }>, typed: Typed, depth: number): JsonObject {
@@ -82,7 +111,7 @@ export class Schemas {
     if (/^(?:Omit|Pick|Partial|Exclude|Extract)$/.test(name) && meaning.of[0]) {
       return this.#cut(name, meaning.of[0], meaning.of[1], depth)
     }
-    const wrap = wrappedBy(meaning.name, language)
+    const wrap = wrappedBy(meaning.name, typed.module)
     if (wrap && meaning.of[0]) {
       const inner = this.ofType(meaning.of[0], depth + 1)
       return this.named(name + nameOfSchema(inner), wrap(inner))
@@ -92,7 +121,7 @@ export class Schemas {
       const spelling = this.habits.choices
       if (names && spelling === undefined) return { type: 'integer', enum: [...names.keys()] }
       if (names) return { type: 'string', enum: names.map((one) => respelled(one, spelling!)) }
-      const basic = basicSchema(meaning.name, language) ?? this.tracer.described(meaning.name)
+      const basic = basicSchema(meaning.name, language) ?? this.tracer.described(meaning.name, meaning.of)
       return basic ? { ...basic } : {}
     }
     const inner = this.ofType(held.of, depth + 1)
@@ -123,6 +152,16 @@ export class Schemas {
     const key = uniqueName(name.replace(/[^\w.-]/g, '_'), (one) => !isFree(one), '')
     this.components.set(key, schema)
     return { $ref: componentPrefix + key }
+  }
+
+  /** A component that may hold itself: whoever asks for it while it is written gets its reference. */
+  declared(name: string, tell: (reference: JsonObject) => void, write: () => JsonObject): JsonObject {
+    const key = uniqueName(name.replace(/[^\w.-]/g, '_'), (one) => this.components.has(one), '')
+    const reference = { $ref: componentPrefix + key }
+    this.components.set(key, {})
+    tell(reference)
+    this.components.set(key, write())
+    return reference
   }
 
   /** The same for a request, where people are sent away who leave out some fields of a type. */
@@ -199,7 +238,8 @@ export class Schemas {
 
   /** `toJSON()` says what stands for an object; of others that write themselves nobody knows more. */
   #writtenBy({ code, module, bound }: Meaning & { is: 'defined' }, depth: number): JsonObject | undefined {
-    const { writer } = typeRules[module.language]
+    const said = typeRules[module.language].writer
+    const writer = typeof said === 'function' ? said(code) : said
     if (!writer) return undefined
     const self = this.tracer.instance({ type: named(code.name), module, bound })
     const method = this.tracer.member(self, writer.method, module)
@@ -276,6 +316,9 @@ export class Schemas {
       depth,
       this.#spelling(meaning),
     )
+    // `class Answer extends HashMap<String, Object>` is written as a map, whatever else it has.
+    const map = inherited.find((one) => one.additionalProperties !== undefined)
+    if (map && module.language === 'java') return map
     const hasFields = isRecord(own.properties) && Object.keys(own.properties).length > 0
     const parents = inherited.filter((one) => isRecord(one.properties))
     if (parents.length > 0) return joined([...parents, own])
@@ -328,7 +371,8 @@ export class Schemas {
     const required: string[] = []
     const given: string[] = []
     const flat: JsonObject[] = []
-    for (const field of owner.fields) {
+    const { written } = typeRules[language]
+    for (const field of written?.(owner) ?? owner.fields) {
       const property = typeRules[language].property(field, owner)
       if (!property) continue
       // `name: str = fields.Email()` is checked by what it is set to.
@@ -343,11 +387,15 @@ export class Schemas {
       if (language === 'python' && !typed && !shape && !isOwnField(field)) continue
       // What a field of its own kind takes is written in its code alone.
       const isOpen = language === 'python' && !typed && !shape && !isSerializer(field)
-      const said = typed
-        ? this.#writtenAs(property.choices, typed, depth)
-        : isOpen
-          ? {}
-          : this.ofValue(value, depth + 1)
+      const shown =
+        property.instead ??
+        this.#writtenIn(property, at) ??
+        (typed
+          ? this.#writtenAs(property.choices, typed, depth)
+          : isOpen
+            ? {}
+            : this.ofValue(value, depth + 1))
+      const said = property.held && isEmpty(shown) ? this.ofType(at(property.held), depth + 1) : shown
       if (property.isFlat) {
         flat.push(this.resolved(said))
         continue
@@ -364,6 +412,11 @@ export class Schemas {
     }
     const own = { type: 'object', properties, ...(required.length > 0 && { required }), ...withGiven(given) }
     return flat.length > 0 ? joined([own, ...flat]) : own
+  }
+
+  #writtenIn({ by }: Property, at: (type: Type) => Typed): JsonObject | undefined {
+    const writer = by && this.tracer.meanings.of(at(by.type))
+    return writer && (writer.is === 'defined' ? by.as(writer.code) : {})
   }
 
   #valueOf(field: Field, at: (type: Type) => Typed): Value | undefined {
@@ -394,6 +447,8 @@ export class Schemas {
         return this.#once(value, () => ({
           type: 'array',
           items: anyOf(value.items.map((item) => this.ofValue(item, depth + 1))),
+          // `{ users, archived: [] }`
+          ...(depth > 0 && value.items.length === 0 && !value.open && { maxItems: 0 }),
         }))
       case 'input':
         return this.ofInput(value.input, depth + 1)
@@ -432,7 +487,7 @@ export class Schemas {
     if (inner && typeRules[inner.module.language].holds[name] === 'itself')
       return this.ofType(inner, depth + 1)
     if (value.path.includes('()')) return {}
-    const described = this.tracer.described(value.path)
+    const described = this.tracer.described(value.path, value.types)
     if (described) return described
     const basics = Object.keys(typeRules) as (keyof typeof typeRules)[]
     for (const language of basics) {
@@ -450,7 +505,9 @@ export class Schemas {
     const said = typed && this.resolved(typed)
     if (typed && said && (isRecord(said.properties) || said.enum || said.oneOf || said.type !== 'object')) {
       // `Response{Data: user}`: what the type leaves open, this value fills.
-      const open = Object.entries(recordOf(said.properties)).filter(([, one]) => isEmpty(one))
+      const isOpen = (one: unknown) =>
+        isEmpty(one) || (module?.language === 'java' && holdsUnknown(one, this))
+      const open = Object.entries(recordOf(said.properties)).filter(([, one]) => isOpen(one))
       const filled = open.flatMap(([name]): [string, JsonObject | undefined][] => {
         const member = [...value.members].find(
           ([key]) => key.toLowerCase() === name.toLowerCase().replaceAll('_', ''),
@@ -461,6 +518,8 @@ export class Schemas {
         const schema = member && this.ofValue(member[1], depth + 1)
         return schema && !isEmpty(schema) ? [[name, schema]] : []
       })
+      const rows = module?.language === 'javascript' ? this.#rowsIn(value, said, depth) : []
+      filled.push(...rows)
       if (filled.length === 0) return typed
       const properties = { ...recordOf(said.properties), ...Object.fromEntries(filled) }
       for (const [name, schema] of filled) if (!schema) delete properties[name]
@@ -476,22 +535,47 @@ export class Schemas {
     const isOpen = value.open || like.some((one) => !isRecord(one.properties))
     const properties = Object.fromEntries(
       [...value.members].flatMap(([name, member]) =>
-        member.is === 'function' ? [] : [[written(name), this.ofValue(member, depth + 1)]],
+        member.is === 'function' || member === unset
+          ? []
+          : [[written(name), this.ofValue(member, depth + 1)]],
       ),
     )
     const required = [...value.members].flatMap(([name, member]) =>
-      member.is === 'function' || value.optional?.has(name) || heldIfThere(member) ? [] : written(name),
+      member.is === 'function' || member === unset || value.optional?.has(name) || heldIfThere(member)
+        ? []
+        : written(name),
     )
     const own = {
       type: 'object',
       ...(Object.keys(properties).length > 0 && { properties }),
       ...(required.length > 0 && { required }),
     }
-    const all = like.filter((one) => isRecord(one.properties))
+    // `{ ...user, password: undefined }`
+    const isLeft = (name: string) => value.members.get(name) !== unset
+    const all = like
+      .filter((one) => isRecord(one.properties))
+      .map((one) =>
+        withProperties(
+          one,
+          Object.entries(recordOf(one.properties)).filter(([name]) => isLeft(name)),
+          listOf(one.required).filter((name) => isLeft(String(name))),
+        ),
+      )
     return {
       ...(all.length > 0 ? joined([...all, { properties: {}, ...own }]) : own),
       ...(isOpen && { 'x-discovery-incomplete': ['properties'] }),
     }
+  }
+
+  /** `{ data: users }` as a `Page<User>`: rows of a store have the columns that were asked for, and not those of a type. */
+  #rowsIn({ members }: Located<'object'>, said: JsonObject, depth: number): [string, JsonObject][] {
+    return Object.keys(recordOf(said.properties)).flatMap((name): [string, JsonObject][] => {
+      const member = oneOf(members.get(name))
+      const row = member.is === 'list' ? oneOf(member.items[0]) : member
+      if (row.is !== 'shaped' || !isRecord(this.resolved(row.schema).properties)) return []
+      const schema = this.ofValue(member, depth + 1)
+      return holdsUnknown(schema, this) ? [] : [[name, schema]]
+    })
   }
 
   ofInput(input: Input, depth = 0): JsonObject {
@@ -515,7 +599,12 @@ export class Schemas {
         ...(input.isPassedOn && { 'x-discovery-incomplete': ['properties'] }),
       }
     }
-    if (input.typed) return limited(this.ofType(input.typed, depth + 1), input.schema)
+    if (input.typed) {
+      const said = this.ofType(input.typed, depth + 1)
+      // What Java calls a number was made one, though it came as a text.
+      const isMade = input.schema === texts && input.typed.module.language === 'java'
+      return isMade ? said : limited(said, input.schema)
+    }
     if (input.members.size > 0) {
       const members = [...input.members]
       const required = members.flatMap(([name, one]) => (one.required ? [name] : []))
@@ -572,10 +661,6 @@ const emptyOwner: TypeCode = {
   lastLine: 0,
 }
 
-export const isEmpty = (schema: unknown): boolean =>
-  isRecord(schema) &&
-  Object.keys(schema).every((name) => /^(?:description|title|examples?|default)$/.test(name))
-
 const nameOfSchema = (schema: JsonObject): string => {
   if (typeof schema.$ref === 'string') return schema.$ref.slice(componentPrefix.length)
   if (schema.type === 'array') return `${nameOfSchema(recordOf(schema.items))}List`
@@ -614,11 +699,17 @@ function choiceOf(types: readonly Type[], part: (type: Type) => JsonObject): Jso
   return anyOf([...choice, ...rest])
 }
 
+const isHollowList = ({ type, items }: JsonObject): boolean =>
+  type === 'array' && isEmpty(items ?? {}) && !isAnything(recordOf(items))
+
 /** One of several; the same schema counts once, and what is not known says nothing beside others. */
 export function anyOf(schemas: readonly JsonObject[]): JsonObject {
-  const different = new Map(schemas.filter((one) => !isEmpty(one)).map((one) => [canonicalJson(one), one]))
+  // `return []` beside a list of users is one without any.
+  const isMore = schemas.some((one) => one.type === 'array' && !isHollowList(one))
+  const telling = schemas.filter((one) => !isEmpty(one) && !(isMore && isHollowList(one)))
+  const different = new Map(telling.map((one) => [canonicalJson(one), one]))
   const all = [...different.values()]
-  if (all.length <= 1) return all[0] ?? {}
+  if (all.length <= 1) return all[0] ?? schemas.find(isAnything) ?? {}
   const rest = all.filter((one) => one.type !== 'null')
   if (rest.length === 1 && rest.length < all.length) return orNull(rest[0]!)
   return { anyOf: all }

@@ -1,4 +1,3 @@
-import { CircleCheck, CircleX } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { errorText } from '../../base/error-text'
@@ -6,6 +5,7 @@ import { granted } from '../../bridge/answers'
 import type { DevMcpTool } from '../../bridge/services/dev-mcp'
 import { said } from '../../locales/said'
 import { Button } from '../../ui-kit/button'
+import { CircleCheck, CircleX } from '../../ui-kit/icons'
 import { McpToolCatalog } from './mcp-tool-catalog'
 
 type Outcome = { tools: DevMcpTool[] } | { error: string }

@@ -1,4 +1,3 @@
-import { Braces, MousePointer2, SquareTerminal } from 'lucide-react'
 import { type ReactNode, useCallback, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { errorText } from '../../base/error-text'
@@ -6,6 +5,7 @@ import { granted } from '../../bridge/answers'
 import type { DevMcpHttpStatus, DevMcpTarget } from '../../bridge/services/dev-mcp'
 import { said } from '../../locales/said'
 import { Button } from '../../ui-kit/button'
+import { Braces, MousePointer2, SquareTerminal } from '../../ui-kit/icons'
 import { ToolCard } from '../tool-page'
 import type { Transport } from './build-dev-mcp-snippets'
 

@@ -1,9 +1,9 @@
-import { Play } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { errorText } from '../../base/error-text'
 import { showErrorToast } from '../../ui-kit/app-toaster'
 import { Button } from '../../ui-kit/button'
+import { Play } from '../../ui-kit/icons'
 import { mockAddress } from './mock-environment'
 import { startMockServer } from './start-mock-server'
 

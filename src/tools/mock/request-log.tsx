@@ -1,4 +1,3 @@
-import { ListX, ScrollText } from 'lucide-react'
 import { useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 import { cutOff } from '../../base/clipped'
@@ -7,6 +6,7 @@ import { timeText } from '../../locales/written'
 import { RequestMark } from '../../request/request-mark'
 import { Button } from '../../ui-kit/button'
 import { EmptyState } from '../../ui-kit/empty-state'
+import { ListX, ScrollText } from '../../ui-kit/icons'
 import { ToolCard } from '../tool-page'
 import { useHostState } from './use-host-state'
 

@@ -1,6 +1,6 @@
-import { Check } from 'lucide-react'
 import { useId } from 'react'
 import { useTranslation } from 'react-i18next'
+import { Check } from '../icons'
 import { type ThemePreference, useThemeStore } from './theme-store'
 import './theme-picker.css'
 

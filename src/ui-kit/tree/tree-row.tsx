@@ -1,3 +1,6 @@
+import { memo, type ReactNode } from 'react'
+import type { TreeMetadata, TreeNode } from '../../base/tree'
+import { methodBadge } from '../../openapi/method'
 import {
   Box,
   ChevronRight,
@@ -5,13 +8,10 @@ import {
   Folder,
   FolderOpen,
   GripVertical,
+  type Icon,
   List,
-  type LucideIcon,
   Webhook,
-} from 'lucide-react'
-import { memo, type ReactNode } from 'react'
-import type { TreeMetadata, TreeNode } from '../../base/tree'
-import { methodBadge } from '../../openapi/method'
+} from '../icons'
 import type { DropPosition } from './drop-rules'
 import { type TreeLabels, withName } from './tree-labels'
 import type { TreeRow } from './visible-rows'
@@ -181,7 +181,7 @@ function NodeIcon({ node, isBranch, isExpanded }: TreeRowContext) {
   )
 }
 
-function iconOf(metadata: TreeMetadata, isBranch: boolean, isExpanded: boolean): LucideIcon | null {
+function iconOf(metadata: TreeMetadata, isBranch: boolean, isExpanded: boolean): Icon | null {
   if (metadata.method) return null
   switch (metadata.kind) {
     case 'section':

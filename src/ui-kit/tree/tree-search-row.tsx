@@ -1,6 +1,6 @@
-import { ChevronsDownUp, ChevronsUpDown, RefreshCw, Search } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { IconButton } from '../icon-button'
+import { ChevronsDownUp, ChevronsUpDown, RefreshCw, Search } from '../icons'
 import { TextInput } from '../text-input'
 import type { TreeLabels } from './tree-labels'
 

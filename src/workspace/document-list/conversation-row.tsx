@@ -1,4 +1,3 @@
-import { Ellipsis, MessageSquare } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { useLocation } from 'react-router'
 import { useIsWorking } from '../../assistant/live-conversation'
@@ -6,6 +5,7 @@ import { useConversationTitle } from '../../chat/history/conversation-titles'
 import { showConversation } from '../../chat/show-conversation'
 import { useDocumentStore } from '../../documents/use-document-store'
 import { IconButton } from '../../ui-kit/icon-button'
+import { Ellipsis, MessageSquare } from '../../ui-kit/icons'
 import { Spinner } from '../../ui-kit/spinner'
 import type { RowPlace } from './document-row'
 

@@ -1,9 +1,9 @@
-import { ChevronDown, ChevronUp } from 'lucide-react'
 import { useLayoutEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useShallow } from 'zustand/react/shallow'
 import { useDocumentStore } from '../../documents/use-document-store'
 import { IconButton } from '../../ui-kit/icon-button'
+import { ChevronDown, ChevronUp } from '../../ui-kit/icons'
 import { documentMonogram } from './document-monogram'
 import type { OpenRowMenu } from './use-row-menu'
 

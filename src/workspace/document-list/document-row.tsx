@@ -1,10 +1,10 @@
-import { ChevronRight, Ellipsis, FileText, Pin } from 'lucide-react'
 import type { CSSProperties } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useShallow } from 'zustand/react/shallow'
 import { folderThatTells } from '../../documents/folder-that-tells'
 import { useDocumentStore } from '../../documents/use-document-store'
 import { IconButton } from '../../ui-kit/icon-button'
+import { ChevronRight, Ellipsis, FileText, Pin } from '../../ui-kit/icons'
 import type { OpenRowMenu } from './use-row-menu'
 
 /** What every row of the list gets for its place. */

@@ -1,15 +1,3 @@
-import {
-  ArrowUpRight,
-  ArrowUpToLine,
-  Download,
-  FolderOpen,
-  MessageSquarePlus,
-  Pencil,
-  Pin,
-  PinOff,
-  SquareTerminal,
-  Trash2,
-} from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useConversationStore } from '../../chat/history/conversation-store'
@@ -21,6 +9,18 @@ import { useDocumentStore } from '../../documents/use-document-store'
 import { NameDialog } from '../../platform/name-dialog'
 import { ConfirmActionDialog } from '../../ui-kit/confirm-action-dialog'
 import { ContextMenu, type ContextMenuItem } from '../../ui-kit/context-menu'
+import {
+  ArrowUpRight,
+  ArrowUpToLine,
+  Download,
+  FolderOpen,
+  MessageSquarePlus,
+  Pencil,
+  Pin,
+  PinOff,
+  SquareTerminal,
+  Trash2,
+} from '../../ui-kit/icons'
 import { RemoveDocumentDialog } from './remove-document-dialog'
 
 export interface RowMenuTarget {

@@ -1,4 +1,3 @@
-import { CircleAlert, Columns2, HardDrive, Rows2, ScrollText, SquareTerminal } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useShallow } from 'zustand/react/shallow'
@@ -15,6 +14,7 @@ import { useShortcut } from '../../platform/shortcuts/use-shortcut'
 import { useShortcutTitle } from '../../platform/shortcuts/use-shortcut-keys'
 import { Button } from '../../ui-kit/button'
 import { IconButton } from '../../ui-kit/icon-button'
+import { CircleAlert, Columns2, HardDrive, Rows2, ScrollText, SquareTerminal } from '../../ui-kit/icons'
 import { useWorkspaceStatus } from './use-workspace-status'
 import './footer.css'
 

@@ -1,7 +1,7 @@
-import { Route } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { FirstDocument } from '../../documents/import/first-document'
 import { EmptyState } from '../../ui-kit/empty-state'
+import { Route } from '../../ui-kit/icons'
 
 /** What an empty workspace begins with. */
 export function NoDocument() {

@@ -1,9 +1,9 @@
-import { RotateCw } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { useDocumentStore } from '../../documents/use-document-store'
 import { DesktopTitleBar } from '../../platform/title-bar/desktop-title-bar'
 import { Button } from '../../ui-kit/button'
 import { EmptyState } from '../../ui-kit/empty-state'
+import { RotateCw } from '../../ui-kit/icons'
 import { Spinner } from '../../ui-kit/spinner'
 import './opening-screen.css'
 

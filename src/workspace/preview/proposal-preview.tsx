@@ -1,9 +1,9 @@
-import { X } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Button } from '../../ui-kit/button'
 import { GoneList } from '../../ui-kit/gone-list'
 import { IconButton } from '../../ui-kit/icon-button'
+import { X } from '../../ui-kit/icons'
 import { TextArea } from '../../ui-kit/text-area'
 
 export interface Proposal {

@@ -1,7 +1,7 @@
-import { Quote } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { OperationRef } from '../../../request/operation-ref'
 import { IconButton } from '../../../ui-kit/icon-button'
+import { Quote } from '../../../ui-kit/icons'
 
 interface EndpointChipProps {
   /** "GET /pets"; without a method it can't be opened. */

@@ -1,10 +1,10 @@
-import { SquareTerminal } from 'lucide-react'
 import { useLayoutEffect, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import { isolated } from '../../../locales/our-sentences'
 import { said } from '../../../locales/said'
 import type { ScenarioRunCard } from '../../../scenario/model/cards/run-card'
 import { shownLine } from '../../../scenario/model/run/shown-line'
+import { SquareTerminal } from '../../../ui-kit/icons'
 
 /** The check that a line is about. */
 const check = /^(\s*[✓✕✗] )(.+?)(?= — |$)/

@@ -1,7 +1,7 @@
-import { Wrench } from 'lucide-react'
 import { memo } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Button } from '../../../ui-kit/button'
+import { Wrench } from '../../../ui-kit/icons'
 import type { CardProps } from '../card-actions'
 import { CardFrame } from '../card-frame'
 import './scenario-cards.css'

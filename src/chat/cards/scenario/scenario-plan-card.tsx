@@ -1,3 +1,10 @@
+import { memo, type ReactNode } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { Protocol } from '../../../openapi/operation-protocol'
+import { RequestMark } from '../../../request/request-mark'
+import type { PlanCardStep, ScenarioPlanCard } from '../../../scenario/model/cards/plan-card'
+import type { ScenarioRequest } from '../../../scenario/model/plan/scenario-plan'
+import { Button } from '../../../ui-kit/button'
 import {
   CircleAlert,
   Database,
@@ -10,14 +17,7 @@ import {
   Sparkles,
   TriangleAlert,
   Variable,
-} from 'lucide-react'
-import { memo, type ReactNode } from 'react'
-import { useTranslation } from 'react-i18next'
-import type { Protocol } from '../../../openapi/operation-protocol'
-import { RequestMark } from '../../../request/request-mark'
-import type { PlanCardStep, ScenarioPlanCard } from '../../../scenario/model/cards/plan-card'
-import type { ScenarioRequest } from '../../../scenario/model/plan/scenario-plan'
-import { Button } from '../../../ui-kit/button'
+} from '../../../ui-kit/icons'
 import type { CardProps } from '../card-actions'
 import { CardFrame } from '../card-frame'
 import { EndpointChip } from './endpoint-chip'

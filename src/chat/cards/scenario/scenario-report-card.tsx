@@ -1,4 +1,3 @@
-import { Bug, Download, FileText, FlaskConical, Repeat2, RotateCcw } from 'lucide-react'
 import { memo } from 'react'
 import { useTranslation } from 'react-i18next'
 import { shortSeconds } from '../../../locales/written'
@@ -8,6 +7,7 @@ import { isFailure, notStarted } from '../../../scenario/model/run/scenario-repo
 import { failuresIn } from '../../../scenario/model/run/sum-up'
 import { StepMark } from '../../../scenario/step-mark'
 import { Button } from '../../../ui-kit/button'
+import { Bug, Download, FileText, FlaskConical, Repeat2, RotateCcw } from '../../../ui-kit/icons'
 import type { CardProps } from '../card-actions'
 import { CardFrame } from '../card-frame'
 import { EndpointChip } from './endpoint-chip'

@@ -1,10 +1,10 @@
-import { ChevronRight } from 'lucide-react'
 import { memo } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { PreviewCount } from '../../../request/model/preview/preview-nodes'
 import type { PreviewRow } from '../../../request/model/preview/preview-tree'
 import { previewKinds } from '../../../request/model/response-texts'
 import { HighlightMatches } from '../../../request/response/highlight-matches'
+import { ChevronRight } from '../../../ui-kit/icons'
 
 interface DataPreviewRowProps {
   row: PreviewRow

@@ -1,5 +1,4 @@
 import { useVirtualizer } from '@tanstack/react-virtual'
-import { ChevronDown, ChevronsDownUp, ChevronsUpDown, ChevronUp, X } from 'lucide-react'
 import {
   type ClipboardEvent,
   type KeyboardEvent,
@@ -16,6 +15,7 @@ import type { PreviewView } from '../../../request/model/preview/preview-tree'
 import { previewOverscan, previewRowHeight } from '../../../request/model/response-texts'
 import { copyText } from '../../../ui-kit/copy-text'
 import { IconButton } from '../../../ui-kit/icon-button'
+import { ChevronDown, ChevronsDownUp, ChevronsUpDown, ChevronUp, X } from '../../../ui-kit/icons'
 import { readingKey } from '../../../ui-kit/reading-direction'
 import { TextInput } from '../../../ui-kit/text-input'
 import { useSteadyCallbacks } from '../../../ui-kit/use-steady-callbacks'

@@ -1,7 +1,7 @@
-import { X } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { Button } from '../../../ui-kit/button'
 import { IconButton } from '../../../ui-kit/icon-button'
+import { X } from '../../../ui-kit/icons'
 
 export const fileName = (path: string) => path.split(/[/\\]/).findLast(Boolean) ?? path
 

@@ -1,5 +1,6 @@
 import { type JsonObject, recordOf } from '../../../base/record'
 import type { FunctionCode, Parameter, Type, TypeCode } from '../../code'
+import { givesNothing } from '../../program/calls'
 import { type Contract, formType } from '../../program/contract'
 import type { Call, Native } from '../../program/natives'
 import { Noted } from '../../program/once'
@@ -165,7 +166,7 @@ function placeOf(
   module: Module,
 ): { place: Place; name?: string | undefined } {
   const mark = parameter.marks.find(({ name }) =>
-    /^From(?:Route|Query|Header|Form|Body|Services|KeyedServices)$|^AsParameters$/.test(name),
+    /^From(?:Route|Query|Header|Form|Body|Services|KeyedServices)$|^(?:AsParameters|BindNever)$/.test(name),
   )
   const name = plainTextOf(marks.named(mark, 'Name'))
   const isComplex =
@@ -374,13 +375,26 @@ function noteAnswers(
     )
   }
   if (isAnswered || [...said].some((status) => status.startsWith('2'))) return
-  const isNothing = inner?.is === 'named' && /^(?:void|Task|ValueTask)$/.test(inner.name)
-  const isText = inner?.is === 'named' && inner.name === 'string'
   const rest = allOf(value).filter((one) => !resultIn(one))
+  const isNull = (one: Value) => one.is === 'constant' && one.value === null
+  // `() => Resume()` gives back what that does, unless it writes an answer itself.
+  const isSilent = rest.length > 0 && rest.every(isNull) && !writesItself({ tracer, contract }, code, module)
+  const isNothing = inner ? givesNothing(inner) : isSilent
+  const isText = inner?.is === 'named' && inner.name === 'string'
   if (isNothing) add('200', {})
   else if (typed) add('200', { typed, mediaType: isText ? 'text/plain' : 'application/json' })
-  else for (const one of rest) if (!(one.is === 'constant' && one.value === null)) add('200', { value: one })
+  else for (const one of rest) if (!isNull(one)) add('200', { value: one })
 }
+
+/** `context.Response.WriteAsync("pong")`, in a handler or in what it calls */
+const writesItself = (
+  { tracer: { program }, contract }: Pick<Reading, 'tracer' | 'contract'>,
+  code: FunctionCode,
+  module: Module,
+): boolean =>
+  [[code, module] as const, ...contract.helpers].some(([{ line, lastLine }, { path }]) =>
+    /\bResponse\b|\b(?:Write|SendFile|CopyTo)\w*\(/.test(program.excerpt(path, line, lastLine)),
+  )
 
 /** `[ProducesResponseType(typeof(User), 200)]`; one without a type leaves that to the code. */
 function notePromises(

@@ -94,12 +94,22 @@ function filtering(tracer: Tracing, type: Value, depth = 0): Located<'type'> | u
   return undefined
 }
 
+const meantBy = (tracer: Tracing, module: Module, mark: Mark): Value | undefined =>
+  /^(?:Type|Service)Filter$/.test(mark.name)
+    ? filterNamed(tracer, module, mark)
+    : typeOf(tracer, module, mark.name)
+
+/** `class StreamFilter : AuthorizeFilter` with a method of its own, which leaves it to that one only at times. */
+const asksAtTimes = (tracer: Tracing, type: Value): boolean =>
+  type.is === 'type' &&
+  foreignBase(tracer, type, /^AuthorizeFilter$/) !== '' &&
+  type.code.methods.some(({ name }) => name.startsWith('OnAuthorization'))
+
 /** A filter of the program's own that sends some away, or `class AdminAttribute : AuthorizeAttribute`. */
 export function refuses(tracer: Tracing, module: Module, mark: Mark): boolean {
-  const isNamed = /^(?:Type|Service)Filter$/.test(mark.name)
-  const said = isNamed ? filterNamed(tracer, module, mark) : typeOf(tracer, module, mark.name)
+  const said = meantBy(tracer, module, mark)
   if (said?.is !== 'type') return false
-  if (foreignBase(tracer, said, /^Authorize(?:Attribute)?$/)) return true
+  if (foreignBase(tracer, said, /^Authorize(?:Attribute|Filter)?$/)) return !asksAtTimes(tracer, said)
   const type = filtering(tracer, filterBehind(tracer, said))
   if (!type) return false
   const { line, lastLine } = type.code
@@ -116,8 +126,10 @@ export const describes = (name: string): boolean =>
   !asks.test(name) && (describing.test(name) || isHarmless(name))
 
 /** An attribute of a package that isn't here, which may ask for a sign-in: `[RequireSso]`. */
-export const isUnreadMark = (tracer: Tracing, module: Module, { name }: Mark): boolean =>
-  typeOf(tracer, module, name)?.is !== 'type' && !describes(name)
+export const isUnreadMark = (tracer: Tracing, module: Module, mark: Mark): boolean => {
+  const type = meantBy(tracer, module, mark)
+  return type?.is === 'type' ? asksAtTimes(tracer, type) : !describes(mark.name)
+}
 
 /** An attribute of the program's own that builds on one of the framework: that, and what it was made with. */
 export function madeOf(

@@ -90,6 +90,7 @@ export function noteSignIn(reading: Reading, isAsked: boolean, isOpen = false, i
   contract.isOpen = isOpen && !isClosed
   if (!isClosed && (isOpen || !(isAsked || areAllAsked))) {
     if (!isOpen && isFiltered && unread.in(tracer)) contract.gaps.add('auth-unknown')
+    contract.isUnmarked = !contract.isWatched
     return
   }
   if (isLenient(tracer)) {
@@ -142,10 +143,12 @@ const closing =
 const addFilter: Native = ({ tracer, args, types, module }) => {
   const one = oneOf(args[0])
   const type = one.is === 'object' ? one.type?.type : types[0]?.type
+  // `new AuthorizeFilter(policy)`
+  const isUsual = one.is === 'outside' && /^AuthorizeFilter\b/.test(one.path)
   const name = one.is === 'type' ? one.code.name : type?.is === 'named' ? type.name : ''
   const asks =
     /auth|permission|log_?in|token/i.test(name) && refuses(tracer, module, { name, args: [], line: 0 })
-  if (asks) filtered.set(tracer, true)
+  if (isUsual || asks) filtered.set(tracer, true)
   return undefined
 }
 
@@ -181,7 +184,6 @@ export const signingIn: Record<string, Native> = {
   },
   'AuthorizationOptions.FallbackPolicy=': closing(closed),
   'any.SetFallbackPolicy': closing(closed),
-  AuthorizeFilter: closing(filtered),
   'aspnet.Controllers.RequireAuthorization': closing(filtered),
   'aspnet.Controllers.*': (call) => (describes(String(call.data)) ? call.self : closing(unread)(call)),
 }

@@ -1,51 +1,58 @@
 import type { Expression, FunctionCode, Statement } from '../../code'
 import type { Tracing } from '../../program/natives'
 import { once } from '../../program/once'
-import { allOf, type Located, oneOf, plainTextOf, Scope, typedIn } from '../../program/values'
+import { allOf, type Located, oneOf, plainTextOf, typedIn, type Value } from '../../program/values'
 import { isHarmless } from '../../sign-in/names'
-import { statusOfError } from '../status'
-import { isError, isForOthers, leadsToSignIn, saysWhy, showsWho, speaksOfRefusal } from './words'
+import { statusOf, statusOfError } from '../status'
+import { addClues, type Clues, newClues, noteRead } from './clues'
+import { type Fact, type Given, handedTo, isTelling, nameOf } from './given'
+import {
+  aborts,
+  endsAll,
+  isLog,
+  isPanic,
+  keeps,
+  saysNothing,
+  speaksOfRefusal,
+  withoutBlank,
+  wordsOf,
+} from './lines'
+import {
+  isOfAddress,
+  isOfRequest,
+  isOfUser,
+  isPlain,
+  isWhole,
+  isWriter,
+  nameIn,
+  type Place,
+  placeIn,
+  placeOf,
+  textIn,
+} from './request-names'
+import { isError, isForOthers, isOfOthers, leadsToSignIn, saysWhy, showsWho } from './words'
 
 // Handlers of Go mostly ask by themselves who sends a request, and leave early: `if WhoAmI(c) == 0 { return … }`. They
 // are followed here with an anonymous request, which has no header, cookie or session that would show who sends it.
-
-/**
- * What a value is then: nothing, something, or an error that refuses the request. What a function that we can't read
- * makes of nothing is `vain`: compared with nothing it is that, and otherwise may be anything.
- */
-type Fact = 'empty' | 'there' | 'refusal' | 'vain' | undefined
 
 interface Result {
   facts: Fact[]
   /** Whatever way is taken, it ends with an error. */
   fails: boolean
-  /** Some way may. */
+  /** Some way may, and the error may be about who sends the request. */
   mayFail?: boolean
+  /** It ends with an error that is about something else. */
+  isOfOthers?: boolean
   /** Some way refuses the request for who sends it. */
   refuses?: boolean
   /** Some way ends without an answer of its own: whoever else was handed the request may have refused it. */
   isSilent?: boolean
   /** Whatever way is taken, it panics. */
   panics?: boolean
-}
-
-/** Where a request would show who sends it. */
-export interface Read {
-  place: 'header' | 'cookie' | 'query'
-  name: string
-}
-
-/** What a function, and all that it calls, has to do with who sends a request. */
-export interface Clues {
-  /** The functions that look for something that shows it. */
-  asking: Set<Located<'function'>>
-  /** The cookie that leads to the session of a visitor. */
-  cookie?: string
-  /** What they look for first. */
-  read?: Read
-  /** Code that we can't read was handed the whole request. */
-  isShown?: boolean
-  speaksOfRefusal?: boolean
+  /** Hands the request on to the next handler, unless something else than its sender keeps it. */
+  passes?: 'surely' | 'mostly'
+  /** It may hand it on, for what was found for it. */
+  mayPass?: boolean
 }
 
 interface Walk {
@@ -60,48 +67,44 @@ interface Walk {
   isSilent?: boolean
   /** A function that was called has panicked: whatever follows isn't reached. */
   hasPanicked?: boolean
-  /** Hands the request on to the next handler, unless something else than its sender keeps it. */
-  passes?: 'surely' | 'mostly'
+  passes?: Result['passes']
+  mayPass?: boolean
   /** Of the doubts, those about what was found for this request: `if perm.Pull { c.Next() }`. */
   doubtsOfRequest: number
-  /** It may hand it on, for what was found for it. */
-  mayPass?: boolean
-}
-
-/** The code that is being followed. */
-interface Place {
-  code: Located<'function'>
-  scope: Scope
-  /** Names that hold the request, or something of it. */
-  requests: Set<string>
-  /** Those that hold all of it. */
-  wholes: Set<string>
-  /** Names of what it was handed to read a request and to answer it. */
-  handed: Set<string>
-  /** Functions that got a name there. */
-  functions: Map<string, FunctionCode>
 }
 
 type Facts = Map<string, Fact>
 
-const ofRequest = /^(?:fiber|gin|echo|iris|huma|context)\.(?:Ctx|Context)$|^http\.Request$/
+/** What comes after a middleware stands for all that may. */
+const handlerAfter = /^(?:http|echo)\.Handler(?:Func)?$/
+
 /** `r`, `c.Request` */
 const isRequest = /"(?:r|req|request)"\}$/i
-const reads = /^(?:Get\w*|MustGet|Header|Locals|Value)$/
+
+const reads = /^(?:Get\w*|MustGet|Header|Locals|Value|Peek)$/
+
 const readsAddress = /^(?:Query\w*|FormValue|PostFormValue)$/
+
 /** What these make of nothing is nothing. */
 const keepsNothing =
   /^(?:\[:\]|string|u?int\d*|len|Trim\w*|To(?:Lower|Upper)|Split\w*|Fields|HasPrefix|Contains|Replace\w*)$/
+
 /** Packages of Go itself, and those that read requests and write answers. */
 const requiresNone =
   /^(?:http|httputil|json|xml|io|ioutil|fmt|log|slog|context|strings|strconv|time|errors|bytes|url|template|sql|render|chi|gin|echo|fiber|mux|websocket)\./
+
 const needsSomething = /^(?:Atoi|(?:Parse|Decode|Verify|Validate|Unmarshal)\w*)$/
 
+/** Functions of packages that look who sends a request; some, what middleware of theirs has found out before. */
+const looksWho = /^(?:request\.ParseFromRequest|(jwtauth\.FromContext)|jwtauth\.VerifyRequest)$/
+
+/** `jwt.ParseRequest(r)` looks at more than its form. */
+const isNoGuard = (name: string) => isHarmless(name) && !/parse|read/i.test(name)
+
+export const isRefusal = (status: string | undefined) => /^40[13]$/.test(status ?? '')
+
 /** What becomes of an anonymous request in a function. */
-export interface Outcome
-  extends Clues,
-    Pick<Result, 'fails' | 'mayFail' | 'refuses'>,
-    Pick<Walk, 'passes' | 'mayPass'> {
+export interface Outcome extends Clues, Pick<Result, 'fails' | 'mayFail' | 'refuses' | 'passes' | 'mayPass'> {
   /** Code that we can't read may have refused it. */
   isHidden: boolean
 }
@@ -109,20 +112,22 @@ export interface Outcome
 export function anonymousIn(tracer: Tracing, code: Located<'function'>): Outcome {
   const walk = newWalk(tracer)
   const { facts: _, isSilent, ...result } = aside(tracer, () => followed(walk, code, []))
-  const { clues, passes, mayPass } = walk
+  const { clues } = walk
   const isHidden = Boolean(clues.speaksOfRefusal || (clues.isShown && isSilent))
-  return { ...clues, ...result, isHidden, ...(passes && { passes }), ...(mayPass && { mayPass }) }
+  return { ...clues, ...result, isHidden }
 }
 
 const newWalk = (tracer: Tracing): Walk => ({
   tracer,
-  clues: { asking: new Set() },
+  clues: newClues(),
   depth: 0,
   lines: 0,
   doubts: 0,
   doubtsOfRequest: 0,
 })
+
 const within = ({ tracer, depth, lines }: Walk): Walk => ({ ...newWalk(tracer), depth: depth + 1, lines })
+
 const answerSteps = 5000
 
 /** What is looked at on the way says nothing of the request that is being described. */
@@ -135,7 +140,9 @@ function aside<Result>(tracer: Tracing, find: () => Result): Result {
     tracer.contract = contract
   }
 }
+
 const mostLines = 5000
+
 const deepest = 6
 
 interface Known {
@@ -146,30 +153,26 @@ interface Known {
 const results = once((): Map<FunctionCode, Map<string, Known>> => new Map())
 
 /** One function mostly reads the user for all handlers, so its verdict is kept. */
-function resultOf(walk: Walk, code: Located<'function'>, given: readonly Fact[]): Result {
+function resultOf(walk: Walk, code: Located<'function'>, given: readonly Given[]): Result {
   const all = results(walk.tracer)
   const own = all.get(code.code) ?? new Map<string, Known>()
   all.set(code.code, own)
   // Functions of one piece of code may have other things at hand.
   const isShared = code.scope === code.scope.module.scope
-  const key = given.join()
+  const handed = given.map(({ fact, value }) => `${fact} ${nameOf(walk.tracer, value)}`)
+  const key = [walk.tracer.contract.method, nameOf(walk.tracer, code.self), ...handed].join()
   let known = isShared ? own.get(key) : undefined
   if (!known) {
-    own.set(key, { result: { facts: [], fails: false }, clues: { asking: new Set() } })
+    own.set(key, { result: { facts: [], fails: false }, clues: newClues() })
     const inner = within(walk)
     known = { result: followed(inner, code, given), clues: inner.clues }
     walk.lines = inner.lines
-    own.set(key, known)
+    if (known.clues.isOfAddress) own.delete(key)
+    else own.set(key, known)
   }
   addClues(walk.clues, known.clues)
   walk.hasPanicked ||= known.result.panics === true
   return known.result
-}
-
-/** What a function finds holds for whoever calls it; what was found first counts. */
-function addClues(clues: Clues, { asking, ...others }: Clues): void {
-  for (const one of asking) clues.asking.add(one)
-  Object.assign(clues, { ...others, ...clues })
 }
 
 /** What a function without a name gives back where it stands. */
@@ -188,34 +191,15 @@ const answered = '!'
 function followed(
   walk: Walk,
   code: Located<'function'>,
-  given: readonly Fact[],
+  given: readonly Given[],
   around?: { place: Place; facts: Facts },
 ): Result {
   const { tracer } = walk
-  const scope = new Scope(code.scope.module, code.scope, code.self)
-  const { receiver, parameters, body } = code.code
-  if (receiver?.name && code.self) scope.names.set(receiver.name, code.self)
-  const place: Place = {
-    code,
-    scope,
-    requests: new Set(around?.place.requests),
-    wholes: new Set(around?.place.wholes),
-    handed: new Set(around?.place.handed),
-    functions: new Map(around?.place.functions),
-  }
+  const { parameters, body } = code.code
+  const values = given.map(({ value }) => value)
+  const place = placeIn(tracer, code, values, around?.place)
   const facts: Facts = new Map(around?.facts).set(answered, 'empty')
-  parameters.forEach(({ name, type }, index) => {
-    const own = type?.is === 'nullable' ? type.of : type
-    if (own?.is === 'named' && ofRequest.test(own.name)) {
-      place.requests.add(name)
-      place.wholes.add(name)
-    }
-    if (own?.is === 'named' && (ofRequest.test(own.name) || own.name === 'http.ResponseWriter'))
-      place.handed.add(name)
-    if (type) scope.names.set(name, tracer.instance(typedIn(scope, type)))
-    facts.set(name, given[index])
-  })
-  if (speaksOfRefusal(tracer, code)) walk.clues.speaksOfRefusal = true
+  for (const [index, { name }] of parameters.entries()) facts.set(name, given[index]?.fact)
   const ends: Result[] = []
   const isOver = follow(walk, place, body, facts, ends)
   if (!isOver) {
@@ -226,10 +210,12 @@ function followed(
   return {
     facts: Array.from({ length: most }, (_, index) => agreed(ends.map((one) => one.facts[index]))),
     fails: ends.every((one) => one.fails),
-    mayFail: ends.some((one) => one.fails) || facts.get(answered) !== 'empty',
+    mayFail: ends.some((one) => one.fails && !one.isOfOthers) || facts.get(answered) !== 'empty',
     refuses: ends.some((one) => one.refuses) || facts.get(answered) === 'refusal',
     isSilent: walk.isSilent || ends.some((one) => one.isSilent === true),
     panics: ends.every((one) => one.panics === true),
+    ...(walk.passes && { passes: walk.passes }),
+    ...(walk.mayPass && { mayPass: walk.mayPass }),
   }
 }
 
@@ -245,27 +231,41 @@ function notePassed(walk: Walk, ends: readonly Result[], facts: Facts): void {
     walk.passes ??= ends.length === 0 ? 'surely' : 'mostly'
 }
 
+/** `m.check(w, r, next)`: what it hands on, we do. */
+function passWith(walk: Walk, { passes, mayPass }: Result, ends: readonly Result[]): void {
+  if (mayPass) walk.mayPass = true
+  if (passes && walk.doubts === 0 && !ends.some((end) => end.refuses || end.isSilent))
+    walk.passes ??= ends.length === 0 ? passes : 'mostly'
+}
+
 function agreed(facts: readonly Fact[]): Fact {
   const [first] = facts
   if (facts.every((one) => one === first)) return first
   return facts.every((one) => one === 'there' || one === 'refusal') ? 'there' : undefined
 }
 
-/** `c.AbortWithStatusJSON(status, why)`: whoever was asked says what is wrong. */
-const isTold = (one: Expression): boolean => aborts(one) && one.args[0]?.value.is === 'name'
-
-const aborts = (one: Expression): one is Extract<Expression, { is: 'call' }> =>
-  one.is === 'call' && one.to.is === 'member' && one.to.name.startsWith('Abort')
+/** `c.AbortWithStatusJSON(status, why)`: whoever was asked says what is wrong, unless the caller has said it. */
+const isTold = ({ tracer }: Walk, { scope }: Place, one: Expression): boolean => {
+  const status = aborts(one) && /^AbortWith/.test(nameIn(one.to)) ? one.args[0]?.value : undefined
+  return status?.is === 'name' && (statusOf(tracer.evaluate(status, scope)) ?? '401') === '401'
+}
 
 /** Follows statements until all ways have ended; answers whether they have. */
 function follow(walk: Walk, place: Place, body: readonly Statement[], facts: Facts, ends: Result[]): boolean {
   let last: Fact
   let said = ''
-  for (const one of body) {
+  for (const line of body) {
+    const one = withoutBlank(line)
     if (++walk.lines > mostLines) {
       ends.push({ facts: [], fails: false })
       return true
     }
+    if (one.is === 'do' && isLog(one.value)) {
+      if (!endsAll(one.value)) continue
+      ends.push({ facts: [], fails: true, isOfOthers: true })
+      return true
+    }
+    if (speaksOfRefusal(one)) walk.clues.speaksOfRefusal = true
     if (one.is === 'let') {
       const found = one.value ? factsOf(walk, place, one.value, facts, ends) : ['empty' as const]
       const isRequest = one.value !== undefined && isOfRequest(one.value, place)
@@ -277,6 +277,10 @@ function follow(walk: Walk, place: Place, body: readonly Statement[], facts: Fac
         facts.set(name, isWhether ? last : found[index])
         if (isRequest) place.requests.add(name)
         if (one.value?.is === 'function') place.functions.set(name, one.value.code)
+        if (one.value && index === 0 && isOfAddress(one.value, place)) {
+          place.addresses.add(name)
+          place.scope.names.set(name, walk.tracer.evaluate(one.value, place.scope))
+        }
         if (one.value && isWhole(one.value, place)) place.wholes.add(name)
       })
       last = found[0]
@@ -295,10 +299,10 @@ function follow(walk: Walk, place: Place, body: readonly Statement[], facts: Fac
       const words = wordsOf(one)
       walk.hasPanicked ||= isPanic.test(words)
       if (found?.isSilent && walk.clues.isShown) walk.isSilent = true
-      if (found?.fails || saysWhy.test(words) || leadsToSignIn.test(words) || isTold(one.value))
+      if (found?.fails || saysWhy.test(words) || leadsToSignIn.test(words) || isTold(walk, place, one.value))
         facts.set(answered, 'refusal')
       else if (aborts(one.value) && facts.get(answered) === 'empty') facts.set(answered, undefined)
-      else if (found?.mayFail ?? (isOfRequest(one.value, place) && showsWho.test(words)))
+      else if (found?.mayFail ?? (isOfRequest(one.value, place) && showsWho.test(words) && !keeps(one.value)))
         facts.set(answered, undefined)
       said += words
     } else if (one.is === 'return') {
@@ -311,10 +315,23 @@ function follow(walk: Walk, place: Place, body: readonly Statement[], facts: Fac
       const isSilent = saysNothing(body, one, place)
       if (isSilent && facts.get(answered) === 'empty' && handsOnInSilence(walk, place))
         notePassed(walk, ends, facts)
-      ends.push({ facts: own, fails: isFailure || isError(words), refuses, isSilent })
+      const fails = isFailure || isError(words)
+      ends.push({
+        facts: own,
+        fails,
+        refuses,
+        isSilent,
+        ...(fails && isOfOthers(words) && { isOfOthers: true }),
+      })
       return true
     } else if (one.is === 'ways') {
       if (choose(walk, place, one.ways, facts, ends)) return true
+    } else if (one.is === 'each' && knownIn(walk, place, one.over)) {
+      // `for _, find := range finders { user = find(r); … }`
+      for (const item of knownIn(walk, place, one.over) ?? []) {
+        if (typeof one.to === 'string') place.scope.names.set(one.to, item)
+        if (follow(walk, place, one.body, facts, ends)) return true
+      }
     } else if (one.is === 'block' || one.is === 'each') {
       const inner = new Map(facts)
       const isSure = one.is === 'block' && !one.maybe
@@ -333,17 +350,12 @@ function follow(walk: Walk, place: Place, body: readonly Statement[], facts: Fac
   return false
 }
 
-const isPanic = /^\{"is":"do","value":\{"is":"call","to":\{"is":"name","name":"panic"/
-
-/** What code says, but for functions that stand in it. */
-const wordsOf = (one: Statement | Expression | ''): string =>
-  JSON.stringify(one, (_, part) => (part?.is === 'function' ? undefined : part))
-
-/** `if !sso.Check(w, r) { return }` */
-function saysNothing(body: readonly Statement[], last: Statement, { handed }: Place): boolean {
-  if (last.is !== 'return' || (last.value && last.value.is !== 'constant')) return false
-  const said = JSON.stringify(body)
-  return ![...handed].some((name) => said.includes(`"name":"${name}"`))
+/** The functions or texts of a list that holds nothing else. */
+function knownIn({ tracer }: Walk, { scope }: Place, over: Expression): Value[] | undefined {
+  const one = isPlain(over) ? oneOf(tracer.evaluate(over, scope)) : undefined
+  if (one?.is !== 'list') return undefined
+  // `spared: []string{}`, to which nothing was added
+  return isTelling(one) || one.items.length === 0 ? one.items : undefined
 }
 
 function choose(
@@ -356,7 +368,13 @@ function choose(
   let isOver = true
   let isOpen = false
   for (const { when, body } of ways) {
+    const { reads, asking } = walk.clues
+    const before = { reads: [...reads], asking: new Set(asking) }
     const holds = when ? isTrue(walk, place, when, facts) : true
+    // `if r.Header.Get("X-Key") != "" { return notAllowed() }`: whoever sends that gains nothing.
+    const isLook = when?.is === 'same' && when.right.is === 'text' && when.right.value === ''
+    if (holds === false && isLook && body.every((one) => /^(?:do|return)$/.test(withoutBlank(one).is)))
+      Object.assign(walk.clues, before)
     if (holds === false) continue
     const inner = new Map(facts)
     isOpen ||= !holds
@@ -400,6 +418,8 @@ function isTrue(walk: Walk, place: Place, test: Expression, facts: Facts): boole
     const enough = test.holds === 'any'
     return parts.includes(enough) ? enough : parts.includes(undefined) ? undefined : !enough
   }
+  const isMeant = holdsHere(walk, place, test)
+  if (isMeant !== undefined) return isMeant
   if (test.is === 'same') {
     // `if r.Method == "OPTIONS"` answers browsers that ask first.
     if (asksMethod.test(JSON.stringify(test))) return walk.tracer.holds(test, place.scope)
@@ -415,11 +435,21 @@ function isTrue(walk: Walk, place: Place, test: Expression, facts: Facts): boole
   if (fact === 'vain') return undefined
   if (fact) return fact !== 'empty'
   // `if router.RequireAuth`: who installs a program for others leaves that on.
-  const name = test.is === 'member' || test.is === 'name' ? test.name : ''
+  const name = nameIn(test)
   return asksIfSet.test(name) ? true : asksUnlessSet.test(name) ? false : undefined
 }
+
 const asksMethod = /"name":"Method"/
+
+/** Whether a test of the address holds for the one that is asked for: `strings.HasPrefix(r.URL.Path, "/public")`. */
+function holdsHere({ tracer, clues }: Walk, place: Place, test: Expression): boolean | undefined {
+  if (!isOfAddress(test, place)) return undefined
+  clues.isOfAddress = true
+  return tracer.holds(test, place.scope)
+}
+
 const asksIfSet = /^(?:is)?_?(?:(?:require|enable|use)[sd]?_?auth\w*|auth\w*_?(?:required|enabled))$/i
+
 const asksUnlessSet = /^(?:is)?_?(?:(?:no|skip|disable)d?_?auth\w*|auth\w*_?disabled)$/i
 
 function factsOf(walk: Walk, place: Place, one: Expression, facts: Facts, ends?: readonly Result[]): Fact[] {
@@ -427,20 +457,41 @@ function factsOf(walk: Walk, place: Place, one: Expression, facts: Facts, ends?:
   switch (one.is) {
     case 'constant':
     case 'text':
-      return [one.value ? 'there' : 'empty']
+      return [isRefusal(String(one.value)) ? 'refusal' : one.value ? 'there' : 'empty']
     case 'name':
       return [facts.has(one.name) ? facts.get(one.name) : known(tracer, one, place)]
     case 'typed':
       return factsOf(walk, place, one.of, facts)
     case 'member':
+      // `ctx.User`, which middleware fills for those who have signed in
+      if (one.of.is === 'name' && place.contexts.has(one.of.name) && isOfUser.test(one.name)) {
+        walk.clues.asking.add(place.code)
+        walk.clues.heedsEarlier = true
+        return ['empty']
+      }
       return [factsOf(walk, place, one.of, facts)[0] === 'empty' ? 'empty' : known(tracer, one, place)]
     case 'item': {
+      const asked = isOfAddress(one, place) ? tracer.evaluate(one.at, place.scope) : undefined
+      const table = asked && oneOf(tracer.evaluate(one.of, place.scope))
+      // `if _, isPublic := publicPaths[r.URL.Path]; isPublic`
+      if (table?.is === 'object' && table.members.size > 0) {
+        walk.clues.isOfAddress = true
+        const fact = table.members.has(plainTextOf(asked) ?? '') ? 'there' : 'empty'
+        return [fact, fact]
+      }
       // `session.Values["user"]`, `strings.Split(header, " ")[1]`
-      if (isOfRequest(one.of, place) && asksWho(walk, place, one.at)) return ['empty']
+      if (isOfRequest(one.of, place) && asksWho(walk, place, one.at)) {
+        const key = one.of.is === 'member' && one.of.name === 'Header' && textIn(walk.tracer, place, one.at)
+        if (key) noteRead(walk.clues, 'header', key)
+        return ['empty', 'empty']
+      }
       return [factsOf(walk, place, one.of, facts)[0] === 'empty' ? 'empty' : undefined]
     }
-    case 'call':
+    case 'call': {
+      const holds = holdsHere(walk, place, one)
+      if (holds !== undefined) return [holds ? 'there' : 'empty']
       return calledBy(walk, place, one, facts, ends)?.facts ?? []
+    }
     case 'not':
     case 'same':
     case 'choice': {
@@ -452,47 +503,29 @@ function factsOf(walk: Walk, place: Place, one: Expression, facts: Facts, ends?:
   }
 }
 
+const ofMakers = /^(?:dev|debug|mock|fake)(?=[A-Z_])/i
+
 /** A setting that the program makes itself, or an error that it keeps for this. */
 function known(tracer: Tracing, one: Expression, { scope }: Place): Fact {
   if (!isPlain(one)) return undefined
+  const name = nameIn(one)
+  // What its makers need while they build a program is off.
+  if (ofMakers.test(name)) return 'empty'
   const value = tracer.evaluate(one, scope)
   if (value.is === 'constant' && typeof value.value === 'boolean') return value.value ? 'there' : 'empty'
+  if (isRefusal(statusOf(value))) return 'refusal'
   if (plainTextOf(value)) return 'there'
-  const name = one.is === 'member' ? one.name : one.is === 'name' ? one.name : ''
   if (!/^err|err(?:or)?$/i.test(name)) return undefined
   return /^40[13]$/.test(statusOfError(value) ?? '') || saysWhy.test(name) ? 'refusal' : 'there'
 }
 
-/** Reading it has no effect. */
-const isPlain = (one: Expression): boolean => one.is === 'name' || (one.is === 'member' && isPlain(one.of))
-
-/** `c`, `r.Header`, `sessions.Default(c)` */
-function isOfRequest(one: Expression, place: Place): boolean {
-  if (one.is === 'name') return place.requests.has(one.name)
-  if (one.is === 'member' || one.is === 'typed' || one.is === 'item') return isOfRequest(one.of, place)
-  if (one.is !== 'call') return false
-  return isOfRequest(one.to, place) || one.args.some(({ value }) => isOfRequest(value, place))
-}
-
-/** `r`, `c.Request`, `r.Context()` */
-function isWhole(one: Expression, place: Place): boolean {
-  if (one.is === 'name') return place.wholes.has(one.name)
-  if (one.is === 'member') return one.name === 'Request' && isWhole(one.of, place)
-  if (one.is !== 'call' || one.to.is !== 'member') return false
-  return /^(?:Request|(?:User|With)?Context)$/.test(one.to.name) && isWhole(one.to.of, place)
-}
-
-const isWriter = ({ name }: { name: string }, { handed, wholes }: Place) =>
-  handed.has(name) && !wholes.has(name)
-
 /** Whether something is looked up by a name that speaks of people. */
-function asksWho(walk: Walk, { code, scope }: Place, name: Expression | undefined): boolean {
+function asksWho(walk: Walk, place: Place, name: Expression | undefined): boolean {
   if (!name) return false
-  const said =
-    isPlain(name) || name.is === 'text' ? plainTextOf(walk.tracer.evaluate(name, scope)) : undefined
+  const said = textIn(walk.tracer, place, name)
   const words = `${said ?? ''} ${name.is === 'text' ? '' : JSON.stringify(name)}`
   const isWho = showsWho.test(words) && !isForOthers.test(words)
-  if (isWho) walk.clues.asking.add(code)
+  if (isWho) walk.clues.asking.add(place.code)
   return isWho
 }
 
@@ -502,91 +535,67 @@ function givesError({ returns }: FunctionCode): boolean {
   return type?.is === 'named' && /error$/i.test(type.name)
 }
 
+const found = (...facts: Fact[]): Result => ({ facts, fails: false })
+
+type Call = Extract<Expression, { is: 'call' }>
+
 function calledBy(
   walk: Walk,
   place: Place,
-  one: Extract<Expression, { is: 'call' }>,
+  one: Call,
   facts: Facts,
   /** Of those before it, where it stands alone. */
   ends?: readonly Result[],
 ): Result | undefined {
   const { to } = one
   const args = one.args.map(({ value }) => value)
-  const name = to.is === 'member' ? to.name : to.is === 'name' ? to.name : ''
-  // `signedIn(next).ServeHTTP(w, r)` puts middleware before it.
-  const isNext = (name === 'ServeHTTP' && to.is === 'member' && isPlain(to.of)) || /^next$/i.test(name)
-  if (isNext && ends && facts.get(answered) === 'empty') notePassed(walk, ends, facts)
+  const name = nameIn(to)
   const given = args.map((arg) => {
     if (arg.is !== 'function') return factsOf(walk, place, arg, facts)[0]
     resultHere(walk, arg.code, place, facts)
     return 'there'
   })
+  // `decoder.Decode(&login, r.PostForm)` fills it.
+  for (const arg of args) if (arg.is === 'name' && arg.isLent) facts.set(arg.name, undefined)
   // `h.fail(w, r, func() error { … }())`
-  if (
-    ends &&
-    given.includes('refusal') &&
-    args.some((arg) => arg.is === 'name' && place.handed.has(arg.name))
-  )
-    facts.set(answered, 'refusal')
+  const isHanded = args.some((arg) => arg.is === 'name' && place.handed.has(arg.name))
+  if (ends && given.includes('refusal') && isHanded) facts.set(answered, 'refusal')
   const inside = to.is === 'function' ? to.code : to.is === 'name' ? place.functions.get(to.name) : undefined
   if (inside && walk.depth < deepest) return resultHere(walk, inside, place, facts)
-  const result = (...found: Fact[]): Result => ({ facts: found, fails: false })
   // `next.ServeHTTP(w, r)` calls the function `next`, and `signedIn(list)(w, r)` what was made of `list`.
   const called = name === 'ServeHTTP' && to.is === 'member' ? to.of : to
   const isMade = called.is === 'call' && args.some((arg) => isWhole(arg, place))
-  const value = isPlain(called) || isMade ? oneOf(walk.tracer.evaluate(called, place.scope)) : undefined
-  const isAbout =
-    ends !== undefined ||
-    given.includes('empty') ||
-    args.some((arg) => isOfRequest(arg, place)) ||
-    (value?.is === 'function' && givesError(value.code))
-  // `apperror.New(NotSignedIn, 401, "…")` says what it makes, whoever has written it.
-  const isRefusal = /^(?:New\w*|\w*Error)$/.test(name) && saysWhy.test(JSON.stringify(one))
-  if (value?.is === 'function' && givesError(value.code) && isRefusal) return result('refusal')
-  if (value?.is === 'function' && isAbout && walk.depth < deepest) return resultOf(walk, value, given)
+  const owner = isPlain(called) || isMade ? oneOf(walk.tracer.evaluate(called, place.scope)) : undefined
+  // Of a value whose type serves requests, that method is meant.
+  const isServing = called !== to && /^(?:object|instance)$/.test(owner?.is ?? '')
+  const value = isServing ? oneOf(walk.tracer.evaluate(to, place.scope)) : owner
+  if (value?.is === 'function') {
+    const isAbout =
+      ends !== undefined || given.includes('empty') || args.some((arg) => isOfRequest(arg, place))
+    // `apperror.New(NotSignedIn, 401, "…")` says what it makes, whoever has written it.
+    if (givesError(value.code) && makesError.test(name) && saysWhy.test(JSON.stringify(one)))
+      return found('refusal')
+    if ((isAbout || givesError(value.code)) && walk.depth < deepest) {
+      const result = resultOf(walk, value, handedTo(walk.tracer, place.scope, value.code, args, given))
+      if (ends) passWith(walk, result, ends)
+      return result
+    }
+  } else {
+    // A function of the program that gets the request next may still refuse it; what isn't here is any handler.
+    const isNext =
+      (name === 'ServeHTTP' && isPlain(called)) ||
+      /^next$/i.test(name) ||
+      (value?.is === 'outside' && handlerAfter.test(value.path))
+    if (isNext && ends && facts.get(answered) === 'empty') notePassed(walk, ends, facts)
+  }
   if (to.is === 'member' && isOfRequest(to.of, place)) {
-    const said = args[0] && (isPlain(args[0]) || args[0].is === 'text')
-    const key = said ? plainTextOf(walk.tracer.evaluate(args[0]!, place.scope)) : undefined
-    if (/^Cookies?$/.test(name) && !isForOthers.test(JSON.stringify(args))) {
-      if (key) walk.clues.read ??= { place: 'cookie', name: key }
-      walk.clues.asking.add(place.code)
-      return result('empty', 'there')
-    }
-    // What Gin keeps there is answered by whoever stands around all handlers.
-    if (name === 'Error' && given.includes('refusal')) facts.set(answered, 'refusal')
-    if (name === 'BasicAuth') {
-      walk.clues.asking.add(place.code)
-      return result('empty', 'empty', 'empty')
-    }
-    if (reads.test(name) && asksWho(walk, place, args[0])) {
-      const isHeader =
-        name === 'GetHeader' ||
-        /Header/.test(JSON.stringify(to.of)) ||
-        place.code.code.parameters.some(({ type }) => /fiber/.test(JSON.stringify(type ?? '')))
-      if (key && isHeader && name !== 'Locals') walk.clues.read ??= { place: 'header', name: key }
-      // That one ends all where there is none.
-      if (name === 'MustGet') facts.set(answered, 'refusal')
-      return result('empty', 'empty')
-    }
-    // A token in an address alone may be one for something else.
-    if (readsAddress.test(name) && showsWho.test(JSON.stringify(args[0] ?? ''))) return result('empty')
-  }
-  // `store.Get(r, "visitor")`
-  if (name === 'Get' && args.length === 2 && isPlain(args[0]!) && isRequest.test(JSON.stringify(args[0]))) {
-    const isNamed = isPlain(args[1]!) || args[1]!.is === 'text'
-    const kept = isNamed ? walk.tracer.evaluate(args[1]!, place.scope) : undefined
-    const cookie = allOf(kept).map(plainTextOf).find(Boolean)
-    if (cookie) walk.clues.cookie ??= cookie
-  }
-  if (given[0] === 'empty' && name === 'Cut') return result('empty', 'empty', 'empty')
-  if (given[0] === 'empty' && keepsNothing.test(name)) return result('empty')
-  if (given.includes('empty') && needsSomething.test(name)) return result('empty', 'there')
-  if (/^(?:New\w*|Errorf|\w*Error)$/.test(name)) {
-    const said = JSON.stringify(one)
-    if (isError(said)) return result(saysWhy.test(said) ? 'refusal' : 'there')
+    const asked = askedOf(walk, place, to, args, given, facts)
+    if (asked) return asked
   }
   const callee = value?.is === 'outside' ? value.path : name
-  if (value?.is === 'function' || requiresNone.test(callee) || isHarmless(callee)) return undefined
+  const made = madeOf(one, name, given) ?? askedOfPackage(walk, place, callee, one)
+  if (made) return made
+  if (value?.is === 'function' || requiresNone.test(callee) || isNoGuard(callee)) return undefined
   if (args.some((arg) => isWhole(arg, place))) {
     walk.clues.isShown = true
     // `if sso.Allows(w, r) { … }`, `sso.Check(w, r, func() { … })`: it may have answered the others itself.
@@ -598,5 +607,92 @@ function calledBy(
   const isOfNothing = args.some(
     (arg, index) => given[index] === 'empty' && !/^(?:text|constant)$/.test(arg.is),
   )
-  return isOfNothing ? result('vain') : undefined
+  return isOfNothing ? found('vain') : undefined
+}
+
+/** `r.Header.Get("Authorization")`, `c.Cookie("session")`, `c.MustGet("user")`: an anonymous request has none of them. */
+function askedOf(
+  walk: Walk,
+  place: Place,
+  { of, name }: Extract<Expression, { is: 'member' }>,
+  args: readonly Expression[],
+  given: readonly Fact[],
+  facts: Facts,
+): Result | undefined {
+  const { clues, tracer } = walk
+  const key = textIn(tracer, place, args[0])
+  const from = placeOf(name, of, place)
+  // A header that only a setting names is missing, too.
+  if (name === 'Get' && !key && from === 'header') return found('empty')
+  if (/^Cookies?$/.test(name) && !isForOthers.test(JSON.stringify(args))) {
+    if (key) noteRead(clues, 'cookie', key)
+    clues.asking.add(place.code)
+    return found('empty', 'there')
+  }
+  // What Gin keeps there is answered by whoever stands around all handlers.
+  if (name === 'Error' && given.includes('refusal')) facts.set(answered, 'refusal')
+  if (name === 'BasicAuth') {
+    clues.asking.add(place.code)
+    return found('empty', 'empty', 'empty')
+  }
+  if (/^(?:Value|Locals|MustGet)$/.test(name)) clues.heedsEarlier = true
+  if (reads.test(name) && asksWho(walk, place, args[0])) {
+    if (!from) clues.heedsEarlier = true
+    else if (key) noteRead(clues, from, key)
+    // That one ends all where there is none.
+    if (name === 'MustGet') facts.set(answered, 'refusal')
+    return found('empty', 'empty')
+  }
+  // A token in an address alone may be one for something else.
+  if (!readsAddress.test(name) || !showsWho.test(JSON.stringify(args[0] ?? ''))) return undefined
+  if (key) noteRead(clues, 'query', key)
+  return found('empty')
+}
+
+const makesError = /^(?:New\w*|\w*Error)$/
+
+/** What functions that everybody knows make of nothing, and errors that say what is wrong. */
+function madeOf(one: Call, name: string, [first, ...others]: readonly Fact[]): Result | undefined {
+  // `defer func() { if failure := recover(); failure != nil { … } }()`
+  if (name === 'recover') return found('empty')
+  if (first === 'empty' && name === 'Cut') return found('empty', 'empty', 'empty')
+  if (first === 'empty' && keepsNothing.test(name)) return found('empty')
+  if ([first, ...others].includes('empty') && needsSomething.test(name)) return found('empty', 'there')
+  const said = makesError.test(name) || name === 'Errorf' ? JSON.stringify(one) : ''
+  return said && isError(said) ? found(saysWhy.test(said) ? 'refusal' : 'there') : undefined
+}
+
+/** Packages that look who sends a request. */
+function askedOfPackage(walk: Walk, place: Place, callee: string, { to, args }: Call): Result | undefined {
+  const { clues, tracer } = walk
+  // `store.Get(r, "visitor")`
+  const [from, named] = args.map(({ value }) => value)
+  if (
+    nameIn(to) === 'Get' &&
+    named &&
+    args.length === 2 &&
+    isPlain(from!) &&
+    isRequest.test(JSON.stringify(from))
+  ) {
+    const kept = isPlain(named) || named.is === 'text' ? tracer.evaluate(named, place.scope) : undefined
+    const cookie = allOf(kept).map(plainTextOf).find(Boolean)
+    if (cookie) clues.cookie ??= cookie
+  }
+  // `request.HeaderExtractor{"X-Auth"}.ExtractToken(r)`
+  if (to.is === 'member' && to.name === 'ExtractToken' && to.of.is === 'object') {
+    for (const { value } of to.of.entries) if (value.is === 'text') noteRead(clues, 'header', value.value)
+    return found('empty', 'there')
+  }
+  const asks = looksWho.exec(callee)
+  if (!asks) return undefined
+  clues.asking.add(place.code)
+  if (asks[1]) clues.heedsEarlier = true
+  // `request.ParseFromRequest(r, extractor{}, key)`: a type of the program finds the token.
+  for (const { value } of args) {
+    if (value.is !== 'object' || !value.type || walk.depth >= deepest) continue
+    const finder: Value = { is: 'instance', typed: typedIn(place.scope, value.type) }
+    const find = tracer.member(finder, 'ExtractToken', place.scope.module)
+    if (find.is === 'function') resultOf(walk, find, [{ fact: 'there' }])
+  }
+  return found('empty', 'there', 'there')
 }

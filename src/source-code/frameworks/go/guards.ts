@@ -3,29 +3,40 @@ import type { Guard, SignIn } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
 import type { Located } from '../../program/values'
 import { onceFor } from '../../sign-in/anonymous-requests'
-import { signInBy, signInIn, signInWithCookie, signInWithHeader } from '../../sign-in/sign-ins'
+import {
+  signInBy,
+  signInIn,
+  signInWithCookie,
+  signInWithHeader,
+  signInWithQuery,
+} from '../../sign-in/sign-ins'
 import { sourceOf } from '../handler-code'
 import type { Reading } from '../routes'
-import { anonymousIn, type Clues } from './anonymous'
-import { speaksOfPeople } from './words'
+import { anonymousIn, isRefusal, type Outcome } from './anonymous'
+import type { Clues, Read } from './clues'
 
 // What middleware and handlers of Go do with a request that shows nothing of who sends it.
 
 /** What following the code with a request has shown. */
 export interface Seen {
-  /** A package that it calls wants people to sign in like this: `r.BasicAuth()`. */
-  by?: SignIn
+  /** Packages that it calls want people to sign in like this: `r.BasicAuth()`. */
+  by: readonly SignIn[]
   /** It looks at the session of its visitor. */
   asksSession: boolean
 }
 
+function outcomeOf(tracer: Tracing, one: Located<'function'>): Outcome {
+  const found = onceFor(tracer, `outcome in Go: ${tracer.contract.method}`, one, () =>
+    anonymousIn(tracer, one),
+  )
+  return found.isOfAddress ? anonymousIn(tracer, one) : found
+}
+
 /** People come here who have not signed in. */
-const signsInThere = /(?:log|sign)[-_]?in\/?$|sign[-_]?up\/?$/i
+const signsInThere = /\/(?:log|sign)[-_]?(?:in|up)\/?$/i
 
-export const isRefusal = (status: string | undefined) => /^40[13]$/.test(status ?? '')
-
-const outcomeOf = (tracer: Tracing, one: Located<'function'>) =>
-  onceFor(tracer, 'outcome in Go', one, () => anonymousIn(tracer, one))
+const looksWho = ({ asking, reads }: Outcome, { asksSession, by }: Seen) =>
+  asking.size > 0 || asksSession || by.length > 0 || reads.length > 0
 
 /** @param statuses those that it answers with itself */
 export function guardOf(
@@ -35,51 +46,69 @@ export function guardOf(
   seen: Seen,
 ): Guard {
   const found = outcomeOf(tracer, one)
-  const asks = found.asking.size > 0 || seen.asksSession || Boolean(seen.by)
+  const asks = looksWho(found, seen)
   const refuses = found.refuses || statuses.some(isRefusal)
-  const by = asks ? signInOf(tracer, one, found, seen) : undefined
   const does = () => {
-    // Whoever refuses people and looks at nothing that we know may look at something else.
-    if (found.passes === 'surely' && (asks || !refuses)) return 'passes'
+    if (found.passes === 'surely') return 'passes'
+    // Without a look at who sends a request, it refuses others: those who come too often, or from elsewhere.
+    const isOther = statuses.length > 0 && !statuses.includes('401')
+    if (!asks && !found.isShown && !found.heedsEarlier && (isOther || !refuses)) return 'passes'
     if (refuses) return asks && !found.passes && !found.mayPass ? 'asks' : 'unknown'
-    // It keeps some requests, and has to do with people.
-    const mayAsk = found.passes !== 'surely' && speaksOfPeople(tracer, one)
-    return found.isHidden || mayAsk ? 'unknown' : 'passes'
+    return found.isHidden || (asks && found.mayFail) ? 'unknown' : 'passes'
   }
-  return { does: does(), ...(by && { by }) }
+  const verdict = does()
+  // Some only look whether a browser sends the request by itself.
+  const source = sourceOf(tracer, one)
+  const isKept = verdict === 'asks' || !/[cx]srf/i.test(source) || keepsUser.test(source)
+  return { does: verdict, ...(asks && waysIn(tracer, one, found, seen, isKept)) }
 }
+
+/** `c.Set("user", user)` */
+const keepsUser = /\b(?:Set\w*|WithValue|Locals)\(.*(?:user|session|auth|account|claims)/i
 
 export function answererOf({ tracer, contract, path }: Reading, one: Located<'function'>, seen: Seen): Guard {
   const found = outcomeOf(tracer, one)
-  const asks = found.asking.size > 0 || seen.asksSession || Boolean(seen.by)
-  const by = asks ? signInOf(tracer, one, found, seen) : undefined
-  // The whole request went to code that can't be read, and no other code has answered.
-  const isElsewhere = found.isShown && !contract.replies.some(({ status }) => /^[123]/.test(status))
-  // A wrong password is refused, too.
-  const isOfSignIn = !asks && signsInThere.test(path)
-  const mayAsk = isElsewhere || (found.isHidden && !isOfSignIn) || (asks && found.mayFail)
-  const does = asks && found.fails && found.refuses ? 'asks' : mayAsk ? 'unknown' : 'answers'
-  return { does, ...(by && { by }) }
+  const asks = looksWho(found, seen)
+  const does = () => {
+    // A wrong password is refused, too.
+    if (signsInThere.test(path)) return 'answers'
+    if (asks && found.fails && found.refuses) return 'asks'
+    // The whole request went to code that can't be read, and no other code has answered.
+    if (found.isShown && !contract.replies.some(({ status }) => /^[123]/.test(status))) return 'unknown'
+    // It answers no request that we know of.
+    if (found.fails && found.refuses) return 'unknown'
+    // Without a look at who sends a request, what it refuses is something else: a wrong password.
+    return (asks || found.isShown) && (found.refuses || found.isHidden || found.fails) ? 'unknown' : 'answers'
+  }
+  return { does: does(), ...(asks && waysIn(tracer, one, found, seen)) }
 }
 
 /** How requests are authenticated there. */
-function signInOf(
+function waysIn(
   tracer: Tracing,
   one: Located<'function'>,
-  { asking, cookie, read }: Clues,
+  { asking, cookie, reads, heedsEarlier }: Clues,
   seen: Seen,
-): SignIn | undefined {
-  if (seen.by) return seen.by
+  isKept = true,
+): Pick<Guard, 'by' | 'or' | 'heedsEarlier'> {
   const words = [...asking, one].map((code) => sourceOf(tracer, code)).join('\n')
-  const isAuthorization = (name: string) => /^authorization$/i.test(name)
-  const header = read?.name ?? [...tracer.contract.header.members.keys()].find(isAuthorization)
-  if (header && isAuthorization(header)) {
-    const whole = tracer.program.excerpt(one.scope.module.path, 1, Number.POSITIVE_INFINITY)
-    const [how] = [words, whole].flatMap((text) => /\b(?:bearer|jwt|basic)\b/i.exec(text) ?? [])
-    if (how) return signInBy(/basic/i.test(how) ? 'basicAuth' : 'bearerAuth')
-    return signInWithHeader('Authorization')
-  }
-  if (read) return read.place === 'cookie' ? signInWithCookie(read.name) : signInWithHeader(read.name)
   const session = cookie ?? (seen.asksSession ? sessionCookie(tracer) : undefined)
-  return session ? signInWithCookie(session) : signInIn(words)
+  const direct = [...seen.by, ...reads.flatMap((read) => waysOf(tracer, one, read, words))]
+  // A token in an address alone may be one for something else.
+  const isOfAddress = direct.every(({ scheme }) => scheme.in === 'query')
+  const found = isOfAddress ? [session ? signInWithCookie(session) : signInIn(words)] : direct
+  const [by, ...or] = isKept ? found.flatMap((way) => way ?? []) : []
+  return { ...(by && { by, or }), ...(heedsEarlier && { heedsEarlier }) }
+}
+
+function waysOf(tracer: Tracing, one: Located<'function'>, { place, name }: Read, words: string): SignIn[] {
+  if (place === 'cookie') return [signInWithCookie(name)]
+  if (place === 'query') return [signInWithQuery(name)]
+  if (!/^authorization$/i.test(name)) return [signInWithHeader(name)]
+  // `if scheme != "Basic" && scheme != "Bearer"`
+  if (/"Basic\b/.test(words) && /"Bearer\b/.test(words))
+    return [signInBy('bearerAuth'), signInBy('basicAuth')]
+  const whole = tracer.program.excerpt(one.scope.module.path, 1, Number.POSITIVE_INFINITY)
+  const [how] = [words, whole].flatMap((text) => /\b(?:bearer|jwt|basic)\b/i.exec(text) ?? [])
+  return [how ? signInBy(/basic/i.test(how) ? 'basicAuth' : 'bearerAuth') : signInWithHeader('Authorization')]
 }

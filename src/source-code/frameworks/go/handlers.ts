@@ -6,6 +6,7 @@ import {
   type Input,
   list,
   membersOf,
+  type Outside,
   oneOf,
   outside,
   plainTextOf,
@@ -78,6 +79,11 @@ export const partNamed =
 /** `r.Header.Set("user", name)` tells later handlers something; whatever a client sends there is lost. */
 const isOwn = ({ tracer, args }: Call): boolean =>
   tracer.contract.ownHeaders.has(plainTextOf(args[0])?.toLowerCase() ?? '')
+
+/** `r.Cookie("visitor")` gives more than its value. */
+const cookiePath = 'http.Cookie'
+export const cookie: Native = (call) =>
+  list([outside(cookiePath, { data: partNamed('cookie')(call) }), unknown])
 
 export const formValue: Native = ({ tracer, args }) => {
   const { contract } = tracer
@@ -281,7 +287,7 @@ export const httpKnowledge: Knowledge = {
         return unknown
       },
       PathValue: partNamed('path'),
-      Cookie: (call) => list([partNamed('cookie')(call) ?? unknown, unknown]),
+      Cookie: cookie,
       BasicAuth: ({ tracer }) => {
         tracer.contract.signedIn('basicAuth')
         return unknown
@@ -302,6 +308,7 @@ export const httpKnowledge: Knowledge = {
   members: {
     ...methodNames,
     ...headerNames,
+    [`${cookiePath}.Value`]: (one: Value) => (one as Outside).data as Value,
     ...methodsOf([request], {
       Body: (_: Value, { contract }: Call['tracer']) => ({
         is: 'input' as const,

@@ -10,7 +10,7 @@ import {
   oneOf,
   outside,
   pathIn,
-  type Scope,
+  Scope,
   unknown,
   type Value,
 } from '../../program/values'
@@ -43,7 +43,10 @@ export function guardMade(reading: Reading, guard: Value): Value {
   const made = next ? oneOf(tracer.call(one, [outside(next)], route.module)) : one
   // What it makes has no name of its own.
   const name = one.is === 'function' ? madeOf(one).code.name : undefined
-  return made.is === 'function' ? { ...made, ...(name && { name }) } : guard
+  if (made.is === 'function') return { ...made, ...(name && { name }) }
+  // `return &logger{next}`, whose type serves requests
+  const served = made.is === 'object' ? tracer.member(made, 'ServeHTTP', route.module) : unknown
+  return served.is === 'function' ? served : guard
 }
 
 /** What a function says of a request for this address, if that is sure. */
@@ -72,10 +75,52 @@ export function readHandler(reading: Reading): void {
     const { before, last } = chainIn(tracer, handler, route.module)
     return [...before, last]
   })
-  const handlers = chain.map((one, at) => (at < chain.length - 1 ? guardMade(reading, one) : one))
-  const guards = reading.guards.map((guard) => guardMade(reading, guard))
+  const before = chain.slice(0, -1).flatMap((one) => takenApart(tracer, guardMade(reading, one)))
+  const last = chain.slice(-1).flatMap((one) => takenApart(tracer, one))
+  const guards = reading.guards.flatMap((guard, at) =>
+    takenApart(tracer, guardMade(reading, guard)).map((one) => [one, reading.below[at]!] as const),
+  )
   const args = () => [outside(writer), outside(request)]
-  followHandlers({ ...reading, guards, route: { ...route, handlers } }, args)
+  followHandlers(
+    {
+      ...reading,
+      guards: guards.map(([one]) => one),
+      below: guards.map(([, below]) => below),
+      route: { ...route, handlers: [...before, ...last] },
+    },
+    args,
+  )
+}
+
+/** `signedIn(logged(show))` made functions that each hand requests on to the next one: these stand one after the other. */
+function takenApart(tracer: Tracing, value: Value): Value[] {
+  const one = oneOf(value)
+  const next = one.is === 'function' ? nextIn(tracer, one) : undefined
+  if (one.is !== 'function' || !next) return [value]
+  const scope = new Scope(one.scope.module, one.scope)
+  scope.names.set(next.name, outside('http.Handler'))
+  return [{ ...one, scope }, ...takenApart(tracer, next.handler)]
+}
+
+/** The one handler of the program that a function was put around. */
+function nextIn(tracer: Tracing, one: Located<'function'>): { name: string; handler: Value } | undefined {
+  const { code, scope } = one
+  if (!answers(one)) return undefined
+  const source = tracer.program.excerpt(scope.module.path, code.line, code.lastLine)
+  // `if r.Method != method { … }` tells handlers apart.
+  if (/\bMethod\s*!=|\bswitch \w+\.Method\b/.test(source)) return undefined
+  const names = new Set(Array.from(source.matchAll(handsTo), ([, name]) => name!))
+  const found = [...names].flatMap((name) => {
+    let around: Scope | undefined = scope
+    while (around?.parent && !around.names.has(name)) around = around.parent
+    const value = around?.parent && oneOf(around.names.get(name))
+    if (value?.is !== 'function') return []
+    const served = tracer.member(value, 'ServeHTTP', scope.module)
+    if (served.is === 'function') return [{ name, handler: served }]
+    // Of what gives back an error, whoever calls it answers in its place.
+    return value.code.returns ? [] : [{ name, handler: value }]
+  })
+  return found.length === 1 ? found[0] : undefined
 }
 
 /**
@@ -150,8 +195,8 @@ export function routerIn(tracer: Tracing, value: Value | undefined, depth = 0): 
   return handsOn.test(source) ? servedBy(tracer, one) : undefined
 }
 
-/** `next.ServeHTTP(w, r)`, `next(w, r)` */
-const handsTo = /(?<![\w.])(\w+)(?:\.ServeHTTP\(|\(\w+, (?:r|req|request)\))/g
+/** `next.ServeHTTP(w, r)`, `check(w, r, next.ServeHTTP)`, `next(w, r)` */
+const handsTo = /(?<![\w.])(\w+)(?:\.ServeHTTP\b|\(\w+, (?:r|req|request)\))/g
 
 /** `func(w, r) { s.router.ServeHTTP(w, r) }`, `switch r.URL.Path { case "/users":` */
 const handsOn = /[).]\w*\.ServeHTTP\(|\bURL\.Path\s*(?:==\s*"\/\w|\{\s*case\s*")/

@@ -1,13 +1,13 @@
-import { load } from 'js-yaml'
 import { type JsonObject, listOf, recordOf } from '../../../base/record'
 import { listOperations } from '../../../openapi/path-item'
 import type { Expression, FunctionCode, Mark, TypeCode } from '../../code'
-import { folderOf, foldersAbove, joined } from '../../program/links/paths'
+import { foldersAbove, joined } from '../../program/links/paths'
 import type { Tracing } from '../../program/natives'
 import { once } from '../../program/once'
-import type { Program } from '../../program/program'
 import type { Module } from '../../program/values'
 import { joinPaths } from '../routes'
+import { documentAt } from './documents'
+import { notePromise, type Placed, resolved } from './promised-answers'
 
 // Many programs have their interfaces made from an OpenAPI document when they are built: `class Pets implements PetsApi`
 // gets its addresses from there.
@@ -26,6 +26,7 @@ interface Promised {
   base: string
   /** The package that the build puts the interfaces into, if it says one for each document. */
   space: string
+  operation: Placed
 }
 
 /** How a framework writes what the document says. */
@@ -53,14 +54,6 @@ function* namesIn(build: string): Generator<string> {
     const said = new RegExp(`(?<![\\w.])${own}\\s*[=>][^\\n<]{0,200}?["'>]?([^"'<>\\s]+\\.(?:ya?ml|json))\\b`)
     const [, file] = said.exec(build) ?? []
     if (file) yield file
-  }
-}
-
-const yamlOf = (text: string): JsonObject => {
-  try {
-    return recordOf(load(text, { json: true }))
-  } catch {
-    return {} // somebody is writing it
   }
 }
 
@@ -94,8 +87,9 @@ function spaceBeside(build: string, said: string): string {
 }
 
 /** The documents that a build makes code from, with the files that they stand in. */
-function* documentsOf(program: Program): Generator<[file: string, document: JsonObject, space: string]> {
-  const read = (path: string) => program.excerpt(path, 1, Number.POSITIVE_INFINITY)
+function* documentsOf(tracer: Tracing): Generator<[file: string, document: JsonObject, space: string]> {
+  const { program } = tracer
+  const read = (path: string) => program.excerpt(path, 1, 1)
   const known = new Set<string>()
   for (const [build, text] of program.settings) {
     if (!/(?:^|\/)(?:pom\.xml|build\.gradle(?:\.kts)?)$/.test(build)) continue
@@ -106,25 +100,13 @@ function* documentsOf(program: Program): Generator<[file: string, document: Json
         .find((one) => !known.has(one) && read(one))
       if (!path) continue
       known.add(path)
-      yield [path, placed(yamlOf(read(path)), text), spaceBeside(text, said)]
+      yield [path, placed(documentAt(tracer, path), text), spaceBeside(text, said)]
     }
   }
 }
 
-/** `users: { $ref: './paths/users.yaml' }` */
-function resolved(program: Program, file: string, part: JsonObject): JsonObject {
-  const [path, pointer = ''] = typeof part.$ref === 'string' ? part.$ref.split('#') : []
-  if (!path) return part
-  const other = joined(folderOf(file), path)
-  const whole = other ? yamlOf(program.excerpt(other, 1, Number.POSITIVE_INFINITY)) : {}
-  return pointer
-    .split('/')
-    .filter(Boolean)
-    .reduce((one, key) => recordOf(one[key.replaceAll('~1', '/').replaceAll('~0', '~')]), whole)
-}
-
 function* promisedIn(
-  program: Program,
+  tracer: Tracing,
   file: string,
   document: JsonObject,
   space: string,
@@ -134,7 +116,7 @@ function* promisedIn(
   const root = String(recordOf(document.paths)['x-codegen-contextRoot'] ?? '')
   const base = String(server).replace(/^[^/]*\/\/[^/]*|\/$/g, '')
   for (const [path, item] of Object.entries(recordOf(document.paths))) {
-    const whole = resolved(program, file, recordOf(item))
+    const { file: home, value: whole } = resolved(tracer, { file, value: recordOf(item) })
     for (const [method, operation] of listOperations(whole)) {
       const parameters = [whole.parameters, operation.parameters].flatMap((one) =>
         Array.isArray(one) ? one : [],
@@ -155,7 +137,16 @@ function* promisedIn(
       const first = path.split('/')[1] ?? ''
       const owner = typeName(String((operation.tags as unknown[] | undefined)?.[0] ?? first))
       const types = [`${owner}Api`, `${owner}ApiService`, `${typeName(first)}Resource`]
-      const about = { path: joinPaths(root, path), places, base, hasBody, types, scheme, space }
+      const about = {
+        path: joinPaths(root, path),
+        places,
+        base,
+        hasBody,
+        types,
+        scheme,
+        space,
+        operation: { file: home, value: operation },
+      }
       yield [plain(String(id)), { method: method.toUpperCase(), ...about }]
     }
   }
@@ -174,10 +165,10 @@ const refersTo = (document: JsonObject, reference: string): JsonObject =>
     .reduce((one, key) => recordOf(one[key]), document)
 
 /** By the names of their methods, which several documents may have. */
-const promisedOf = once(({ program }: Tracing): ReadonlyMap<string, readonly Promised[]> => {
+const promisedOf = once((tracer: Tracing): ReadonlyMap<string, readonly Promised[]> => {
   const all = new Map<string, Promised[]>()
-  for (const about of documentsOf(program))
-    for (const [name, one] of promisedIn(program, ...about)) all.set(name, [one, ...(all.get(name) ?? [])])
+  for (const about of documentsOf(tracer))
+    for (const [name, one] of promisedIn(tracer, ...about)) all.set(name, [one, ...(all.get(name) ?? [])])
   return all
 })
 
@@ -231,11 +222,15 @@ export function withContract(
         ? { ...parameter, marks: [...parameter.marks, { name, args, line: code.line }] }
         : parameter
     })
-    const { method, path, scheme } = promised
+    const { method, path, scheme, operation } = promised
     const asked = scheme
       ? [{ ...saying('SecurityRequirement'), args: [{ name: 'name', value: text(scheme) }] }]
       : []
-    return { ...code, parameters, marks: [...code.marks, ...verb(method, path), ...asked] }
+    return {
+      ...code,
+      parameters,
+      marks: [...code.marks, ...notePromise(verb(method, path), operation), ...asked],
+    }
   })
   return base === undefined ? undefined : { type: { ...type, methods }, base }
 }

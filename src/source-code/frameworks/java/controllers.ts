@@ -1,5 +1,6 @@
 import { type JsonObject, recordOf } from '../../../base/record'
 import type { Expression, FunctionCode, Mark, Parameter, Type, TypeCode } from '../../code'
+import type { Reply } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
 import { once } from '../../program/once'
 import { isVague } from '../../program/vague'
@@ -16,15 +17,19 @@ import {
   unknown,
   type Value,
 } from '../../program/values'
+import { binary } from '../../types/basics'
 import { javaLimits } from '../../types/java'
+import { holdsUnknown, isEmpty, saysOnlyObject } from '../../types/left-open'
 import { schemasOf } from '../../types/schemas'
 import { type DocumentedAnswer, noteDocumented } from '../documented-answers'
 import { Marks, methodOf } from '../marks'
 import type { Reading } from '../routes'
 import { statusNamed, statusOf } from '../status'
+import { asked } from './anonymous'
 import { areWatched, isCaller, letsIn } from './filters'
-import { asksForSignIn } from './marks'
+import { asksForSignIn, saysNo } from './marks'
 import { asksItself } from './own-checks'
+import { promisedIn } from './promised-answers'
 import { servletResponse } from './servlet-answers'
 import { signInOf } from './sign-in'
 
@@ -68,7 +73,9 @@ export function readMethod(
   const { module } = method.scope
   const marks = new Marks(tracer, module)
   noteWords(reading, marks, type, code)
-  contract.isWatched = areWatched(tracer) && !code.marks.some((mark) => letsIn(tracer, mark))
+  asked.set(tracer, { method: code.marks, type: type.marks })
+  contract.isWatched =
+    areWatched(tracer, module.path) && !code.marks.some((mark) => letsIn(tracer, module.path, mark))
   const consumes = dialect.consumes(code, type, marks)
   const args = code.parameters.map((parameter) =>
     argumentFor(reading, marks, parameter, method, dialect, consumes),
@@ -83,7 +90,6 @@ export function readMethod(
   const isWritten = args.includes(servletResponse) && (contract.replies.length > replies || contract.isShown)
   contract.isShown = wasShown
   contract.isFollowed = true
-  if (readsParameters(reading, method)) contract.gaps.add('query-unknown')
   if (asksItself(code)) askForSignIn(reading)
   const status = dialect.status(reading, code, marks)
   const isUsual = !marks.find(code, 'ResponseStatus')
@@ -94,8 +100,7 @@ export function readMethod(
     typed &&
     answered(typed.type).is === 'named' &&
     /^(?:void|Void|Completable)$/.test((answered(typed.type) as { name: string }).name)
-  const media = mediaType ? { mediaType } : {}
-  const isText = said?.type.is === 'named' && said.type.name === 'String'
+  const holds = (body: Value) => ({ ...holding(tracer, said, body), ...(mediaType && { mediaType }) })
   let isAnswered = false
   for (const one of allOf(value)) {
     const response = builtIn(one)
@@ -105,28 +110,19 @@ export function readMethod(
     const isGood = own.startsWith('2')
     const body = response.value
     const isNothing = body?.is === 'constant' && body.value === null
-    if (body && (!isNothing || (isGood && said)))
-      contract.reply({ ...known, ...media, ...(isGood && said ? { typed: said } : { value: body }) })
-    else contract.reply(known)
+    if (!body || own === '204' || (isNothing && !(isGood && said))) contract.reply(known)
+    else contract.reply({ ...known, ...(isGood ? holds(body) : holding(tracer, undefined, body)) })
     isAnswered = true
   }
   if (!isAnswered && !(isVoid && isWritten)) {
     const known = { status, isUsual }
-    // Who says `Result` alone leaves it to the code what stands in that.
-    const filled = said && isRaw(tracer, said) ? wrapped(value) : unknown
-    if (isVoid || status === '204') contract.reply(known)
-    else if (isKnown(filled))
-      contract.reply({ ...known, value: filled, mediaType: mediaType ?? 'application/json' })
-    else if (said)
-      contract.reply({
-        ...known,
-        typed: said,
-        mediaType: mediaType ?? (isText ? 'text/plain' : 'application/json'),
-      })
-    else contract.reply({ ...known, value: wrapped(value), mediaType: mediaType ?? 'application/json' })
+    contract.reply(isVoid || status === '204' ? known : { ...known, ...holds(wrapped(value)) })
   }
   replyToExceptions(reading)
-  noteDocumented(contract, schemasOf(reading.tracer), documentedIn(reading, marks, code))
+  const promised = promisedIn(tracer, code.marks)
+  if (promised?.body && holdsUnknown(schemasOf(tracer).ofInput(contract.body), schemasOf(tracer)))
+    contract.body.schema = promised.body
+  noteDocumented(contract, schemasOf(tracer), promised?.answers ?? documentedIn(reading, marks, code))
 }
 
 /**
@@ -172,38 +168,46 @@ const answered = (type: Type): Type =>
       : { is: 'unknown' }
     : type
 
-/** `Result`, `Result<?>` and `Result<Object>`, where something may stand in one. */
-function isRaw(tracer: Tracing, typed: Typed): boolean {
-  const type = answered(typed.type)
-  const meaning = tracer.meanings.of({ ...typed, type })
-  const isGeneric = meaning.is === 'defined' && meaning.code.parameters.length > 0
-  return isGeneric && type.is === 'named' && type.of.every((one) => isVague(one) || isOpen(one))
+/** What an answer holds, and how Spring and its like send it where the method doesn't say that. */
+function holding(
+  tracer: Tracing,
+  said: Typed | undefined,
+  value: Value,
+): Pick<Reply, 'value' | 'typed' | 'schema' | 'mediaType'> {
+  const schemas = schemasOf(tracer)
+  const filled = said ? filling(tracer, said, value) : value
+  const isFilled = isKnown(filled) || !said
+  const schema = isFilled ? schemas.ofValue(filled) : schemas.ofType(said)
+  const { type, format } = schemas.resolved(schema)
+  if (type === 'string' && (format === 'binary' || format === 'byte'))
+    return { schema: binary, mediaType: 'application/octet-stream' }
+  const isText = type === 'string' && format === undefined && !schemas.resolved(schema).enum
+  const mediaType = isText ? 'text/plain' : 'application/json'
+  return isFilled ? { value: filled, mediaType } : { typed: said, mediaType }
 }
+
+/** What the code puts into an answer whose type leaves that open: `Result`, `Result<?>`, `Map<String, Object>`. */
+function filling(tracer: Tracing, typed: Typed, value: Value): Value {
+  const schemas = schemasOf(tracer)
+  const said = schemas.ofType(typed)
+  if (!holdsUnknown(said, schemas) && !saysOnlyObject(schemas.resolved(said))) return unknown
+  return saysNothing(schemas.ofValue(value)) ? unknown : value
+}
+
+/** There is something, or several of them. */
+const saysNothing = (schema: JsonObject): boolean =>
+  isEmpty(schema) || (schema.type === 'array' && saysNothing(recordOf(schema.items)))
 
 const isOpen = (type: Type) =>
   type.is === 'named' && /^(?:Response|ModelAndView|RedirectView|Object|\?)$/.test(type.name)
 
 /** Notes that this operation requires a sign-in, in the program's own way. */
-export function askForSignIn({ tracer, contract }: Pick<Reading, 'tracer' | 'contract'>): void {
+export function askForSignIn({ tracer, contract, route }: Omit<Reading, 'guards' | 'below'>): void {
   contract.isOnlyNoted = false
   if (contract.security.size > 0) return
-  const how = signInOf(tracer)
+  const how = signInOf(tracer, route.module.path)
   if (how) contract.signedInBy(how)
   else contract.gaps.add('auth-unknown')
-}
-
-/** `request.getParameter(name)`, here or where the request is handed to: which names it asks for isn't followed. */
-function readsParameters({ tracer, contract }: Reading, { code, scope }: Located<'function'>): boolean {
-  const getsRequest = code.parameters.some(
-    ({ type }) => type?.is === 'named' && type.name === 'HttpServletRequest',
-  )
-  const followed: [FunctionCode, Module][] = [[code, scope.module], ...contract.helpers]
-  return (
-    getsRequest &&
-    followed.some(([{ line, lastLine }, { path }]) =>
-      /\.getParameter(?:Map|Values|Names)?\(/.test(tracer.program.excerpt(path, line, lastLine)),
-    )
-  )
 }
 
 /** `@Operation(summary = …)` and `@Tag(name = …)` */
@@ -227,7 +231,9 @@ function noteWords(reading: Reading, marks: Marks, type: TypeCode, code: Functio
   const guard = code.marks.find(asksForSignIn) ?? type.marks.find(asksForSignIn)
   const said = JSON.stringify(guard?.args ?? [])
   contract.isOpen =
-    /permitAll|IS_ANONYMOUS|isAnonymous/.test(said) || code.marks.some((mark) => letsIn(reading.tracer, mark))
+    /permitAll|IS_ANONYMOUS|isAnonymous/.test(said) ||
+    saysNo(guard?.args ?? []) ||
+    code.marks.some((mark) => letsIn(reading.tracer, reading.route.module.path, mark))
   if (guard && !contract.isOpen) askForSignIn(reading)
 }
 
@@ -241,7 +247,7 @@ function argumentFor(
 ): Value {
   const { contract, tracer } = reading
   const typed: Typed | undefined = parameter.type && { type: parameter.type, module, bound }
-  const caller = isCaller(tracer, parameter)
+  const caller = isCaller(tracer, module.path, parameter)
   if (caller) {
     if (caller === 'surely') askForSignIn(reading)
     else contract.gaps.add('auth-unknown')
@@ -270,13 +276,13 @@ function argumentFor(
     case 'body': {
       // `@Body("name") String name` is one member of it.
       if (said.name) return note(contract.bodyAs(consumes ?? 'application/json').get(name))
-      const input = contract.bodyAs(
-        consumes ?? (schema.type === 'string' ? 'text/plain' : 'application/json'),
-      )
+      const isBytes = schema.format === 'byte' || schema.format === 'binary'
+      const usual = isBytes ? 'application/octet-stream' : schema.type === 'string' ? 'text/plain' : undefined
+      const input = contract.bodyAs(consumes ?? usual ?? 'application/json')
       contract.bodyRequired = !isOptional
       // What may hold anything is known by what the code looks for.
       if (schema.type === 'string' && !schema.enum) {
-        input.schema = schema
+        input.schema = isBytes ? binary : schema
         return { is: 'input', input }
       }
       if (parameter.type?.is === 'named' && /^(?:Map|JsonNode|JSONObject)$/.test(parameter.type.name))
@@ -300,7 +306,8 @@ function argumentFor(
     case 'fields': {
       const properties = Object.entries(recordOf(schemasOf(reading.tracer).resolved(schema).properties))
       if (properties.length === 0) return note(contract.query.get(name))
-      for (const [one, property] of properties) contract.query.get(one).schema = recordOf(property)
+      for (const [one, property] of properties)
+        if (recordOf(property).readOnly !== true) contract.query.get(one).schema = recordOf(property)
       return instance
     }
     default: {

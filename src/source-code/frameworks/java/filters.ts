@@ -1,10 +1,11 @@
 import type { CodePlace } from '../../../codescan/model/records'
 import type { Expression, Mark, Parameter } from '../../code'
 import type { Tracing } from '../../program/natives'
-import { Noted, once } from '../../program/once'
+import { Noted } from '../../program/once'
 import { type Module, plainTextOf } from '../../program/values'
 import { isTestFile } from '../../test-files'
 import { opensToAll } from './marks'
+import { goTogether, onceAround } from './modules'
 
 // What stands before all controllers of a program in Java, and is put there elsewhere.
 
@@ -41,11 +42,12 @@ export const refuses =
 const configurers = ['WebMvcConfigurer', 'WebMvcConfigurationSupport', 'WebMvcConfigurerAdapter']
 const putsGuard = /\baddInterceptor\([^;]*(?:auth(?!or(?!i[sz]))|log_?in|token|permission|\bSa[A-Z])/i
 
-/** The files with classes that build on one of these. */
-function* sources(tracer: Tracing, names: readonly string[]): Generator<string> {
+/** The files with classes that build on one of these, as far as they end up in one program with another file. */
+function* sources(tracer: Tracing, file: string, names: readonly string[]): Generator<string> {
   for (const name of names) {
     for (const module of tracer.program.building('java', name))
-      if (!/(?:^|\/)tests?\//i.test(module.path)) yield sourceWithNames(tracer, module)
+      if (!/(?:^|\/)tests?\//i.test(module.path) && goTogether(tracer.program, module.path, file))
+        yield sourceWithNames(tracer, module)
   }
 }
 
@@ -88,16 +90,18 @@ function isSaidIn(all: Iterable<string>, words: RegExp): boolean {
  * Whether a mark lets in who has not signed in. `@PermitAll` only speaks of roles: somebody of the program's own may ask
  * there, too, unless he looks for it.
  */
-export const letsIn = (tracer: Tracing, mark: Mark): boolean =>
+export const letsIn = (tracer: Tracing, file: string, mark: Mark): boolean =>
   opensToAll(mark) &&
   (mark.name !== 'PermitAll' ||
-    !areWatched(tracer) ||
-    isSaidIn(sources(tracer, [...filters, ...interceptors]), /\bPermitAll\b/))
+    !areWatched(tracer, file) ||
+    isSaidIn(sources(tracer, file, [...filters, ...interceptors]), /\bPermitAll\b/))
 
 /** The code of all that looks at who comes, in its own way. */
-export function* guardSources(tracer: Tracing): Generator<string> {
-  yield* sources(tracer, [...readers, ...resolvers])
-  const strict = [...sources(tracer, [...filters, ...interceptors])].filter((source) => refuses.test(source))
+export function* guardSources(tracer: Tracing, file: string): Generator<string> {
+  yield* sources(tracer, file, [...readers, ...resolvers])
+  const strict = [...sources(tracer, file, [...filters, ...interceptors])].filter((source) =>
+    refuses.test(source),
+  )
   yield* strict
   // `new ApiKeyService(request).authenticate()`: another class may check the credentials.
   const helpers = new Set(
@@ -116,13 +120,25 @@ const addedGuard = new Noted<true>()
 const addsGuard = /\baddFilter\w*\([^;]*(?:auth(?!or(?!i[sz]))|log_?in|token|security|shiro)/i
 
 /** Whether one of them sends people away who have not signed in, of which interceptors say for whom they are. */
-export const areFiltered = (tracer: Tracing): boolean => addedGuard.in(tracer) ?? someFilterRefuses(tracer)
-const someFilterRefuses = once((tracer: Tracing): boolean => isSaidIn(sources(tracer, filters), refuses))
+export const areFiltered = (tracer: Tracing, file: string): boolean =>
+  addedGuard.in(tracer) ?? someFilterRefuses(tracer, file)
+const someFilterRefuses = onceAround((tracer, file): boolean =>
+  isSaidIn(sources(tracer, file, filters), refuses),
+)
 
-export const areWatched = (tracer: Tracing): boolean => areIntercepted(tracer) || areFiltered(tracer)
-const areIntercepted = once(
-  (tracer: Tracing): boolean =>
-    isSaidIn(sources(tracer, interceptors), refuses) || isSaidIn(sources(tracer, configurers), putsGuard),
+export const areWatched = (tracer: Tracing, file: string): boolean =>
+  areIntercepted(tracer, file) || areFiltered(tracer, file)
+const areIntercepted = onceAround(
+  (tracer, file): boolean =>
+    isSaidIn(sources(tracer, file, interceptors), refuses) ||
+    isSaidIn(sources(tracer, file, configurers), putsGuard),
+)
+
+/** Filters of other kinds, whose code isn't followed for each address. */
+export const areFilteredElsewhere = onceAround(
+  (tracer, file): boolean =>
+    addedGuard.in(tracer) === true ||
+    isSaidIn(sources(tracer, file, ['WebFilter', 'ContainerRequestFilter', 'HttpServerFilter']), refuses),
 )
 
 interface Resolver {
@@ -142,16 +158,20 @@ function namesIn(source: string): string[] {
 /** The parts of a name are tokens as well, and each file has an author. */
 const asksWho = /token(?!s\b)|session|login|auth(?!or(?!i[sz]))|user/i
 
-const resolversOf = once((tracer: Tracing): readonly Resolver[] => {
-  const found = [...sources(tracer, resolvers)].flatMap((source): Resolver[] =>
+const resolversOf = onceAround((tracer, file): readonly Resolver[] => {
+  const found = [...sources(tracer, file, resolvers)].flatMap((source): Resolver[] =>
     asksWho.test(source) ? [{ names: new Set(namesIn(source)), refuses: refuses.test(source) }] : [],
   )
   return found
 })
 
 /** Whether a parameter is filled in with who asks: `@Caller User user`; surely, if nobody else gets through. */
-export function isCaller(tracer: Tracing, { marks, type }: Parameter): 'surely' | 'maybe' | undefined {
+export function isCaller(
+  tracer: Tracing,
+  file: string,
+  { marks, type }: Parameter,
+): 'surely' | 'maybe' | undefined {
   const names = [...marks.map(({ name }) => name), ...(type?.is === 'named' ? [type.name] : [])]
-  const found = resolversOf(tracer).filter((one) => names.some((name) => one.names.has(name)))
+  const found = resolversOf(tracer, file).filter((one) => names.some((name) => one.names.has(name)))
   return found.some((one) => one.refuses) ? 'surely' : found.length > 0 ? 'maybe' : undefined
 }

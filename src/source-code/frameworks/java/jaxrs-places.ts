@@ -121,7 +121,7 @@ export function rootPaths(
   for (const { path } of modules) {
     const source = program.excerpt(path, 1, Number.POSITIVE_INFINITY)
     noteFilters(tracer, source)
-    noteFeature(tracer, source)
+    noteFeature(tracer, path, source)
   }
   const moved = placeMovedTo(tracer)
   if (moved) return () => moved

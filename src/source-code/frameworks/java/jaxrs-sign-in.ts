@@ -6,8 +6,8 @@ import { signInBy } from '../../sign-in/sign-ins'
 import type { Reading } from '../routes'
 import { askForSignIn } from './controllers'
 import { refuses } from './filters'
-import { isStrict, marksIn, sourceOf } from './guards'
-import { opensToAll } from './marks'
+import { isStrict, sourceOf } from './guards'
+import { marksSought, opensToAll } from './marks'
 import { noteWay } from './sign-in'
 
 // Who may ask a resource of JAX-RS: its marks mean what those make of them who stand before it.
@@ -17,11 +17,11 @@ const feature = /\bAuthDynamicFeature\s*[<(.]/
 const speaksOfRoles = /^(?:RolesAllowed|PermitAll|DenyAll)$/
 const knowsRoles = new Noted<true>()
 
-export function noteFeature(tracer: Tracing, source: string): void {
+export function noteFeature(tracer: Tracing, file: string, source: string): void {
   if (!feature.test(source)) return
   knowsRoles.set(tracer, true)
-  if (/\bOAuthCredentialAuthFilter\b/.test(source)) noteWay(tracer, signInBy('bearerAuth'))
-  if (/\bBasicCredentialAuthFilter\b/.test(source)) noteWay(tracer, signInBy('basicAuth'))
+  if (/\bOAuthCredentialAuthFilter\b/.test(source)) noteWay(tracer, file, signInBy('bearerAuth'))
+  if (/\bBasicCredentialAuthFilter\b/.test(source)) noteWay(tracer, file, signInBy('basicAuth'))
 }
 
 /** What stands before a method, beside what its own marks ask for. */
@@ -46,7 +46,7 @@ function isForSome(tracer: Tracing, { name }: TypeCode): boolean {
   const registers = new RegExp(`\\bregister\\(\\s*(?:new\\s+)?${name}\\b`)
   return tracer.program.building('java', 'DynamicFeature').some(({ path }) => {
     const source = tracer.program.excerpt(path, 1, Number.POSITIVE_INFINITY)
-    return registers.test(source) && !marksIn(source).every(opensToAll)
+    return registers.test(source) && !marksSought(source).every(opensToAll)
   })
 }
 

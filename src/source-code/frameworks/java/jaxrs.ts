@@ -8,6 +8,7 @@ import { Marks, meantIn, methodsOfType, sameMethod } from '../marks'
 import { braces } from '../path-styles'
 import { joinPaths, type Router, Routers } from '../routes'
 import { statusOf } from '../status'
+import { anonymousRequests } from './anonymous'
 import { archivePlace } from './archives'
 import { settingsGiven } from './beans'
 import { type ContractWords, keepingContracts, saying, withContract } from './contracts'
@@ -26,6 +27,7 @@ import { hasServletAt, notePlace, rootPaths } from './jaxrs-places'
 import { noteAccess } from './jaxrs-sign-in'
 import { asksForSignIn, opensToAll } from './marks'
 import { servletAnswers } from './servlet-answers'
+import { servletRequests } from './servlet-requests'
 import { javaServlets } from './servlets'
 import { settingNamed } from './settings'
 import { mediaTypes } from './spring'
@@ -319,6 +321,7 @@ export const jaxrs: Framework = {
   readAll,
   standsAt: archivePlace,
   given: settingsGiven,
+  requests: { ...servletRequests, ...anonymousRequests },
   calls: {
     ...javaServlets,
     ...servletAnswers,

@@ -1,5 +1,7 @@
 import { builtOf, type Part, partAround } from '../../program/links/parts'
 import { folderOf, within } from '../../program/links/paths'
+import type { Tracing } from '../../program/natives'
+import { once } from '../../program/once'
 import type { Program } from '../../program/program'
 
 // A program in Java is mostly built of several modules: one starts it, and others hold what it answers.
@@ -72,6 +74,18 @@ export function buildModules(program: Program): ReadonlyMap<string, BuildModule>
 /** The folder of the module that a file belongs to. */
 export const moduleAround = (program: Program, path: string): string =>
   partAround(buildModules(program), path)
+
+/** What is found once for each module: others may end up in another program. */
+export function onceAround<Thing>(
+  find: (tracer: Tracing, file: string) => Thing,
+): (tracer: Tracing, file: string) => Thing {
+  const found = once((): Map<string, Thing> => new Map())
+  return (tracer, file) => {
+    const [known, module] = [found(tracer), moduleAround(tracer.program, file)]
+    if (!known.has(module)) known.set(module, find(tracer, file))
+    return known.get(module)!
+  }
+}
 
 const together = new WeakMap<Program, Map<string, boolean>>()
 

@@ -1,9 +1,10 @@
 import type { SignIn } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
-import { Noted } from '../../program/once'
+import { once } from '../../program/once'
 import { signInBy, signInIn, signInWithCookie, signInWithHeader, strongest } from '../../sign-in/sign-ins'
 import { isTestFile } from '../../test-files'
 import { guardSources } from './filters'
+import { goTogether, onceAround } from './modules'
 import { settingsBelow } from './settings'
 
 // How people show who they are to a program in Java. Its controllers only say that they have to.
@@ -19,11 +20,16 @@ const bySettings: [RegExp[], SignIn][] = [
 ]
 const isSettings = /\.properties$|\.ya?ml$|(?:^|\/)web\.xml$/
 
-const heard = new Noted<readonly SignIn[]>()
+interface Way {
+  /** The file that says it. */
+  file: string
+  signIn: SignIn
+}
+const heard = once((): Way[] => [])
 
 /** `http.httpBasic()`, as far as it was followed. */
-export const noteWay = (tracer: Tracing, signIn: SignIn): void =>
-  heard.set(tracer, [...(heard.in(tracer) ?? []), signIn])
+export const noteWay = (tracer: Tracing, file: string, signIn: SignIn): void =>
+  void heard(tracer).push({ file, signIn })
 
 /** `sa-token: { token-name: shop-token }`: this one has a name of its own for it. */
 function tokenNamed(settings: readonly string[]): SignIn | undefined {
@@ -33,31 +39,33 @@ function tokenNamed(settings: readonly string[]): SignIn | undefined {
   return signInWithHeader(name)
 }
 
-/** What the code of the program calls says most, then its settings, then what looks at requests in its own way. */
-export function signInOf(tracer: Tracing): SignIn | undefined {
+/**
+ * How a file's program lets people show who they are: what the code says that it calls, then its settings, then what
+ * looks at requests in its own way.
+ */
+export const signInOf = onceAround((tracer, file): SignIn | undefined => {
   const { program } = tracer
-  const known = heard.in(tracer)
-  if (known) return strongest(known)
+  const isNear = (path: string) => goTogether(program, path, file)
+  const known = heard(tracer).flatMap((way) => (isNear(way.file) ? [way.signIn] : []))
+  if (known.length > 0) return strongest(known)
   const settings = [...program.settings].flatMap(([path, text]) =>
-    isSettings.test(path) && !/(?:^|\/)test\//.test(path) ? [text] : [],
+    isSettings.test(path) && !/(?:^|\/)test\//.test(path) && isNear(path) ? [text] : [],
   )
   const [, said] =
     bySettings.find(([words]) => settings.some((text) => words.every((word) => word.test(text)))) ?? []
   const isOpenId = settingsBelow(program, 'quarkus.oidc.').size > 0
   const set = said ?? (isOpenId ? signInBy('bearerAuth') : tokenNamed(settings))
-  const read = set ? [set] : [...guardSources(tracer)].flatMap((source) => signInIn(source) ?? [])
-  if (read.length === 0) read.push(...sessionOf(tracer))
-  heard.set(tracer, read)
-  return strongest(read)
-}
+  const read = set ? [set] : [...guardSources(tracer, file)].flatMap((source) => signInIn(source) ?? [])
+  return strongest(read.length > 0 ? read : sessionOf(tracer, file))
+})
 
 /** Who looks for a session mostly leaves it to the server how that is found, or to something that reads a header. */
-function sessionOf(tracer: Tracing): SignIn[] {
-  if ([...guardSources(tracer)].some((source) => /\bgetSession\(/.test(source)))
+function sessionOf(tracer: Tracing, file: string): SignIn[] {
+  if ([...guardSources(tracer, file)].some((source) => /\bgetSession\(/.test(source)))
     return [signInWithCookie('JSESSIONID')]
   const { program } = tracer
   for (const path of program.paths) {
-    if (!path.endsWith('.java') || isTestFile(path)) continue
+    if (!path.endsWith('.java') || isTestFile(path) || !goTogether(program, path, file)) continue
     const [, name] = readsToken.exec(program.excerpt(path, 1, Number.POSITIVE_INFINITY)) ?? []
     if (name) return [/^authori[sz]ation$/i.test(name) ? signInBy('bearerAuth') : signInWithHeader(name)]
   }

@@ -33,7 +33,7 @@ const add =
   ({ tracer, self, args, module, line }) => {
     const read = (reading: Reading) => {
       const { contract } = reading
-      contract.isWatched = areWatched(tracer)
+      contract.isWatched = areWatched(tracer, module.path)
       contract.isFollowed = true
       contract.reply({
         status: statusOf(args[1]) ?? status,

@@ -15,6 +15,7 @@ import type { Framework } from '../framework'
 import { Marks, meantIn, methodsOfType } from '../marks'
 import { joinPaths, Routers } from '../routes'
 import { statusOf } from '../status'
+import { anonymousRequests } from './anonymous'
 import { archivePlace } from './archives'
 import { settingsGiven } from './beans'
 import { type ContractWords, saying, withContract } from './contracts'
@@ -23,6 +24,7 @@ import { javaFilterPlaces, readWebFilters } from './filter-places'
 import { springInterceptors } from './guards'
 import { opensToAll, withMeanings, withMeaningsOf } from './marks'
 import { servletAnswers } from './servlet-answers'
+import { servletRequests } from './servlet-requests'
 import { contextPath, javaServlets, nearestOf, readStart, type Servlet, servletsOf } from './servlets'
 import { settingNamed, withSettings } from './settings'
 import { withContexts } from './spring-contexts'
@@ -324,6 +326,9 @@ const begin =
   ({ args }) =>
     built({ status, ...(status !== '201' && args[0] && { value: args[0] }) })
 
+/** What only the running program knows says nothing of it. */
+const withStatus = (status: string | undefined): Built => (status === undefined ? {} : { status })
+
 const withBody: Native = ({ self, args }) => built({ ...builtIn(self), value: args[0] ?? unknown })
 const unchanged: Native = ({ self }: Call) => self
 
@@ -334,6 +339,7 @@ export const spring: Framework = {
   readAll,
   standsAt: archivePlace,
   given: settingsGiven,
+  requests: { ...servletRequests, ...anonymousRequests },
   calls: {
     ...javaServlets,
     ...servletAnswers,
@@ -352,7 +358,7 @@ export const spring: Framework = {
     'ResponseEntity.unprocessableEntity': begin('422'),
     'ResponseEntity.internalServerError': begin('500'),
     'ResponseEntity.status': ({ args }) =>
-      eitherOf(allOf(args[0] ?? unknown).map((one) => built({ status: statusOf(one) ?? '200' }))),
+      eitherOf(allOf(args[0] ?? unknown).map((one) => built(withStatus(statusOf(one))))),
     // A value, or 404 without one.
     'ResponseEntity.of': ({ args }) => ({
       is: 'either',

@@ -20,12 +20,13 @@ import {
 } from '../../program/values'
 import { foundOut, notePassed, personAsked } from '../../sign-in/anonymous-requests'
 import { binary, each } from '../../types/basics'
-import { followHandlers } from '../follow-handlers'
 import type { Framework } from '../framework'
 import { handlersIn, sourceOf } from '../handler-code'
 import { colons } from '../path-styles'
 import { type Reading, type Route, Router, Routers, routerValue, routerWith } from '../routes'
 import { statusesOf, statusOf } from '../status'
+import { expressRequest } from './anonymous/express-request'
+import { followScript } from './anonymous/who-may-call'
 import { beginningCut } from './cut-addresses'
 import { decoratedCalls, readDecorated } from './decorated'
 import { describedControllers } from './described-controllers'
@@ -47,7 +48,7 @@ const given = () => [outside('express.Request'), outside('express.Response'), ou
 
 const read = (reading: Reading) => {
   for (const handler of reading.route.handlers) noteTypes(reading, handler)
-  followHandlers(reading, given)
+  followScript(reading, given, expressRequest)
 }
 
 /** `(req: Request<Params, Answer, Body, Query>, res)` */
@@ -169,10 +170,18 @@ function routerIn(value: Value, tracer: Tracing, module: Module, depth = 0): Rou
   return undefined
 }
 
+/** `app.use(settings.prefix, router)` */
+const isPlace = ([first, ...rest]: readonly Value[]): boolean =>
+  rest.length > 0 &&
+  first?.is === 'outside' &&
+  !first.path.endsWith('()') &&
+  first.data === undefined &&
+  /(?:path|prefix|base|root|url)$/i.test(first.path)
+
 const use: Native = ({ tracer, self, args, module }) => {
   const router = routerOf({ tracer, self })
   const first = args[0]
-  const hasPath = first?.is === 'list' ? itemsOf(first).every(isPath) : isPath(first)
+  const hasPath = first?.is === 'list' ? itemsOf(first).every(isPath) : isPath(first) || isPlace(args)
   const rest = handlersIn(hasPath ? args.slice(1) : args)
   const paths = hasPath ? pathsOf(first) : ['']
   const guards: Value[] = []

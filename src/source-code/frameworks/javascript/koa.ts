@@ -19,6 +19,8 @@ import { handlersIn } from '../handler-code'
 import { colons } from '../path-styles'
 import { type Reading, Router, Routers, routerValue, routerWith } from '../routes'
 import { statusOf } from '../status'
+import { koaRequest } from './anonymous/koa-request'
+import { followScript } from './anonymous/who-may-call'
 import { readDecorated } from './decorated'
 import { egg, named, readEgg } from './egg'
 import { readOwnRouters } from './own-routers'
@@ -27,7 +29,8 @@ const style = colons()
 const context = 'koa.Context'
 const routerOf = routerWith(style)
 
-const read = (reading: Reading) => followHandlers(reading, () => [outside(context), outside('koa.Next')])
+const read = (reading: Reading) =>
+  followScript(reading, () => [outside(context), outside('koa.Next')], koaRequest)
 
 const route =
   (method: string): Native =>

@@ -1,7 +1,14 @@
 import { named, type TypeCode } from '../../code'
 import { settingsOf } from '../../libraries/script-settings'
 import { foldersAbove, within } from '../../program/links/paths'
-import { type Call, type Knowledge, methodsOf, type Native, type Tracing } from '../../program/natives'
+import {
+  type Call,
+  type Given,
+  type Knowledge,
+  methodsOf,
+  type Native,
+  type Tracing,
+} from '../../program/natives'
 import { once } from '../../program/once'
 import {
   constant,
@@ -20,6 +27,7 @@ import {
 import { each } from '../../types/basics'
 import { classOf } from '../marks'
 import { joinPaths, type Router, routerIn } from '../routes'
+import { noteStrategy } from './nest-passport'
 
 // A repository may hold several programs, each with a beginning of its own and some modules that others have, too.
 
@@ -38,15 +46,15 @@ export interface App {
   isServed: boolean
   /** Apps of another framework that it answers in, wherever those stand. */
   hosts: Set<Router>
-  /** Who stands before all that it answers, and who may write it anew. */
-  guards: Located<'type'>[]
+  /** What stands before all that it answers, and what may write it anew. */
+  guards: Value[]
   interceptors: Located<'type'>[]
 }
 
 interface Parts {
   apps: Map<string, App>
   /** Those that each module puts before all of its program. */
-  guards: Map<TypeCode, Located<'type'>[]>
+  guards: Map<TypeCode, Value[]>
   interceptors: Map<TypeCode, Located<'type'>[]>
   /** The program that each controller answers in. */
   around: Map<TypeCode, App>
@@ -54,6 +62,8 @@ interface Parts {
   holders: Map<TypeCode, Set<TypeCode>>
   inner: Map<TypeCode, TypeCode[]>
   places: Map<TypeCode, string>
+  /** What `@Inject('token')` asks for. */
+  provided: Map<string, ReadonlyMap<string, Value>>
   /** The controllers that modules name, and their files: functions may have made them. */
   made: Map<TypeCode, Module>
 }
@@ -80,6 +90,7 @@ export const partsOf = once((): Parts => {
     holders: new Map(),
     inner: new Map(),
     places: new Map(),
+    provided: new Map(),
     made: new Map(),
   }
   return made
@@ -112,7 +123,7 @@ function moduleIn(tracer: Tracing, value: Value | undefined, module: Module): Ty
   const own = oneOf(membersOf(one).get('module'))
   if (own.is !== 'type') return undefined
   noteModule(tracer, own.code, membersOf(one), module)
-  noteGuards(tracer, own.code, membersOf(one))
+  noteProviders(tracer, own.code, membersOf(one))
   return own.code
 }
 
@@ -129,31 +140,37 @@ function notePlaces(tracer: Tracing, value: Value | undefined, before: string): 
   }
 }
 
-/** `{ provide: APP_GUARD, useClass: JwtAuthGuard }` guards all that is not marked as public. */
-export function noteGuards(tracer: Tracing, type: TypeCode, said: ReadonlyMap<string, Value>): void {
+/** `{ provide: APP_GUARD, useClass: JwtAuthGuard }` stands before all that a program answers. */
+export function noteProviders(tracer: Tracing, type: TypeCode, said: ReadonlyMap<string, Value>): void {
+  const providers = itemsOf(said.get('providers')).map(oneOf)
+  for (const one of providers) if (one.is === 'type') noteStrategy(tracer, one)
+  const { provided: known } = partsOf(tracer)
+  for (const one of providers) {
+    const token = plainTextOf(membersOf(one).get('provide'))
+    if (token !== undefined) known.set(token, membersOf(one))
+  }
   const provided = (token: string) =>
-    itemsOf(said.get('providers')).flatMap((one) => {
-      const provide = membersOf(one).get('provide')
-      const given = oneOf(membersOf(one).get('useClass'))
-      return provide?.is === 'outside' && provide.path.endsWith(token) && given.is === 'type' ? [given] : []
+    providers.flatMap((one) => {
+      const of = membersOf(one)
+      const provide = of.get('provide')
+      const given = of.get('useClass') ?? of.get('useExisting') ?? of.get('useValue')
+      return provide?.is === 'outside' && provide.path.endsWith(token) && given ? [oneOf(given)] : []
     })
   const { guards, interceptors } = partsOf(tracer)
-  const found = provided('APP_GUARD').filter((one) => asksAll(tracer, one))
+  const found = provided('APP_GUARD')
   if (found.length > 0) guards.set(type, found)
-  const others = provided('APP_INTERCEPTOR')
+  const others = provided('APP_INTERCEPTOR').flatMap((one) => (one.is === 'type' ? [one] : []))
   if (others.length > 0) interceptors.set(type, others)
 }
 
-/** A guard that limits rates or keeps bots away may read tokens, and requires none. */
-const countsRequests =
-  /throttl|rate_?limit|optional|maybe|anonymous|ban(?=guard)|csrf|spider|crawler|bot(?=guard)/i
-
-/** A guard that always says yes only looks who is there. */
-function asksAll({ program }: Tracing, { code, module }: Located<'type'>): boolean {
-  const decides = code.methods.find(({ name }) => name === 'canActivate')
-  const source = decides && program.excerpt(module.path, decides.line, decides.lastLine)
-  const isLenient = source !== undefined && !/\bthrow\b|\breturn\s+(?!true\b)/.test(source)
-  return !isLenient && !countsRequests.test(code.name)
+/** `@Inject('STORE') store`, where a module says `{ provide: 'STORE', useClass: Store }` */
+export const injected: Given = ({ args: [token] }, tracer, module) => {
+  const name = token && plainTextOf(tracer.evaluate(token.value, module.scope))
+  const said = name === undefined ? undefined : partsOf(tracer).provided.get(name)
+  const of = oneOf(said?.get('useClass') ?? said?.get('useExisting'))
+  if (of.is === 'type') return tracer.instance({ type: named(of.code.name), module: of.module })
+  const makes = said?.get('useFactory')
+  return makes ? tracer.call(makes, [], module) : said?.get('useValue')
 }
 
 /** The files of controllers that only a decorator out of sight could place, and where. */
@@ -185,13 +202,15 @@ export function findApps(tracer: Tracing): (controller: TypeCode, module: Module
       return { app, modules, own: new Set(own.map(([controller]) => controller)) }
     })
     .sort((one, other) => other.own.size - one.own.size || saysOf(other.app) - saysOf(one.app))
-  for (const kind of ['guards', 'interceptors'] as const) {
-    for (const [module, own] of kind === 'guards' ? guards : interceptors) {
+  const share = <Thing>(all: Map<TypeCode, Thing[]>, to: (app: App) => Thing[]) => {
+    for (const [module, own] of all) {
       // A module whose import wasn't found may be a part of each program.
       const isLost = !possible.some(({ modules }) => modules.has(module))
-      for (const { app, modules } of possible) if (isLost || modules.has(module)) app[kind].push(...own)
+      for (const { app, modules } of possible) if (isLost || modules.has(module)) to(app).push(...own)
     }
   }
+  share(guards, (app) => app.guards)
+  share(interceptors, (app) => app.interceptors)
   return (controller, { path }) => {
     const near = ({ app }: { app: App }) => {
       const parts = path.split('/')
@@ -302,8 +321,7 @@ export const appCalls: Knowledge['calls'] = {
   }),
   // `app.useGlobalGuards(new AuthGuard(reflector))`, unless settings decide whether it stands there.
   [`${app}.useGlobalGuards`]: (call) => {
-    const guards = call.tracer.isCertain ? call.args.flatMap((one) => classOf(call.tracer, one) ?? []) : []
-    appOf(call).guards.push(...guards.filter((one) => asksAll(call.tracer, one)))
+    if (call.tracer.isCertain) appOf(call).guards.push(...call.args.map(oneOf))
     return call.self
   },
   [`${app}.useGlobalInterceptors`]: (call) => {

@@ -1,159 +1,159 @@
-import type { Expression, Mark, TypeCode } from '../../code'
+import type { Contract, Guard, SignIn } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
-import { type Located, oneOf, plainTextOf, type Scope } from '../../program/values'
+import {
+  allOf,
+  isFalse,
+  isTrue,
+  type Located,
+  type Outside,
+  oneOf,
+  outside,
+  type Value,
+} from '../../program/values'
+import { foreignGuard } from '../../sign-in/foreign-guards'
+import { isHarmless } from '../../sign-in/names'
+import { signInWithCookie } from '../../sign-in/sign-ins'
+import { showAddress } from '../addresses-seen'
 import type { Marked, Marks } from '../marks'
 import type { Reading } from '../routes'
+import { statusOfError } from '../status'
+import { isKept, isKeyHeader, keyParameter, readsWho, signInAs } from '../ways-to-sign-in'
 import { partsOf } from './nest-apps'
+import { context, decoratedBy, showMetadata } from './nest-metadata'
 import { middlewareFor } from './nest-middleware'
-import { spares } from './spared-addresses'
+import { passportGuard } from './nest-passport'
 
-// Who has to sign in: marks say which guards stand before a class and its methods, and who needs none.
+// What stands before a handler, and what each of those does with an anonymous request: middleware first, then the guards
+// of the whole program, of a class and of its method.
 
-/** `const Auth = () => applyDecorators(UseGuards(JwtGuard), …)`: what the program's own decorators are made of. */
-function composed(tracer: Tracing, { scope }: Marks, type: Marked, code: Marked) {
-  const makers = [...type.marks, ...code.marks].flatMap(({ name }) => {
-    const one = oneOf(tracer.names.find(scope.module, name, 'value'))
-    const source = one.is === 'function' ? sourceOf(tracer, one) : ''
-    return one.is === 'function' && /UseGuards|SetMetadata/.test(source) ? [{ source, scope: one.scope }] : []
-  })
-  const guards = makers.flatMap(({ source, scope }) =>
-    [...source.matchAll(/\bUseGuards\(([^()]*)\)/g)]
-      .flatMap(([, names = '']) => names.match(/\w+/g) ?? [])
-      .map((name) => guardIn(tracer, { is: 'name', name }, scope)),
-  )
-  return { source: makers.map(({ source }) => source).join(''), guards }
-}
+const steps = 3000
 
-export function noteSignIn(
-  { contract, tracer, path }: Reading,
-  marks: Marks,
-  type: TypeCode,
-  code: Marked,
-): void {
-  const guards = [...marks.all(type, 'UseGuards', 'Auth'), ...marks.all(code, 'UseGuards', 'Auth')]
-  const made = composed(tracer, marks, type, code)
-  const written = [
-    ...guards.flatMap(({ args }) => args.map(({ value }) => guardIn(tracer, value, marks.scope))),
-    ...made.guards,
+export function noteGuards(reading: Reading, marks: Marks, type: Marked, code: Marked): void {
+  const { tracer, contract, path } = reading
+  const [ofType, ofCode] = [type, code].map((one) => decoratedBy(tracer, marks, one)) as [
+    ReturnType<typeof decoratedBy>,
+    ReturnType<typeof decoratedBy>,
   ]
-  if (
-    marks.find(code, 'Public', 'SkipAuth', 'AllowAnonymous', 'AllowAny', 'IsPublic') ??
-    marks.find(type, 'Public', 'SkipAuth', 'AllowAnonymous', 'AllowAny', 'IsPublic')
-  ) {
-    // That is for the guard of all: one that wants a key knows nothing of it.
-    const key = written.map(keyAskedBy).find(Boolean)
-    if (key) contract.signedInWith('header', key)
-    else if (
-      written.some((one) => !isForAll(one) && (knowsPrograms.test(one.name) || asksAnyway.test(one.source)))
-    )
-      contract.gaps.add('auth-unknown')
-    else contract.isOpen = true
-    return
-  }
-  const above = partsOf(tracer).around.get(type)?.guards ?? []
-  const own = above.map((one) => sourceOf(tracer, one))
-  if (own.some((source) => letsThrough(tracer, marks, [...type.marks, ...code.marks], source))) {
-    contract.isOpen = true
-    return
-  }
-  if (
-    written.length === 0 &&
-    above.length > 0 &&
-    above.every((one, index) => spares(tracer, own[index]!, one, path))
-  ) {
-    contract.isOpen = true
-    return
-  }
-  const before = middlewareFor(tracer, type, path).map((one) => ({
-    name: one.code.name,
-    source: sourceOf(tracer, one),
-  }))
-  const said = [...written, ...before]
-  // Who lets everybody pass may still say how the next one knows them.
-  const asking = said.some(({ name }) => !letsPass.test(name) && !knowsPrograms.test(name))
-    ? said
-    : said.filter(({ name }) => knowsPrograms.test(name))
-  const names =
-    [...asking.map(({ name }) => name), ...above.map(({ code }) => code.name)].join() + made.source
-  const sources = [...asking.map(({ source }) => source), ...own]
-  // `req.headers.auth`, where the usual header isn't mentioned.
-  const [, ownHeader] = usualHeader.test(sources.join()) ? [] : (readsHeader.exec(sources.join()) ?? [])
-  if (marks.find(code, 'ApiBearerAuth') ?? marks.find(type, 'ApiBearerAuth')) contract.signedIn('bearerAuth')
-  else if (marks.find(code, 'ApiBasicAuth') ?? marks.find(type, 'ApiBasicAuth'))
-    contract.signedIn('basicAuth')
-  else if (ownHeader) contract.signedInWith('header', ownHeader)
-  else if (/jwt|bearer/i.test(names + sources.join())) contract.signedIn('bearerAuth')
-  else if (/basic/i.test(names)) contract.signedIn('basicAuth')
-  else if (guards.length > 0 || /auth|guard/i.test(names) || own.some(refusesAnonymous))
-    contract.gaps.add('auth-unknown')
+  showMetadata(tracer, ofCode, ofType)
+  showAddress(reading, path)
+  const { guards = [] } = partsOf(tracer).around.get(type as never) ?? {}
+  for (const one of middlewareFor(tracer, type as never, path))
+    contract.guards.push(middlewareFact(reading, one))
+  const ofAll = ofType.isOpen || ofCode.isOpen ? [] : guards
+  for (const one of [...ofAll, ...ofType.guards, ...ofCode.guards])
+    contract.guards.push(...guardFacts(reading, one))
+  contract.seen = undefined
+  // A strategy that isn't here may be documented.
+  const [by] = [...ofCode.told, ...ofType.told]
+  const asks = by && contract.guards.find((one) => one.does === 'asks')
+  if (asks) asks.by ??= by
 }
 
-/** `if (!user) throw new UnauthorizedException()` */
-const refusesAnonymous = (source: string) =>
-  /!\s*(?:\w+\??\.)*(?:user|session)\b[^;]{0,40}\bthrow\s+new\s+Unauthori[sz]ed/.test(source)
+interface Outcome {
+  value: Value
+  contract: Contract
+  isRefused: boolean
+  isCut: boolean
+}
 
-/** `@Roles('public')`, where the guard of all says `if (roles.includes('public')) return true`. */
-function letsThrough(tracer: Tracing, marks: Marks, all: readonly Mark[], guard: string): boolean {
-  const free = [...guard.matchAll(/['"](\w+)['"]\)*\s*\{?\s*return true\b/g)].map(([, word]) => word)
-  if (free.length === 0) return false
-  return all.some((mark) => {
-    const word = plainTextOf(marks.value(mark))
-    if (!word || !free.includes(word)) return false
-    const maker = oneOf(tracer.names.find(marks.scope.module, mark.name, 'value'))
-    return maker.is === 'function' && sourceOf(tracer, maker).includes('SetMetadata')
+/** What becomes of an anonymous request there. */
+function anonymously({ tracer }: Reading, follow: () => Value): Outcome {
+  const { contract, thrown } = tracer
+  const own = contract.anonymous()
+  tracer.contract = own
+  tracer.thrown = []
+  try {
+    const [value, isCut] = tracer.limited(steps, () => [follow(), tracer.isSpent] as const)
+    own.endStatus()
+    const statuses = [...own.replies.map(({ status }) => status), ...tracer.thrown.map(statusOfError)]
+    const isRefused = statuses.some((status) => /^(?:302|40[0-3])$/.test(status ?? '401'))
+    return { value, contract: own, isRefused, isCut }
+  } finally {
+    tracer.contract = contract
+    tracer.thrown = thrown
+  }
+}
+
+function guardFacts(reading: Reading, guard: Value): Guard[] {
+  const { tracer, route } = reading
+  const one = oneOf(guard)
+  if (one.is === 'outside' && one.path !== passportGuard) return [foreignGuard(withoutGuard(one))]
+  const made = one.is === 'type' ? tracer.call(one, [], one.module) : one
+  const decides = tracer.member(made, 'canActivate', route.module)
+  const outcome = anonymously(reading, () => {
+    const call = { tracer, module: route.module, line: route.line, named: new Map(), types: [] }
+    return tracer.invoke(decides, { ...call, self: made, args: [outside(context)] })
   })
+  const answers = allOf(outcome.value).map((answer) => ofBase(tracer, one, answer))
+  const passes = answers.some(isYes)
+  const refuses = outcome.isRefused || answers.some(isNo)
+  const does =
+    outcome.isCut || passes === refuses || (passes && !answers.every(isYes))
+      ? 'unknown'
+      : refuses
+        ? 'asks'
+        : 'passes'
+  const ways = waysIn(reading, outcome.contract, one)
+  // Of a strategy that isn't here, what a guard before it looks at says nothing.
+  const isForeign = !ways.by && outcome.contract.gaps.has('auth-unknown')
+  return [...(isForeign ? [{ does: 'unknown' } as const] : []), { does, ...ways }]
 }
 
-/** `RolesGuard`, but no `OptionalAuthGuard` */
-const asksPeople =
-  /^(?!\w*(?:optional|maybe|anonymous|throttl|rate_?limit|api_?key|public|guest))\w*(?:auth|log_?in|logged|role|admin|permission|user|session|access|member|owner)/i
-
-const usualHeader = /authorization|bearer|ExtractJwt/i
-const readsHeader = /\bheaders(?:\?)?(?:\.|(?:\?\.)?\[['"])(auth|[\w-]*(?:token|key))\b/i
-
-/** Who looks at marks lets through what is public. */
-const isForAll = ({ source }: { source: string }) => /reflect/i.test(source)
-const keyAskedBy = (one: { source: string }) =>
-  isForAll(one) ? undefined : readsHeader.exec(one.source.replace(passesSooner, ''))?.[1]
-
-/** `if (request.headers['x-api-key']) return true` refuses no request that lacks it. */
-const passesSooner = /\bif\s*\([^()=!]*\bheaders\b[^()=!]*\)\s*\{?\s*return true\b/g
-
-/** `return this.authGuard.validate(context)`: it hands the question on to one who asks for a sign-in. */
-const asksAnyway =
-  /\breturn\s+(?:await\s+)?this\.(?!\w*(?:optional|maybe|anonymous|throttl|public|guest))\w*auth\w*guard\.\w+\(\s*context\b/i
-
-const letsPass = /optional|maybe|anonymous|throttl|rate_?limit/i
-const knowsPrograms = /api[_-]?key/i
-
-/** A guard by its class, or as it is written: `AuthGuard('jwt')`. */
-function guardIn(tracer: Tracing, written: Expression, scope: Scope): { name: string; source: string } {
-  const one = oneOf(tracer.evaluate(written, scope))
-  return one.is === 'type'
-    ? {
-        name: one.code.name,
-        source: sourceOf(tracer, one) + (asksPeople.test(one.code.name) ? calledBy(tracer, one) : ''),
-      }
-    : { name: JSON.stringify(written), source: '' }
+/** `return super.canActivate(context)`, where what is above comes from a package: that has a name. */
+function ofBase({ meanings }: Tracing, guard: Value, answer: Value): Value {
+  if (guard.is !== 'type' || answer.is !== 'outside' || !/^(?:super\.)?canActivate\(\)$/.test(answer.path))
+    return answer
+  const [above] = guard.code.bases.map((type) => meanings.of({ type, module: guard.module }))
+  return above?.is === 'foreign' ? outside(`${above.name}()`) : answer
 }
 
-/** `return isSessionValid(request)`: a guard may leave it to functions beside it to look who is there. */
-function calledBy(tracer: Tracing, one: Located<'type' | 'function'>, depth = 0): string {
-  const module = one.is === 'type' ? one.module : one.scope.module
-  const names = new Set(
-    Array.from(sourceOf(tracer, one).matchAll(/(?<![.\w])([a-z]\w*)\(/g), ([, name]) => name!),
-  )
-  return [...names]
-    .map((name) => oneOf(tracer.names.find(module, name, 'value')))
-    .flatMap((other) =>
-      other.is === 'function' && other.code !== one.code
-        ? [sourceOf(tracer, other), depth < 1 ? calledBy(tracer, other, depth + 1) : '']
-        : [],
+/** What a guard is called says no more than that it is one: `ThrottlerGuard` */
+const withoutGuard = (one: Outside): Outside => ({ ...one, path: one.path.replace(/(?<=\w)Guard\b/g, '') })
+
+/** `return this.limits.slowDown(request)` refuses nobody for who they are. */
+const isYes = (value: Value) =>
+  isTrue(value) || (value.is === 'outside' && isHarmless(withoutGuard(value).path))
+/** `return request.user?.isAdmin`, where there is none */
+const isNo = (value: Value) =>
+  isFalse(value) ||
+  (value.is === 'outside' && foreignGuard(withoutGuard(value)).does === 'asks') ||
+  (value.is === 'constant' && value.value === null) ||
+  (value.is === 'input' && value.input.isAbsent)
+
+function middlewareFact(reading: Reading, type: Located<'type'>): Guard {
+  const { tracer, route } = reading
+  const made = tracer.call(type, [], type.module)
+  const use = tracer.member(made, 'use', type.module)
+  const given = ['Request', 'Response', 'NextFunction'].map((name) => outside(`express.${name}`))
+  const { contract, isRefused, isCut } = anonymously(reading, () => tracer.call(use, given, route.module))
+  const does = isCut || isRefused === contract.mayPass ? 'unknown' : isRefused ? 'asks' : 'passes'
+  return { does, ...waysIn(reading, contract, type) }
+}
+
+/** How requests show who sends them, as a guard reads that. */
+function waysIn({ tracer }: Reading, contract: Contract, guard: Value): Pick<Guard, 'by' | 'or'> {
+  const { header, cookie, security, helpers } = contract
+  const cookies = [...cookie.members.keys()].filter((name) => isKept.test(name))
+  const hasKey = [...header.members.keys()].some((name) => isKeyHeader.test(name))
+  if (security.size === 0 && (hasKey || contract.asksSession || keyParameter(contract))) {
+    const own = guard.is === 'type' ? [[guard.code, guard.module] as const] : []
+    const words = [...own, ...helpers].map(([{ name, line, lastLine }, { path }]) =>
+      [name, tracer.program.excerpt(path, line, lastLine)].join(' '),
     )
-    .join('\n')
+    signInAs({ tracer, contract }, words.join('\n'), keyParameter(contract))
+  }
+  const found: SignIn[] = [...security].map(([name, { scheme }]) => ({ name, scheme }))
+  const [by, ...or] = [...found, ...cookies.map(signInWithCookie)]
+  return { ...(by && { by }), ...(or.length > 0 && { or }) }
 }
 
-export const sourceOf = ({ program }: Tracing, one: Located<'type' | 'function'>): string => {
-  const { path } = one.is === 'type' ? one.module : one.scope.module
-  return program.excerpt(path, one.code.line, one.code.lastLine)
+/** What a handler itself does with such a request, once it has been followed. */
+export function noteAnswer({ contract }: Reading, asksPerson: boolean): void {
+  const { header, cookie, asksSession, isHandedOn } = contract
+  const readsKey =
+    readsWho(header) ||
+    [...header.members.keys()].some((name) => isKeyHeader.test(name)) ||
+    [...cookie.members.keys()].some((name) => isKept.test(name))
+  const isOpen = !asksPerson && !readsKey && !asksSession && !isHandedOn
+  contract.guards.push({ does: isOpen ? 'answers' : 'unknown' })
 }

@@ -1,17 +1,17 @@
 import type { FunctionCode, TypeCode } from '../../code'
 import { Contract, type Reply } from '../../program/contract'
-import { type Knowledge, methodsOf, type Native } from '../../program/natives'
+import type { Knowledge, Native } from '../../program/natives'
 import { maybeThere } from '../../program/shape'
 import { allOf, oneOf, outside, shaped, unknown, type Value } from '../../program/values'
-import { each } from '../../types/basics'
 import { schemasOf } from '../../types/schemas'
 import { classOf, type Marks } from '../marks'
 import type { Reading } from '../routes'
 import { partsOf } from './nest-apps'
+import { context } from './nest-metadata'
 
 // Interceptors may write all answers anew: `next.handle().pipe(map((data) => ({ data, success: true })))`.
 
-const [next, given, context] = ['nest.CallHandler', 'nest.Answer', 'nest.ExecutionContext']
+const [next, given] = ['nest.CallHandler', 'nest.Answer']
 const answerOf = (value: Value): Value => outside(given, { data: value })
 
 const leavesAlone =
@@ -85,10 +85,4 @@ export const interceptorCalls: Knowledge['calls'] = {
     return one.is === 'outside' ? (one.data as Value) : unknown
   },
   [`${given}.pipe`]: pipe,
-  ...methodsOf([context], {
-    switchToHttp: ({ self }) => self,
-    getRequest: () => outside('express.Request'),
-    getResponse: () => outside('express.Response'),
-    ...each('getHandler getClass', () => unknown),
-  }),
 }

@@ -1,5 +1,4 @@
-import type { FunctionCode, Mark, TypeCode } from '../../code'
-import { noteTokenCookie } from '../../libraries/script-sessions'
+import type { FunctionCode, Mark, Parameter, TypeCode } from '../../code'
 import type { Native, Tracing } from '../../program/natives'
 import {
   allOf,
@@ -18,6 +17,7 @@ import {
 import { each } from '../../types/basics'
 import { schemasOf } from '../../types/schemas'
 import type { Framework } from '../framework'
+import { sourceOf } from '../handler-code'
 import { type Marked, Marks, methodOf } from '../marks'
 import { colons } from '../path-styles'
 import { joinPaths, type Reading, type Route, Routers } from '../routes'
@@ -28,16 +28,19 @@ import {
   type App,
   appCalls,
   findApps,
+  injected,
   lostControllers,
-  noteGuards,
   noteModule,
+  noteProviders,
   partsOf,
   placeOf,
 } from './nest-apps'
 import { madeBy } from './nest-crud'
-import { noteSignIn, sourceOf } from './nest-guards'
+import { noteAnswer, noteGuards } from './nest-guards'
 import { interceptorCalls, writeAnew } from './nest-interceptors'
+import { metadataCalls } from './nest-metadata'
 import { middlewareCalls, readMiddleware } from './nest-middleware'
+import { passportCalls } from './nest-passport'
 import { contractCalls, endpointsOf, routeOf } from './ts-rest'
 
 const style = colons()
@@ -59,9 +62,11 @@ function read(tracer: Tracing, module: Module): void {
     const holder = marks.find(code, 'Module')
     const about = holder ? marks.value(holder) : ownModule(tracer, marks, code)
     if (!about) continue
-    const said = membersOf(about)
-    noteGuards(tracer, code, said)
-    noteModule(tracer, code, said, module)
+    // `@Module(isLarge ? largeModule() : smallModule())`
+    for (const said of allOf(about).map(membersOf)) {
+      noteProviders(tracer, code, said)
+      noteModule(tracer, code, said, module)
+    }
     readMiddleware(tracer, code, module)
   }
 }
@@ -116,9 +121,9 @@ function readController(
   /** What says all of itself but who may ask. */
   const addDescribed = (route: Route, paths: readonly string[], marked: Marked) => {
     const read = (reading: Reading) => {
-      noteSignIn(reading, marks, type, marked)
-      noteTokenCookie(reading)
+      noteGuards(reading, marks, type, marked)
       route.read(reading)
+      noteAnswer(reading, false)
     }
     for (const path of paths) router.add({ is: 'route', route: { ...route, path, read } })
   }
@@ -219,8 +224,7 @@ function readMethod(
   contract.summary = plainTextOf(about.get('summary'))
   contract.description = plainTextOf(about.get('description'))
   contract.operationId = plainTextOf(about.get('operationId'))
-  noteSignIn(reading, marks, type, code)
-  noteTokenCookie(reading)
+  noteGuards(reading, marks, type, code)
 
   const usual = contract.method === 'POST' ? '201' : '200'
   const status = statusOf(marks.value(marks.find(code, 'HttpCode'))) ?? usual
@@ -229,7 +233,12 @@ function readMethod(
   const args = code.parameters.map((parameter) => argumentFor(reading, marks, parameter, method))
   followMethod(reading, method, args, { status, isAnswered, isStream: mark.name === 'Sse' })
   if (!isAnswered) writeAnew(reading, marks, type, code)
+  noteAnswer(reading, code.parameters.some(asksPerson))
 }
+
+/** `@CurrentUser() user` has one only where a guard has found out who that is. */
+const asksPerson = ({ marks }: Parameter): boolean =>
+  marks.some(({ name }) => /(?:user(?:_?id|session|info)?|account|member|claims|identity)$/i.test(name))
 
 /** `@ApiResponse({ status: 404 })`, `@ApiCreatedResponse({ type: User })` */
 function notePromised(
@@ -299,6 +308,7 @@ export const nest: Framework = {
   isMarked: true,
   read,
   readAll,
+  given: { Inject: injected },
   members: Object.fromEntries(
     Object.entries(express.members ?? {}).filter(([name]) => /^express\.Re(?:quest|sponse)\./.test(name)),
   ),
@@ -310,6 +320,8 @@ export const nest: Framework = {
     ...appCalls,
     ...middlewareCalls,
     ...interceptorCalls,
+    ...metadataCalls,
+    ...passportCalls,
     '@nestjs/common.Module': ({ args }) => outside('nest.Module', { args }),
     '@nestjs/common.applyDecorators': ({ args }) => list(args),
     '@nestjs/common.mixin': ({ args }) => args[0],

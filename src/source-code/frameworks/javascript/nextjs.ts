@@ -1,3 +1,4 @@
+import { recordOf } from '../../../base/record'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
 import {
   constant,
@@ -11,18 +12,24 @@ import {
   unknown,
   type Value,
 } from '../../program/values'
-import { each } from '../../types/basics'
+import { each, string } from '../../types/basics'
+import { askedIn } from '../../types/given'
+import { schemasOf } from '../../types/schemas'
 import { answerWith } from '../answered-value'
-import { followHandlers } from '../follow-handlers'
 import type { Framework } from '../framework'
 import { handlersIn } from '../handler-code'
 import type { PathStyle } from '../path-styles'
 import { type Reading, Router, Routers } from '../routes'
 import { statusOf } from '../status'
+import { expressRequest } from './anonymous/express-request'
+import { nextRequest } from './anonymous/web-request'
+import { followScript } from './anonymous/who-may-call'
 import { express } from './express'
 import { middlewareBefore } from './nextjs-middleware'
 import { basePathOf, rootOf } from './nextjs-settings'
 import { opensProcedures, procedureCalls } from './procedures'
+
+const variables = /\[{1,2}(?:\.\.\.)?([\w-]+)\]{1,2}/g
 
 /** Folders are the path: `[id]` is a variable, `(group)` and `@slot` are not part of it. */
 const style: PathStyle = {
@@ -30,8 +37,8 @@ const style: PathStyle = {
     const parts = path.split('/').filter((part) => part && !/^(?:\(.*\)|@.*)$/.test(part))
     const optional = /^\[\[\.\.\.(\w+)\]\]$/.exec(parts.at(-1) ?? '')
     const write = (all: string[]) => ({
-      path: `/${all.map((part) => part.replace(/\[{1,2}(?:\.\.\.)?([\w-]+)\]{1,2}/g, '{$1}')).join('/')}`,
-      types: {},
+      path: `/${all.map((part) => part.replace(variables, '{$1}')).join('/')}`,
+      types: Object.fromEntries([...all.join('/').matchAll(variables)].map(([, name]) => [name!, string])),
     })
     return optional ? [write(parts.slice(0, -1)), write(parts)] : [write(parts)]
   },
@@ -71,17 +78,28 @@ function read(tracer: Tracing, module: Module): void {
 
 const readPage = (reading: Reading) => {
   const { contract, route } = reading
-  followHandlers(reading, () => [
-    outside('next.NextApiRequest'),
-    outside('express.Response'),
-    outside('express.NextFunction'),
-  ])
+  const given = ['next.NextApiRequest', 'express.Response', 'express.NextFunction']
+  followScript(reading, () => given.map((name) => outside(name)), expressRequest)
+  tellMembers(reading)
   // The variables of the path were read from the query.
-  for (const [, name] of route.path.matchAll(/\[+(?:\.\.\.)?([\w-]+)\]+/g)) {
-    const input = contract.query.members.get(name!)
-    if (input) contract.path.members.set(name!, input)
-    contract.query.members.delete(name!)
+  for (const [, name = ''] of route.path.matchAll(variables)) {
+    const input = contract.query.members.get(name)
+    if (input) contract.path.members.set(name, input)
+    contract.query.members.delete(name)
   }
+}
+
+/** `req.query as { team: string }`: all that its type names, of which some is in the path. */
+function tellMembers({ tracer, contract: { query } }: Reading): void {
+  if (!query.typed) return
+  const schemas = schemasOf(tracer)
+  const said = schemas.resolved(schemas.ofType(query.typed))
+  for (const [name, schema] of Object.entries(recordOf(said.properties))) {
+    const input = query.get(name)
+    input.schema = recordOf(schema)
+    input.required = askedIn(said).includes(name)
+  }
+  query.typed = undefined
 }
 
 /** `export const GET = handle(app)`: another framework's app answers there, and says what. */
@@ -130,7 +148,7 @@ const readHandler = (reading: Reading) => {
     is: 'object',
     members: new Map([['params', { is: 'input', input: reading.contract.path }]]),
   }
-  followHandlers(reading, () => [outside('next.Request'), context], answerWith(reading.contract))
+  followScript(reading, () => [outside('next.Request'), context], nextRequest, answerWith(reading.contract))
 }
 
 const reply =

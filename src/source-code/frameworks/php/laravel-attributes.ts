@@ -5,7 +5,7 @@ import { type Marked, Marks, methodOf } from '../marks'
 import type { PathStyle } from '../path-styles'
 import { joinPaths, type Router, Routers } from '../routes'
 import { read } from './laravel-handlers'
-import { middlewareIn } from './laravel-routes'
+import { middlewareIn } from './laravel-middleware'
 import { listOfTexts } from './laravel-rules'
 
 // A package reads routes from above methods: `#[Get('posts/{post}')]`, below the `#[Prefix('blog')]` of their class.

@@ -27,8 +27,9 @@ import {
 } from '../../program/values'
 import { each, format } from '../../types/basics'
 import { schemasOf } from '../../types/schemas'
-import { Marks, methodOf } from '../marks'
+import { allMethods, classOf, Marks, methodOf } from '../marks'
 import { pluralOf } from '../plural'
+import { collectionCalls } from './laravel-collections'
 import { listOfTexts } from './laravel-rules'
 
 // The models of Laravel: what their tables hold, what they show of it, and what a resource makes of that.
@@ -84,6 +85,9 @@ const create: Native = ({ tracer, args, module }) => {
   return unknown
 }
 
+export const columnAt = (tracer: Tracing, table: string, column: string): JsonObject | undefined =>
+  tablesOf(tracer).get(table)?.get(column)?.schema
+
 const tableOf = (tracer: Tracing, { name }: TypeCode, said: string | undefined): Table | undefined =>
   tablesOf(tracer).get(said ?? pluralOf(name.replace(/(?<=[a-z0-9])([A-Z])/g, '_$1').toLowerCase()))
 
@@ -119,11 +123,16 @@ const heldBy = (
     const type = code.fields.find((one) => one.name === name)?.type
     return type && schemasOf(tracer).ofType({ type, module })
   }
+  /** What is worked out whenever a model is shown. */
+  const worked = (name: string) => {
+    const value = madeBy(instanceOf({ is: 'type', code, module, statics: new Map() }), tracer, name)
+    return value ? schemasOf(tracer).ofValue(value) : {}
+  }
   const all = new Map<string, JsonObject>()
   for (const name of names) {
     const known = table?.get(name)
     const schema =
-      castSchema(cast.get(name), tracer) ?? known?.schema ?? documented(name) ?? usual[name] ?? {}
+      castSchema(cast.get(name), tracer) ?? known?.schema ?? documented(name) ?? usual[name] ?? worked(name)
     const mayBeNull = known?.isNullable && typeof schema.type === 'string'
     all.set(name, mayBeNull ? { ...schema, type: [schema.type, 'null'] } : schema)
   }
@@ -132,7 +141,32 @@ const heldBy = (
 
 const columnsOf = once(() => new Map<TypeCode, Map<string, JsonObject>>())
 
-/** `$order->count` is what the table of its model has there. */
+/** `$order->count`: what the table of its model has there, what the model makes of that, or what belongs to it. */
+const propertyOf: Property = (self, tracer, name) =>
+  columnIn(self, tracer, name) ?? (tracer.isStarting ? undefined : madeBy(self, tracer, name))
+
+/** `getNameAttribute()`, `name(): Attribute`, or `customer()`, which says how it is found. */
+function madeBy(self: Value, tracer: Tracing, name: string): Value | undefined {
+  const type = classOf(tracer, self)
+  const find = (one: string) =>
+    type && allMethods(tracer, type).find(({ code }) => code.name.toLowerCase() === one.toLowerCase())
+  const plain = name.replace(/_/g, '')
+  const accessor = find(`get${plain}Attribute`)
+  const method = accessor ?? find(plain)
+  if (!method || method.code.parameters.some(({ value }) => !accessor && !value)) return undefined
+  const made = oneOf(tracer.call({ ...method, self }, [unknown], method.scope.module))
+  if (accessor) return made
+  if (made.is !== 'outside') return undefined
+  if (made.path === 'laravel.Attribute')
+    return tracer.call(made.data as Value, [unknown], method.scope.module)
+  if (made.path !== 'laravel.Query') return undefined
+  const one = entity({ self: made })
+  return made.maker === theOnly ? one : list([one], true)
+}
+
+/** Of a relation that finds one thing, and not any number of them. */
+const theOnly = 'one'
+
 const columnIn: Property = (self, tracer, name) => {
   const typed = self.is === 'instance' ? self.typed : self.is === 'object' ? self.type : undefined
   const meaning = typed && !tracer.isStarting ? tracer.meanings.of(typed) : undefined
@@ -196,7 +230,7 @@ export const instanceOf = (type: Located<'type'>): Value => ({
   typed: { type: { is: 'named', name: type.code.name, of: [] }, module: type.module },
 })
 
-const entity = ({ self }: Call): Value => {
+const entity = ({ self }: Pick<Call, 'self'>): Value => {
   const one = oneOf(self)
   const type = one.is === 'type' ? one : one.is === 'outside' ? (one.data as Value | undefined) : undefined
   return type?.is === 'type' ? instanceOf(type) : one.is === 'instance' ? one : unknown
@@ -204,19 +238,31 @@ const entity = ({ self }: Call): Value => {
 
 const query: Native = ({ self }) => {
   const one = oneOf(self)
-  return outside('laravel.Query', { data: one.is === 'outside' ? one.data : one })
+  return one.is === 'outside' ? one : outside('laravel.Query', { data: one })
 }
 
-/** What finds a model: a number, unless it has other keys, as those of Passport have. */
-export const keyOf = ({ bases }: TypeCode): string =>
-  /HasUuids|HasUlids|Passport/.test(JSON.stringify(bases)) ? 'string' : 'integer'
+/** What a model is found by, in a column of its table: mostly the number that it has there. */
+export function keyOf(tracer: Tracing, { code, module }: Model, column?: string): JsonObject {
+  if (!column && /HasUuids|HasUlids|Passport/.test(JSON.stringify(code.bases))) return { type: 'string' }
+  const { all } = heldBy({ is: 'type', code, module, statics: new Map() }, tracer)
+  const known = all.get(column ?? 'id')
+  return typeof known?.type === 'string' ? known : { type: column ? 'string' : 'integer' }
+}
+
+export type Model = Pick<Located<'type'>, 'code' | 'module'>
+
+/** `getRouteKeyName()`: addresses may name a model by another column. */
+export function routeKeyOf(tracer: Tracing, model: Model): string | undefined {
+  const method = allMethods(tracer, model).find(({ code }) => code.name === 'getRouteKeyName')
+  return method && plainTextOf(tracer.call(method, [], method.scope.module))
+}
 
 /** `Car::find($id)` */
 const found: Native = (call) => {
   const value = entity(call)
   const id = oneOf(call.args[0])
   const meaning = value?.is === 'instance' ? call.tracer.meanings.of(value.typed) : undefined
-  if (id.is === 'input' && meaning?.is === 'defined') id.input.becomes({ type: keyOf(meaning.code) })
+  if (id.is === 'input' && meaning?.is === 'defined') id.input.becomes(keyOf(call.tracer, meaning))
   return value
 }
 
@@ -238,6 +284,11 @@ const pageOf = (item: JsonObject): JsonObject => ({
   required: ['data', 'current_page', 'last_page', 'per_page', 'total'],
 })
 
+const columnOf = (
+  { self, tracer, module }: Pick<Call, 'self' | 'tracer' | 'module'>,
+  name: Value | undefined,
+) => tracer.member(entity({ self }), plainTextOf(name)?.split('.').at(-1) ?? '', module)
+
 const stores: Record<string, Native> = {
   ...each('all get cursor', ((call) => list([entity(call)], true)) as Native),
   find: found,
@@ -247,7 +298,12 @@ const stores: Record<string, Native> = {
     call.tracer.contract.query.get('page').schema = integer
     return shaped(pageOf(schemasOf(call.tracer).ofValue(entity(call))))
   }) as Native),
-  count: () => shaped(integer),
+  ...each('count increment decrement', () => shaped(integer)),
+  ...each('sum avg max min', () => shaped({ type: 'number' })),
+  ...each('exists doesntExist', () => shaped({ type: 'boolean' })),
+  // `Order::pluck('id')`, `$query->value('name')`
+  pluck: ({ args, ...call }) => (args.length > 1 ? unknown : list([columnOf(call, args[0])], true)),
+  value: ({ args, ...call }) => columnOf(call, args[0]),
   ...each(
     'query where whereIn with orderBy latest oldest when limit take select has whereHas withCount whereNull newQuery orderByDesc',
     query,
@@ -297,7 +353,7 @@ const onCondition: Native = ({ tracer, self, args, module }) => {
 const models = ['Model', 'Authenticatable', 'Pivot', 'User']
 
 export const laravelData: Knowledge = {
-  members: methodsOf(models, { '*': columnIn }),
+  members: methodsOf(models, { '*': propertyOf }),
   derived: {
     ...each(models.join(' '), model),
     ...each('JsonResource', jsonResource),
@@ -339,11 +395,30 @@ export const laravelData: Knowledge = {
       ({ self }: Call) => self,
     ),
     ...methodsOf(['Model', 'Authenticatable', 'laravel.Query', 'Pivot', 'User'], stores),
+    // `Order::whereOpen(true)`, `Order::recent()`: conditions by the names of columns, and those that a model names.
+    ...each(models.map((name) => `${name}.*`).join(' '), ((call) =>
+      oneOf(call.self).is === 'type' ? query(call) : undefined) as Native),
+    'laravel.Query.*': query,
+    // `Attribute::make(get: fn () => …)`
+    ...each('Attribute.make Attribute.get', (({ args, named }) => {
+      const get = named.get('get') ?? args[0]
+      return get ? outside('laravel.Attribute', { data: get }) : unknown
+    }) as Native),
+    ...each(
+      'Attribute.shouldCache laravel.Attribute.shouldCache laravel.Attribute.withoutObjectCaching',
+      ({ self }: Call) => self,
+    ),
+    ...collectionCalls,
     // `$this->hasMany(Comment::class)` asks for those that belong to it.
     ...methodsOf(
       ['any'],
-      each('hasMany belongsToMany hasManyThrough morphMany hasOne belongsTo morphOne', (({ args }) =>
+      each('hasMany belongsToMany hasManyThrough morphMany morphToMany morphedByMany', (({ args }) =>
         outside('laravel.Query', { data: args[0] })) as Native),
+    ),
+    ...methodsOf(
+      ['any'],
+      each('hasOne belongsTo morphOne hasOneThrough', (({ args }) =>
+        outside('laravel.Query', { data: args[0], maker: theOnly })) as Native),
     ),
     ...methodsOf(
       ['any', 'shaped', 'LengthAwarePaginator', 'Paginator'],
@@ -358,6 +433,10 @@ export const laravelData: Knowledge = {
       standAlone.set(tracer, true)
       return unknown
     }) as Native),
+    // `OrderData::collect($orders)`
+    ...each('Data.collect Data.collection Resource.collect Resource.collection', (({ self }) =>
+      list([entity({ self })], true)) as Native),
+    ...each('Data.from Resource.from', entity),
     'JsonResource.collection': collection,
     'JsonResource.make': ({ self }) => {
       const one = oneOf(self)

@@ -1,146 +1,192 @@
 import type { FunctionCode } from '../../code'
+import type { Guard, SignIn } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
 import { once } from '../../program/once'
 import { type Located, membersOf, oneOf, outside, plainTextOf, text, type Value } from '../../program/values'
-import { refusal } from '../../sign-in/refusing'
-import { signInBy, signInIn, signInWithCookie } from '../../sign-in/sign-ins'
-import { allMethods } from '../marks'
+import { signInBy, signInWithCookie, signInWithHeader, signInWithQuery } from '../../sign-in/sign-ins'
+import { allMethods, classOf } from '../marks'
 import type { Reading } from '../routes'
+import { anonymousIn, type End, type Known, type Outcome } from './anonymous'
+import { type Standing, standingFor, typeAt } from './laravel-middleware'
 
-// Who stands before a route, by names: the framework's own, those that the program's kernel gives, or classes.
-
-const comments = /(?:\/\/|#(?!\[)).*$/gm
-
-/** A name may stand for several guards: the program's kernel says `'api' => […]`, or since version 11 `->group('api', […])`. */
-function guardsBehind(tracing: Tracing, name: string): string {
-  const text = kernelOf(tracing)
-  const at = text.search(new RegExp(`['"]${name.replace(/\W/g, '\\$&')}['"]\\s*(?:=>|,)\\s*\\[`))
-  return at < 0 ? '' : text.slice(at, text.indexOf(']', at))
-}
-
-const namesGuards = /\b(?:aliasMiddleware|middlewareGroup)\(/
-
-/** Where a program names its guards: its kernel, and the providers of its parts. */
-const kernelOf = once(({ program }: Tracing): string => {
-  const texts = program.paths.flatMap((path) => {
-    const isKernel = /\bHttp\/Kernel\.php$|(?:^|\/)bootstrap\/app\.php$/.test(path)
-    if (!isKernel && !path.endsWith('Provider.php')) return []
-    const text = program.excerpt(path, 1, 1000).replace(comments, '')
-    return isKernel || namesGuards.test(text) ? [text] : []
-  })
-  const text = texts.join('\n')
-  return text
-})
-
-/** The code of a guard of the program's own, by its class or its name in the kernel. */
-function sourcesOf(tracing: Tracing, name: string): string[] {
-  const [, alias] =
-    new RegExp(
-      `['"]${name.replace(/:.*$/s, '').replace(/\W/g, '\\$&')}['"]\\s*(?:=>|,)\\s*[\\w\\\\]*?(\\w+)::class`,
-    ).exec(kernelOf(tracing)) ?? []
-  // `use Depot\Http\Gate as DepotGate`
-  const [, renamed] =
-    alias === undefined
-      ? []
-      : (new RegExp(`\\buse\\s[\\w\\\\]*?(\\w+)\\s+as\\s+${alias};`).exec(kernelOf(tracing)) ?? [])
-  const short = renamed ?? alias ?? name
-  return tracing.program.defining('php', short).flatMap(({ path, types, code: { space } }) => {
-    const code = types.get(short)?.code
-    // Some programs keep parts of the framework beside their own.
-    return code && !space.startsWith('Illuminate\\')
-      ? tracing.program.excerpt(path, code.line, code.lastLine)
-      : []
-  })
-}
-
-/** What the framework and well-known packages put before routes, and lets everybody pass. */
-const letsAllPass =
-  /^(?:web|api|guest|throttle|cache|cors|bindings|locale|localize\w*|set[-_.]?\w+|lang\w*|substitute\w*|start\w*|encrypt\w*|share\w*|(?:verify|validate)_?csrf\w*|csrf|trim\w*|convert\w*|handle\w*|trust\w*|json\w*|accept\w*|force\w*|log\w*|redirect\w*|doNotCacheResponse|honeypot|ProtectAgainstSpam)(?![a-z])/i
-
-const asks = /\bauth\b|^can:|^role:|(?<!If)Authenticate|permission|admin|token|^signed$/i
-const asksForToken = /\bauth:(?:sanctum|api|jwt|passport)|jwt/i
-/** The framework's own guard, which refuses anonymous requests. */
-const isFrameworks = /^(?:auth(?::([\w-]+)[\w,-]*)?|Authenticate)$/
-/** Guards of well-known packages: a role implies a signed-in user. */
-const impliesUser = /^(?:role|permission|role_or_permission|ability):/
-/** It answers 401 to whoever shows nothing. */
-const requiresUser = /\b401\b|unauthori[sz]ed|unauthenticated/i
-
-/** `if (!Auth::check() || …) return redirect('/')` */
-const stopsAnonymous =
-  /\bif\s*\(\s*(?:!\s*\\?(?:Auth::|\w*auth\(\)->|\$this->auth->)(?:guard\([^()]*\)->)?(?:check|user)\(\)|\\?(?:Auth::|\w*auth\(\)->|\$this->auth->)(?:guard\([^()]*\)->)?(?:guest\(\)|check\(\)\s*={2,3}\s*false))\s*(?:\|\|[^{;]{0,300})?\)\s*\{?\s*(?:if\s*\([^{;]{0,200}\)\s*\{\s*)?(?:return\s+(?:redirect|response|to_route|abort)|abort|throw)\b/
-
-/** `$user = Auth::guard('sanctum')->user(); if (!$user || …) abort(403)` */
-const asksForUser =
-  /\$(\w+)\s*=\s*(?:\\?Auth::|\w*auth\(\)->|\$request->)(?:guard\([^()]*\)->)?user\([^()]*\);\s*if\s*\(\s*(?:!\s*\$\1|\$\1\s*={2,3}\s*null|is_null\(\$\1\))\s*(?:\|\|[^{;]{0,300})?\)\s*\{?\s*(?:return\s+(?:redirect|response|to_route|abort)|abort|throw)\b/
+// What the middleware before a route does with an anonymous request, and then what answers it.
 
 /** Said of a route that is free from what stands before its neighbours. */
 export const without = (name: string) => `without ${name}`
+const isSpared = (name: string) => name.startsWith(without(''))
 
-/** @param own the names of those that stand before this route alone */
-export function noteGuards(reading: Reading, own: readonly string[]): void {
-  const { contract, tracer, route, guards } = reading
+/** @param own the names of the middleware that stands before this route alone */
+export function noteGuards({ contract, tracer, route, guards }: Reading, own: readonly string[]): void {
   const handler = oneOf(route.handlers[0])
-  const all = [
-    ...own,
-    ...guards.flatMap((one) => (one.is === 'outside' && typeof one.data === 'string' ? [one.data] : [])),
-    ...(handler.is === 'function' ? ofController(tracer, handler) : []),
-  ]
-  const standing = all.filter((name) => !all.includes(without(name)) && !name.startsWith(without('')))
-  const names = standing.flatMap((name) => {
-    const behind = guardsBehind(tracer, name)
-    return [name, ...namesIn(behind.slice(behind.indexOf('[')))]
+  const around = guards.flatMap((one) => {
+    if (one.is === 'unknown') return '?'
+    return one.is === 'outside' && typeof one.data === 'string' ? one.data : []
   })
-  if (names.some((name) => asksForToken.test(name))) contract.signedIn('bearerAuth')
-  else if (names.some((name) => /^auth\.basic\b/.test(name))) contract.signedIn('basicAuth')
-  else if (names.some((name) => signsInBy(reading, name))) return
-  else if (names.some((name) => impliesUser.test(name) && sourcesOf(tracer, name).length === 0))
-    contract.signedInBy(schemeOf(tracer, undefined))
-  else if (names.some((name) => mayRefuse(tracer, name))) contract.gaps.add('auth-unknown')
-  // A guard that can't be read may refuse requests to sign in, too.
-  else if (standing.some((name) => !letsAllPass.test(name.split('\\').at(-1)!) && !isRead(tracer, name)))
-    contract.gaps.add('auth-unknown')
-  if (handler.is === 'function' && asksInside(tracer, handler)) contract.gaps.add('auth-unknown')
+  const all = [...around, ...own, ...(handler.is === 'function' ? ofController(tracer, handler) : [])]
+  const spared = all.filter(isSpared).map((name) => name.slice(without('').length))
+  const names = all.filter((name) => !isSpared(name))
+  contract.guards.push(...standingFor(tracer, names, spared).map((one) => guardOf(tracer, one)))
 }
 
-const mayRefuse = (tracing: Tracing, name: string): boolean =>
-  asks.test(name) || sourcesOf(tracing, name).some((source) => refusal.test(source))
+/** Whatever follows never meets an anonymous request. */
+const isRefusedBefore = ({ contract }: Tracing) => contract.guards.some(({ does }) => does === 'asks')
 
-const isRead = (tracing: Tracing, name: string): boolean =>
-  guardsBehind(tracing, name) !== '' || sourcesOf(tracing, name).length > 0
-
-/** Notes how this guard wants people to sign in, if it surely does. */
-function signsInBy({ contract, tracer }: Reading, name: string): boolean {
-  const sources = sourcesOf(tracer, name)
-  const [, guard] = isFrameworks.exec(name) ?? []
-  // A program may put something of its own in the place of the framework's.
-  const isOwn = sources.length > 0 && !sources.some((one) => /\bclass\s+\w+\s+extends\b/.test(one))
-  if (isFrameworks.test(name) && !isOwn) {
-    contract.signedInBy(schemeOf(tracer, guard))
-    return true
-  }
-  const asking = sources.find((one) => stopsAnonymous.test(one) || asksForUser.test(one))
-  if (asking !== undefined) {
-    contract.signedInBy(schemeOf(tracer, /\bguard\(\s*['"]([\w-]+)/.exec(asking)?.[1]))
-    return true
-  }
-  const said = sources.filter((one) => requiresUser.test(one)).map(signInIn)
-  if (said[0]) contract.signedInBy(said[0])
-  return said[0] !== undefined
+/** Whether a form request permits it: `return $this->user() !== null`. */
+export function notePermission(tracer: Tracing, authorize: Located<'function'>): void {
+  if (isRefusedBefore(tracer)) return
+  const { ends, by, holds } = anonymousIn(tracer, laravel, authorize, false)
+  const isRefused = holds === false || !ends.has('answers')
+  tracer.contract.guards.push({ does: isRefused ? 'asks' : holds ? 'passes' : 'unknown', ...(by && { by }) })
 }
 
-/** How people show a guard who they are: `config/auth.php` says it. */
-function schemeOf(tracing: Tracing, guard: string | undefined) {
+export function noteAnswer(tracer: Tracing, handler: Located<'function'>): void {
+  if (isRefusedBefore(tracer)) return
+  const { ends, by } = anonymousIn(tracer, laravel, handler, false)
+  // `abort_if(! $request->user(), 404)`
+  const isClosed = by !== undefined && !ends.has('answers')
+  // A wrong password is refused, too: who sends the request has to be asked for.
+  const isUnclear = by !== undefined && ends.has('refuses')
+  const does = isClosed ? 'asks' : isUnclear ? 'unknown' : 'answers'
+  tracer.contract.guards.push({ does, ...(by && { by }) })
+}
+
+const known = once((): Map<string, Guard> => new Map())
+
+function guardOf(tracer: Tracing, standing: Standing): Guard {
+  const key = [standing.path, ...standing.args].join()
+  const all = known(tracer)
+  const found = all.get(key) ?? guardAt(tracer, standing)
+  all.set(key, found)
+  return found
+}
+
+function guardAt(tracer: Tracing, standing: Standing): Guard {
+  // What stands behind it is there for those who have not signed in.
+  if (/\bRedirectIfAuthenticated$/.test(standing.path)) return { does: 'answers' }
+  const type = typeAt(tracer, standing.path)
+  // Some programs keep parts of the framework beside their own.
+  if (!type || type.module.code.space.startsWith('Illuminate\\')) return ofPackage(tracer, standing)
+  const handle = allMethods(tracer, type).find(({ code }) => code.name === 'handle')
+  if (!handle) return ofPackage(tracer, { ...standing, path: foreignBase(tracer, type) })
+  const outcome = anonymousIn(tracer, laravel, handle, true)
+  const { by } = outcome
+  // `if (!user()->hasAccess()) …`: what has this name asks for a sign-in, whatever settings may spare.
+  const isSignIn = /authenticate(?!d)/i.test(type.code.name) && outcome.ends.size > 1
+  return { does: isSignIn ? 'asks' : doneBy(outcome), ...(by && { by }) }
+}
+
+function doneBy({ ends, by, isShown }: Outcome): Guard['does'] {
+  // `if (!Auth::check()) return redirect('/start')`
+  if (!ends.has('passes')) return by ? 'asks' : ends.has('refuses') ? 'unknown' : 'answers'
+  // `abort_unless(in_array($request->ip(), $allowed), 403)` has nothing to do with who signs in.
+  const isUnclear = by ? ends.size > 1 : isShown && ends.has('refuses')
+  return isUnclear ? 'unknown' : 'passes'
+}
+
+/** `class Authenticate extends Middleware` */
+function foreignBase(tracer: Tracing, { code, module }: Pick<Located<'type'>, 'code' | 'module'>): string {
+  for (const type of code.bases) {
+    const meaning = tracer.meanings.of({ type, module })
+    if (meaning.is === 'defined' && meaning.code !== code) return foreignBase(tracer, meaning)
+    const name = type.is === 'named' ? type.name : ''
+    const brought = module.code.imports.find(({ local }) => local === name)
+    return brought ? `${brought.from}\\${brought.imported}` : name.replace(/^\\/, '')
+  }
+  return ''
+}
+
+/** Middleware of well-known packages that surely lets all requests pass, whoever sends them. */
+const letsAllPass =
+  /^(?:web|api|guest|throttle\w*|cache\w*|cors|bindings|locale|localize\w*|set[-_.]?\w+|lang\w*|substitute\w*|start\w*|encrypt\w*|share\w*|(?:verify|validate)_?csrf\w*|csrf|trim\w*|convert\w*|handle\w*|trust\w*|json\w*|accept\w*|force\w*|log\w*|redirect\w*|doNotCacheResponse|honeypot|ProtectAgainstSpam|EnsureFrontend\w*|CreateFresh\w*|AuthenticateSession)(?![a-z])/i
+/** A role implies a signed-in user. */
+const impliesUser = /^(?:role|permission|role_or_permission|ability|abilities|scopes?)(?:middleware)?$/i
+
+function ofPackage(tracer: Tracing, { path, args }: Standing): Guard {
+  const name = path.slice(path.lastIndexOf('\\') + 1)
+  const asks = (by: SignIn): Guard => ({ does: 'asks', by })
+  const user = () => asks(signInAt(tracer, undefined))
+  if (/jwt/i.test(path)) return asks(signInBy('bearerAuth'))
+  if (name === 'Authenticate') return asks(signInAt(tracer, args[0]))
+  if (name === 'AuthenticateWithBasicAuth') return asks(signInBy('basicAuth'))
+  if (/^(?:EnsureEmailIsVerified|RequirePassword)$/.test(name) || impliesUser.test(name)) return user()
+  if (name === 'Authorize') return permitsGuests(tracer, args[0]) ? { does: 'unknown' } : user()
+  if (name === 'ValidateSignature') return asks({ ...signInWithQuery('signature'), name: 'signedUrl' })
+  return { does: /^(?:Illuminate|Inertia)\\/.test(path) || letsAllPass.test(name) ? 'passes' : 'unknown' }
+}
+
+/** What policies permit, and whether that may be meant for all: `canSee(?User $user, Album $album)`. */
+const policies = once((tracer: Tracing): Map<string, boolean> => {
+  const all = new Map<string, boolean>()
+  for (const path of tracer.program.paths) {
+    const module = /Policy\.php$/.test(path) ? tracer.program.module(path) : undefined
+    for (const { code } of module?.types.values() ?? []) {
+      for (const { name, parameters } of code.methods) {
+        const [user] = parameters
+        const isForAll = !user?.type || user.type.is === 'nullable' || user.value !== undefined
+        all.set(name, isForAll || all.get(name) === true)
+      }
+    }
+  }
+  return all
+})
+
+/** `Gate::define('see', fn (?User $user) => …)` */
+const hasOpenGates = once(({ program }: Tracing): boolean =>
+  program.paths.some(
+    (path) => path.endsWith('Provider.php') && /\(\s*\?\s*\w*User\s+\$/.test(program.excerpt(path, 1, 2000)),
+  ),
+)
+
+const permitsGuests = (tracer: Tracing, ability: string | undefined): boolean =>
+  policies(tracer).get(ability ?? '') ??
+  (hasOpenGates(tracer) || (ability === undefined && [...policies(tracer).values()].includes(true)))
+
+const laravel: Known = {
+  signIn: signInAt,
+  permitsGuests,
+  above(tracer, type): End[] {
+    const { does } = ofPackage(tracer, { path: foreignBase(tracer, type), args: [] })
+    return does === 'unknown' ? ['passes', 'refuses'] : [does === 'asks' ? 'refuses' : 'passes']
+  },
+}
+
+/** How users show a guard who they are: `config/auth.php` says it. */
+function signInAt(tracing: Tracing, guard: string | undefined): SignIn {
   const settings = (name: string) => configured(tracing, name)
   const name = guard ?? plainTextOf(settings('auth.defaults.guard')) ?? 'web'
   const driver = plainTextOf(membersOf(membersOf(settings('auth.guards')).get(name)).get('driver'))
-  if (driver ? driver !== 'session' : name === 'sanctum') return signInBy('bearerAuth')
+  const own = driver && ofOwnDriver(tracing, driver)
+  if (own) return own
+  if (driver ? !/session/.test(driver) : name !== 'web') return signInBy('bearerAuth')
   return signInWithCookie(plainTextOf(settings('session.cookie')) ?? 'laravel_session')
 }
 
+/** `Auth::extend('api-token', fn ($app) => new ApiTokenGuard($app['request']))` */
+function ofOwnDriver(tracer: Tracing, driver: string): SignIn | undefined {
+  const { program } = tracer
+  const extended = new RegExp(
+    `\\bextend\\(\\s*['"]${driver.replace(/\W/g, '\\$&')}['"][^;]{0,200}?\\bnew\\s+([\\w\\\\]+)`,
+  )
+  for (const path of program.paths) {
+    const [, name] = path.endsWith('Provider.php')
+      ? (extended.exec(program.excerpt(path, 1, 1000)) ?? [])
+      : []
+    const type = name && typeAt(tracer, name.slice(name.lastIndexOf('\\') + 1))
+    if (!type) continue
+    const source = program.excerpt(type.module.path, type.code.line, type.code.lastLine)
+    // A token of its own form: `Authorization: Token id:secret`
+    const isOther = /['"]Authorization['"]/i.test(source) && !/bearer/i.test(source)
+    return isOther ? signInWithHeader('Authorization') : undefined
+  }
+  return undefined
+}
+
+/** `config/auth.php`, or `app/Config/auth.php` */
+export const settingsFile = (name: string) => new RegExp(`(?:^|/)config/${name}\\.php$`, 'i')
+
 const configured = (tracer: Tracing, name: string): Value => {
   const [module] = tracer.program.paths.flatMap((one) =>
-    one.endsWith('config/auth.php') ? (tracer.program.module(one) ?? []) : [],
+    settingsFile('auth').test(one) ? (tracer.program.module(one) ?? []) : [],
   )
   if (!module) return outside('unknown')
   return tracer.invoke(outside('config'), {
@@ -154,21 +200,22 @@ const configured = (tracer: Tracing, name: string): Value => {
   })
 }
 
+const comments = /(?:\/\/|#(?!\[)).*$/gm
+
 const sourceOf = ({ program }: Tracing, { code, scope }: Located<'function'>): string =>
   program.excerpt(scope.module.path, code.line, code.lastLine).replace(comments, '')
 
 /** The methods of the class that a handler belongs to, with all that it inherits. */
 function methodsBeside(tracer: Tracing, { self }: Located<'function'>): Located<'function'>[] {
-  const typed = self?.is === 'object' ? self.type : self?.is === 'instance' ? self.typed : undefined
-  const owner = typed && tracer.meanings.of(typed)
-  return owner?.is === 'defined' ? allMethods(tracer, owner) : []
+  const owner = classOf(tracer, self)
+  return owner ? allMethods(tracer, owner) : []
 }
 
 /** `$this->middleware('auth')->except('index')` in a constructor, or `new Middleware('auth', only: ['store'])`. */
 const putInside =
   /(?:->middleware|\bnew Middleware)\(\s*(\[[^\]]{0,500}\]|[^,()]{0,200})([^;]*?)(?=;|\bnew Middleware\b|$)/g
 
-/** The guards that a controller puts before this one of its methods. */
+/** The middleware that a controller puts before this one of its methods. */
 function ofController(tracer: Tracing, handler: Located<'function'>): string[] {
   const isAbout = ({ code }: Located<'function'>) =>
     code.name === 'constructor' || (code.name === 'middleware' && code.fixed)
@@ -185,16 +232,10 @@ function ofController(tracer: Tracing, handler: Located<'function'>): string[] {
 }
 
 const namesIn = (source: string): string[] =>
-  Array.from(source.matchAll(/['"]([^'"]+)['"]|(\w+)::class/g), ([, name, type]) => name ?? type!)
+  Array.from(source.matchAll(/['"]([^'"]+)['"]|([\w\\]+)::class/g), ([, name, type]) => name ?? type!)
 
 /** `->only('store')`, `except: ['index']`, `['except' => ['index']]` */
 function holdsFor(limits: string, { name }: FunctionCode): boolean {
   const [, how, names = ''] = /\b(only|except)\b['"]?([^;]*)/.exec(limits) ?? []
   return !how || namesIn(names).includes(name) === (how === 'only')
 }
-
-/** `$this->authorize('update')` in a method. */
-const asksInside = (tracer: Tracing, handler: Located<'function'>): boolean =>
-  /\$this->authorize(?:ForUser|Resource)?\(|\bGate::(?:authorize|allows|denies)\(/.test(
-    sourceOf(tracer, handler),
-  )

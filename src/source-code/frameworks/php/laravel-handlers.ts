@@ -1,4 +1,5 @@
-import { type JsonObject, recordOf } from '../../../base/record'
+import { type JsonObject, listOf, recordOf } from '../../../base/record'
+import { templateNames } from '../../../openapi/path-template'
 import type { Type, TypeCode } from '../../code'
 import type { Reply } from '../../program/contract'
 import { basicSchema } from '../../program/holding'
@@ -7,8 +8,10 @@ import { checked } from '../../program/shape'
 import { isVague } from '../../program/vague'
 import {
   allOf,
+  type Located,
   list,
   type Module,
+  membersOf,
   type Outside,
   object,
   oneOf,
@@ -23,12 +26,12 @@ import { binary, each, format } from '../../types/basics'
 import { schemasOf } from '../../types/schemas'
 import { answerWith } from '../answered-value'
 import type { Framework } from '../framework'
-import { methodOf } from '../marks'
+import { allMethods, classOf } from '../marks'
 import { replyToErrors } from '../replies'
 import type { Reading } from '../routes'
 import { statusOf } from '../status'
-import { keyOf, resourceOf } from './laravel-data'
-import { noteGuards } from './laravel-guards'
+import { columnAt, keyOf, type Model, resourceOf, routeKeyOf } from './laravel-data'
+import { noteAnswer, noteGuards, notePermission } from './laravel-guards'
 import { listOfTexts, schemaOfRules } from './laravel-rules'
 
 /** @param own the names of the guards that stand before this route alone */
@@ -36,52 +39,25 @@ export function read(reading: Reading, own: readonly string[]): void {
   const { contract, tracer, route } = reading
   noteGuards(reading, own)
   const handler = oneOf(route.handlers[0])
+  // `Route::view('/about', 'pages.about')`
+  if (handler.is === 'outside' && handler.path === 'laravel.Response') {
+    contract.guards.push({ does: 'answers' })
+    answerLaravel(reading, handler, () => {})
+  }
   if (handler.is !== 'function') return
-  const { module } = handler.scope
-  const plainName = (name: string) => name.replace(/_/g, '').toLowerCase()
-  const taken = new Set(handler.code.parameters.map(({ name }) => plainName(name)))
-  const left = [...route.path.matchAll(/\{(\w+)/g)].flatMap(([, name]) =>
-    taken.has(plainName(name!)) ? [] : name!,
-  )
-  const args = handler.code.parameters.map((parameter): Value => {
-    const typed = parameter.type && { type: parameter.type, module }
-    const isInPath = new RegExp(`\\{${parameter.name.replace(/([A-Z])/g, '_?$1')}[:?}]`, 'i').test(
-      `${route.path}`,
-    )
-    const meaning = typed && tracer.meanings.of(typed)
-    if (meaning?.is === 'defined' && isFormRequest(tracer, meaning.code, meaning.module)) {
-      noteRules(reading, meaning.code, meaning.module)
-      return outside('laravel.Request')
-    }
-    if (meaning?.is === 'foreign' && /Request$/.test(meaning.name)) return outside('laravel.Request')
-    // What no variable is called like gets the next one that is left: `destroy($id)` of `/cars/{car_id}`.
-    const next = !isInPath && (!typed || isPlain(tracer, typed)) ? left.shift() : undefined
-    if (next) {
-      const input = contract.path.get(next)
-      const schema = typed && schemasOf(tracer).ofType(typed)
-      if (schema && Object.keys(schema).length > 0) input.schema = schema
-      return { is: 'input', input }
-    }
-    if (!isInPath) return typed ? tracer.instance(typed) : unknown
-    const variable = variableFor(reading, parameter.name)
-    const input = contract.path.get(variable)
-    if (meaning?.is === 'defined') {
-      // A model stands for the number that finds it, and there may be none.
-      contract.replies.push({ status: '404' })
-      const isNamed = new RegExp(`\\{${variable}:(?!id\\b)`).test(route.path)
-      input.schema = {
-        type: isNamed ? 'string' : keyOf(meaning.code),
-      }
-      return tracer.instance(typed!)
-    }
-    if (typed) input.schema = schemasOf(tracer).ofType(typed)
-    return { is: 'input', input }
-  })
+  const args = argumentsFor(reading, handler)
+  // A variable that no handler takes is some text, unless its name says that it finds something.
+  for (const name of templateNames(reading.path))
+    if (!/(?:^|_)id\??$|Id\??$/.test(name)) contract.path.get(name)
+  noteAnswer(tracer, handler)
   tracer.thrown = []
-  const value = tracer.call(handler, args, module)
+  const value = tracer.call(handler, args, handler.scope.module)
   contract.isFollowed = true
   const answer = answerWith(contract)
-  const isForeign = value.is === 'unknown' || (value.is === 'outside' && value.data === undefined)
+  const isForeign =
+    (handler.code.returns?.is === 'named' && handler.code.returns.name === 'void') ||
+    value.is === 'unknown' ||
+    (value.is === 'outside' && value.data === undefined)
   const told = isForeign ? toldBy(handler.code.returns) : undefined
   if (told) contract.reply(told)
   else for (const one of allOf(value)) answerLaravel(reading, one, answer)
@@ -91,22 +67,58 @@ export function read(reading: Reading, own: readonly string[]): void {
 /** `public function index(): View`, where something that isn't here makes the page. */
 function toldBy(type: Type | undefined): Partial<Reply> | undefined {
   const name = type?.is === 'named' ? type.name.split('\\').at(-1) : undefined
+  if (name === 'void') return { status: '200' }
   if (name === 'View') return { schema: { type: 'string' }, mediaType: 'text/html' }
   return name === 'RedirectResponse' ? { status: '302' } : undefined
 }
 
 const isPlain = (tracer: Tracing, typed: Typed): boolean => {
+  if (typed.type.is === 'nullable') return isPlain(tracer, { ...typed, type: typed.type.of })
   const meaning = tracer.meanings.of(typed)
   return isVague(typed.type) || (meaning.is === 'foreign' && basicSchema(meaning.name, 'php') !== undefined)
 }
 
-const variableFor = ({ route }: Reading, name: string): string => {
-  const plain = name.replace(/_/g, '').toLowerCase()
-  return (
-    [...route.path.matchAll(/\{(\w+)/g)]
-      .map(([, one]) => one!)
-      .find((one) => one.replace(/_/g, '').toLowerCase() === plain) ?? name
-  )
+const plainName = (name: string) => name.replace(/_/g, '').toLowerCase()
+
+/** What a handler gets: the request, parts of the address, and what the framework makes for it. */
+function argumentsFor(reading: Reading, { code, scope }: Located<'function'>): Value[] {
+  const { tracer, path } = reading
+  const variables = templateNames(path).map((name) => name.replace(/\?$/, ''))
+  const taken = new Set(code.parameters.map(({ name }) => plainName(name)))
+  // What no variable is called like gets the next one that is left: `destroy($id)` of `/cars/{car_id}`.
+  const left = variables.filter((name) => !taken.has(plainName(name)))
+  return code.parameters.map(({ name, type }): Value => {
+    const typed = type && { type, module: scope.module }
+    const meaning = typed && tracer.meanings.of(typed)
+    if (meaning?.is === 'defined' && isFormRequest(tracer, meaning.code, meaning.module)) {
+      noteRules(reading, meaning)
+      return outside('laravel.Request', { types: [typed!] })
+    }
+    if (meaning?.is === 'foreign' && /Request$/.test(meaning.name)) return outside('laravel.Request')
+    const own = variables.find((one) => plainName(one) === plainName(name))
+    const variable = own ?? (!typed || isPlain(tracer, typed) ? left.shift() : undefined)
+    if (variable) return fromPath(reading, variable, typed)
+    return typed ? tracer.instance(typed) : unknown
+  })
+}
+
+function fromPath({ tracer, contract, route }: Reading, variable: string, typed: Typed | undefined): Value {
+  const input = contract.path.get(variable)
+  const meaning = typed && tracer.meanings.of(typed)
+  if (meaning?.is === 'defined' && meaning.code.sort === 'class') {
+    // A model stands for what finds it, and there may be none.
+    contract.replies.push({ status: '404' })
+    const [, column] = new RegExp(`\\{${variable}:(\\w+)`).exec(route.path) ?? []
+    input.schema = keyOf(tracer, meaning, column ?? routeKeyOf(tracer, meaning))
+    return tracer.instance(typed!)
+  }
+  // Nothing is known of what stands for it.
+  if (typed && !isPlain(tracer, typed) && meaning?.is === 'foreign') input.schema = undefined
+  // What the route says of it holds for it, too: `->whereNumber('id')`.
+  const said = typed?.type.is === 'nullable' ? { ...typed, type: typed.type.of } : typed
+  const schema = said && !input.isSaid ? schemasOf(tracer).ofType(said) : {}
+  if (Object.keys(schema).length > 0) input.schema = schema
+  return { is: 'input', input }
 }
 
 function answerLaravel(reading: Reading, value: Value, answer: (value: Value) => void): void {
@@ -128,6 +140,11 @@ function answerLaravel(reading: Reading, value: Value, answer: (value: Value) =>
       status: contract.status ?? '200',
       schema: resourceOf(tracer, schemasOf(tracer).ofType(typed!)),
     })
+    return
+  }
+  // Of another package: what it makes of a form is new.
+  if (meaning?.is === 'defined' && isData(tracer, meaning.code, meaning.module)) {
+    contract.reply({ status: contract.method === 'POST' ? '201' : '200', value })
     return
   }
   // What knows how it is answered says so itself.
@@ -156,23 +173,28 @@ const buildsOn = (pattern: RegExp) =>
 const isFormRequest = buildsOn(/FormRequest$/)
 const isResource = buildsOn(/JsonResource$|ResourceCollection$/)
 
-function noteRules(reading: Reading, type: TypeCode, module: Module): void {
-  const asking = type.methods.find(({ name }) => name === 'authorize')
-  const { program } = reading.tracer
-  if (asking && !/return\s+true\s*;/.test(program.excerpt(module.path, asking.line, asking.lastLine)))
-    reading.contract.gaps.add('auth-unknown')
-  const rules = type.methods.find(({ name }) => name === 'rules')
-  if (rules)
-    noteChecked(reading, schemaOfRules(reading.tracer.call(methodOf(rules, type, module), [], module)))
+/** `class Order extends \\Spatie\\LaravelData\\Data` */
+const isData = buildsOn(/^(?:Data|Resource|Dto)$/)
+
+function noteRules({ tracer }: Reading, model: Model): void {
+  const methods = allMethods(tracer, model)
+  const find = (name: string) => methods.find(({ code }) => code.name === name)
+  const sourceOf = (one: Located<'function'> | undefined) =>
+    one ? tracer.program.excerpt(one.scope.module.path, one.code.line, one.code.lastLine) : ''
+  const [asking, rules] = [find('authorize'), find('rules')]
+  if (asking) notePermission(tracer, asking)
+  // `$this->merge(['order_id' => $this->route('order')])`: that is checked, but nobody sends it.
+  const found = sourceOf(find('prepareForValidation')).matchAll(/['"](\w+)['"]\s*=>\s*[^,\]]*->route\(/g)
+  const own = new Set(Array.from(found, ([, name]) => name!))
+  if (rules) checkedBy(tracer, tracer.call(rules, [], rules.scope.module), own)
   // `Hash::check($this->input('current_password'), …)`: what people need for this has no rule.
-  const asked = asking ? program.excerpt(module.path, asking.line, asking.lastLine) : ''
-  for (const [, name] of asked.matchAll(/\$this->(?:input|post)\(\s*['"](\w+)['"]/g))
-    inputNamed(reading.tracer, name)
+  for (const [, name] of sourceOf(asking).matchAll(/\$this->(?:input|post)\(\s*['"](\w+)['"]/g))
+    inputNamed(tracer, name)
 }
 
 /** What is checked comes in the query of a request that has no body. */
 function noteChecked({ contract }: Pick<Reading, 'contract'>, schema: JsonObject): void {
-  if (/^(?:GET|HEAD|DELETE)$/.test(contract.method)) checked({ is: 'input', input: contract.query }, schema)
+  if (!hasBody({ contract })) checked({ is: 'input', input: contract.query }, schema)
   else {
     const hasFile = JSON.stringify(schema).includes(`"format":"${binary.format}"`)
     contract.bodyTypes.clear()
@@ -189,20 +211,42 @@ interface Made {
   mediaType?: string
 }
 const made = (data: Made) => outside('laravel.Response', { data })
+export const page = made({ value: shaped({ type: 'string' }), mediaType: 'text/html' })
+export const redirect = (status = '302') => made({ status })
 
-const validate: Native = ({ tracer, args }) => {
-  const schema = schemaOfRules(args.find((one) => one.is === 'object'))
-  noteChecked(tracer, schema)
+const validate: Native = ({ tracer, args: [rules = unknown] }) => checkedBy(tracer, rules)
+
+function without(schema: JsonObject, names: ReadonlySet<string>): JsonObject {
+  if (names.size === 0) return schema
+  const { required, properties, ...rest } = schema
+  const left = listOf(required).filter((name) => !names.has(String(name)))
+  const isLeft = ([name]: [string, unknown]) => !names.has(name)
+  return {
+    ...rest,
+    properties: Object.fromEntries(Object.entries(recordOf(properties)).filter(isLeft)),
+    ...(left.length > 0 && { required: left }),
+  }
+}
+
+/** @param own the names of what the program puts there itself */
+function checkedBy(tracer: Tracing, rules: Value, own: ReadonlySet<string> = new Set()): Value {
+  const whole = schemaOfRules(rules, (table, column) => columnAt(tracer, table, column))
+  const schema = without(whole, own)
+  const isRead = allOf(rules).every(({ is }) => is === 'object' || is === 'list')
+  // A request without rules may need nothing.
+  if (!isRead || Object.keys(recordOf(schema.properties)).length > 0) noteChecked(tracer, schema)
+  if (!isRead) tracer.contract.gaps.add(hasBody(tracer) ? 'body-schema-unknown' : 'query-unknown')
   return shaped(schema)
 }
+
+const hasBody = ({ contract }: Pick<Reading, 'contract'>) => !/^(?:GET|HEAD|DELETE)$/.test(contract.method)
 
 /** `$request->input('name')`, from the body or the query. */
 const input: Native = ({ tracer, args }) => inputNamed(tracer, plainTextOf(args[0]))
 
 function inputNamed({ contract }: Call['tracer'], name: string | undefined): Value {
-  const isInQuery = /^(?:GET|HEAD|DELETE)$/.test(contract.method)
   const body = () => (contract.bodyTypes.size > 0 ? contract.body : contract.bodyAs('application/json'))
-  const from = isInQuery ? contract.query : body()
+  const from = hasBody({ contract }) ? body() : contract.query
   return name === undefined ? { is: 'input', input: from } : { is: 'input', input: from.get(name) }
 }
 
@@ -225,6 +269,25 @@ const response =
     })
   }
 
+/** The class of the program that a request is one of. */
+const requestType = (self: Value | undefined, tracer: Tracing): Located<'type'> | undefined => {
+  const one = oneOf(self)
+  const typed = one.is === 'outside' ? one.types?.[0] : undefined
+  return typed && classOf(tracer, { is: 'instance', typed })
+}
+
+/** What a request of the program's own keeps in a property, it has found or made itself. */
+function fieldOf(tracer: Tracing, { code, module }: Model, name: string): Value | undefined {
+  const field = code.fields.find((one) => one.name === name)
+  if (field) return field.type ? tracer.instance({ type: field.type, module }) : unknown
+  for (const base of code.bases) {
+    const of = tracer.meanings.of({ type: base, module })
+    const found = of.is === 'defined' && of.code !== code ? fieldOf(tracer, of, name) : undefined
+    if (found) return found
+  }
+  return undefined
+}
+
 export const requestMembers: Framework['members'] = {
   // What the program itself has put there comes with no request.
   ...methodsOf(
@@ -232,7 +295,10 @@ export const requestMembers: Framework['members'] = {
     each('attributes session server route', () => unknown),
   ),
   // `$request->name`, which may be something that the program has put there
-  'laravel.Request.*': (_, tracer, name) => {
+  'laravel.Request.*': (self, tracer, name) => {
+    const type = requestType(self, tracer)
+    const field = type && fieldOf(tracer, type, name)
+    if (field) return field
     const { schema } = tracer.contract.body
     const isOther = schema?.properties !== undefined && !Object.hasOwn(recordOf(schema.properties), name)
     return isOther ? unknown : inputNamed(tracer, name)
@@ -242,7 +308,8 @@ export const requestMembers: Framework['members'] = {
 /** What handlers call to read a request and to answer it. */
 export const handlerCalls: Record<string, Native> = {
   ...methodsOf(['laravel.Request'], {
-    ...each('validate validateWithBag', validate),
+    validate,
+    validateWithBag: (call) => validate({ ...call, args: call.args.slice(1) }),
     ...each('all except input get post json', input),
     ...each('validated safe', ((call) => {
       const { schema, takesMore } = call.tracer.contract.body
@@ -282,6 +349,12 @@ export const handlerCalls: Record<string, Native> = {
     },
     ...each('has filled hasFile', () => shaped({ type: 'boolean' })),
     user: () => unknown,
+    // `$request->owner()`, which the program's own request can do
+    '*': ({ tracer, self, args, data, module }) => {
+      const type = requestType(self, tracer)
+      const method = type && allMethods(tracer, type).find(({ code }) => code.name === data)
+      return method ? tracer.call({ ...method, ...(self && { self }) }, args, module) : undefined
+    },
   }),
   // Rules may hang on it: `switch ($this->method())`.
   ...each('any.method any.getMethod', ({ tracer }: Call) => ({
@@ -295,7 +368,21 @@ export const handlerCalls: Record<string, Native> = {
       ? unknown
       : { is: 'constant', value: asked === tracer.contract.method, isSure: true }
   },
-  'Validator.make': (call) => validate({ ...call, args: call.args.slice(1) }),
+  // `$this->validate($request, ['name' => 'required'])`
+  ...each('any.validate any.validateWithBag', ((call) => {
+    const at = call.args.findIndex((one) => one.is === 'outside' && one.path === 'laravel.Request')
+    return at < 0 ? undefined : validate({ ...call, args: call.args.slice(at + 1) })
+  }) as Native),
+  // `Validator::make($request->all(), …)`; what a handler has put together itself may hold something of a request.
+  ...each('Validator.make validator', (({ tracer, args: [data = unknown, rules = unknown] }) => {
+    const one = oneOf(data)
+    if (one.is === 'input') return checkedBy(tracer, rules)
+    const schema = schemaOfRules(rules, (table, column) => columnAt(tracer, table, column))
+    const asked = listOf(schema.required)
+    for (const [name, value] of membersOf(one))
+      if (value.is === 'input' && asked.includes(name)) value.input.required ??= true
+    return checked(data, schema)
+  }) as Native),
   request: (call) => (call.args.length > 0 ? input(call) : outside('laravel.Request')),
   response: ({ args }) => (args.length > 0 ? response()({ args } as Call) : outside('laravel.responses')),
   ...methodsOf(['laravel.responses', 'Response'], {
@@ -340,5 +427,5 @@ export const handlerCalls: Record<string, Native> = {
     ),
   ),
   // A page for people.
-  view: () => made({ value: shaped({ type: 'string' }), mediaType: 'text/html' }),
+  ...each('view inertia Inertia.render', () => page),
 }

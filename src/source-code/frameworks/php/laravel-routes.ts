@@ -3,7 +3,6 @@ import { joined as joinedPath } from '../../program/links/paths'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
 import { Noted, once } from '../../program/once'
 import {
-  holes,
   type Module,
   membersOf,
   type Outside,
@@ -20,10 +19,12 @@ import { each } from '../../types/basics'
 import { brackets, type PathStyle } from '../path-styles'
 import { singularOf } from '../plural'
 import { joinPaths, type Route, type Router, Routers } from '../routes'
+import { statusOf } from '../status'
 import { crud } from './laravel-backpack'
 import { without } from './laravel-guards'
-import { read } from './laravel-handlers'
+import { page, read, redirect } from './laravel-handlers'
 import { type Action, jsonApiCalls } from './laravel-jsonapi'
+import { middlewareCalls, middlewareIn, unknownGuard } from './laravel-middleware'
 import { packageCalls } from './laravel-packages'
 import { listOfTexts } from './laravel-rules'
 
@@ -64,7 +65,6 @@ function rootOf(tracer: Tracing, module: Module): Router {
   return router
 }
 
-const unknownGuard = '?'
 const guardNamed = (name: string) =>
   name === unknownGuard ? unknown : outside('laravel.guard', { data: name })
 
@@ -79,23 +79,6 @@ const gather =
     const around = aroundIn(call.self)
     return outside('laravel.Around', { data: { ...around, ...change(around, call) } })
   }
-
-/** `['auth:' . Guard::API->value, Banned::class]`: of a name that is only partly known, its beginning. */
-export const middlewareIn = (args: readonly Value[]): string[] =>
-  args.flatMap((one) => {
-    if (one.is === 'list') return middlewareIn(one.items)
-    if (one.is === 'type') return one.code.name
-    // `config('mail.verify') ? ['auth', 'verified'] : ['auth']`
-    if (one.is === 'either') {
-      const [first = [], ...others] = one.of.map((part) => middlewareIn([part]))
-      const shared = first.filter((name) => others.every((names) => names.includes(name)))
-      return shared.length > 0 ? shared : unknownGuard
-    }
-    const type = one.is === 'outside' ? one.types?.[0]?.type : undefined
-    if (type?.is === 'named') return type.name.split('\\').at(-1)!
-    if (one.is === 'outside' && !one.path.endsWith('()')) return one.path
-    return textOf(one)?.replace(holes, '') || unknownGuard
-  })
 
 /** @param given what the function gets that fills it */
 const group = (call: Call, given: Value = outside('Route')): Value => {
@@ -173,7 +156,8 @@ export function placeFiles(tracer: Tracing): void {
 }
 
 /** Stands in each file that loads others with routes, or says how all answers are wrapped. */
-const placing = /\bRoute(?:::|r\b)|Facades\\Route\b|\brouter?->|withRouting|loadRoutesFrom|withoutWrapping/
+const placing =
+  /\bRoute(?:::|r\b)|Facades\\Route\b|\brouter?->|withRouting|loadRoutesFrom|withoutWrapping|aliasMiddleware|middlewareGroup/
 
 /** `[UserController::class, 'show']`, `'UserController@show'`, a class that can be called, a function. */
 function handlerOf(call: Call, value: Value | undefined): Value {
@@ -236,6 +220,14 @@ interface Added {
   routes: Route[]
 }
 const addedBy = ({ self }: Call) => (self as Outside).data as Added
+
+/** `->middleware('auth')` after a route, or after all of a resource */
+const standingBefore =
+  (said: (name: string) => string): Native =>
+  (call) => {
+    addedBy(call).guards.push(...middlewareIn(call.args).map(said))
+    return call.self
+  }
 
 const addRoutes = (
   call: Call,
@@ -366,9 +358,10 @@ function addActions(call: Call, all: readonly Action[], isWhole = false): Outsid
   const chosen = { only, except }
   const router = Routers.of(call.tracer).make(style)
   const mayInherit = isWhole || buildsOnPackage(call.tracer, oneOf(controller))
+  const own = membersOf(options).get('middleware')
+  const guards = [...aroundIn(call.self).guards, ...(own ? middlewareIn([own]) : [])]
   for (const { action, method, at, handler } of made) {
     if (handler.is !== 'function' && !mayInherit) continue
-    const guards = aroundIn(call.self).guards
     router.add({
       is: 'route',
       route: {
@@ -384,7 +377,7 @@ function addActions(call: Call, all: readonly Action[], isWhole = false): Outsid
   }
   keep(router, chosen)
   routerNow(call).add({ is: 'router', path: '', router })
-  return outside('laravel.Resource', { data: { router, chosen } })
+  return outside('laravel.Resource', { data: { router, chosen, guards } })
 }
 
 /** `class Posts extends Orders\\Http\\ListController`: what a controller of a package can do stands elsewhere. */
@@ -487,9 +480,9 @@ const groupCalls: Record<string, Native> = {
     'name domain scopeBindings withoutScopedBindings missing as where whereNumber whereAlpha whereAlphaNumeric whereUuid whereUlid whereIn',
     gather(() => ({})),
   ),
-  // Pages, and what leads to them.
-  ...each('view inertia livewire redirect permanentRedirect', ((call) =>
-    addRoutes(call, ['GET'], call.args[0], unknown)) as Native),
+  ...each('view inertia livewire', ((call) => addRoutes(call, ['GET'], call.args[0], page)) as Native),
+  redirect: (call) => addRoutes(call, ['GET'], call.args[0], redirect(statusOf(call.args[2]))),
+  permanentRedirect: (call) => addRoutes(call, ['GET'], call.args[0], redirect('301')),
 }
 
 /** What files of routes call. */
@@ -510,12 +503,10 @@ export const routeCalls: Record<string, Native> = {
   ),
   ...jsonApiCalls((call, actions) => addActions(call, actions, true), variableOf),
   'any.withRouting': withRouting,
+  ...middlewareCalls,
   'any.loadRoutesFrom': (call) => group({ ...call, self: undefined }),
   ...methodsOf(['laravel.Route'], {
-    middleware: (call) => {
-      addedBy(call).guards.push(...middlewareIn(call.args))
-      return call.self
-    },
+    middleware: standingBefore((name) => name),
     where: where(),
     whereNumber: where('[0-9]+'),
     whereUuid: where('uuid'),
@@ -523,10 +514,7 @@ export const routeCalls: Record<string, Native> = {
       addedBy(call).guards.push('can:')
       return call.self
     },
-    withoutMiddleware: (call) => {
-      addedBy(call).guards.push(...middlewareIn(call.args).map(without))
-      return call.self
-    },
+    withoutMiddleware: standingBefore(without),
     ...each('name whereAlpha whereAlphaNumeric whereIn', ({ self }: Call) => self),
   }),
   'Volt.route': (call) => addRoutes({ ...call, self: undefined }, ['GET'], call.args[0], unknown),
@@ -545,8 +533,7 @@ export const routeCalls: Record<string, Native> = {
   'laravel.Resource.parameters': ({ self, args }) => renamed(self, membersOf(args[0])),
   'laravel.Resource.parameter': ({ self, args }) =>
     renamed(self, new Map([[plainTextOf(args[0]) ?? '', args[1] ?? unknown]])),
-  ...each(
-    'laravel.Resource.middleware laravel.Resource.names laravel.Resource.scoped',
-    ({ self }: Call) => self,
-  ),
+  'laravel.Resource.middleware': standingBefore((name) => name),
+  'laravel.Resource.withoutMiddleware': standingBefore(without),
+  ...each('laravel.Resource.names laravel.Resource.scoped', ({ self }: Call) => self),
 }

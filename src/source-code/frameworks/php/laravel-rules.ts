@@ -30,6 +30,12 @@ const kinds: Record<string, JsonObject> = {
   password: { type: 'string' },
 }
 
+/** `Rule::exists('users', 'id')` names a column of a table. */
+export const ofColumn = 'laravel.ColumnRule'
+
+/** What a column holds: `exists:users,id` is as much as that it is one of its values. */
+export type ColumnAt = (table: string, column: string) => JsonObject | undefined
+
 /** The rules of one field: in a text, or as a list of texts and objects. */
 function rulesIn(value: Value): string[] {
   const one = oneOf(value)
@@ -37,6 +43,7 @@ function rulesIn(value: Value): string[] {
   if (one.is === 'outside') {
     // `Rule::in(['a', 'b'])`, `Password::min(8)`
     const data = one.data
+    if (one.path === ofColumn) return [String(data)]
     return Array.isArray(data)
       ? [`in:${data.join(',')}`]
       : /Password/.test(one.path)
@@ -48,9 +55,14 @@ function rulesIn(value: Value): string[] {
   return plainTextOf(one)?.split('|') ?? []
 }
 
-function fieldSchema(rules: readonly string[]): JsonObject {
+function fieldSchema(field: string, rules: readonly string[], columnAt: ColumnAt): JsonObject {
   const schema: JsonObject = {}
   const named = rules.map((rule) => /^([^:]+):?(.*)$/s.exec(rule) ?? ['', rule, ''])
+  for (const [, name = '', argument = ''] of named) {
+    const [table = '', column = field] = /^(?:exists|unique)$/.test(name) ? argument.split(',') : []
+    const { type, format } = (table && columnAt(table, column)) || {}
+    Object.assign(schema, typeof type === 'string' && { type }, format === 'uuid' && { format })
+  }
   for (const [, name] of named)
     Object.assign(
       schema,
@@ -65,8 +77,10 @@ function fieldSchema(rules: readonly string[]): JsonObject {
         : ['minimum', 'maximum']
   for (const [, name, argument = ''] of named) {
     const limits = argument.split(',').map(Number)
-    if (name === 'in') schema.enum = argument.split(',')
-    else if (schema.format === 'binary' || Number.isNaN(limits[0]) || !argument) continue
+    if (name === 'in') {
+      const isNumber = /^(?:integer|number)$/.test(`${schema.type}`)
+      schema.enum = argument.split(',').map((one) => (isNumber ? Number(one) : one))
+    } else if (schema.format === 'binary' || Number.isNaN(limits[0]) || !argument) continue
     else if (name === 'min') schema[least!] = limits[0]
     else if (name === 'max') schema[most!] = limits[0]
     else if (name === 'between') Object.assign(schema, { [least!]: limits[0], [most!]: limits[1] })
@@ -75,12 +89,17 @@ function fieldSchema(rules: readonly string[]): JsonObject {
   return rules.includes('nullable') ? { ...schema, type: [schema.type, 'null'] } : schema
 }
 
-export function schemaOfRules(value: Value | undefined): JsonObject {
+export function schemaOfRules(value: Value | undefined, columnAt: ColumnAt): JsonObject {
   const root: JsonObject = { type: 'object', properties: {} }
   for (const one of allOf(value)) {
     for (const [path, rule] of membersOf(one)) {
       const rules = rulesIn(rule)
-      place(root, path.split('.'), fieldSchema(rules), rules.includes('required'))
+      const parts = path.split('.')
+      const schema = fieldSchema(parts.at(-1)!, rules, columnAt)
+      place(root, parts, schema, rules.includes('required'))
+      // Who types a new password types it twice.
+      if (rules.includes('confirmed'))
+        place(root, `${path}_confirmation`.split('.'), schema, rules.includes('required'))
     }
   }
   return root

@@ -19,9 +19,10 @@ import { schemasOf } from '../../types/schemas'
 import type { Framework } from '../framework'
 import { readAttributes } from './laravel-attributes'
 import { laravelData } from './laravel-data'
+import { settingsFile } from './laravel-guards'
 import { handlerCalls, requestMembers } from './laravel-handlers'
 import { placeFiles, routeCalls, style } from './laravel-routes'
-import { listOfTexts } from './laravel-rules'
+import { listOfTexts, ofColumn } from './laravel-rules'
 
 /** What the framework holds for everybody: `app('router')`, `$this->app->make(Router::class)`. */
 const held: Native = ({ args, tracer, module }) => {
@@ -75,8 +76,8 @@ export const laravel: Framework = {
     ...each('config Config.get', (({ tracer, args }) => {
       const parts = plainTextOf(args[0])?.split('.') ?? []
       for (let size = 1; size <= Math.min(parts.length, 4); size++) {
-        const file = `config/${parts.slice(0, size).join('/')}.php`
-        const path = tracer.program.paths.find((one) => one.endsWith(file))
+        const file = settingsFile(parts.slice(0, size).join('/'))
+        const path = tracer.program.paths.find((one) => file.test(one))
         const module = path ? tracer.program.module(path) : undefined
         if (module) tracer.run(module)
         const said = parts
@@ -109,10 +110,26 @@ export const laravel: Framework = {
       outside('Rule.in()', {
         data: args.flatMap((one) => (one.is === 'list' ? listOfTexts(one) : (plainTextOf(one) ?? []))),
       })) as Native),
+    ...Object.fromEntries(
+      ['exists', 'unique'].map((name): [string, Native] => [
+        `Rule.${name}`,
+        ({ args }) =>
+          outside(ofColumn, { data: `${name}:${args.flatMap((one) => plainTextOf(one) ?? []).join()}` }),
+      ]),
+    ),
+    [`${ofColumn}.*`]: ({ self }) => self,
     ...each('Rule.enum Enum', (({ args, tracer }) => {
       const choices = schemasOf(tracer).resolved(schemasOf(tracer).ofValue(args[0])).enum
       return outside('Rule.in()', { data: choices ?? [] })
     }) as Native),
+    // `Cache::remember('cars', 3600, fn () => …)` gives what that gives.
+    ...each(
+      'Cache.remember Cache.rememberForever Cache.flexible any.remember any.rememberForever DB.transaction',
+      (({ tracer, args, module }) => {
+        const make = args.findLast(({ is }) => is === 'function')
+        return make ? tracer.call(make, [], module) : unknown
+      }) as Native,
+    ),
     bcrypt: () => shaped({ type: 'string' }),
     'Hash.make': () => shaped({ type: 'string' }),
     env: ({ args }) => args[1] ?? constant(null),

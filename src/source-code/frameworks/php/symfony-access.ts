@@ -125,6 +125,7 @@ export function readSecurityCode(tracer: Tracing): void {
 const samples = ['x', '7', 'en']
 const variable = /\{!?\w+(?:<(?:[^{}]|\{[^{}]*\})*>)?[^{}]*\}/g
 const isLanguage = /\{!?_?(?:locale|lang)/
+const language = /^[a-z]{2,3}(?:_[A-Z]{2})?$/
 
 /** `^/api/(doc|info)$`; what is no expression that we know may mean anything. */
 function placeOf(tracing: Tracing, said: unknown): Place {
@@ -133,13 +134,16 @@ function placeOf(tracing: Tracing, said: unknown): Place {
   const words = [...new Set(text.match(/\w+/g))]
   return (path) => {
     if (!fits) return undefined
-    if (!path.includes('{')) return fits(path)
+    // `^/{_locale}/` names a variable as routes do.
+    if (!path.includes('{') || (text.includes('{') && fits(path))) return fits(path)
     const isFit = (word: string) => fits(path.replace(variable, word))
     const found = new Set(samples.map(isFit))
     if (found.size > 1) return undefined
     if (found.has(true)) return true
     // `^/users/new` means one of `/users/{name}`, and `^/(de|fr)/users` all of `/{_locale}/users`.
-    return words.some(isFit) && (isLanguage.test(path) ? undefined : 'rarely')
+    const fitted = words.filter(isFit)
+    const isAnyLanguage = isLanguage.test(path) && fitted.some((word) => language.test(word))
+    return fitted.length > 0 && (isAnyLanguage ? undefined : 'rarely')
   }
 }
 
@@ -161,8 +165,17 @@ function ruleOf(tracing: Tracing, entry: unknown): Rule[] {
   ]
 }
 
+/** The address that a class of the program's own looks for: `str_starts_with($request->getPathInfo(), '/api/')`. */
+function placeIn({ program }: Tracing, matcher: string): string {
+  const name = matcher.slice(matcher.lastIndexOf('\\') + 1)
+  const [module] = program.defining('php', name)
+  const code = module?.types.get(name)?.code
+  const source = code ? program.excerpt(module!.path, code.line, code.lastLine) : ''
+  return `^${/['"](\/[\w/-]+)['"]/.exec(source)?.[1] ?? '/'}`
+}
+
 function firewallOf(tracing: Tracing, entry: unknown): Firewall[] {
-  const { pattern, security, ...said } = recordOf(entry)
+  const { pattern, security, request_matcher: matcher, ...said } = recordOf(entry)
   const isOff = security === false
   // That it holds for some alone may be said elsewhere.
   if (isOff && (pattern === undefined || Object.keys(said).length > 0)) return []
@@ -175,5 +188,6 @@ function firewallOf(tracing: Tracing, entry: unknown): Firewall[] {
         : 'http_basic' in said
           ? signInBy('basicAuth')
           : session
-  return [{ isAt: placeOf(tracing, pattern), isOff, signIn }]
+  const place = pattern ?? (matcher === undefined ? undefined : placeIn(tracing, String(matcher)))
+  return [{ isAt: placeOf(tracing, place), isOff, signIn }]
 }

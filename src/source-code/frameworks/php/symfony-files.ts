@@ -23,6 +23,8 @@ export interface ListedRoute {
   controller: string
   methods: string[]
   rules: Record<string, string>
+  /** Where it leads elsewhere, that is for good. */
+  isMoved: boolean
 }
 
 export interface RouteFiles {
@@ -102,6 +104,7 @@ function readFiles(tracing: Tracing): RouteFiles {
         line,
         name,
         controller: String(controller ?? recordOf(defaults)._controller ?? ''),
+        isMoved: recordOf(defaults).permanent === true,
       }
       const all = [methods ?? '*'].flat().flatMap((one) => String(one).split(/[|,]\s*/))
       const rules = Object.fromEntries(Object.entries(demands).map(([key, one]) => [key, String(one)]))

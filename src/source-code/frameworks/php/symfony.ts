@@ -1,6 +1,6 @@
-import { isRecord, type JsonObject, recordOf } from '../../../base/record'
+import { type JsonObject, recordOf } from '../../../base/record'
 import type { FunctionCode, Mark, Parameter, TypeCode } from '../../code'
-import { formType } from '../../program/contract'
+import { formType, type Reply } from '../../program/contract'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
 import { Noted } from '../../program/once'
 import { moduleOf } from '../../program/program'
@@ -16,6 +16,7 @@ import {
   outside,
   plainTextOf,
   shaped,
+  type Typed,
   text,
   unknown,
   type Value,
@@ -81,12 +82,27 @@ function controllerNamed(
   return type && code ? [type, methodOf(code, type.code, type.module)] : undefined
 }
 
+/** Controllers of the framework itself lead elsewhere, or show a page. */
+function usualAnswer(said: string, isMoved: boolean): Partial<Reply> | undefined {
+  if (/\bRedirectController\b/.test(said)) return { status: isMoved ? '301' : '302' }
+  return /\bTemplateController\b/.test(said)
+    ? { schema: { type: 'string' }, mediaType: 'text/html' }
+    : undefined
+}
+
 /** What answers, and what its code says of it; of services that are only known by name there is no more to say. */
-function handlerNamed(tracer: Tracing, said: string, name?: string): Pick<Route, 'handlers' | 'read'> {
+function handlerNamed(
+  tracer: Tracing,
+  said: string,
+  name?: string,
+  isMoved = false,
+): Pick<Route, 'handlers' | 'read'> {
   const [type, handler] = controllerNamed(tracer, said) ?? []
   return {
     handlers: [handler ?? unknown],
     read: (reading) => {
+      const usual = usualAnswer(said, isMoved)
+      if (usual) reading.contract.reply(usual)
       if (type && handler) readMethod(reading, new Marks(tracer, type.module), type.code, handler, name)
       else if (accessAt(tracer, reading.contract.method, reading.path, name) === 'signed in')
         noteSignIn(reading)
@@ -100,8 +116,8 @@ function readAll(tracer: Tracing): void {
   const router = Routers.of(tracer).make(style, true)
   if (!Routers.of(tracer).isPlaced(entityRouter(tracer, style)))
     router.add({ is: 'router', path: '', router: entityRouter(tracer, style) })
-  for (const { name, path, controller, methods, rules, file, line } of routeFiles(tracer).routes) {
-    const answer = handlerNamed(tracer, controller, name)
+  for (const { name, path, controller, methods, rules, file, line, isMoved } of routeFiles(tracer).routes) {
+    const answer = handlerNamed(tracer, controller, name, isMoved)
     const handler = oneOf(answer.handlers[0])
     const own = handler.is === 'function' ? handler : undefined
     const place = withRules(
@@ -244,7 +260,10 @@ function readMethod(
   else if (access.includes('some') || marksRefuse(tracer, own, handler.scope.module))
     contract.gaps.add('auth-unknown')
   contract.isOpen = access.length > 0 && access.every((one) => one === 'everybody')
-  variablesNow.set(tracer, variablesIn(reading.route.path))
+  const variables = variablesIn(reading.route.path)
+  variablesNow.set(tracer, variables)
+  // What no handler takes is some text, unless its name says that it finds something.
+  for (const variable of variables) if (!/(?:^|_)id$|Id$/.test(variable)) contract.path.get(variable)
   const args = code.parameters.map((parameter) =>
     argumentFor(reading, marks, parameter, handler.scope.module),
   )
@@ -313,23 +332,41 @@ function argumentFor(reading: Reading, marks: Marks, parameter: Parameter, modul
   }
   if (meaning?.is === 'foreign' && /Request$/.test(meaning.name)) return outside('symfony.Request')
   const variables = variablesIn(route.path)
+  if (meaning?.is === 'defined' && variables.length > 0 && isEntity(meaning.code)) {
+    const variable =
+      [parameter.name, 'id'].find((one) => variables.includes(one)) ?? mappedIn(marks, parameter)
+    noteEntity(reading, typed!, variable ?? variables.findLast((one) => !one.startsWith('_')))
+    return instance
+  }
   if (variables.includes(parameter.name)) {
     const input = contract.path.get(parameter.name)
     if (typed && !input.isSaid) input.schema = schemasOf(reading.tracer).ofType(typed)
     return meaning?.is === 'defined' ? instance : { is: 'input', input }
   }
-  // An entity is looked up by the variable of the path, and may not be there.
-  if (meaning?.is === 'defined' && variables.length > 0 && isEntity(meaning.code)) {
-    contract.replies.push({ status: '404' })
-    const input = contract.path.get(variables[0]!)
-    const key = recordOf(
-      schemasOf(reading.tracer).resolved(schemasOf(reading.tracer).ofType(typed!)).properties,
-    )[variables[0]!]
-    if (isRecord(key) && !input.isSaid)
-      input.schema = { type: Array.isArray(key.type) ? key.type[0] : key.type }
-  }
   return instance
 }
+
+/** An entity is looked up by what stands in the address, and may not be there. */
+function noteEntity({ contract, tracer }: Reading, typed: Typed, variable: string | undefined): void {
+  contract.replies.push({ status: '404' })
+  const input = variable === undefined ? undefined : contract.path.get(variable)
+  if (!input || input.isSaid) return
+  const schemas = schemasOf(tracer)
+  const { properties } = schemas.resolved(schemas.ofType(typed))
+  const { type } = recordOf(recordOf(properties)[variable!] ?? recordOf(properties).id)
+  if (type !== undefined) input.schema = { type: Array.isArray(type) ? type[0] : type }
+}
+
+/** `#[MapEntity(mapping: ['username' => 'email'])]` */
+const mappedIn = (marks: Marks, { marks: own }: Parameter): string | undefined =>
+  [
+    ...membersOf(
+      marks.named(
+        own.find(({ name }) => name === 'MapEntity'),
+        'mapping',
+      ),
+    ).keys(),
+  ][0]
 
 const isEntity = ({ marks }: TypeCode) => marks.some(({ name }) => /^(?:Entity|Document)$/.test(name))
 
@@ -354,6 +391,19 @@ const made =
       } satisfies Made,
     })
   }
+
+/** Of another package: `$viewHandler->handle(new View($order, 200))`. */
+const viewCalls: Record<string, Native> = {
+  ...each('View View.create', made('application/json')),
+  ...each('any.handleView ViewHandlerInterface.handle ViewHandler.handle', (({ args }) => args[0]) as Native),
+  // Which of its fields are shown is said elsewhere.
+  'symfony.Response.getContext': ({ self }) => outside('symfony.Context', { data: self }),
+  ...each('symfony.Context.setGroups symfony.Context.addGroup symfony.Context.addGroups', (({ self }) => {
+    const { data } = (self as Outside).data as Outside
+    if ((data as Made).value) (data as Made).value = unknown
+    return self
+  }) as Native),
+}
 
 /** `$request->query->get('page')` */
 const bags = ['query', 'request', 'headers', 'cookies', 'files', 'attributes']
@@ -406,6 +456,7 @@ export const symfony: Framework = {
       if (type) readMethod(reading, new Marks(reading.tracer, module), type.code, handler)
     }, style),
     ...each('json AbstractController.json JsonResponse', made('application/json')),
+    'JsonResponse.fromJsonString': made('application/json'),
     ...each('Response', made('text/html')),
     ...each('render AbstractController.render', () =>
       outside('symfony.Response', {
@@ -417,10 +468,14 @@ export const symfony: Framework = {
         data: { value: shaped(binary), mediaType: 'application/octet-stream' } satisfies Made,
       }),
     ),
-    ...each(
-      'redirect redirectToRoute RedirectResponse AbstractController.redirectToRoute',
-      made(undefined, '302'),
-    ),
+    ...each('redirect redirectToRoute RedirectResponse AbstractController.redirectToRoute', (({
+      args,
+      named,
+    }) => {
+      const status = statusOf(named.get('status') ?? args.find((one) => one.is === 'constant')) ?? '302'
+      return outside('symfony.Response', { data: { status } satisfies Made })
+    }) as Native),
+    ...viewCalls,
     ...each('createNotFoundException AbstractController.createNotFoundException', fail('404')),
     ...each('createAccessDeniedException AbstractController.createAccessDeniedException', fail('403')),
     ...formCalls,
@@ -435,10 +490,10 @@ export const symfony: Framework = {
         if (status) ((self as Outside).data as Made).status = status
         return self
       },
-      setData: ({ self, args }) => {
+      ...each('setData setJson', (({ self, args }) => {
         if (args[0]) ((self as Outside).data as Made).value = args[0]
         return self
-      },
+      }) as Native),
     }),
     ...methodsOf(['symfony.Request'], {
       ...each('getContent toArray getPayload', (({ tracer }) => ({
@@ -475,7 +530,10 @@ export const symfony: Framework = {
       getInt: typedBag({ type: 'integer' }),
       getBoolean: typedBag({ type: 'boolean' }),
       getDigits: typedBag({ type: 'string' }),
-      all: ({ self }) => self,
+      all: ({ self, args }) => {
+        const [one, name] = [oneOf(self), plainTextOf(args[0])]
+        return one.is === 'input' && name !== undefined ? { is: 'input', input: one.input.get(name) } : self
+      },
     }),
     // `$serializer->deserialize($request->getContent(), User::class, 'json')`
     ...each('SerializerInterface.deserialize', (({ args, tracer }) => {
@@ -485,7 +543,9 @@ export const symfony: Framework = {
       from.input.typed = typed
       return tracer.instance(typed)
     }) as Native),
-    'SerializerInterface.serialize': ({ args }) => args[0] ?? unknown,
+    // Another package has an interface of that name, which writes things in its own way.
+    'SerializerInterface.serialize': ({ args, module }) =>
+      module.code.imports.some(({ from }) => from.startsWith('JMS\\')) ? unknown : (args[0] ?? unknown),
     ...each('EntityManagerInterface.getRepository ManagerRegistry.getRepository', (({ args }) =>
       outside('symfony.Repository', { data: args[0] })) as Native),
     ...methodsOf(['symfony.Repository'], {

@@ -7,7 +7,8 @@ import type { Framework } from '../framework'
 import { braces } from '../path-styles'
 import { type Reading, type Router, Routers, routerIn, routerValue } from '../routes'
 import { statusOf } from '../status'
-import { refusing } from './middleware'
+import { listedMiddleware } from './middleware'
+import { noteGuards } from './request-handlers'
 import { type MadeResponse, responseIn } from './responses'
 import { methodsIn } from './starlette'
 
@@ -21,8 +22,9 @@ const verbs = ['get', 'post', 'put', 'patch', 'delete', 'head', 'options']
 const read = (reading: Reading) => {
   const { contract } = reading
   const answer = answerWith(contract)
+  noteGuards(reading)
   followHandlers(
-    reading,
+    { ...reading, guards: [] },
     () => [outside(request)],
     (value) => {
       const response = responseIn(value)
@@ -116,7 +118,7 @@ export const aiohttp: Framework = {
   calls: {
     [app]: (call) => {
       const router = Routers.of(call.tracer).make(style, true)
-      const guards = itemsOf(call.named.get('middlewares')).flatMap((one) => refusing(call, one))
+      const guards = listedMiddleware(call.named.get('middlewares'))
       if (guards.length > 0) router.add({ is: 'guards', guards })
       return routerValue(app, router)
     },

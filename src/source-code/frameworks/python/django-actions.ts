@@ -1,4 +1,5 @@
 import { type JsonObject, recordOf } from '../../../base/record'
+import { documentedView } from '../../libraries/python-spectacular'
 import { formType } from '../../program/contract'
 import { Noted } from '../../program/once'
 import {
@@ -11,14 +12,20 @@ import {
   plainTextOf,
   type Value,
 } from '../../program/values'
+import { integer } from '../../types/basics'
+import { isEmpty } from '../../types/left-open'
 import { schemasOf } from '../../types/schemas'
 import { answerWith } from '../answered-value'
+import { noteDocumented } from '../documented-answers'
 import { followHandlers } from '../follow-handlers'
 import { replyToErrors } from '../replies'
 import type { Reading } from '../routes'
 import { attribute, basesOf, methodNamed, namesIn, type View, viewAt } from './django-classes'
+import { ownKey } from './django-data'
+import { noteFilterSet } from './django-filters'
 import { settingsOf } from './django-settings'
 import { readPermissions } from './django-sign-in'
+import { lookupOf } from './django-urls'
 import { responseIn } from './responses'
 
 /** What the serializer of the view that is being read sends. */
@@ -54,8 +61,13 @@ export function readAction(reading: Reading, view: View, action: string, own?: L
   const { contract } = reading
   readPermissions(reading, own?.code, view, action)
   const schema = serializerOf(reading, view, action)
-  noteKey(reading, schemasOf(reading.tracer).resolved(schema))
+  noteKeys(reading, new Map([[lookupOf(reading.tracer, view), view]]))
   if (own) followView(reading, view)
+  // What it finds things by may stand in the query.
+  else if (contract.method === 'GET') {
+    const asked = methodNamed(reading.tracer, view, 'get_queryset')
+    if (asked) reading.tracer.call(asked, [], view.module)
+  }
   contract.isFollowed = true
   if (/^(?:create|update|partial_update)$/.test(action)) {
     contract.bodyAs('application/json').schema ??=
@@ -86,7 +98,8 @@ export function readForm(reading: Reading, view: View, base: string): void {
 }
 
 /** `filterset_fields = ['status']`, and the words that search and order. */
-function noteFilters({ tracer, contract }: Reading, view: View, schema: JsonObject): void {
+function noteFilters(reading: Reading, view: View, schema: JsonObject): void {
+  const { tracer, contract } = reading
   const said =
     attribute(tracer, view, 'filter_backends') ?? membersOf(settingsOf(tracer)).get('DEFAULT_FILTER_BACKENDS')
   const backends = namesIn(said).join()
@@ -101,15 +114,36 @@ function noteFilters({ tracer, contract }: Reading, view: View, schema: JsonObje
       contract.query.get(name).schema = known.type === undefined ? { type: 'string' } : known
     }
   }
+  if (/DjangoFilter/.test(backends)) {
+    const filters = attribute(tracer, view, 'filterset_class') ?? attribute(tracer, view, 'filter_class')
+    if (filters && !noteFilterSet(reading, filters)) contract.gaps.add('query-unknown')
+  }
   if (/SearchFilter/.test(backends)) contract.query.get('search').schema = { type: 'string' }
   if (/OrderingFilter/.test(backends)) contract.query.get('ordering').schema = { type: 'string' }
 }
 
-/** The variable of the path is the key of the thing, of the type that it has there. */
-function noteKey({ contract, route }: Reading, schema: JsonObject): void {
-  const name = /<(?:\w+:)?(\w+)>/.exec(route.path)?.[1]
-  const { readOnly: _, ...key } = recordOf(recordOf(schema.properties)[name === 'pk' ? 'id' : (name ?? '')])
-  if (name && Object.keys(key).length > 0) contract.path.get(name).schema = key
+/** Variables of the path are keys of things, of the types that they have there. */
+export function noteKeys(reading: Reading, sets: ReadonlyMap<string, View>): void {
+  for (const [name, view] of sets) {
+    const key = reading.route.path.includes(`<${name}>`) ? keyOf(reading, view) : undefined
+    if (key) reading.contract.path.get(name).schema = key
+  }
+}
+
+/** What finds one of the things that a set of views is about. */
+function keyOf(reading: Reading, view: View): JsonObject | undefined {
+  const { tracer, contract } = reading
+  const schemas = schemasOf(tracer)
+  const name = plainTextOf(attribute(tracer, view, 'lookup_field')) ?? 'pk'
+  const asked = methodNamed(tracer, view, 'get_queryset')
+  const things = () => asked && tracer.call({ ...asked, self: viewAt(contract, view, '') }, [], view.module)
+  const thing = itemsOf(attribute(tracer, view, 'queryset'))[0] ?? itemsOf(things())[0]
+  const meaning = thing?.is === 'instance' ? tracer.meanings.of(thing.typed) : undefined
+  if (name === 'pk' && meaning?.is === 'defined') return ownKey(tracer, meaning) ?? integer
+  const serializer = thing?.is === 'instance' ? schemas.ofValue(thing) : serializerOf(reading, view, '')
+  const { properties } = schemas.resolved(serializer)
+  const { readOnly: _, ...key } = recordOf(recordOf(properties)[name === 'pk' ? 'id' : name])
+  return Object.keys(key).length > 0 ? key : undefined
 }
 
 /** Long lists come in pages where the settings say so. */
@@ -155,4 +189,14 @@ export function followView(reading: Reading, view?: View): void {
     },
   )
   replyToErrors(reading)
+  if (handler.is === 'function') fillFromDocumentation(reading, handler)
+}
+
+/** `@extend_schema(…)` tells what the code leaves open. */
+function fillFromDocumentation({ tracer, contract }: Reading, { code, scope }: Located<'function'>): void {
+  const { request, responses } = documentedView(tracer, code.marks, scope.module)
+  const schemas = schemasOf(tracer)
+  const isOpen = contract.bodyTypes.size > 0 && isEmpty(schemas.ofInput(contract.body))
+  if (request && isOpen) contract.body.schema = request
+  noteDocumented(contract, schemas, responses)
 }

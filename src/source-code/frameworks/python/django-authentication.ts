@@ -3,7 +3,9 @@ import type { Tracing } from '../../program/natives'
 import { type Located, type Module, oneOf, plainTextOf, type Value } from '../../program/values'
 import { signInIn } from '../../sign-in/sign-ins'
 import { allMethods } from '../marks'
-import { wordsAside } from './guards'
+
+/** What code says beside itself. */
+export const wordsAside = /"""[\s\S]*?"""|'''[\s\S]*?'''|#.*$/gm
 
 // Whoever shows nothing is asked by all ways of signing in first: one that refuses him leaves nothing to the rules.
 

@@ -1,5 +1,6 @@
 import { type JsonObject, listOf, recordOf } from '../../../base/record'
 import { choicesIn, field, modelSerializer } from '../../libraries/python'
+import { documentedField } from '../../libraries/python-spectacular'
 import {
   type Call,
   type Derived,
@@ -26,6 +27,7 @@ import {
 import { binary, boolean, each, format, integer, number, string } from '../../types/basics'
 import { orNull, schemasOf } from '../../types/schemas'
 import { methodOf } from '../marks'
+import { foreignBases } from './django-classes'
 import { settingNamed } from './django-settings'
 
 // The models of Django, and the serializers that write them.
@@ -67,7 +69,7 @@ function modelOf({ program, names }: Tracing, app: string | undefined, name: str
   return module && names.exported(module, name, 'type')
 }
 
-function ownKey(
+export function ownKey(
   tracer: Tracing,
   { code, module }: Pick<Located<'type'>, 'code' | 'module'>,
   depth = 0,
@@ -113,9 +115,39 @@ const fields: Record<string, Native> = {
   EmailField: column(format('email')),
   URLField: column(format('uri')),
   UUIDField: column(format('uuid')),
+  // Written as text: it is not made for people.
+  BinaryField: column(string),
   JSONField: column({ type: 'object' }),
   ...each('FileField ImageField', column(binary)),
   ManyToManyField: column({ type: 'array', items: integer }),
+}
+
+/** `class ColorField(models.CharField)` is one of those. */
+const withOwn = (known: Record<string, Native>): Record<string, Native> => ({
+  ...known,
+  ...Object.fromEntries(Object.entries(known).map(([name, one]) => [`${name}.new`, one])),
+})
+
+/** `ArrayField(models.CharField(max_length=20))` */
+const arrayColumn: Native = (call) => {
+  const of = Shape.in(call.named.get('base_field') ?? call.args[0])?.schema
+  return column({ type: 'array', items: of ?? {} })(call)
+}
+
+/** What packages add to a model that builds on theirs. */
+const ofPackages: Record<string, JsonObject> = {
+  'treebeard.mp_tree.MP_Node': { path: string, depth: integer, numchild: integer },
+  'treebeard.ns_tree.NS_Node': { lft: integer, rgt: integer, tree_id: integer, depth: integer },
+  'mptt.models.MPTTModel': { lft: integer, rght: integer, tree_id: integer, level: integer },
+  'taggit.models.TagBase': { name: { ...string, maxLength: 100 }, slug: { ...string, maxLength: 100 } },
+  ...each('django_extensions.db.models.TimeStampedModel model_utils.models.TimeStampedModel', {
+    created: { ...format('date-time'), readOnly: true },
+    modified: { ...format('date-time'), readOnly: true },
+  }),
+  ...each(
+    'polymorphic.models.PolymorphicModel django_lifecycle.LifecycleModel django_lifecycle.LifecycleModelMixin safedelete.models.SafeDeleteModel',
+    {},
+  ),
 }
 
 /** Each model has a number of its own, unless it says otherwise. */
@@ -124,7 +156,8 @@ const model: Derived = ({ code, module }, own, tracer) => {
     ({ name, value }) => name === 'id' || JSON.stringify(value ?? '').includes('"primary_key"'),
   )
   const key = hasKey ? undefined : (ownKey(tracer, { code, module }) ?? integer)
-  const properties = { ...(key && { id: { ...key, readOnly: true } }), ...recordOf(own.properties) }
+  const more = Object.assign({}, ...foreignBases(tracer, { code, module }).map((name) => ofPackages[name]))
+  const properties = { ...(key && { id: { ...key, readOnly: true } }), ...more, ...recordOf(own.properties) }
   return { ...own, properties }
 }
 
@@ -211,9 +244,10 @@ const withMethods: Derived = (type, own, tracer) => {
     const schemas = schemasOf(tracer)
     const { module } = type
     const schema =
-      code.returns && !isVague(code.returns)
+      documentedField(tracer, code.marks, module) ??
+      (code.returns && !isVague(code.returns)
         ? schemas.ofType({ type: code.returns, module })
-        : schemas.ofValue(tracer.call(methodOf(code, type.code, module), [], module))
+        : schemas.ofValue(tracer.call(methodOf(code, type.code, module), [], module)))
     properties[name] = { ...schema, readOnly: true }
   }
   return { ...own, properties }
@@ -227,6 +261,7 @@ export const djangoData: Knowledge = {
   derived: {
     'django.db.models.Model': model,
     'django.contrib.auth.models.AbstractUser': person,
+    ...each(Object.keys(ofPackages).join(' '), model),
     ...each(
       'rest_framework.serializers.ModelSerializer rest_framework.serializers.HyperlinkedModelSerializer',
       (type, own, tracer) => modelSerializer(type, withMethods(type, own, tracer), tracer),
@@ -245,7 +280,20 @@ export const djangoData: Knowledge = {
   },
   calls: {
     'django.contrib.auth.get_user_model': userModel,
-    ...methodsOf(['django.db.models'], fields),
+    ...methodsOf(['django.db.models', 'django.contrib.gis.db.models'], withOwn(fields)),
+    ...each(
+      'django.contrib.postgres.fields.ArrayField django.contrib.postgres.fields.array.ArrayField',
+      arrayColumn,
+    ),
+    ...each(
+      'django.contrib.postgres.fields.JSONField django.contrib.postgres.fields.HStoreField jsonfield.JSONField',
+      column({ type: 'object' }),
+    ),
+    ...each('mptt.models.TreeForeignKey', fields.ForeignKey),
+    ...each(
+      'timezone_field.TimeZoneField django_countries.fields.CountryField phonenumber_field.modelfields.PhoneNumberField colorfield.fields.ColorField',
+      column(string),
+    ),
     ...each(
       'rest_framework.serializers.Serializer.new rest_framework.serializers.ModelSerializer.new rest_framework.serializers.HyperlinkedModelSerializer.new drf_writable_nested.WritableNestedModelSerializer.new',
       serializer,

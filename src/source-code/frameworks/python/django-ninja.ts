@@ -19,12 +19,12 @@ import { signInBy, signInWithCookie, strongest } from '../../sign-in/sign-ins'
 import { each } from '../../types/basics'
 import { Marks, methodOf } from '../marks'
 import { type Reading, type Router, Routers, routerIn, routerValue, routerWith } from '../routes'
+import { anonymousIn } from './anonymous'
 import { withoutCredentials } from './django-authentication'
 import { attribute, foreignBases, methodNamed, typeOf } from './django-classes'
 import { letsAllIn } from './django-permissions'
 import { style } from './django-urls'
 import { read } from './fastapi'
-import { signInOf } from './guards'
 
 // Routers of functions with types, which are placed among Django's paths.
 
@@ -121,7 +121,11 @@ function noteWays(reading: Reading, ways: readonly Value[]): void {
 
 /** The way to sign in that this checks; or that it lets all requests in. */
 function wayOf(tracer: Tracing, value: Value): SignIn | 'open' | undefined {
-  if (value.is === 'function') return letsAllIn(tracer, value) ? 'open' : signInOf(tracer, value)
+  if (value.is === 'function') {
+    if (letsAllIn(tracer, value)) return 'open'
+    const { refuses, gives, by } = anonymousIn(tracer, value, new Map())
+    return refuses === 'always' || /^(?:nothing|missing|vain)$/.test(gives ?? '') ? by : undefined
+  }
   const type = typeOf(tracer, value)
   const names = type.is === 'type' ? foreignBases(tracer, type) : [value.is === 'outside' ? value.path : '']
   const name = names.find((one) => /ninja\w*\./.test(one))?.replace(/\(\)$/, '') ?? ''

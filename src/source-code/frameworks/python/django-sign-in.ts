@@ -11,12 +11,14 @@ import {
   membersOf,
   object,
   oneOf,
+  unknown,
   type Value,
 } from '../../program/values'
 import { demandsUser } from '../../sign-in/names'
 import { classRefuses, marksRefuse, mayRefuse } from '../../sign-in/refusing'
 import { signInWithCookie } from '../../sign-in/sign-ins'
 import type { Reading } from '../routes'
+import { anonymousIn } from './anonymous'
 import { classNamed, signInOfClass, withoutCredentials } from './django-authentication'
 import {
   attribute,
@@ -35,9 +37,12 @@ import { chosenRules, letsAnonymousIn } from './django-permissions'
 import { pageMethods } from './django-ready'
 import { settingsOf } from './django-settings'
 import { failsAnonymous } from './django-tests'
-import { signInOf, signInOfMarks } from './guards'
+import { ofVisitor } from './foreign-decorators'
+import { guardOf, signInOfMarks } from './guards'
 
 // Who may ask a view: its rules, its decorators, and what stands before all views.
+
+const session = signInWithCookie('sessionid')
 
 /** A view may choose its rules by what is asked of it; one that can't be told is any of them. */
 function rulesOf({ tracer, contract }: Reading, view: View, action: string): Value | undefined {
@@ -52,7 +57,7 @@ function rulesOf({ tracer, contract }: Reading, view: View, action: string): Val
 /** Whether a decorator that stands around many views wants people to have signed in. */
 const turnsAway = (tracer: Tracing, one: Value): boolean =>
   one.is === 'function'
-    ? demandsUser.test(one.code.name) || signInOf(tracer, one) !== undefined
+    ? demandsUser.test(one.code.name) || guardOf(anonymousIn(tracer, one, new Map())).does !== 'passes'
     : demandsUser.test(nameOf(one))
 
 /** Views of packages that help people sign in have rules of their own: the usual ones do not hold for them. */
@@ -106,7 +111,7 @@ function readRules(
     askForSession(contract)
     return
   }
-  const own = signInOfView(tracer, module, code, view)
+  const own = signInOfView(tracer, code ? { is: 'function', code, scope: module.scope } : unknown, view)
   if (own) {
     contract.signedInBy(own)
     return
@@ -166,7 +171,7 @@ function readRules(
   const isRefused = meeting.includes('refuses')
   if (isOpen && !isRefused && (meeting.includes(undefined) || (isRest && asking && !isListed(asking))))
     contract.gaps.add('auth-unknown')
-  if (isOpen && !isRefused && mayCloseAll(tracer, module)) contract.gaps.add('auth-unknown')
+  if (isOpen && !isRefused && mayCloseAll(reading, module)) contract.gaps.add('auth-unknown')
   contract.isOpen = isOpen && !isRefused && (letting.length > 0 || givesNoUser)
   if ((isOpen && !isRefused) || isJoined) return
   const how = namesIn(asking).join()
@@ -190,9 +195,11 @@ const apart = (rule: Value): Value[] =>
   rule.is === 'outside' && rule.path === bothRules ? (rule.args ?? []).flatMap(apart) : [rule]
 
 /** Whom something of a package lets in, as its makers say; a program may still close all that it has. */
-export function admit({ tracer, contract, route }: Reading, who: 'public' | 'session' | undefined): void {
+export function admit(reading: Reading, who: 'public' | 'session' | undefined): void {
+  const { tracer, contract, route } = reading
   if (who === 'session') askForSession(contract)
-  else if (who === 'public' && !isClosed(tracer) && !mayCloseAll(tracer, route.module)) contract.isOpen = true
+  else if (who === 'public' && !isClosed(tracer) && !mayCloseAll(reading, route.module))
+    contract.isOpen = true
   else contract.gaps.add('auth-unknown')
 }
 
@@ -206,9 +213,7 @@ export function askBehind({ tracer, contract }: Reading, { code, scope }: Locate
     .filter((name) => [...contract.called].some((one) => one.endsWith(`.${name}`)))
     .map((name) => {
       const next = oneOf(tracer.names.find(scope.module, name, 'value'))
-      return next.is === 'function'
-        ? signInOfMarks(tracer, next.code.marks, next.scope.module, 'sessionid')
-        : undefined
+      return next.is === 'function' ? signInOfMarks(tracer, next, session) : undefined
     })
   if (!ways[0] || ways.includes(undefined)) return
   contract.signedInBy(ways[0])
@@ -242,20 +247,15 @@ function authenticationOf(
 }
 
 /** What decorators of the program's own want, what stands above all of a class, or what that does first. */
-function signInOfView(
-  tracer: Tracing,
-  module: Module,
-  code: FunctionCode | undefined,
-  view: View | undefined,
-): SignIn | undefined {
-  const cookie = 'sessionid'
+function signInOfView(tracer: Tracing, handler: Value, view: View | undefined): SignIn | undefined {
   // `class Orders(LoginRequiredMixin, ListView)`
   if (view && basesOf(tracer, view).some((name) => /^(?:Login|Permission)RequiredMixin$/.test(name)))
-    return signInWithCookie(cookie)
-  const first = view && methodNamed(tracer, view, 'dispatch')
-  return (
-    signInOfMarks(tracer, code?.marks ?? [], module, cookie) ?? (first && signInOf(tracer, first, cookie))
-  )
+    return session
+  const own = handler.is === 'function' ? signInOfMarks(tracer, handler, session) : undefined
+  const first = own ? undefined : view && methodNamed(tracer, view, 'dispatch')
+  const guard = first && guardOf(anonymousIn(tracer, first, new Map()))
+  const by = guard?.by === ofVisitor ? undefined : guard?.by
+  return own ?? (guard?.does === 'asks' ? (by ?? session) : undefined)
 }
 
 /** Views of Django itself know nothing of the rules for all others, and those that hand out tokens require none. */

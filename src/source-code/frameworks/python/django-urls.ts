@@ -12,6 +12,7 @@ import {
   oneOf,
   outside,
   pathIn,
+  plainTextOf,
   textOf,
   unknown,
   type Value,
@@ -19,6 +20,7 @@ import {
 import { each } from '../../types/basics'
 import { angles, type PathStyle } from '../path-styles'
 import { joinPaths } from '../routes'
+import { attribute, type View } from './django-classes'
 import { answering, pathsOfPackage } from './django-packages'
 import { pathsOfPattern } from './django-patterns'
 
@@ -118,6 +120,8 @@ export interface ViewSets {
   entries: { prefix: string; views: Value; line: number; module: Module }[]
   /** What stands before all of them, from one router within another. */
   before: string
+  /** The sets whose things the variables in there find, by their names. */
+  above?: ReadonlyMap<string, View>
   /** What stands at the end of each address. */
   end: string
   /** Those of a class that says itself where things stand. */
@@ -183,16 +187,27 @@ export function viewSetsOf(value: Value | undefined): ViewSets | undefined {
   return known
 }
 
-const router = ({ named }: Call, before = ''): Value => {
+const router = ({ named }: Call, before = '', above?: ViewSets['above']): Value => {
   const end = isFalse(named.get('trailing_slash')) ? '' : '/'
-  return outside('django.router', { data: { entries: [], before, end } satisfies ViewSets })
+  return outside('django.router', {
+    data: { entries: [], before, end, ...(above && { above }) } satisfies ViewSets,
+  })
 }
+
+/** By what a set of views finds one of its things, as its address calls it. */
+export const lookupOf = (tracer: Tracing, view: View): string =>
+  plainTextOf(attribute(tracer, view, 'lookup_url_kwarg') ?? attribute(tracer, view, 'lookup_field')) ?? 'pk'
 
 /** `NestedSimpleRouter(router, 'users', lookup='user')` */
 const nested: Native = (call) => {
   const { args, named } = call
   const lookup = textOf(named.get('lookup') ?? args[2]) ?? 'nested_1'
-  return router(call, `${viewSetsOf(args[0])?.before ?? ''}${pathIn(args[1])}/<${lookup}_pk>/`)
+  const outer = viewSetsOf(args[0])
+  const prefix = pathIn(args[1])
+  const view = oneOf(outer?.entries.find((one) => one.prefix.endsWith(prefix))?.views)
+  const name = `${lookup}_${view.is === 'type' ? lookupOf(call.tracer, view) : 'pk'}`
+  const above = new Map([...(outer?.above ?? []), ...(view.is === 'type' ? [[name, view] as const] : [])])
+  return router(call, `${outer?.before ?? ''}${prefix}/<${name}>/`, above)
 }
 
 const register: Native = ({ tracer, self, args, named, line, module }) => {

@@ -19,7 +19,7 @@ import { demandsUser } from '../../sign-in/names'
 import { sourceOf } from '../handler-code'
 import { allMethods, methodOf } from '../marks'
 import type { Reading, Router } from '../routes'
-import { followView, readAction, readForm, readOwn } from './django-actions'
+import { followView, noteKeys, readAction, readForm, readOwn } from './django-actions'
 import { attribute, basesOf, foreignBases, methodNamed, typeOf } from './django-classes'
 import { admitted, answering, type Known, methodsOfForeign } from './django-packages'
 import {
@@ -33,7 +33,7 @@ import {
   verbs,
 } from './django-ready'
 import { admit, askBehind, asksOnPage, readPermissions } from './django-sign-in'
-import { after, lostViewSets, type ViewSets } from './django-urls'
+import { after, lookupOf, lostViewSets, type ViewSets } from './django-urls'
 
 // The routes of one view, and those of a set of them.
 
@@ -254,7 +254,7 @@ export function addViewSets(
   tracer: Tracing,
   router: Router,
   before: string,
-  { entries, end, routes, isBulk }: ViewSets,
+  { entries, end, routes, isBulk, above }: ViewSets,
 ): void {
   for (const { prefix, views, line, module } of entries) {
     const view = oneOf(views)
@@ -271,16 +271,21 @@ export function addViewSets(
       lostViewSets(tracer).set(module.path, line)
       continue
     }
-    const lookup =
-      plainTextOf(attribute(tracer, view, 'lookup_url_kwarg') ?? attribute(tracer, view, 'lookup_field')) ??
-      'pk'
+    const lookup = lookupOf(tracer, view)
+    const own = lookup === 'pk' ? 'id' : lookup
     const start = after(before, prefix)
-    const detail = `${start}/<${lookup === 'pk' ? 'id' : lookup}>`
+    const detail = `${start}/<${own}>`
     const add = (method: string, path: string, handler: Value, follow: (reading: Reading) => void) => {
       if (!isAllowed(tracer, view, method)) return
       router.add({
         is: 'route',
-        route: { method, path: `${path}${end}`, module, line, handlers: [handler], read: follow },
+        route: {
+          ...{ method, path: `${path}${end}`, module, line, handlers: [handler] },
+          read: (reading) => {
+            follow(reading)
+            noteKeys(reading, new Map([...(above ?? []), [own, view]]))
+          },
+        },
       })
     }
     const inherited = new Set(basesOf(tracer, view).flatMap(actionsOf))

@@ -141,8 +141,14 @@ export const djangoRest: Framework = {
       'django.utils.translation.gettext_lazy django.utils.translation.gettext',
       (({ args }) => args[0]) as Native,
     ),
-    'django.shortcuts.render': () =>
-      outside('response', { data: { value: shaped({ type: 'string' }), mediaType: 'text/html' } }),
+    ...each(
+      'django.shortcuts.render django.template.response.TemplateResponse django.template.response.SimpleTemplateResponse',
+      (({ named }: Call) => {
+        const status = statusOf(named.get('status'))
+        const value = shaped({ type: 'string' })
+        return outside('response', { data: { value, mediaType: 'text/html', ...(status && { status }) } })
+      }) as Native,
+    ),
     'django.shortcuts.get_object_or_404': ({ tracer, args }) => {
       tracer.contract.replies.push({ status: '404' })
       const one = oneOf(args[0])

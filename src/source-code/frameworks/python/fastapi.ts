@@ -1,7 +1,6 @@
 import { type JsonObject, listOf, recordOf } from '../../../base/record'
-import type { Argument, Expression, Parameter } from '../../code'
+import type { Parameter } from '../../code'
 import type { Contract, SignIn } from '../../program/contract'
-import type { Meaning } from '../../program/meanings'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
 import { isVague } from '../../program/vague'
 import {
@@ -25,8 +24,6 @@ import {
   unknown,
   type Value,
 } from '../../program/values'
-import { isHarmless } from '../../sign-in/names'
-import { asksOthers, marksRefuse } from '../../sign-in/refusing'
 import { signInBy, signInWithCookie, strongest } from '../../sign-in/sign-ins'
 import { binary, each } from '../../types/basics'
 import { hasDefault, pythonLimits } from '../../types/python'
@@ -38,8 +35,9 @@ import { braces } from '../path-styles'
 import { replyToErrors } from '../replies'
 import { type Reading, type Router, Routers, routerIn, routerValue, routerWith } from '../routes'
 import { statusOf } from '../status'
-import { signInOf } from './guards'
-import { gate, middleware, middlewareIn } from './middleware'
+import { askedBy, calledOf, dependedOn, parametersOf, sourceOf } from './fastapi-dependencies'
+import { noteGuards, schemeCalls, schemeValue } from './fastapi-guards'
+import { listedMiddleware, middleware } from './middleware'
 import { responseIn, starletteResponses } from './responses'
 
 const style = braces(true)
@@ -57,7 +55,10 @@ const make =
     router.prefix = pathIn(named.get('prefix'))
     router.root = rootIn(named)
     router.tags = tagsIn(named)
-    router.add({ is: 'guards', guards: [...middlewareIn(call), ...itemsOf(named.get('dependencies'))] })
+    router.add({
+      is: 'guards',
+      guards: [...listedMiddleware(named.get('middleware')), ...itemsOf(named.get('dependencies'))],
+    })
     const value = routerValue(isApp ? routers[0]! : routers[1]!, router)
     // What runs when the application starts may add routes to it.
     const first = oneOf(named.get('lifespan'))
@@ -140,6 +141,7 @@ const include: Native = (call) => {
 export function read(reading: Reading, named: Named): void {
   const { contract, route, tracer, guards } = reading
   const handler = oneOf(route.handlers[0])
+  noteGuards(reading, itemsOf(named.get('dependencies')), handler)
   contract.summary = plainTextOf(named.get('summary'))
   contract.description = plainTextOf(named.get('description'))
   contract.operationId = plainTextOf(named.get('operation_id'))
@@ -147,8 +149,6 @@ export function read(reading: Reading, named: Named): void {
   contract.deprecated = isTrue(named.get('deprecated'))
   for (const guard of [...guards, ...itemsOf(named.get('dependencies'))]) depend(reading, guard)
   if (handler.is !== 'function') return
-  if (contract.security.size === 0 && marksRefuse(tracer, handler.code.marks, handler.scope.module))
-    contract.gaps.add('auth-unknown')
   contract.isFollowed = true
   const bodies: Body[] = []
   if (handler.self?.is === 'instance') dependOfClass(reading, handler.self.typed, bodies)
@@ -193,35 +193,12 @@ export function read(reading: Reading, named: Named): void {
 function answerOf(reading: Reading, to: Located<'function'>, bodies: Body[]): Value {
   const { contract, tracer, route } = reading
   const { code, scope } = shownBy(to)
-  const args = code.parameters.map((one) => argumentFor(reading, one, scope, bodies))
+  const args = askedBy(code).map((one) => argumentFor(reading, one, scope, bodies))
   if (bodies.length > 0) noteBody(contract, bodies)
   if (!to.wraps) return tracer.call(to, args, scope.module)
   const named = new Map(code.parameters.map(({ name }, index) => [name, args[index]!]))
   const { module, line } = route
   return tracer.invoke(to, { tracer, module, line, self: undefined, args: [], named, types: [] })
-}
-
-/** How a parameter is said to come: `Query(…)`, also within `Annotated[…]`. */
-interface Source {
-  name: string
-  args: readonly Argument[]
-  value: Expression
-  module: Module
-}
-
-function sourceOf(value: Expression | undefined, module: Module, meaning?: Meaning): Source | undefined {
-  const within = meaning?.is === 'foreign' && meaning.name.endsWith('Annotated') ? meaning.of.slice(1) : []
-  const calls = [
-    { value, module },
-    ...within.map(({ type, module }) => ({ value: type.is === 'of-value' ? type.value : undefined, module })),
-  ]
-  for (const { value: one, module } of calls) {
-    if (one?.is !== 'call') continue
-    const name = one.to.is === 'name' || one.to.is === 'member' ? one.to.name : ''
-    if (/^(?:Query|Path|Header|Cookie|Body|Form|File|Depends|Security)$/.test(name))
-      return { name, args: one.args, value: one, module }
-  }
-  return undefined
 }
 
 interface Body {
@@ -313,49 +290,6 @@ function noteBody(contract: Contract, bodies: readonly Body[]): void {
   }
 }
 
-const schemes: Record<string, (contract: Contract, call: Outside) => void> = {
-  'fastapi.security.OAuth2PasswordBearer': (contract, { data }) => {
-    const tokenUrl = typeof data === 'string' ? data : ''
-    contract.security.set('oauth2', {
-      scheme: { type: 'oauth2', flows: { password: { tokenUrl, scopes: {} } } },
-      scopes: [],
-    })
-  },
-  'fastapi.security.OAuth2AuthorizationCodeBearer': (contract, { data }) => {
-    const { authorizationUrl = '', tokenUrl = '' } = data as Record<string, string | undefined>
-    contract.security.set('oauth2', {
-      scheme: { type: 'oauth2', flows: { authorizationCode: { authorizationUrl, tokenUrl, scopes: {} } } },
-      scopes: [],
-    })
-  },
-  'fastapi.security.OpenIdConnect': (contract, { data }) => {
-    const openIdConnectUrl = typeof data === 'string' ? data : ''
-    contract.security.set('openId', { scheme: { type: 'openIdConnect', openIdConnectUrl }, scopes: [] })
-  },
-  [gate]: (contract) => contract.gaps.add('auth-unknown'),
-  'fastapi_users.current_user()': (contract, { data }) => {
-    if (data) contract.signedInBy(data as SignIn)
-    else contract.gaps.add('auth-unknown')
-  },
-  'fastapi.security.HTTPBearer': (contract) => contract.signedIn('bearerAuth'),
-  'fastapi.security.HTTPBasic': (contract) => contract.signedIn('basicAuth'),
-  ...Object.fromEntries(
-    ['Header', 'Query', 'Cookie'].map((place) => [
-      `fastapi.security.APIKey${place}`,
-      (contract: Contract, { data }: Outside) => {
-        const scheme = { type: 'apiKey', in: place.toLowerCase(), name: typeof data === 'string' ? data : '' }
-        contract.security.set('apiKey', { scheme, scopes: [] })
-      },
-    ]),
-  ),
-}
-
-/** `def check(key = Depends(check))` means what had its name before: something that the file has loaded. */
-function loadedAs({ tracer }: Reading, { code, scope: { module } }: Located<'function'>): Value {
-  const from = module.code.imports.find(({ local }) => local === code.name)
-  return from ? oneOf(tracer.names.brought(module, from, 'value')) : unknown
-}
-
 const instanceOf = ({ code, module }: Pick<Located<'type'>, 'code' | 'module'>): Value => ({
   is: 'instance',
   typed: { type: { is: 'named', name: code.name, of: [] }, module },
@@ -390,36 +324,14 @@ function isModel(
 
 /** What a handler depends on takes parts of the request, too. */
 function depend(reading: Reading, value: Value, typed?: Typed, of?: Parameter): Value {
-  const one = oneOf(value)
-  const said = one.is === 'outside' && one.path === 'fastapi.dependency' ? oneOf(one.data as Value) : one
-  const isItself = said.is === 'function' && of !== undefined && said.code.parameters.includes(of)
-  const on = isItself ? loadedAs(reading, said) : said
-  if (on.is === 'outside') {
-    const scheme = on.data === 'optional' ? undefined : schemes[on.path]
-    if (scheme) scheme(reading.contract, on)
-    // A dependency of a package may require a sign-in.
-    else if (on.data === undefined && !isHarmless(on.path)) reading.contract.gaps.add('auth-unknown')
-    return unknown
-  }
-  // `Depends()` alone makes what the type says.
-  let meaning = on.is === 'unknown' && typed ? reading.tracer.meanings.of(typed) : undefined
-  if (meaning?.is === 'foreign' && meaning.name.endsWith('Annotated') && meaning.of[0])
-    meaning = reading.tracer.meanings.of(meaning.of[0])
-  if (meaning?.is === 'foreign' && /\bOAuth2PasswordRequestForm(?:Strict)?$/.test(meaning.name)) {
-    return signInForm(reading.contract)
-  }
-  const type =
-    on.is === 'type'
-      ? on
-      : meaning?.is === 'defined'
-        ? { code: meaning.code, module: meaning.module }
-        : undefined
-  if (type) {
-    const maker = type.code.methods.find(({ name }) => name === '__init__')
-    if (!maker && takeModel(reading, type)) return instanceOf(type)
-    const parameters = maker?.parameters ?? type.code.fields.map((field) => ({ ...field, marks: [] }))
-    for (const parameter of parameters) argumentFor(reading, parameter, type.module.scope, [])
-    return instanceOf(type)
+  const on = dependedOn(reading, value, typed, of)
+  if (on.is === 'outside')
+    return /\bOAuth2PasswordRequestForm(?:Strict)?$/.test(on.path) ? signInForm(reading.contract) : unknown
+  if (on.is === 'type') {
+    const maker = on.code.methods.find(({ name }) => name === '__init__')
+    if (!maker && takeModel(reading, on)) return instanceOf(on)
+    for (const parameter of parametersOf(reading, on)) argumentFor(reading, parameter, on.module.scope, [])
+    return instanceOf(on)
   }
   if (on.is === 'function') {
     // `made.__signature__ = signature(Page)`: it takes what that takes.
@@ -428,12 +340,8 @@ function depend(reading: Reading, value: Value, typed?: Typed, of?: Parameter): 
     if (like?.is === 'type' && on.code.parameters.some(({ rest }) => rest)) return depend(reading, like)
     return follow(reading, on)
   }
-  // `Depends(RoleChecker(['admin']))`, `Depends(JWTBearer())`, which builds on a scheme of the framework
-  const made = on.is === 'object' || on.is === 'instance' ? on : undefined
-  const own = made && reading.tracer.member(made, '__call__', reading.route.module)
-  const above = made && membersOf(made).get('super')
-  if (above?.is === 'outside') schemes[above.path]?.(reading.contract, above)
-  return own?.is === 'function' ? follow(reading, own) : unknown
+  const own = calledOf(reading, on)
+  return own ? follow(reading, own) : unknown
 }
 
 /** What a class of handlers is made with, and what stands in it and in those above it, holds for each of them. */
@@ -459,11 +367,7 @@ function signInForm(contract: Contract): Value {
 }
 
 function follow(reading: Reading, on: Located<'function'>): Value {
-  const { contract, tracer } = reading
-  const how = contract.security.size === 0 ? signInOf(tracer, on) : undefined
-  if (!how && asksOthers(tracer, on)) contract.gaps.add('auth-unknown')
   const value = answerOf(reading, on, [])
-  if (how && contract.security.size === 0) contract.signedInBy(how)
   replyToErrors(reading)
   return value
 }
@@ -497,10 +401,9 @@ const accountCalls: Record<string, Native> = {
         for (const one of listed.split('|')) {
           const [method = '', path = ''] = one.replace('*', '').split(' ')
           const read = (reading: Reading) => {
-            const { contract, guards } = reading
-            for (const guard of guards) depend(reading, guard)
-            if (one.startsWith('*')) depend(reading, outside(signedIn, { data: (self as Outside).data }))
-            else if (contract.security.size === 0 && guards.length === 0) contract.isOpen = true
+            const { contract } = reading
+            const by = (self as Outside).data as SignIn | undefined
+            noteGuards(reading, one.startsWith('*') ? [schemeValue(signedIn, by)] : [], unknown)
             contract.isFollowed = true
           }
           router.add({ is: 'route', route: { method, path, module, line, handlers: [unknown], read } })
@@ -525,20 +428,11 @@ const accountCalls: Record<string, Native> = {
     }) as Native,
   ),
   [`${people}.current_user`]: ({ self, named }) =>
-    isTrue(named.get('optional')) ? unknown : outside(signedIn, { data: (self as Outside).data }),
+    schemeValue(signedIn, (self as Outside).data as SignIn | undefined, isTrue(named.get('optional'))),
 }
 
 const dependency: Native = ({ args, named }) =>
   outside('fastapi.dependency', { data: args[0] ?? named.get('dependency') ?? unknown })
-
-/** `HTTPBearer(auto_error=False)` only looks who is there. */
-const scheme =
-  (name: string): Native =>
-  ({ named }) => {
-    const strict = named.get('auto_error')
-    const isOptional = strict?.is === 'constant' && !strict.value
-    return outside(`fastapi.security.${name}`, isOptional ? { data: 'optional' } : {})
-  }
 
 export const fastapi: Framework = {
   style,
@@ -584,31 +478,7 @@ export const fastapi: Framework = {
       is: 'object',
       members: new Map([['status_code', named.get('status_code') ?? args[0] ?? unknown]]),
     })) as Native),
-    'fastapi.security.OAuth2PasswordBearer': ({ named, args }) =>
-      outside('fastapi.security.OAuth2PasswordBearer', {
-        data: plainTextOf(named.get('tokenUrl') ?? args[0]),
-      }),
-    'fastapi.security.OAuth2AuthorizationCodeBearer': ({ named, args }) => {
-      const [authorizationUrl, tokenUrl] = ['authorizationUrl', 'tokenUrl'].map((name, index) =>
-        plainTextOf(named.get(name) ?? args[index]),
-      )
-      return outside('fastapi.security.OAuth2AuthorizationCodeBearer', {
-        data: { authorizationUrl, tokenUrl },
-      })
-    },
-    'fastapi.security.OpenIdConnect': ({ named, args }) =>
-      outside('fastapi.security.OpenIdConnect', {
-        data: plainTextOf(named.get('openIdConnectUrl') ?? args[0]),
-      }),
-    ...Object.fromEntries(
-      ['Header', 'Query', 'Cookie'].map((place) => [
-        `fastapi.security.APIKey${place}`,
-        (({ named }) =>
-          outside(`fastapi.security.APIKey${place}`, { data: plainTextOf(named.get('name')) })) as Native,
-      ]),
-    ),
-    'fastapi.security.HTTPBearer': scheme('HTTPBearer'),
-    'fastapi.security.HTTPBasic': scheme('HTTPBasic'),
+    ...schemeCalls,
   },
   // `app.router.add_api_route(…)` is said to the application.
   members: each(routers.map((one) => `${one}.router`).join(' '), (self: Value) => {

@@ -1,4 +1,3 @@
-import type { Mark } from '../../code'
 import { plainBody } from '../../libraries/python-bodies'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
 import { Noted, once } from '../../program/once'
@@ -15,21 +14,25 @@ import {
   unknown,
   type Value,
 } from '../../program/values'
-import { demandsUser } from '../../sign-in/names'
-import { classRefuses, marksRefuse, mayRefuse } from '../../sign-in/refusing'
+import { foreignGuard } from '../../sign-in/foreign-guards'
+import { buildsOnStrict } from '../../sign-in/refusing'
+import { signInWithCookie } from '../../sign-in/sign-ins'
 import { binary, each } from '../../types/basics'
+import { showAddress } from '../addresses-seen'
 import { followHandlers } from '../follow-handlers'
 import type { Framework } from '../framework'
+import { allMethods } from '../marks'
 import { angles } from '../path-styles'
 import { type Reading, type Router, Routers, routerIn, routerValue } from '../routes'
 import { statusOf } from '../status'
+import { anonymousIn } from './anonymous'
 import { builderCalls } from './flask-appbuilder'
 import { classfulCalls } from './flask-classful'
 import { configCalls, configMembers } from './flask-config'
 import { describedBy } from './flask-connexion'
 import { readInvenio } from './flask-invenio'
 import { jsonApiCalls } from './flask-jsonapi'
-import { asksForToken, signInOf, signInOfGuard, signInOfMarks } from './guards'
+import { answererOf, aroundAll, decoratorsOf, guardOf, nameSession } from './guards'
 import { type MadeResponse, responseIn } from './responses'
 import { methodsIn } from './starlette'
 
@@ -73,25 +76,50 @@ const everywhere = once((): Value[] => [])
  */
 const read = (reading: Reading, owner?: Value, inputOf?: (name: string) => Value) => {
   const { contract, route } = reading
-  noteSignIn(reading, owner)
+  noteGuards(reading, owner)
   const variables = [...route.path.matchAll(/<(?:[\w()=", ]+:)?(\w+)>/g)].map(([, name]) => name!)
   const handler = oneOf(route.handlers.at(-1))
   const names = handler.is === 'function' ? handler.code.parameters.map(({ name }) => name) : variables
+  // Without a converter, it is a text.
+  for (const name of variables) contract.path.get(name)
   const args = () =>
     names.map((name): Value => inputOf?.(name) ?? { is: 'input', input: contract.path.get(name) })
-  const strict = reading.guards.filter((one) => !isLenient(reading, one))
-  followHandlers({ ...reading, guards: strict }, args, (value) => answer(reading, value))
+  const answering = { ...reading, guards: [], route: { ...route, handlers: route.handlers.slice(-1) } }
+  followHandlers(answering, args, (value) => answer(reading, value))
 }
 
-/** Functions that run before requests often look at some of them alone: whom they refuse can't be told. */
-function isLenient({ tracer, contract }: Reading, guard: Value): boolean {
-  const one = oneOf(guard)
-  if (one.is !== 'function') return false
-  const how = signInOf(tracer, one, 'session')
-  if (how) contract.signedInBy(how)
-  else if (mayRefuse(tracer, one)) contract.gaps.add('auth-unknown')
-  return true
+const session = signInWithCookie('session')
+
+/** What stands before a handler, around it, and what it does itself with an anonymous request. */
+function noteGuards(reading: Reading, owner?: Value): void {
+  const { tracer, contract, route } = reading
+  const handler = oneOf(route.handlers.at(-1))
+  showAddress(reading, reading.path)
+  for (const guard of reading.guards) {
+    const one = oneOf(guard)
+    if (one.is === 'function') {
+      contract.guards.push(...decoratorsOf(tracer, one), guardOf(anonymousIn(tracer, one, new Map())))
+    } else if (one.is === 'outside') contract.guards.push(foreignGuard(one))
+  }
+  contract.seen = undefined
+  if (handler.is !== 'function') {
+    contract.guards.push({ does: handler.is === 'outside' ? 'answers' : 'unknown' })
+    return
+  }
+  // `decorators = [login_required]` in a class, `login_required(view)`
+  const around = [...(owner ? aboveAll(reading, owner) : []), ...route.handlers.slice(0, -1)]
+  for (const one of around) contract.guards.push(aroundAll(tracer, one, handler))
+  contract.guards.push(...decoratorsOf(tracer, handler))
+  const first =
+    owner?.is === 'type' ? allMethods(tracer, owner).filter(({ code }) => before.test(code.name)) : []
+  for (const one of first) contract.guards.push(guardOf(anonymousIn(tracer, one, new Map())))
+  if (owner?.is === 'type' && buildsOnStrict(tracer, owner)) contract.guards.push({ does: 'unknown' })
+  contract.guards.push(answererOf(anonymousIn(tracer, handler, new Map())))
+  nameSession(contract, session)
 }
+
+/** What a view does with a request before it reaches its method. */
+const before = /^(?:dispatch_request|prepare|before_request)$/
 
 /** A body, or one with its status and perhaps its headers. */
 function answer({ contract }: Reading, value: Value, status?: string): void {
@@ -116,54 +144,6 @@ const aboveAll = ({ tracer, route }: Reading, owner: Value): Value[] =>
   ['decorators', 'method_decorators'].flatMap((name) =>
     itemsOf(tracer.member(owner, name, route.module)).map(oneOf),
   )
-
-const nameOf = (one: Value): string =>
-  one.is === 'function' ? one.code.name : one.is === 'outside' ? one.path.replace(/^\w+\./, '') : ''
-
-/** What a view does with a request before it reaches its method. */
-const first = /^(?:dispatch_request|prepare|before_request)$/
-
-/** `@jwt_required(optional=True)` */
-const isOptional = ({ args }: Mark) =>
-  args.some(({ name, value }) => name === 'optional' && value.is === 'constant' && value.value === true)
-
-/** What stands above a handler may ask who sends the request. */
-function noteSignIn(reading: Reading, owner?: Value): void {
-  const { tracer, contract, route } = reading
-  // So may what stands above a function that runs before all of them.
-  const marked = [route.handlers.at(-1), ...reading.guards].map(oneOf)
-  const before = [
-    ...reading.guards.map(oneOf),
-    ...(owner ? aboveAll(reading, owner) : []),
-    // `login_required(view)`
-    ...route.handlers.slice(0, -1).map(oneOf),
-  ]
-  const marks = [
-    ...marked.flatMap((one) =>
-      one.is === 'function' ? one.code.marks.flatMap((mark) => (isOptional(mark) ? [] : mark.name)) : [],
-    ),
-    ...before.map(nameOf),
-  ]
-  const own = [
-    ...marked.map((one) =>
-      one.is === 'function' ? signInOfMarks(tracer, one.code.marks, one.scope.module, 'session') : undefined,
-    ),
-    ...before.map((one) => signInOfGuard(tracer, one, 'session')),
-  ].find(Boolean)
-  if (marks.some((name) => asksForToken.test(name))) contract.signedIn('bearerAuth')
-  else if (own) contract.signedInBy(own)
-  else if (marks.some((name) => /^auth\.login_required$|basic_auth/.test(name)))
-    contract.signedIn('basicAuth')
-  else if (
-    marks.some(
-      (name) => /permission|requires_auth|^(?:protect|has_access\w*)$/.test(name) || demandsUser.test(name),
-    ) ||
-    before.some((one) => mayRefuse(tracer, one)) ||
-    marked.some((one) => one.is === 'function' && marksRefuse(tracer, one.code.marks, one.scope.module)) ||
-    (owner?.is === 'type' && classRefuses(tracer, owner, first))
-  )
-    contract.gaps.add('auth-unknown')
-}
 
 /** `login_required(UserView.as_view('users'))`: the class, and what was put around it on some way or on all. */
 function opened(handler: Value): { one: Value; around: Value[] } {
@@ -301,11 +281,13 @@ function appIn(value: Value | undefined, depth = 0): Router | undefined {
   return undefined
 }
 
-/** It stays known of a class of handlers what was put around it. */
+/** It stays known of a handler, or of a class of them, what was put around it. */
 const guarding =
   (name: string): Native =>
-  ({ args }) =>
-    args[0]?.is === 'type' ? outside(`flask.${name}`, { args, data: name }) : args[0]
+  ({ args: [one, ...args] }) => {
+    if (one?.is === 'type') return outside(`flask.${name}`, { args: [one, ...args], data: name })
+    return one?.is === 'function' ? { ...one, within: [name, one.within].filter(Boolean).join(' ') } : one
+  }
 
 const body =
   (mediaType: string) =>
@@ -356,14 +338,14 @@ export const flask: Framework = {
     ...methodsOf(routers, {
       ...Object.fromEntries(verbs.map((name) => [name, decorator(name.toUpperCase())])),
       route: decorator(),
-      before_request: (call) => {
+      ...each('before_request url_value_preprocessor', (call: Call) => {
         routerOf(call).entries.unshift({ is: 'guards', guards: call.args })
         return call.args[0]
-      },
-      before_app_request: (call) => {
+      }),
+      ...each('before_app_request app_url_value_preprocessor', (call: Call) => {
         everywhere(call.tracer).push(...call.args)
         return call.args[0]
-      },
+      }),
       add_url_rule: (call) => {
         const { args, named, module, line } = call
         const handler = named.get('view_func') ?? args[2] ?? unknown
@@ -491,6 +473,7 @@ export const flask: Framework = {
       cookies: part('cookie'),
       method: (_: Value, { contract }: Call['tracer']) => contract.methodAsked,
       data: plainBody,
+      path: (_: Value, { contract }: Call['tracer']) => contract.addressSeen('whole'),
     }),
   },
 }

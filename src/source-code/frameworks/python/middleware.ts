@@ -1,25 +1,97 @@
-import { type Call, methodsOf, type Native } from '../../program/natives'
-import { itemsOf, membersOf, oneOf, outside, type Value } from '../../program/values'
+import type { Guard } from '../../program/contract'
+import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
+import {
+  itemsOf,
+  type Located,
+  membersOf,
+  type Outside,
+  oneOf,
+  outside,
+  type Value,
+} from '../../program/values'
+import { foreignGuard } from '../../sign-in/foreign-guards'
+import { showAddress } from '../addresses-seen'
+import { allMethods } from '../marks'
 import type { PathStyle } from '../path-styles'
-import { Routers } from '../routes'
+import { type Reading, Routers } from '../routes'
+import { anonymousIn } from './anonymous'
+import type { Fact } from './anonymous-values'
+import { guardOf } from './guards'
 
-/** Middleware that authenticates requests in a way that only the running program knows. */
-export const gate = 'auth-gate'
+// Middleware stands before all requests. What it does with an anonymous one may depend on the address.
 
-const refuses = /\b40[13]\b|unauthori[sz]ed|forbidden/i
+interface Middleware {
+  /** A function, or a class that is made for the application. */
+  of: Value
+  /** Who authenticates requests for it. */
+  backend?: Value
+}
 
-/** Middleware stands before all requests. Here is what may refuse some; what only prepares them is no guard. */
-export function refusing({ tracer }: Pick<Call, 'tracer'>, value: Value | undefined): Value[] {
+const path = 'python.middleware'
+const middlewareValue = (value: Value | undefined, named: ReadonlyMap<string, Value>): Value[] => {
   const one = oneOf(value)
+  if (one.is === 'unknown') return []
   // `Middleware(Gate, backend=…)`
   const inner = membersOf(one).get('cls')
-  if (inner) return refusing({ tracer }, inner)
-  if (one.is === 'outside') return /auth|jwt|token/i.test(one.path) ? [outside(gate)] : []
-  if (one.is !== 'function' && one.is !== 'type') return []
-  const { path } = one.is === 'type' ? one.module : one.scope.module
-  const source = tracer.program.excerpt(path, one.code.line, one.code.lastLine)
-  return refuses.test(source) ? [outside(gate)] : []
+  if (inner) return middlewareValue(inner, membersOf(one))
+  const backend = named.get('backend')
+  return [outside(path, { data: { of: one, ...(backend && { backend }) } satisfies Middleware })]
 }
+
+export const middlewareIn = (guard: Value): Middleware | undefined =>
+  guard.is === 'outside' && guard.path === path ? (guard.data as Middleware) : undefined
+
+export const listedMiddleware = (values: Value | undefined): Value[] =>
+  itemsOf(values).flatMap((one) => middlewareValue(one, new Map()))
+
+/** Notes what it does with an anonymous request for this address. */
+export function followMiddleware(reading: Reading, { of, backend }: Middleware): void {
+  const { contract, tracer, path } = reading
+  showAddress(reading, path)
+  contract.guards.push(guardFor(tracer, of, backend))
+}
+
+function guardFor(tracer: Tracing, of: Value, backend: Value | undefined): Guard {
+  if (backend) return guardFor(tracer, backend, undefined)
+  const method = of.is === 'type' || of.is === 'object' ? answering(tracer, of) : undefined
+  const one = of.is === 'function' ? of : method
+  if (!one) return of.is === 'outside' ? foreignOf(of) : { does: 'passes' }
+  const given = one.code.parameters.map(({ name }, at): [string, Fact] => [
+    name,
+    at === 0 ? (name === 'scope' ? 'scope' : 'request') : undefined,
+  ])
+  return guardOf(anonymousIn(tracer, one, new Map(given)))
+}
+
+/** Middleware of a package is no guard, unless its name speaks of one. */
+const foreignOf = (one: Outside): Guard =>
+  /auth(?!or(?!i[sz]))|jwt|token(?!.*csrf)/i.test(one.path)
+    ? foreignGuard({ ...one, data: undefined })
+    : { does: 'passes' }
+
+/** `class Gate(BaseHTTPMiddleware)`, one that is written for ASGI, or what authenticates requests for others. */
+function answering(
+  tracer: Tracing,
+  of: Located<'type'> | Located<'object'>,
+): Located<'function'> | undefined {
+  const meaning = of.is === 'object' ? of.type && tracer.meanings.of(of.type) : undefined
+  const type: Value | undefined =
+    of.is === 'type'
+      ? of
+      : meaning?.is === 'defined'
+        ? { is: 'type', code: meaning.code, module: meaning.module, statics: new Map() }
+        : undefined
+  const methods = type ? allMethods(tracer, type) : []
+  const found = ['dispatch', 'authenticate', '__call__'].flatMap(
+    (name) => methods.find(({ code }) => code.name === name) ?? [],
+  )[0]
+  return found && { ...found, self: of.is === 'object' ? of : tracer.instance(typeOf(type!)) }
+}
+
+const typeOf = ({ code, module }: Located<'type'>) => ({
+  type: { is: 'named' as const, name: code.name, of: [] },
+  module,
+})
 
 const put = (call: Call, style: PathStyle, guards: Value[]): void => {
   if (guards.length > 0)
@@ -30,18 +102,15 @@ const put = (call: Call, style: PathStyle, guards: Value[]): void => {
 export const middleware = (apps: readonly string[], style: PathStyle): Record<string, Native> => ({
   ...methodsOf(apps, {
     add_middleware: (call: Call) => {
-      put(
-        call,
-        style,
-        [call.args[0], call.named.get('dispatch')].flatMap((one) => refusing(call, one)),
-      )
+      // `add_middleware(BaseHTTPMiddleware, dispatch=check)`
+      put(call, style, middlewareValue(call.named.get('dispatch') ?? call.args[0], call.named))
       return undefined
     },
-    middleware: (call: Call) => outside('python.middleware', { data: { call, style } }),
+    middleware: (call: Call) => outside('python.middleware.of', { data: { call, style } }),
   }),
-  'python.middleware': (call) => {
+  'python.middleware.of': (call) => {
     const { call: first, style } = call.data as { call: Call; style: PathStyle }
-    put(first, style, refusing(call, call.args[0]))
+    put(first, style, middlewareValue(call.args[0], new Map()))
     return call.args[0]
   },
   'starlette.middleware.Middleware': ({ args, named }) => ({
@@ -49,6 +118,3 @@ export const middleware = (apps: readonly string[], style: PathStyle): Record<st
     members: new Map([...named, ...(args[0] ? [['cls', args[0]] as const] : [])]),
   }),
 })
-
-export const middlewareIn = (call: Call): Value[] =>
-  itemsOf(call.named.get('middleware')).flatMap((one) => refusing(call, one))

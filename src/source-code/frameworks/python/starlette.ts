@@ -4,7 +4,6 @@ import {
   itemsOf,
   type Located,
   list,
-  membersOf,
   oneOf,
   outside,
   pathIn,
@@ -19,8 +18,8 @@ import type { Framework } from '../framework'
 import { allMethods } from '../marks'
 import { braces } from '../path-styles'
 import { type Reading, type Router, Routers, routerIn, routerValue } from '../routes'
-import { signInAs } from '../ways-to-sign-in'
-import { middleware, middlewareIn } from './middleware'
+import { listedMiddleware, middleware } from './middleware'
+import { noteGuards } from './request-handlers'
 import { responseIn, starletteResponses } from './responses'
 
 const style = braces(true)
@@ -29,10 +28,10 @@ const verbs = ['get', 'post', 'put', 'patch', 'delete', 'head', 'options']
 
 const read = (reading: Reading) => {
   const { contract } = reading
-  noteSignIn(reading)
+  noteGuards(reading)
   const answer = answerWith(contract)
   followHandlers(
-    reading,
+    { ...reading, guards: [] },
     () => [outside('starlette.requests.Request')],
     (value) => {
       const response = responseIn(value)
@@ -40,19 +39,6 @@ const read = (reading: Reading) => {
       else answer(value)
     },
   )
-}
-
-/** `@requires('authenticated')`: who that is, the middleware of the application finds out. */
-function noteSignIn({ contract, route, guards, tracer }: Reading): void {
-  const handler = oneOf(route.handlers[0])
-  if (handler.is !== 'function' || !handler.code.marks.some(({ name }) => /(?:^|\.)requires$/.test(name)))
-    return
-  const sources = guards.map((one) => {
-    const meaning = one.is === 'object' && one.type ? tracer.meanings.of(one.type) : undefined
-    if (meaning?.is !== 'defined') return ''
-    return tracer.program.excerpt(meaning.module.path, meaning.code.line, meaning.code.lastLine)
-  })
-  signInAs({ tracer, contract }, sources.join('\n'))
 }
 
 interface Listed {
@@ -119,8 +105,7 @@ export const starlette: Framework = {
     [app]: (call) => {
       const { tracer, named } = call
       const router = Routers.of(tracer).make(style, true)
-      const backends = itemsOf(named.get('middleware')).flatMap((one) => membersOf(one).get('backend') ?? [])
-      router.add({ is: 'guards', guards: backends.length > 0 ? backends : middlewareIn(call) })
+      router.add({ is: 'guards', guards: listedMiddleware(named.get('middleware')) })
       fill(router, named.get('routes'))
       return routerValue(app, router)
     },

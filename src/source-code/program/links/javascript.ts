@@ -25,6 +25,9 @@ const unbuilt = (path: string): string[] =>
     .map((other) => path.replace(/(?<=^|\/)(?:dist|build|lib|out)\/(?:(?:esm|cjs)\/)?/, other))
     .filter((one) => one !== path)
 
+/** `output = "../src/generated/prisma"`: the end of it, as imports know the rest by other names. */
+const clientFolder = /^\s*output\s*=\s*"(?:[^"\n]*\/)?([^"/\n]+\/[^"/\n]+)\/?"/gm
+
 /** `{ types: './src/index.ts', import: './dist/index.js' }` */
 const textsIn = (value: unknown): string[] =>
   typeof value === 'string'
@@ -35,6 +38,7 @@ const textsIn = (value: unknown): string[] =>
 
 export class ScriptPaths {
   #aliases: Alias[] | undefined
+  #clients: string[] | undefined
   #packages: Map<string, { folder: string; about: JsonObject }> | undefined
 
   constructor(private readonly program: Program) {}
@@ -45,6 +49,15 @@ export class ScriptPaths {
       return this.#file(path) ?? (path === undefined ? undefined : this.#first(unbuilt(path)))
     }
     return this.#aliased(specifier, importer) ?? this.#packaged(specifier)
+  }
+
+  /** The package that an import of no file means; a client that Prisma writes into the project is that of its package. */
+  packageNamed(specifier: string): string {
+    this.#clients ??= [...this.program.settings].flatMap(([path, text]) =>
+      path.endsWith('.prisma') ? [...text.matchAll(clientFolder)].map(([, folder]) => `/${folder}/`) : [],
+    )
+    const isMade = this.#clients.some((folder) => `/${specifier}/`.includes(folder))
+    return isMade ? '@prisma/client' : packageNamed(specifier)
   }
 
   #file(path: string | undefined): string | undefined {
@@ -169,7 +182,7 @@ function aliasesOf(path: string, about: JsonObject): Alias[] {
 }
 
 /** `npm:hono@4`, `jsr:@hono/hono` and `https://deno.land/x/hono@v4/mod.ts` are `hono`. */
-export function packageNamed(specifier: string): string {
+function packageNamed(specifier: string): string {
   const [, rest] =
     /^(?:npm:|jsr:|https:\/\/(?:deno\.land\/x|esm\.sh|cdn\.skypack\.dev)\/)(.+)$/.exec(specifier) ?? []
   const plain = (rest ?? specifier).replace(/(?<=.)@[^/]*(?=\/|$)/, '').replace(/\/mod\.ts$/, '')

@@ -1,7 +1,7 @@
-import { Download, Pin, Play, Plus, RefreshCw, Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import { Button } from '../../button'
 import { IconButton } from '../../icon-button'
+import { Download, Pin, Play, Plus, RefreshCw, Trash2 } from '../../icons'
 import { Spinner } from '../../spinner'
 import { Toolbar } from '../../toolbar'
 import { Specimen } from '../specimen'

@@ -1,7 +1,7 @@
-import { Globe, Moon, Server, Sun } from 'lucide-react'
 import { useState } from 'react'
 import { Checkbox } from '../../checkbox'
 import { Combobox } from '../../combobox'
+import { Globe, Moon, Server, Sun } from '../../icons'
 import { LinesInput } from '../../lines-input'
 import { NativeSelect } from '../../native-select'
 import { SegmentedControl } from '../../segmented-control'

@@ -1,7 +1,7 @@
-import { FileSearch, Inbox } from 'lucide-react'
 import { Button } from '../../button'
 import { EmptyState } from '../../empty-state'
 import { GoneList } from '../../gone-list'
+import { FileSearch, Inbox } from '../../icons'
 import { Notice } from '../../notice'
 import { Splitter, SplitterHandle, SplitterPanel } from '../../splitter'
 import { Tabs } from '../../tabs'

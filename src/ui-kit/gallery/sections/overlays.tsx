@@ -1,9 +1,9 @@
-import { Copy, FolderInput, MoreHorizontal, Pencil, Plus, Settings2, Trash2, Users } from 'lucide-react'
 import { type MouseEvent, type ReactNode, useState } from 'react'
 import { Button } from '../../button'
 import { ContextMenu, type ContextMenuItem } from '../../context-menu'
 import { DropdownMenu } from '../../dropdown-menu'
 import { IconButton } from '../../icon-button'
+import { Copy, Ellipsis, FolderInput, Pencil, Plus, Settings2, Trash2, Users } from '../../icons'
 import { Modal, type ModalProps } from '../../modal'
 import { Popover } from '../../popover'
 import { Select } from '../../select'
@@ -142,7 +142,7 @@ export default function Overlays() {
           ]}
         />
         <DropdownMenu
-          trigger={<IconButton icon={<MoreHorizontal />} label="More actions" />}
+          trigger={<IconButton icon={<Ellipsis />} label="More actions" />}
           ariaLabel="More actions"
           items={[
             { value: 'add', label: 'Add operation', icon: <Plus /> },

@@ -1,6 +1,6 @@
-import { Copy, Pencil, Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import type { TreeNode } from '../../../base/tree'
+import { Copy, Pencil, Trash2 } from '../../icons'
 import type { TreeMenuItem } from '../../tree/tree-context-menu'
 import { TreeView } from '../../tree/tree-view'
 import { Specimen } from '../specimen'

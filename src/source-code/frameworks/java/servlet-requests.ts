@@ -1,0 +1,47 @@
+import { type Call, type Knowledge, methodsOf, type Native } from '../../program/natives'
+import { list, plainTextOf, unknown, type Value } from '../../program/values'
+import { each } from '../../types/basics'
+
+// What code reads from the request itself, wherever it got that: `request.getParameter("page")`.
+
+const readFrom =
+  (place: 'query' | 'header', wrap: (value: Value) => Value = (value) => value): Native =>
+  ({ tracer: { contract }, args }) => {
+    const name = plainTextOf(args[0])
+    if (name !== undefined) return wrap({ is: 'input', input: contract[place].get(name) })
+    // A header that only settings name says who sends a request.
+    if (place === 'query') contract.gaps.add('query-unknown')
+    return unknown
+  }
+
+const file: Native = ({ tracer: { contract }, args }: Call) => {
+  const name = plainTextOf(args[0])
+  const body = contract.bodyAs('multipart/form-data')
+  if (name === undefined) return unknown
+  const input = body.get(name)
+  input.schema = { type: 'string', format: 'binary' }
+  return { is: 'input', input }
+}
+
+/** All that there is, by names that only the running program knows. */
+const whole: Native = ({ tracer: { contract } }) => {
+  contract.gaps.add('query-unknown')
+  return unknown
+}
+
+const body: Native = ({ tracer: { contract } }) => ({
+  is: 'input',
+  input: contract.bodyAs('application/json'),
+})
+
+export const servletRequests: Knowledge['calls'] = methodsOf(
+  'HttpServletRequest ServletRequest MultipartHttpServletRequest WebRequest NativeWebRequest'.split(' '),
+  {
+    getParameter: readFrom('query'),
+    getParameterValues: readFrom('query', (value) => list([value], true)),
+    ...each('getParameterMap getParameterNames', whole),
+    getHeader: readFrom('header'),
+    ...each('getFile getFiles getPart', file),
+    ...each('getReader getInputStream', body),
+  },
+)

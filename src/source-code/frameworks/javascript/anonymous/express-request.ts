@@ -1,0 +1,139 @@
+import { plainTextOf, type Value } from '../../../program/values'
+import { refusal } from '../../../sign-in/refusing'
+import { statusNamed } from '../../status'
+import { native, type Of, objectOf, plain, something, type Thing, unknown } from './things'
+import { type Asked, End, type Handed, type Way } from './way'
+
+// An anonymous request as Express hands it to middleware and handlers, and what answers it.
+
+/** Where programs put whom they have found, and what shows who that is. */
+export const isOfPeople =
+  /^(?!.*(?:[cx]srf|agent|lang|locale|theme|count|max|min))\w*(?:user|account|auth|session|token|member|admin|claims|identity|jwt|permission|role|viewer|principal|api_?key|access|secret|credential|login)/i
+
+const showsWho =
+  /^(?!.*(?:[cx]srf|idempotency|sec-))(?:.*(?:auth|token|key|secret|session|user(?!-agent)|signature)|cookie$)/i
+
+const isToken = /^(?:(?:access|auth)_?token|api_?key|auth)$/i
+
+/** Of an address, what stands for anything is nothing that a list of exceptions names. */
+export const filled = (path: string) => path.replace(/\{[^}]*\}|:\w+(?:\([^)]*\))?[?*+]?/g, '1')
+
+/** What middleware has put there is no more than what it found of the request. */
+export const missesSignIn = (way: Way) => (name: string) =>
+  isForAll.test(name) ? unknown : isOfPeople.test(name) ? way.look('user', name) : plain(undefined)
+const isForAll =
+  /^(?:db|log|config|setting|i18n|lang|locale|t$|id$|trace|start|body|valid|csrf|csp|nonce|layout|title)/i
+
+export const expressRequest = (way: Way, asked: Asked): Handed => ({
+  things: [requestOf(way, asked), responseOf(way)],
+})
+
+export function requestOf(way: Way, { method, path }: Asked): Of<'object'> {
+  const header = (name: string) => (showsWho.test(name) ? way.look('header', name) : unknown)
+  const session = objectOf({}, (name) => {
+    if (/^(?:save|destroy|regenerate|reload|touch)$/.test(name))
+      return native(([then]) => (then ? way.call(then, []) : unknown))
+    return isOfPeople.test(name) || /^(?:passport|uid|id)$/.test(name) ? way.look('session', name) : unknown
+  })
+  const cookies = objectOf({}, (name) =>
+    isOfPeople.test(name) || /sid$/i.test(name) ? way.look('cookie', name) : unknown,
+  )
+  // A handler may be sent a token for something else.
+  const sent = (place: 'query' | 'body') =>
+    objectOf({}, (name) => {
+      const isKey = way.isLast
+        ? place === 'query' && isToken.test(name)
+        : isToken.test(name) || /token$/i.test(name)
+      return isKey ? way.look(place, name) : unknown
+    })
+  const readsHeader = native(([name]) => (name?.is === 'plain' ? header(String(name.value)) : unknown))
+  const address = (whole: string) => {
+    way.isOfAddress = true
+    return plain(whole || '/')
+  }
+  const known: Record<string, Thing> = {
+    headers: objectOf({}, header),
+    get: readsHeader,
+    header: readsHeader,
+    cookies,
+    signedCookies: cookies,
+    session,
+    query: sent('query'),
+    params: something,
+    body: sent('body'),
+    method: plain(method),
+    baseUrl: unknown,
+    isUnauthenticated: native(() => ({ ...plain(true), isMissed: true })),
+  }
+  return objectOf({}, (name) => {
+    if (name === 'isAuthenticated')
+      return native(() => {
+        way.look('session', 'user')
+        return { ...plain(false), isMissed: true }
+      })
+    if (name === 'originalUrl') return address(filled(path))
+    if (name === 'path' || name === 'url') return address(way.below)
+    return (
+      (Object.hasOwn(known, name) ? known[name] : undefined) ??
+      (isOfPeople.test(name) ? way.look('user', name) : unknown)
+    )
+  })
+}
+
+/** `res.redirect('/login')` */
+export const redirects = (way: Way): Thing =>
+  native((args) => {
+    const to = args.at(-1)
+    const leads = to?.is === 'plain' && /log-?(?:in|out)|sign-?in|auth/i.test(String(to.value))
+    throw new End(way.isForWho && leads ? 'refused' : 'answered', '302')
+  })
+
+/** What an answer says: words of a refusal may stand in one that calls itself a success. */
+export function wordsIn(one: Thing | undefined, depth = 0): string {
+  if (one?.is === 'plain') return String(one.value)
+  if (one?.is === 'object' && depth < 3)
+    return [...one.members].map(([name, value]) => `${name}: ${wordsIn(value, depth + 1)}`).join('\n')
+  return ''
+}
+
+function responseOf(way: Way): Of<'object'> {
+  let status: Thing = plain(200)
+  const answer = (said?: Thing): never => {
+    const code = status.is === 'plain' ? String(status.value) : undefined
+    const isError = code === undefined ? way.isForWho : code >= '400'
+    const isTold = way.isForWho && refusal.test(wordsIn(said))
+    throw new End(isError || isTold ? 'refused' : 'answered', code)
+  }
+  const response = objectOf({
+    locals: objectOf({}, missesSignIn(way)),
+    statusCode: unknown,
+    headersSent: plain(false),
+  })
+  const itself = native(() => response)
+  const set = (name: string, does: (args: Thing[]) => Thing) => response.members.set(name, native(does))
+  set('status', ([code = unknown]) => {
+    status = code.is === 'started' ? statusIn(code.value) : code
+    return response
+  })
+  set('sendStatus', ([code = unknown]) => {
+    status = code
+    return answer()
+  })
+  set('writeHead', ([code = unknown]) => {
+    status = code
+    return response
+  })
+  for (const name of ['render', 'json', 'jsonp', 'send', 'end', 'sendFile', 'download', 'write'])
+    set(name, ([said]) => answer(said))
+  response.members.set('redirect', redirects(way))
+  for (const name of 'set header setHeader type contentType cookie clearCookie append vary location links attachment removeHeader format'.split(
+    ' ',
+  ))
+    response.members.set(name, itself)
+  return response
+}
+
+const statusIn = (value: Value): Thing => {
+  const status = value.is === 'outside' ? statusNamed(value.path.split('.').at(-1)!) : plainTextOf(value)
+  return status ? plain(Number(status)) : unknown
+}

@@ -1,0 +1,128 @@
+import type { FunctionCode } from '../../../code'
+import { type Located, oneOf, type Scope, type Value } from '../../../program/values'
+
+// What a script has in its hands while it answers one request.
+
+export type Plain = string | number | boolean | null | undefined
+
+export type Thing =
+  /** `isMissed`: it is so only because the request shows nothing of who sends it. */
+  | { is: 'plain'; value: Plain; isMissed?: boolean }
+  | {
+      is: 'object'
+      members: Map<string, Thing>
+      /** What else it has. */
+      reads?: (name: string) => Thing | undefined
+      type?: Located<'type'>
+    }
+  | { is: 'list'; items: Thing[] }
+  | {
+      is: 'function'
+      code: FunctionCode
+      names: Names
+      self?: Thing
+      /** What it was put into, if it has no name of its own. */
+      name?: string
+      /** What of a package was put around it. */
+      within?: string
+    }
+  | { is: 'native'; does: (args: Thing[]) => Thing }
+  /** The program has made it when it started. */
+  | { is: 'started'; value: Value }
+  /** `isThere`: whatever it is, it is something. `isMissed`: it may be so because the request shows nothing. */
+  | { is: 'unknown'; isThere?: true; isMissed?: true }
+
+export type Of<Kind extends Thing['is']> = Extract<Thing, { is: Kind }>
+
+export const unknown: Thing = { is: 'unknown' }
+export const something: Thing = { is: 'unknown', isThere: true }
+export const plain = (value: Plain): Of<'plain'> => ({ is: 'plain', value })
+export const native = (does: (args: Thing[]) => Thing): Thing => ({ is: 'native', does })
+/** What an anonymous request lacks, and what comes of looking for something with that. */
+export const missing: Thing = { is: 'plain', value: undefined, isMissed: true }
+
+export const isMissing = (one: Thing | undefined): boolean =>
+  one?.is === 'plain' && one.isMissed === true && one.value === undefined
+
+export const objectOf = (
+  members: Record<string, Thing>,
+  reads?: (name: string) => Thing | undefined,
+): Of<'object'> => ({ is: 'object', members: new Map(Object.entries(members)), ...(reads && { reads }) })
+
+/** Names and what they hold; the outermost are those of a function or a file that ran when the program started. */
+export class Names {
+  readonly own = new Map<string, Thing>()
+
+  constructor(
+    readonly around: Names | Scope,
+    /** What `this` is. */
+    readonly self?: Thing,
+  ) {}
+
+  get scope(): Scope {
+    return this.around instanceof Names ? this.around.scope : this.around
+  }
+
+  get object(): Thing | undefined {
+    return this.self ?? (this.around instanceof Names ? this.around.object : undefined)
+  }
+
+  find(name: string): Thing | undefined {
+    return this.own.get(name) ?? (this.around instanceof Names ? this.around.find(name) : undefined)
+  }
+
+  /** Answers whether it was declared while the request was answered. */
+  set(name: string, value: Thing): boolean {
+    if (this.own.has(name)) {
+      this.own.set(name, value)
+      return true
+    }
+    return this.around instanceof Names && this.around.set(name, value)
+  }
+}
+
+/** @param isFixed whether it surely is what it was when the program started */
+export function started(value: Value, isFixed: boolean): Thing {
+  const one =
+    value.is === 'either' && value.of.every(({ is }) => is !== 'text' && is !== 'constant')
+      ? oneOf(value)
+      : value
+  switch (one.is) {
+    case 'constant':
+      return isFixed || one.isSure ? plain(one.value) : unknown
+    case 'text':
+      return /\u0001/.test(one.text) ? something : isFixed ? plain(one.text) : unknown
+    case 'function':
+      return {
+        is: 'function',
+        code: one.code,
+        names: new Names(one.scope),
+        ...(one.self && { self: started(one.self, true) }),
+        ...(one.name && { name: one.name }),
+        ...(one.within && { within: one.within }),
+      }
+    case 'list':
+      return one.open
+        ? unknown
+        : { is: 'list', items: one.items.slice(0, one.sure).map((item) => started(item, isFixed)) }
+    case 'object':
+    case 'type':
+    case 'instance':
+    case 'module':
+    case 'outside':
+      return { is: 'started', value: one }
+    default:
+      return unknown
+  }
+}
+
+/** Whether a test of it holds; undefined where only the running program knows. */
+export function truthOf(one: Thing): boolean | undefined {
+  if (one.is === 'plain') return Boolean(one.value)
+  if (one.is === 'unknown') return one.isThere
+  if (one.is !== 'started') return true
+  // A setting, or what a package has made, may be anything.
+  return one.value.is === 'outside' && one.value.data === undefined ? undefined : true
+}
+
+export const isMissed = (one: Thing): boolean => 'isMissed' in one && one.isMissed === true

@@ -1,0 +1,104 @@
+import { sessionCookie } from '../../libraries/script-sessions'
+import type { SignIn } from '../../program/contract'
+import type { Knowledge, Tracing } from '../../program/natives'
+import { once } from '../../program/once'
+import {
+  constant,
+  decided,
+  itemsOf,
+  type Located,
+  oneOf,
+  outside,
+  plainTextOf,
+  unknown,
+  unset,
+  type Value,
+} from '../../program/values'
+import { personAsked } from '../../sign-in/anonymous-requests'
+import { signInBy, signInWithCookie, signInWithHeader } from '../../sign-in/sign-ins'
+
+// `AuthGuard('jwt')` leaves it to a strategy of Passport to find out who sends a request.
+
+export const passportGuard = 'nest.PassportGuard'
+const strategy = 'nest.PassportStrategy'
+
+interface Strategy {
+  /** `passport-jwt.Strategy` */
+  of: string
+  name: string
+}
+
+/** The classes that build on a strategy, by its name. */
+const strategies = once((): Map<string, { of: string; source: string }> => new Map())
+
+/** `class TokenStrategy extends PassportStrategy(Strategy, 'token')`, among the providers of a module */
+export function noteStrategy(tracer: Tracing, type: Located<'type'>): void {
+  for (const base of type.code.bases) {
+    const one = base.is === 'of-value' ? oneOf(tracer.evaluate(base.value, type.module.scope)) : unknown
+    if (one.is !== 'outside' || one.path !== strategy) continue
+    const { of, name } = one.data as Strategy
+    const { line, lastLine } = type.code
+    strategies(tracer).set(name, { of, source: tracer.program.excerpt(type.module.path, line, lastLine) })
+  }
+}
+
+/** Who comes back from elsewhere, or shows a password here, signs in and needn't have done so. */
+const comesFirst =
+  /local|password|ldap|google|github|gitlab|facebook|twitter|apple|azure|microsoft|saml|oidc|oauth|openid|magic|discord|linkedin/i
+
+/** How a request shows who sends it, if it has to. */
+function waysOf(tracer: Tracing, name: string): SignIn[] | 'signs in here' {
+  const { of = '', source = '' } = strategies(tracer).get(name) ?? {}
+  if (comesFirst.test(of || name)) return 'signs in here'
+  const found: SignIn[] = []
+  for (const [, header] of source.matchAll(/(?:fromHeader\(|\bheader:)\s*['"]([\w-]+)/g))
+    if (header) found.push(signInWithHeader(header))
+  const [, cookie = '', other = cookie] =
+    /\bcookies\??\.(?!\w*\()(\w+)|\bcookies(?:\?\.)?\[['"]([\w-]+)/.exec(source) ?? []
+  if (other) found.push(signInWithCookie(other))
+  const isBearer =
+    /fromAuthHeader|authorization|bearer/i.test(source) ||
+    (found.length === 0 && /jwt|bearer/i.test(of + name))
+  if (isBearer) found.push(signInBy('bearerAuth'))
+  if (/basic/i.test(name) || of === 'passport-http.BasicStrategy') found.push(signInBy('basicAuth'))
+  const session = /session/i.test(name) ? sessionCookie(tracer) : undefined
+  if (session) found.push(signInWithCookie(session))
+  return found
+}
+
+function refused({ thrown, contract, isCertain }: Tracing): Value {
+  thrown.push(outside('@nestjs/common.UnauthorizedException()'))
+  contract.isThrown ||= contract.isAnonymous && isCertain
+  return unknown
+}
+
+export const passportCalls: Knowledge['calls'] = {
+  '@nestjs/passport.AuthGuard': ({ args: [names] }) =>
+    outside(passportGuard, { data: (names?.is === 'list' ? itemsOf(names) : [names]).map(plainTextOf) }),
+  '@nestjs/passport.PassportStrategy': ({ args: [of, name] }) => {
+    const one = oneOf(of)
+    const path = one.is === 'outside' ? one.path : ''
+    const usual = path.replace(/^@?[^-]*passport-|\..*$/g, '')
+    return outside(strategy, { data: { of: path, name: plainTextOf(name) ?? usual } satisfies Strategy })
+  },
+  [`${passportGuard}.canActivate`]: ({ tracer, self, data, args, module }) => {
+    const { contract } = tracer
+    const own = oneOf(self)
+    const names = data ?? (own.is === 'outside' && own.data)
+    const ways = (names as (string | undefined)[]).map((name) => waysOf(tracer, name ?? 'jwt'))
+    if (ways.includes('signs in here')) return decided(true)
+    for (const one of ways.flat() as SignIn[]) contract.signedInBy(one)
+    if (ways.flat().length === 0) contract.gaps.add('auth-unknown')
+    // `handleRequest(error, user) { return user }` lets all pass; without it, a request that has no user is refused.
+    const handles = self ? tracer.member(self, 'handleRequest', module) : unknown
+    if (handles.is === 'function') {
+      const errors = tracer.thrown.length
+      tracer.call(handles, [unset, personAsked(tracer) ?? unknown, unset, args[0] ?? unknown], module)
+      return tracer.thrown.length > errors ? unknown : constant(true)
+    }
+    return refused(tracer)
+  },
+  // `return super.handleRequest(error, user, info)` refuses a request without a user.
+  [`${passportGuard}.handleRequest`]: ({ tracer, args: [, user = unknown] }) =>
+    tracer.contract.isAnonymous ? refused(tracer) : user,
+}

@@ -1,0 +1,212 @@
+import type { JsonObject } from '../../../base/record'
+import type { Parameter } from '../../code'
+import type { SignIn } from '../../program/contract'
+import type { Call, Native } from '../../program/natives'
+import {
+  type Located,
+  type Outside,
+  oneOf,
+  outside,
+  plainTextOf,
+  type Scope,
+  shownBy,
+  type Typed,
+  typedIn,
+  type Value,
+} from '../../program/values'
+import { foreignGuard } from '../../sign-in/foreign-guards'
+import { signInBy, signInWithCookie, signInWithHeader } from '../../sign-in/sign-ins'
+import { showAddress } from '../addresses-seen'
+import type { Reading } from '../routes'
+import { anonymousIn } from './anonymous'
+import type { Fact, Facts } from './anonymous-values'
+import { aboveOf, askedBy, calledOf, dependedOn, parametersOf, sourceOf } from './fastapi-dependencies'
+import { answererOf, decoratorsOf, guardOf, nameSession } from './guards'
+import { followMiddleware, middlewareIn } from './middleware'
+import { showsWho } from './words'
+
+// What stands before a handler of FastAPI, and the handler itself, do with an anonymous request.
+
+/** A way to sign in that a framework checks: `HTTPBearer()`. One with `auto_error=False` only looks for it. */
+interface Scheme {
+  by: SignIn | undefined
+  isOptional: boolean
+}
+
+export const schemeValue = (path: string, by: SignIn | undefined, isOptional = false): Value =>
+  outside(path, { data: { by, isOptional } satisfies Scheme })
+
+const schemeOf = (one: Value | undefined): Scheme | undefined =>
+  one?.is === 'outside' && /^fastapi(?:_users)?\./.test(one.path)
+    ? (one.data as Scheme | undefined)
+    : undefined
+
+const scheme =
+  (name: string, by: (call: Call) => SignIn): Native =>
+  (call) => {
+    const strict = call.named.get('auto_error')
+    const isOptional = strict?.is === 'constant' && !strict.value
+    return schemeValue(`fastapi.security.${name}`, by(call), isOptional)
+  }
+
+const oauth =
+  (flow: string, names: readonly string[]) =>
+  ({ named, args }: Call): SignIn => {
+    const addresses = names.map((name, at) => [name, plainTextOf(named.get(name) ?? args[at]) ?? ''])
+    const flows: JsonObject = { [flow]: { ...Object.fromEntries(addresses), scopes: {} } }
+    return { name: 'oauth2', scheme: { type: 'oauth2', flows } }
+  }
+
+const key =
+  (place: string) =>
+  ({ named }: Call): SignIn => ({
+    name: 'apiKey',
+    scheme: { type: 'apiKey', in: place, name: plainTextOf(named.get('name')) ?? '' },
+  })
+
+const schemes: Record<string, (call: Call) => SignIn> = {
+  OAuth2PasswordBearer: oauth('password', ['tokenUrl']),
+  OAuth2AuthorizationCodeBearer: oauth('authorizationCode', ['authorizationUrl', 'tokenUrl']),
+  OpenIdConnect: ({ named, args }) => {
+    const openIdConnectUrl = plainTextOf(named.get('openIdConnectUrl') ?? args[0]) ?? ''
+    return { name: 'openId', scheme: { type: 'openIdConnect', openIdConnectUrl } }
+  },
+  APIKeyHeader: key('header'),
+  APIKeyQuery: key('query'),
+  APIKeyCookie: key('cookie'),
+  HTTPBearer: () => signInBy('bearerAuth'),
+  HTTPBasic: () => signInBy('basicAuth'),
+}
+
+export const schemeCalls: Record<string, Native> = Object.fromEntries(
+  Object.entries(schemes).flatMap(([name, by]) => {
+    const modules = ['', 'api_key.', 'http.', 'oauth2.', 'open_id_connect_url.']
+    return modules.map((module) => [`fastapi.security.${module}${name}`, scheme(name, by)])
+  }),
+)
+
+/** @param own what the route itself depends on besides */
+export function noteGuards(reading: Reading, own: readonly Value[], handler: Value): void {
+  showAddress(reading, reading.path)
+  meetAll(reading, own, handler)
+  reading.contract.seen = undefined
+  nameSession(reading.contract, signInWithCookie('session'))
+}
+
+function meetAll(reading: Reading, own: readonly Value[], handler: Value): void {
+  const { contract, tracer, guards } = reading
+  const isDone = () => contract.guards.some(({ does }) => does === 'asks')
+  for (const guard of [...guards, ...own]) {
+    const middleware = middlewareIn(guard)
+    if (middleware) followMiddleware(reading, middleware)
+    else meet(reading, guard)
+    if (isDone()) return
+  }
+  if (handler.is !== 'function') {
+    contract.guards.push({ does: 'answers' })
+    return
+  }
+  if (handler.self?.is === 'instance') meetClass(reading, handler.self.typed)
+  const { code, scope } = shownBy(handler)
+  const facts = factsFor(reading, code.parameters, scope)
+  contract.guards.push(...decoratorsOf(tracer, handler))
+  if (!isDone()) contract.guards.push(answererOf(anonymousIn(tracer, handler, facts)))
+}
+
+/** Follows something that a handler depends on with an anonymous request; gives back what the handler gets of it. */
+function meet(reading: Reading, value: Value, typed?: Typed, of?: Parameter): Fact {
+  const { contract } = reading
+  const on = dependedOn(reading, value, typed, of)
+  const scheme = schemeOf(on) ?? schemeOf(aboveOf(on))
+  if (scheme) {
+    const { by, isOptional } = scheme
+    contract.guards.push({ does: isOptional ? 'passes' : 'asks', ...(by && { by }) })
+    return 'missing'
+  }
+  if (on.is === 'outside') {
+    if (!isOfFramework(on)) contract.guards.push(foreignGuard(on))
+    return undefined
+  }
+  if (on.is === 'type') {
+    factsFor(reading, parametersOf(reading, on), on.module.scope)
+    return undefined
+  }
+  const to = on.is === 'function' ? on : calledOf(reading, on)
+  if (!to) {
+    contract.guards.push({ does: 'unknown' })
+    return undefined
+  }
+  const before = contract.guards.length
+  const facts = factsFor(reading, askedBy(to.code), to.scope, true)
+  const outcome = anonymousIn(reading.tracer, to, facts)
+  // A scheme of the framework says more than what is read besides.
+  const by = contract.guards.slice(before).find((one) => one.by)?.by ?? outcome.by
+  const guard = guardOf(outcome)
+  const isHidden = guard.does === 'passes' && askedBy(to.code) !== to.code.parameters
+  contract.guards.push({ does: isHidden ? 'unknown' : guard.does, ...(by && { by }) })
+  return outcome.gives
+}
+
+const isOfFramework = ({ path }: Outside) => /^(?:fastapi|starlette)\b/.test(path)
+
+/** What a class of handlers, and those above it, are made with. */
+function meetClass(reading: Reading, typed: Typed, depth = 0): void {
+  const { meanings } = reading.tracer
+  const meaning = meanings.of(typed)
+  if (meaning.is !== 'defined' || depth > 10) return
+  const { code, module } = meaning
+  const made = code.methods.find(({ name }) => name === '__init__')?.parameters ?? []
+  factsFor(reading, [...made, ...code.fields.map((field) => ({ ...field, marks: [] }))], module.scope)
+  for (const base of meanings.bases(meaning)) meetClass(reading, base, depth + 1)
+}
+
+function factsFor(
+  reading: Reading,
+  parameters: readonly Parameter[],
+  scope: Scope,
+  /** What only looks who is there may take a token from the address, too. */
+  isDependency = false,
+): Facts {
+  const { tracer, contract } = reading
+  const facts = new Map<string, Fact>()
+  for (const one of parameters) {
+    const typed = one.type && typedIn(scope, one.type)
+    const meaning = typed && tracer.meanings.of(typed)
+    const source = sourceOf(one.value, scope.module, meaning)
+    if (source && /^(?:Depends|Security)$/.test(source.name)) {
+      const value = tracer.evaluate(source.value, source.module.scope)
+      facts.set(one.name, meet(reading, value, typed, one))
+    } else if (meaning?.is === 'foreign' && /\b(?:Request|HTTPConnection)$/.test(meaning.name))
+      facts.set(one.name, 'request')
+    else if (showsWho(one.name) && source && (isDependency || source.name !== 'Query')) {
+      const name = plainTextOf(oneOf(aliasOf(reading, source))) ?? one.name
+      const by = places[source.name]?.(name)
+      if (!by) continue
+      const isRequired = source.args[0]?.value.is === 'other' || (source.args.length === 0 && !one.optional)
+      contract.guards.push({ does: isRequired && one.type?.is !== 'nullable' ? 'asks' : 'passes', by })
+      facts.set(one.name, 'missing')
+    }
+  }
+  return facts
+}
+
+const places: Record<string, ((name: string) => SignIn) | undefined> = {
+  Header: (name) =>
+    /^authorization$/i.test(name) ? signInBy('bearerAuth') : signInWithHeader(name.replaceAll('_', '-')),
+  Cookie: signInWithCookie,
+  Query: (name) => ({ name: 'apiKey', scheme: { type: 'apiKey', in: 'query', name } }),
+}
+
+const aliasOf = (
+  { tracer }: Reading,
+  {
+    args,
+    module,
+  }: {
+    args: readonly { name?: string; value: Parameters<typeof tracer.evaluate>[0] }[]
+    module: Located<'type'>['module']
+  },
+) => {
+  const alias = args.find(({ name }) => name === 'alias')?.value
+  return alias && tracer.evaluate(alias, module.scope)
+}

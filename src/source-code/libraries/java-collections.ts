@@ -1,0 +1,108 @@
+import { type Call, type Knowledge, methodsOf, type Native } from '../program/natives'
+import {
+  constant,
+  eitherOf,
+  isKnown,
+  type Located,
+  list,
+  membersOf,
+  oneOf,
+  outside,
+  shaped,
+  textOf,
+  unknown,
+  type Value,
+} from '../program/values'
+import { boolean, each, integer, string } from '../types/basics'
+
+// Maps of Java, which many programs fill one by one, and what becomes of streams.
+
+const maps = ['HashMap', 'LinkedHashMap', 'TreeMap', 'ConcurrentHashMap', 'ConcurrentSkipListMap']
+
+/** `new HashMap<>(16)` */
+const isSize = (one: Value) => one.is === 'constant' || one.is === 'shaped'
+
+const made: Native = ({ types, tracer, args: [other] }) => {
+  const one = oneOf(other)
+  const held = types[1] && tracer.instance(types[1])
+  return {
+    is: 'object',
+    members: new Map(membersOf(one)),
+    doubts: tracer.doubts,
+    ...(isKnown(held) && { each: held }),
+    ...(other && one.is !== 'object' && !isSize(one) && { open: true }),
+  }
+}
+
+function keep({ tracer }: Call, one: Located<'object'>, name: string, value: Value): void {
+  const isSure = tracer.doubts <= (one.doubts ?? 0)
+  if (isSure) one.optional?.delete(name)
+  else if (!one.members.has(name)) one.optional = new Set([...(one.optional ?? []), name])
+  one.members.set(name, isSure ? value : eitherOf([value, one.members.get(name)]))
+}
+
+/** `answer.put("total", total)`; what is put there on some ways alone may be missing. */
+const put: Native = (call) => {
+  const [one, name] = [oneOf(call.self), textOf(call.args[0])]
+  const [, value = unknown] = call.args
+  if (one.is !== 'object') return unknown
+  // `byName.put(car.getName(), car)`
+  if (name === undefined) {
+    if (one.members.size > 0 || !isKnown(value)) one.open = true
+    else one.each = eitherOf([value, one.each])
+  } else keep(call, one, name, value)
+  return unknown
+}
+
+const putAll: Native = (call) => {
+  const [one, more] = [oneOf(call.self), oneOf(call.args[0])]
+  if (one.is !== 'object') return unknown
+  for (const [name, value] of membersOf(more)) keep(call, one, name, value)
+  one.open ||= more.is !== 'object' || more.open === true
+  return unknown
+}
+
+const get: Native = ({ self, args: [key, other] }) => {
+  const [one, name] = [oneOf(self), textOf(key)]
+  if (one.is !== 'object') return unknown
+  const found = name === undefined ? undefined : one.members.get(name)
+  if (found || one.each || other) return eitherOf([found ?? one.each, other])
+  // What nobody has put there is none.
+  return name !== undefined && one.members.size > 0 && !one.open ? constant(null) : unknown
+}
+
+/** `cars.stream().collect(Collectors.groupingBy(Car::getName))` */
+const collect: Native = ({ self = unknown, args: [how], tracer, module }) => {
+  const one = oneOf(how)
+  const name = one.is === 'outside' && one.path === 'collector' ? String(one.data) : ''
+  const items = tracer.itemsOf(self)
+  if (name === 'joining') return shaped(string)
+  if (name === 'counting') return shaped(integer)
+  if (!name) return self
+  const isMap = /^to\w*Map$/.test(name)
+  const change = one.is === 'outside' && isMap ? one.args?.[1] : undefined
+  const held = change ? eitherOf(items.map((item) => tracer.call(change, [item], module))) : list(items, true)
+  return { is: 'object', members: new Map(), ...(isKnown(held) ? { each: held } : { open: true }) }
+}
+
+const collectors = 'toMap toConcurrentMap toUnmodifiableMap groupingBy partitioningBy joining counting'.split(
+  ' ',
+)
+
+export const javaCollections: Knowledge['calls'] = {
+  ...Object.fromEntries(
+    collectors.map((name): [string, Native] => [
+      `Collectors.${name}`,
+      ({ args }) => outside('collector', { args, data: name }),
+    ]),
+  ),
+  ...each(maps.join(' '), made),
+  ...methodsOf(['object', ...maps], {
+    ...each('put putIfAbsent', put),
+    putAll,
+    ...each('get getOrDefault', get),
+    ...each('containsKey isEmpty', () => shaped(boolean)),
+    size: () => shaped(integer),
+  }),
+  'list.collect': collect,
+}

@@ -1,0 +1,129 @@
+import type { FunctionCode, TypeCode } from '../code'
+import { basicSchema, heldBy } from './holding'
+import type { Meaning } from './meanings'
+import type { Tracing } from './natives'
+import { isVague } from './vague'
+import { type Located, type Module, oneOf, type Typed, type Value } from './values'
+
+// Java and C# know methods of one name apart by what they take.
+
+interface Overload {
+  code: FunctionCode
+  module: Module
+  bound: Typed['bound']
+}
+
+const mostAbove = 12
+
+/** All methods of that name that this object can do, those of its own type first. */
+function* overloads(tracer: Tracing, of: Meaning | undefined, name: string, depth = 0): Generator<Overload> {
+  if (of?.is !== 'defined' || depth > mostAbove) return
+  const { code, module, bound } = of
+  for (const one of code.methods) if (one.name === name) yield { code: one, module, bound }
+  // Nobody inherits how things are made.
+  if (name === 'constructor') return
+  for (const base of tracer.meanings.bases(of))
+    yield* overloads(tracer, tracer.meanings.of(base), name, depth + 1)
+}
+
+/** Most methods have no other one of their name: nobody has to look twice for those. */
+const alone = new WeakMap<TypeCode, Map<string, boolean>>()
+
+const isA = (tracer: Tracing, of: Meaning, wanted: Meaning & { is: 'defined' }, depth = 0): boolean =>
+  of.is === 'defined' &&
+  (of.code === wanted.code ||
+    (depth < mostAbove &&
+      tracer.meanings.bases(of).some((base) => isA(tracer, tracer.meanings.of(base), wanted, depth + 1))))
+
+/** What a parameter takes, as far as it tells values apart. */
+function kindTaken({ meanings }: Tracing, typed: Typed): string | Meaning | undefined {
+  const { language } = typed.module
+  if (isVague(typed.type)) return undefined
+  const meaning = meanings.of(typed)
+  if (meaning.is === 'defined') return meaning
+  if (meaning.is === 'form') return meaning.type.is === 'list' ? 'array' : undefined
+  const held = heldBy(meaning, language)
+  if (held) return held.as === 'list' ? 'array' : held.as === 'map' ? 'object' : undefined
+  const type = basicSchema(meaning.name, language)?.type
+  return type === 'integer' ? 'number' : (type as string | undefined)
+}
+
+/** A thing of a package is neither a text nor a number; `T` may be anything. */
+const ofPackage = ({ type }: Typed) =>
+  type.is === 'named' && !isVague(type) && !/^[A-Z]$/.test(type.name) ? 'other' : undefined
+
+function kindOf(tracer: Tracing, value: Value | undefined): string | Meaning | undefined {
+  const one = oneOf(value)
+  switch (one.is) {
+    case 'text':
+      return 'string'
+    case 'constant':
+      return one.value === null ? undefined : typeof one.value
+    case 'shaped':
+      return one.schema.type === 'integer' ? 'number' : (one.schema.type as string | undefined)
+    case 'list':
+      return 'array'
+    case 'instance':
+      return kindTaken(tracer, one.typed) ?? ofPackage(one.typed)
+    case 'object':
+      return one.type ? kindTaken(tracer, one.type) : 'object'
+    case 'outside':
+      return one.path.endsWith('()') ? undefined : 'other'
+    case 'function':
+      return 'function'
+    default:
+      return undefined
+  }
+}
+
+/** How well a value fits there: not at all (0), as anything would, or as what is asked for. */
+function fit(tracer: Tracing, value: Value | undefined, taken: string | Meaning | undefined): number {
+  const kind = kindOf(tracer, value)
+  if (taken === undefined || kind === undefined) return 1
+  if (typeof taken === 'string' || typeof kind === 'string') return taken === kind ? 2 : 0
+  return taken.is === 'defined' && isA(tracer, kind, taken) ? 2 : 0
+}
+
+/** The one of its name that is meant by these arguments. */
+export function overloadFor(
+  tracer: Tracing,
+  to: Located<'function'>,
+  args: readonly Value[],
+): Located<'function'> {
+  const { code, self } = to
+  const typed = self?.is === 'instance' ? self.typed : self?.is === 'object' ? self.type : undefined
+  const owner: Meaning | undefined =
+    self?.is === 'type'
+      ? { is: 'defined', code: self.code, module: self.module, bound: new Map() }
+      : typed && tracer.meanings.of(typed)
+  if (owner?.is !== 'defined') return to
+  const known = alone.get(owner.code) ?? new Map<string, boolean>()
+  alone.set(owner.code, known)
+  if (known.get(code.name)) return to
+  const all = [...overloads(tracer, owner, code.name)]
+  known.set(code.name, all.length < 2)
+  if (all.length < 2 || !all.some((one) => one.code === code)) return to
+  let best: { found: Overload; points: number } | undefined
+  // Of those that fit alike, the one that was found stays.
+  for (const found of all.toSorted((one, other) => +(other.code === code) - +(one.code === code))) {
+    const { parameters } = found.code
+    const needed = parameters.filter(({ rest, value }) => !rest && !value).length
+    const takesMore = parameters.some(({ rest }) => rest)
+    if (args.length < needed || (args.length > parameters.length && !takesMore)) continue
+    const { module, bound } = found
+    const fits = args.map((value, index) => {
+      const { type, rest } = parameters[index] ?? {}
+      return type && !rest
+        ? fit(tracer, value, kindTaken(tracer, { type, module, ...(bound && { bound }) }))
+        : 1
+    })
+    const points = fits.includes(0) ? -1 : fits.reduce<number>((sum, one) => sum + one, 0)
+    // `log(text, ...more)` is for those whom no other one is for.
+    const isExact = parameters.length === args.length && !takesMore
+    const whole = points < 0 ? points : points + Number(isExact)
+    if (!best || whole > best.points) best = { found, points: whole }
+  }
+  if (!best || best.found.code === code) return to
+  const { found } = best
+  return { ...to, code: found.code, scope: found.module.scope, bound: found.bound ?? to.bound }
+}

@@ -1,0 +1,41 @@
+import { isRecord, type JsonObject, listOf, recordOf } from '../../base/record'
+import { isAnything } from './basics'
+
+// What the code leaves open of its data.
+
+interface Resolving {
+  resolved(schema: JsonObject): JsonObject
+}
+
+export const isEmpty = (schema: unknown): boolean =>
+  isRecord(schema) &&
+  Object.keys(schema).every((name) => /^(?:description|title|examples?|default)$/.test(name))
+
+/** Whether anything in a schema is left open, also in what it refers to. */
+export function holdsUnknown(schema: unknown, schemas: Resolving, seen = new Set<unknown>()): boolean {
+  if (!isRecord(schema) || seen.has(schema)) return false
+  seen.add(schema)
+  if (typeof schema.$ref === 'string') {
+    const named = schemas.resolved(schema)
+    // A type of which nothing is seen is written in a way of its own: `[TypeConverter(…)] struct CarId { … }`.
+    const { properties, ...rest } = named
+    const isHollow = saysOnlyObject(Object.keys(recordOf(properties)).length > 0 ? named : rest)
+    return isHollow || holdsUnknown(named, schemas, seen)
+  }
+  if (isEmpty(schema)) return !isAnything(schema)
+  if (schema['x-discovery-incomplete']) return true
+  if (schema.type === 'array' && schema.maxItems === 0) return false
+  const parts = [
+    ...Object.values(recordOf(schema.properties)),
+    ...['oneOf', 'anyOf', 'allOf', 'prefixItems'].flatMap((name) => listOf(schema[name])),
+    ...(schema.type === 'array' && !schema.prefixItems ? [schema.items ?? {}] : []),
+    ...(isRecord(schema.additionalProperties) ? [schema.additionalProperties] : []),
+  ]
+  return parts.some((part) => holdsUnknown(part, schemas, seen))
+}
+
+/** An object of any kind is what a program takes that looks into it out of sight. */
+export const saysOnlyObject = ({ type, properties, additionalProperties, allOf, anyOf, oneOf }: JsonObject) =>
+  type === 'object' &&
+  !(properties ?? allOf ?? anyOf ?? oneOf) &&
+  (additionalProperties === undefined || additionalProperties === true)
