@@ -27,7 +27,7 @@ test('a request carries its payload, and ends with the answer or the failure of 
   const request = vi.fn().mockResolvedValueOnce(2).mockRejectedValueOnce(new Error('It failed.'))
   const line = { request, listen: vi.fn(), notify: vi.fn() } as unknown as Line
   const { invoker } = operationsOver<{ load(ask: { id: string }): number }>(line)
-  const load = invoker('load', field('id'))
+  const load = invoker('load', (id: string) => field('id')(id))
   expect(await load('one')).toBe(2)
   await expect(load('two')).rejects.toThrow('It failed.')
   expect(request.mock.calls).toEqual([

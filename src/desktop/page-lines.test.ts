@@ -97,7 +97,8 @@ test('whatever breaks in between, each question is asked once and answered, and 
   for (const number of numbers) {
     answers.push(line.request('terminal:write', number))
     // At all moments between the sending and the confirmation of an answer, first often, then seldom, then not at all.
-    if (number < 200 ? number % 7 === 0 : number < 500 && number % 60 === 0) setTimeout(() => cut(number % 3 === 0 ? 0 : 1500), number % 23)
+    if (number < 200 ? number % 7 === 0 : number < 500 && number % 60 === 0)
+      setTimeout(() => cut(number % 3 === 0 ? 0 : 1500), number % 23)
     await vi.advanceTimersByTimeAsync(number % 11)
   }
   await vi.advanceTimersByTimeAsync(60_000)
@@ -182,7 +183,10 @@ test('a long text that is still on its way when the line breaks is heard once, a
   cut(0)
   await vi.advanceTimersByTimeAsync(20_000)
   expect(heard).toEqual(['a long text', 'short'])
-  expect(fetched.map((ticket) => lines.text(ticket)?.length), 'kept no longer').toEqual([undefined])
+  expect(
+    fetched.map((ticket) => lines.text(ticket)?.length),
+    'kept no longer',
+  ).toEqual([undefined])
 })
 
 test('a host that ends says so, and whoever answers in its place hears nothing', async () => {

@@ -120,7 +120,9 @@ test('a browser that was let in comes back with its key, once for each question;
   expect((await come(mine)).status).toBe(200)
   vi.setSystemTime(Date.now() + 60 * 24 * 3600_000)
   expect([(await come(mine)).status, (await come(other)).status], 'after months').toEqual([200, 403])
-  expect(JSON.parse(readFileSync(join(folder, 'browsers.json'), 'utf8')), 'each is known once').toHaveLength(1)
+  expect(JSON.parse(readFileSync(join(folder, 'browsers.json'), 'utf8')), 'each is known once').toHaveLength(
+    1,
+  )
 })
 
 test('a page that comes again while its old socket still seems open goes on hearing its host', async () => {

@@ -8,7 +8,14 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { isOwnUser } from '../host/network/own-user'
 import { isWidelyTrusted } from '../host/network/system-certificates'
 import { transportFrom } from '../host/network/transport'
-import { echo, fixture, identity as servers, serve, serveProxy, serveSecurely } from '../host/protocol/test/servers'
+import {
+  echo,
+  fixture,
+  serve,
+  serveProxy,
+  identity as servers,
+  serveSecurely,
+} from '../host/protocol/test/servers'
 import type { TransportOptions } from '../request/model/transport-options'
 import { newIdentity } from './own-identity'
 import { openWayOut } from './way-out'
