@@ -62,8 +62,8 @@ const { scheduler } = globalThis as {
 }
 const quietTurn = () => scheduler?.postTask(() => {}, { priority: 'background' }) ?? nextTurn()
 
-/** No timer: while a page is hidden its timers run once a second. */
-const nextTurn = () =>
+/** Other work of the page comes between. No timer: while a page is hidden its timers run once a second. */
+export const nextTurn = () =>
   new Promise<void>((resolve) => {
     const { port1, port2 } = new MessageChannel()
     const onmessage = () => {

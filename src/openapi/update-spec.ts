@@ -11,8 +11,9 @@ import { assertTree } from './tree-limits'
  * a moved operation with all references to it. The document is read-only from then on, like one from `parseSpecCached`.
  */
 export function updateSpecText(text: string, document: unknown): string {
-  assertTree(document, text.length)
-  return updateSpec(readSpec(text), document)
+  const spec = readSpec(text)
+  assertTree(document, text.length, spec.document)
+  return updateSpec(spec, document)
 }
 
 const quicklyRead = 1_000_000

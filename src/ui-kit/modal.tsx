@@ -1,5 +1,5 @@
 import { Dialog, useDialogContext } from '@ark-ui/react/dialog'
-import type { ComponentProps, ReactNode } from 'react'
+import { type ComponentProps, type ReactNode, useLayoutEffect } from 'react'
 import { createPortal } from 'react-dom'
 import { useTranslation } from 'react-i18next'
 import { classNames } from './class-names'
@@ -120,5 +120,11 @@ export function Modal({
 
 function Panel({ focus, ...props }: ComponentProps<typeof Dialog.Content> & { focus: FirstFocus }) {
   useEnterLayer(useDialogContext().open, focus)
+  useLayoutEffect(() => {
+    const display = (value: string) => focus.layer.current?.parentElement?.style.setProperty('display', value)
+    display('')
+    // What takes the focus with it as it goes would all be styled once more.
+    return () => display('none')
+  }, [focus.layer])
   return <Dialog.Content {...props} ref={focus.layer} />
 }

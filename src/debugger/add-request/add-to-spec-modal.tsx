@@ -140,12 +140,15 @@ function Dialog(props: Omit<AddToSpecModalProps, 'open'>) {
   async function submit(event: FormEvent) {
     event.preventDefault()
     if (!canSave) return
-    setIsSaving(true)
-    setError('')
     // React still reads the form at the end of this event: it must not have gone by then.
     await Promise.resolve()
     try {
-      await props.onConfirm(choice)
+      const saving = props.onConfirm(choice)
+      // Mostly it is done, and the dialog would change its looks only to go.
+      if (!saving) return
+      setIsSaving(true)
+      setError('')
+      await saving
     } catch (reason) {
       setError(errorText(reason) || t('addToSpec.saveFailed'))
     }

@@ -1,6 +1,7 @@
 import { useTranslation } from 'react-i18next'
 import { memberNames } from '../../base/members'
 import { isRecord } from '../../base/record'
+import { nextTurn } from '../../base/steps'
 import { findCurrentNode, useActiveSpec } from '../../documents/active-document/active-spec'
 import { changeDocument } from '../../documents/active-document/edit-document'
 import type { OpenApiDocument } from '../../openapi/document'
@@ -20,6 +21,13 @@ export interface NewOperationDialogProps {
   folder: string | null
   onClose: () => void
   onAdded?: (node: NavigationNode) => void
+}
+
+/** In a turn of its own: to find it among thousands takes as long as to write it. */
+async function showAdded(choice: OperationChoice, show: (node: NavigationNode) => void) {
+  await nextTurn()
+  const node = findCurrentNode(choice)
+  if (node) show(node)
 }
 
 /** Writes a new operation into the document, without a request before it. */
@@ -56,8 +64,7 @@ export function NewOperationDialog({ documentId, folder, onClose, onAdded }: New
   function confirm(choice: OperationChoice) {
     changeDocument(documentId, (current) => add(current, choice))
     onClose()
-    const node = findCurrentNode(choice)
-    if (node) onAdded?.(node)
+    if (onAdded) void showAdded(choice, onAdded)
   }
 
   return (

@@ -32,13 +32,17 @@ export function followMiddleware(
   tracer.thrown = []
   const replies = contract.replies.length
   const signedIn = contract.security.size
+  const { isPassedOn, item } = contract.query
   const one = oneOf(handler)
   const statuses = () => [
     ...contract.replies.slice(replies).map(({ status }) => status),
     ...tracer.thrown.map(statusOfError),
   ]
+  // Some frameworks have said already what all of them do with an anonymous request.
+  const isJudged = contract.guards.length > 0
   let isUnclear = false
-  if (one.is === 'function') {
+  if (isJudged) tracer.limited(steps, () => tracer.call(one, args(), route.module))
+  else if (one.is === 'function') {
     tracer.limited(steps, () => tracer.call(one, args(), route.module))
     const outcome = outcomeFor(
       reading,
@@ -66,6 +70,12 @@ export function followMiddleware(
   // It hands the request on, whatever its method. What looks at the body of all of them does not mean that this one has any.
   contract.isHandedOn = false
   if (!takesBody(contract)) contract.bodyTypes.clear()
+  // Who tidies all that a query brings asks for nothing of it.
+  Object.assign(contract.query, { isPassedOn, item })
+  if (isJudged) {
+    replyToErrors(reading)
+    return
+  }
   noteWhetherItAsks(reading, one, { refuses: statuses(), isUnclear, isBefore: below !== undefined, args })
   if (one.is === 'function' && (contract.security.size > signedIn || contract.gaps.has('auth-unknown')))
     asking(tracer).add(one.code)

@@ -69,9 +69,12 @@ export function type(node: Syntax | undefined): Type {
       return named(node.text)
     }
     case 'type_query':
-      return { is: 'of-value', value: valueNamed(node.children[0]?.text ?? '') }
-    case 'lookup_type':
-      return { is: 'unknown' }
+      return { is: 'of-value', value: valueNamed((node.children[0]?.text ?? '').replace(/<.*$/s, '')) }
+    case 'lookup_type': {
+      const [of, at] = node.children
+      const name = at?.type === 'literal_type' ? stringOf(at.children[0]) : undefined
+      return { is: 'part', of: type(of), ...(name && { name }) }
+    }
     default:
       return { is: 'unknown' }
   }

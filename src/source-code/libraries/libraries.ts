@@ -4,6 +4,7 @@ import type { Program } from '../program/program'
 import { checkerLibrary } from './checkers'
 import { classTransformer } from './class-transformer'
 import { csharpLibrary } from './csharp'
+import { drizzleLibrary } from './drizzle'
 import { requestChecks } from './express-validator'
 import { goLibrary } from './go'
 import { goSessions } from './go-sessions'
@@ -17,8 +18,10 @@ import { pythonLibrary } from './python'
 import { pythonBodies } from './python-bodies'
 import { pythonEntryPoints } from './python-entry-points'
 import { pythonFiles } from './python-files'
+import { pythonRequests } from './python-requests'
 import { pythonSchemas } from './python-schemas'
 import { pythonSpectacular } from './python-spectacular'
+import { pythonSqlalchemy } from './python-sqlalchemy'
 import { pythonTexts } from './python-texts'
 import { rustLibrary } from './rust'
 import { rustSettings } from './rust-settings'
@@ -41,12 +44,15 @@ const libraries: Record<LanguageId, readonly Knowledge[]> = {
     requestChecks,
     classTransformer,
     scriptStores,
+    drizzleLibrary,
   ],
   python: [
     pythonLibrary,
     pythonBodies,
+    pythonRequests,
     pythonSchemas,
     pythonSpectacular,
+    pythonSqlalchemy,
     pythonTexts,
     pythonFiles,
     pythonEntryPoints,

@@ -9,7 +9,17 @@ import type { Derived, Tracing } from '../program/natives'
 import { once } from '../program/once'
 import { components, heldIfThere, Shape } from '../program/shape'
 import type { Input } from '../program/values'
-import { allOf, type Located, oneOf, type Typed, texts, unset, type Value } from '../program/values'
+import {
+  allOf,
+  type Located,
+  membersOf,
+  oneOf,
+  plainTextOf,
+  type Typed,
+  texts,
+  unset,
+  type Value,
+} from '../program/values'
 import { isAnything, respelled } from './basics'
 import { askedIn, givenIn, withGiven } from './given'
 import { holdsUnknown, isEmpty } from './left-open'
@@ -70,10 +80,28 @@ export class Schemas {
         return { const: type.value }
       case 'of-value':
         return this.ofValue(this.tracer.evaluate(type.value, meaning.typed.module.scope), depth + 1)
+      case 'part':
+        return this.#partOf(type, meaning.typed, part)
       case 'function':
       case 'unknown':
         return {}
     }
+  }
+
+  #partOf(
+    { of, name }: Extract<Type, { is: 'part' }>,
+    typed: Typed,
+    part: (of: Type) => JsonObject,
+  ): JsonObject {
+    if (of.is === 'of-value' && name === undefined) {
+      const value = oneOf(this.tracer.evaluate(of.value, typed.module.scope))
+      const all = value.is === 'list' ? value.items : [...membersOf(value).values()]
+      const texts = all.map(plainTextOf)
+      if (texts.length > 0 && !texts.includes(undefined)) return { type: 'string', enum: [...new Set(texts)] }
+    }
+    const { properties, items, additionalProperties } = this.resolved(part(of))
+    if (name !== undefined) return recordOf(recordOf(properties)[name])
+    return recordOf(items ?? additionalProperties)
   }
 
   #foreign(meaning: Extract<Meaning, { is: 'foreign' }>, typed: Typed, depth: number): JsonObject {
@@ -419,6 +447,8 @@ export class Schemas {
         return this.#once(value, () => ({
           type: 'array',
           items: anyOf(value.items.map((item) => this.ofValue(item, depth + 1))),
+          // `{ users, archived: [] }`
+          ...(depth > 0 && value.items.length === 0 && !value.open && { maxItems: 0 }),
         }))
       case 'input':
         return this.ofInput(value.input, depth + 1)
@@ -520,7 +550,17 @@ export class Schemas {
       ...(Object.keys(properties).length > 0 && { properties }),
       ...(required.length > 0 && { required }),
     }
-    const all = like.filter((one) => isRecord(one.properties))
+    // `{ ...user, password: undefined }`
+    const isLeft = (name: string) => value.members.get(name) !== unset
+    const all = like
+      .filter((one) => isRecord(one.properties))
+      .map((one) =>
+        withProperties(
+          one,
+          Object.entries(recordOf(one.properties)).filter(([name]) => isLeft(name)),
+          listOf(one.required).filter((name) => isLeft(String(name))),
+        ),
+      )
     return {
       ...(all.length > 0 ? joined([...all, { properties: {}, ...own }]) : own),
       ...(isOpen && { 'x-discovery-incomplete': ['properties'] }),
@@ -659,9 +699,15 @@ function choiceOf(types: readonly Type[], part: (type: Type) => JsonObject): Jso
   return anyOf([...choice, ...rest])
 }
 
+const isHollowList = ({ type, items }: JsonObject): boolean =>
+  type === 'array' && isEmpty(items ?? {}) && !isAnything(recordOf(items))
+
 /** One of several; the same schema counts once, and what is not known says nothing beside others. */
 export function anyOf(schemas: readonly JsonObject[]): JsonObject {
-  const different = new Map(schemas.filter((one) => !isEmpty(one)).map((one) => [canonicalJson(one), one]))
+  // `return []` beside a list of users is one without any.
+  const isMore = schemas.some((one) => one.type === 'array' && !isHollowList(one))
+  const telling = schemas.filter((one) => !isEmpty(one) && !(isMore && isHollowList(one)))
+  const different = new Map(telling.map((one) => [canonicalJson(one), one]))
   const all = [...different.values()]
   if (all.length <= 1) return all[0] ?? schemas.find(isAnything) ?? {}
   const rest = all.filter((one) => one.type !== 'null')

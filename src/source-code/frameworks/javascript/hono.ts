@@ -26,6 +26,8 @@ import { keepPromises } from '../replies'
 import { joinPaths, type Reading, Router, Routers, routerValue, routerWith } from '../routes'
 import { statusOf } from '../status'
 import { signIn } from '../ways-to-sign-in'
+import { honoRequest } from './anonymous/web-request'
+import { followScript } from './anonymous/who-may-call'
 import { openInside, procedureCalls } from './procedures'
 
 const style = colons()
@@ -33,7 +35,7 @@ const routers = ['hono.Hono', '@hono/zod-openapi.OpenAPIHono', 'hono/tiny.Hono',
 const routerOf = routerWith(style)
 
 const given = () => [outside('hono.Context'), outside('hono.Next')]
-const read = (reading: Reading) => followHandlers(reading, given, answerWith(reading.contract))
+const read = (reading: Reading) => followScript(reading, given, honoRequest, answerWith(reading.contract))
 
 /** Without a path, operations go where the last one went. */
 const route =

@@ -15,6 +15,7 @@ import { signInBy, signInIn, signInWithCookie, signInWithHeader } from '../../si
 import { sourceOf } from '../handler-code'
 import { foreignDecorator, ofVisitor } from './foreign-decorators'
 import {
+  isForOthers,
   isKey,
   isOwnHeader,
   isSecret,
@@ -103,7 +104,6 @@ export function byOfFile({ tracer, one }: Place): SignIn | undefined {
   return found === ofVisitor || found?.scheme.type === 'http' ? found : undefined
 }
 
-export const request = 'starlette.requests.Request'
 export const nothing: Value = { is: 'constant', value: null, isSure: true }
 export const isNothing = (fact: Fact) => fact === 'nothing' || fact === 'missing' || fact === 'vain'
 export const isOfUser = (fact: Fact) => fact === 'missing' || fact === 'vain' || fact === 'anonymous'
@@ -305,9 +305,10 @@ function itemOf(place: Place, of: Fact, at: Expression | undefined): Fact {
   }
   const key = name.replace(/^HTTP_/, '').replaceAll('_', '-')
   if (of === 'headers' && name) return isOwnHeader(key) ? asked(place, headerOf(place, key)) : undefined
-  if (!showsWho(name || JSON.stringify(at)) && !(of === 'session' && name === 'id')) return undefined
-  const session = of === 'session' ? ofVisitor : undefined
-  return asked(place, of === 'cookies' && name ? signInWithCookie(name) : session)
+  // The session of an anonymous visitor holds nothing of his.
+  if (of === 'session') return isForOthers.test(name) ? undefined : asked(place, ofVisitor)
+  if (!showsWho(name || JSON.stringify(at))) return undefined
+  return asked(place, of === 'cookies' && name ? signInWithCookie(name) : undefined)
 }
 
 const holdsParts = /^(?:headers|cookies|session|state|query)$/
@@ -371,15 +372,24 @@ function called(place: Place, one: Extract<Expression, { is: 'call' }>): Fact {
   const around = one.to.is === 'call' ? oneOf(knownOf(place, one.to)) : unknown
   const guard = around.is === 'function' && around.within ? foreignDecorator(around.within) : undefined
   if (guard?.does === 'asks') return refused(place, guard.by)
+  if (around.is === 'function' && !around.within) return answered(place, around, place.given)
+  if (handsOn.test(name)) return passed(place)
   // `KeyChecker(key)` is there, whatever it was made with.
-  if (handsOn.test(name) || value.is === 'type') return undefined
+  if (value.is === 'type') return undefined
   // `sso.check(request)` finds nothing, or refuses the request itself.
   const isOfNothing = given.some(isOfUser) || mentionsUser(place, one)
   const path = value.is === 'outside' ? value.path : name
-  if (!isOfNothing && (!given.includes('request') || servesAll.test(path) || isHarmless(path)))
-    return undefined
-  place.askedOf.add(path)
-  return 'vain'
+  if (!isOfNothing && !given.includes('request')) return undefined
+  const isForAll = servesAll.test(path) || isHarmless(path)
+  if (!isForAll) place.askedOf.add(path)
+  return isOfNothing || !isForAll ? 'vain' : undefined
+}
+
+/** What middleware does with an answer refuses nobody. */
+function passed(place: Place): 'there' {
+  place.ends.push({ does: 'gives', fact: 'there', isCaught: place.isCaught })
+  place.isOver = true
+  return 'there'
 }
 
 function refused(place: Place, by: SignIn | undefined): undefined {

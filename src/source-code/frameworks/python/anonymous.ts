@@ -1,7 +1,8 @@
 import type { Expression, FunctionCode, Parameter, Statement, Way } from '../../code'
+import { anyRequest } from '../../libraries/python-requests'
 import type { Tracing } from '../../program/natives'
 import { once } from '../../program/once'
-import { type Located, outside, Scope, typedIn, unknown } from '../../program/values'
+import { type Located, Scope, typedIn, unknown } from '../../program/values'
 import { statusOfError } from '../status'
 import {
   byOfFile,
@@ -17,7 +18,6 @@ import {
   type Outcome,
   type Place,
   plainFact,
-  request,
 } from './anonymous-values'
 import { isAside, leadsToSignIn, leaves, saysError, saysRefusal, saysUnauthorized } from './words'
 
@@ -81,8 +81,8 @@ function followed(walk: Walk, one: Located<'function'>, given: Facts): Outcome {
   if (code.receiver?.name && self) scope.names.set(code.receiver.name, self)
   const facts = new Map(code.parameters.map((one) => [one.name, given.get(one.name) ?? usualFact(one)]))
   for (const { name, type } of code.parameters) {
-    const isRequest = !type && facts.get(name) === 'request'
-    const typed = type ? tracer.instance(typedIn(scope, type)) : isRequest ? outside(request) : unknown
+    const isRequest = facts.get(name) === 'request'
+    const typed = isRequest ? anyRequest : type ? tracer.instance(typedIn(scope, type)) : unknown
     scope.names.set(name, isNothing(facts.get(name)) ? nothing : typed)
   }
   const place: Place = {
@@ -205,6 +205,7 @@ function end(place: Place, why: Expression | undefined): true {
   const said = JSON.stringify(error ?? '')
   const isRefusal = () =>
     saysRefusal.test(said) ||
+    leadsToSignIn.test(said) ||
     (error !== undefined && /^40[13]$/.test(statusOfError(knownOf(place, error)) ?? ''))
   const does = hasAsked && isRefusal() ? 'refuses' : saysUnauthorized.test(said) ? 'may refuse' : 'fails'
   ends.push({ does, isCaught })

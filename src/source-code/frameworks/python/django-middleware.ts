@@ -1,12 +1,14 @@
 import type { Mark } from '../../code'
 import type { Tracing } from '../../program/natives'
 import { Noted, once } from '../../program/once'
-import { itemsOf, type Located, type Module, oneOf, type Value } from '../../program/values'
-import { classRefuses, mayRefuse } from '../../sign-in/refusing'
-import type { Route } from '../routes'
+import { itemsOf, type Located, type Module, oneOf, unknown, type Value } from '../../program/values'
+import { showAddress } from '../addresses-seen'
+import type { Reading, Route } from '../routes'
+import { anonymousIn } from './anonymous'
 import { classNamed, wordsAside } from './django-authentication'
 import { attribute, marksAbove, methodNamed, type View } from './django-classes'
 import { settingNamed } from './django-settings'
+import { guardOf } from './guards'
 
 // `MIDDLEWARE` stands before all views: what it does with anonymous requests counts more than what a view says.
 
@@ -23,25 +25,31 @@ export const isClosed = once(({ program }: Tracing): boolean => {
 const ownMiddleware = (tracer: Tracing, module: Module): Value[] =>
   itemsOf(settingNamed(tracer, 'MIDDLEWARE')).map((value) => oneOf(classNamed(tracer, value, module)))
 
-const closesAll = new Noted<boolean>()
 const asksFirstKnown = new Noted<{ middleware: Middleware | undefined }>()
 
-/** What a program puts before all of its views looks at who asks, and may refuse whom their rules let in. */
-export function mayCloseAll(tracer: Tracing, module: Module): boolean {
-  const known = closesAll.in(tracer)
-  if (known !== undefined) return known
-  const refuses =
-    asksFirst(tracer, module) !== undefined ||
-    ownMiddleware(tracer, module).some(
-      (one) =>
-        (one.is === 'type' && asksWho.test(one.code.name) && classRefuses(tracer, one, beforeViews)) ||
-        (one.is === 'function' && asksWho.test(one.code.name) && mayRefuse(tracer, one)),
-    )
-  closesAll.set(tracer, refuses)
-  return refuses
+/** Whether what a program puts before all of its views may refuse an anonymous request for this address. */
+export function mayCloseAll(reading: Reading, module: Module): boolean {
+  const { tracer, contract, path } = reading
+  if (asksFirst(tracer, module) !== undefined) return true
+  showAddress(reading, path)
+  const may = ownMiddleware(tracer, module).some((one) =>
+    methodsOf(tracer, one, module).some(
+      (method) => guardOf(anonymousIn(tracer, method, new Map())).does !== 'passes',
+    ),
+  )
+  contract.seen = undefined
+  return may
 }
-const asksWho = /auth|identity|log_?in|token|session|user|permission|access/i
-const beforeViews = /^(?:process_request|process_view|__call__)$/
+
+/** What middleware does before a view: a class has methods for that, a function gives back one. */
+function methodsOf(tracer: Tracing, one: Value, module: Module): Located<'function'>[] {
+  if (one.is === 'type') {
+    const all = ['process_request', 'process_view', '__call__'].map((name) => methodNamed(tracer, one, name))
+    return all.flatMap((method) => method ?? [])
+  }
+  const made = one.is === 'function' ? oneOf(tracer.call(one, [unknown], module)) : unknown
+  return made.is === 'function' ? [made] : []
+}
 
 /** One that sends away whoever has not signed in, unless the view itself is spared. */
 interface Middleware {

@@ -171,7 +171,7 @@ function readRules(
   const isRefused = meeting.includes('refuses')
   if (isOpen && !isRefused && (meeting.includes(undefined) || (isRest && asking && !isListed(asking))))
     contract.gaps.add('auth-unknown')
-  if (isOpen && !isRefused && mayCloseAll(tracer, module)) contract.gaps.add('auth-unknown')
+  if (isOpen && !isRefused && mayCloseAll(reading, module)) contract.gaps.add('auth-unknown')
   contract.isOpen = isOpen && !isRefused && (letting.length > 0 || givesNoUser)
   if ((isOpen && !isRefused) || isJoined) return
   const how = namesIn(asking).join()
@@ -195,9 +195,11 @@ const apart = (rule: Value): Value[] =>
   rule.is === 'outside' && rule.path === bothRules ? (rule.args ?? []).flatMap(apart) : [rule]
 
 /** Whom something of a package lets in, as its makers say; a program may still close all that it has. */
-export function admit({ tracer, contract, route }: Reading, who: 'public' | 'session' | undefined): void {
+export function admit(reading: Reading, who: 'public' | 'session' | undefined): void {
+  const { tracer, contract, route } = reading
   if (who === 'session') askForSession(contract)
-  else if (who === 'public' && !isClosed(tracer) && !mayCloseAll(tracer, route.module)) contract.isOpen = true
+  else if (who === 'public' && !isClosed(tracer) && !mayCloseAll(reading, route.module))
+    contract.isOpen = true
   else contract.gaps.add('auth-unknown')
 }
 

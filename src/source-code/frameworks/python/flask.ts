@@ -80,6 +80,8 @@ const read = (reading: Reading, owner?: Value, inputOf?: (name: string) => Value
   const variables = [...route.path.matchAll(/<(?:[\w()=", ]+:)?(\w+)>/g)].map(([, name]) => name!)
   const handler = oneOf(route.handlers.at(-1))
   const names = handler.is === 'function' ? handler.code.parameters.map(({ name }) => name) : variables
+  // Without a converter, it is a text.
+  for (const name of variables) contract.path.get(name)
   const args = () =>
     names.map((name): Value => inputOf?.(name) ?? { is: 'input', input: contract.path.get(name) })
   const answering = { ...reading, guards: [], route: { ...route, handlers: route.handlers.slice(-1) } }
@@ -336,14 +338,14 @@ export const flask: Framework = {
     ...methodsOf(routers, {
       ...Object.fromEntries(verbs.map((name) => [name, decorator(name.toUpperCase())])),
       route: decorator(),
-      before_request: (call) => {
+      ...each('before_request url_value_preprocessor', (call: Call) => {
         routerOf(call).entries.unshift({ is: 'guards', guards: call.args })
         return call.args[0]
-      },
-      before_app_request: (call) => {
+      }),
+      ...each('before_app_request app_url_value_preprocessor', (call: Call) => {
         everywhere(call.tracer).push(...call.args)
         return call.args[0]
-      },
+      }),
       add_url_rule: (call) => {
         const { args, named, module, line } = call
         const handler = named.get('view_func') ?? args[2] ?? unknown
@@ -471,6 +473,7 @@ export const flask: Framework = {
       cookies: part('cookie'),
       method: (_: Value, { contract }: Call['tracer']) => contract.methodAsked,
       data: plainBody,
+      path: (_: Value, { contract }: Call['tracer']) => contract.addressSeen('whole'),
     }),
   },
 }

@@ -1,5 +1,5 @@
 import { type Call, type Knowledge, methodsOf, type Native } from '../../program/natives'
-import { oneOf, outside, plainTextOf, unknown, type Value } from '../../program/values'
+import { oneOf, outside, plainTextOf, shaped, unknown, type Value } from '../../program/values'
 import { binary, each } from '../../types/basics'
 import { statusOf } from '../status'
 
@@ -19,27 +19,45 @@ const made =
     const type =
       plainTextOf(named.get('media_type') ?? named.get('mimetype') ?? named.get('content_type')) ?? mediaType
     const data: MadeResponse = {
-      ...(value && !usual && { value }),
+      ...(value && !usual && { value: heldIn(value) }),
       ...(status && { status }),
       ...(type && { mediaType: type }),
     }
     return outside('response', { data })
   }
 
+/** `Response(json.dumps(order))` */
+const heldIn = (value: Value): Value =>
+  value.is === 'outside' && value.path === 'json.dumps()' ? (value.args?.[0] ?? unknown) : value
+
+const page: Native = ({ named }) => {
+  const status = statusOf(named.get('status_code'))
+  const value = shaped({ type: 'string' })
+  return outside('response', {
+    data: { value, mediaType: 'text/html', ...(status && { status }) } satisfies MadeResponse,
+  })
+}
+
 /** The responses of Starlette, which FastAPI hands on under its own name. */
 export const starletteResponses: Knowledge = {
-  calls: methodsOf(['starlette.responses', 'fastapi.responses', 'fastapi'], {
-    ...each('JSONResponse ORJSONResponse UJSONResponse', made('application/json')),
-    PlainTextResponse: made('text/plain'),
-    HTMLResponse: made('text/html'),
-    Response: made(undefined),
-    RedirectResponse: made(undefined, '307'),
-    ...each('FileResponse StreamingResponse', (({ named }: Call) => {
-      const mediaType = plainTextOf(named.get('media_type')) ?? 'application/octet-stream'
-      const value: Value = mediaType === 'text/event-stream' ? unknown : { is: 'shaped', schema: binary }
-      return outside('response', { data: { value, mediaType } satisfies MadeResponse })
-    }) as Native),
-  }),
+  calls: {
+    ...each(
+      'starlette.templating.Jinja2Templates().TemplateResponse fastapi.templating.Jinja2Templates().TemplateResponse',
+      page,
+    ),
+    ...methodsOf(['starlette.responses', 'fastapi.responses', 'fastapi'], {
+      ...each('JSONResponse ORJSONResponse UJSONResponse', made('application/json')),
+      PlainTextResponse: made('text/plain'),
+      HTMLResponse: made('text/html'),
+      Response: made(undefined),
+      RedirectResponse: made(undefined, '307'),
+      ...each('FileResponse StreamingResponse', (({ named }: Call) => {
+        const mediaType = plainTextOf(named.get('media_type')) ?? 'application/octet-stream'
+        const value: Value = mediaType === 'text/event-stream' ? unknown : { is: 'shaped', schema: binary }
+        return outside('response', { data: { value, mediaType } satisfies MadeResponse })
+      }) as Native),
+    }),
+  },
 }
 
 /** The one that a value is, or builds on: `class Refusal(JsonResponse)`. */

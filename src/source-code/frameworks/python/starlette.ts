@@ -95,7 +95,6 @@ const part =
     input: contract[name],
   })
 
-const address = 'starlette.datastructures.URL'
 export const requestTypes = ['starlette.requests.Request', 'fastapi.Request', 'fastapi.requests.Request']
 
 export const starlette: Framework = {
@@ -171,8 +170,6 @@ export const starlette: Framework = {
       headers: part('header'),
       cookies: part('cookie'),
       method: (_: Value, { contract }: Call['tracer']) => contract.methodAsked,
-      url: () => outside(address),
     }),
-    [`${address}.path`]: (_, { contract }) => contract.addressSeen('whole'),
   },
 }

@@ -6,10 +6,11 @@ import type { Expression, Statement } from '../../code'
 const isCredential =
   /auth(?!or(?!i[sz]))|token|jwt|session|\bsid\b|user|\buid|claims|account|identity|principal|member|admin|role|remote-|log(?:ged)?_?in|api[-_]?key|secret|signature|\bkey\b|[-_]key$|bearer/i
 /** A token of a form is for that, and these belong to a sign-in that has only begun. */
-const isForOthers = /[cx]srf|state|nonce|next|redirect|lang|locale|agent|idempotency|cache|flash/i
+export const isForOthers = /[cx]srf|state|nonce|next|redirect|lang|locale|agent|idempotency|cache|flash/i
 export const showsWho = (name: string): boolean => isCredential.test(name) && !isForOthers.test(name)
 /** `?api_key=…`; other names of an address may mean something else. */
-export const isKey = /^(?:(?:api|access|auth)[-_]?)?(?:key|token)$|^(?:jwt|bearer|auth)$/i
+export const isKey =
+  /^(?:(?:api|access|auth)[-_]?)?(?:key|token)$|^client_?(?:id|secret)$|^(?:jwt|bearer|auth)$/i
 
 /** Every request has these headers, or may have them, whoever sends it. */
 const isUsual =
@@ -34,7 +35,7 @@ export const saysError =
 
 /** `return redirect(url_for('auth.login'))` */
 export const leadsToSignIn =
-  /"name":"\w*redirect\w*"[^\n]*"(?:value|name)":"[^"]*(?:(?:log|sign)[-_]?in\b|login_url|sso)|redirect_?to_?log_?in/i
+  /"name":"\w*redirect\w*"[^\n]*"(?:value|name)":"[^"]*(?:(?:log|sign)[-_]?in\b|login_url|authenticate|sso)|redirect_?to_?log_?in/i
 
 /** What a user who has not signed in has of these is true; all else is nothing. */
 export const saysAnonymous = /^is_?anonymous$|^is_?guest$/i
@@ -80,4 +81,4 @@ export function leaves(body: readonly Statement[]): boolean {
 
 /** These packages do the same for everybody. */
 export const servesAll =
-  /^(?:fastapi|starlette|flask|quart|django|werkzeug|logging|structlog|json|re|os|time|datetime|uuid|contextvars|str|dict|list|len|print)\b/
+  /^(?:fastapi|starlette|flask|quart|django|werkzeug|logging|structlog|json|re|os|time|datetime|uuid|contextvars|str|dict|list|len|print|setattr|delattr|type|any|all|sorted|super|text|object)\b/

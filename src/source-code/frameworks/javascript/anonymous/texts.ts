@@ -3,21 +3,25 @@ import type { Way } from './way'
 
 // What texts and lists can do, as far as it may decide of a request.
 
-const ofTexts: Record<string, (text: string, one: string, other: string) => string | boolean | number> = {
-  startsWith: (text, one) => text.startsWith(one),
-  endsWith: (text, one) => text.endsWith(one),
-  includes: (text, one) => text.includes(one),
-  indexOf: (text, one) => text.indexOf(one),
-  toLowerCase: (text) => text.toLowerCase(),
-  toUpperCase: (text) => text.toUpperCase(),
-  trim: (text) => text.trim(),
-  toString: (text: string) => text,
-}
+type TextWork = (text: string, one: string) => string | boolean | number
+
+const ofTexts = new Map<string, TextWork>(
+  Object.entries({
+    startsWith: (text, one) => text.startsWith(one),
+    endsWith: (text, one) => text.endsWith(one),
+    includes: (text, one) => text.includes(one),
+    indexOf: (text, one) => text.indexOf(one),
+    toLowerCase: (text) => text.toLowerCase(),
+    toUpperCase: (text) => text.toUpperCase(),
+    trim: (text) => text.trim(),
+    toString: (text: string) => text,
+  } satisfies Record<string, TextWork>),
+)
 
 export function callText(text: string, name: string, args: Thing[]): Thing {
   const said = args.map((one) => (one.is === 'plain' ? String(one.value ?? '') : undefined))
-  const work = said.includes(undefined) ? undefined : ofTexts[name]
-  if (work) return plain(work(text, said[0] ?? '', said[1] ?? ''))
+  const work = said.includes(undefined) ? undefined : ofTexts.get(name)
+  if (work) return plain(work(text, said[0] ?? ''))
   if (name === 'split' && typeof said[0] === 'string')
     return { is: 'list', items: text.split(said[0]).map((part) => plain(part)) }
   return /^(?:slice|substr|replace|concat|pad)/.test(name) ? something : unknown

@@ -400,6 +400,8 @@ export class Walk extends Way {
       case 'joined': {
         const parts = one.parts.map((part) => this.evaluate(part, names))
         const said = parts.map((part) => (part.is === 'plain' ? String(part.value ?? '') : undefined))
+        // `decipher.update(token) + decipher.final()`: of nothing, there is nothing to read.
+        if (parts.some(isMissing) && (said.includes(undefined) || parts.every(isMissing))) return missing
         return said.includes(undefined) ? something : plain(said.join(''))
       }
       case 'name':
@@ -474,11 +476,13 @@ export class Walk extends Way {
   }
 
   #items(parts: readonly Argument[], names: Names): Thing[] {
-    return parts.flatMap(({ value, spread }) => {
+    const items: Thing[] = []
+    for (const { value, spread } of parts) {
       const found = this.evaluate(value, names)
-      if (!spread && value.is !== 'spread') return found
-      return found.is === 'list' ? found.items : []
-    })
+      if (!spread && value.is !== 'spread') items.push(found)
+      else if (found.is === 'list') items.push(...found.items)
+    }
+    return items
   }
 
   #object(one: Expression & { is: 'object' }, names: Names): Thing {
