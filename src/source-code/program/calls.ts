@@ -6,6 +6,7 @@ import type { Meaning } from './meanings'
 import { hasOwnNames, type Members } from './members'
 import type { Call, Native } from './natives'
 import { overloadFor } from './overloads'
+import { isPartlyKnown, partlyKnown } from './partly-known'
 import { Results } from './results'
 import { isVague } from './vague'
 import {
@@ -442,7 +443,12 @@ export class Calls {
     const isRow = code.returns && to.scope.module.language === 'javascript' && saysFields(oneOf(value))
     // Of what decides about an anonymous request, only the answer matters: that it is a boolean says less than who gives it.
     const isVerdict = this.tracer.contract.isAnonymous && /"boolean"/.test(JSON.stringify(code.returns ?? ''))
-    return typed && !isRow && !isVerdict ? this.tracer.typed(value, typed) : value
+    const result = typed && !isRow && !isVerdict ? this.tracer.typed(value, typed) : value
+    const isPlain = to.scope.module.language === 'python' && this.tracer.contract.isAnswering
+    if (!isPlain || (code.returns && !isVague(code.returns)) || !isPartlyKnown(frame.returned)) return result
+    const own = { ...result }
+    partlyKnown(this.tracer).add(own)
+    return own
   }
 
   /** Who walks through the folders of the project comes to an end, and finds something else in each. */
