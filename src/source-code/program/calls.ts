@@ -438,7 +438,10 @@ export class Calls {
     // Who comes to its end without a word gives nothing back.
     const isSilent = frame.returned.length === 0 && !isOver && code.body.length > 0
     if (frame.returned.length === 0 && code.returns && givesNothing(code.returns)) return constant(null)
-    const value = isSilent && !typed ? constant(null) : eitherOf(frame.returned)
+    const given = isSilent && !typed ? constant(null) : eitherOf(frame.returned)
+    // Where it may end earlier, what it gives at its end is not sure.
+    const isOneOf = given.is === 'constant' && given.isSure && frame.returned.length > 1
+    const value = isOneOf && code.returns && hasOwnNames(to.scope.module) ? constant(given.value) : given
     // What a function makes is known by that function.
     if (value.is === 'function' && !value.code.name) value.name ||= to.name || code.name
     // A row of a store has the columns that were asked for, whatever type a script gives it.

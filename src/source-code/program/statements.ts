@@ -494,7 +494,14 @@ export class Statements {
         }
         this.bind(inner, found, scope, set)
       }
-      if (to.rest) set(to.rest, value)
+      if (to.rest)
+        set(
+          to.rest,
+          withoutMembers(
+            value,
+            to.fields.map(({ key }) => key),
+          ),
+        )
     }
   }
 
@@ -569,6 +576,13 @@ export class Statements {
       this.members.put(owner, name, value)
     }
   }
+}
+
+/** `const { password, ...rest } = user` */
+function withoutMembers(value: Value, names: readonly string[]): Value {
+  const one = oneOf(value)
+  if (!/^(?:object|instance|shaped)$/.test(one.is)) return value
+  return { is: 'object', members: new Map(names.map((name) => [name, unset])), like: [one] }
 }
 
 const isFresh = ({ is }: Expression): boolean => is === 'object' || is === 'list' || is === 'joined'

@@ -372,6 +372,7 @@ function called(place: Place, one: Extract<Expression, { is: 'call' }>): Fact {
   const around = one.to.is === 'call' ? oneOf(knownOf(place, one.to)) : unknown
   const guard = around.is === 'function' && around.within ? foreignDecorator(around.within) : undefined
   if (guard?.does === 'asks') return refused(place, guard.by)
+  if (around.is === 'function' && !around.within) return answered(place, around, place.given)
   if (handsOn.test(name)) return passed(place)
   // `KeyChecker(key)` is there, whatever it was made with.
   if (value.is === 'type') return undefined

@@ -330,7 +330,7 @@ function depend(reading: Reading, value: Value, typed?: Typed, of?: Parameter): 
   if (on.is === 'type') {
     const maker = on.code.methods.find(({ name }) => name === '__init__')
     if (!maker && takeModel(reading, on)) return instanceOf(on)
-    for (const parameter of parametersOf(on)) argumentFor(reading, parameter, on.module.scope, [])
+    for (const parameter of parametersOf(reading, on)) argumentFor(reading, parameter, on.module.scope, [])
     return instanceOf(on)
   }
   if (on.is === 'function') {
