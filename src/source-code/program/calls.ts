@@ -32,6 +32,7 @@ import {
   unknown,
   unset,
   type Value,
+  wholesIn,
 } from './values'
 
 /** What an object does that is called like a function. */
@@ -249,9 +250,14 @@ export class Calls {
     const isAdding = call.module.language === 'go' && to?.self && textOf(call.args[0])?.startsWith('/')
     const added = isAdding ? this.native(`around.${lastOf(to.path)}`, call) : undefined
     if (added) return added
+    // `request.body.getReader()`
+    if (call.module.language === 'javascript' && call.self?.is === 'input')
+      for (const whole of wholesIn(call.self)) whole.isPassedOn = true
     for (const arg of [...call.args, ...call.named.values()]) {
       const one = oneOf(arg)
       if (one.is === 'input') one.input.isPassedOn = true
+      else if (call.module.language === 'javascript')
+        for (const whole of wholesIn(one)) whole.isPassedOn = true
       if (to && fills.test(to.path)) this.members.doubt(one)
       // `log.NameOf(listUsers)`: what answers requests does nothing while the program starts.
       const isLater = one.is === 'function' && this.tracer.isStarting && takesRequest(one.code)

@@ -558,7 +558,17 @@ export class Schemas {
       ...(Object.keys(properties).length > 0 && { properties }),
       ...(required.length > 0 && { required }),
     }
-    const all = like.filter((one) => isRecord(one.properties))
+    // `{ ...user, password: undefined }`
+    const isLeft = (name: string) => value.members.get(name) !== unset
+    const all = like
+      .filter((one) => isRecord(one.properties))
+      .map((one) =>
+        withProperties(
+          one,
+          Object.entries(recordOf(one.properties)).filter(([name]) => isLeft(name)),
+          listOf(one.required).filter((name) => isLeft(String(name))),
+        ),
+      )
     return {
       ...(all.length > 0 ? joined([...all, { properties: {}, ...own }]) : own),
       ...(isOpen && { 'x-discovery-incomplete': ['properties'] }),
