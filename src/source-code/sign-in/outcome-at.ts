@@ -14,6 +14,8 @@ export interface MiddlewareWords {
   refusal?: RegExp
   /** Tests that speak of who comes; others may mean some requests alone. */
   who?: RegExp
+  /** Tests that speak of the handler, which may be missing as well. */
+  ofHandler?: RegExp
   /** What he is called with. */
   args: Value[]
 }
@@ -31,7 +33,7 @@ export type Outcome = 'passed' | 'refused' | 'unknown'
 export function outcomeAt(
   { tracer, contract, path, route }: Reading,
   middleware: Located<'function'>,
-  { handsOn, refuses, address, refusal, who, args }: MiddlewareWords,
+  { handsOn, refuses, address, refusal, who, ofHandler, args }: MiddlewareWords,
 ): Outcome {
   const { code } = middleware
   // What stands for anything is nothing that a list of exceptions names.
@@ -39,6 +41,7 @@ export function outcomeAt(
   /** Lines that a test may need, and the names that hold something of the address. */
   const before: Statement[] = []
   const names = new Set<string>()
+  let mayRefuse = false
 
   const run = (last: readonly Statement[]) => {
     const own = contract.anonymous()
@@ -67,10 +70,15 @@ export function outcomeAt(
       const said = JSON.stringify(one)
       if (one.is === 'block') {
         const found = follow(one.body)
-        if (found) return found
+        if (found && !one.maybe) return found
+        // `catch (UnknownAccount error) { response.setStatus(401); return; }`
+        mayRefuse ||= found === 'refused'
       } else if (one.is === 'throw') return 'refused'
       else if (one.is === 'return') {
         if (handsOn.test(said)) return 'passed'
+        // `return isSignedIn(request)`
+        const does = one.value?.is === 'constant' ? undefined : one.value && holds(one.value)
+        if (does !== undefined) return does ? 'passed' : 'refused'
         return !one.value || refuses.test(said) ? 'refused' : 'unknown'
       } else if (one.is === 'do' && handsOn.test(said)) return 'passed'
       else if (one.is === 'ways') {
@@ -86,7 +94,7 @@ export function outcomeAt(
           const isOfOthers = isOfAddress(test) || who?.test(test) === false
           if (found && (isOfOthers || found === 'unknown')) return 'unknown'
           if (found === 'refused') return found
-          if (found && looksForNothing.test(test)) return 'unknown'
+          if (found && looksForNothing.test(test) && !ofHandler?.test(test)) return 'unknown'
         }
       } else if (one.is === 'each' && handsOn.test(said)) {
         const value = run([one])
@@ -100,7 +108,8 @@ export function outcomeAt(
     return undefined
   }
   // Who hands nothing on has answered.
-  return follow(code.body) ?? 'refused'
+  const outcome = follow(code.body) ?? 'refused'
+  return outcome === 'passed' && mayRefuse ? 'unknown' : outcome
 }
 
 const leave = (value: boolean): Statement => ({ is: 'return', value: { is: 'constant', value } })

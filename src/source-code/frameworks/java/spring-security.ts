@@ -17,11 +17,13 @@ import { isTestFile } from '../../test-files'
 import { each } from '../../types/basics'
 import { methodOf } from '../marks'
 import type { Reading } from '../routes'
+import { fits } from './anonymous'
 import { constraintsOf } from './constraints'
 import { askForSignIn } from './controllers'
-import { areFiltered } from './filters'
-import { interceptedAt, sourceOf } from './guards'
-import { goTogether } from './modules'
+import { filteredAt } from './filter-outcomes'
+import { areFilteredElsewhere } from './filters'
+import { areUnplaced, interceptedAt, sourceOf } from './guards'
+import { goTogether, onceAround } from './modules'
 import { noteWay, signInOf } from './sign-in'
 
 // Who may ask for what stands in one place in Spring: a chain of rules, of which the first that fits holds.
@@ -112,19 +114,6 @@ const chainNow = new Noted<Chain>()
 const ofShiro = new Noted<Chain>()
 const chainIn = ({ tracer }: Pick<Call, 'tracer'>) => chainNow.in(tracer)
 
-/** `/users/**` also means `/users` itself, and `/api/**` + `/login` what stands just below `/api`. */
-function fits(pattern: string, path: string): boolean {
-  const source = pattern
-    .replace(/[.+^$()|[\]\\]/g, '\\$&')
-    .replace(/\/\*\*$/, '(?:/.@)?')
-    .replace(/\/\*\*(?=\/)/g, '(?:/.@)?')
-    .replace(/\*\*/g, '.@')
-    .replace(/\{[^}]*\}/g, '[^/]+')
-    .replace(/\*/g, '[^/]@')
-    .replaceAll('@', '*')
-  return new RegExp(`^${source}$`).test(path)
-}
-
 /** What the rules ask of an operation, beside what stands above its method. */
 export function noteSecurity(reading: Reading): void {
   const { tracer, contract, route, path } = reading
@@ -139,13 +128,17 @@ export function noteSecurity(reading: Reading): void {
   const isMeant = ({ method, paths }: Rule) =>
     (!method || method === contract.method) &&
     (paths.length === 0 || paths.some((one) => own.some((path) => fits(one, path))))
-  const intercepted = interceptedAt(reading, isMeant)
+  const intercepted = [...interceptedAt(reading, isMeant), ...filteredAt(reading)]
   if (intercepted.includes(true)) {
     if (!contract.isOpen) askForSignIn(reading)
     return
   }
-  const isSpared = intercepted.length > 0 && !intercepted.includes(undefined) && !areFiltered(tracer, file)
-  if (isSpared) contract.isWatched = false
+  const isElsewhere = areFilteredElsewhere(tracer, file) || areUnplaced(tracer, file)
+  const isClear = !intercepted.includes(undefined) && !isElsewhere
+  const isSpared = intercepted.length > 0 && isClear
+  // What an annotation lets in is let in by whoever understands that.
+  if (isClear || contract.isOpen) contract.isWatched = false
+  else contract.isWatched ||= intercepted.includes(undefined)
   if (all.length > 0 && chains.length === 0 && !isSpared) {
     // Its neighbours ask who people are; how it does is out of sight.
     if (!contract.isOpen && contract.security.size === 0) contract.gaps.add('auth-unknown')
@@ -174,7 +167,10 @@ export function noteSecurity(reading: Reading): void {
     return
   }
   if (isLeft && !contract.isOpen) contract.gaps.add('auth-unknown')
-  if (!isAsked && !contract.gaps.has('auth-unknown')) return
+  if (!isAsked && !contract.gaps.has('auth-unknown')) {
+    if (isClear && asked.length === 0) noteNoGuard(reading)
+    return
+  }
   const isSure = meant.every(({ asks }) => asks)
   const told = asked.flatMap((one) =>
     one.ways.length > 0 && (one.rules.some(isMeant) || speaksForAll(one)) ? [one.ways] : [],
@@ -191,6 +187,25 @@ export function noteSecurity(reading: Reading): void {
     contract.signedInBy(how)
     contract.gaps.delete('auth-unknown')
   } else if (contract.security.size === 0) contract.gaps.add('auth-unknown')
+}
+
+/** Packages that may ask for a sign-in by themselves, as the build names them. */
+const guards =
+  /(?:starter-(?:security|oauth2|sso)|security-(?:web|config|oauth2)|shiro|sa-token|keycloak|pac4j|cas-client|sureness|jwt|[-.]sso)\b/i
+const hasGuards = onceAround(({ program }, file) =>
+  [...program.settings].some(
+    ([path, text]) =>
+      /(?:^|\/)(?:pom\.xml|build\.gradle(?:\.kts)?)$/.test(path) &&
+      goTogether(program, path, file) &&
+      guards.test(text),
+  ),
+)
+
+/** Nothing stands before a handler that doesn't refuse anybody itself. */
+function noteNoGuard({ tracer, contract, route }: Reading): void {
+  const isRefusal = contract.replies.some(({ status }) => /^40[13]$/.test(status))
+  if (contract.isOpen || contract.security.size > 0 || isRefusal) return
+  if (!hasGuards(tracer, route.module.path)) contract.guards.push({ does: 'answers' })
 }
 
 /** How people sign in at a few addresses says nothing of the others. */

@@ -194,7 +194,7 @@ function block(walk: Walk, names: Names, node: Syntax): Thing {
 }
 
 /** Follows one of several ways, whichever it may be; what they leave behind holds if all agree. */
-function oneWayOf(walk: Walk, names: Names, ways: readonly ((names: Names) => Thing)[]): Thing {
+function oneWayOf(_walk: Walk, names: Names, ways: readonly ((names: Names) => Thing)[]): Thing {
   const results: Thing[] = []
   const after: Names[] = []
   for (const way of ways) {
@@ -503,13 +503,7 @@ const givesParts =
 const userType = /user|claims|auth|session|identity|principal|account|token|member/i
 
 /** `headers.get(AUTHORIZATION)`, `jar.get("session")`, `extensions().get::<User>()`: none of that is there. */
-function askedOf(
-  walk: Walk,
-  name: string,
-  of: Syntax,
-  types: string,
-  args: readonly Syntax[],
-): Thing {
+function askedOf(walk: Walk, name: string, of: Syntax, types: string, args: readonly Syntax[]): Thing {
   const { clues, code } = walk
   if (/^(?:get_session|session)$/.test(name)) return { is: 'session' }
   if (/^(?:extract\w*|guard)$/.test(name)) return readAs(walk, types)
