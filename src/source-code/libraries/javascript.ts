@@ -5,6 +5,7 @@ import {
   allOf,
   constant,
   decided,
+  eitherOf,
   isKnown,
   itemsOf,
   type Located,
@@ -177,6 +178,12 @@ export const scriptLibrary: Knowledge = {
       })
       return { ...object(members), ...(types[1] && { each: tracer.instance(types[1]) }) }
     },
+    // `searchParams.forEach((value, name) => …)`
+    'input.forEach': ({ self, args: [does = unknown], tracer, module }) => {
+      for (const item of self ? tracer.itemsOf(self) : [])
+        tracer.call(does, [item, shaped({ type: 'string' })], module)
+      return unknown
+    },
     'object.forEach': (call) => {
       through({ ...call, args: [call.self ?? unknown, ...call.args] })
       return unknown
@@ -233,6 +240,21 @@ export const scriptLibrary: Knowledge = {
       return found.size === 1 && has !== undefined ? decided(has) : unknown
     }) as Native),
     'Promise.all': ({ args }) => args[0],
+    // `new Promise((resolve, reject) => …)` comes to what it is resolved with.
+    Promise: ({ tracer, args: [executor], module }) => {
+      const found: Value[] = []
+      const settles = ['resolve', 'reject'].map((name) => outside(`promise.${name}`, { data: found }))
+      if (executor) tracer.call(executor, settles, module)
+      return found.length > 0 ? eitherOf(found) : unknown
+    },
+    'promise.resolve': ({ args: [value], data }) => {
+      if (value) (data as Value[]).push(value)
+      return unknown
+    },
+    'promise.reject': ({ tracer, args: [error] }) => {
+      if (error) tracer.thrown.push(error)
+      return unknown
+    },
     'JSON.stringify': ({ args }) => args[0],
     'JSON.parse': ({ tracer: { contract }, args: [written] }) => {
       // `JSON.parse(await request.text())`

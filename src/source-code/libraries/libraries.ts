@@ -21,6 +21,7 @@ import { pythonFiles } from './python-files'
 import { pythonRequests } from './python-requests'
 import { pythonSchemas } from './python-schemas'
 import { pythonSpectacular } from './python-spectacular'
+import { pythonSqlalchemy } from './python-sqlalchemy'
 import { pythonTexts } from './python-texts'
 import { rustLibrary } from './rust'
 import { rustSettings } from './rust-settings'
@@ -51,6 +52,7 @@ const libraries: Record<LanguageId, readonly Knowledge[]> = {
     pythonRequests,
     pythonSchemas,
     pythonSpectacular,
+    pythonSqlalchemy,
     pythonTexts,
     pythonFiles,
     pythonEntryPoints,

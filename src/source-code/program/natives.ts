@@ -45,8 +45,8 @@ export interface Tracing {
   holds(test: Expression, scope: Scope): boolean | undefined
   member(value: Value, name: string, module: Module): Value
   itemsOf(value: Value): Value[]
-  /** Gives a member to a thing of a package. */
-  put(owner: Value, name: string, value: Value): void
+  /** Gives a member to a thing of a package, or takes it away again. */
+  put(owner: Value, name: string, value: Value | undefined): void
   call(to: Value, args: Value[], module: Module): Value
   invoke(to: Value, call: Call): Value
 }

@@ -483,7 +483,7 @@ export class Tracer implements Following {
     return this.invoke(to, this.callOf(args, module))
   }
 
-  put(owner: Value, name: string, value: Value): void {
+  put(owner: Value, name: string, value: Value | undefined): void {
     this.#members.put(owner, name, value)
   }
 

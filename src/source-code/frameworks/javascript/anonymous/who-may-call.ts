@@ -1,7 +1,7 @@
 import type { Guard } from '../../../program/contract'
 import type { Tracing } from '../../../program/natives'
-import { allOf, type Value } from '../../../program/values'
-import { isHarmless } from '../../../sign-in/names'
+import { allOf, outside, type Value } from '../../../program/values'
+import { wraps } from '../../../sign-in/names'
 import { refusal } from '../../../sign-in/refusing'
 import { followHandlers, guardFor } from '../../follow-handlers'
 import type { Reading } from '../../routes'
@@ -37,7 +37,13 @@ export function followScript(
   const below = before.map((one) => one.below)
   const guard = whoMayCall({ ...reading, below }, chain, handOver)
   contract.guards.push(guard)
-  followHandlers(reading, args, answer)
+  // What middleware puts there, such as `res.reply`, those that come after it find.
+  const handed = args()
+  const again = () => {
+    for (const one of handed) for (const name of partsOfRequest) reading.tracer.put(one, name, undefined)
+    return handed
+  }
+  followHandlers(reading, again, answer)
   // `?token=…` may be for something else, but not where its lack is refused like that.
   const isKey = keyParameter(contract) && contract.replies.some(({ status }) => status === '401')
   if (guard.does === 'answers' && isKey) guard.does = 'unknown'
@@ -46,6 +52,9 @@ export function followScript(
   for (const [name, one] of described) contract.security.set(name, one)
   if (described.length > 0) contract.guards.length = 0
 }
+
+/** Whoever tidies or checks these puts them back: what they hold still came with the request. */
+const partsOfRequest = 'body query params headers cookies file files method url path session'.split(' ')
 
 /** So many ways are tried, and no more once that has taken so many steps. */
 const [mostWays, mostSteps] = [32, 40_000]
@@ -207,18 +216,18 @@ function follow(
       if (error.is === 'plain' && /^route/.test(String(error.value))) throw new End('open')
       throw new Thrown(error)
     })
-    if (one.is !== 'function') {
-      walk.meet(one, at === chain.length - 1 ? answers : goOn)
+    // `cors((request, give) => …)`: the function is asked for settings.
+    const around = one.is === 'function' && next < chain.length - 1 ? one.within?.split(' ')[0] : undefined
+    const met = around && !wraps.test(around) ? outside(around) : one
+    if (met.is !== 'function') {
+      walk.meet(met, at === chain.length - 1 ? answers : goOn)
       throw new End('open')
     }
     // A token of a form shows that it is ours, and not who sends it.
-    if (/[cx]srf/i.test(one.name ?? one.code.name) && next < chain.length - 1) return run(next + 1)
-    // `logger((line) => write(line))` calls that function for something else.
-    const isCalledLater = one.within && isHarmless(one.within) && one.code.parameters.length < 2
-    if (isCalledLater && next < chain.length - 1) return run(next + 1)
+    if (/[cx]srf/i.test(met.name ?? met.code.name) && next < chain.length - 1) return run(next + 1)
     // Express hands errors to those with one parameter more.
-    if (one.code.parameters.length === 4 && things.length === 2) return run(next + 1)
-    walk.call(started(one, true), [...things, goOn])
+    if (met.code.parameters.length === 4 && things.length === 2) return run(next + 1)
+    walk.call(started(met, true), [...things, goOn])
     const said = answer?.()
     if (said) throw said
     throw new End(from === undefined && next === chain.length - 1 && !walk.isShown ? 'answered' : 'open')
