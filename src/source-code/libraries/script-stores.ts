@@ -23,6 +23,7 @@ import {
   shaped,
   unknown,
   type Value,
+  wholesIn,
 } from '../program/values'
 import { boolean, each, format, integer, number, string } from '../types/basics'
 import { orNull, schemasOf } from '../types/schemas'
@@ -32,10 +33,14 @@ import { orNull, schemasOf } from '../types/schemas'
 /** What a store gives for a question: one thing, many, or how many. */
 const answers = (entity: (call: Call) => Value): Record<string, Native> => {
   const many: Native = (call) => list([entity(call)], true)
+  const one: Native = (call) => {
+    for (const whole of call.args.flatMap((arg) => wholesIn(arg))) whole.isPassedOn = true
+    return entity(call)
+  }
   return {
     ...each(
       'findOne findById findByIdAndUpdate findOneAndUpdate findByIdAndDelete findOneAndDelete findByPk findUnique findUniqueOrThrow findFirst findFirstOrThrow findOneBy findOneByOrFail findOneOrFail create save update upsert delete insert preload merge findOrCreate',
-      entity,
+      one,
     ),
     ...each(
       'find findAll findMany findBy all query insertMany bulkCreate createManyAndReturn aggregate findAndCount',

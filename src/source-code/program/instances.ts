@@ -127,9 +127,13 @@ export class Instances {
       made.is === 'outside' && parameter.test(made.path) && /java|csharp/.test(typed.module.language)
     // So does `Record<string, any>`.
     const isAnyMap = made.is === 'object' && made.members.size === 0 && isAnyValue(made.each)
-    const isAny = !isKnown(made) || isT || isAnyMap
+    // In PHP, `: JsonResource` says less than one of the program's own, and so does the `@return Response` above most.
+    const isVaguer = made.is === 'outside' && one.is === 'instance' && typed.module.language === 'php'
+    const isAny = !isKnown(made) || isT || isAnyMap || isVaguer
     if (value && isKnown(value) && isAny) return value
     if (made.is === 'instance' && one.is === 'instance' && one.field) return { ...made, field: one.field }
+    if (made.is === 'instance' && value?.is === 'instance' && this.#isSame(made.typed, value.typed))
+      return value
     // What was put into it is still there.
     return made.is === 'outside' && one.is === 'outside' && one.args
       ? { ...made, args: one.args, maker: one.maker ?? one.path }
@@ -144,6 +148,11 @@ export class Instances {
     if (own.is !== 'defined' || own.code === meaning.code) return
     const known = this.#handed.get(meaning.code) ?? new Map<TypeCode, Value>()
     this.#handed.set(meaning.code, known.set(own.code, value))
+  }
+
+  #isSame(one: Typed, other: Typed): boolean {
+    const [own, its] = [this.tracer.meanings.of(one), this.tracer.meanings.of(other)]
+    return own.is === 'defined' && its.is === 'defined' && own.code === its.code && own.bound.size === 0
   }
 
   /** `Page<User>` says more than `Page`. */

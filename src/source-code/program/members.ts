@@ -236,8 +236,10 @@ export class Members {
           this.#promoted(value, name) ??
           (value.type && this.own(value, name, module))
         if (own) return own
+        // In PHP, a relation is a property and a method of one name.
+        const isMethod = isCalled && module.language === 'php'
         for (const one of value.like ?? []) {
-          const found = this.of(one, name, module)
+          const found = this.of(one, name, module, isMethod)
           if (isKnown(found)) return found
         }
         if (this.calls.has(`object.${name}`)) return outside(`object.${name}`, { self: value })
