@@ -451,7 +451,8 @@ export class Calls {
     const isVerdict = this.tracer.contract.isAnonymous && /"boolean"/.test(JSON.stringify(code.returns ?? ''))
     const result = typed && !isRow && !isVerdict ? this.tracer.typed(value, typed) : value
     const isPlain = to.scope.module.language === 'python' && this.tracer.contract.isAnswering
-    if (!isPlain || (code.returns && !isVague(code.returns)) || !isPartlyKnown(frame.returned)) return result
+    if (!isPlain || (code.returns && !isVague(code.returns)) || !isPartlyKnown(this.tracer, frame.returned))
+      return result
     const own = { ...result }
     partlyKnown(this.tracer).add(own)
     return own
