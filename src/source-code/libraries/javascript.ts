@@ -178,6 +178,12 @@ export const scriptLibrary: Knowledge = {
       })
       return { ...object(members), ...(types[1] && { each: tracer.instance(types[1]) }) }
     },
+    // `searchParams.forEach((value, name) => …)`
+    'input.forEach': ({ self, args: [does = unknown], tracer, module }) => {
+      for (const item of self ? tracer.itemsOf(self) : [])
+        tracer.call(does, [item, shaped({ type: 'string' })], module)
+      return unknown
+    },
     'object.forEach': (call) => {
       through({ ...call, args: [call.self ?? unknown, ...call.args] })
       return unknown

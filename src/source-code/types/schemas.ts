@@ -7,6 +7,7 @@ import { basicSchema, heldBy, wrappedBy } from '../program/holding'
 import { fieldsIn, type Meaning } from '../program/meanings'
 import type { Derived, Tracing } from '../program/natives'
 import { once } from '../program/once'
+import { partlyKnown } from '../program/partly-known'
 import { components, heldIfThere, Shape } from '../program/shape'
 import type { Input } from '../program/values'
 import {
@@ -427,6 +428,13 @@ export class Schemas {
   ofValue(value: Value | undefined, depth = 0): JsonObject {
     if (depth === 0) this.#parts = this.#words = 0
     if (!value || depth > deepest || ++this.#parts > mostParts) return {}
+    const schema = this.#ofValue(value, depth)
+    if (!partlyKnown(this.tracer).has(value)) return schema
+    const known = typeof schema.$ref === 'string' ? { allOf: [schema] } : schema
+    return { ...known, 'x-discovery-incomplete': ['type'] }
+  }
+
+  #ofValue(value: Value, depth: number): JsonObject {
     switch (value.is) {
       case 'text':
         return { type: 'string' }
