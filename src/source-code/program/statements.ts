@@ -234,10 +234,19 @@ export class Statements {
       if (value.is === 'text' && value.text && !hasHole(value.text)) return true
       if (value.is === 'list' && value.items.length > 0 && !value.open) return true
     }
+    if (scope.module.language === 'javascript' && test.is === 'member' && this.#isLeftOut(test, scope))
+      return false
     // `if route.IsPublic`, where a table says that of some routes only
     if (this.tracer.isEmpty(test, scope)) return false
     const isChoice = value.is === 'constant' && typeof value.value === 'boolean'
     return isChoice && this.tracer.isSettled(test, scope) ? value.value === true : undefined
+  }
+
+  /** `route.isPublic`, where nothing of that was written for this one. */
+  #isLeftOut(one: Extract<Expression, { is: 'member' }>, scope: Scope): boolean {
+    if (!this.tracer.isStarting || !this.tracer.isSettled(one, scope)) return false
+    const owner = oneOf(this.tracer.evaluate(one.of, scope))
+    return owner.is === 'object' && !owner.type && owner.members.size > 0 && isLeftOut(owner, one.name)
   }
 
   #step(one: Statement, scope: Scope, frame: Frame): boolean {

@@ -13,7 +13,8 @@ export const isOfPeople =
 const showsWho =
   /^(?!.*(?:[cx]srf|idempotency|sec-))(?:.*(?:auth|token|key|secret|session|user(?!-agent)|signature)|cookie$)/i
 
-const isToken = /^(?:(?:access|auth)_?token|api_?key|auth)$/i
+/** Shows who sends a request, wherever it stands. */
+export const isToken = /^(?:(?:access|auth)_?token|api_?key|auth)$/i
 
 /** Of an address, what stands for anything is nothing that a list of exceptions names. */
 export const filled = (path: string) => path.replace(/\{[^}]*\}|:\w+(?:\([^)]*\))?[?*+]?/g, '1')
