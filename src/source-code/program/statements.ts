@@ -12,6 +12,7 @@ import { entriesOf } from './builtins'
 import type { Following, Frame } from './following'
 import { fieldsIn } from './meanings'
 import { hasOwnNames, type Members } from './members'
+import { addsTo } from './partly-known'
 import {
   allOf,
   constant,
@@ -553,6 +554,7 @@ export class Statements {
       const column = oneOf(this.tracer.member(owner, name, scope.module))
       if (column.is === 'shaped') value.input.becomes(column.schema)
     }
+    if (scope.module.language === 'python' && to.is === 'item') addsTo(this.tracer, owner, name)
     if (owner.is === 'object') {
       if (name !== undefined && textOf(at) === undefined) {
         owner.keys ??= new Map()
