@@ -24,6 +24,7 @@ import {
   text,
   unknown,
   type Value,
+  wholesIn,
 } from '../program/values'
 import { anything, boolean, each, format, integer, number, string } from '../types/basics'
 import { orNull, schemasOf } from '../types/schemas'
@@ -247,6 +248,7 @@ const compared: Native = ({ args: [of, value] }) => {
 const keeps: Native = ({ self, args: [given] }) => {
   const one = oneOf(self)
   const of = one.is === 'outside' ? tableIn(one.args?.[0]) : undefined
+  for (const whole of wholesIn(given)) whole.isPassedOn = true
   for (const part of itemsOf(given).length > 0 ? itemsOf(given) : [given])
     for (const [name, value] of membersOf(part)) {
       const to = of?.columns.get(name)

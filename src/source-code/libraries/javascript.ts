@@ -19,6 +19,7 @@ import {
   text,
   unknown,
   type Value,
+  wholesIn,
 } from '../program/values'
 import { each } from '../types/basics'
 import { schemasOf } from '../types/schemas'
@@ -122,6 +123,9 @@ const collections = Object.fromEntries(
 /** The first object gets what the others have, and whoever holds it sees that. */
 const assigned: Native = ({ args }) => {
   const [to, ...rest] = args
+  // `Object.assign(settings, request.body)` keeps all that was sent.
+  for (const input of to?.is === 'object' && !to.type ? [] : rest.flatMap((one) => wholesIn(one)))
+    input.isPassedOn = true
   if (to?.is !== 'object') return mergedObject(args)
   const { members, open } = mergedObject(rest)
   for (const [name, value] of members) to.members.set(name, value)
@@ -177,6 +181,12 @@ export const scriptLibrary: Knowledge = {
         return name === undefined || !value ? [] : [[name, value] as const]
       })
       return { ...object(members), ...(types[1] && { each: tracer.instance(types[1]) }) }
+    },
+    // `searchParams.forEach((value, name) => …)`
+    'input.forEach': ({ self, args: [does = unknown], tracer, module }) => {
+      for (const item of self ? tracer.itemsOf(self) : [])
+        tracer.call(does, [item, shaped({ type: 'string' })], module)
+      return unknown
     },
     'object.forEach': (call) => {
       through({ ...call, args: [call.self ?? unknown, ...call.args] })

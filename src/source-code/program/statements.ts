@@ -12,6 +12,7 @@ import { entriesOf } from './builtins'
 import type { Following, Frame } from './following'
 import { fieldsIn } from './meanings'
 import { hasOwnNames, type Members } from './members'
+import { addsTo } from './partly-known'
 import {
   allOf,
   constant,
@@ -36,6 +37,7 @@ import {
   unknown,
   unset,
   type Value,
+  wholesIn,
 } from './values'
 
 /** A loop over more things than this repeats itself. */
@@ -233,10 +235,19 @@ export class Statements {
       if (value.is === 'text' && value.text && !hasHole(value.text)) return true
       if (value.is === 'list' && value.items.length > 0 && !value.open) return true
     }
+    if (scope.module.language === 'javascript' && test.is === 'member' && this.#isLeftOut(test, scope))
+      return false
     // `if route.IsPublic`, where a table says that of some routes only
     if (this.tracer.isEmpty(test, scope)) return false
     const isChoice = value.is === 'constant' && typeof value.value === 'boolean'
     return isChoice && this.tracer.isSettled(test, scope) ? value.value === true : undefined
+  }
+
+  /** `route.isPublic`, where nothing of that was written for this one. */
+  #isLeftOut(one: Extract<Expression, { is: 'member' }>, scope: Scope): boolean {
+    if (!this.tracer.isStarting || !this.tracer.isSettled(one, scope)) return false
+    const owner = oneOf(this.tracer.evaluate(one.of, scope))
+    return owner.is === 'object' && !owner.type && owner.members.size > 0 && isLeftOut(owner, one.name)
   }
 
   #step(one: Statement, scope: Scope, frame: Frame): boolean {
@@ -281,7 +292,14 @@ export class Statements {
         return true
       case 'block': {
         const inner = new Scope(scope.module, scope)
+        // `catch { body = {} }`: what was there before may still be.
+        const around = this.#way
+        const doubt = one.catches === undefined ? 0 : 1
+        if (doubt > 0) this.#way = new OwnWay()
+        this.#ownDoubts += doubt
         const isOver = this.execute(one.body, inner, frame)
+        this.#ownDoubts -= doubt
+        this.#way = around
         // Here somebody may catch it.
         this.tracer.contract.isThrown = false
         keepNames(scope, [inner])
@@ -512,6 +530,8 @@ export class Statements {
       }
     }
     if (to.is !== 'member' && to.is !== 'item') return
+    // `settings.mail = request.body`: somebody will read it there.
+    if (scope.module.language === 'javascript') for (const whole of wholesIn(value)) whole.isPassedOn = true
     const found = this.tracer.evaluate(to.of, scope)
     const owner = oneOf(found)
     const at = to.is === 'member' ? text(to.name) : this.tracer.evaluate(to.at, scope)
@@ -534,6 +554,7 @@ export class Statements {
       const column = oneOf(this.tracer.member(owner, name, scope.module))
       if (column.is === 'shaped') value.input.becomes(column.schema)
     }
+    if (scope.module.language === 'python' && to.is === 'item') addsTo(this.tracer, owner, name)
     if (owner.is === 'object') {
       if (name !== undefined && textOf(at) === undefined) {
         owner.keys ??= new Map()
@@ -544,7 +565,10 @@ export class Statements {
         owner.optional ??= new Set()
         owner.optional.add(name)
       } else if (name !== undefined) owner.optional?.delete(name)
-      if (name === undefined) owner.open = true
+      const whole = value.is === 'input' ? value.input.holder : undefined
+      if (name === undefined && whole)
+        owner.like = [...(owner.like ?? []), { is: 'input', input: whole.copied() }]
+      else if (name === undefined) owner.open = true
       else {
         const isSure = this.doubts === 0 || this.#way.made.has(owner)
         owner.members.set(name, isSure ? value : eitherOf([value, owner.members.get(name)]))

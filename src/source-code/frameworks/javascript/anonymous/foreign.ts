@@ -22,7 +22,8 @@ import { webCalls } from './web-request'
 // What packages do with an anonymous request, and with what comes of it.
 
 /** They call what they are handed later, or when something else happens. */
-const callsLater = /(?:^|\.)(?:on|once|off|addEventListener|setInterval|finally)$/
+const callsLater =
+  /(?:^|\.)(?:on|once|off|addEventListener|set(?:Interval|Timeout|Immediate)|nextTick|queueMicrotask|waitUntil|finally)$/
 /** `jwt.verify(token, …)`: there is no token. */
 const checksToken =
   /^(?:jsonwebtoken|jose|jwt-simple|fast-jwt|paseto|njwt)\b.*\.(?:\w*[vV]erify|decode|decrypt)\w*$/
@@ -43,8 +44,10 @@ export function callForeign(
   const path = to?.path ?? method
   const [first = unknown, second = unknown] = args
   const callback = args.findLast((one) => one.is === 'function')
-  const known = webCalls[path]
+  const known = webCalls.get(path)
   if (known) return known(way, args)
+  // `routePath(c)`, `setCookie(c, name, value)`
+  if (path.startsWith('hono/') && !callback && way.isRequest(first)) return unknown
   // `getServerSession(options)`, `auth()`: nobody has signed in.
   if (findsPerson.has(path)) return way.look('session', 'user')
   switch (path) {
@@ -152,7 +155,7 @@ function errorOf(path: string, args: readonly Thing[]): Thing {
 
 export function makeForeign(way: Way, to: Outside, args: Thing[]): Thing {
   const { path } = to
-  const known = webCalls[path]
+  const known = webCalls.get(path)
   if (known) return known(way, args)
   if (path === 'Promise') return promised(way, args[0])
   if (makesError.test(path)) return errorOf(path, args)
