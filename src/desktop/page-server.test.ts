@@ -188,6 +188,23 @@ test('what fails once works the next time: a page without the key store, a brows
   expect((await ask('/known-browser', signed(question, key, privateKey))).status).toBe(200)
 })
 
+test('however many ask for a question, the latest can be answered, and the oldest is forgotten', async () => {
+  const { folder } = await open()
+  const browsers = new KnownBrowsers(folder)
+  const { key, privateKey } = newPair()
+  await browsers.keep(key)
+  const questions = Array.from({ length: 101 }, () => browsers.question())
+  const isKnown = (question: string) => {
+    const [, , signature] = signed(question, key, privateKey).split(' ')
+    return browsers.knows(question, key, signature!)
+  }
+  expect([
+    await isKnown(questions[0]!),
+    await isKnown(questions[1]!),
+    await isKnown(questions[100]!),
+  ]).toEqual([false, true, true])
+})
+
 test('our own window, which may ask before it has its key, is turned away only once that is there', async () => {
   const { session, ask } = await open()
   let arrive = () => {}
@@ -236,7 +253,8 @@ test('whoever calls us by our name gets the page with its bridge; anybody else r
   expect((await ask('/locked')).status).toBe(503)
 
   const as = (host: string, agent = '') => ask('/', undefined, undefined, { host, 'user-agent': agent })
-  expect((await as('evil.test')).status, 'a foreign name').toBe(421)
+  for (const name of ['evil.test', 'korrindal.localhost.evil.test', 'localhost.evil.test', 'my-localhost'])
+    expect((await as(name)).status, `a foreign name: ${name}`).toBe(421)
   expect((await as('localhost:1')).status, 'a name of this machine').toBe(302)
   expect((await as('localhost:1', 'Version/17.0 Safari/605')).status, 'which Safari has to use').toBe(200)
 })

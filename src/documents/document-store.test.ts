@@ -306,6 +306,11 @@ test('a start brings back unsaved edits, and shows what happened to their files 
   expect(state().ready).toBe(true)
 })
 
+test('a start opens the new document that its user was last in, though the host knows of none', async () => {
+  const { state } = await started([{}], [unsaved, edited])
+  expect(state().activeId).toBe('new')
+})
+
 test('a draft that the host refuses is kept, and registered before its first save', async () => {
   const { state, host, document } = storeOn([], [unsaved])
   host.createDocument.mockRejectedValueOnce(new Error(''))
