@@ -12,6 +12,7 @@ import type { Input } from '../program/values'
 import {
   allOf,
   type Located,
+  lacking,
   membersOf,
   oneOf,
   plainTextOf,
@@ -431,6 +432,7 @@ export class Schemas {
       case 'text':
         return { type: 'string' }
       case 'constant':
+        if (value === lacking) return {}
         if (value.value === null) return { type: 'null' }
         if (typeof value.value === 'boolean') return { type: 'boolean' }
         return { type: Number.isInteger(value.value) ? 'integer' : 'number' }
