@@ -19,6 +19,7 @@ import {
   text,
   unknown,
   type Value,
+  wholesIn,
 } from '../program/values'
 import { each } from '../types/basics'
 import { schemasOf } from '../types/schemas'
@@ -132,6 +133,9 @@ const collections = Object.fromEntries(
 /** The first object gets what the others have, and whoever holds it sees that. */
 const assigned: Native = ({ args }) => {
   const [to, ...rest] = args
+  // `Object.assign(settings, request.body)` keeps all that was sent.
+  for (const input of to?.is === 'object' && !to.type ? [] : rest.flatMap((one) => wholesIn(one)))
+    input.isPassedOn = true
   if (to?.is !== 'object') return mergedObject(args)
   const { members, open } = mergedObject(rest)
   for (const [name, value] of members) to.members.set(name, value)

@@ -322,11 +322,19 @@ export class Expressions {
     if (home && home.is === 'outside' && /^[a-z]\w*$/.test(home.path)) return true
     if (home && home.is === 'module') return home.modules.some(({ scope: own }) => own.isGiven(one.name))
     if (one.is === 'member' && this.#isOfClass(one, scope)) return true
-    if (!this.isSettled(one.of, scope)) return false
+    if (!this.isSettled(one.of, scope)) return this.#isOfTable(one, scope)
     const isNamed = one.is === 'member' || this.isSettled(one.at, scope)
     const name = one.is === 'member' ? one.name : isNamed ? textOf(this.evaluate(one.at, scope)) : undefined
     const owner = this.evaluate(one.of, scope)
     return name !== undefined && owner.is === 'object' && !owner.open && !this.members.isUnsure(owner, name)
+  }
+
+  /** `routes[name]`, where a loop goes through a table that a script has made: what was written there. */
+  #isOfTable(one: Expression, scope: Scope): boolean {
+    if (scope.module.language !== 'javascript' || one.is !== 'item' || one.of.is !== 'name') return false
+    if (!scope.isFixed(one.of.name) || !this.isSettled(one.at, scope)) return false
+    const [owner, name] = [this.evaluate(one.of, scope), textOf(this.evaluate(one.at, scope))]
+    return owner.is === 'object' && name !== undefined && owner.members.has(name)
   }
 
   /** `route.Method()`, which only gives what the struct holds, is that. */

@@ -12,6 +12,8 @@ export interface MiddlewareWords {
   address: RegExp
   /** What stands in whatever sends people away, where others, too, may end a request. */
   refusal?: RegExp
+  /** What says that a request is refused for another reason. */
+  otherwise?: RegExp
   /** Tests that speak of who comes; others may mean some requests alone. */
   who?: RegExp
   /** Tests that speak of the handler, which may be missing as well. */
@@ -33,7 +35,7 @@ export type Outcome = 'passed' | 'refused' | 'unknown'
 export function outcomeAt(
   { tracer, contract, path, route }: Reading,
   middleware: Located<'function'>,
-  { handsOn, refuses, address, refusal, who, ofHandler, args }: MiddlewareWords,
+  { handsOn, refuses, address, refusal, otherwise, who, ofHandler, args }: MiddlewareWords,
 ): Outcome {
   const { code } = middleware
   // What stands for anything is nothing that a list of exceptions names.
@@ -42,6 +44,9 @@ export function outcomeAt(
   const before: Statement[] = []
   const names = new Set<string>()
   let mayRefuse = false
+  /** Tests around us that only the running program knows, and how many there were around the last refusal. */
+  let doubts = 0
+  let refusedWithin = 0
 
   const run = (last: readonly Statement[]) => {
     const own = contract.anonymous()
@@ -85,15 +90,21 @@ export function outcomeAt(
         for (const { when, body } of one.ways) {
           const does = when ? holds(when) : true
           if (does === false) continue
+          if (does === undefined) doubts++
           const ends = follow(body)
-          const found =
-            ends === 'refused' && refusal && !refusal.test(JSON.stringify(body)) ? undefined : ends
+          if (ends === 'refused') refusedWithin = Math.max(refusedWithin, doubts)
+          if (does === undefined) doubts--
+          const inner = JSON.stringify(body)
+          const isOther = refusal?.test(inner) === false || (otherwise?.test(inner) && !refuses.test(inner))
+          const found = ends === 'refused' && isOther ? undefined : ends
           if (found && does) return found
           if (does) break
           const test = JSON.stringify(when)
           const isOfOthers = isOfAddress(test) || who?.test(test) === false
           if (found && (isOfOthers || found === 'unknown')) return 'unknown'
-          if (found === 'refused') return found
+          // `if (keys.exist()) { if (!signed) refuse(); }`: whether there are any is a matter of settings.
+          const isOptional = ofHandler && refusedWithin > 1 && !/enable|handler|method/i.test(test)
+          if (found === 'refused') return isOptional ? 'unknown' : found
           if (found && looksForNothing.test(test) && !ofHandler?.test(test)) return 'unknown'
         }
       } else if (one.is === 'each' && handsOn.test(said)) {

@@ -1,5 +1,6 @@
 import { type JsonObject, recordOf } from '../../../base/record'
-import type { Expression, FunctionCode, Mark, Parameter, Type, TypeCode } from '../../code'
+import type { FunctionCode, Parameter, Type, TypeCode } from '../../code'
+import { jsonText } from '../../libraries/java-json'
 import type { Reply } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
 import { once } from '../../program/once'
@@ -21,11 +22,12 @@ import { binary } from '../../types/basics'
 import { javaLimits } from '../../types/java'
 import { holdsUnknown, isEmpty, saysOnlyObject } from '../../types/left-open'
 import { schemasOf } from '../../types/schemas'
-import { type DocumentedAnswer, noteDocumented } from '../documented-answers'
+import { noteDocumented } from '../documented-answers'
 import { Marks, methodOf } from '../marks'
 import type { Reading } from '../routes'
 import { statusNamed, statusOf } from '../status'
 import { asked } from './anonymous'
+import { documentedBy } from './documented'
 import { areWatched, isCaller, letsIn } from './filters'
 import { asksForSignIn, saysNo } from './marks'
 import { asksItself } from './own-checks'
@@ -71,7 +73,7 @@ export function readMethod(
   const { contract, tracer } = reading
   const { code } = method
   const { module } = method.scope
-  const marks = new Marks(tracer, module)
+  const marks = new Marks(tracer, module, type)
   noteWords(reading, marks, type, code)
   asked.set(tracer, { method: code.marks, type: type.marks })
   contract.isWatched =
@@ -95,12 +97,16 @@ export function readMethod(
   const isUsual = !marks.find(code, 'ResponseStatus')
   const mediaType = dialect.produces(code, type, marks)
   const typed = code.returns && { type: code.returns, module, bound: method.bound }
-  const said = typed && !isVague(answered(typed.type)) && !isOpen(answered(typed.type)) ? typed : undefined
+  const said = typed && saysMore(tracer, { ...typed, type: answered(typed.type) }) ? typed : undefined
+  const isText = said !== undefined && isString(answered(said.type))
   const isVoid =
     typed &&
     answered(typed.type).is === 'named' &&
     /^(?:void|Void|Completable)$/.test((answered(typed.type) as { name: string }).name)
-  const holds = (body: Value) => ({ ...holding(tracer, said, body), ...(mediaType && { mediaType }) })
+  const holds = (body: Value) => ({
+    ...(textAsJson(body, isText, mediaType) ?? holding(tracer, said, body)),
+    ...(mediaType && { mediaType }),
+  })
   let isAnswered = false
   for (const one of allOf(value)) {
     const response = builtIn(one)
@@ -119,42 +125,10 @@ export function readMethod(
     contract.reply(isVoid || status === '204' ? known : { ...known, ...holds(wrapped(value)) })
   }
   replyToExceptions(reading)
-  const promised = promisedIn(tracer, code.marks)
-  if (promised?.body && holdsUnknown(schemasOf(tracer).ofInput(contract.body), schemasOf(tracer)))
-    contract.body.schema = promised.body
-  noteDocumented(contract, schemasOf(tracer), promised?.answers ?? documentedIn(reading, marks, code))
-}
-
-/**
- * `@ApiResponse(responseCode = "201", content = @Content(schema = @Schema(implementation = Car.class)))`, and as it was
- * written before: `@ApiResponse(code = 201, response = Car.class)`.
- */
-function documentedIn(reading: Reading, marks: Marks, code: FunctionCode): DocumentedAnswer[] {
-  const all = marks.all(code, 'ApiResponses', 'APIResponses').flatMap(({ args }) => args.flatMap(marksIn))
-  return [...marks.all(code, 'ApiResponse', 'APIResponse'), ...all].flatMap((mark) => {
-    const status = statusOf(marks.named(mark, 'responseCode') ?? marks.named(mark, 'code'))
-    if (!status) return []
-    const [content] = marksIn(argumentNamed(mark, 'content'))
-    const [schema] = marksIn(argumentNamed(content, 'schema'))
-    const [items] = marksIn(argumentNamed(content, 'array'))
-    const [item] = marksIn(argumentNamed(items, 'schema'))
-    const one = marks.named(item ?? schema, 'implementation') ?? marks.named(mark, 'response')
-    const isMany = item !== undefined || /List|Set/.test(marks.text(mark, 'responseContainer') ?? '')
-    const known = one && schemasOf(reading.tracer).ofValue(oneOf(one))
-    const description = plainTextOf(marks.named(mark, 'description') ?? marks.named(mark, 'message'))
-    return [{ status, description, schema: known && isMany ? { type: 'array', items: known } : known }]
-  })
-}
-
-const argumentNamed = (mark: Mark | undefined, name: string) => mark?.args.find((one) => one.name === name)
-
-/** Annotations that another one is given, alone or in a list. */
-function marksIn(argument: { value: Expression } | undefined): Mark[] {
-  const value = argument?.value
-  const all = value?.is === 'list' ? value.items : [value]
-  return all.flatMap((one) =>
-    one?.is === 'call' && one.to.is === 'name' ? [{ name: one.to.name, args: one.args, line: one.line }] : [],
-  )
+  const documented = promisedIn(tracer, code.marks) ?? documentedBy(reading, marks, code)
+  if (documented.body && holdsUnknown(schemasOf(tracer).ofInput(contract.body), schemasOf(tracer)))
+    contract.body.schema = documented.body
+  noteDocumented(contract, schemasOf(tracer), documented.answers)
 }
 
 /** `ResponseEntity<List<User>>` answers with a list of users. */
@@ -167,6 +141,13 @@ const answered = (type: Type): Type =>
       ? answered(type.of[0])
       : { is: 'unknown' }
     : type
+
+/** `return gson.toJson(cars)`: a text that is sent as JSON holds what it was made of, if that is known. */
+function textAsJson(body: Value, isText: boolean, mediaType = ''): Pick<Reply, 'value'> | undefined {
+  const one = oneOf(body)
+  if (!isText || !mediaType.includes('json')) return undefined
+  return { value: one.is === 'outside' && one.path === jsonText ? (one.data as Value) : unknown }
+}
 
 /** What an answer holds, and how Spring and its like send it where the method doesn't say that. */
 function holding(
@@ -186,6 +167,8 @@ function holding(
   return isFilled ? { value: filled, mediaType } : { typed: said, mediaType }
 }
 
+const isString = (type: Type) => type.is === 'named' && type.name === 'String'
+
 /** What the code puts into an answer whose type leaves that open: `Result`, `Result<?>`, `Map<String, Object>`. */
 function filling(tracer: Tracing, typed: Typed, value: Value): Value {
   const schemas = schemasOf(tracer)
@@ -198,8 +181,14 @@ function filling(tracer: Tracing, typed: Typed, value: Value): Value {
 const saysNothing = (schema: JsonObject): boolean =>
   isEmpty(schema) || (schema.type === 'array' && saysNothing(recordOf(schema.items)))
 
-const isOpen = (type: Type) =>
-  type.is === 'named' && /^(?:Response|ModelAndView|RedirectView|Object|\?)$/.test(type.name)
+/** `Response` of JAX-RS may hold anything; one of the program's own is a type like others. */
+const saysMore = ({ meanings }: Tracing, typed: Typed): boolean =>
+  !isVague(typed.type) &&
+  !(
+    typed.type.is === 'named' &&
+    /^(?:Response|ModelAndView|RedirectView|Object|\?)$/.test(typed.type.name) &&
+    meanings.of(typed).is !== 'defined'
+  )
 
 /** Notes that this operation requires a sign-in, in the program's own way. */
 export function askForSignIn({ tracer, contract, route }: Omit<Reading, 'guards' | 'below'>): void {

@@ -17,6 +17,8 @@ const words: MiddlewareWords = {
   handsOn: /"name":"(?:doFilter|preHandle)"|"is":"return","value":\{"is":"constant","value":true\}/,
   refuses: /"value":40[13]\b|"name":"(?:SC_)?(?:UNAUTHORIZED|FORBIDDEN)"|"value":false/,
   address: /"name":"(?:getRequestUR[IL]|getServletPath|getPathInfo)"/,
+  otherwise:
+    /"name":"(?:SC_)?(?:BAD_REQUEST|NOT_FOUND|METHOD_NOT_ALLOWED|TOO_MANY_REQUESTS|SERVICE_UNAVAILABLE)"|"value":(?:40[045]|413|429|50\d)\b/,
   ofHandler: /"name":"(?:\w*[mM]ethod|handler\w*|\w*[aA]nnotation)"/,
   args: [outside(request), outside('java.response'), unknown],
 }
