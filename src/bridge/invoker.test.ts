@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { minutes, operationsOver, runsLong, waitsForPerson } from './invoker'
+import { field, minutes, operationsOver, runsLong, waitsForPerson } from './invoker'
 import type { Line } from './line'
 
 type Requests = { quick(ask: null): number; chosen(ask: null): number; run(ask: null): number }
@@ -15,9 +15,23 @@ test('each request waits as long as what it asks for may take, and then says so'
     await vi.advanceTimersByTimeAsync(minutes(count))
     return said.splice(0).map((message) => /^Operation timed out \((\w+)\)/.exec(message)?.[1])
   }
-  expect(await saidAfter(2)).toEqual(['quick'])
+  expect(await saidAfter(1)).toEqual([])
+  expect(await saidAfter(1)).toEqual(['quick'])
   // Somebody has gone for a coffee, or a run takes the ten minutes that each request may.
   expect(await saidAfter(27)).toEqual([])
   expect(await saidAfter(10)).toEqual(['chosen', 'run'])
   vi.useRealTimers()
+})
+
+test('a request carries its payload, and ends with the answer or the failure of the host', async () => {
+  const request = vi.fn().mockResolvedValueOnce(2).mockRejectedValueOnce(new Error('It failed.'))
+  const line = { request, listen: vi.fn(), notify: vi.fn() } as unknown as Line
+  const { invoker } = operationsOver<{ load(ask: { id: string }): number }>(line)
+  const load = invoker('load', (id: string) => field('id')(id))
+  expect(await load('one')).toBe(2)
+  await expect(load('two')).rejects.toThrow('It failed.')
+  expect(request.mock.calls).toEqual([
+    ['load', { id: 'one' }],
+    ['load', { id: 'two' }],
+  ])
 })

@@ -32,6 +32,7 @@ function openPage(fetchTexts = async (_tickets: readonly string[]): Promise<stri
       terminate: () => end(1006),
     })
     let isOpen = !isCut
+    let isConnecting = true
     const later = (work: () => void) => setTimeout(() => isOpen && work(), 5)
     const end = (code: number) => {
       isOpen = false
@@ -42,11 +43,19 @@ function openPage(fetchTexts = async (_tickets: readonly string[]): Promise<stri
     far.send.mockImplementation((data) =>
       later(() => near.dispatchEvent(new MessageEvent('message', { data: carried(data) }))),
     )
-    near.send.mockImplementation((data) => later(() => far.emit('message', carried(data))))
+    near.send.mockImplementation((data) => {
+      // As a socket of the browser does.
+      if (isConnecting) throw new DOMException('Still in CONNECTING state.', 'InvalidStateError')
+      later(() => far.emit('message', carried(data)))
+    })
     far.close.mockImplementation((code = 1005) => later(() => end(code)))
     cutSocket = () => end(1006)
     if (isCut) setTimeout(cutSocket)
-    else later(() => lines.join(far as unknown as HostSocket, { page: 'one', proof: 'ours', heard }))
+    else
+      later(() => {
+        isConnecting = false
+        lines.join(far as unknown as HostSocket, { page: 'one', proof: 'ours', heard })
+      })
     return near as unknown as WebSocket
   }
   const line = lineOver({ ...ends, connect, isHost: (proof) => proof === 'ours', fetchTexts })
@@ -83,12 +92,13 @@ test('whatever breaks in between, each question is asked once and answered, and 
   const heard: unknown[] = []
   line.listen('said', (payload) => heard.push(payload))
 
-  const numbers = Array.from({ length: 300 }, (_, index) => index)
+  const numbers = Array.from({ length: 700 }, (_, index) => index)
   const answers: Promise<unknown>[] = []
   for (const number of numbers) {
     answers.push(line.request('terminal:write', number))
-    // At all moments between the sending and the confirmation of an answer.
-    if (number % 7 === 0) setTimeout(() => cut(number % 3 === 0 ? 0 : 1500), number % 23)
+    // At all moments between the sending and the confirmation of an answer, first often, then seldom, then not at all.
+    if (number < 200 ? number % 7 === 0 : number < 500 && number % 60 === 0)
+      setTimeout(() => cut(number % 3 === 0 ? 0 : 1500), number % 23)
     await vi.advanceTimersByTimeAsync(number % 11)
   }
   await vi.advanceTimersByTimeAsync(60_000)
@@ -126,8 +136,10 @@ test('a page says that its line is down, but not for a moment; another page may 
   await vi.advanceTimersByTimeAsync(20_000)
   expect([changes, host.windows[0]!.isAway]).toEqual([[true, false], false])
 
+  cut(0)
   await vi.advanceTimersByTimeAsync(25 * 3600_000)
   expect(host.windows, 'who came back in time stays').toHaveLength(1)
+  expect(changes, 'a short break after a long one is short').toEqual([true, false])
 
   cut(5000)
   host.windows[0]!.leave()
@@ -157,7 +169,9 @@ test('a page that is often away hears everything, unless too much is said in one
 })
 
 test('a long text that is still on its way when the line breaks is heard once, and before what followed it', async () => {
-  const { host, line, cut } = openPage(async (tickets) => {
+  const fetched: string[] = []
+  const { host, lines, line, cut } = openPage(async (tickets) => {
+    fetched.push(...tickets)
     await new Promise((done) => setTimeout(done, 5000))
     return tickets.map(() => 'a long text')
   })
@@ -169,6 +183,10 @@ test('a long text that is still on its way when the line breaks is heard once, a
   cut(0)
   await vi.advanceTimersByTimeAsync(20_000)
   expect(heard).toEqual(['a long text', 'short'])
+  expect(
+    fetched.map((ticket) => lines.text(ticket)?.length),
+    'kept no longer',
+  ).toEqual([undefined])
 })
 
 test('a host that ends says so, and whoever answers in its place hears nothing', async () => {

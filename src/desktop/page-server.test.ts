@@ -1,6 +1,6 @@
 import { generateKeyPairSync, type KeyObject, sign } from 'node:crypto'
 import { once } from 'node:events'
-import { rmSync, writeFileSync } from 'node:fs'
+import { readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { request } from 'node:http'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
@@ -79,7 +79,7 @@ const signed = (question: string, key: string, privateKey: KeyObject) =>
 
 test('a browser that was let in comes back with its key, once for each question; nobody else gets in', async () => {
   vi.useFakeTimers({ toFake: ['Date'] })
-  const { session, ask } = await open()
+  const { folder, session, ask } = await open()
   const [mine, other, stranger] = [newPair(), newPair(), newPair()]
   const question = async () => (await ask('/known-browser')).said
   const come = async ({ key, privateKey }: typeof mine, asked?: string) =>
@@ -120,6 +120,9 @@ test('a browser that was let in comes back with its key, once for each question;
   expect((await come(mine)).status).toBe(200)
   vi.setSystemTime(Date.now() + 60 * 24 * 3600_000)
   expect([(await come(mine)).status, (await come(other)).status], 'after months').toEqual([200, 403])
+  expect(JSON.parse(readFileSync(join(folder, 'browsers.json'), 'utf8')), 'each is known once').toHaveLength(
+    1,
+  )
 })
 
 test('a page that comes again while its old socket still seems open goes on hearing its host', async () => {

@@ -56,6 +56,25 @@ test.each([
   expect(end).toHaveBeenCalledTimes(ends ? 1 : 0)
 })
 
+test('whoever has stayed once is heard again, and two quits at once end the program once', async () => {
+  const order: string[] = []
+  const write = vi.fn<BeforeQuit>(() => void order.push('written')).mockRejectedValueOnce(new Error('Full.'))
+  const { end, quit } = program(write)
+  end.mockImplementation(async () => {
+    order.push('ended')
+    await new Promise((done) => setTimeout(done, 60_000))
+  })
+  const quits = async (options?: object) => {
+    void quit(options)
+    void quit()
+    await vi.advanceTimersByTimeAsync(15_000)
+    return order
+  }
+  expect(await quits()).toEqual([])
+  expect(await quits({ insists: true })).toEqual(['written', 'ended'])
+  expect(await quits()).toEqual(['written', 'ended'])
+})
+
 test('whoever insists while he is asked whether to quit anyway needs not answer', async () => {
   const { ask, end, quit } = program(() => Promise.reject(new Error('Full.')))
   ask.mockReturnValue(new Promise(() => {}))

@@ -26,3 +26,14 @@ test('a file that can not be saved is kept until its user has found a better pla
   expect(existsSync(download!)).toBe(false)
   expect(send).toHaveBeenCalledExactlyOnceWith({ event: 'shell:saved', payload: { path: free } })
 })
+
+test('whoever gives no place for a file wants none', async () => {
+  const { host, folder } = hostForTests()
+  const download = join(folder, 'download')
+  writeFileSync(download, 'content')
+  host.connect(() => {})
+  const ask = vi.spyOn(host, 'ask').mockResolvedValueOnce(null).mockRejectedValue('asked again')
+  await saveDownload(host, download, 'report.html')
+  expect(ask).toHaveBeenCalledOnce()
+  expect(existsSync(download)).toBe(false)
+})

@@ -1,18 +1,27 @@
 import { createHash } from 'node:crypto'
 import { once } from 'node:events'
-import { request } from 'node:http'
+import { type IncomingMessage, request } from 'node:http'
 import type { Socket } from 'node:net'
 import { text } from 'node:stream/consumers'
 import { connect } from 'node:tls'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { isOwnUser } from '../host/network/own-user'
+import { isWidelyTrusted } from '../host/network/system-certificates'
 import { transportFrom } from '../host/network/transport'
-import { echo, fixture, serve, serveProxy, serveSecurely } from '../host/protocol/test/servers'
+import {
+  echo,
+  fixture,
+  serve,
+  serveProxy,
+  identity as servers,
+  serveSecurely,
+} from '../host/protocol/test/servers'
 import type { TransportOptions } from '../request/model/transport-options'
 import { newIdentity } from './own-identity'
 import { openWayOut } from './way-out'
 
 vi.mock('../host/network/own-user', { spy: true })
+vi.mock('../host/network/system-certificates', { spy: true })
 
 const identity = newIdentity()
 
@@ -23,10 +32,13 @@ async function browserBehind(network: TransportOptions) {
   return {
     wayOut,
     /** As a browser asks for a plain page. */
-    get: (url: string, headers = {}) =>
+    get: (url: string, headers = {}, seen = (_answer: IncomingMessage) => {}) =>
       new Promise<string>((resolve, reject) => {
         ask({ path: url, headers })
-          .on('response', (answer) => resolve(text(answer)))
+          .on('response', (answer) => {
+            seen(answer)
+            resolve(text(answer))
+          })
           .on('error', reject)
           .end()
       }),
@@ -54,6 +66,16 @@ test("a browser reaches a server that only the user's settings trust, and sees a
   expect(createHash('sha256').update(shown).digest('base64')).toBe(identity.fingerprint)
 })
 
+test('a browser speaks by itself with a server that everybody trusts', async () => {
+  const url = await serveSecurely((_, response) => response.end('sign in here'))
+  vi.mocked(isWidelyTrusted).mockReturnValueOnce(true)
+  const { tunnel } = await browserBehind(known)
+  const line = connect({ socket: (await tunnel(url)) as Socket, rejectUnauthorized: false })
+  await once(line, 'secureConnect')
+  expect(line.getPeerX509Certificate()!.toString()).toBe(String(servers.cert))
+  line.destroy()
+})
+
 test('nobody opens a line to a server that nobody trusts, and the reason is told', async () => {
   const url = await serveSecurely(echo)
   const { tunnel, wayOut } = await browserBehind({})
@@ -75,13 +97,15 @@ test("plain pages come directly, or through the user's proxy with its password",
   expect(seen).toEqual([`${page} Basic ${btoa('mia:s%41lt')}`])
 })
 
-test('a page that comes slowly comes whole', async () => {
+test('a page that comes slowly comes whole, with where it leads', async () => {
   const page = await serve((_, response) => {
-    response.write('begun, ')
+    response.writeHead(302, { location: '/next' }).write('begun, ')
     setTimeout(() => response.end('and done'), 50)
   })
   const { get, wayOut } = await browserBehind({})
-  expect(await get(page)).toBe('begun, and done')
+  const seen = vi.fn()
+  expect(await get(page, {}, seen)).toBe('begun, and done')
+  expect(seen.mock.lastCall).toMatchObject([{ statusCode: 302, headers: { location: '/next' } }])
   wayOut.close()
   await expect(get(page), 'whoever has signed in needs it no more').rejects.toThrow('ECONNREFUSED')
 })

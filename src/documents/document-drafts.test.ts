@@ -50,13 +50,14 @@ async function start(storage = crashingDatabase(), storeFile?: DraftOptions['sto
 }
 
 test('what was typed survives a crash, but for the last moment, also when somebody corrects the clock', async () => {
-  const { keep, crash, restored } = await start()
+  const { keep, crash, restored, write } = await start()
   for (let key = 1; key <= 20; key++) {
     if (key === 10) vi.setSystemTime(Date.now() - 3_600_000)
     keep(draft('a', 'x'.repeat(key)), draft('b', 'still'))
     await vi.advanceTimersByTimeAsync(100)
   }
   crash()
+  expect(write.mock.calls.length, 'not with each key').toBeLessThan(11)
   const { texts, activeId } = await restored()
   expect(texts.b).toBe('still')
   expect(texts.a!.length).toBeGreaterThanOrEqual(20 - 4)
@@ -207,6 +208,22 @@ test('the text of a file is stored without the page, and each edit writes what l
   }
   expect(storeFile).toHaveBeenCalledOnce()
   expect(Math.max(...volumes())).toBeLessThan(100_000)
+})
+
+test('a long file that the host can not store is stored by the page, ahead of the first key', async () => {
+  const storeFile = vi.fn(() => Promise.reject(new Error('It has changed since.')))
+  const { keep, restored, crash, volumes } = await start(crashingDatabase(), storeFile)
+  const text = long.repeat(2)
+  const shown = draft('a', text, { path: '/a.yaml', hash: 'h', dirty: false })
+  keep(shown)
+  await vi.advanceTimersByTimeAsync(1000)
+  const before = volumes().length
+  keep({ ...shown, value: `${text}typed`, dirty: true })
+  await vi.advanceTimersByTimeAsync(300)
+  crash()
+  expect((await restored()).texts.a === `${text}typed`).toBe(true)
+  expect(storeFile).toHaveBeenCalledOnce()
+  for (const volume of volumes().slice(before)) expect(volume).toBeLessThan(100_000)
 })
 
 test('drafts that can not be read are never written over', async () => {

@@ -53,6 +53,9 @@ function storeOn(files: Partial<WorkspaceDocument>[] | null, stored: WorkspaceDo
     removeDocument: vi.fn(ok),
     selectDocument: vi.fn(ok),
     updateBaseline: vi.fn(ok),
+    relocateDocument: vi.fn(
+      async (_id: string): Promise<Answer<{ document?: WorkspaceDocument }>> => ({ success: true }),
+    ),
   }
   vi.stubGlobal('workspaceApi', files ? (host as unknown as Host) : undefined)
   const open: OpenDocuments = { documents: stored, activeId: stored[0]?.id ?? null }
@@ -403,4 +406,58 @@ test('edits to a file that the host has lost sight of are there after the start'
   // An unchanged one that was closed elsewhere is simply gone.
   const others = await started([{ id: 'shop', path: '/shop.yaml' }], [pets])
   expect([state(), others.state()].map(({ documents }) => documents.length)).toEqual([2, 1])
+})
+
+test('a file that has moved takes its document along, with a name that was its own', async () => {
+  const { state, document } = await started([{}, { id: 'shop', name: 'The shop', path: '/old/shop.yaml' }])
+  state().update('pets', 'mine')
+  state().diskChanged(change({ value: null, hash: null, missing: true }))
+  expect(state().conflicts).toHaveLength(1)
+  state().moved({ id: 'pets', path: '/new/animals.yaml', before: '/pets.yaml' })
+  state().moved({ id: 'shop', path: 'C:\\new\\market.yaml', before: '/old/shop.yaml' })
+  expect(document()).toMatchObject({
+    path: '/new/animals.yaml',
+    name: 'animals.yaml',
+    value: 'mine',
+    dirty: true,
+  })
+  expect(document('shop'), 'its user has named it').toMatchObject({ name: 'The shop' })
+  expect(state().conflicts, 'it was not deleted').toEqual([])
+  expect(await state().save('pets')).toBe(true)
+})
+
+test('a document whose file is lost opens again where its user has found it', async () => {
+  const { state, host, document } = await started([{ hash: null }, { id: 'shop', path: '/shop.yaml' }])
+  expect(state()).toMatchObject({ activeId: 'shop', lostId: 'pets' })
+  await state().relocate('pets')
+  expect(document(), 'who chose no file').toMatchObject({ error: 'It is gone.' })
+  const found = { ...pets, path: '/new/pets.yaml', value: 'found', hash: 'h5' }
+  host.relocateDocument.mockResolvedValueOnce({ success: true, document: found })
+  host.loadDocument.mockResolvedValue({ success: true, document: found })
+  await state().relocate('pets')
+  expect(state()).toMatchObject({ activeId: 'pets', error: null })
+  expect(document()).toMatchObject({ value: 'found', hash: 'h5', error: undefined, dirty: false })
+  host.relocateDocument.mockRejectedValueOnce(new Error('It is no text.'))
+  await state().relocate('pets')
+  expect(state().error).toBe('It is no text.')
+})
+
+test('a text that is older than what was heard of its file meanwhile is fetched again', async () => {
+  const { state, host, document } = await started([{}, { id: 'shop', path: '/shop.yaml' }])
+  let answer = () => {}
+  const shop = { ...pets, id: 'shop', path: '/shop.yaml' }
+  host.loadDocument.mockReturnValueOnce(
+    new Promise((resolve) => {
+      answer = () => resolve({ success: true, document: shop })
+    }),
+  )
+  host.loadDocument.mockResolvedValueOnce({
+    success: true,
+    document: { ...shop, value: 'theirs', hash: 'h2' },
+  })
+  const selected = state().select('shop')
+  state().diskChanged(change({ id: 'shop' }))
+  answer()
+  await selected
+  expect(document('shop')).toMatchObject({ value: 'theirs', hash: 'h2', dirty: false })
 })

@@ -1,7 +1,7 @@
 import { setFlagsFromString } from 'node:v8'
 import { runInNewContext } from 'node:vm'
 import { expect, test } from 'vitest'
-import { withinTime } from './abort-signals'
+import { unlessAborted, withinTime } from './abort-signals'
 
 test('a time limit holds, also when memory is tidied meanwhile', async () => {
   setFlagsFromString('--expose-gc')
@@ -10,4 +10,15 @@ test('a time limit holds, also when memory is tidied meanwhile', async () => {
   await new Promise((done) => setTimeout(done, 20))
   tidy()
   await expect.poll(() => signal.aborted).toBe(true)
+})
+
+test('nobody waits for work that was called off, before or after it began', async () => {
+  const calledOff = new AbortController()
+  const waiting = unlessAborted(calledOff.signal, new Promise(() => {}))
+  calledOff.abort(new Error('Enough.'))
+  await expect(waiting).rejects.toThrow('Enough.')
+  await expect(unlessAborted(calledOff.signal, new Promise(() => {}))).rejects.toThrow('Enough.')
+  const { signal } = new AbortController()
+  expect(await unlessAborted(signal, Promise.resolve('done'))).toBe('done')
+  await expect(unlessAborted(signal, Promise.reject(new Error('It failed.')))).rejects.toThrow('It failed.')
 })

@@ -38,7 +38,7 @@ export type Expression =
    * What stands before others in a path of Rust is no variable: `users::list`. Into what is lent, others may put
    * something: `&options.Port`.
    */
-  | { is: 'name'; name: string; isOwner?: true }
+  | { is: 'name'; name: string; isOwner?: true; isLent?: true }
   | { is: 'member'; of: Expression; name: string; isOwner?: true; isLent?: true }
   | { is: 'item'; of: Expression; at: Expression }
   | { is: 'call'; to: Expression; args: Argument[]; types?: Type[]; makes?: boolean; line: number }

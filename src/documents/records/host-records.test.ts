@@ -6,15 +6,17 @@ import { hostForTests, windowOf } from '../../host/test/host-for-tests'
 import { createDocumentDrafts } from '../document-drafts'
 import { crashingDatabase } from '../test/crashing-database'
 import type { WorkspaceDocument } from '../workspace-document'
+import { browserRecords } from './browser-records'
 import { hostRecords } from './host-records'
 import { moveDatabase, oldDatabases } from './move-databases'
 
 /** A data folder with its program, and pages of it that come and go. */
 function start() {
   const { host, folder } = hostForTests()
-  serveRecords(host)
+  const files = serveRecords(host)
   return {
     folder,
+    files,
     async open(browser = crashingDatabase()) {
       const window = windowOf(host)
       let isFull = false
@@ -32,8 +34,8 @@ function start() {
         browser,
         read: async () => Object.fromEntries(await records.read(['draft', 'quick', 'list'])),
         /** What is there can still be read. */
-        fillDisk: () => {
-          isFull = true
+        fillDisk: (full = true) => {
+          isFull = full
         },
         /** The program ends, and the page stays. */
         cut: () => request.mockRejectedValue(new Error('Korrindal has stopped running.')),
@@ -65,6 +67,37 @@ test('what the program could not take waits in the browser until both meet again
   const again = await program.open(first.browser)
   expect(await again.read()).toEqual({ 'a/quick/1': 'typed on', 'a/quick/2': 'last words' })
   expect(first.browser.entries.size).toBe(0)
+})
+
+test('what is written at last counts, whatever could not be written before', async () => {
+  const program = start()
+  const first = await program.open()
+  first.fillDisk()
+  await expect(first.records.write(change('a/quick/1', 'refused'))).rejects.toThrow('full')
+  first.fillDisk(false)
+  await first.records.write(change('a/quick/1', 'there is room'))
+  expect([await first.read(), first.browser.entries.size]).toEqual([{ 'a/quick/1': 'there is room' }, 0])
+  first.cut()
+  await expect(first.records.write(change('a/quick/1', 'waits here'))).rejects.toThrow('stopped')
+  first.leave()
+  // Before anybody has read what waits.
+  const next = await program.open(first.browser)
+  await next.records.write(change('a/quick/1', 'newest'))
+  expect(Object.fromEntries(await next.records.read(['quick', 'aside']))).toEqual({ 'a/quick/1': 'newest' })
+})
+
+test('what could not be written of a document that was removed does not come back', async () => {
+  const program = start()
+  const page = await program.open()
+  await page.records.write(change('a/quick/1', 'saved'))
+  page.fillDisk()
+  for (const id of ['a', 'b'])
+    await expect(page.records.write(change(`${id}/quick/1`, 'waits'))).rejects.toThrow('full')
+  await program.files.remove('a')
+  await page.records.forget('a')
+  expect(await page.read()).toEqual({ 'b/quick/1': 'waits' })
+  page.leave()
+  expect(await (await program.open(page.browser)).read()).toEqual({ 'b/quick/1': 'waits' })
 })
 
 test('two data folders share a browser, and neither touches what the other has left there', async () => {
@@ -121,6 +154,41 @@ test('an unsaved text that comes late stands beside the one that was written mea
     ])
     leave()
   }
+})
+
+test('without a program, too, what comes late never takes the place of something newer', async () => {
+  const { database } = crashingDatabase().connect()
+  const records = browserRecords(database)
+  await records.write(change('a/quick/1', 'newer'))
+  await records.bring(
+    new Map([
+      ['a/quick/1', 'older'],
+      ['a/quick/2', 'new here'],
+    ]),
+  )
+  const found = await records.read(['quick', 'aside'])
+  expect([...found.values()]).toEqual(['newer', 'new here', { key: 'a/quick/1', value: 'older' }])
+})
+
+test('edits of earlier versions move over, and hide nothing that was saved since', async () => {
+  const { records } = await start().open()
+  await records.write(change('a/request/GET /saved', 'saved'))
+  const edited = { 'a::/saved::get': 'older', 'a::/x::y::post': 'edits', 'scratch:q': 'has its own' }
+  const written = { 'a:chat:1': 'begun' }
+  const move = async (name: keyof typeof oldDatabases, old: object) => {
+    const browser = crashingDatabase()
+    for (const [key, value] of Object.entries(old)) browser.entries.set(key, value)
+    await moveDatabase(browser.connect().database, records, oldDatabases[name])
+    expect(browser.entries.size).toBe(0)
+  }
+  await move('korrindal.request-drafts.v1', edited)
+  await move('korrindal.chat-drafts.v1', written)
+  expect(Object.fromEntries(await records.read(['request', 'edited', 'aside', 'composed']))).toEqual({
+    'a/request/GET /saved': 'saved',
+    'a/edited//x::y:post': 'edits',
+    'a/aside/a/edited//saved:get': { key: 'a/edited//saved:get', value: 'older' },
+    'a/composed/a:chat:1': 'begun',
+  })
 })
 
 test('unsaved texts of earlier versions move over, also after an interruption', async () => {

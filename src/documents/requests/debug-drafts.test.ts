@@ -66,5 +66,10 @@ test('authentication is stored without its secrets', async () => {
   expect(readStoredAuth('d1/auth/other')).toBeUndefined()
   const kept = { type: 'basic', username: 'me', forgotten: ['password'] }
   expect(records.get('d1/auth/pets')).toEqual(kept)
+  await records.fill('d2')
+  expect(readStoredAuth('d1/auth/pets'), 'when another document is opened').toEqual(auth)
+  await records.forget('d1')
+  expect(readStoredAuth('d1/auth/pets'), 'when its document has gone').toBeUndefined()
+  storeAuth('d1/auth/pets', auth)
   expect((await open()).readStoredAuth('d1/auth/pets')).toEqual(kept)
 })

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { credentialsOf } from './secrets-of-exchange'
+import { secretsWithin } from './secrets-within'
 
 test('what lets somebody in is known once it was sent or handed out', () => {
   const sent = {
@@ -56,8 +57,19 @@ test.each([
   const answer = { headers: {}, body: JSON.stringify(body) }
   const found = credentialsOf({ url: `https://a.test${path}`, headers: {} }, answer)
   expect(found).toEqual(Object.values(body).flat().slice(0, 2))
+  const listed = { headers: {}, body: JSON.stringify([{ page: 1 }, body]) }
+  expect(credentialsOf({ url: `https://a.test${path}`, headers: {} }, listed), 'in a list').toEqual(found)
   const order = JSON.stringify({ ...body, token: undefined })
   expect(credentialsOf({ url: 'https://a.test/orders', headers: {} }, { headers: {}, body: order })).toEqual(
     [],
   )
+})
+
+test('a row says by its name, or by its key, that its value is a secret', () => {
+  const rows = [
+    { name: 'password', value: 'Tr0ub4dor&3' },
+    { key: 'door_password', value: 'Sw0rdfish&4' },
+    { key: 'colour', value: 'Gr33n&5' },
+  ]
+  expect(secretsWithin({ rows })).toEqual(['Tr0ub4dor&3', 'Sw0rdfish&4'])
 })

@@ -1,4 +1,5 @@
 import { noteTokenCookie } from '../libraries/script-sessions'
+import { partlyKnown } from '../program/partly-known'
 import { allOf, type Located, membersOf, oneOf, plainTextOf, type Value } from '../program/values'
 import { anonymousAt } from '../sign-in/anonymous-requests'
 import { meansAnonymous } from '../sign-in/names'
@@ -64,6 +65,7 @@ function followAnswer(
     const value = tracer.call(one, args, route.module)
     if (answer) {
       for (const part of allOf(value)) answer(part)
+      if (partlyKnown(tracer).has(value)) contract.gaps.add('response-schema-unknown')
       // No code that can be read has answered it.
       contract.isHandedOn ||=
         contract.replies.length === 0 || allOf(value).some((part) => isAnsweredElsewhere(reading, part))

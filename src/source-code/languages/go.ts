@@ -345,7 +345,8 @@ function expression(node: Syntax | undefined): Expression {
       const operator = node.get('operator')?.text ?? ''
       const inner = expression(node.get('operand'))
       if (operator === '!') return { is: 'not', of: inner }
-      if (operator === '&' && inner.is === 'member') return { ...inner, isLent: true }
+      if (operator === '&' && (inner.is === 'member' || inner.is === 'name'))
+        return { ...inner, isLent: true }
       return operator === '-' ? numberOf(node.text) : inner
     }
     case 'parenthesized_expression':

@@ -132,7 +132,10 @@ function functionCode(node: Syntax, doc?: string, isOfInterface = false): Functi
     types: typeNames(node),
     parameters: parametersOf(node.get('parameters')),
     ...(node.get('type') && { returns: type(node.get('type')) }),
-    body: block(node.get('body')),
+    // `boolean required() default true;` of an annotation gives that.
+    body: node.get('value')
+      ? [{ is: 'return', value: expression(node.get('value')) }]
+      : block(node.get('body')),
     marks: marksOf(node),
     ...(/\bstatic\b/.test(modifiers) && { fixed: true }),
     ...(/\bprivate\b/.test(modifiers) && { hidden: true }),

@@ -89,9 +89,8 @@ export function statements(node: Syntax | undefined, doc?: string, marks: Mark[]
       return [{ is: 'throw', value: node.children[0] && expression(node.children[0]) }]
     case 'if_statement': {
       const other = node.get('alternative')?.children[0]
-      return [
-        branches(expression(node.get('condition')), block(node.get('consequence')), other && block(other)),
-      ]
+      const when = expression(node.get('condition'))
+      return [branches(when, givenBack(when, block(node.get('consequence'))), other && block(other))]
     }
     case 'for_in_statement':
       return [
@@ -130,6 +129,14 @@ export function statements(node: Syntax | undefined, doc?: string, marks: Mark[]
     default:
       return []
   }
+}
+
+/** `if (!user) return user` gives nothing back. */
+function givenBack(when: Expression, body: Statement[]): Statement[] {
+  const [only, another] = body
+  const missed = when.is === 'not' && when.of.is === 'name' ? when.of.name : undefined
+  const isSame = !another && only?.is === 'return' && only.value?.is === 'name' && only.value.name === missed
+  return isSame ? [{ is: 'return', value: { is: 'constant', value: null } }] : body
 }
 
 function caught(handler: Syntax | undefined): Statement[] {

@@ -69,7 +69,7 @@ export function type(node: Syntax | undefined): Type {
       return named(node.text)
     }
     case 'type_query':
-      return { is: 'of-value', value: valueNamed(node.children[0]?.text ?? '') }
+      return { is: 'of-value', value: valueNamed((node.children[0]?.text ?? '').replace(/<.*$/s, '')) }
     case 'lookup_type': {
       const [of, at] = node.children
       const name = at?.type === 'literal_type' ? stringOf(at.children[0]) : undefined

@@ -24,7 +24,7 @@ interface Checker {
 }
 
 const path = 'checker'
-const give = (shape: Shape): Value => shapeValue(path, shape)
+export const checkerValue = (shape: Shape): Value => shapeValue(path, shape)
 const numberIn = (value: Value | undefined) => {
   const one = oneOf(value)
   return one.is === 'constant' && typeof one.value === 'number' ? one.value : undefined
@@ -35,7 +35,7 @@ const changed =
   (change: (shape: Shape, call: Call) => Shape): Native =>
   (call) => {
     const shape = Shape.in(call.self)
-    return shape ? give(change(shape, call)) : unknown
+    return shape ? checkerValue(change(shape, call)) : unknown
   }
 
 const firstAsSelf = (call: Call): Call => ({ ...call, self: call.args[0], args: call.args.slice(1) })
@@ -216,7 +216,7 @@ function makers({ isOptional }: Checker): Record<string, Native> {
           ? []
           : [[name, found]]
       })
-      return give(new Shape({ ...made, ...Object.fromEntries(said) }, isOptional))
+      return checkerValue(new Shape({ ...made, ...Object.fromEntries(said) }, isOptional))
     }
   const inner = (value: Value | undefined) =>
     Shape.in(value)?.schema ?? (oneOf(value).is === 'object' ? objectShape(membersOf(value)) : {})
@@ -253,9 +253,11 @@ function makers({ isOptional }: Checker): Record<string, Native> {
     ...each('literal Literal', ({ args }) => {
       // `Schema.Literal('open', 'closed')`
       if (args.length > 1 && args.every((one) => plainTextOf(one) !== undefined))
-        return give(new Shape(choice(args.map(plainTextOf)), isOptional))
+        return checkerValue(new Shape(choice(args.map(plainTextOf)), isOptional))
       const one = oneOf(args[0])
-      return give(new Shape({ const: one.is === 'constant' ? one.value : (textOf(one) ?? null) }, isOptional))
+      return checkerValue(
+        new Shape({ const: one.is === 'constant' ? one.value : (textOf(one) ?? null) }, isOptional),
+      )
     }),
     ...each(
       'union discriminatedUnion alternatives Union xor',
@@ -266,21 +268,21 @@ function makers({ isOptional }: Checker): Record<string, Native> {
     ...each('intersection Intersect Composite', ({ args }) => {
       const [first, ...rest] = args.flatMap((one) => (one.is === 'list' ? one.items : [one]))
       const shape = Shape.in(first)
-      return shape ? give(extended(shape, rest)) : unknown
+      return shape ? checkerValue(extended(shape, rest)) : unknown
     }),
-    ...each('optional Optional', ({ args }) => give(new Shape(inner(args[0]), true))),
+    ...each('optional Optional', ({ args }) => checkerValue(new Shape(inner(args[0]), true))),
     ...each('nullable Nullable Nullish NullOr', ({ args }) =>
-      give(new Shape(orNull(inner(args[0])), isOptional)),
+      checkerValue(new Shape(orNull(inner(args[0])), isOptional)),
     ),
     // `Type.Omit(user, ['id'])`
     ...each('Omit', (call: Call) => kept(false)(firstAsSelf(call))),
     ...each('Pick', (call: Call) => kept(true)(firstAsSelf(call))),
     ...each('Partial', ({ args }) => {
       const { required: _, ...rest } = inner(args[0])
-      return give(new Shape(rest))
+      return checkerValue(new Shape(rest))
     }),
     // `Joi.compile({ body, query })`
-    ...each('compile', ({ args }: Call) => give(new Shape(inner(args[0])))),
+    ...each('compile', ({ args }: Call) => checkerValue(new Shape(inner(args[0])))),
     ...each('lazy preprocess', ({ args, tracer, module }) => {
       const last = args.at(-1)
       return last?.is === 'function' ? tracer.call(last, [], module) : last
@@ -343,7 +345,7 @@ export const checkerLibrary: Knowledge = {
   members: methodsOf(
     effectSchemas,
     Object.fromEntries(
-      Object.entries(effectBasics).map(([name, schema]) => [name, () => give(new Shape(schema))]),
+      Object.entries(effectBasics).map(([name, schema]) => [name, () => checkerValue(new Shape(schema))]),
     ),
   ),
 }

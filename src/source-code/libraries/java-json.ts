@@ -42,7 +42,19 @@ const partAs =
     return { is: 'input', input }
   }
 
+/** A text that holds something as JSON. */
+export const jsonText = 'json.text'
+
+/** `gson.toJson(cars)`, `mapper.writeValueAsString(cars)` */
+const written: Native = ({ args: [first, second] }) =>
+  // Some are told before how they write.
+  outside(jsonText, { data: (second && oneOf(first).is === 'outside' ? second : first) ?? unknown })
+
 export const javaJson: Knowledge['calls'] = {
+  ...each(
+    'any.toJson any.writeValueAsString JSON.toJSONString JSONObject.toJSONString JSONUtil.toJsonStr JsonUtils.toJson',
+    written,
+  ),
   // `new TypeReference<List<Car>>() {}`
   ...each('TypeReference TypeToken', (({ types }) => outside('type', { types })) as Native),
   ...each(

@@ -16,7 +16,7 @@ import {
 } from '../program/values'
 import { each, format, integer, string } from '../types/basics'
 import { javaCollections } from './java-collections'
-import { javaJson } from './java-json'
+import { javaJson, jsonText } from './java-json'
 
 /** What a store is asked for is of the type that it was declared for. */
 const entity = ({ types, self, tracer }: Call): Value => {
@@ -94,6 +94,7 @@ const ofLast = (call: Call): Call => {
 }
 
 export const javaLibrary: Knowledge = {
+  types: { [jsonText]: () => string },
   calls: {
     ...javaJson,
     ...javaCollections,

@@ -5,6 +5,7 @@ import {
   allOf,
   constant,
   decided,
+  eitherOf,
   isKnown,
   itemsOf,
   type Located,
@@ -160,6 +161,7 @@ export const scriptLibrary: Knowledge = {
       if (one.is === 'input') one.input.resembles(list([]))
       return isA('list')(call)
     },
+    Proxy: ({ args }) => args[0],
     RegExp: ({ args }) => outside('pattern', { args }),
     // `jwt({ secret }).unless({ path: ['/login'] })`: a guard that lets some pass.
     ...each('any.unless express-unless express-unless.unless', ({ self, args }) =>
@@ -175,6 +177,12 @@ export const scriptLibrary: Knowledge = {
         return name === undefined || !value ? [] : [[name, value] as const]
       })
       return { ...object(members), ...(types[1] && { each: tracer.instance(types[1]) }) }
+    },
+    // `searchParams.forEach((value, name) => …)`
+    'input.forEach': ({ self, args: [does = unknown], tracer, module }) => {
+      for (const item of self ? tracer.itemsOf(self) : [])
+        tracer.call(does, [item, shaped({ type: 'string' })], module)
+      return unknown
     },
     'object.forEach': (call) => {
       through({ ...call, args: [call.self ?? unknown, ...call.args] })
@@ -232,6 +240,21 @@ export const scriptLibrary: Knowledge = {
       return found.size === 1 && has !== undefined ? decided(has) : unknown
     }) as Native),
     'Promise.all': ({ args }) => args[0],
+    // `new Promise((resolve, reject) => …)` comes to what it is resolved with.
+    Promise: ({ tracer, args: [executor], module }) => {
+      const found: Value[] = []
+      const settles = ['resolve', 'reject'].map((name) => outside(`promise.${name}`, { data: found }))
+      if (executor) tracer.call(executor, settles, module)
+      return found.length > 0 ? eitherOf(found) : unknown
+    },
+    'promise.resolve': ({ args: [value], data }) => {
+      if (value) (data as Value[]).push(value)
+      return unknown
+    },
+    'promise.reject': ({ tracer, args: [error] }) => {
+      if (error) tracer.thrown.push(error)
+      return unknown
+    },
     'JSON.stringify': ({ args }) => args[0],
     'JSON.parse': ({ tracer: { contract }, args: [written] }) => {
       // `JSON.parse(await request.text())`

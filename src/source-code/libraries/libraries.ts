@@ -4,6 +4,7 @@ import type { Program } from '../program/program'
 import { checkerLibrary } from './checkers'
 import { classTransformer } from './class-transformer'
 import { csharpLibrary } from './csharp'
+import { drizzleLibrary } from './drizzle'
 import { requestChecks } from './express-validator'
 import { goLibrary } from './go'
 import { goSessions } from './go-sessions'
@@ -20,6 +21,7 @@ import { pythonFiles } from './python-files'
 import { pythonRequests } from './python-requests'
 import { pythonSchemas } from './python-schemas'
 import { pythonSpectacular } from './python-spectacular'
+import { pythonSqlalchemy } from './python-sqlalchemy'
 import { pythonTexts } from './python-texts'
 import { rustLibrary } from './rust'
 import { rustSettings } from './rust-settings'
@@ -42,6 +44,7 @@ const libraries: Record<LanguageId, readonly Knowledge[]> = {
     requestChecks,
     classTransformer,
     scriptStores,
+    drizzleLibrary,
   ],
   python: [
     pythonLibrary,
@@ -49,6 +52,7 @@ const libraries: Record<LanguageId, readonly Knowledge[]> = {
     pythonRequests,
     pythonSchemas,
     pythonSpectacular,
+    pythonSqlalchemy,
     pythonTexts,
     pythonFiles,
     pythonEntryPoints,

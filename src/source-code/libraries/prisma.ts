@@ -23,6 +23,7 @@ import {
   text,
   unknown,
   type Value,
+  wholesIn,
 } from '../program/values'
 import { anything, boolean, each, format, integer, number, string } from '../types/basics'
 import { orNull, type Schemas, schemasOf } from '../types/schemas'
@@ -213,6 +214,7 @@ export function prismaLibrary({ settings }: Program): Knowledge {
       const one = oneOf(self)
       const name = one.is === 'outside' ? String(one.data) : ''
       for (const part of ['where', 'data', 'create', 'update']) tellColumns(name, askedFor(question, part))
+      for (const whole of wholesIn(question)) whole.isPassedOn = true
       return answer(name, question, schemasOf(tracer))
     }
   const entity = (name: string, question: Value | undefined, schemas: Schemas) =>

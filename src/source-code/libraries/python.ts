@@ -93,7 +93,7 @@ const autoField: Native = ({ named }) => shapeValue('field', new Shape({}, !isTr
 
 const nested: Native = (call) => {
   const { args, named } = call
-  const schema = schemasOf(call.tracer).ofValue(args[0])
+  const schema = schemaOfMade(oneOf(args[0])) ?? schemasOf(call.tracer).ofValue(args[0])
   return shapeValue(
     'field',
     new Shape(
@@ -169,33 +169,6 @@ const ready = (isNeeded: boolean): Record<string, Native> => ({
   ...each('List ListField', listField),
   ...each('Nested', nested),
 })
-
-/** A column of SQLAlchemy; its type is the first thing said of it that is one. */
-const columnTypes: Record<string, JsonObject> = {
-  ...each('Integer SmallInteger BigInteger', integer),
-  ...each('String Text Unicode UnicodeText VARCHAR', string),
-  Boolean: boolean,
-  ...each('Float Numeric', number),
-  DateTime: format('date-time'),
-  Date: format('date'),
-  Time: format('time'),
-  ...each('UUID Uuid', format('uuid')),
-  ...each('JSON JSONB', { type: 'object' }),
-  LargeBinary: format('byte'),
-  ForeignKey: integer,
-}
-
-const column: Native = ({ args, named }) => {
-  const schema = args.flatMap((one) => {
-    const path = one.is === 'outside' ? one.path.replace(/\(\)$/, '').split('.').at(-1)! : ''
-    return Object.hasOwn(columnTypes, path) ? [columnTypes[path]!] : []
-  })[0]
-  const isNullable = named.has('nullable') ? isTrue(named.get('nullable')) : !isTrue(named.get('primary_key'))
-  // Whoever writes a thing may leave out what the database fills.
-  const isOptional =
-    isNullable || ['primary_key', 'default', 'server_default'].some((name) => named.has(name))
-  return shapeValue('column', new Shape(isNullable ? orNull(schema ?? {}) : { ...schema }, isOptional))
-}
 
 /** `class Meta: model = User; fields = ['id', 'name']` */
 export const modelSerializer: Derived = (type, own, tracer) => {
@@ -294,13 +267,43 @@ const oneOrMissing: Native = (call) => {
 const byKey: Native = ({ args }) => (args[0]?.is === 'type' ? instanceOf(args[0]) : unknown)
 const many: Native = (call) => list([entity(call)], true)
 
-/** `schema.load(request.json)` checks what comes, `schema.dump(user)` writes what goes. */
-const schemaFor = (call: Call) => {
-  const { self } = call
-  const schema = schemasOf(call.tracer).ofValue(
-    self?.is === 'object' && self.type ? { is: 'instance', typed: self.type } : self,
+/** What older versions wrap into `.data` and `.errors` */
+const dumped = 'marshmallow.dumped'
+const problems: JsonObject = { type: 'object', additionalProperties: { type: 'array', items: string } }
+
+/** One that is made of a class: `UserSchema(many=True, only=['id', 'name'])` */
+const madeSchema = 'marshmallow.schema'
+const makeSchema: Native = (call) => outside(madeSchema, { data: call })
+
+/** What it checks, or writes, of one thing; undefined where the program changes that as it goes. */
+function schemaOfMade(one: Value): JsonObject | undefined {
+  if (one.is !== 'outside' || one.path !== madeSchema) return undefined
+  const { self, named, tracer, module } = one.data as Call
+  const schemas = schemasOf(tracer)
+  const schema = schemas.ofValue(self)
+  const [only, excluded] = ['only', 'exclude'].map((name) =>
+    itemsOf(named.get(name)).flatMap((item) => plainTextOf(item) ?? []),
   )
-  const isMany = isTrue(membersOf(self).get('many')) || isTrue(call.named.get('many'))
+  const isChosen = oneOf(tracer.member(self ?? unknown, '__init__', module)).is === 'function'
+  const isPart = only!.length + excluded!.length > 0
+  const { properties, required, ...rest } = schemas.resolved(schema)
+  const isLeft = (name: string) => (only!.length === 0 || only!.includes(name)) && !excluded!.includes(name)
+  const left = Object.entries(recordOf(properties)).filter(([name]) => isLeft(name))
+  const part: JsonObject = {
+    ...rest,
+    properties: Object.fromEntries(left),
+    required: listOf(required).filter((name) => isLeft(`${name}`)),
+    ...(isChosen && { 'x-discovery-incomplete': ['properties'] }),
+  }
+  return isPart || isChosen ? part : schema
+}
+
+/** `schema.load(request.json)` checks what comes, `schema.dump(user)` writes what goes. */
+const schemaFor = (call: Call): JsonObject => {
+  const self = oneOf(call.self)
+  const made = self.is === 'outside' && self.path === madeSchema ? (self.data as Call).named : undefined
+  const schema = schemaOfMade(self) ?? schemasOf(call.tracer).ofValue(self)
+  const isMany = isTrue(made?.get('many')) || isTrue(call.named.get('many'))
   return isMany ? { type: 'array', items: schema } : schema
 }
 
@@ -311,10 +314,9 @@ const sessions = [
   'sqlmodel.Session',
   'sqlmodel.ext.asyncio.session.AsyncSession',
 ]
-const autoSchemas = [
-  'marshmallow_sqlalchemy.SQLAlchemyAutoSchema',
-  'flask_marshmallow.Marshmallow().SQLAlchemyAutoSchema',
-]
+const autoSchemas = ['marshmallow_sqlalchemy', 'flask_marshmallow.Marshmallow()'].flatMap((home) =>
+  ['SQLAlchemyAutoSchema', 'ModelSchema'].map((name) => `${home}.${name}`),
+)
 
 /** `partial(app.register_blueprint, api)` is that function with a part of what it takes. */
 export const partly = 'functools.partially'
@@ -423,13 +425,18 @@ export const pythonLibrary: Knowledge = {
       fields(false),
     ),
     ...methodsOf(['rest_framework.serializers', 'serializers', 'django.forms'], fields(true)),
-    ...each('sqlalchemy.Column flask_sqlalchemy.SQLAlchemy().Column sqlalchemy.orm.mapped_column', column),
     ...each('marshmallow_sqlalchemy.auto_field flask_marshmallow.Marshmallow().auto_field', autoField),
     ...methodsOf(['marshmallow.Schema', 'flask_marshmallow.Marshmallow().Schema', ...autoSchemas], {
-      load: (call) => checked(call.args[0], schemaFor(call)),
-      dump: (call) => shaped(schemaFor(call)),
-      jsonify: (call) => shaped(schemaFor(call)),
+      new: makeSchema,
     }),
+    ...methodsOf(
+      [madeSchema, 'marshmallow.Schema', 'flask_marshmallow.Marshmallow().Schema', ...autoSchemas],
+      {
+        load: (call) => checked(call.args[0], schemaFor(call)),
+        dump: (call) => shapeValue(dumped, new Shape(schemaFor(call))),
+        jsonify: (call) => shaped(schemaFor(call)),
+      },
+    ),
     ...each(
       'flask_sqlalchemy.SQLAlchemy().session.query sqlalchemy.orm.Session.query sqlalchemy.orm.Session().query',
       query,
@@ -467,6 +474,8 @@ export const pythonLibrary: Knowledge = {
     print: () => constant(null),
   },
   members: {
+    [`${dumped}.data`]: (self) => Shape.in(self)?.value,
+    [`${dumped}.errors`]: () => shaped(problems),
     ...each('type.__name__ function.__name__', (self: Value) =>
       self.is === 'type' || self.is === 'function' ? text(self.code.name) : unknown,
     ),

@@ -46,6 +46,7 @@ const asked =
   'next-auth.getServerSession next-auth/next.getServerSession next-auth/jwt.getToken next-auth().auth next-auth.NextAuth().auth better-auth.betterAuth().api.getSession'.split(
     ' ',
   )
+export const findsPerson: ReadonlySet<string> = new Set(asked)
 
 const passports = ['passport', '@fastify/passport', 'koa-passport']
   .flatMap((name) => [`${name}.authenticate`, `${name}.default.authenticate`])

@@ -1,5 +1,12 @@
 import { isRecord, type JsonObject, listOf, recordOf } from '../../base/record'
-import { type Call, type Derived, type Knowledge, methodsOf, type Native } from '../program/natives'
+import {
+  type Call,
+  type Derived,
+  type Knowledge,
+  methodsOf,
+  type Native,
+  type Tracing,
+} from '../program/natives'
 import { once } from '../program/once'
 import { Shape, shapeValue } from '../program/shape'
 import {
@@ -16,6 +23,7 @@ import {
   shaped,
   unknown,
   type Value,
+  wholesIn,
 } from '../program/values'
 import { boolean, each, format, integer, number, string } from '../types/basics'
 import { orNull, schemasOf } from '../types/schemas'
@@ -25,10 +33,14 @@ import { orNull, schemasOf } from '../types/schemas'
 /** What a store gives for a question: one thing, many, or how many. */
 const answers = (entity: (call: Call) => Value): Record<string, Native> => {
   const many: Native = (call) => list([entity(call)], true)
+  const one: Native = (call) => {
+    for (const whole of call.args.flatMap((arg) => wholesIn(arg))) whole.isPassedOn = true
+    return entity(call)
+  }
   return {
     ...each(
       'findOne findById findByIdAndUpdate findOneAndUpdate findByIdAndDelete findOneAndDelete findByPk findUnique findUniqueOrThrow findFirst findFirstOrThrow findOneBy findOneByOrFail findOneOrFail create save update upsert delete insert preload merge findOrCreate',
-      entity,
+      one,
     ),
     ...each(
       'find findAll findMany findBy all query insertMany bulkCreate createManyAndReturn aggregate findAndCount',
@@ -63,7 +75,7 @@ const taking =
     // Whatever else the code says of it is closer.
     if (!isSent || body.isSaid || body.typed) return value
     const schemas = schemasOf(call.tracer)
-    const { properties, required } = recordOf(schemas.resolved(schemas.ofValue(value)))
+    const { properties, required } = kept(call) ?? recordOf(schemas.resolved(schemas.ofValue(value)))
     const { _id, id, createdAt, updatedAt, ...all } = recordOf(properties)
     // What the program says itself, nobody sends.
     const given = new Set(call.args.flatMap((one) => (one.is === 'object' ? [...one.members.keys()] : [])))
@@ -80,6 +92,13 @@ const taking =
     }
     return value
   }
+
+/** What a store keeps, where it hands out something else. */
+const kept = ({ self, data }: Call): JsonObject | undefined => {
+  const one = oneOf(self)
+  const own = data ?? (one.is === 'outside' ? one.data : undefined)
+  return isRecord(own) && isRecord(own.kept) ? own.kept : undefined
+}
 
 /** What a store is given to keep. */
 const keeping = (entity: (call: Call) => Value): Record<string, Native> => ({
@@ -142,15 +161,54 @@ function mongooseObject(value: Value): JsonObject {
   }
 }
 
-const mongooseSchema: Native = ({ args }) => {
+const mongooseSchema: Native = ({ args, tracer }) => {
   const { properties, ...rest } = mongooseObject(args[0] ?? unknown)
   const hasTimes =
     isTrue(membersOf(args[1]).get('timestamps')) || membersOf(args[1]).get('timestamps')?.is === 'object'
   const times = hasTimes ? { createdAt: format('date-time'), updatedAt: format('date-time') } : {}
-  return shapeValue(
-    'mongoose.schema',
-    new Shape({ ...rest, properties: { ...recordOf(properties), ...times } }),
-  )
+  const shape = new Shape({ ...rest, properties: { ...recordOf(properties), ...times } })
+  writtenAnew.set(shape, { fields: membersOf(args[0]), without: new Set(), more: {} })
+  noteWriting(tracer, shape, membersOf(args[1]).get('toJSON'))
+  return shapeValue('mongoose.schema', shape)
+}
+
+/** What things of a schema lose and gain before they are sent: `toJSON: { transform }`. */
+interface WrittenAnew {
+  fields: ReadonlyMap<string, Value>
+  without: Set<string>
+  more: JsonObject
+}
+const writtenAnew = new WeakMap<Shape, WrittenAnew>()
+
+/** @param how options for that, or a function that does it */
+function noteWriting({ program }: Tracing, shape: Shape | undefined, how: Value | undefined): void {
+  const anew = shape && writtenAnew.get(shape)
+  if (!anew) return
+  if (isTrue(membersOf(how).get('virtuals'))) anew.more.id = string
+  const one = oneOf(membersOf(how).get('transform') ?? how)
+  if (one.is !== 'function') return
+  const source = program.excerpt(one.scope.module.path, one.code.line, one.code.lastLine)
+  for (const [, name] of source.matchAll(/\bdelete\s+\w+\.(\w+)/g)) anew.without.add(name!)
+  // `const { password, ...rest } = user.toObject()`
+  for (const [, names = ''] of source.matchAll(/\{([\w\s,:]*),\s*\.\.\.\w+\s*\}\s*=/g))
+    for (const name of names.match(/\w+(?=\s*(?:[,:]|$))/g) ?? []) anew.without.add(name)
+  if (/\.id\s*=\s*\w+\._id\b/.test(source)) anew.more.id = string
+  // `if (schema.paths[path].options.private) …`: fields may be marked.
+  for (const [, mark] of source.matchAll(/\.options\.(\w+)/g))
+    for (const [name, field] of anew.fields) if (isTrue(membersOf(field).get(mark!))) anew.without.add(name)
+}
+
+function writtenBy(shape: Shape, schema: JsonObject): JsonObject {
+  const { without, more } = writtenAnew.get(shape) ?? { without: new Set<string>(), more: {} }
+  if (without.size === 0 && Object.keys(more).length === 0) return schema
+  const left = Object.entries(recordOf(schema.properties)).filter(([name]) => !without.has(name))
+  const required = listOf(schema.required).filter((name) => !without.has(String(name)))
+  const { required: _, ...rest } = schema
+  return {
+    ...rest,
+    properties: { ...more, ...Object.fromEntries(left) },
+    ...(required.length > 0 && { required }),
+  }
 }
 
 /** A model is a component of its own name; each of its things has a key. */
@@ -165,7 +223,10 @@ const mongooseModel: Native = (call) => {
     properties: { _id: string, ...recordOf(shape.schema.properties) },
   }
   if (!schema || !name) return outside('mongoose.Model')
-  return outside('mongoose.Model', { data: { schema: schemas.named(name, schema) } })
+  const written = writtenBy(shape, schema)
+  return outside('mongoose.Model', {
+    data: { schema: schemas.named(name, written), ...(written !== schema && { kept: schema }) },
+  })
 }
 
 const dataOf = ({ self, data: own }: Call): Value => {
@@ -254,9 +315,22 @@ export const scriptStores: Knowledge = {
     ...each('mongoose.model mongoose.default.model', mongooseModel),
     'mongoose.Model': taking(true, dataOf),
     ...each(
-      'mongoose.schema.plugin mongoose.schema.pre mongoose.schema.post mongoose.schema.index mongoose.schema.virtual',
+      'mongoose.schema.pre mongoose.schema.post mongoose.schema.index mongoose.schema.virtual',
       ({ self }: Call) => self,
     ),
+    'mongoose.schema.plugin': ({ tracer, self, args }) => {
+      noteWriting(tracer, Shape.in(self), args[0])
+      return self
+    },
+    'mongoose.schema.set': ({ tracer, self, args }) => {
+      if (plainTextOf(args[0]) === 'toJSON') noteWriting(tracer, Shape.in(self), args[1])
+      return self
+    },
+    'mongoose.schema.methods.toJSON=': ({ tracer, self, args }) => {
+      const methods = oneOf(self)
+      noteWriting(tracer, Shape.in(methods.is === 'outside' ? methods.self : undefined), args[0])
+      return unknown
+    },
     ...methodsOf(['any'], steps),
     ...each('sequelize.Sequelize().define sequelize().define', (({ args }) =>
       outside('sequelize.defined', { data: { schema: sequelizeSchema(args[1]) } })) as Native),

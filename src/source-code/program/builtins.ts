@@ -252,8 +252,8 @@ export const builtins: Knowledge = {
           ? shaped({ type: 'string' })
           : text(parts.join(textOf(args[0]) ?? ','))
       },
-      some: testedFor(true),
-      every: testedFor(false),
+      ...each('some anyMatch', testedFor(true)),
+      ...each('every allMatch', testedFor(false)),
       ...each('Any All any AnyAsync isEmpty is_empty', gives({ type: 'boolean' })),
       indexOf: ({ self, args }) => {
         const found = contains(self, args[0])

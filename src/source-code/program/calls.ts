@@ -6,6 +6,7 @@ import type { Meaning } from './meanings'
 import { hasOwnNames, type Members } from './members'
 import type { Call, Native } from './natives'
 import { overloadFor } from './overloads'
+import { isPartlyKnown, partlyKnown } from './partly-known'
 import { Results } from './results'
 import { isVague } from './vague'
 import {
@@ -31,6 +32,7 @@ import {
   unknown,
   unset,
   type Value,
+  wholesIn,
 } from './values'
 
 /** What an object does that is called like a function. */
@@ -248,9 +250,14 @@ export class Calls {
     const isAdding = call.module.language === 'go' && to?.self && textOf(call.args[0])?.startsWith('/')
     const added = isAdding ? this.native(`around.${lastOf(to.path)}`, call) : undefined
     if (added) return added
+    // `request.body.getReader()`
+    if (call.module.language === 'javascript' && call.self?.is === 'input')
+      for (const whole of wholesIn(call.self)) whole.isPassedOn = true
     for (const arg of [...call.args, ...call.named.values()]) {
       const one = oneOf(arg)
       if (one.is === 'input') one.input.isPassedOn = true
+      else if (call.module.language === 'javascript')
+        for (const whole of wholesIn(one)) whole.isPassedOn = true
       if (to && fills.test(to.path)) this.members.doubt(one)
       // `log.NameOf(listUsers)`: what answers requests does nothing while the program starts.
       const isLater = one.is === 'function' && this.tracer.isStarting && takesRequest(one.code)
@@ -432,14 +439,22 @@ export class Calls {
     // Who comes to its end without a word gives nothing back.
     const isSilent = frame.returned.length === 0 && !isOver && code.body.length > 0
     if (frame.returned.length === 0 && code.returns && givesNothing(code.returns)) return constant(null)
-    const value = isSilent && !typed ? constant(null) : eitherOf(frame.returned)
+    const given = isSilent && !typed ? constant(null) : eitherOf(frame.returned)
+    // Where it may end earlier, what it gives at its end is not sure.
+    const isOneOf = given.is === 'constant' && given.isSure && frame.returned.length > 1
+    const value = isOneOf && code.returns && hasOwnNames(to.scope.module) ? constant(given.value) : given
     // What a function makes is known by that function.
     if (value.is === 'function' && !value.code.name) value.name ||= to.name || code.name
     // A row of a store has the columns that were asked for, whatever type a script gives it.
     const isRow = code.returns && to.scope.module.language === 'javascript' && saysFields(oneOf(value))
     // Of what decides about an anonymous request, only the answer matters: that it is a boolean says less than who gives it.
     const isVerdict = this.tracer.contract.isAnonymous && /"boolean"/.test(JSON.stringify(code.returns ?? ''))
-    return typed && !isRow && !isVerdict ? this.tracer.typed(value, typed) : value
+    const result = typed && !isRow && !isVerdict ? this.tracer.typed(value, typed) : value
+    const isPlain = to.scope.module.language === 'python' && this.tracer.contract.isAnswering
+    if (!isPlain || (code.returns && !isVague(code.returns)) || !isPartlyKnown(frame.returned)) return result
+    const own = { ...result }
+    partlyKnown(this.tracer).add(own)
+    return own
   }
 
   /** Who walks through the folders of the project comes to an end, and finds something else in each. */

@@ -64,8 +64,14 @@ export class Expressions {
     switch (one.is) {
       case 'text':
         return text(one.value)
-      case 'constant':
-        return constant(one.value)
+      case 'constant': {
+        // `return null` of a helper that looks for a token means that an anonymous request has none.
+        const { contract, isCertain } = this.tracer
+        const isSure = contract.isAnonymous && isCertain && typeof one.value !== 'number'
+        return scope.module.language === 'java' && isSure
+          ? { is: 'constant', value: one.value, isSure }
+          : constant(one.value)
+      }
       case 'joined': {
         const parts = one.parts.map((part) => this.#filled(part, scope))
         // In Python, nothing can't be put together with anything: nobody comes here.
@@ -374,7 +380,9 @@ export class Expressions {
       /^(?:text|list)$/.test(other?.is ?? '') ||
       (scope.module.language === 'go' && (other?.is === 'function' || isSureError(other))) ||
       (scope.module.language === 'javascript' && isMade(other))
-    return nothing >= 0 && isThere && this.isSettled(parts[1 - nothing]!, scope)
+    // `method.getAnnotation(Open.class) == null`, where it has one
+    const isSure = other?.is === 'object' && other.isWhole && scope.module.language === 'java'
+    return nothing >= 0 && (isSure || (isThere && this.isSettled(parts[1 - nothing]!, scope)))
   }
 
   /** `token === undefined`, `token !== process.env.TOKEN`, where the request has none. */

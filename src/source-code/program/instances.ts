@@ -104,6 +104,10 @@ export class Instances {
     }
     const isFilled = !(one.is === 'list' && one.items.length === 0)
     if (value && isKnown(value) && isFilled && one.is !== 'instance' && one.is !== 'shaped') {
+      // `{} as Store`: somebody else will see to it that it can do what a thing of that package does.
+      const isEmpty = one.is === 'object' && one.members.size === 0 && !one.open && !one.like && !one.each
+      const thing = isEmpty && typed.module.language === 'javascript' ? this.of(typed) : undefined
+      if (thing?.is === 'outside' && thing.data !== undefined) return thing
       // An object of this type keeps what is known of its members.
       if (one.is === 'object') this.#note(one, typed)
       if (one.is === 'object' && !isVague(typed.type) && this.#saysMore(typed, one.type)) {
@@ -123,9 +127,13 @@ export class Instances {
       made.is === 'outside' && parameter.test(made.path) && /java|csharp/.test(typed.module.language)
     // So does `Record<string, any>`.
     const isAnyMap = made.is === 'object' && made.members.size === 0 && isAnyValue(made.each)
-    const isAny = !isKnown(made) || isT || isAnyMap
+    // In PHP, `: JsonResource` says less than one of the program's own, and so does the `@return Response` above most.
+    const isVaguer = made.is === 'outside' && one.is === 'instance' && typed.module.language === 'php'
+    const isAny = !isKnown(made) || isT || isAnyMap || isVaguer
     if (value && isKnown(value) && isAny) return value
     if (made.is === 'instance' && one.is === 'instance' && one.field) return { ...made, field: one.field }
+    if (made.is === 'instance' && value?.is === 'instance' && this.#isSame(made.typed, value.typed))
+      return value
     // What was put into it is still there.
     return made.is === 'outside' && one.is === 'outside' && one.args
       ? { ...made, args: one.args, maker: one.maker ?? one.path }
@@ -140,6 +148,11 @@ export class Instances {
     if (own.is !== 'defined' || own.code === meaning.code) return
     const known = this.#handed.get(meaning.code) ?? new Map<TypeCode, Value>()
     this.#handed.set(meaning.code, known.set(own.code, value))
+  }
+
+  #isSame(one: Typed, other: Typed): boolean {
+    const [own, its] = [this.tracer.meanings.of(one), this.tracer.meanings.of(other)]
+    return own.is === 'defined' && its.is === 'defined' && own.code === its.code && own.bound.size === 0
   }
 
   /** `Page<User>` says more than `Page`. */
@@ -178,6 +191,14 @@ export class Instances {
     return this.tracer.names.keeping(code).map((typed) => ({ is: 'instance', typed }))
   }
 
+  /** `ReturnType<typeof createStore>` */
+  #givenBack(typed: Typed | undefined): Value | undefined {
+    const meaning = typed && this.tracer.meanings.of(typed)
+    if (!typed || meaning?.is !== 'form' || meaning.type.is !== 'of-value') return undefined
+    const maker = oneOf(this.tracer.evaluate(meaning.type.value, typed.module.scope))
+    return /^(?:function|outside)$/.test(maker.is) ? this.tracer.call(maker, [], typed.module) : undefined
+  }
+
   /** Something of a type of which nothing else is known. */
   of(typed: Typed, depth = 0): Value {
     if (depth > 20) return unknown
@@ -208,6 +229,8 @@ export class Instances {
       const { language } = typed.module
       if (basicSchema(meaning.name, language) ?? wrappedBy(meaning.name, typed.module))
         return { is: 'instance', typed }
+      const made = meaning.name === 'ReturnType' ? this.#givenBack(meaning.of[0]) : undefined
+      if (made) return made
       const described = language === 'javascript' && this.tracer.described(meaning.name, meaning.of)
       if (described) return shaped(described)
       return outside(meaning.name, meaning.of.length > 0 ? { types: meaning.of } : {})

@@ -114,9 +114,11 @@ export class Members {
   }
 
   /** Functions, lists and things of packages take members, too: `app.users = …`. */
-  put(owner: Value, name: string, value: Value): void {
+  put(owner: Value, name: string, value: Value | undefined): void {
     const members = this.#put.get(owner) ?? new Map<string, Value>()
-    this.#put.set(owner, members.set(name, value))
+    this.#put.set(owner, members)
+    if (value) members.set(name, value)
+    else members.delete(name)
   }
 
   /** `Kind{OnEvent: readEvent}`: whoever has a thing of that type later, from a table or a store, calls one of these. */
@@ -211,9 +213,11 @@ export class Members {
       case 'list':
       case 'constant': {
         if (value === unset) return unset
-        const known = this.properties.get(`${value.is}.${name}`)?.(value, this.tracer, name)
-        if (known) return known
-        return outside(`${value.is}.${name}`, { self: value })
+        const path = `${value.is}.${name}`
+        // `path.length()` is a method in Java.
+        const isMethod = isCalled && module.language === 'java' && this.calls.has(path)
+        const known = isMethod ? undefined : this.properties.get(path)?.(value, this.tracer, name)
+        return known ?? outside(path, { self: value })
       }
       case 'shaped': {
         const property = recordOf(this.#behind(value.schema).properties)[name]
@@ -232,8 +236,10 @@ export class Members {
           this.#promoted(value, name) ??
           (value.type && this.own(value, name, module))
         if (own) return own
+        // In PHP, a relation is a property and a method of one name.
+        const isMethod = isCalled && module.language === 'php'
         for (const one of value.like ?? []) {
-          const found = this.of(one, name, module)
+          const found = this.of(one, name, module, isMethod)
           if (isKnown(found)) return found
         }
         if (this.calls.has(`object.${name}`)) return outside(`object.${name}`, { self: value })

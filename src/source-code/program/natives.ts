@@ -45,8 +45,8 @@ export interface Tracing {
   holds(test: Expression, scope: Scope): boolean | undefined
   member(value: Value, name: string, module: Module): Value
   itemsOf(value: Value): Value[]
-  /** Gives a member to a thing of a package. */
-  put(owner: Value, name: string, value: Value): void
+  /** Gives a member to a thing of a package, or takes it away again. */
+  put(owner: Value, name: string, value: Value | undefined): void
   call(to: Value, args: Value[], module: Module): Value
   invoke(to: Value, call: Call): Value
 }
@@ -88,6 +88,8 @@ export interface Knowledge {
   derived?: Record<string, Derived>
   given?: Record<string, Given>
   calls?: Record<string, Native>
+  /** Calls that only ask a request for something: they say nothing of how a program is put together. */
+  requests?: Record<string, Native>
   members?: Record<string, Property>
 }
 

@@ -1,4 +1,4 @@
-import type { FunctionCode } from '../code'
+import type { FunctionCode, TypeCode } from '../code'
 import { basicSchema, heldBy } from './holding'
 import type { Meaning } from './meanings'
 import type { Tracing } from './natives'
@@ -25,6 +25,9 @@ function* overloads(tracer: Tracing, of: Meaning | undefined, name: string, dept
   for (const base of tracer.meanings.bases(of))
     yield* overloads(tracer, tracer.meanings.of(base), name, depth + 1)
 }
+
+/** Most methods have no other one of their name: nobody has to look twice for those. */
+const alone = new WeakMap<TypeCode, Map<string, boolean>>()
 
 const isA = (tracer: Tracing, of: Meaning, wanted: Meaning & { is: 'defined' }, depth = 0): boolean =>
   of.is === 'defined' &&
@@ -93,7 +96,12 @@ export function overloadFor(
     self?.is === 'type'
       ? { is: 'defined', code: self.code, module: self.module, bound: new Map() }
       : typed && tracer.meanings.of(typed)
+  if (owner?.is !== 'defined') return to
+  const known = alone.get(owner.code) ?? new Map<string, boolean>()
+  alone.set(owner.code, known)
+  if (known.get(code.name)) return to
   const all = [...overloads(tracer, owner, code.name)]
+  known.set(code.name, all.length < 2)
   if (all.length < 2 || !all.some((one) => one.code === code)) return to
   let best: { found: Overload; points: number } | undefined
   // Of those that fit alike, the one that was found stays.

@@ -36,6 +36,7 @@ import {
   unknown,
   unset,
   type Value,
+  wholesIn,
 } from './values'
 
 /** A loop over more things than this repeats itself. */
@@ -281,7 +282,14 @@ export class Statements {
         return true
       case 'block': {
         const inner = new Scope(scope.module, scope)
+        // `catch { body = {} }`: what was there before may still be.
+        const around = this.#way
+        const doubt = one.catches === undefined ? 0 : 1
+        if (doubt > 0) this.#way = new OwnWay()
+        this.#ownDoubts += doubt
         const isOver = this.execute(one.body, inner, frame)
+        this.#ownDoubts -= doubt
+        this.#way = around
         // Here somebody may catch it.
         this.tracer.contract.isThrown = false
         keepNames(scope, [inner])
@@ -486,7 +494,14 @@ export class Statements {
         }
         this.bind(inner, found, scope, set)
       }
-      if (to.rest) set(to.rest, value)
+      if (to.rest)
+        set(
+          to.rest,
+          withoutMembers(
+            value,
+            to.fields.map(({ key }) => key),
+          ),
+        )
     }
   }
 
@@ -505,6 +520,8 @@ export class Statements {
       }
     }
     if (to.is !== 'member' && to.is !== 'item') return
+    // `settings.mail = request.body`: somebody will read it there.
+    if (scope.module.language === 'javascript') for (const whole of wholesIn(value)) whole.isPassedOn = true
     const found = this.tracer.evaluate(to.of, scope)
     const owner = oneOf(found)
     const at = to.is === 'member' ? text(to.name) : this.tracer.evaluate(to.at, scope)
@@ -537,7 +554,10 @@ export class Statements {
         owner.optional ??= new Set()
         owner.optional.add(name)
       } else if (name !== undefined) owner.optional?.delete(name)
-      if (name === undefined) owner.open = true
+      const whole = value.is === 'input' ? value.input.holder : undefined
+      if (name === undefined && whole)
+        owner.like = [...(owner.like ?? []), { is: 'input', input: whole.copied() }]
+      else if (name === undefined) owner.open = true
       else {
         const isSure = this.doubts === 0 || this.#way.made.has(owner)
         owner.members.set(name, isSure ? value : eitherOf([value, owner.members.get(name)]))
@@ -556,6 +576,13 @@ export class Statements {
       this.members.put(owner, name, value)
     }
   }
+}
+
+/** `const { password, ...rest } = user` */
+function withoutMembers(value: Value, names: readonly string[]): Value {
+  const one = oneOf(value)
+  if (!/^(?:object|instance|shaped)$/.test(one.is)) return value
+  return { is: 'object', members: new Map(names.map((name) => [name, unset])), like: [one] }
 }
 
 const isFresh = ({ is }: Expression): boolean => is === 'object' || is === 'list' || is === 'joined'

@@ -87,7 +87,12 @@ export class Tracer implements Following {
     frameworks: readonly Knowledge[],
   ) {
     const knowledge = [...packages, ...frameworks.map((one) => this.#counted(one))]
-    const natives = new Map(knowledge.flatMap(({ calls = {} }) => Object.entries(calls)))
+    const natives = new Map(
+      knowledge.flatMap(({ calls = {}, requests = {} }) => [
+        ...Object.entries(calls),
+        ...Object.entries(requests),
+      ]),
+    )
     const properties = new Map(knowledge.flatMap(({ members = {} }) => Object.entries(members)))
     const familiar = new Set([...natives.keys(), ...properties.keys()].flatMap(withOwners))
     this.names = new Names(
@@ -379,17 +384,18 @@ export class Tracer implements Following {
   }
 
   /** Whoever does something with a framework may go on for longer; to look at its settings is nothing. */
-  #counted({ calls = {}, members = {}, ...rest }: Knowledge): Knowledge {
+  #counted({ calls = {}, members = {}, requests = {}, ...rest }: Knowledge): Knowledge {
     const counted = <Args extends unknown[], Result>(
       table: Record<string, (...args: Args) => Result>,
       gain: number,
+      isPart = true,
     ) =>
       Object.fromEntries(
         Object.entries(table).map(([name, know]) => [
           name,
           (...args: Args) => {
             this.#touches++
-            if (!ofRequests.test(name)) {
+            if (isPart && !ofRequests.test(name)) {
               this.#parts++
               if (this.isStarting) this.#most += gain
             }
@@ -397,7 +403,12 @@ export class Tracer implements Following {
           },
         ]),
       )
-    return { ...rest, calls: counted(calls, earned), members: counted(members, 0) }
+    return {
+      ...rest,
+      calls: counted(calls, earned),
+      requests: counted(requests, 0, false),
+      members: counted(members, 0),
+    }
   }
 
   get isSpent(): boolean {
@@ -472,7 +483,7 @@ export class Tracer implements Following {
     return this.invoke(to, this.callOf(args, module))
   }
 
-  put(owner: Value, name: string, value: Value): void {
+  put(owner: Value, name: string, value: Value | undefined): void {
     this.#members.put(owner, name, value)
   }
 

@@ -82,9 +82,21 @@ export class Input {
   }
 
   get any(): Input {
-    this.item ??= new Input()
+    if (!this.item) {
+      this.item = new Input()
+      this.item.holder = this
+    }
     this.item.isAbsent = this.isAbsent
     return this.item
+  }
+
+  /** What this is any part of. */
+  holder: Input | undefined
+
+  /** `for (const [name, one] of all) copy[name] = one`: who goes through all of it to copy it asks for nothing yet. */
+  copied(): Input {
+    if (!this.item?.isUsed) this.item = undefined
+    return this
   }
 
   /** The code turns it into something else than the text that it arrives as. */
@@ -119,6 +131,22 @@ export class Input {
     return this.members.size > 0 || Boolean(this.schema ?? this.typed ?? this.item) || this.isPassedOn
   }
 }
+
+/** All that a request brings in one place, within something else: `{ body: JSON.stringify(order) }`. */
+export function wholesIn(value: Value | undefined, depth = 0): Input[] {
+  if (value?.is === 'input') return value.input.isPart || value.input.holder ? [] : [value.input]
+  if (depth > 4 || !value) return []
+  const parts =
+    value.is === 'list' || value.is === 'either'
+      ? value.is === 'list'
+        ? value.items
+        : value.of
+      : value.is === 'object'
+        ? [...value.members.values(), ...(value.like ?? [])]
+        : []
+  return parts.flatMap((one) => wholesIn(one, depth + 1))
+}
+export const holdsWhole = (value: Value | undefined, input: Input): boolean => wholesIn(value).includes(input)
 
 /** What we know of a value without running the program. */
 export type Value =

@@ -8,7 +8,7 @@ import type { PathForm } from '../frameworks/path-styles'
 import type { FoundRoute } from '../frameworks/routes'
 import { phraseOf } from '../frameworks/status'
 import type { Contract, Reply } from '../program/contract'
-import type { Input } from '../program/values'
+import { holdsWhole, type Input } from '../program/values'
 import { askedIn } from '../types/given'
 import { holdsUnknown, isEmpty, saysOnlyObject } from '../types/left-open'
 import { anyOf, type Schemas } from '../types/schemas'
@@ -40,7 +40,8 @@ export function operationOf(
     ...inputParameters('cookie', contract.cookie, schemas, note),
   ].filter(({ name, in: place }) => !signIns.some((one) => one.name === name && one.in === place))
   const isChange = /^(?:POST|PUT|PATCH)$/.test(contract.method)
-  const requestBody = bodyOf(contract, schemas, isChange, note)
+  const isAside = route.module.language === 'javascript' && isBodyAside(contract)
+  const requestBody = isAside ? undefined : bodyOf(contract, schemas, isChange, note)
   note(
     'body-unknown',
     isChange &&
@@ -157,6 +158,14 @@ function withoutNull(schema: JsonObject): JsonObject {
   const { anyOf: _, ...rest } = schema
   return { ...anyOf(any.map(recordOf).filter((one) => one.type !== 'null')), ...rest }
 }
+
+/** `const { query, body } = await parse(request)` stands in all handlers: this one does nothing with the body. */
+const isBodyAside = ({ body, replies, ...contract }: Contract): boolean =>
+  !body.isUsed &&
+  !contract.isBodyElsewhere &&
+  !contract.isHandedOn &&
+  !contract.isCut &&
+  !replies.some(({ value }) => holdsWhole(value, body))
 
 function bodyOf(
   contract: Contract,

@@ -494,7 +494,7 @@ class Findings {
       const isOther = (free: string) =>
         Object.hasOwn(this.#signIns, free) && canonicalJson(this.#signIns[free]) !== canonicalJson(one.scheme)
       let free = name
-      for (let at = 2; isOther(free); at++) free = `${name}${at}`
+      for (let at = 2; isOther(free); at++) free = name.replace(/\d*$/, String(at))
       this.#signIns[free] = one.scheme
       if (free === name) continue
       security.delete(name)

@@ -32,7 +32,7 @@ export const serves = new RegExp(
     /morgan|winston|bunyan|\bpino|zap\b|zerolog|\botel|prom(?:etheus|-bundle)|pprof|profiler|timing|response-?time|monitor/,
     // Who tidies requests and answers
     /\bhpp\b|favicon|clean_?path|get_?head|throttle|slow-?down|conditional-get|koa-(?:convert|range|views)|pretty|powered_?by/,
-    /user-?agent|sslify|i18n|history-api|(?:dev|hot)-middleware|livereload|layouts|flash|idempotency|rewrite|(?:http-context|context-storage)\b/,
+    /user-?agent|sslify|sanitiz|\bxss|i18n|history-api|(?:dev|hot)-middleware|livereload|layouts|flash|idempotency|rewrite|(?:http-context|context-storage)\b/,
     // Pages of packages
     /swagger|redoc|bull-?board|playground/,
   ]

@@ -12,8 +12,12 @@ export interface MiddlewareWords {
   address: RegExp
   /** What stands in whatever sends people away, where others, too, may end a request. */
   refusal?: RegExp
+  /** What says that a request is refused for another reason. */
+  otherwise?: RegExp
   /** Tests that speak of who comes; others may mean some requests alone. */
   who?: RegExp
+  /** Tests that speak of the handler, which may be missing as well. */
+  ofHandler?: RegExp
   /** What he is called with. */
   args: Value[]
 }
@@ -31,7 +35,7 @@ export type Outcome = 'passed' | 'refused' | 'unknown'
 export function outcomeAt(
   { tracer, contract, path, route }: Reading,
   middleware: Located<'function'>,
-  { handsOn, refuses, address, refusal, who, args }: MiddlewareWords,
+  { handsOn, refuses, address, refusal, otherwise, who, ofHandler, args }: MiddlewareWords,
 ): Outcome {
   const { code } = middleware
   // What stands for anything is nothing that a list of exceptions names.
@@ -39,6 +43,10 @@ export function outcomeAt(
   /** Lines that a test may need, and the names that hold something of the address. */
   const before: Statement[] = []
   const names = new Set<string>()
+  let mayRefuse = false
+  /** Tests around us that only the running program knows, and how many there were around the last refusal. */
+  let doubts = 0
+  let refusedWithin = 0
 
   const run = (last: readonly Statement[]) => {
     const own = contract.anonymous()
@@ -67,26 +75,37 @@ export function outcomeAt(
       const said = JSON.stringify(one)
       if (one.is === 'block') {
         const found = follow(one.body)
-        if (found) return found
+        if (found && !one.maybe) return found
+        // `catch (UnknownAccount error) { response.setStatus(401); return; }`
+        mayRefuse ||= found === 'refused'
       } else if (one.is === 'throw') return 'refused'
       else if (one.is === 'return') {
         if (handsOn.test(said)) return 'passed'
+        // `return isSignedIn(request)`
+        const does = one.value?.is === 'constant' ? undefined : one.value && holds(one.value)
+        if (does !== undefined) return does ? 'passed' : 'refused'
         return !one.value || refuses.test(said) ? 'refused' : 'unknown'
       } else if (one.is === 'do' && handsOn.test(said)) return 'passed'
       else if (one.is === 'ways') {
         for (const { when, body } of one.ways) {
           const does = when ? holds(when) : true
           if (does === false) continue
+          if (does === undefined) doubts++
           const ends = follow(body)
-          const found =
-            ends === 'refused' && refusal && !refusal.test(JSON.stringify(body)) ? undefined : ends
+          if (ends === 'refused') refusedWithin = Math.max(refusedWithin, doubts)
+          if (does === undefined) doubts--
+          const inner = JSON.stringify(body)
+          const isOther = refusal?.test(inner) === false || (otherwise?.test(inner) && !refuses.test(inner))
+          const found = ends === 'refused' && isOther ? undefined : ends
           if (found && does) return found
           if (does) break
           const test = JSON.stringify(when)
           const isOfOthers = isOfAddress(test) || who?.test(test) === false
           if (found && (isOfOthers || found === 'unknown')) return 'unknown'
-          if (found === 'refused') return found
-          if (found && looksForNothing.test(test)) return 'unknown'
+          // `if (keys.exist()) { if (!signed) refuse(); }`: whether there are any is a matter of settings.
+          const isOptional = ofHandler && refusedWithin > 1 && !/enable|handler|method/i.test(test)
+          if (found === 'refused') return isOptional ? 'unknown' : found
+          if (found && looksForNothing.test(test) && !ofHandler?.test(test)) return 'unknown'
         }
       } else if (one.is === 'each' && handsOn.test(said)) {
         const value = run([one])
@@ -100,7 +119,8 @@ export function outcomeAt(
     return undefined
   }
   // Who hands nothing on has answered.
-  return follow(code.body) ?? 'refused'
+  const outcome = follow(code.body) ?? 'refused'
+  return outcome === 'passed' && mayRefuse ? 'unknown' : outcome
 }
 
 const leave = (value: boolean): Statement => ({ is: 'return', value: { is: 'constant', value } })

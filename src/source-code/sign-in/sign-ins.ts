@@ -29,6 +29,9 @@ const named = /["']((?:\w+-)+(?:key|token)|api-?key)["']/i
 /** `request.getParameter("key")` */
 const inAddress = /\bgetParameter\(\s*"((?:api[-_]?)?key|(?:\w+[-_]?)?token)"/i
 
+/** `Request.Query.Where(one => one.Key == "api-key")` */
+const isAboutAddress = (source: string) => /\brequest\.query\b/i.test(source) && !/header/i.test(source)
+
 /** The same as the code says that looks at what they send. */
 export function signInIn(source: string): SignIn | undefined {
   const read = [...source.matchAll(headers)].map(([, name]) => name!)
@@ -40,7 +43,7 @@ export function signInIn(source: string): SignIn | undefined {
   if (/bearer|jwt/i.test(source)) return signInBy('bearerAuth')
   if (/["']Basic\b|\bbasic_?(?:http_?)?auth/i.test(source)) return signInBy('basicAuth')
   const name = named.exec(source)?.[1]
-  if (name) return signInWithHeader(name)
+  if (name) return isAboutAddress(source) ? signInWithQuery(name) : signInWithHeader(name)
   const parameter = inAddress.exec(source)?.[1]
   return parameter ? signInWithQuery(parameter) : undefined
 }

@@ -69,6 +69,7 @@ export const javaTypes: TypeRules = {
     ...each('double Double', double),
     ...each('BigDecimal Number', number),
     ...each('byte[]', format('byte')),
+    Void: { type: 'null' },
     ...each(
       'MultipartFile Resource InputStream InputStreamResource StreamingResponseBody FilePart CompletedFileUpload',
       binary,

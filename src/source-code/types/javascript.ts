@@ -83,7 +83,7 @@ export const javascriptTypes: TypeRules = {
   },
   holds: {
     ...each(
-      'Promise Observable Awaited Readonly Required NonNullable HydratedDocument WithId infer input output TypeOf Static InferType InferOutput InferInput Infer Selectable Insertable Updateable ColumnType',
+      'Promise Observable Awaited Readonly Required NonNullable HydratedDocument WithId infer input output TypeOf Static InferType InferOutput InferInput Infer InferSelectModel InferInsertModel Selectable Insertable Updateable ColumnType',
       'itself',
     ),
     ...each('Array ReadonlyArray Set Iterable AsyncIterable AsyncGenerator Generator', 'list'),

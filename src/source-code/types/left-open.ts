@@ -24,6 +24,7 @@ export function holdsUnknown(schema: unknown, schemas: Resolving, seen = new Set
   }
   if (isEmpty(schema)) return !isAnything(schema)
   if (schema['x-discovery-incomplete']) return true
+  if (schema.type === 'array' && schema.maxItems === 0) return false
   const parts = [
     ...Object.values(recordOf(schema.properties)),
     ...['oneOf', 'anyOf', 'allOf', 'prefixItems'].flatMap((name) => listOf(schema[name])),

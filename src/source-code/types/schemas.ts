@@ -7,6 +7,7 @@ import { basicSchema, heldBy, wrappedBy } from '../program/holding'
 import { fieldsIn, type Meaning } from '../program/meanings'
 import type { Derived, Tracing } from '../program/natives'
 import { once } from '../program/once'
+import { partlyKnown } from '../program/partly-known'
 import { components, heldIfThere, Shape } from '../program/shape'
 import type { Input } from '../program/values'
 import {
@@ -427,6 +428,13 @@ export class Schemas {
   ofValue(value: Value | undefined, depth = 0): JsonObject {
     if (depth === 0) this.#parts = this.#words = 0
     if (!value || depth > deepest || ++this.#parts > mostParts) return {}
+    const schema = this.#ofValue(value, depth)
+    if (!partlyKnown(this.tracer).has(value)) return schema
+    const known = typeof schema.$ref === 'string' ? { allOf: [schema] } : schema
+    return { ...known, 'x-discovery-incomplete': ['type'] }
+  }
+
+  #ofValue(value: Value, depth: number): JsonObject {
     switch (value.is) {
       case 'text':
         return { type: 'string' }
@@ -447,6 +455,8 @@ export class Schemas {
         return this.#once(value, () => ({
           type: 'array',
           items: anyOf(value.items.map((item) => this.ofValue(item, depth + 1))),
+          // `{ users, archived: [] }`
+          ...(depth > 0 && value.items.length === 0 && !value.open && { maxItems: 0 }),
         }))
       case 'input':
         return this.ofInput(value.input, depth + 1)
@@ -548,7 +558,17 @@ export class Schemas {
       ...(Object.keys(properties).length > 0 && { properties }),
       ...(required.length > 0 && { required }),
     }
-    const all = like.filter((one) => isRecord(one.properties))
+    // `{ ...user, password: undefined }`
+    const isLeft = (name: string) => value.members.get(name) !== unset
+    const all = like
+      .filter((one) => isRecord(one.properties))
+      .map((one) =>
+        withProperties(
+          one,
+          Object.entries(recordOf(one.properties)).filter(([name]) => isLeft(name)),
+          listOf(one.required).filter((name) => isLeft(String(name))),
+        ),
+      )
     return {
       ...(all.length > 0 ? joined([...all, { properties: {}, ...own }]) : own),
       ...(isOpen && { 'x-discovery-incomplete': ['properties'] }),
@@ -687,9 +707,15 @@ function choiceOf(types: readonly Type[], part: (type: Type) => JsonObject): Jso
   return anyOf([...choice, ...rest])
 }
 
+const isHollowList = ({ type, items }: JsonObject): boolean =>
+  type === 'array' && isEmpty(items ?? {}) && !isAnything(recordOf(items))
+
 /** One of several; the same schema counts once, and what is not known says nothing beside others. */
 export function anyOf(schemas: readonly JsonObject[]): JsonObject {
-  const different = new Map(schemas.filter((one) => !isEmpty(one)).map((one) => [canonicalJson(one), one]))
+  // `return []` beside a list of users is one without any.
+  const isMore = schemas.some((one) => one.type === 'array' && !isHollowList(one))
+  const telling = schemas.filter((one) => !isEmpty(one) && !(isMore && isHollowList(one)))
+  const different = new Map(telling.map((one) => [canonicalJson(one), one]))
   const all = [...different.values()]
   if (all.length <= 1) return all[0] ?? schemas.find(isAnything) ?? {}
   const rest = all.filter((one) => one.type !== 'null')

@@ -2,8 +2,8 @@ import { type JsonObject, recordOf } from '../../../base/record'
 import type { FunctionCode, Parameter, Type, TypeCode } from '../../code'
 import { givesNothing } from '../../program/calls'
 import { type Contract, formType } from '../../program/contract'
-import type { Call, Native } from '../../program/natives'
-import { Noted } from '../../program/once'
+import type { Call, Native, Tracing } from '../../program/natives'
+import { Noted, once } from '../../program/once'
 import { isVague } from '../../program/vague'
 import {
   allOf,
@@ -153,6 +153,9 @@ export const madeResults: Record<string, Native> = {
 
 // ---- Reading a handler
 
+/** Pages get what a form holds, and what has `[ApiController]` a body whatever the method is. */
+type Sent = 'form' | 'body'
+
 type Place = 'path' | 'query' | 'header' | 'cookie' | 'body' | 'form' | 'fields' | 'nothing'
 
 const provided =
@@ -164,6 +167,7 @@ function placeOf(
   reading: Reading,
   schema: JsonObject,
   module: Module,
+  sent: Sent | undefined,
 ): { place: Place; name?: string | undefined } {
   const mark = parameter.marks.find(({ name }) =>
     /^From(?:Route|Query|Header|Form|Body|Services|KeyedServices)$|^(?:AsParameters|BindNever)$/.test(name),
@@ -200,10 +204,22 @@ function placeOf(
   const isService =
     meaning?.is === 'defined' && (meaning.code.sort === 'interface' || isDatabase(meaning.code))
   if (isService) return { place: 'nothing' }
-  if (/^(?:GET|DELETE|HEAD)$/.test(reading.contract.method))
-    return { place: schema.type === 'array' ? 'query' : 'fields' }
+  const { method } = reading.contract
+  if (method === 'DELETE' && sent === 'body' && !isLeftOpen(reading.tracer)) return { place: 'body' }
+  if (/^(?:GET|DELETE|HEAD)$/.test(method)) return { place: schema.type === 'array' ? 'query' : 'fields' }
   return { place: 'body' }
 }
+
+/** `[ApiController]` says where all parameters come from, unless the program wants to have them from anywhere. */
+const isLeftOpen = once(({ program }: Tracing) =>
+  program.paths.some(
+    (path) =>
+      path.endsWith('.cs') &&
+      /\bSuppressInferBindingSourcesForParameters\s*=\s*true/.test(
+        program.excerpt(path, 1, Number.POSITIVE_INFINITY),
+      ),
+  ),
+)
 
 const isDatabase = ({ bases, fields, methods }: TypeCode) =>
   /DbContext/.test(JSON.stringify(bases)) || (methods.length > 0 && fields.every((one) => one.hidden))
@@ -216,12 +232,13 @@ function argumentFor(
   marks: Marks,
   parameter: Parameter,
   { scope: { module }, bound }: Located<'function'>,
-  isPage: boolean,
+  sent: Sent | undefined,
 ): Value {
   const { contract, tracer, route } = reading
   const typed: Typed | undefined = parameter.type && { type: parameter.type, module, bound }
   const schema = typed ? schemasOf(reading.tracer).ofType(typed) : {}
-  const { place: said, name = parameter.name } = placeOf(parameter, marks, reading, schema, module)
+  const { place: said, name = parameter.name } = placeOf(parameter, marks, reading, schema, module, sent)
+  const isPage = sent === 'form'
   const isSent = said === 'body' && isPage && !parameter.marks.some((one) => one.name === 'FromBody')
   const place = isSent ? 'form' : said
   const isOptional = parameter.optional || parameter.type?.is === 'nullable'
@@ -326,13 +343,13 @@ const unwrap = (type: Type | undefined): Type | undefined =>
     ? unwrap(type.of[0])
     : type
 
-/** @param isPage what it takes without saying from where is sent by a form */
-export function readHandler(reading: Reading, handler: Located<'function'>, isPage = false): void {
+/** @param sent how classes come that it takes without saying from where */
+export function readHandler(reading: Reading, handler: Located<'function'>, sent?: Sent): void {
   const { tracer, contract } = reading
   const { code } = handler
   const { module } = handler.scope
   const marks = new Marks(tracer, module)
-  const args = code.parameters.map((parameter) => argumentFor(reading, marks, parameter, handler, isPage))
+  const args = code.parameters.map((parameter) => argumentFor(reading, marks, parameter, handler, sent))
   const { said, rest: unsaid } = notePromises(reading, marks, code)
   tracer.thrown = []
   const value = tracer.call(handler, args, module)

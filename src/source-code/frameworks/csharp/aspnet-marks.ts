@@ -105,16 +105,19 @@ const asksAtTimes = (tracer: Tracing, type: Value): boolean =>
   foreignBase(tracer, type, /^AuthorizeFilter$/) !== '' &&
   type.code.methods.some(({ name }) => name.startsWith('OnAuthorization'))
 
+/** The source of a filter of the program's own, if the mark stands for one. */
+export function filterSource(tracer: Tracing, module: Module, mark: Mark): string {
+  const said = meantBy(tracer, module, mark)
+  const type = said?.is === 'type' && filtering(tracer, filterBehind(tracer, said))
+  return type ? tracer.program.excerpt(type.module.path, type.code.line, type.code.lastLine) : ''
+}
+
 /** A filter of the program's own that sends some away, or `class AdminAttribute : AuthorizeAttribute`. */
 export function refuses(tracer: Tracing, module: Module, mark: Mark): boolean {
   const said = meantBy(tracer, module, mark)
   if (said?.is !== 'type') return false
   if (foreignBase(tracer, said, /^Authorize(?:Attribute|Filter)?$/)) return !asksAtTimes(tracer, said)
-  const type = filtering(tracer, filterBehind(tracer, said))
-  if (!type) return false
-  const { line, lastLine } = type.code
-  const source = tracer.program.excerpt(type.module.path, line, lastLine)
-  return /Unauthorized|Forbid|\b40[13]\b/.test(source)
+  return /Unauthorized|Forbid|\b40[13]\b/.test(filterSource(tracer, module, mark))
 }
 
 const describing =

@@ -2,12 +2,12 @@ import type { Mark } from '../../code'
 import type { SignIn } from '../../program/contract'
 import type { Call, Native, Tracing } from '../../program/natives'
 import { Noted, once } from '../../program/once'
-import { membersOf, oneOf, outside, plainTextOf, unknown } from '../../program/values'
+import { type Module, membersOf, oneOf, outside, plainTextOf, unknown } from '../../program/values'
 import { signInBy, signInIn, signInWithCookie, signInWithHeader, strongest } from '../../sign-in/sign-ins'
 import { isTestFile } from '../../test-files'
 import { namedArgument } from '../../types/basics'
 import type { Reading } from '../routes'
-import { describes, refuses } from './aspnet-marks'
+import { describes, filterSource, refuses } from './aspnet-marks'
 import { isClosedBefore, isLenient, noteMiddleware, signInOfMiddleware } from './aspnet-middleware'
 
 // Who has to sign in to a program of ASP.NET, and how it knows them.
@@ -98,6 +98,20 @@ export function noteSignIn(reading: Reading, isAsked: boolean, isOpen = false, i
     return
   }
   const how = said.in(tracer) ?? writtenSignIn(tracer) ?? signInOfMiddleware(tracer)
+  if (how) contract.signedInBy(how)
+  else contract.gaps.add('auth-unknown')
+}
+
+/** `[AllowAnonymous, TypeFilter(typeof(NeedsKey))]`: filters that don't look for the former ask all the same. */
+export function noteFilters({ contract, tracer }: Reading, module: Module, marks: readonly Mark[]): void {
+  const sources = marks
+    .map((one) => filterSource(tracer, module, one))
+    .filter((one) => /\bOnActionExecuting/.test(one) && /Unauthorized|\b401\b/.test(one))
+    .filter((one) => !/AllowAnonymous/.test(one))
+  if (sources.length === 0) return
+  const how = strongest(sources.flatMap((one) => signInIn(one) ?? []))
+  contract.isOpen = false
+  contract.isUnmarked = false
   if (how) contract.signedInBy(how)
   else contract.gaps.add('auth-unknown')
 }

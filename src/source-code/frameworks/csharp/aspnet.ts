@@ -28,7 +28,7 @@ import { besidePage, readLonePages, readPage } from './aspnet-razor'
 import { wholeRequests } from './aspnet-requests'
 import { readServiceBase, serviceBases, serviceMembers } from './aspnet-service-bases'
 import { settings } from './aspnet-settings'
-import { lookAtMiddleware, noteScheme, noteSignIn, signingIn } from './aspnet-sign-in'
+import { lookAtMiddleware, noteFilters, noteScheme, noteSignIn, signingIn } from './aspnet-sign-in'
 import {
   isOfWebApi,
   isWebApiAction,
@@ -144,12 +144,13 @@ function read(tracer: Tracing, module: Module): void {
                   const isOpen = says('AllowAnonymous')
                   noteSignIn(reading, isAsked, isOpen)
                   noteScheme(reading, all)
+                  if (isOpen) noteFilters(reading, module, all)
                   // `[AuthorizeAdmin]`, a filter that can't be seen through.
                   const isUnread = (one: Mark) =>
                     one.name.startsWith('Authorize') || isUnreadMark(tracer, module, one)
                   if (!isAsked && !isOpen && all.some(isUnread)) reading.contract.gaps.add('auth-unknown')
-                  const isApi = isWebApi || isOData || says('ApiController')
-                  readHandler(reading, handler, !isApi)
+                  const sent = isWebApi || isOData ? undefined : 'form'
+                  readHandler(reading, handler, says('ApiController') ? 'body' : sent)
                 },
               },
             })

@@ -1,7 +1,7 @@
 import type { Expression, FunctionCode, Statement } from '../../code'
 import type { Tracing } from '../../program/natives'
 import { once } from '../../program/once'
-import { allOf, itemsOf, type Located, oneOf, plainTextOf, typedIn, type Value } from '../../program/values'
+import { allOf, type Located, oneOf, plainTextOf, typedIn, type Value } from '../../program/values'
 import { isHarmless } from '../../sign-in/names'
 import { statusOf, statusOfError } from '../status'
 import { addClues, type Clues, newClues, noteRead } from './clues'
@@ -49,6 +49,10 @@ interface Result {
   isSilent?: boolean
   /** Whatever way is taken, it panics. */
   panics?: boolean
+  /** Hands the request on to the next handler, unless something else than its sender keeps it. */
+  passes?: 'surely' | 'mostly'
+  /** It may hand it on, for what was found for it. */
+  mayPass?: boolean
 }
 
 interface Walk {
@@ -63,12 +67,10 @@ interface Walk {
   isSilent?: boolean
   /** A function that was called has panicked: whatever follows isn't reached. */
   hasPanicked?: boolean
-  /** Hands the request on to the next handler, unless something else than its sender keeps it. */
-  passes?: 'surely' | 'mostly'
+  passes?: Result['passes']
+  mayPass?: boolean
   /** Of the doubts, those about what was found for this request: `if perm.Pull { c.Next() }`. */
   doubtsOfRequest: number
-  /** It may hand it on, for what was found for it. */
-  mayPass?: boolean
 }
 
 type Facts = Map<string, Fact>
@@ -102,10 +104,7 @@ const isNoGuard = (name: string) => isHarmless(name) && !/parse|read/i.test(name
 export const isRefusal = (status: string | undefined) => /^40[13]$/.test(status ?? '')
 
 /** What becomes of an anonymous request in a function. */
-export interface Outcome
-  extends Clues,
-    Pick<Result, 'fails' | 'mayFail' | 'refuses'>,
-    Pick<Walk, 'passes' | 'mayPass'> {
+export interface Outcome extends Clues, Pick<Result, 'fails' | 'mayFail' | 'refuses' | 'passes' | 'mayPass'> {
   /** Code that we can't read may have refused it. */
   isHidden: boolean
 }
@@ -113,9 +112,9 @@ export interface Outcome
 export function anonymousIn(tracer: Tracing, code: Located<'function'>): Outcome {
   const walk = newWalk(tracer)
   const { facts: _, isSilent, ...result } = aside(tracer, () => followed(walk, code, []))
-  const { clues, passes, mayPass } = walk
+  const { clues } = walk
   const isHidden = Boolean(clues.speaksOfRefusal || (clues.isShown && isSilent))
-  return { ...clues, ...result, isHidden, ...(passes && { passes }), ...(mayPass && { mayPass }) }
+  return { ...clues, ...result, isHidden }
 }
 
 const newWalk = (tracer: Tracing): Walk => ({
@@ -161,7 +160,7 @@ function resultOf(walk: Walk, code: Located<'function'>, given: readonly Given[]
   // Functions of one piece of code may have other things at hand.
   const isShared = code.scope === code.scope.module.scope
   const handed = given.map(({ fact, value }) => `${fact} ${nameOf(walk.tracer, value)}`)
-  const key = [walk.tracer.contract.method, ...handed].join()
+  const key = [walk.tracer.contract.method, nameOf(walk.tracer, code.self), ...handed].join()
   let known = isShared ? own.get(key) : undefined
   if (!known) {
     own.set(key, { result: { facts: [], fails: false }, clues: newClues() })
@@ -215,6 +214,8 @@ function followed(
     refuses: ends.some((one) => one.refuses) || facts.get(answered) === 'refusal',
     isSilent: walk.isSilent || ends.some((one) => one.isSilent === true),
     panics: ends.every((one) => one.panics === true),
+    ...(walk.passes && { passes: walk.passes }),
+    ...(walk.mayPass && { mayPass: walk.mayPass }),
   }
 }
 
@@ -228,6 +229,13 @@ function notePassed(walk: Walk, ends: readonly Result[], facts: Facts): void {
   if (walk.doubts > 0 && walk.doubts === walk.doubtsOfRequest) walk.mayPass = true
   if (walk.doubts === 0 && !ends.some((end) => end.refuses || end.isSilent))
     walk.passes ??= ends.length === 0 ? 'surely' : 'mostly'
+}
+
+/** `m.check(w, r, next)`: what it hands on, we do. */
+function passWith(walk: Walk, { passes, mayPass }: Result, ends: readonly Result[]): void {
+  if (mayPass) walk.mayPass = true
+  if (passes && walk.doubts === 0 && !ends.some((end) => end.refuses || end.isSilent))
+    walk.passes ??= ends.length === 0 ? passes : 'mostly'
 }
 
 function agreed(facts: readonly Fact[]): Fact {
@@ -318,9 +326,9 @@ function follow(walk: Walk, place: Place, body: readonly Statement[], facts: Fac
       return true
     } else if (one.is === 'ways') {
       if (choose(walk, place, one.ways, facts, ends)) return true
-    } else if (one.is === 'each' && functionsIn(walk, place, one.over).length > 0) {
+    } else if (one.is === 'each' && knownIn(walk, place, one.over)) {
       // `for _, find := range finders { user = find(r); … }`
-      for (const item of functionsIn(walk, place, one.over)) {
+      for (const item of knownIn(walk, place, one.over) ?? []) {
         if (typeof one.to === 'string') place.scope.names.set(one.to, item)
         if (follow(walk, place, one.body, facts, ends)) return true
       }
@@ -342,10 +350,12 @@ function follow(walk: Walk, place: Place, body: readonly Statement[], facts: Fac
   return false
 }
 
-/** Those of a list that holds nothing else. */
-function functionsIn({ tracer }: Walk, { scope }: Place, over: Expression): Value[] {
+/** The functions or texts of a list that holds nothing else. */
+function knownIn({ tracer }: Walk, { scope }: Place, over: Expression): Value[] | undefined {
   const one = isPlain(over) ? oneOf(tracer.evaluate(over, scope)) : undefined
-  return one && one.is === 'list' && isTelling(one) ? itemsOf(one) : []
+  if (one?.is !== 'list') return undefined
+  // `spared: []string{}`, to which nothing was added
+  return isTelling(one) || one.items.length === 0 ? one.items : undefined
 }
 
 function choose(
@@ -545,6 +555,8 @@ function calledBy(
     resultHere(walk, arg.code, place, facts)
     return 'there'
   })
+  // `decoder.Decode(&login, r.PostForm)` fills it.
+  for (const arg of args) if (arg.is === 'name' && arg.isLent) facts.set(arg.name, undefined)
   // `h.fail(w, r, func() error { … }())`
   const isHanded = args.some((arg) => arg.is === 'name' && place.handed.has(arg.name))
   if (ends && given.includes('refusal') && isHanded) facts.set(answered, 'refusal')
@@ -553,15 +565,21 @@ function calledBy(
   // `next.ServeHTTP(w, r)` calls the function `next`, and `signedIn(list)(w, r)` what was made of `list`.
   const called = name === 'ServeHTTP' && to.is === 'member' ? to.of : to
   const isMade = called.is === 'call' && args.some((arg) => isWhole(arg, place))
-  const value = isPlain(called) || isMade ? oneOf(walk.tracer.evaluate(called, place.scope)) : undefined
+  const owner = isPlain(called) || isMade ? oneOf(walk.tracer.evaluate(called, place.scope)) : undefined
+  // Of a value whose type serves requests, that method is meant.
+  const isServing = called !== to && /^(?:object|instance)$/.test(owner?.is ?? '')
+  const value = isServing ? oneOf(walk.tracer.evaluate(to, place.scope)) : owner
   if (value?.is === 'function') {
     const isAbout =
       ends !== undefined || given.includes('empty') || args.some((arg) => isOfRequest(arg, place))
     // `apperror.New(NotSignedIn, 401, "…")` says what it makes, whoever has written it.
     if (givesError(value.code) && makesError.test(name) && saysWhy.test(JSON.stringify(one)))
       return found('refusal')
-    if ((isAbout || givesError(value.code)) && walk.depth < deepest)
-      return resultOf(walk, value, handedTo(walk.tracer, place.scope, value.code, args, given))
+    if ((isAbout || givesError(value.code)) && walk.depth < deepest) {
+      const result = resultOf(walk, value, handedTo(walk.tracer, place.scope, value.code, args, given))
+      if (ends) passWith(walk, result, ends)
+      return result
+    }
   } else {
     // A function of the program that gets the request next may still refuse it; what isn't here is any handler.
     const isNext =

@@ -21,15 +21,20 @@ export function followHandlers(reading: Reading, args: Args, answer?: (value: Va
   for (const one of args()) if (one.is === 'outside') contract.handed.add(one.path)
   const follow = (handler: Value, below?: string) => {
     const one = oneOf(handler)
-    contract.guards.push(
-      one.is === 'function' ? followMiddleware(reading, one, args, below) : foreignGuard(one),
-    )
+    contract.guards.push(one.is === 'function' ? followMiddleware(reading, one, args, below) : ofPackage(one))
   }
   for (const [at, guard] of reading.guards.entries()) follow(guard, reading.below[at])
   for (const guard of route.handlers.slice(0, -1)) follow(guard, path)
   contract.seen = undefined
   const last = route.handlers.at(-1)
   if (last) followAnswer(reading, last, args, answer)
+}
+
+/** Frameworks bring middleware of their own, whose names say who signs in there: `middleware.BasicAuth(…)`. */
+function ofPackage(one: Value): Guard {
+  const guard = foreignGuard(one)
+  const isOfFramework = one.is === 'outside' && /^(?:middleware|handlers)\./.test(one.path)
+  return guard.does === 'unknown' && isOfFramework ? { does: 'passes' } : guard
 }
 
 function followMiddleware(

@@ -27,7 +27,7 @@ export const isTelling = (value: Value): boolean =>
   (value.is === 'list' &&
     !value.open &&
     value.items.length > 0 &&
-    value.items.every(({ is }) => is === 'function'))
+    value.items.every((one) => one.is === 'function' || plainTextOf(one) !== undefined))
 
 /** Tells things apart that have no name. */
 const numbers = once((): ((one: object) => number) => {
@@ -40,6 +40,7 @@ const numbers = once((): ((one: object) => number) => {
 
 export function nameOf(tracer: Tracing, value: Value | undefined): string {
   if (value?.is === 'function') return `${numbers(tracer)(value.code)} ${numbers(tracer)(value.scope)}`
+  if (value?.is === 'object') return String(numbers(tracer)(value.members))
   if (value?.is === 'list') return value.items.map((item) => nameOf(tracer, item)).join()
   return value ? (value.is === 'constant' ? String(value.value) : JSON.stringify(textOf(value))) : ''
 }

@@ -33,7 +33,7 @@ function outcomeOf(tracer: Tracing, one: Located<'function'>): Outcome {
 }
 
 /** People come here who have not signed in. */
-const signsInThere = /(?:log|sign)[-_]?in\/?$|sign[-_]?up\/?$/i
+const signsInThere = /\/(?:log|sign)[-_]?(?:in|up)\/?$/i
 
 const looksWho = ({ asking, reads }: Outcome, { asksSession, by }: Seen) =>
   asking.size > 0 || asksSession || by.length > 0 || reads.length > 0
@@ -70,9 +70,9 @@ export function answererOf({ tracer, contract, path }: Reading, one: Located<'fu
   const found = outcomeOf(tracer, one)
   const asks = looksWho(found, seen)
   const does = () => {
-    if (asks && found.fails && found.refuses) return 'asks'
     // A wrong password is refused, too.
-    if (!asks && signsInThere.test(path)) return 'answers'
+    if (signsInThere.test(path)) return 'answers'
+    if (asks && found.fails && found.refuses) return 'asks'
     // The whole request went to code that can't be read, and no other code has answered.
     if (found.isShown && !contract.replies.some(({ status }) => /^[123]/.test(status))) return 'unknown'
     // It answers no request that we know of.
@@ -93,7 +93,7 @@ function waysIn(
 ): Pick<Guard, 'by' | 'or' | 'heedsEarlier'> {
   const words = [...asking, one].map((code) => sourceOf(tracer, code)).join('\n')
   const session = cookie ?? (seen.asksSession ? sessionCookie(tracer) : undefined)
-  const direct = [...seen.by, ...reads.map((read) => wayOf(tracer, one, read, words))]
+  const direct = [...seen.by, ...reads.flatMap((read) => waysOf(tracer, one, read, words))]
   // A token in an address alone may be one for something else.
   const isOfAddress = direct.every(({ scheme }) => scheme.in === 'query')
   const found = isOfAddress ? [session ? signInWithCookie(session) : signInIn(words)] : direct
@@ -101,11 +101,14 @@ function waysIn(
   return { ...(by && { by, or }), ...(heedsEarlier && { heedsEarlier }) }
 }
 
-function wayOf(tracer: Tracing, one: Located<'function'>, { place, name }: Read, words: string): SignIn {
-  if (place === 'cookie') return signInWithCookie(name)
-  if (place === 'query') return signInWithQuery(name)
-  if (!/^authorization$/i.test(name)) return signInWithHeader(name)
+function waysOf(tracer: Tracing, one: Located<'function'>, { place, name }: Read, words: string): SignIn[] {
+  if (place === 'cookie') return [signInWithCookie(name)]
+  if (place === 'query') return [signInWithQuery(name)]
+  if (!/^authorization$/i.test(name)) return [signInWithHeader(name)]
+  // `if scheme != "Basic" && scheme != "Bearer"`
+  if (/"Basic\b/.test(words) && /"Bearer\b/.test(words))
+    return [signInBy('bearerAuth'), signInBy('basicAuth')]
   const whole = tracer.program.excerpt(one.scope.module.path, 1, Number.POSITIVE_INFINITY)
   const [how] = [words, whole].flatMap((text) => /\b(?:bearer|jwt|basic)\b/i.exec(text) ?? [])
-  return how ? signInBy(/basic/i.test(how) ? 'basicAuth' : 'bearerAuth') : signInWithHeader('Authorization')
+  return [how ? signInBy(/basic/i.test(how) ? 'basicAuth' : 'bearerAuth') : signInWithHeader('Authorization')]
 }

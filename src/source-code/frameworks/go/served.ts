@@ -43,7 +43,10 @@ export function guardMade(reading: Reading, guard: Value): Value {
   const made = next ? oneOf(tracer.call(one, [outside(next)], route.module)) : one
   // What it makes has no name of its own.
   const name = one.is === 'function' ? madeOf(one).code.name : undefined
-  return made.is === 'function' ? { ...made, ...(name && { name }) } : guard
+  if (made.is === 'function') return { ...made, ...(name && { name }) }
+  // `return &logger{next}`, whose type serves requests
+  const served = made.is === 'object' ? tracer.member(made, 'ServeHTTP', route.module) : unknown
+  return served.is === 'function' ? served : guard
 }
 
 /** What a function says of a request for this address, if that is sure. */
@@ -192,8 +195,8 @@ export function routerIn(tracer: Tracing, value: Value | undefined, depth = 0): 
   return handsOn.test(source) ? servedBy(tracer, one) : undefined
 }
 
-/** `next.ServeHTTP(w, r)`, `next(w, r)` */
-const handsTo = /(?<![\w.])(\w+)(?:\.ServeHTTP\(|\(\w+, (?:r|req|request)\))/g
+/** `next.ServeHTTP(w, r)`, `check(w, r, next.ServeHTTP)`, `next(w, r)` */
+const handsTo = /(?<![\w.])(\w+)(?:\.ServeHTTP\b|\(\w+, (?:r|req|request)\))/g
 
 /** `func(w, r) { s.router.ServeHTTP(w, r) }`, `switch r.URL.Path { case "/users":` */
 const handsOn = /[).]\w*\.ServeHTTP\(|\bURL\.Path\s*(?:==\s*"\/\w|\{\s*case\s*")/

@@ -1,5 +1,7 @@
 import { type JsonObject, recordOf } from '../../../base/record'
-import type { Expression, FunctionCode, Mark, Parameter, Type, TypeCode } from '../../code'
+import type { FunctionCode, Parameter, Type, TypeCode } from '../../code'
+import { jsonText } from '../../libraries/java-json'
+import type { Reply } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
 import { once } from '../../program/once'
 import { isVague } from '../../program/vague'
@@ -16,15 +18,18 @@ import {
   unknown,
   type Value,
 } from '../../program/values'
+import { binary } from '../../types/basics'
 import { javaLimits } from '../../types/java'
 import { holdsUnknown, isEmpty, saysOnlyObject } from '../../types/left-open'
 import { schemasOf } from '../../types/schemas'
-import { type DocumentedAnswer, noteDocumented } from '../documented-answers'
+import { noteDocumented } from '../documented-answers'
 import { Marks, methodOf } from '../marks'
 import type { Reading } from '../routes'
 import { statusNamed, statusOf } from '../status'
+import { asked } from './anonymous'
+import { documentedBy } from './documented'
 import { areWatched, isCaller, letsIn } from './filters'
-import { asksForSignIn } from './marks'
+import { asksForSignIn, saysNo } from './marks'
 import { asksItself } from './own-checks'
 import { promisedIn } from './promised-answers'
 import { servletResponse } from './servlet-answers'
@@ -70,6 +75,7 @@ export function readMethod(
   const { module } = method.scope
   const marks = new Marks(tracer, module)
   noteWords(reading, marks, type, code)
+  asked.set(tracer, { method: code.marks, type: type.marks })
   contract.isWatched =
     areWatched(tracer, module.path) && !code.marks.some((mark) => letsIn(tracer, module.path, mark))
   const consumes = dialect.consumes(code, type, marks)
@@ -92,12 +98,15 @@ export function readMethod(
   const mediaType = dialect.produces(code, type, marks)
   const typed = code.returns && { type: code.returns, module, bound: method.bound }
   const said = typed && !isVague(answered(typed.type)) && !isOpen(answered(typed.type)) ? typed : undefined
+  const isText = said !== undefined && isString(answered(said.type))
   const isVoid =
     typed &&
     answered(typed.type).is === 'named' &&
     /^(?:void|Void|Completable)$/.test((answered(typed.type) as { name: string }).name)
-  const media = mediaType ? { mediaType } : {}
-  const isText = said?.type.is === 'named' && said.type.name === 'String'
+  const holds = (body: Value) => ({
+    ...(textAsJson(body, isText, mediaType) ?? holding(tracer, said, body)),
+    ...(mediaType && { mediaType }),
+  })
   let isAnswered = false
   for (const one of allOf(value)) {
     const response = builtIn(one)
@@ -107,67 +116,19 @@ export function readMethod(
     const isGood = own.startsWith('2')
     const body = response.value
     const isNothing = body?.is === 'constant' && body.value === null
-    if (body && own !== '204' && (!isNothing || (isGood && said))) {
-      const filled = isGood && said ? filling(tracer, said, body) : body
-      contract.reply({
-        ...known,
-        ...media,
-        ...(isKnown(filled) || !said ? { value: filled } : { typed: said }),
-      })
-    } else contract.reply(known)
+    if (!body || own === '204' || (isNothing && !(isGood && said))) contract.reply(known)
+    else contract.reply({ ...known, ...(isGood ? holds(body) : holding(tracer, undefined, body)) })
     isAnswered = true
   }
   if (!isAnswered && !(isVoid && isWritten)) {
     const known = { status, isUsual }
-    const filled = said ? filling(tracer, said, wrapped(value)) : unknown
-    if (isVoid || status === '204') contract.reply(known)
-    else if (isKnown(filled))
-      contract.reply({ ...known, value: filled, mediaType: mediaType ?? 'application/json' })
-    else if (said)
-      contract.reply({
-        ...known,
-        typed: said,
-        mediaType: mediaType ?? (isText ? 'text/plain' : 'application/json'),
-      })
-    else contract.reply({ ...known, value: wrapped(value), mediaType: mediaType ?? 'application/json' })
+    contract.reply(isVoid || status === '204' ? known : { ...known, ...holds(wrapped(value)) })
   }
   replyToExceptions(reading)
-  const promised = promisedIn(tracer, code.marks)
-  if (promised?.body && holdsUnknown(schemasOf(tracer).ofInput(contract.body), schemasOf(tracer)))
-    contract.body.schema = promised.body
-  noteDocumented(contract, schemasOf(tracer), promised?.answers ?? documentedIn(reading, marks, code))
-}
-
-/**
- * `@ApiResponse(responseCode = "201", content = @Content(schema = @Schema(implementation = Car.class)))`, and as it was
- * written before: `@ApiResponse(code = 201, response = Car.class)`.
- */
-function documentedIn(reading: Reading, marks: Marks, code: FunctionCode): DocumentedAnswer[] {
-  const all = marks.all(code, 'ApiResponses', 'APIResponses').flatMap(({ args }) => args.flatMap(marksIn))
-  return [...marks.all(code, 'ApiResponse', 'APIResponse'), ...all].flatMap((mark) => {
-    const status = statusOf(marks.named(mark, 'responseCode') ?? marks.named(mark, 'code'))
-    if (!status) return []
-    const [content] = marksIn(argumentNamed(mark, 'content'))
-    const [schema] = marksIn(argumentNamed(content, 'schema'))
-    const [items] = marksIn(argumentNamed(content, 'array'))
-    const [item] = marksIn(argumentNamed(items, 'schema'))
-    const one = marks.named(item ?? schema, 'implementation') ?? marks.named(mark, 'response')
-    const isMany = item !== undefined || /List|Set/.test(marks.text(mark, 'responseContainer') ?? '')
-    const known = one && schemasOf(reading.tracer).ofValue(oneOf(one))
-    const description = plainTextOf(marks.named(mark, 'description') ?? marks.named(mark, 'message'))
-    return [{ status, description, schema: known && isMany ? { type: 'array', items: known } : known }]
-  })
-}
-
-const argumentNamed = (mark: Mark | undefined, name: string) => mark?.args.find((one) => one.name === name)
-
-/** Annotations that another one is given, alone or in a list. */
-function marksIn(argument: { value: Expression } | undefined): Mark[] {
-  const value = argument?.value
-  const all = value?.is === 'list' ? value.items : [value]
-  return all.flatMap((one) =>
-    one?.is === 'call' && one.to.is === 'name' ? [{ name: one.to.name, args: one.args, line: one.line }] : [],
-  )
+  const documented = promisedIn(tracer, code.marks) ?? documentedBy(reading, marks, code)
+  if (documented.body && holdsUnknown(schemasOf(tracer).ofInput(contract.body), schemasOf(tracer)))
+    contract.body.schema = documented.body
+  noteDocumented(contract, schemasOf(tracer), documented.answers)
 }
 
 /** `ResponseEntity<List<User>>` answers with a list of users. */
@@ -180,6 +141,33 @@ const answered = (type: Type): Type =>
       ? answered(type.of[0])
       : { is: 'unknown' }
     : type
+
+/** `return gson.toJson(cars)`: a text that is sent as JSON holds what it was made of, if that is known. */
+function textAsJson(body: Value, isText: boolean, mediaType = ''): Pick<Reply, 'value'> | undefined {
+  const one = oneOf(body)
+  if (!isText || !mediaType.includes('json')) return undefined
+  return { value: one.is === 'outside' && one.path === jsonText ? (one.data as Value) : unknown }
+}
+
+/** What an answer holds, and how Spring and its like send it where the method doesn't say that. */
+function holding(
+  tracer: Tracing,
+  said: Typed | undefined,
+  value: Value,
+): Pick<Reply, 'value' | 'typed' | 'schema' | 'mediaType'> {
+  const schemas = schemasOf(tracer)
+  const filled = said ? filling(tracer, said, value) : value
+  const isFilled = isKnown(filled) || !said
+  const schema = isFilled ? schemas.ofValue(filled) : schemas.ofType(said)
+  const { type, format } = schemas.resolved(schema)
+  if (type === 'string' && (format === 'binary' || format === 'byte'))
+    return { schema: binary, mediaType: 'application/octet-stream' }
+  const isText = type === 'string' && format === undefined && !schemas.resolved(schema).enum
+  const mediaType = isText ? 'text/plain' : 'application/json'
+  return isFilled ? { value: filled, mediaType } : { typed: said, mediaType }
+}
+
+const isString = (type: Type) => type.is === 'named' && type.name === 'String'
 
 /** What the code puts into an answer whose type leaves that open: `Result`, `Result<?>`, `Map<String, Object>`. */
 function filling(tracer: Tracing, typed: Typed, value: Value): Value {
@@ -227,6 +215,7 @@ function noteWords(reading: Reading, marks: Marks, type: TypeCode, code: Functio
   const said = JSON.stringify(guard?.args ?? [])
   contract.isOpen =
     /permitAll|IS_ANONYMOUS|isAnonymous/.test(said) ||
+    saysNo(guard?.args ?? []) ||
     code.marks.some((mark) => letsIn(reading.tracer, reading.route.module.path, mark))
   if (guard && !contract.isOpen) askForSignIn(reading)
 }
@@ -270,13 +259,13 @@ function argumentFor(
     case 'body': {
       // `@Body("name") String name` is one member of it.
       if (said.name) return note(contract.bodyAs(consumes ?? 'application/json').get(name))
-      const input = contract.bodyAs(
-        consumes ?? (schema.type === 'string' ? 'text/plain' : 'application/json'),
-      )
+      const isBytes = schema.format === 'byte' || schema.format === 'binary'
+      const usual = isBytes ? 'application/octet-stream' : schema.type === 'string' ? 'text/plain' : undefined
+      const input = contract.bodyAs(consumes ?? usual ?? 'application/json')
       contract.bodyRequired = !isOptional
       // What may hold anything is known by what the code looks for.
       if (schema.type === 'string' && !schema.enum) {
-        input.schema = schema
+        input.schema = isBytes ? binary : schema
         return { is: 'input', input }
       }
       if (parameter.type?.is === 'named' && /^(?:Map|JsonNode|JSONObject)$/.test(parameter.type.name))

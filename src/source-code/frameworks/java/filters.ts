@@ -134,6 +134,13 @@ const areIntercepted = onceAround(
     isSaidIn(sources(tracer, file, configurers), putsGuard),
 )
 
+/** Filters of other kinds, whose code isn't followed for each address. */
+export const areFilteredElsewhere = onceAround(
+  (tracer, file): boolean =>
+    addedGuard.in(tracer) === true ||
+    isSaidIn(sources(tracer, file, ['WebFilter', 'ContainerRequestFilter', 'HttpServerFilter']), refuses),
+)
+
 interface Resolver {
   /** The annotations of the parameters that it fills in, or their types. */
   names: ReadonlySet<string>

@@ -2,31 +2,25 @@ import type { FunctionCode, TypeCode } from '../../code'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
 import { once } from '../../program/once'
 import { type Located, type Module, oneOf, outside, textOf, type Value } from '../../program/values'
+import { isTestFile } from '../../test-files'
 import { each } from '../../types/basics'
 import { methodOf, selfOf } from '../marks'
 import type { Reading } from '../routes'
-import { filterCalls, filterOutcomeAt } from './filter-outcomes'
+import { isPlaced, notePlaced, refusedBy } from './filter-outcomes'
 import { refuses } from './filters'
-import { opensToAll } from './marks'
-import { goTogether } from './modules'
+import { marksSought, opensToAll } from './marks'
+import { goTogether, onceAround } from './modules'
 
 // Code that stands before controllers and sends away who has not signed in: which of them it means.
 
-/** One that looks for a mark of a method, as far as its code names that. */
-const asksForMark =
-  /\b(?:getMethodAnnotation|hasMethodAnnotation|getAnnotation|isAnnotationPresent|findAnnotation)\(\s*(?:\w+,\s*)?(\w+)\.class/g
 const asksForPath = /\bget(?:RequestUR[IL]|ServletPath|PathInfo|Path|AbsolutePath|UriInfo)\(\)|\bSaRouter\b/
-
-/** The marks of methods that a guard looks for. */
-export const marksIn = (source: string) =>
-  [...source.matchAll(asksForMark)].map(([, name]) => ({ name: name!, args: [], line: 0 }))
 
 /**
  * Whether it refuses anonymous requests, except for methods whose annotation lets them in.
  * @param passes whether it seems to let people through who show nothing; one that looks for such a mark means all others
  */
 export function isStrict(source: string, passes = false): boolean {
-  const names = marksIn(source)
+  const names = marksSought(source)
   return (
     refuses.test(source) &&
     !asksForPath.test(source) &&
@@ -54,8 +48,11 @@ interface Interceptor {
   patterns: Pattern[]
   /** The file that puts him there. */
   file: string
-  /** One that looks at addresses himself. */
   filter?: Located<'function'>
+  /** As far as its words say it, it refuses all anonymous requests. */
+  isClosed?: boolean
+  /** A package has it, and may refuse anybody. */
+  isForeign?: boolean
 }
 
 /** Whether each guard of an operation requires a user there; undefined where that can't be told. */
@@ -64,12 +61,12 @@ export function interceptedAt(
   isMeant: (pattern: Pattern) => boolean,
 ): (boolean | undefined)[] {
   const { tracer, route } = reading
-  return interceptorsOf(tracer).flatMap(({ patterns, filter, file }) => {
+  return interceptorsOf(tracer).flatMap(({ patterns, filter, file, isClosed, isForeign }) => {
     if (!goTogether(tracer.program, file, route.module.path)) return []
     const found = patterns.find(isMeant)
+    if (found?.asks && isForeign) return [undefined]
     if (!found?.asks || !filter) return found ? [found.asks] : []
-    const outcome = filterOutcomeAt(reading, filter)
-    return [outcome === 'unknown' ? undefined : outcome === 'refused']
+    return refusedBy(reading, filter).map((one) => one ?? (isClosed || undefined))
   })
 }
 
@@ -92,15 +89,12 @@ export function guardIn(
   const { code, module } = meaning
   const source = sourceOf(tracer, module, code)
   const patterns: Pattern[] = [{ paths: [], asks: true }]
-  if (isStrict(source, letsAnonymousPass.test(source))) return { file, patterns }
   const method = code.methods.find(({ name }) => names.test(name))
-  return method && refuses.test(source) && asksForPath.test(source)
-    ? {
-        file,
-        patterns,
-        filter: { ...methodOf(method, code, module), ...(one.is === 'object' && { self: one }) },
-      }
-    : undefined
+  if (!method || !refuses.test(source)) return undefined
+  notePlaced(tracer, code)
+  const self = one.is === 'object' ? one : selfOf(code, module)
+  const isClosed = isStrict(source, letsAnonymousPass.test(source))
+  return { file, patterns, filter: { ...methodOf(method, code, module), self }, isClosed }
 }
 
 /** Puts a filter before all that these patterns mean: `/api/*` is all below that. */
@@ -150,10 +144,34 @@ function guardOfPackage({ tracer, module }: Call, value: Value | undefined): Int
     : undefined
 }
 
+/** `new SsoInterceptor(loginPath)` of a package: what it lets pass is written there. */
+function unknownGuard({ module }: Call, value: Value | undefined): Interceptor | undefined {
+  const one = oneOf(value)
+  return one.is === 'outside' && speaksOfUsers.test(one.path)
+    ? { file: module.path, patterns: [{ paths: [], asks: true }], isForeign: true }
+    : undefined
+}
+const speaksOfUsers = /auth(?!or(?!i[sz]))|sso|log_?in|token|permission|secur|jwt|\bSa[A-Z]/i
+
+/** Interceptors that refuse anonymous requests, and that were not seen where they are added. */
+export const areUnplaced = onceAround((tracer, file): boolean =>
+  tracer.program
+    .building('java', 'HandlerInterceptor')
+    .some(
+      (module) =>
+        !isTestFile(module.path) &&
+        goTogether(tracer.program, module.path, file) &&
+        [...module.types.values()].some(
+          ({ code }) => !isPlaced(tracer, code) && refuses.test(sourceOf(tracer, module, code)),
+        ),
+    ),
+)
+
 /** `registry.addInterceptor(signedIn).addPathPatterns("/api/**").excludePathPatterns("/api/login")` */
 const addInterceptor: Native = (call) => {
   const { tracer, args } = call
-  const guard = guardIn(call, args[0], /^preHandle$/) ?? guardOfPackage(call, args[0])
+  const guard =
+    guardIn(call, args[0], /^preHandle$/) ?? guardOfPackage(call, args[0]) ?? unknownGuard(call, args[0])
   if (guard) interceptorsOf(tracer).push(guard)
   return outside('spring.interceptor', { data: guard?.patterns ?? [] })
 }
@@ -167,7 +185,6 @@ const textsIn = ({ args }: Call): string[] =>
   args.flatMap((one) => (one.is === 'list' ? one.items : [one])).flatMap((one) => textOf(one) ?? [])
 
 export const springInterceptors: Record<string, Native> = {
-  ...filterCalls,
   'ServletContext.addFilter': addFilter,
   FilterRegistrationBean: addFilter,
   SaInterceptor: ({ args }) => outside('SaInterceptor', { args }),

@@ -6,8 +6,8 @@ import { signInBy } from '../../sign-in/sign-ins'
 import type { Reading } from '../routes'
 import { askForSignIn } from './controllers'
 import { refuses } from './filters'
-import { isStrict, marksIn, sourceOf } from './guards'
-import { opensToAll } from './marks'
+import { isStrict, sourceOf } from './guards'
+import { marksSought, opensToAll } from './marks'
 import { noteWay } from './sign-in'
 
 // Who may ask a resource of JAX-RS: its marks mean what those make of them who stand before it.
@@ -46,7 +46,7 @@ function isForSome(tracer: Tracing, { name }: TypeCode): boolean {
   const registers = new RegExp(`\\bregister\\(\\s*(?:new\\s+)?${name}\\b`)
   return tracer.program.building('java', 'DynamicFeature').some(({ path }) => {
     const source = tracer.program.excerpt(path, 1, Number.POSITIVE_INFINITY)
-    return registers.test(source) && !marksIn(source).every(opensToAll)
+    return registers.test(source) && !marksSought(source).every(opensToAll)
   })
 }
 

@@ -8,6 +8,7 @@ import { Marks, meantIn, methodsOfType, sameMethod } from '../marks'
 import { braces } from '../path-styles'
 import { joinPaths, type Router, Routers } from '../routes'
 import { statusOf } from '../status'
+import { anonymousRequests } from './anonymous'
 import { archivePlace } from './archives'
 import { settingsGiven } from './beans'
 import { type ContractWords, keepingContracts, saying, withContract } from './contracts'
@@ -320,10 +321,10 @@ export const jaxrs: Framework = {
   readAll,
   standsAt: archivePlace,
   given: settingsGiven,
+  requests: { ...servletRequests, ...anonymousRequests },
   calls: {
     ...javaServlets,
     ...servletAnswers,
-    ...servletRequests,
     ...javaFilterPlaces,
     // `environment.jersey().setUrlPattern("/api/*")`
     ...each('any.setUrlPattern any.setJerseyRootPath', (({ tracer, args, self, module }) => {

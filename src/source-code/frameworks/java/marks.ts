@@ -50,10 +50,22 @@ export function withMeaningsOf(tracer: Tracing, method: Located<'function'>): Lo
 }
 
 const asks =
-  /secured|auth(?!or(?!i[sz]))|authorit(?:y|ies)|permission|requires?(?:role|login|user|admin)|checklogin|rolesallowed|admin_?only|login_?required/i
+  /secured|auth(?!or(?!i[sz]))|authorit(?:y|ies)|permission|requires?(?:role|login|user|admin)|checklogin|rolesallowed|admin_?only|login_?required|sso$/i
+/** `@Sso(login = false)` */
+export const saysNo = (args: Mark['args']): boolean =>
+  args.some(({ value }) => value.is === 'constant' && value.value === false)
+
 const opens = /anon|public|ignore|skip|permitall|without|^no|not_?(?:required|needed)|pass|unauth|optional/i
 
 /** Whether an annotation, whoever understands it, speaks of people who have signed in. */
 export const asksForSignIn = ({ name }: Mark): boolean => asks.test(name) && !opens.test(name)
-export const opensToAll = ({ name }: Mark): boolean =>
-  opens.test(name) && /anon|auth|login|sign_?in|permit|public|token|^SaIgnore$/i.test(name)
+/** `@PassToken`, unless it says `required = false` */
+export const opensToAll = ({ name, args }: Mark): boolean =>
+  !saysNo(args) && opens.test(name) && /anon|auth|login|sign_?in|permit|public|token|^SaIgnore$/i.test(name)
+
+const asksForMark =
+  /\b(?:getMethodAnnotation|hasMethodAnnotation|getAnnotation|isAnnotationPresent|findAnnotation)\(\s*(?:\w+,\s*)?(\w+)\.class/g
+
+/** The annotations of methods that a guard looks for, as far as its code names them. */
+export const marksSought = (source: string): Mark[] =>
+  [...source.matchAll(asksForMark)].map(([, name]) => ({ name: name!, args: [], line: 0 }))

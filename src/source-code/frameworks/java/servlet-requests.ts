@@ -9,7 +9,8 @@ const readFrom =
   ({ tracer: { contract }, args }) => {
     const name = plainTextOf(args[0])
     if (name !== undefined) return wrap({ is: 'input', input: contract[place].get(name) })
-    contract.gaps.add(`${place}-unknown`)
+    // A header that only settings name says who sends a request.
+    if (place === 'query') contract.gaps.add('query-unknown')
     return unknown
   }
 

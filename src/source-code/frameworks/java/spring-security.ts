@@ -15,13 +15,15 @@ import {
 import { signInBy, signInIn, signInWithCookie, strongest } from '../../sign-in/sign-ins'
 import { isTestFile } from '../../test-files'
 import { each } from '../../types/basics'
-import { methodOf } from '../marks'
+import { Marks, methodOf } from '../marks'
 import type { Reading } from '../routes'
+import { fits } from './anonymous'
 import { constraintsOf } from './constraints'
-import { askForSignIn } from './controllers'
-import { areFiltered } from './filters'
-import { interceptedAt, sourceOf } from './guards'
-import { goTogether } from './modules'
+import { filteredAt } from './filter-outcomes'
+import { areFilteredElsewhere } from './filters'
+import { areUnplaced, interceptedAt, sourceOf } from './guards'
+import { goTogether, onceAround } from './modules'
+import { settingNamed, withSettings } from './settings'
 import { noteWay, signInOf } from './sign-in'
 
 // Who may ask for what stands in one place in Spring: a chain of rules, of which the first that fits holds.
@@ -50,9 +52,22 @@ const chainsOf = once(({ program }: Tracing): Chain[] => {
   return chains
 })
 
+/** `@ConditionalOnProperty("shop.oauth.enabled")`, where the program's own settings say `false` */
+function isSwitchedOff(tracer: Tracing, type: TypeCode, module: Module): boolean {
+  const marks = new Marks(tracer, module)
+  return marks.all(type, 'ConditionalOnProperty').some((mark) => {
+    const prefix = marks.named(mark, 'prefix')
+    const name = [prefix && plainTextOf(prefix), marks.text(mark, 'name', 'value')].filter(Boolean).join('.')
+    const said = settingNamed(tracer.program, name, module.path)
+    const wanted = plainTextOf(marks.named(mark, 'havingValue')) ?? 'true'
+    return said !== undefined && withSettings(tracer.program, said, module.path) !== wanted
+  })
+}
+
 const takesRules = /^(?:(?:Server)?Http|Web)Security$/
 
 export function readSecurity(tracer: Tracing, type: TypeCode, module: Module): void {
+  if (isSwitchedOff(tracer, type, module)) return
   for (const code of type.methods) {
     const names = [code.returns, ...code.parameters.map((one) => one.type)]
     const isCustomizer = names[0]?.is === 'named' && names[0].name === 'WebSecurityCustomizer'
@@ -112,19 +127,6 @@ const chainNow = new Noted<Chain>()
 const ofShiro = new Noted<Chain>()
 const chainIn = ({ tracer }: Pick<Call, 'tracer'>) => chainNow.in(tracer)
 
-/** `/users/**` also means `/users` itself, and `/api/**` + `/login` what stands just below `/api`. */
-function fits(pattern: string, path: string): boolean {
-  const source = pattern
-    .replace(/[.+^$()|[\]\\]/g, '\\$&')
-    .replace(/\/\*\*$/, '(?:/.@)?')
-    .replace(/\/\*\*(?=\/)/g, '(?:/.@)?')
-    .replace(/\*\*/g, '.@')
-    .replace(/\{[^}]*\}/g, '[^/]+')
-    .replace(/\*/g, '[^/]@')
-    .replaceAll('@', '*')
-  return new RegExp(`^${source}$`).test(path)
-}
-
 /** What the rules ask of an operation, beside what stands above its method. */
 export function noteSecurity(reading: Reading): void {
   const { tracer, contract, route, path } = reading
@@ -139,14 +141,15 @@ export function noteSecurity(reading: Reading): void {
   const isMeant = ({ method, paths }: Rule) =>
     (!method || method === contract.method) &&
     (paths.length === 0 || paths.some((one) => own.some((path) => fits(one, path))))
-  const intercepted = interceptedAt(reading, isMeant)
-  if (intercepted.includes(true)) {
-    if (!contract.isOpen) askForSignIn(reading)
-    return
-  }
-  const isSpared = intercepted.length > 0 && !intercepted.includes(undefined) && !areFiltered(tracer, file)
-  if (isSpared) contract.isWatched = false
-  if (all.length > 0 && chains.length === 0 && !isSpared) {
+  const intercepted = [...interceptedAt(reading, isMeant), ...filteredAt(reading)]
+  const isRefused = intercepted.includes(true) && !contract.isOpen
+  const isElsewhere = areFilteredElsewhere(tracer, file) || areUnplaced(tracer, file)
+  const isClear = !intercepted.includes(undefined) && !isElsewhere
+  const isSpared = intercepted.length > 0 && isClear && !intercepted.includes(true)
+  // What an annotation lets in is let in by whoever understands that.
+  if (isClear || contract.isOpen) contract.isWatched = false
+  else contract.isWatched ||= intercepted.includes(undefined)
+  if (all.length > 0 && chains.length === 0 && !isSpared && !isRefused) {
     // Its neighbours ask who people are; how it does is out of sight.
     if (!contract.isOpen && contract.security.size === 0) contract.gaps.add('auth-unknown')
     return
@@ -164,9 +167,12 @@ export function noteSecurity(reading: Reading): void {
   const meant = asked.flatMap(({ rules }) => rules.find(isMeant) ?? [])
   // Who says whom it lets in says more than what stands before all.
   if (meant.length > 0) contract.isWatched = false
-  const isAsked = meant.some(({ asks }) => asks)
+  const isForAll = ({ paths }: Rule) => paths.every((one) => isAll.test(one))
+  // Whom a rule names is let in, whatever else filters refuse.
+  const isNamed = meant.some((one) => !one.asks && !isForAll(one))
+  const isAsked = meant.some(({ asks }) => asks) || (isRefused && !isNamed)
   // Where the filter lets all requests in, handlers mostly ask by themselves.
-  const isLeft = !isAsked && !isSpared && meant.some(({ paths }) => paths.every((one) => isAll.test(one)))
+  const isLeft = !isAsked && !isSpared && meant.some(isForAll)
   contract.isOpen ||= (meant.length > 0 || isSpared) && !isAsked && !isLeft
   if (contract.isOnlyNoted && asked.length > 0 && !isAsked && !isLeft) {
     contract.security.clear()
@@ -174,8 +180,11 @@ export function noteSecurity(reading: Reading): void {
     return
   }
   if (isLeft && !contract.isOpen) contract.gaps.add('auth-unknown')
-  if (!isAsked && !contract.gaps.has('auth-unknown')) return
-  const isSure = meant.every(({ asks }) => asks)
+  if (!isAsked && !contract.gaps.has('auth-unknown')) {
+    if (isClear && asked.length === 0) noteNoGuard(reading)
+    return
+  }
+  const isSure = isRefused || meant.every(({ asks }) => asks)
   const told = asked.flatMap((one) =>
     one.ways.length > 0 && (one.rules.some(isMeant) || speaksForAll(one)) ? [one.ways] : [],
   )
@@ -191,6 +200,25 @@ export function noteSecurity(reading: Reading): void {
     contract.signedInBy(how)
     contract.gaps.delete('auth-unknown')
   } else if (contract.security.size === 0) contract.gaps.add('auth-unknown')
+}
+
+/** Packages that may ask for a sign-in by themselves, as the build names them. */
+const guards =
+  /(?:starter-(?:security|oauth2|sso)|security-(?:web|config|oauth2)|shiro|sa-token|keycloak|pac4j|cas-client|sureness|jwt|[-.]sso)\b/i
+const hasGuards = onceAround(({ program }, file) =>
+  [...program.settings].some(
+    ([path, text]) =>
+      /(?:^|\/)(?:pom\.xml|build\.gradle(?:\.kts)?)$/.test(path) &&
+      goTogether(program, path, file) &&
+      guards.test(text),
+  ),
+)
+
+/** Nothing stands before a handler that doesn't refuse anybody itself. */
+function noteNoGuard({ tracer, contract, route }: Reading): void {
+  const isRefusal = contract.replies.some(({ status }) => /^40[13]$/.test(status))
+  if (contract.isOpen || contract.security.size > 0 || isRefusal) return
+  if (!hasGuards(tracer, route.module.path)) contract.guards.push({ does: 'answers' })
 }
 
 /** How people sign in at a few addresses says nothing of the others. */

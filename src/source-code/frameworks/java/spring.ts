@@ -15,6 +15,7 @@ import type { Framework } from '../framework'
 import { Marks, meantIn, methodsOfType } from '../marks'
 import { joinPaths, Routers } from '../routes'
 import { statusOf } from '../status'
+import { anonymousRequests } from './anonymous'
 import { archivePlace } from './archives'
 import { settingsGiven } from './beans'
 import { type ContractWords, saying, withContract } from './contracts'
@@ -338,10 +339,10 @@ export const spring: Framework = {
   readAll,
   standsAt: archivePlace,
   given: settingsGiven,
+  requests: { ...servletRequests, ...anonymousRequests },
   calls: {
     ...javaServlets,
     ...servletAnswers,
-    ...servletRequests,
     ...springPrefixes,
     ...springSecurity,
     ...springInterceptors,

@@ -17,7 +17,9 @@ import {
 } from '../../program/values'
 import { foundOut, notePassed } from '../../sign-in/anonymous-requests'
 import { binary, each } from '../../types/basics'
+import { schemasOf } from '../../types/schemas'
 import { answerWith } from '../answered-value'
+import { type DocumentedAnswer, noteDocumented } from '../documented-answers'
 import { followHandlers } from '../follow-handlers'
 import type { Framework } from '../framework'
 import { handlersIn } from '../handler-code'
@@ -26,6 +28,8 @@ import { keepPromises } from '../replies'
 import { joinPaths, type Reading, Router, Routers, routerValue, routerWith } from '../routes'
 import { statusOf } from '../status'
 import { signIn } from '../ways-to-sign-in'
+import { honoRequest } from './anonymous/web-request'
+import { followScript } from './anonymous/who-may-call'
 import { openInside, procedureCalls } from './procedures'
 
 const style = colons()
@@ -33,7 +37,7 @@ const routers = ['hono.Hono', '@hono/zod-openapi.OpenAPIHono', 'hono/tiny.Hono',
 const routerOf = routerWith(style)
 
 const given = () => [outside('hono.Context'), outside('hono.Next')]
-const read = (reading: Reading) => followHandlers(reading, given, answerWith(reading.contract))
+const read = (reading: Reading) => followScript(reading, given, honoRequest, answerWith(reading.contract))
 
 /** Without a path, operations go where the last one went. */
 const route =
@@ -108,7 +112,9 @@ const part =
   ({ tracer, args }) => {
     const input = tracer.contract[name]
     const one = plainTextOf(args[0])
-    return { is: 'input', input: one === undefined ? input : input.get(one) }
+    // `c.req.header(settings.ipHeader)` is one of them.
+    if (one === undefined) return { is: 'input', input: args.length > 0 ? input.any : input }
+    return { is: 'input', input: input.get(one) }
   }
 
 const body =
@@ -137,6 +143,17 @@ function inputFor({ contract }: Call['tracer'], target: string | undefined): Val
 const validator: Native = ({ args }) =>
   outside('hono.validator', { data: { target: plainTextOf(args[0]), schema: args[1] } })
 
+/** `describeRoute({ responses: { 200: { content: { 'application/json': { schema: resolver(user) } } } } })` */
+const documented = (about: Value | undefined): DocumentedAnswer[] =>
+  [...membersOf(membersOf(about).get('responses'))].map(([status, answer]) => {
+    const said = membersOf(answer)
+    const [media] = membersOf(said.get('content')).values()
+    const schema = oneOf(membersOf(media).get('schema'))
+    // `resolver(user)` of that package
+    const written = schema.is === 'outside' && schema.path.endsWith('()') ? schema.args?.[0] : schema
+    return { status, description: plainTextOf(said.get('description')), schema: schemaIn(written) }
+  })
+
 const readChecked = (reading: Reading) => {
   for (const handler of reading.route.handlers) {
     const one = oneOf(handler)
@@ -146,6 +163,11 @@ const readChecked = (reading: Reading) => {
     if (said) checked(inputFor(reading.tracer, target), said)
   }
   read(reading)
+  for (const handler of reading.route.handlers) {
+    const one = oneOf(handler)
+    if (one.is === 'outside' && /\bdescribeRoute\(\)$/.test(one.path))
+      noteDocumented(reading.contract, schemasOf(reading.tracer), documented(one.args?.[0]))
+  }
 }
 
 /** `protectedRoute({ method, path, … })`: what a package makes of a description is one, too. */
@@ -300,7 +322,7 @@ export const hono: Framework = {
     ...each('hono.Factory.createMiddleware hono/factory.createMiddleware', (({ args }) => args[0]) as Native),
     '@hono/zod-openapi.createRoute': ({ args }) => args[0],
     ...each(
-      '@hono/zod-validator.zValidator @hono/valibot-validator.vValidator @hono/typebox-validator.tbValidator @hono/standard-validator.sValidator',
+      '@hono/zod-validator.zValidator @hono/valibot-validator.vValidator @hono/typebox-validator.tbValidator @hono/standard-validator.sValidator hono-openapi.validator hono-openapi/zod.validator hono-openapi/valibot.validator hono-openapi/typebox.validator',
       validator,
     ),
     'hono/bearer-auth.bearerAuth': () => signIn('bearerAuth'),

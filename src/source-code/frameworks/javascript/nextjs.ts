@@ -16,12 +16,14 @@ import { each, string } from '../../types/basics'
 import { askedIn } from '../../types/given'
 import { schemasOf } from '../../types/schemas'
 import { answerWith } from '../answered-value'
-import { followHandlers } from '../follow-handlers'
 import type { Framework } from '../framework'
 import { handlersIn } from '../handler-code'
 import type { PathStyle } from '../path-styles'
 import { type Reading, Router, Routers } from '../routes'
 import { statusOf } from '../status'
+import { expressRequest } from './anonymous/express-request'
+import { nextRequest } from './anonymous/web-request'
+import { followScript } from './anonymous/who-may-call'
 import { express } from './express'
 import { middlewareBefore } from './nextjs-middleware'
 import { basePathOf, rootOf } from './nextjs-settings'
@@ -76,11 +78,8 @@ function read(tracer: Tracing, module: Module): void {
 
 const readPage = (reading: Reading) => {
   const { contract, route } = reading
-  followHandlers(reading, () => [
-    outside('next.NextApiRequest'),
-    outside('express.Response'),
-    outside('express.NextFunction'),
-  ])
+  const given = ['next.NextApiRequest', 'express.Response', 'express.NextFunction']
+  followScript(reading, () => given.map((name) => outside(name)), expressRequest)
   tellMembers(reading)
   // The variables of the path were read from the query.
   for (const [, name = ''] of route.path.matchAll(variables)) {
@@ -149,7 +148,7 @@ const readHandler = (reading: Reading) => {
     is: 'object',
     members: new Map([['params', { is: 'input', input: reading.contract.path }]]),
   }
-  followHandlers(reading, () => [outside('next.Request'), context], answerWith(reading.contract))
+  followScript(reading, () => [outside('next.Request'), context], nextRequest, answerWith(reading.contract))
 }
 
 const reply =

@@ -30,6 +30,7 @@ import { schemasOf } from '../../types/schemas'
 import { allMethods, classOf, Marks, methodOf } from '../marks'
 import { pluralOf } from '../plural'
 import { collectionCalls } from './laravel-collections'
+import { around, creating, saving } from './laravel-created'
 import { listOfTexts } from './laravel-rules'
 
 // The models of Laravel: what their tables hold, what they show of it, and what a resource makes of that.
@@ -208,16 +209,23 @@ const jsonResource: Derived = (type, _, tracer) => {
   const schema = of ? schemasOf(tracer).resolved(schemasOf(tracer).ofValue(of)) : {}
   if (!shown) return schema
   const method = methodOf(shown, type.code, type.module)
-  const self: Value = {
+  const model = of?.is === 'type' ? instanceOf(of) : undefined
+  const self: Located<'object'> = {
     is: 'object',
-    members: new Map(),
+    members: new Map(model && [['resource', model]]),
     type: { type: { is: 'named', name: type.code.name, of: [] }, module: type.module },
-    like: [shaped(schema)],
+    // It hands on to its model what it doesn't know itself.
+    like: [model ?? shaped(schema)],
   }
+  for (const name of conditions.split(' ')) self.members.set(name, outside(`any.${name}`, { self }))
   return schemasOf(tracer).ofValue(tracer.call({ ...method, self }, [], type.module))
 }
 
 function modelOf({ code, module }: Located<'type'>, tracer: Tracing): Value | undefined {
+  const above = tracer.program.excerpt(module.path, Math.max(code.line - 15, 1), code.line)
+  const [, said] = /@(?:mixin\s+|property(?:-read)?\s+(?=\S+\s+\$resource\b))([\w\\]+)/.exec(above) ?? []
+  const told = said && tracer.names.find(module, said, 'type')
+  if (told) return told
   const name = code.name.replace(/(?:Resource|Collection)$/, '')
   return (
     tracer.program.defining('php', name).flatMap((other: Module) => other.types.get(name) ?? [])[0] ??
@@ -292,7 +300,8 @@ const columnOf = (
 const stores: Record<string, Native> = {
   ...each('all get cursor', ((call) => list([entity(call)], true)) as Native),
   find: found,
-  ...each('first create updateOrCreate firstOrCreate make forceCreate', entity),
+  ...each('first make', entity),
+  ...creating(entity),
   ...each('findOrFail firstOrFail sole', orFail),
   ...each('paginate simplePaginate', ((call) => {
     call.tracer.contract.query.get('page').schema = integer
@@ -342,6 +351,7 @@ const collection: Native = ({ self, args, tracer }) => {
   })
 }
 
+const conditions = 'when unless whenNotNull whenHas whenLoaded whenCounted'
 /** `$this->when($isAdmin, fn () => $this->mail)`, `$this->whenLoaded('owner')` */
 const onCondition: Native = ({ tracer, self, args, module }) => {
   const [first = unknown, then] = args
@@ -399,6 +409,7 @@ export const laravelData: Knowledge = {
     ...each(models.map((name) => `${name}.*`).join(' '), ((call) =>
       oneOf(call.self).is === 'type' ? query(call) : undefined) as Native),
     'laravel.Query.*': query,
+    ...saving(models),
     // `Attribute::make(get: fn () => …)`
     ...each('Attribute.make Attribute.get', (({ args, named }) => {
       const get = named.get('get') ?? args[0]
@@ -428,7 +439,7 @@ export const laravelData: Knowledge = {
       ['any'],
       each('can cannot cant', () => shaped({ type: 'boolean' })),
     ),
-    ...methodsOf(['any'], each('when unless whenNotNull whenHas whenLoaded whenCounted', onCondition)),
+    ...methodsOf(['any'], each(conditions, onCondition)),
     ...each('JsonResource.withoutWrapping ResourceCollection.withoutWrapping', (({ tracer }) => {
       standAlone.set(tracer, true)
       return unknown
@@ -438,9 +449,9 @@ export const laravelData: Knowledge = {
       list([entity({ self })], true)) as Native),
     ...each('Data.from Resource.from', entity),
     'JsonResource.collection': collection,
-    'JsonResource.make': ({ self }) => {
+    ...each('JsonResource.make JsonResource.new', (({ self, args }) => {
       const one = oneOf(self)
-      return one.is === 'type' ? instanceOf(one) : unknown
-    },
+      return one.is === 'type' ? around(instanceOf(one), args[0]) : unknown
+    }) as Native),
   },
 }

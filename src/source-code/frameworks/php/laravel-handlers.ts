@@ -30,6 +30,7 @@ import { allMethods, classOf } from '../marks'
 import { replyToErrors } from '../replies'
 import type { Reading } from '../routes'
 import { statusOf } from '../status'
+import { statusesOf } from './laravel-created'
 import { columnAt, keyOf, type Model, resourceOf, routeKeyOf } from './laravel-data'
 import { noteAnswer, noteGuards, notePermission } from './laravel-guards'
 import { listOfTexts, schemaOfRules } from './laravel-rules'
@@ -135,11 +136,11 @@ function answerLaravel(reading: Reading, value: Value, answer: (value: Value) =>
   // A resource puts what it holds under `data`.
   const typed = value.is === 'object' ? value.type : value.is === 'instance' ? value.typed : undefined
   const meaning = typed && tracer.meanings.of(typed)
+  const created = statusesOf(value)
   if (meaning?.is === 'defined' && isResource(tracer, meaning.code, meaning.module)) {
-    contract.reply({
-      status: contract.status ?? '200',
-      schema: resourceOf(tracer, schemasOf(tracer).ofType(typed!)),
-    })
+    const schema = resourceOf(tracer, schemasOf(tracer).ofType(typed!))
+    for (const status of created.length > 0 ? created : [contract.status ?? '200'])
+      contract.reply({ status, schema })
     return
   }
   // Of another package: what it makes of a form is new.
@@ -158,7 +159,8 @@ function answerLaravel(reading: Reading, value: Value, answer: (value: Value) =>
       if (one.is === 'outside') answerLaravel(reading, one, answer)
     return
   }
-  answer(value)
+  if (created.length === 0) answer(value)
+  else for (const status of created) contract.reply({ status, value })
 }
 
 const buildsOn = (pattern: RegExp) =>
@@ -408,8 +410,10 @@ export const handlerCalls: Record<string, Native> = {
     return unknown
   }) as Native),
   ...each('any.response', (({ self, tracer }) => {
+    const created = self && statusesOf(self).at(-1)
     const typed = self?.is === 'object' ? self.type : self?.is === 'instance' ? self.typed : undefined
     return made({
+      ...(created && { status: created }),
       value: typed ? shaped(resourceOf(tracer, schemasOf(tracer).ofType(typed))) : (self ?? unknown),
     })
   }) as Native),

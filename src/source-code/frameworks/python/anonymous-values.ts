@@ -150,6 +150,9 @@ export function holdsFor(place: Place, when: Expression): boolean | undefined {
     const isSame = agree(left, right)
     noteAsked(place, isOfUser(left) || isOfUser(right))
     if (isSame !== undefined) return isSame !== Boolean(when.not)
+    // `if config.anonymous_browsing == 1:`
+    const isOn = isSetting(when.left) && right === 'there' ? isSet(place, when.left) : undefined
+    if (isOn !== undefined) return isOn !== Boolean(when.not)
   }
   if (when.is === 'other' && when.parts.length === 1) return holdsFor(place, when.parts[0]!)
   // `if role not in roles:`
@@ -194,6 +197,8 @@ export function factOf(place: Place, one: Expression): Fact {
       return plainFact(one)
     case 'name':
       if (facts.has(one.name)) return facts.get(one.name)
+      // Whatever finds it for each request, in its own way.
+      if (one.name === 'current_user') return anonymousVisitor(place)
       return factOfValue(place, knownOf(place, one))
     case 'member':
       // `self.request`
@@ -252,6 +257,11 @@ function asked(place: Place, by?: SignIn): 'missing' {
   return 'missing'
 }
 
+function anonymousVisitor(place: Place): 'anonymous' {
+  place.by ??= ofVisitor
+  return 'anonymous'
+}
+
 /** `current_user`, `flask.session`: what a package keeps for each request. */
 function factOfValue(place: Place, value: Value): Fact {
   const one = oneOf(value)
@@ -260,10 +270,7 @@ function factOfValue(place: Place, value: Value): Fact {
   const [, name = ''] =
     /^(?:flask|quart|flask_login|flask_security|flask_jwt_extended)\.(\w+)$/.exec(one.path) ?? []
   if (name === 'request' || one.path === 'request') return 'request'
-  if (name === 'current_user') {
-    place.by ??= ofVisitor
-    return 'anonymous'
-  }
+  if (name === 'current_user') return anonymousVisitor(place)
   return name === 'session' ? 'session' : name === 'g' ? 'state' : undefined
 }
 
@@ -372,6 +379,7 @@ function called(place: Place, one: Extract<Expression, { is: 'call' }>): Fact {
   const around = one.to.is === 'call' ? oneOf(knownOf(place, one.to)) : unknown
   const guard = around.is === 'function' && around.within ? foreignDecorator(around.within) : undefined
   if (guard?.does === 'asks') return refused(place, guard.by)
+  if (around.is === 'function' && !around.within) return answered(place, around, place.given)
   if (handsOn.test(name)) return passed(place)
   // `KeyChecker(key)` is there, whatever it was made with.
   if (value.is === 'type') return undefined

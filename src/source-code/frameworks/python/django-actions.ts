@@ -22,6 +22,7 @@ import { replyToErrors } from '../replies'
 import type { Reading } from '../routes'
 import { attribute, basesOf, methodNamed, namesIn, type View, viewAt } from './django-classes'
 import { ownKey } from './django-data'
+import { noteFilterSet } from './django-filters'
 import { settingsOf } from './django-settings'
 import { readPermissions } from './django-sign-in'
 import { lookupOf } from './django-urls'
@@ -62,6 +63,11 @@ export function readAction(reading: Reading, view: View, action: string, own?: L
   const schema = serializerOf(reading, view, action)
   noteKeys(reading, new Map([[lookupOf(reading.tracer, view), view]]))
   if (own) followView(reading, view)
+  // What it finds things by may stand in the query.
+  else if (contract.method === 'GET') {
+    const asked = methodNamed(reading.tracer, view, 'get_queryset')
+    if (asked) reading.tracer.call(asked, [], view.module)
+  }
   contract.isFollowed = true
   if (/^(?:create|update|partial_update)$/.test(action)) {
     contract.bodyAs('application/json').schema ??=
@@ -92,7 +98,8 @@ export function readForm(reading: Reading, view: View, base: string): void {
 }
 
 /** `filterset_fields = ['status']`, and the words that search and order. */
-function noteFilters({ tracer, contract }: Reading, view: View, schema: JsonObject): void {
+function noteFilters(reading: Reading, view: View, schema: JsonObject): void {
+  const { tracer, contract } = reading
   const said =
     attribute(tracer, view, 'filter_backends') ?? membersOf(settingsOf(tracer)).get('DEFAULT_FILTER_BACKENDS')
   const backends = namesIn(said).join()
@@ -106,6 +113,10 @@ function noteFilters({ tracer, contract }: Reading, view: View, schema: JsonObje
       const { readOnly: _, maxLength: __, ...known } = recordOf(recordOf(properties)[name])
       contract.query.get(name).schema = known.type === undefined ? { type: 'string' } : known
     }
+  }
+  if (/DjangoFilter/.test(backends)) {
+    const filters = attribute(tracer, view, 'filterset_class') ?? attribute(tracer, view, 'filter_class')
+    if (filters && !noteFilterSet(reading, filters)) contract.gaps.add('query-unknown')
   }
   if (/SearchFilter/.test(backends)) contract.query.get('search').schema = { type: 'string' }
   if (/OrderingFilter/.test(backends)) contract.query.get('ordering').schema = { type: 'string' }

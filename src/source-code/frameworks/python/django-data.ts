@@ -24,7 +24,7 @@ import {
   unknown,
   type Value,
 } from '../../program/values'
-import { binary, boolean, each, format, integer, number, string } from '../../types/basics'
+import { anything, binary, boolean, each, format, integer, number, string } from '../../types/basics'
 import { orNull, schemasOf } from '../../types/schemas'
 import { methodOf } from '../marks'
 import { foreignBases } from './django-classes'
@@ -117,9 +117,22 @@ const fields: Record<string, Native> = {
   UUIDField: column(format('uuid')),
   // Written as text: it is not made for people.
   BinaryField: column(string),
-  JSONField: column({ type: 'object' }),
+  JSONField: (call) => jsonColumn(call),
   ...each('FileField ImageField', column(binary)),
   ManyToManyField: column({ type: 'array', items: integer }),
+}
+
+/** Anything may stand there; `default=list` tells more. */
+const jsonColumn: Native = (call) => {
+  const usual = oneOf(call.named.get('default'))
+  const isList = usual.is === 'outside' ? usual.path === 'list' : usual.is === 'list'
+  const isObject = usual.is === 'outside' ? usual.path === 'dict' : usual.is === 'object'
+  const of: JsonObject = isList
+    ? { type: 'array', items: anything }
+    : isObject
+      ? { type: 'object' }
+      : anything
+  return column(of)(call)
 }
 
 /** `class ColorField(models.CharField)` is one of those. */
@@ -287,7 +300,7 @@ export const djangoData: Knowledge = {
     ),
     ...each(
       'django.contrib.postgres.fields.JSONField django.contrib.postgres.fields.HStoreField jsonfield.JSONField',
-      column({ type: 'object' }),
+      jsonColumn,
     ),
     ...each('mptt.models.TreeForeignKey', fields.ForeignKey),
     ...each(

@@ -63,10 +63,26 @@ function loadedAs({ tracer }: Reading, { code, scope: { module } }: Located<'fun
   return from ? oneOf(tracer.names.brought(module, from, 'value')) : unknown
 }
 
-/** What a type is made with: its fields, if it says nothing else. */
-export const parametersOf = ({ code }: Pick<Located<'type'>, 'code'>): Parameter[] =>
-  code.methods.find(({ name }) => name === '__init__')?.parameters ??
-  code.fields.map((field) => ({ ...field, marks: [] }))
+/** What a type is made with, as it or one above it says; the fields of a dataclass, if none does. */
+export function parametersOf(
+  { tracer }: Pick<Reading, 'tracer'>,
+  type: Pick<Located<'type'>, 'code' | 'module'>,
+  depth = 0,
+): readonly Parameter[] {
+  const { code } = type
+  const maker = code.methods.find(({ name }) => name === '__init__')
+  if (maker) return maker.parameters
+  if (code.marks.some(({ name }) => /(?:^|\.)dataclass$/.test(name)))
+    return code.fields.map((field) => ({ ...field, marks: [] }))
+  for (const base of depth < 8 ? code.bases : []) {
+    const of = tracer.meanings.of({ type: base, module: type.module })
+    if (of.is === 'foreign' && /(?:BaseModel|NamedTuple|TypedDict)$/.test(of.name))
+      return code.fields.map((field) => ({ ...field, marks: [] }))
+    const found = of.is === 'defined' && of.code !== code ? parametersOf({ tracer }, of, depth + 1) : []
+    if (found.length > 0) return found
+  }
+  return []
+}
 
 /** What a function asks for; `@with_signature(…)` has FastAPI see something else than what is written. */
 export const askedBy = ({ marks, parameters }: FunctionCode): readonly Parameter[] =>

@@ -128,7 +128,7 @@ function meet(reading: Reading, value: Value, typed?: Typed, of?: Parameter): Fa
     return undefined
   }
   if (on.is === 'type') {
-    factsFor(reading, parametersOf(on), on.module.scope)
+    factsFor(reading, parametersOf(reading, on), on.module.scope)
     return undefined
   }
   const to = on.is === 'function' ? on : calledOf(reading, on)

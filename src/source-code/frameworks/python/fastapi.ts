@@ -2,6 +2,7 @@ import { type JsonObject, listOf, recordOf } from '../../../base/record'
 import type { Parameter } from '../../code'
 import type { Contract, SignIn } from '../../program/contract'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
+import { partlyKnown } from '../../program/partly-known'
 import { isVague } from '../../program/vague'
 import {
   allOf,
@@ -167,6 +168,7 @@ export function read(reading: Reading, named: Named): void {
   else if (returns?.is === 'named' && returns.name === 'None')
     contract.reply({ status, schema: { type: 'null' } })
   else {
+    if (partlyKnown(tracer).has(value)) contract.gaps.add('response-schema-unknown')
     for (const one of allOf(value)) {
       const response = responseIn(one)
       if (response) contract.reply({ ...response, status: response.status ?? status })
@@ -330,7 +332,7 @@ function depend(reading: Reading, value: Value, typed?: Typed, of?: Parameter): 
   if (on.is === 'type') {
     const maker = on.code.methods.find(({ name }) => name === '__init__')
     if (!maker && takeModel(reading, on)) return instanceOf(on)
-    for (const parameter of parametersOf(on)) argumentFor(reading, parameter, on.module.scope, [])
+    for (const parameter of parametersOf(reading, on)) argumentFor(reading, parameter, on.module.scope, [])
     return instanceOf(on)
   }
   if (on.is === 'function') {

@@ -63,7 +63,7 @@ export function isSetting(one: Expression): boolean {
 }
 
 const isLoose =
-  /disable|(?:no|skip|without|bypass)_?(?:auth|log_?in)|allow|anonymous|guest|public|dev_?mode|debug|test/i
+  /disable|(?:no|skip|without|bypass)_?(?:auth|log_?in)|allow|anonymous|anon_?(?:browse|access)|reverse_?proxy|guest|public|dev_?mode|debug|test/i
 
 /** Who installs a program with nothing but its usual settings asks people to sign in. */
 export function isSwitchedOn(one: Expression): boolean | undefined {

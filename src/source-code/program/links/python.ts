@@ -59,12 +59,29 @@ const homes = new WeakMap<Program, ReadonlyMap<string, string>>()
 function packagesOf(program: Program): ReadonlyMap<string, string> {
   const known = homes.get(program)
   if (known) return known
-  const found = new Map<string, string>()
+  const found = rootsOf(program)
   for (const [path, text] of program.settings) {
     if (!path.endsWith('pyproject.toml')) continue
     const name = /^[ \t]*name\s*=\s*["']([\w.-]+)["']/m.exec(text)?.[1]?.replace(/[.-]/g, '_')
-    if (name && !found.has(name)) found.set(name, folderOf(path))
+    if (name) found.set(name, folderOf(path))
   }
   homes.set(program, found)
+  return found
+}
+
+/** `packages/shop-common/shop_common/__init__.py`: what stands in no other package is imported by its own name. */
+function rootsOf(program: Program): Map<string, string> {
+  const found = new Map<string, string>()
+  const several = new Set<string>()
+  for (const path of program.paths) {
+    if (!path.endsWith('/__init__.py')) continue
+    const folder = folderOf(path)
+    const home = folderOf(folder)
+    const name = home ? folder.slice(home.length + 1) : folder
+    if (program.has(within(home, '__init__.py'))) continue
+    if (found.has(name)) several.add(name)
+    found.set(name, home)
+  }
+  for (const name of several) found.delete(name)
   return found
 }

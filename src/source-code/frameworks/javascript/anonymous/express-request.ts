@@ -20,7 +20,7 @@ export const filled = (path: string) => path.replace(/\{[^}]*\}|:\w+(?:\([^)]*\)
 
 /** What middleware has put there is no more than what it found of the request. */
 export const missesSignIn = (way: Way) => (name: string) =>
-  isForAll.test(name) ? unknown : way.look('user', name)
+  isForAll.test(name) ? unknown : isOfPeople.test(name) ? way.look('user', name) : plain(undefined)
 const isForAll =
   /^(?:db|log|config|setting|i18n|lang|locale|t$|id$|trace|start|body|valid|csrf|csp|nonce|layout|title)/i
 
@@ -89,7 +89,7 @@ export const redirects = (way: Way): Thing =>
   })
 
 /** What an answer says: words of a refusal may stand in one that calls itself a success. */
-function wordsIn(one: Thing | undefined, depth = 0): string {
+export function wordsIn(one: Thing | undefined, depth = 0): string {
   if (one?.is === 'plain') return String(one.value)
   if (one?.is === 'object' && depth < 3)
     return [...one.members].map(([name, value]) => `${name}: ${wordsIn(value, depth + 1)}`).join('\n')

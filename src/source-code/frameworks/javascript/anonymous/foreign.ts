@@ -1,4 +1,4 @@
-import { strategyNamed } from '../../../libraries/script-sessions'
+import { findsPerson, strategyNamed } from '../../../libraries/script-sessions'
 import { fitting } from '../../../program/fitting-pattern'
 import { holes, type Outside, text, textOf } from '../../../program/values'
 import { isHarmless } from '../../../sign-in/names'
@@ -17,11 +17,13 @@ import {
   unknown,
 } from './things'
 import { Thrown, type Way } from './way'
+import { webCalls } from './web-request'
 
 // What packages do with an anonymous request, and with what comes of it.
 
 /** They call what they are handed later, or when something else happens. */
-const callsLater = /(?:^|\.)(?:on|once|off|addEventListener|setInterval|finally)$/
+const callsLater =
+  /(?:^|\.)(?:on|once|off|addEventListener|set(?:Interval|Timeout|Immediate)|nextTick|queueMicrotask|waitUntil|finally)$/
 /** `jwt.verify(token, …)`: there is no token. */
 const checksToken =
   /^(?:jsonwebtoken|jose|jwt-simple|fast-jwt|paseto|njwt)\b.*\.(?:\w*[vV]erify|decode|decrypt)\w*$/
@@ -42,6 +44,12 @@ export function callForeign(
   const path = to?.path ?? method
   const [first = unknown, second = unknown] = args
   const callback = args.findLast((one) => one.is === 'function')
+  const known = webCalls[path]
+  if (known) return known(way, args)
+  // `routePath(c)`, `setCookie(c, name, value)`
+  if (path.startsWith('hono/') && !callback && way.isRequest(first)) return unknown
+  // `getServerSession(options)`, `auth()`: nobody has signed in.
+  if (findsPerson.has(path)) return way.look('session', 'user')
   switch (path) {
     case 'require':
     case 'import': {
@@ -84,6 +92,8 @@ export function callForeign(
   const next = args.at(-1)
   if (to && way.isRequest(first) && next?.is === 'native') return way.meet(to, next)
   const isRequest = args.some((one) => way.isRequest(one))
+  // `sso.middleware(options)(request, next)`: nobody knows whom it lets pass.
+  way.isUnsure ||= !to && !method && way.isRequest(first) && next?.is === 'native'
   const isOther = isHarmless(path)
   // Who only gets what answers it has something to say.
   if (isRequest && !isOther) way.isShown = true
@@ -145,6 +155,8 @@ function errorOf(path: string, args: readonly Thing[]): Thing {
 
 export function makeForeign(way: Way, to: Outside, args: Thing[]): Thing {
   const { path } = to
+  const known = webCalls[path]
+  if (known) return known(way, args)
   if (path === 'Promise') return promised(way, args[0])
   if (makesError.test(path)) return errorOf(path, args)
   if (path === 'RegExp') return unknown

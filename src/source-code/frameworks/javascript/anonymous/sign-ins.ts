@@ -13,17 +13,17 @@ import { sourceOf } from '../../handler-code'
 import { isKeyHeader } from '../../ways-to-sign-in'
 import type { Looked, Way } from './way'
 
-const scheme = /\b(?:bearer|jwt|jsonwebtoken|basic)\b/i
+const scheme = /bearer|\b(?:jwt|jsonwebtoken|basic)\b/i
 
 /** How requests are authenticated that a program refuses without that: any of these will do. */
 export function signInsOf(tracer: Tracing, walks: readonly Way[]): SignIn[] {
   const found = new Map<string, SignIn>()
-  if (walks.some(({ signIns }) => signIns.includes(undefined))) return []
   for (const walk of walks) {
     const all = [...walk.signIns, ...walk.looked.map((one) => signInAt(tracer, walk, one)), walk.foreign]
     for (const one of all) if (one) found.set(JSON.stringify(one.scheme), one)
   }
-  if (found.size === 0) {
+  const isOther = walks.some(({ signIns }) => signIns.includes(undefined))
+  if (found.size === 0 && !isOther) {
     const other = usual(tracer, walks)
     return other ? [other] : []
   }

@@ -400,6 +400,8 @@ export class Walk extends Way {
       case 'joined': {
         const parts = one.parts.map((part) => this.evaluate(part, names))
         const said = parts.map((part) => (part.is === 'plain' ? String(part.value ?? '') : undefined))
+        // `decipher.update(token) + decipher.final()`: of nothing, there is nothing to read.
+        if (parts.some(isMissing) && (said.includes(undefined) || parts.every(isMissing))) return missing
         return said.includes(undefined) ? something : plain(said.join(''))
       }
       case 'name':

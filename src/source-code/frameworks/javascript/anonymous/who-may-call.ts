@@ -1,10 +1,12 @@
 import type { Guard } from '../../../program/contract'
 import type { Tracing } from '../../../program/natives'
-import { allOf, type Value } from '../../../program/values'
+import { allOf, outside, type Value } from '../../../program/values'
+import { wraps } from '../../../sign-in/names'
 import { refusal } from '../../../sign-in/refusing'
 import { followHandlers, guardFor } from '../../follow-handlers'
 import type { Reading } from '../../routes'
 import { statusNamed } from '../../status'
+import { keyParameter } from '../../ways-to-sign-in'
 import { filled } from './express-request'
 import { signInsOf } from './sign-ins'
 import { native, started, type Thing } from './things'
@@ -18,7 +20,13 @@ import { End, type HandsOver, Thrown } from './way'
  * Follows what a route does, and judges who may call it.
  * @param args what the framework hands over, for those who describe the request
  */
-export function followScript(reading: Reading, args: () => Value[], handOver: HandsOver): void {
+export function followScript(
+  reading: Reading,
+  args: () => Value[],
+  handOver: HandsOver,
+  /** What a handler gives back, where that is an answer. */
+  answer?: (value: Value) => void,
+): void {
   const { contract, guards, route, path } = reading
   const described = [...contract.security]
   const before = guards.flatMap((one, at) => {
@@ -27,13 +35,26 @@ export function followScript(reading: Reading, args: () => Value[], handOver: Ha
   })
   const chain = [...before.map(({ guard }) => guard), ...route.handlers]
   const below = before.map((one) => one.below)
-  contract.guards.push(whoMayCall({ ...reading, below }, chain, handOver))
-  followHandlers(reading, args)
+  const guard = whoMayCall({ ...reading, below }, chain, handOver)
+  contract.guards.push(guard)
+  // What middleware puts there, such as `res.reply`, those that come after it find.
+  const handed = args()
+  const again = () => {
+    for (const one of handed) for (const name of partsOfRequest) reading.tracer.put(one, name, undefined)
+    return handed
+  }
+  followHandlers(reading, again, answer)
+  // `?token=…` may be for something else, but not where its lack is refused like that.
+  const isKey = keyParameter(contract) && contract.replies.some(({ status }) => status === '401')
+  if (guard.does === 'answers' && isKey) guard.does = 'unknown'
   contract.gaps.delete('auth-unknown')
   contract.security.clear()
   for (const [name, one] of described) contract.security.set(name, one)
   if (described.length > 0) contract.guards.length = 0
 }
+
+/** Whoever tidies or checks these puts them back: what they hold still came with the request. */
+const partsOfRequest = 'body query params headers cookies file files method url path session'.split(' ')
 
 /** So many ways are tried, and no more once that has taken so many steps. */
 const [mostWays, mostSteps] = [32, 40_000]
@@ -139,7 +160,12 @@ function judged(tracer: Tracing, ways: Outcomes): Guard {
   const isForWho = missed.some((one) =>
     answered.every((other) => parted(one, other) < (one.walk.missedAfter ?? 0)),
   )
-  const isPublic = answered.length > 0 && !isForWho && !isUntold(ways)
+  // A handler that never looks who sends a request, and finds nothing to answer it with, refuses nobody for that.
+  const asksNobody = ways.every(
+    ({ how, status, isReached, walk }) =>
+      isReached && how !== 'open' && walk.looked.length === 0 && !/^40[13]$/.test(status ?? ''),
+  )
+  const isPublic = (answered.length > 0 || asksNobody) && !isForWho && !isUntold(ways)
   return { does: isPublic ? 'answers' : 'unknown' }
 }
 
@@ -190,15 +216,18 @@ function follow(
       if (error.is === 'plain' && /^route/.test(String(error.value))) throw new End('open')
       throw new Thrown(error)
     })
-    if (one.is !== 'function') {
-      walk.meet(one, at === chain.length - 1 ? answers : goOn)
+    // `cors((request, give) => …)`: the function is asked for settings.
+    const around = one.is === 'function' && next < chain.length - 1 ? one.within?.split(' ')[0] : undefined
+    const met = around && !wraps.test(around) ? outside(around) : one
+    if (met.is !== 'function') {
+      walk.meet(met, at === chain.length - 1 ? answers : goOn)
       throw new End('open')
     }
     // A token of a form shows that it is ours, and not who sends it.
-    if (/[cx]srf/i.test(one.name ?? one.code.name) && next < chain.length - 1) return run(next + 1)
+    if (/[cx]srf/i.test(met.name ?? met.code.name) && next < chain.length - 1) return run(next + 1)
     // Express hands errors to those with one parameter more.
-    if (one.code.parameters.length === 4 && things.length === 2) return run(next + 1)
-    walk.call(started(one, true), [...things, goOn])
+    if (met.code.parameters.length === 4 && things.length === 2) return run(next + 1)
+    walk.call(started(met, true), [...things, goOn])
     const said = answer?.()
     if (said) throw said
     throw new End(from === undefined && next === chain.length - 1 && !walk.isShown ? 'answered' : 'open')

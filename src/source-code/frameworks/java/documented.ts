@@ -1,0 +1,83 @@
+import type { JsonObject } from '../../../base/record'
+import type { Expression, FunctionCode, Mark } from '../../code'
+import type { Tracing } from '../../program/natives'
+import { oneOf, plainTextOf } from '../../program/values'
+import { schemasOf } from '../../types/schemas'
+import type { DocumentedAnswer } from '../documented-answers'
+import type { Marks } from '../marks'
+import type { Reading } from '../routes'
+import { statusOf } from '../status'
+import { withMeanings } from './marks'
+
+// What annotations for generators of documents say of a method.
+
+export interface Documented {
+  answers: readonly DocumentedAnswer[]
+  body?: JsonObject | undefined
+}
+
+export function documentedBy(reading: Reading, marks: Marks, code: FunctionCode): Documented {
+  noteParameters(reading, marks, code)
+  const about = marks.find(code, 'RequestBody')
+  return {
+    answers: answersIn(reading, marks, code),
+    body: about && contentOf(reading.tracer, marks, about),
+  }
+}
+
+/** `@Parameter(name = "page", in = ParameterIn.QUERY)`: the code may read it far from here. */
+function noteParameters({ tracer, contract, route }: Reading, marks: Marks, code: FunctionCode): void {
+  const all = withMeanings(tracer, route.module, code.marks)
+  const within = all.filter(({ name }) => /^Api(?:ImplicitParams|Parameters)$|^Parameters$/.test(name))
+  const said = [...all, ...within.flatMap(({ args }) => args.flatMap(marksIn))]
+  for (const mark of said) {
+    if (!/^(?:Parameter|ApiImplicitParam)$/.test(mark.name)) continue
+    const place = JSON.stringify(argumentNamed(mark, 'in') ?? argumentNamed(mark, 'paramType') ?? '')
+    const name = marks.text(mark, 'name')
+    if (!name || !/"(?:QUERY|query)"/.test(place) || contract.query.members.has(name)) continue
+    const [schema] = marksIn(argumentNamed(mark, 'schema'))
+    const type = marks.text(schema, 'type') ?? marks.text(mark, 'dataType')
+    const known = /^(?:string|integer|number|boolean)$/.exec(
+      type?.replace(/^(?:int|long)$/i, 'integer') ?? '',
+    )
+    const isCount = /^\d+$/.test(marks.text(schema, 'defaultValue') ?? '')
+    contract.query.get(name).schema = { type: known?.[0] ?? (isCount ? 'integer' : 'string') }
+  }
+}
+
+/** `content = @Content(schema = @Schema(implementation = Car.class))` */
+function contentOf(tracer: Tracing, marks: Marks, mark: Mark): JsonObject | undefined {
+  const [content] = marksIn(argumentNamed(mark, 'content'))
+  const [schema] = marksIn(argumentNamed(content, 'schema'))
+  const [items] = marksIn(argumentNamed(content, 'array'))
+  const [item] = marksIn(argumentNamed(items, 'schema'))
+  const one = marks.named(item ?? schema, 'implementation') ?? marks.named(mark, 'response')
+  const isMany = item !== undefined || /List|Set/.test(marks.text(mark, 'responseContainer') ?? '')
+  const known = one && schemasOf(tracer).ofValue(oneOf(one))
+  return known && isMany ? { type: 'array', items: known } : known
+}
+
+/**
+ * `@ApiResponse(responseCode = "201", content = @Content(schema = @Schema(implementation = Car.class)))`, and as it was
+ * written before: `@ApiResponse(code = 201, response = Car.class)`.
+ */
+function answersIn({ tracer }: Reading, marks: Marks, code: FunctionCode): DocumentedAnswer[] {
+  const all = marks.all(code, 'ApiResponses', 'APIResponses').flatMap(({ args }) => args.flatMap(marksIn))
+  return [...marks.all(code, 'ApiResponse', 'APIResponse'), ...all].flatMap((mark) => {
+    const status = statusOf(marks.named(mark, 'responseCode') ?? marks.named(mark, 'code'))
+    if (!status) return []
+    const description = plainTextOf(marks.named(mark, 'description') ?? marks.named(mark, 'message'))
+    return [{ status, description, schema: contentOf(tracer, marks, mark) }]
+  })
+}
+
+const argumentNamed = (mark: Mark | undefined, name: string) => mark?.args.find((one) => one.name === name)
+
+/** Annotations that another one is given, alone or in a list. */
+function marksIn(argument: { value: Expression } | undefined): Mark[] {
+  const value = argument?.value
+  const all = value?.is === 'list' ? value.items : [value]
+  return all.flatMap((one) =>
+    one?.is === 'call' && one.to.is === 'name' ? [{ name: one.to.name, args: one.args, line: one.line }] : [],
+  )
+}

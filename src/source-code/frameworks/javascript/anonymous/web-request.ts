@@ -1,0 +1,147 @@
+import { refusal } from '../../../sign-in/refusing'
+import { signIn } from '../../ways-to-sign-in'
+import { missesSignIn, redirects, requestOf, wordsIn } from './express-request'
+import {
+  isMissing,
+  missing,
+  native,
+  type Of,
+  objectOf,
+  plain,
+  something,
+  type Thing,
+  unknown,
+} from './things'
+import { type Asked, End, type Handed, type Way } from './way'
+
+// An anonymous request as browsers and workers know it: handlers get it, and give back what answers it.
+
+/** `new Response(text, { status: 401 })`, `c.json({ error }, 401)`: whoever makes an answer will give it back. */
+export function answered(way: Way, [said, init]: readonly Thing[]): never {
+  const status = init?.is === 'object' ? way.member(init, 'status') : (init ?? plain(undefined))
+  const code = status.is === 'plain' ? String(status.value ?? 200) : undefined
+  // `{ status: found.status }`, where something out of sight has looked for whoever sends the request
+  way.isUnsure ||= isMissing(status)
+  const isError = code === undefined ? way.isForWho : code >= '400'
+  const isTold = way.isForWho && refusal.test(wordsIn(said))
+  throw new End(isError || isTold ? 'refused' : 'answered', code)
+}
+
+/** `headers.get('authorization')`, `cookies().get('session')?.value` */
+const readBy = (way: Way, all: Thing): Of<'object'> => {
+  const read = native(([name]) => (name?.is === 'plain' ? way.member(all, String(name.value)) : unknown))
+  const has = native(([name]) => {
+    const found = name?.is === 'plain' ? way.member(all, String(name.value)) : unknown
+    return found === missing ? { ...plain(false), isMissed: true } : unknown
+  })
+  return objectOf({ get: read, has, getAll: read }, (name) => way.member(all, name))
+}
+
+export function webRequest(way: Way, asked: Asked): Of<'object'> {
+  const request = requestOf(way, asked)
+  const searchParams = readBy(way, way.member(request, 'query'))
+  const address = objectOf({ searchParams }, (name) =>
+    /^(?:pathname|href)$/.test(name) ? way.member(request, 'originalUrl') : unknown,
+  )
+  const sent = native(() => unknown)
+  const itself: Of<'object'> = objectOf(
+    {
+      method: plain(asked.method),
+      headers: readBy(way, way.member(request, 'headers')),
+      cookies: readBy(way, way.member(request, 'cookies')),
+      nextUrl: address,
+      clone: native(() => itself),
+      ...Object.fromEntries(['json', 'text', 'formData', 'arrayBuffer', 'blob'].map((name) => [name, sent])),
+    },
+    (name) => (name === 'url' ? way.member(request, 'originalUrl') : way.member(request, name)),
+  )
+  return itself
+}
+
+/** Handlers of Next.js get the request, and the variables of its address. */
+export const nextRequest = (way: Way, asked: Asked): Handed => ({
+  things: [webRequest(way, asked), objectOf({ params: something })],
+})
+
+/** Hono hands on one thing that holds the request, and makes its answer. */
+export function honoRequest(way: Way, asked: Asked): Handed {
+  const raw = webRequest(way, asked)
+  const headers = way.member(raw, 'headers')
+  const found = objectOf({}, missesSignIn(way))
+  const answer = native((args) => answered(way, args))
+  const request = objectOf(
+    {
+      raw,
+      header: native(([name]) => (name ? way.call(way.member(headers, 'get'), [name]) : headers)),
+      query: native(([name]) =>
+        name ? way.call(way.member(readBy(way, way.member(raw, 'query')), 'get'), [name]) : unknown,
+      ),
+      ...Object.fromEntries(
+        ['queries', 'param', 'valid', 'json', 'parseBody', 'text'].map((name) => [
+          name,
+          native(() => unknown),
+        ]),
+      ),
+      path: way.member(raw, 'url'),
+    },
+    (name) => way.member(raw, name),
+  )
+  const context = objectOf({
+    req: request,
+    var: found,
+    get: native(([name]) => (name?.is === 'plain' ? way.member(found, String(name.value)) : unknown)),
+    set: native(([name, value = unknown]) => {
+      if (name?.is === 'plain') found.members.set(String(name.value), value)
+      return plain(undefined)
+    }),
+    env: something,
+    header: native(() => plain(undefined)),
+    status: native(() => plain(undefined)),
+    redirect: redirects(way),
+    notFound: native(() => {
+      throw new End('refused', '404')
+    }),
+    ...Object.fromEntries(['json', 'text', 'html', 'body', 'newResponse'].map((name) => [name, answer])),
+  })
+  return { things: [context] }
+}
+
+const nameOf = (name: string) => (name.startsWith('basic') ? 'basicAuth' : 'bearerAuth')
+
+/** What packages do there with requests and answers, by their names. */
+export const webCalls: Record<string, (way: Way, args: readonly Thing[]) => Thing> = {
+  ...Object.fromEntries(
+    ['Response', 'Response.json', 'next/server.NextResponse', 'next/server.NextResponse.json'].map((name) => [
+      name,
+      answered,
+    ]),
+  ),
+  ...Object.fromEntries(
+    ['Response.redirect', 'next/server.NextResponse.redirect', 'next/navigation.redirect'].map((name) => [
+      name,
+      (way: Way, args: readonly Thing[]) => way.call(redirects(way), [...args.slice(0, 1)]),
+    ]),
+  ),
+  ...Object.fromEntries(
+    ['stream', 'streamText', 'streamSSE'].map((name) => [
+      `hono/streaming.${name}`,
+      (way: Way) => answered(way, []),
+    ]),
+  ),
+  // `(c, next) => bearerAuth({ token })(c, next)`
+  ...Object.fromEntries(
+    ['bearer-auth.bearerAuth', 'jwt.jwt', 'basic-auth.basicAuth'].map((name) => [
+      `hono/${name}`,
+      (way: Way) => native((handed) => way.meet(signIn(nameOf(name)), handed.at(-1) ?? unknown)),
+    ]),
+  ),
+  'next/headers.headers': (way) => way.member(way.handed[0] ?? unknown, 'headers'),
+  'next/headers.cookies': (way) => way.member(way.handed[0] ?? unknown, 'cookies'),
+  'hono/cookie.getCookie': (way, [, name]) => cookie(way, name),
+  'hono/cookie.getSignedCookie': (way, [, , name]) => cookie(way, name),
+}
+
+function cookie(way: Way, name: Thing | undefined): Thing {
+  const request = way.member(way.member(way.handed[0] ?? unknown, 'req'), 'raw')
+  return name ? way.call(way.member(way.member(request, 'cookies'), 'get'), [name]) : unknown
+}
