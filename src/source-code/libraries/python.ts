@@ -239,6 +239,14 @@ export const modelSerializer: Derived = (type, own, tracer) => {
   }
 }
 
+/** `OrderedDict([('count', 1), ('results', data)])` */
+const pairsIn = (value: Value | undefined): [string, Value][] =>
+  itemsOf(value).flatMap((pair): [string, Value][] => {
+    const [name, of] = itemsOf(pair)
+    const key = plainTextOf(name)
+    return key !== undefined && of ? [[key, of]] : []
+  })
+
 /** `User.query.get(1)`, `session.query(User).all()` */
 const entity = (call: Call): Value => {
   const { self } = call
@@ -397,10 +405,13 @@ export const pythonLibrary: Knowledge = {
       each: basic(itemsOf(args[0]).at(-1)),
     })) as Native),
     len: () => shaped(integer),
-    ...each('dict', (({ args, named }: Call) => ({
-      is: 'object',
-      members: new Map([...membersOf(args[0]), ...named]),
-    })) as Native),
+    ...each('dict OrderedDict collections.OrderedDict', (({ args, named }: Call) =>
+      args[0]?.is === 'input'
+        ? args[0]
+        : object([
+            ...(membersOf(args[0]).size > 0 ? membersOf(args[0]) : pairsIn(args[0])),
+            ...named,
+          ])) as Native),
     type: classOf,
     ...each('list tuple set sorted reversed', (({ args }) => args[0] ?? list([])) as Native),
     map: ({ args: [change = unknown, ...lists], tracer, module }) =>

@@ -248,7 +248,24 @@ const sequelizeKinds: Record<string, JsonObject> = {
   ...each('JSON JSONB', { type: 'object' }),
 }
 
-function sequelizeSchema(columns: Value | undefined): JsonObject {
+/** `{ createdAt: 'created_at' }`, `{ timestamps: false }` */
+function timesOf(options: readonly ReadonlyMap<string, Value>[]): JsonObject {
+  const said = (name: string) => options.map((one) => one.get(name)).find(Boolean)
+  if (isFalse(said('timestamps'))) return {}
+
+  const names = ['createdAt', 'updatedAt'].flatMap((usual) => {
+    const own = said(usual)
+    if (isFalse(own)) return []
+    return plainTextOf(own) ?? usual
+  })
+  return Object.fromEntries(names.map((name) => [name, format('date-time')]))
+}
+
+/** @param options of the table, then of all */
+function sequelizeSchema(
+  columns: Value | undefined,
+  options: readonly ReadonlyMap<string, Value>[],
+): JsonObject {
   const properties: JsonObject = {}
   const required: string[] = []
   for (const [name, value] of membersOf(columns)) {
@@ -259,10 +276,10 @@ function sequelizeSchema(columns: Value | undefined): JsonObject {
     properties[name] = isTrue(said.get('allowNull')) ? orNull(schema) : schema
     if (isFalse(said.get('allowNull')) && !said.has('defaultValue')) required.push(name)
   }
-  const times = { createdAt: format('date-time'), updatedAt: format('date-time') }
+  const hasKey = [...membersOf(columns).values()].some((one) => isTrue(membersOf(one).get('primaryKey')))
   return {
     type: 'object',
-    properties: { ...(!properties.id && { id: integer }), ...properties, ...times },
+    properties: { ...(!properties.id && !hasKey && { id: integer }), ...properties, ...timesOf(options) },
     ...(required.length > 0 && { required }),
   }
 }
@@ -332,15 +349,25 @@ export const scriptStores: Knowledge = {
       return unknown
     },
     ...methodsOf(['any'], steps),
-    ...each('sequelize.Sequelize().define sequelize().define', (({ args }) =>
-      outside('sequelize.defined', { data: { schema: sequelizeSchema(args[1]) } })) as Native),
+    // `user.get({ plain: true })`, `user.get('name')`
+    'shaped.get': ({ tracer, self = unknown, args: [name], module }) => {
+      const said = plainTextOf(name)
+      return said === undefined ? self : tracer.member(self, said, module)
+    },
+    ...each('sequelize.Sequelize().define sequelize().define', (({ args, self }) => {
+      const made = oneOf(self)
+      const settings = made.is === 'outside' ? membersOf(made.args?.at(-1)).get('define') : undefined
+      const options = [membersOf(args[2]), membersOf(settings)]
+      return outside('sequelize.defined', { data: { schema: sequelizeSchema(args[1], options) } })
+    }) as Native),
     ...methodsOf(
       ['sequelize.defined', 'sequelize.Model', 'sequelize-typescript.Model'],
       keeping((call) => withIncluded(call, entityOfType(call))),
     ),
     'sequelize.Model.init': ({ self, args, tracer }) => {
       const one = oneOf(self)
-      if (one.is === 'type') sequelizeTables(tracer).set(one.code, sequelizeSchema(args[0]))
+      if (one.is === 'type')
+        sequelizeTables(tracer).set(one.code, sequelizeSchema(args[0], [membersOf(args[1])]))
       return self
     },
     ...methodsOf(

@@ -289,9 +289,10 @@ export class Calls {
     contract.isShown ||= whole.length > 0 || call.args.some((one) => one.is === 'input' && one.input.isAbsent)
     // `app.MapGet("/cars", all).RequireSso()`: a framework's own thing, and a method that isn't known.
     const self = to?.self?.is === 'outside' ? to.self : undefined
+    const named = { ...call, data: lastOf(to?.path ?? '') }
     const other = self
-      ? this.native(`${self.path}.*`, { ...call, data: lastOf(to!.path) })
-      : to?.self && this.members.anyMethod(to.self)?.({ ...call, self: to.self })
+      ? this.native(`${self.path}.*`, named)
+      : to?.self && this.members.anyMethod(to.self)?.({ ...named, self: to.self })
     if (other) return other
     if (self?.data !== undefined && givesItself[call.module.language]?.test(lastOf(to!.path))) return self
     const [first] = call.args
@@ -434,8 +435,12 @@ export class Calls {
       this.#running.pop()
       if (isWalk) this.#walks--
     }
-    if (this.tracer.isSpent) this.#cut(to)
-    else this.#whole.add(code)
+    if (this.tracer.isSpent) {
+      this.#cut(to)
+      // What comes after an early end was not seen: `if (date === '') return null`
+      const isNull = (one: Value) => one.is === 'constant' && one.value === null
+      if (!typed && frame.returned.every(isNull)) return unknown
+    } else this.#whole.add(code)
     // Who comes to its end without a word gives nothing back.
     const isSilent = frame.returned.length === 0 && !isOver && code.body.length > 0
     if (frame.returned.length === 0 && code.returns && givesNothing(code.returns)) return constant(null)
@@ -450,8 +455,10 @@ export class Calls {
     // Of what decides about an anonymous request, only the answer matters: that it is a boolean says less than who gives it.
     const isVerdict = this.tracer.contract.isAnonymous && /"boolean"/.test(JSON.stringify(code.returns ?? ''))
     const result = typed && !isRow && !isVerdict ? this.tracer.typed(value, typed) : value
-    const isPlain = to.scope.module.language === 'python' && this.tracer.contract.isAnswering
-    if (!isPlain || (code.returns && !isVague(code.returns)) || !isPartlyKnown(frame.returned)) return result
+    const isAnswer = this.tracer.contract.isAnswering || /^(?:constant|text|shaped)$/.test(result.is)
+    const isPlain = to.scope.module.language === 'python' && isAnswer
+    if (!isPlain || (code.returns && !isVague(code.returns)) || !isPartlyKnown(this.tracer, frame.returned))
+      return result
     const own = { ...result }
     partlyKnown(this.tracer).add(own)
     return own

@@ -20,6 +20,7 @@ import {
   type Input,
   isKnown,
   isSureError,
+  isUndefined,
   keyOf,
   type Located,
   list,
@@ -321,11 +322,19 @@ export class Expressions {
     if (home && home.is === 'outside' && /^[a-z]\w*$/.test(home.path)) return true
     if (home && home.is === 'module') return home.modules.some(({ scope: own }) => own.isGiven(one.name))
     if (one.is === 'member' && this.#isOfClass(one, scope)) return true
-    if (!this.isSettled(one.of, scope)) return false
+    if (!this.isSettled(one.of, scope)) return this.#isOfTable(one, scope)
     const isNamed = one.is === 'member' || this.isSettled(one.at, scope)
     const name = one.is === 'member' ? one.name : isNamed ? textOf(this.evaluate(one.at, scope)) : undefined
     const owner = this.evaluate(one.of, scope)
     return name !== undefined && owner.is === 'object' && !owner.open && !this.members.isUnsure(owner, name)
+  }
+
+  /** `routes[name]`, where a loop goes through a table that a script has made: what was written there. */
+  #isOfTable(one: Expression, scope: Scope): boolean {
+    if (scope.module.language !== 'javascript' || one.is !== 'item' || one.of.is !== 'name') return false
+    if (!scope.isFixed(one.of.name) || !this.isSettled(one.at, scope)) return false
+    const [owner, name] = [this.evaluate(one.of, scope), textOf(this.evaluate(one.at, scope))]
+    return owner.is === 'object' && name !== undefined && owner.members.has(name)
   }
 
   /** `route.Method()`, which only gives what the struct holds, is that. */
@@ -442,8 +451,10 @@ export class Expressions {
     // `reflector.get('public', handler) || super.canActivate(context)`: nobody comes to the rest.
     if (one.holds && start?.is === 'constant' && start.isSure && start.value === (one.holds === 'any'))
       return start
+    // `page.data && !page.id`, where there is none
+    if (one.holds === 'all' && isUndefined(start)) return start!
     // `reflector.get('roles', handler) || []`, where nothing has said any
-    if (one.holds === 'any' && start === unset && others.length === 1) {
+    if (one.holds === 'any' && isUndefined(start) && others.length === 1) {
       const other = this.evaluate(others[0]!, scope)
       return other.is === 'list' ? { ...other, isSure: true } : other
     }
@@ -601,7 +612,7 @@ export class Expressions {
         made.like = [...(made.like ?? []), other]
       }
       // `{ ...more }`, where there is no more
-      else if (other !== unset) made.open = true
+      else if (!isUndefined(other)) made.open = true
     }
     if (!typed || !meaning) return made
     if (meaning.is === 'foreign') {

@@ -11,7 +11,6 @@ import {
   object,
   oneOf,
   outside,
-  shaped,
   type Typed,
   unknown,
   type Value,
@@ -132,7 +131,7 @@ export class Instances {
     const isAny = !isKnown(made) || isT || isAnyMap || isVaguer
     if (value && isKnown(value) && isAny) return value
     if (made.is === 'instance' && one.is === 'instance' && one.field) return { ...made, field: one.field }
-    if (made.is === 'instance' && value?.is === 'instance' && this.#isSame(made.typed, value.typed))
+    if (made.is === 'instance' && value?.is === 'instance' && this.#isWithin(made.typed, value.typed))
       return value
     // What was put into it is still there.
     return made.is === 'outside' && one.is === 'outside' && one.args
@@ -150,9 +149,13 @@ export class Instances {
     this.#handed.set(meaning.code, known.set(own.code, value))
   }
 
-  #isSame(one: Typed, other: Typed): boolean {
+  /** Whether the other is of that class, or in PHP of one that builds on it. */
+  #isWithin(one: Typed, other: Typed, depth = 0): boolean {
     const [own, its] = [this.tracer.meanings.of(one), this.tracer.meanings.of(other)]
-    return own.is === 'defined' && its.is === 'defined' && own.code === its.code && own.bound.size === 0
+    if (own.is !== 'defined' || its.is !== 'defined' || own.bound.size > 0) return false
+    if (own.code === its.code) return true
+    const isFar = its.module.language !== 'php' || depth > 5
+    return !isFar && this.tracer.meanings.bases(its).some((base) => this.#isWithin(one, base, depth + 1))
   }
 
   /** `Page<User>` says more than `Page`. */
@@ -232,7 +235,7 @@ export class Instances {
       const made = meaning.name === 'ReturnType' ? this.#givenBack(meaning.of[0]) : undefined
       if (made) return made
       const described = language === 'javascript' && this.tracer.described(meaning.name, meaning.of)
-      if (described) return shaped(described)
+      if (described) return { is: 'shaped', schema: described, isTyped: true }
       return outside(meaning.name, meaning.of.length > 0 ? { types: meaning.of } : {})
     }
     const { type } = meaning

@@ -15,6 +15,13 @@ export const isLenient = (name: string) =>
 export const demands =
   /(?:log_?in|auth\w*|user|admin|session)_?required|(?:require|must|ensure)s?_?(?:auth|log_?in|logged|user|admin|session)/i
 
+/** People come to these addresses who have not signed in. */
+export const signsInThere = /\/(?:log|sign)[-_]?(?:in|up)\/?$/i
+
+/** A token of a form is for that, and one that only brings the next is for nothing else. */
+export const isForOthers =
+  /[cx]srf|refresh|idempotency|\bstate_|_state\b|oauth_?state|user-?agent|theme|locale|lang(?:uage)?\b|time_?zone|consent/i
+
 /** `NoLogin` is for those who have not signed in. */
 export const meansAnonymous = /(?:^|\W)(?:no|not|un|non)_?(?:log_?in|logged|auth|signed|account)/i
 
@@ -32,7 +39,7 @@ export const serves = new RegExp(
     /morgan|winston|bunyan|\bpino|zap\b|zerolog|\botel|prom(?:etheus|-bundle)|pprof|profiler|timing|response-?time|monitor/,
     // Who tidies requests and answers
     /\bhpp\b|favicon|clean_?path|get_?head|throttle|slow-?down|conditional-get|koa-(?:convert|range|views)|pretty|powered_?by/,
-    /user-?agent|sslify|sanitiz|\bxss|i18n|history-api|(?:dev|hot)-middleware|livereload|layouts|flash|idempotency|rewrite|(?:http-context|context-storage)\b/,
+    /user-?agent|sslify|sanitiz|\bxss|i18n|history-api|federation|(?:dev|hot)-middleware|livereload|layouts|flash|idempotency|rewrite|(?:http-context|context-storage)\b/,
     // Pages of packages
     /swagger|redoc|bull-?board|playground/,
   ]

@@ -21,7 +21,7 @@ import {
   string,
   textArgument,
 } from './basics'
-import { choiceOfBean, writerOfBean, writtenAs, writtenOfBean } from './java-beans'
+import { choiceOfBean, kindsOfBean, writerOfBean, writtenAs, writtenOfBean } from './java-beans'
 import { javaPages } from './java-pages'
 import type { TypeRules } from './rules'
 
@@ -100,6 +100,7 @@ export const javaTypes: TypeRules = {
   },
   written: writtenOfBean,
   writer: writerOfBean,
+  kinds: kindsOfBean,
   property(field, owner) {
     if (field.fixed || field.hidden || markOf(field, 'JsonIgnore', 'JsonBackReference')) return undefined
     if (markOf(owner, 'JsonIgnoreProperties')) {

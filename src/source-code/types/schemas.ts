@@ -13,6 +13,8 @@ import type { Input } from '../program/values'
 import {
   allOf,
   type Located,
+  lacking,
+  type Module,
   membersOf,
   oneOf,
   plainTextOf,
@@ -32,6 +34,8 @@ const componentPrefix = '#/components/schemas/'
 const deepest = 40
 /** So many types stand above another one. */
 const mostAbove = 12
+/** One of so many types could be anything. */
+const mostKinds = 40
 /** A value with more parts than this is no answer that somebody has written, but all that may become of one. */
 const mostParts = 1500
 
@@ -216,6 +220,7 @@ export class Schemas {
     const isChoice = code.sort === 'enum' || this.#buildsOnChoice(meaning)
     const schema =
       this.#writtenBy(meaning, depth) ??
+      this.#oneOfKinds(meaning, depth) ??
       (isChoice ? this.#enum(meaning, depth) : this.#defined(meaning, depth))
     this.#words = words
     if (code.doc && !schema.description) schema.description = code.doc
@@ -290,6 +295,32 @@ export class Schemas {
       : this.ofType(typed, depth + 1)
   }
 
+  #oneOfKinds({ code, module, bound }: Meaning & { is: 'defined' }, depth: number): JsonObject | undefined {
+    const kinds = typeRules[module.language].kinds?.(code)
+    if (!kinds) return undefined
+    const { tag } = kinds
+    const below = () => this.#buildingOn(code, module)
+    const all = kinds.of?.map((one) => ({ ...one, module })) ?? below()
+    if (all.length === 0 || all.length > mostKinds)
+      return code.abstract || code.sort === 'interface' ? {} : undefined
+    const written = all.map(({ type, name, module }) => {
+      const schema = this.ofType({ type, module, bound }, depth + 1)
+      const told = name !== undefined && tag && { [tag]: { const: name } }
+      return told ? { allOf: [schema, { type: 'object', properties: told, required: [tag] }] } : schema
+    })
+    return { oneOf: written }
+  }
+
+  /** The types of the program that stand right below one. */
+  #buildingOn({ name }: TypeCode, { language }: Module) {
+    return this.tracer.program.building(language, name).flatMap((module) =>
+      [...module.types.values()].flatMap(({ code }) => {
+        const isBelow = code.bases.some((base) => base.is === 'named' && base.name === name)
+        return isBelow && !code.abstract ? [{ type: named(code.name), name: undefined, module }] : []
+      }),
+    )
+  }
+
   #defined(meaning: Meaning & { is: 'defined' }, depth: number): JsonObject {
     const { code, module, bound } = meaning
     const derive = this.#derivedBy(meaning)
@@ -305,6 +336,9 @@ export class Schemas {
     }
     const inherited = this.tracer.meanings.bases(meaning).map((base) => {
       const of = this.tracer.meanings.of(base)
+      // What stands for several types has fields of its own, too.
+      if (of.is === 'defined' && typeRules[of.module.language].kinds?.(of.code))
+        return of.code === code ? {} : this.#defined(of, depth + 1)
       // What a package's type adds is its own affair, unless we know it.
       return this.resolved(
         of.is === 'foreign' ? this.#foreign(of, base, depth) : this.ofType(base, depth + 1),
@@ -439,6 +473,7 @@ export class Schemas {
       case 'text':
         return { type: 'string' }
       case 'constant':
+        if (value === lacking) return {}
         if (value.value === null) return { type: 'null' }
         if (typeof value.value === 'boolean') return { type: 'boolean' }
         return { type: Number.isInteger(value.value) ? 'integer' : 'number' }

@@ -3,6 +3,7 @@ import type { Guard, SignIn } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
 import type { Located } from '../../program/values'
 import { onceFor } from '../../sign-in/anonymous-requests'
+import { signsInThere } from '../../sign-in/names'
 import {
   signInBy,
   signInIn,
@@ -31,9 +32,6 @@ function outcomeOf(tracer: Tracing, one: Located<'function'>): Outcome {
   )
   return found.isOfAddress ? anonymousIn(tracer, one) : found
 }
-
-/** People come here who have not signed in. */
-const signsInThere = /\/(?:log|sign)[-_]?(?:in|up)\/?$/i
 
 const looksWho = ({ asking, reads }: Outcome, { asksSession, by }: Seen) =>
   asking.size > 0 || asksSession || by.length > 0 || reads.length > 0

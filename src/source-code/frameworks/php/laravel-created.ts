@@ -9,16 +9,17 @@ const created = new WeakMap<Value, readonly string[]>()
 /** The statuses with which a model is answered, or a resource around one. */
 export const statusesOf = (value: Value): readonly string[] => created.get(value) ?? []
 
-const mark = (value: Value, statuses: readonly string[]): Value => {
-  if (statuses.length > 0 && (value.is === 'instance' || value.is === 'object')) created.set(value, statuses)
+export const mark = (value: Value, statuses: readonly string[]): Value => {
+  if (statuses.length > 0 && /^(?:instance|object|shaped)$/.test(value.is)) created.set(value, statuses)
   return value
 }
 
 /** `Order::create($data)`, and `Order::firstOrCreate($data)`, which may have found one. */
-export const creating = (make: (call: Call) => Value): Record<string, Native> => ({
-  ...each('create forceCreate createQuietly', ((call) => mark({ ...make(call) }, ['201'])) as Native),
+export const creating = (make: Native): Record<string, Native> => ({
+  ...each('create forceCreate createQuietly', ((call) =>
+    mark({ ...(make(call) ?? unknown) }, ['201'])) as Native),
   ...each('updateOrCreate firstOrCreate createOrFirst', ((call) =>
-    mark({ ...make(call) }, ['200', '201'])) as Native),
+    mark({ ...(make(call) ?? unknown) }, ['200', '201'])) as Native),
 })
 
 /** What has been made with `new` is new once it is saved; all else was found. */

@@ -1,4 +1,4 @@
-import { type JsonObject, recordOf } from '../../../base/record'
+import type { JsonObject } from '../../../base/record'
 import type { TypeCode } from '../../code'
 import {
   type Call,
@@ -9,12 +9,11 @@ import {
   type Property,
   type Tracing,
 } from '../../program/natives'
-import { Noted, once } from '../../program/once'
-import { maybeThere } from '../../program/shape'
+import { once } from '../../program/once'
 import {
+  allOf,
   type Located,
   list,
-  type Module,
   membersOf,
   type Outside,
   oneOf,
@@ -30,7 +29,7 @@ import { schemasOf } from '../../types/schemas'
 import { allMethods, classOf, Marks, methodOf } from '../marks'
 import { pluralOf } from '../plural'
 import { collectionCalls } from './laravel-collections'
-import { around, creating, saving } from './laravel-created'
+import { creating, saving } from './laravel-created'
 import { listOfTexts } from './laravel-rules'
 
 // The models of Laravel: what their tables hold, what they show of it, and what a resource makes of that.
@@ -101,7 +100,7 @@ const model: Derived = (type, _, tracer) => {
 const heldBy = (
   { code, module }: Located<'type'>,
   tracer: Tracing,
-): { all: Map<string, JsonObject>; hidden: Set<string> } => {
+): { all: Map<string, JsonObject>; hidden: Set<string>; taken: string[] } => {
   const said = (name: string) => {
     const value = code.fields.find((one) => one.name === name)?.value
     return value && tracer.evaluate(value, module.scope)
@@ -137,7 +136,31 @@ const heldBy = (
     const mayBeNull = known?.isNullable && typeof schema.type === 'string'
     all.set(name, mayBeNull ? { ...schema, type: [schema.type, 'null'] } : schema)
   }
-  return { all, hidden }
+  const fillable = listed('Fillable')
+  const guarded = new Set([...listed('Guarded'), 'id', 'created_at', 'updated_at', 'deleted_at'])
+  const isOpen = said('guarded') && !guarded.has('*')
+  const taken = fillable.length > 0 || !isOpen ? fillable : [...names].filter((name) => !guarded.has(name))
+  return { all, hidden, taken }
+}
+
+/** `$order->fill($request->all())` takes the columns that a model lets requests set. */
+const filling: Native = (call) => {
+  const { tracer, args } = call
+  const one = entity(call)
+  const model = classOf(tracer, call.self) ?? classOf(tracer, one)
+  const whole = args.map(oneOf).flatMap((arg) => (arg.is === 'input' && !arg.input.isPart ? arg.input : []))
+  if (model && whole.length > 0) {
+    const { all, taken } = heldBy(model, tracer)
+    for (const input of whole) {
+      // The program may have lifted that everywhere.
+      if (taken.length === 0) input.isPassedOn = true
+      for (const name of taken) {
+        const schema = all.get(name)
+        if (schema && !input.get(name).isSaid) input.get(name).schema = schema
+      }
+    }
+  }
+  return one
 }
 
 const columnsOf = once(() => new Map<TypeCode, Map<string, JsonObject>>())
@@ -202,37 +225,6 @@ const castKinds: Record<string, JsonObject> = {
 const castSchema = (value: Value | undefined, tracer: Tracing): JsonObject | undefined =>
   value?.is === 'type' ? schemasOf(tracer).ofValue(value) : castKinds[plainTextOf(value)?.split(':')[0] ?? '']
 
-/** `toArray()` says what a resource shows of its model: the one of the same name. */
-const jsonResource: Derived = (type, _, tracer) => {
-  const shown = type.code.methods.find(({ name }) => name === 'toArray')
-  const of = modelOf(type, tracer)
-  const schema = of ? schemasOf(tracer).resolved(schemasOf(tracer).ofValue(of)) : {}
-  if (!shown) return schema
-  const method = methodOf(shown, type.code, type.module)
-  const model = of?.is === 'type' ? instanceOf(of) : undefined
-  const self: Located<'object'> = {
-    is: 'object',
-    members: new Map(model && [['resource', model]]),
-    type: { type: { is: 'named', name: type.code.name, of: [] }, module: type.module },
-    // It hands on to its model what it doesn't know itself.
-    like: [model ?? shaped(schema)],
-  }
-  for (const name of conditions.split(' ')) self.members.set(name, outside(`any.${name}`, { self }))
-  return schemasOf(tracer).ofValue(tracer.call({ ...method, self }, [], type.module))
-}
-
-function modelOf({ code, module }: Located<'type'>, tracer: Tracing): Value | undefined {
-  const above = tracer.program.excerpt(module.path, Math.max(code.line - 15, 1), code.line)
-  const [, said] = /@(?:mixin\s+|property(?:-read)?\s+(?=\S+\s+\$resource\b))([\w\\]+)/.exec(above) ?? []
-  const told = said && tracer.names.find(module, said, 'type')
-  if (told) return told
-  const name = code.name.replace(/(?:Resource|Collection)$/, '')
-  return (
-    tracer.program.defining('php', name).flatMap((other: Module) => other.types.get(name) ?? [])[0] ??
-    tracer.names.find(module, name, 'type')
-  )
-}
-
 export const instanceOf = (type: Located<'type'>): Value => ({
   is: 'instance',
   typed: { type: { is: 'named', name: type.code.name, of: [] }, module: type.module },
@@ -247,6 +239,20 @@ const entity = ({ self }: Pick<Call, 'self'>): Value => {
 const query: Native = ({ self }) => {
   const one = oneOf(self)
   return one.is === 'outside' ? one : outside('laravel.Query', { data: one })
+}
+
+/** `scopeOpen($query)` of a model is what `Order::open()` does, and `$query->open()`: it may find them, too. */
+const scoped: Native = (call) => {
+  const asked = query(call)
+  const one = entity({ self: asked })
+  const called = String(call.data)
+  const name = `scope${called.charAt(0).toUpperCase()}${called.slice(1)}`
+  const scope = one.is === 'instance' ? oneOf(call.tracer.member(one, name, call.module)) : unknown
+  if (scope.is !== 'function') return asked
+  const found = call.tracer.call(scope, [asked ?? unknown, ...call.args], call.module)
+  const isFound = (value: Value) =>
+    value.is === 'outside' ? value.path === 'laravel.Query' : /^(?:list|shaped|instance)$/.test(value.is)
+  return allOf(found).every(isFound) ? found : asked
 }
 
 /** What a model is found by, in a column of its table: mostly the number that it has there. */
@@ -301,7 +307,7 @@ const stores: Record<string, Native> = {
   ...each('all get cursor', ((call) => list([entity(call)], true)) as Native),
   find: found,
   ...each('first make', entity),
-  ...creating(entity),
+  ...creating(filling),
   ...each('findOrFail firstOrFail sole', orFail),
   ...each('paginate simplePaginate', ((call) => {
     call.tracer.contract.query.get('page').schema = integer
@@ -319,54 +325,12 @@ const stores: Record<string, Native> = {
   ),
 }
 
-const wrapped = (schema: JsonObject): JsonObject => ({
-  type: 'object',
-  properties: { data: schema },
-  required: ['data'],
-})
-
-/** The program says that no resource is wrapped. */
-const standAlone = new Noted<true>()
-/** A resource puts what it holds under `data`, unless the program says that none does. */
-export const resourceOf = (tracer: Tracing, schema: JsonObject): JsonObject =>
-  standAlone.in(tracer) ? schema : wrapped(schema)
-
-const collection: Native = ({ self, args, tracer }) => {
-  const item = schemasOf(tracer).ofValue(self)
-  const source = oneOf(args[0])
-  const type = source.is === 'instance' ? source.typed.type : undefined
-  const isPaged =
-    source.is === 'shaped'
-      ? recordOf(source.schema.properties).current_page !== undefined
-      : /Paginator$/.test(source.is === 'outside' ? source.path : type?.is === 'named' ? type.name : '')
-  const items = { type: 'array', items: item }
-  if (!isPaged) return shaped(resourceOf(tracer, items))
-  // Pages keep their numbers beside it.
-  const whole = wrapped(items)
-  const part = { type: 'object' }
-  return shaped({
-    ...whole,
-    properties: { ...recordOf(whole.properties), links: part, meta: part },
-    required: ['data', 'links', 'meta'],
-  })
-}
-
-const conditions = 'when unless whenNotNull whenHas whenLoaded whenCounted'
-/** `$this->when($isAdmin, fn () => $this->mail)`, `$this->whenLoaded('owner')` */
-const onCondition: Native = ({ tracer, self, args, module }) => {
-  const [first = unknown, then] = args
-  const name = then ? undefined : plainTextOf(first)
-  const value = then ?? (name === undefined ? first : tracer.member(self ?? unknown, name, module))
-  return maybeThere(value.is === 'function' ? tracer.call(value, [], module) : value)
-}
-
 const models = ['Model', 'Authenticatable', 'Pivot', 'User']
 
 export const laravelData: Knowledge = {
   members: methodsOf(models, { '*': propertyOf }),
   derived: {
     ...each(models.join(' '), model),
-    ...each('JsonResource', jsonResource),
   },
   calls: {
     ...each('Schema.create Schema.table', create),
@@ -407,9 +371,19 @@ export const laravelData: Knowledge = {
     ...methodsOf(['Model', 'Authenticatable', 'laravel.Query', 'Pivot', 'User'], stores),
     // `Order::whereOpen(true)`, `Order::recent()`: conditions by the names of columns, and those that a model names.
     ...each(models.map((name) => `${name}.*`).join(' '), ((call) =>
-      oneOf(call.self).is === 'type' ? query(call) : undefined) as Native),
-    'laravel.Query.*': query,
+      oneOf(call.self).is === 'type' ? scoped(call) : undefined) as Native),
+    'laravel.Query.*': scoped,
     ...saving(models),
+    ...methodsOf(models, {
+      ...each('fill forceFill', ((call) => {
+        filling(call)
+        return call.self
+      }) as Native),
+      update: (call) => {
+        filling(call)
+        return shaped({ type: 'boolean' })
+      },
+    }),
     // `Attribute::make(get: fn () => …)`
     ...each('Attribute.make Attribute.get', (({ args, named }) => {
       const get = named.get('get') ?? args[0]
@@ -439,19 +413,9 @@ export const laravelData: Knowledge = {
       ['any'],
       each('can cannot cant', () => shaped({ type: 'boolean' })),
     ),
-    ...methodsOf(['any'], each(conditions, onCondition)),
-    ...each('JsonResource.withoutWrapping ResourceCollection.withoutWrapping', (({ tracer }) => {
-      standAlone.set(tracer, true)
-      return unknown
-    }) as Native),
     // `OrderData::collect($orders)`
     ...each('Data.collect Data.collection Resource.collect Resource.collection', (({ self }) =>
       list([entity({ self })], true)) as Native),
     ...each('Data.from Resource.from', entity),
-    'JsonResource.collection': collection,
-    ...each('JsonResource.make JsonResource.new', (({ self, args }) => {
-      const one = oneOf(self)
-      return one.is === 'type' ? around(instanceOf(one), args[0]) : unknown
-    }) as Native),
   },
 }

@@ -31,8 +31,10 @@ import { replyToErrors } from '../replies'
 import type { Reading } from '../routes'
 import { statusOf } from '../status'
 import { statusesOf } from './laravel-created'
-import { columnAt, keyOf, type Model, resourceOf, routeKeyOf } from './laravel-data'
+import { columnAt, keyOf, type Model, routeKeyOf } from './laravel-data'
+import { errorCalls } from './laravel-errors'
 import { noteAnswer, noteGuards, notePermission } from './laravel-guards'
+import { resourceOf } from './laravel-resources'
 import { listOfTexts, schemaOfRules } from './laravel-rules'
 
 /** @param own the names of the guards that stand before this route alone */
@@ -370,6 +372,7 @@ export const handlerCalls: Record<string, Native> = {
       ? unknown
       : { is: 'constant', value: asked === tracer.contract.method, isSure: true }
   },
+  ...errorCalls,
   // `$this->validate($request, ['name' => 'required'])`
   ...each('any.validate any.validateWithBag', ((call) => {
     const at = call.args.findIndex((one) => one.is === 'outside' && one.path === 'laravel.Request')

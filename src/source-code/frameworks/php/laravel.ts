@@ -21,6 +21,7 @@ import { readAttributes } from './laravel-attributes'
 import { laravelData } from './laravel-data'
 import { settingsFile } from './laravel-guards'
 import { handlerCalls, requestMembers } from './laravel-handlers'
+import { resources } from './laravel-resources'
 import { placeFiles, routeCalls, style } from './laravel-routes'
 import { listOfTexts, ofColumn } from './laravel-rules'
 
@@ -49,7 +50,7 @@ export const laravel: Framework = {
   prepare: placeFiles,
   uses: /\bLaravel\\Lumen\b|\bSpatie\\RouteAttributes\b|Illuminate\\(?:Support\\Facades\\Route|Routing)\b|\bSchema::(?:create|table)\(|\bRoute::(?:get|post|put|patch|delete|apiResource|resource|prefix|middleware|group)\(/,
   read: (tracer, module) => readAttributes(tracer, module, style),
-  derived: laravelData.derived!,
+  derived: { ...laravelData.derived, ...resources.derived },
   members: {
     ...laravelData.members,
     'laravel.Token.plainTextToken': () => shaped({ type: 'string' }),
@@ -60,6 +61,7 @@ export const laravel: Framework = {
   },
   calls: {
     ...laravelData.calls,
+    ...resources.calls,
     base_path: ({ tracer, args, module }) => {
       const root = [...foldersAbove(module.path)].find((one) =>
         tracer.program.settings.has(within(one, 'composer.json')),

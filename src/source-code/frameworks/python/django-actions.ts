@@ -5,7 +5,6 @@ import { Noted } from '../../program/once'
 import {
   itemsOf,
   type Located,
-  list,
   membersOf,
   oneOf,
   outside,
@@ -20,9 +19,10 @@ import { noteDocumented } from '../documented-answers'
 import { followHandlers } from '../follow-handlers'
 import { replyToErrors } from '../replies'
 import type { Reading } from '../routes'
-import { attribute, basesOf, methodNamed, namesIn, type View, viewAt } from './django-classes'
+import { attribute, methodNamed, namesIn, type View, viewAt } from './django-classes'
 import { ownKey } from './django-data'
 import { noteFilterSet } from './django-filters'
+import { paged } from './django-pages'
 import { settingsOf } from './django-settings'
 import { readPermissions } from './django-sign-in'
 import { lookupOf } from './django-urls'
@@ -77,7 +77,7 @@ export function readAction(reading: Reading, view: View, action: string, own?: L
   if (action === 'destroy') contract.reply({ status: '204' })
   else if (action === 'list') {
     noteFilters(reading, view, schema)
-    contract.reply({ status: '200', schema: paged(reading, view, { type: 'array', items: schema }) })
+    contract.reply({ status: '200', schema: paged(reading.tracer, view, { type: 'array', items: schema }) })
   } else contract.reply({ status: action === 'create' ? '201' : '200', schema })
 }
 
@@ -144,26 +144,6 @@ function keyOf(reading: Reading, view: View): JsonObject | undefined {
   const { properties } = schemas.resolved(serializer)
   const { readOnly: _, ...key } = recordOf(recordOf(properties)[name === 'pk' ? 'id' : name])
   return Object.keys(key).length > 0 ? key : undefined
-}
-
-/** Long lists come in pages where the settings say so. */
-function paged({ tracer, contract }: Reading, view: View, schema: JsonObject): JsonObject {
-  const own = attribute(tracer, view, 'pagination_class')
-  const how = own
-    ? (own.is === 'type' ? basesOf(tracer, own) : namesIn(list([own]))).at(0)
-    : plainTextOf(membersOf(settingsOf(tracer)).get('DEFAULT_PAGINATION_CLASS'))
-  if (!how) return schema
-  const isPage = how.endsWith('PageNumberPagination')
-  for (const name of isPage ? ['page'] : ['limit', 'offset'])
-    contract.query.get(name).schema = { type: 'integer' }
-  const size = own?.is === 'type' ? plainTextOf(attribute(tracer, own, 'page_size_query_param')) : undefined
-  if (size) contract.query.get(size).schema = { type: 'integer' }
-  const link = { type: ['string', 'null'], format: 'uri' }
-  return {
-    type: 'object',
-    properties: { count: { type: 'integer' }, next: link, previous: link, results: schema },
-    required: ['count', 'results'],
-  }
 }
 
 export function followView(reading: Reading, view?: View): void {

@@ -12,6 +12,7 @@ import { serializerNow } from './django-actions'
 import { basesOf, typeOf } from './django-classes'
 import { djangoData } from './django-data'
 import { ninjaCalls } from './django-ninja'
+import { pageKnowledge } from './django-pages'
 import { readAll } from './django-paths'
 import { hasAttribute, safeMethods } from './django-permissions'
 import { settingNamed } from './django-settings'
@@ -125,6 +126,7 @@ export const djangoRest: Framework = {
     hasattr: hasAttribute,
     'rest_framework.permissions.SAFE_METHODS.has': ({ args }) => contains(safeMethods, args[0]),
     ...each('rest_framework.response.Response', response()),
+    ...pageKnowledge.calls,
     ...each('django.http.JsonResponse', response()),
     ...Object.fromEntries(
       Object.entries(pages).map(([name, status]) => [`django.http.HttpResponse${name}`, page(status)]),
@@ -170,6 +172,7 @@ export const djangoRest: Framework = {
     ...each('django.serializer.is_valid django.serializer.save', ({ self }: Call) => self),
   },
   members: {
+    ...pageKnowledge.members,
     ...djangoData.members,
     // Lists are put together: `router.urls + others.urls`.
     'django.router.urls': (self) => list([self]),

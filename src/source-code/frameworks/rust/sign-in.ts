@@ -1,4 +1,4 @@
-import type { Contract } from '../../program/contract'
+import type { Guard, SignIn } from '../../program/contract'
 import type { Knowledge, Native, Tracing } from '../../program/natives'
 import { Noted } from '../../program/once'
 import {
@@ -10,110 +10,95 @@ import {
   unknown,
   type Value,
 } from '../../program/values'
-import { asksOthers, refusal } from '../../sign-in/refusing'
+import { onceFor } from '../../sign-in/anonymous-requests'
+import { foreignGuard } from '../../sign-in/foreign-guards'
+import { isHarmless, signsInThere } from '../../sign-in/names'
+import { signInBy, signInIn, signInWithCookie, signInWithHeader } from '../../sign-in/sign-ins'
 import { each } from '../../types/basics'
 import type { Reading } from '../routes'
+import { anonymousIn, type Outcome, type Thing, takesRequest } from './anonymous'
+import { type Read, textOfCode } from './words'
 
-// Who may come in, in Rust: handlers ask for a type that reads itself from a request, or something lies around them.
+// Who may call a handler in Rust: it takes types that read themselves from a request, layers stand around it, and it
+// may ask by itself.
 
-/** Errors are named for what is wrong: `Error::InvalidSession`, `WebError::Authorization("…")`. */
-const refuses = new RegExp(
-  `${refusal.source}|\\bauth\\w*::|::(?:authoriz|authentic|unauth|not_?logged|(?:invalid|missing|no)_?(?:session|token|credential|auth))`,
-  'i',
-)
-
-/** The text of a function; where a macro wrote it, that of the macro. */
-export function textOfCode({ program }: Tracing, { code, scope }: Located<'function'>): string {
-  const { path } = scope.module
-  const own = program.excerpt(path, code.line, code.lastLine)
-  const name = /^\s*(?:\w+::)*(\w+)!/.exec(own)?.[1]
-  const { source = '' } = (name && program.macro(name, path)) || {}
-  const start = source.search(new RegExp(`\\bmacro_rules!\\s*${name}\\b`))
-  return start < 0 ? own : source.slice(start, source.indexOf('\n}', start))
+function outcomeOf(tracer: Tracing, one: Located<'function'>, path?: string): Outcome {
+  const found = onceFor(tracer, 'outcome in Rust', one, () => anonymousIn(tracer, one, [], path))
+  return found.isOfAddress ? anonymousIn(tracer, one, [], path) : found
 }
 
-/** The last one is for those who document the program. */
-const reading = ['from_request_parts', 'from_request', 'from_request_input']
-const asksOther =
-  /\b(\w+)(?:::<[^>]*>)?::from_request(?:_parts)?\(|\b(?:guard|extract)::<(?:\w+::)*(\w+)[^>]*>\(/g
-
-/** How a type of the project reads itself from a request, and what those do that it asks. */
-export function readersOf(tracer: Tracing, type: Located<'type'>, depth = 0): Located<'function'>[] {
-  const { code, module } = type
-  const own = reading.flatMap((name) => {
-    const method = tracer.member(type, name, module)
-    return method.is === 'function' && method.code.name === name ? [method] : []
-  })
-  const others = own.flatMap((method) =>
-    [...textOfCode(tracer, method).matchAll(asksOther)].flatMap(([, one, other]) => {
-      const found = tracer.meanings.find(method.scope.module, (one ?? other)!)
-      const isOther = found?.is === 'type' && found.code !== code && depth < 4
-      return isOther ? readersOf(tracer, found, depth + 1) : []
-    }),
-  )
-  return [...own, ...others]
+/** What a type does that a handler takes, and what is in it for an anonymous request. */
+export function guardOfType(tracer: Tracing, reader: Located<'function'>): { guard: Guard; holds: Thing } {
+  const found = outcomeOf(tracer, reader)
+  // `impl OptionalFromRequestParts for User` stands beside the one that asks for a user.
+  const isOptional = /"Option"/.test(JSON.stringify(reader.code.returns)) && found.gives.of?.is === 'none'
+  const does = isOptional ? 'asks' : doneBy(found)
+  const guard: Guard = { does, ...waysIn(tracer, reader, found) }
+  return { guard, holds: found.fails ? { is: 'none' } : (found.gives.of ?? found.gives) }
 }
 
-const asks =
-  /^(?!.*[cx]srf).*(?:auth|api_?key|jwt|token|session|log_?in|signed|guard|protect|require|admin|permission|role)/i
-const looksAtPeople = /authorization|\bbearer\b|\bjwt|session|cookie|\busers?\b|claims/i
-/** Code with these words may refuse requests in what it calls. */
-const mayRefuse = /auth(?!or)|token|session|api_?key|claims/i
+function doneBy({ fails, mayRefuse, isShown, saysUnauthorized, ...found }: Outcome): Guard['does'] {
+  const asks = looksWho(found)
+  if (fails && asks) return 'asks'
+  // Without a look at who sends a request, it refuses others.
+  return mayRefuse && (asks || isShown || saysUnauthorized) ? 'unknown' : 'passes'
+}
 
-/** A layer puts the user of a request into its extensions, and refuses nothing. */
-const signedInBefore = new Noted<Module>()
-const fillsExtensions = /\bextensions_mut\(\)\s*\.insert\(/
-/** `request.extensions().get::<User>().cloned().ok_or(…)`: a handler that takes this type needs a user there. */
-const asksExtensions = /\bextensions(?:\(\))?\s*\.get::<[\s\S]*\b(?:Err\(|ok_or)/
+const looksWho = ({ asking }: Pick<Outcome, 'asking'>) => asking.size > 0
 
-const textOf = ({ program }: Tracing, { path }: Module): string =>
-  program.excerpt(path, 1, Number.POSITIVE_INFINITY)
-
-/** Notes how requests are authenticated by an extractor that refuses anonymous ones. */
-export function noteReaders(
-  { tracer, contract }: Reading,
-  name: string,
-  readers: readonly Located<'function'>[],
+/** Who answers may ask by itself: `let user = session.user().ok_or(Error::Unauthorized)?` */
+export function noteAnswer(
+  { tracer, contract, path }: Reading,
+  handler: Located<'function'>,
+  given: readonly Thing[],
 ): void {
-  const [first] = readers
-  const words = readers.map((one) => textOfCode(tracer, one)).join('\n')
-  if (!first) return
-  const layer = asksExtensions.test(words) && signedInBefore.in(tracer)
-  if (layer) noteHow(tracer, contract, textOf(tracer, layer), layer)
-  else if (refuses.test(words) && (asks.test(name) || looksAtPeople.test(words)))
-    noteHow(tracer, contract, words, first.scope.module)
-  else if (
-    refuses.test(words) ||
-    mayRefuse.test(name + words) ||
-    readers.some((one) => asksOthers(tracer, one))
-  )
-    contract.isWatched = true
+  const found = anonymousIn(tracer, handler, given)
+  // A wrong password is refused, too.
+  // `visitor.must_be_known()?`, where a type has looked who that is.
+  const isLooked = given.some(holdsNothing)
+  const does = signsInThere.test(path)
+    ? 'answers'
+    : doneBy(isLooked ? { ...found, asking: new Set([...found.asking, handler]) } : found)
+  const ways = isLooked ? { heedsEarlier: true } : {}
+  contract.guards.push({
+    does: does === 'passes' ? 'answers' : does,
+    ...ways,
+    ...waysIn(tracer, handler, found),
+  })
 }
 
-const described = /\bApiKey\s*\{\s*name:\s*"([\w-]+)"[^}]*?location:\s*"(header|cookie)"/
-const keyRead =
-  /\b(cookies?|jar)?(?:\(\))?\s*\.(?:get|get_one|get_private|cookie)\(\s*(?:"([\w.-]*(?:key|token|session|auth|jwt|sid)[\w.-]*)"|((?:\w+::)*[A-Z][A-Z_]*(?:KEY|TOKEN|SESSION|AUTH|COOKIE)\w*))/gi
+const holdsNothing = ({ is, of, fields }: Thing): boolean =>
+  is === 'none' || (of !== undefined && holdsNothing(of)) || [...(fields?.values() ?? [])].some(holdsNothing)
 
-/** How requests are authenticated, as the code that checks them says. */
-function noteHow(tracer: Tracing, contract: Contract, words: string, module: Module): void {
-  if (contract.security.size > 0) return
-  const nearby = textOf(tracer, module)
-  for (const text of [words, nearby]) {
-    if (bySession.test(text) && !/\bbearer\b/i.test(text)) {
-      contract.signedInWith('cookie', sessionName.in(tracer) ?? 'id')
-      return
-    }
-    const [, key, place] = described.exec(text) ?? keyIn(tracer, text, module)
-    if (key) contract.signedInWith(place === 'cookie' ? place : 'header', key)
-    else if (/\bbearer\b|\bjwt/i.test(text)) contract.signedIn('bearerAuth')
-    else if (/\bbasic\b/i.test(text)) contract.signedIn('basicAuth')
-    if (contract.security.size > 0) return
-  }
-  contract.gaps.add('auth-unknown')
+/** How requests are authenticated there. */
+function waysIn(
+  tracer: Tracing,
+  one: Located<'function'>,
+  { asking, reads, asksSession, heedsEarlier }: Outcome,
+): Pick<Guard, 'by' | 'or' | 'heedsEarlier'> {
+  if (asking.size === 0) return {}
+  const words = [...asking, one].map((code) => textOfCode(tracer, code)).join('\n')
+  const ways = reads.flatMap((read) => waysOf(tracer, one.scope.module, read, words))
+  // What keeps an identity may have a cookie of its own.
+  const session = sessionName.in(tracer) ?? (/\bIdentity\b/.test(words) ? undefined : 'id')
+  if (asksSession && !heedsEarlier && session) ways.push(signInWithCookie(session))
+  const [by = heedsEarlier ? undefined : signInIn(words), ...or] = ways
+  return { ...(by && { by, or }), ...(heedsEarlier && { heedsEarlier }) }
 }
 
-/** `request.get_session()`, `session.get::<Uuid>("user")`: the user is known by a cookie. */
-const bySession = /\.get_session\(\)|\bsession\s*\.get(?:::<[^>]*>)?\(/
+function waysOf(tracer: Tracing, module: Module, { place, name }: Read, words: string): SignIn[] {
+  if (place === 'cookie') return [signInWithCookie(name)]
+  if (name !== 'Authorization') return [signInWithHeader(name)]
+  // `"WWW-Authenticate", "Basic, Bearer"`
+  if (/\bBasic\b/.test(words) && /\bBearer\b/.test(words))
+    return [signInBy('bearerAuth'), signInBy('basicAuth')]
+  // `token.strip_prefix("ShopToken ")` is a way of its own.
+  if (/(?:strip_prefix|starts_with)\(\s*"(?!bearer|basic)[a-z]/i.test(words)) return [signInWithHeader(name)]
+  const whole = tracer.program.excerpt(module.path, 1, Number.POSITIVE_INFINITY)
+  const [how] = [words, whole].flatMap((text) => /\b(?:bearer|jwt|basic)\b/i.exec(text) ?? [])
+  return [how ? signInBy(/basic/i.test(how) ? 'basicAuth' : 'bearerAuth') : signInWithHeader(name)]
+}
+
 const sessionName = new Noted<string>()
 
 /** `SessionMiddleware::builder(store, key).cookie_name("shop")`, where it is not called `id`. */
@@ -124,23 +109,13 @@ const nameSession: Native = ({ tracer, self, args }) => {
 }
 export const rustSessions: Knowledge['calls'] = each('any.cookie_name any.with_name', nameSession)
 
-/** `jar.get("session")`, `headers().get(API_KEY)`; a bearer's token says more. */
-function keyIn(tracer: Tracing, text: string, module: Module): (string | undefined)[] {
-  if (/\bbearer\b/i.test(text)) return []
-  for (const [whole, jar, said, constant] of text.matchAll(keyRead)) {
-    const name = said ?? plainTextOf(tracer.names.find(module, constant!.split('::').at(-1)!, 'value'))
-    if (name) return [whole, name, jar || whole.includes('.cookie(') ? 'cookie' : 'header']
-  }
-  return []
-}
-
 /** `Condition::from_option(auth.map(|one| HttpAuthentication::bearer(one)))` */
 function* partsOf(tracer: Tracing, value: Value, module: Module, depth = 0): Generator<Value> {
   yield value
   // `Extension(oauth_handler)` only has something at hand.
   const isWay = value.is === 'outside' && value.data === undefined && !value.path.endsWith('Extension()')
   if (!isWay || depth > 3) return
-  for (const arg of value.args ?? []) {
+  for (const arg of [...(value.self ? [value.self] : []), ...(value.args ?? [])]) {
     const one = oneOf(arg)
     const made =
       one.is === 'function' && value.path.endsWith('map()') ? tracer.call(one, [unknown], module) : one
@@ -148,38 +123,67 @@ function* partsOf(tracer: Tracing, value: Value, module: Module, depth = 0): Gen
   }
 }
 
-/** What lies around handlers, and sends people away. */
+/** What lies around handlers, and may refuse requests. */
 export function noteLayers({ tracer, contract, guards, route, path }: Reading): void {
   for (const guard of [...guards, ...route.handlers.slice(0, -1)]) {
-    for (const part of partsOf(tracer, oneOf(guard), route.module)) noteLayer(tracer, contract, part, path)
+    const parts = [...partsOf(tracer, oneOf(guard), route.module)]
+    const known = parts.flatMap((part) => layerOf(tracer, part, path) ?? [])
+    const [whole] = parts
+    contract.guards.push(...(known.length > 0 || !whole ? known : [ofPackage(whole)]))
   }
 }
 
-/** `if !auth_enabled || is_free(path) { pass }`: only some programs ask. */
-const dependsOnSetting = /!\s*(?:\w+\.)*(?:\w*enabled?_?\w*auth|\w*auth\w*_?enabled?)\w*\b(?!\()/
+/** Layers of packages that only prepare requests and answers. */
+const prepares = /\b(?:tower\w*|sentry\w*|axum|http|hyper|actix_\w+)\b(?!.*(?:auth|validate))/i
+function ofPackage(one: Value): Guard {
+  if (one.is !== 'outside') return { does: one.is === 'unknown' ? 'unknown' : 'passes' }
+  const guard = foreignGuard(one)
+  return guard.does === 'unknown' && prepares.test(one.path) ? { does: 'passes' } : guard
+}
 
-function noteLayer(tracer: Tracing, contract: Contract, value: Value, path: string): void {
+const asks =
+  /^(?!.*[cx]srf).*(?:auth|api_?key|jwt|token|session|log_?in|signed|guard|protect|require|admin|permission|role)/i
+const fillsExtensions = /\bextensions_mut\(\)\s*\.insert\(/
+
+function layerOf(tracer: Tracing, value: Value, path: string): Guard | undefined {
   if (value.is === 'outside') {
-    if (value.path === 'sign-in') contract.signedIn(value.data as 'bearerAuth' | 'basicAuth')
-    else if (/jwt|header\w*\.bearer\b/i.test(value.path)) contract.signedIn('bearerAuth')
-    else if (/header\w*\.basic\b/i.test(value.path)) contract.signedIn('basicAuth')
-    return
+    if (value.path === 'sign-in')
+      return { does: 'asks', by: signInBy(value.data as 'bearerAuth' | 'basicAuth') }
+    if (/jwt|header\w*\.bearer\b/i.test(value.path)) return { does: 'asks', by: signInBy('bearerAuth') }
+    return /header\w*\.basic\b/i.test(value.path) ? { does: 'asks', by: signInBy('basicAuth') } : undefined
   }
-  if (value.is === 'function') {
-    const words = textOfCode(tracer, value)
-    const isToAsk = asks.test(value.code.name) || /authorization|\bbearer\b/i.test(words)
-    if (isToAsk && refuses.test(words)) noteHow(tracer, contract, words, value.scope.module)
-    else if (isToAsk || refuses.test(words) || asksOthers(tracer, value)) contract.isWatched = true
-    return
-  }
+  if (value.is === 'function') return layerBy(tracer, value, path)
   const typed = value.is === 'instance' ? value.typed : value.is === 'object' ? value.type : undefined
   const meaning = typed && tracer.meanings.of(typed)
   const type = value.is === 'type' ? value : meaning?.is === 'defined' ? meaning : undefined
-  if (!type || !asks.test(type.code.name)) return
-  // Its work stands beside it.
-  const words = textOf(tracer, type.module).replace(/^use [^;]*;/gm, '')
-  const isSure = !dependsOnSetting.test(words) && !words.includes(`"${path}"`)
-  if (refuses.test(words) && isSure) noteHow(tracer, contract, words, type.module)
-  else if (fillsExtensions.test(words) && !refuses.test(words)) signedInBefore.set(tracer, type.module)
-  else contract.isWatched = true
+  if (!type) return undefined
+  // `impl Service<ServiceRequest> for Guard { fn call(&self, request) { … } }`
+  const serving = [...type.module.methods]
+    .filter(([name]) => name.endsWith('.call'))
+    .map(([, code]) => ({ is: 'function' as const, code, scope: type.module.scope }))
+    .filter(takesRequest)
+  const [serve] = serving
+  if (serving.length !== 1 || !serve) return asks.test(type.code.name) ? { does: 'unknown' } : undefined
+  const guard = layerBy(tracer, serve, path)
+  // It puts the user of a request into its extensions, as something else finds it.
+  const source = tracer.program.excerpt(type.module.path, 1, Number.POSITIVE_INFINITY)
+  const by =
+    guard.by ?? (fillsExtensions.test(source) ? signInIn(source.replace(/^use [^;]*;/gm, '')) : undefined)
+  return { ...guard, ...(by && { by }) }
 }
+
+function layerBy(tracer: Tracing, layer: Located<'function'>, path: string): Guard {
+  // `fn as_json(response: ServiceResponse)` stands behind them.
+  if (!takesRequest(layer)) return { does: 'passes' }
+  const found = outcomeOf(tracer, layer, path)
+  const { passes, keeps, isShown, saysUnauthorized } = found
+  const asks = looksWho(found)
+  const mayRefuse = !passes && (asks || isShown || saysUnauthorized)
+  return {
+    does: !mayRefuse ? 'passes' : keeps && asks ? 'asks' : 'unknown',
+    ...waysIn(tracer, layer, found),
+  }
+}
+
+/** Types of packages that a handler takes, as far as their names say it. */
+export const foreignType = (name: string): Guard => ({ does: isHarmless(name) ? 'passes' : 'unknown' })

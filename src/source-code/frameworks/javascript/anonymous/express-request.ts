@@ -13,7 +13,8 @@ export const isOfPeople =
 const showsWho =
   /^(?!.*(?:[cx]srf|idempotency|sec-))(?:.*(?:auth|token|key|secret|session|user(?!-agent)|signature)|cookie$)/i
 
-const isToken = /^(?:(?:access|auth)_?token|api_?key|auth)$/i
+/** Shows who sends a request, wherever it stands. */
+export const isToken = /^(?:(?:access|auth)_?token|api_?key|auth)$/i
 
 /** Of an address, what stands for anything is nothing that a list of exceptions names. */
 export const filled = (path: string) => path.replace(/\{[^}]*\}|:\w+(?:\([^)]*\))?[?*+]?/g, '1')
@@ -85,7 +86,8 @@ export const redirects = (way: Way): Thing =>
   native((args) => {
     const to = args.at(-1)
     const leads = to?.is === 'plain' && /log-?(?:in|out)|sign-?in|auth/i.test(String(to.value))
-    throw new End(way.isForWho && leads ? 'refused' : 'answered', '302')
+    const refuses = leads || way.isWithin(/forbid|unauthori[sz]|denied|not_?allowed/i)
+    throw new End(way.isForWho && refuses ? 'refused' : 'answered', '302')
   })
 
 /** What an answer says: words of a refusal may stand in one that calls itself a success. */

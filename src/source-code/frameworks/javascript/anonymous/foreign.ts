@@ -44,7 +44,7 @@ export function callForeign(
   const path = to?.path ?? method
   const [first = unknown, second = unknown] = args
   const callback = args.findLast((one) => one.is === 'function')
-  const known = webCalls[path]
+  const known = webCalls.get(path)
   if (known) return known(way, args)
   // `routePath(c)`, `setCookie(c, name, value)`
   if (path.startsWith('hono/') && !callback && way.isRequest(first)) return unknown
@@ -155,7 +155,7 @@ function errorOf(path: string, args: readonly Thing[]): Thing {
 
 export function makeForeign(way: Way, to: Outside, args: Thing[]): Thing {
   const { path } = to
-  const known = webCalls[path]
+  const known = webCalls.get(path)
   if (known) return known(way, args)
   if (path === 'Promise') return promised(way, args[0])
   if (makesError.test(path)) return errorOf(path, args)

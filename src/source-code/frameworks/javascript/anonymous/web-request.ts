@@ -109,7 +109,9 @@ export function honoRequest(way: Way, asked: Asked): Handed {
 const nameOf = (name: string) => (name.startsWith('basic') ? 'basicAuth' : 'bearerAuth')
 
 /** What packages do there with requests and answers, by their names. */
-export const webCalls: Record<string, (way: Way, args: readonly Thing[]) => Thing> = {
+type Known = (way: Way, args: readonly Thing[]) => Thing
+
+const known: Record<string, Known> = {
   ...Object.fromEntries(
     ['Response', 'Response.json', 'next/server.NextResponse', 'next/server.NextResponse.json'].map((name) => [
       name,
@@ -140,6 +142,9 @@ export const webCalls: Record<string, (way: Way, args: readonly Thing[]) => Thin
   'hono/cookie.getCookie': (way, [, name]) => cookie(way, name),
   'hono/cookie.getSignedCookie': (way, [, , name]) => cookie(way, name),
 }
+
+/** By their names; a `Map` holds nothing that all objects have. */
+export const webCalls: ReadonlyMap<string, Known> = new Map(Object.entries(known))
 
 function cookie(way: Way, name: Thing | undefined): Thing {
   const request = way.member(way.member(way.handed[0] ?? unknown, 'req'), 'raw')

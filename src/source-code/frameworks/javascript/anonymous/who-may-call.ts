@@ -1,4 +1,5 @@
-import type { Guard } from '../../../program/contract'
+import { templateNames } from '../../../../openapi/path-template'
+import type { Contract, Guard } from '../../../program/contract'
 import type { Tracing } from '../../../program/natives'
 import { allOf, outside, type Value } from '../../../program/values'
 import { wraps } from '../../../sign-in/names'
@@ -7,7 +8,7 @@ import { followHandlers, guardFor } from '../../follow-handlers'
 import type { Reading } from '../../routes'
 import { statusNamed } from '../../status'
 import { keyParameter } from '../../ways-to-sign-in'
-import { filled } from './express-request'
+import { filled, isToken } from './express-request'
 import { signInsOf } from './sign-ins'
 import { native, started, type Thing } from './things'
 import { Walk } from './walk'
@@ -28,9 +29,11 @@ export function followScript(
   answer?: (value: Value) => void,
 ): void {
   const { contract, guards, route, path } = reading
+  contract.variables = templateNames(path)
   const described = [...contract.security]
   const before = guards.flatMap((one, at) => {
-    const guard = guardFor(one, path)
+    const all = allOf(one).flatMap((each) => guardFor(each, path) ?? [])
+    const guard: Value | undefined = all.length > 1 ? { is: 'either', of: all } : all[0]
     return guard ? [{ guard, below: reading.below[at]! }] : []
   })
   const chain = [...before.map(({ guard }) => guard), ...route.handlers]
@@ -41,6 +44,7 @@ export function followScript(
   const handed = args()
   const again = () => {
     for (const one of handed) for (const name of partsOfRequest) reading.tracer.put(one, name, undefined)
+    forgetKeys(contract)
     return handed
   }
   followHandlers(reading, again, answer)
@@ -51,6 +55,13 @@ export function followScript(
   contract.security.clear()
   for (const [name, one] of described) contract.security.set(name, one)
   if (described.length > 0) contract.guards.length = 0
+}
+
+/** `request.body.api_key`, which middleware has looked for, is no part of what the handler is sent. */
+function forgetKeys({ body, bodyTypes }: Contract): void {
+  const keys = [...body.members.keys()].filter((name) => isToken.test(name))
+  for (const name of keys) body.members.delete(name)
+  if (keys.length > 0 && !body.isUsed) bodyTypes.clear()
 }
 
 /** Whoever tidies or checks these puts them back: what they hold still came with the request. */

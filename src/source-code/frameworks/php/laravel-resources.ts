@@ -1,0 +1,142 @@
+import { isRecord, type JsonObject, listOf, recordOf } from '../../../base/record'
+import {
+  type Call,
+  type Derived,
+  type Knowledge,
+  methodsOf,
+  type Native,
+  type Tracing,
+} from '../../program/natives'
+import { Noted } from '../../program/once'
+import { maybeThere } from '../../program/shape'
+import {
+  allOf,
+  type Located,
+  type Module,
+  oneOf,
+  outside,
+  plainTextOf,
+  shaped,
+  unknown,
+  type Value,
+} from '../../program/values'
+import { each } from '../../types/basics'
+import { schemasOf } from '../../types/schemas'
+import { methodOf } from '../marks'
+import { around, mark, statusesOf } from './laravel-created'
+import { instanceOf } from './laravel-data'
+
+// The resources of Laravel: what is shown of models.
+
+/** `toArray()` says what a resource shows of its model: the one of the same name. */
+const jsonResource: Derived = (type, _, tracer) => {
+  const shown = type.code.methods.find(({ name }) => name === 'toArray')
+  const of = modelOf(type, tracer)
+  const schema = of ? schemasOf(tracer).resolved(schemasOf(tracer).ofValue(of)) : {}
+  if (!shown) return schema
+  const method = methodOf(shown, type.code, type.module)
+  const model = of?.is === 'type' ? instanceOf(of) : undefined
+  const self: Located<'object'> = {
+    is: 'object',
+    members: new Map(model && [['resource', model]]),
+    type: { type: { is: 'named', name: type.code.name, of: [] }, module: type.module },
+    // It hands on to its model what it doesn't know itself.
+    like: [model ?? shaped(schema)],
+  }
+  for (const name of conditions.split(' ')) self.members.set(name, outside(`any.${name}`, { self }))
+  return schemasOf(tracer).ofValue(tracer.call({ ...method, self }, [], type.module))
+}
+
+function modelOf({ code, module }: Located<'type'>, tracer: Tracing): Value | undefined {
+  const above = tracer.program.excerpt(module.path, Math.max(code.line - 15, 1), code.line)
+  const [, said] = /@(?:mixin\s+|property(?:-read)?\s+(?=\S+\s+\$resource\b))([\w\\]+)/.exec(above) ?? []
+  const told = said && tracer.names.find(module, said, 'type')
+  if (told) return told
+  const name = code.name.replace(/(?:Resource|Collection)$/, '')
+  return (
+    tracer.program.defining('php', name).flatMap((other: Module) => other.types.get(name) ?? [])[0] ??
+    tracer.names.find(module, name, 'type')
+  )
+}
+
+const wrapped = (schema: JsonObject): JsonObject => ({
+  type: 'object',
+  properties: { data: schema },
+  required: ['data'],
+})
+
+/** The program says that no resource is wrapped. */
+const standAlone = new Noted<true>()
+/** A resource puts what it holds under `data`, unless the program says that none does. */
+export const resourceOf = (tracer: Tracing, schema: JsonObject): JsonObject =>
+  standAlone.in(tracer) ? schema : wrapped(schema)
+
+const isPage = (value: Value): boolean => {
+  if (value.is === 'shaped') return recordOf(value.schema.properties).current_page !== undefined
+  const type = value.is === 'instance' ? value.typed.type : undefined
+  return /Paginator$/.test(value.is === 'outside' ? value.path : type?.is === 'named' ? type.name : '')
+}
+
+const collection: Native = ({ self, args, tracer }) => {
+  const item = schemasOf(tracer).ofValue(self)
+  const pages = allOf(args[0] ?? unknown).map(isPage)
+  const items = { type: 'array', items: item }
+  if (!pages.includes(true)) return shaped(resourceOf(tracer, items))
+  // Pages keep their numbers beside it.
+  const whole = wrapped(items)
+  const part = { type: 'object' }
+  return shaped({
+    ...whole,
+    properties: { ...recordOf(whole.properties), links: part, meta: part },
+    required: pages.includes(false) ? ['data'] : ['data', 'links', 'meta'],
+  })
+}
+
+const conditions = 'when unless whenNotNull whenHas whenLoaded whenCounted'
+
+/** `$this->when($isAdmin, fn () => $this->mail)`, `$this->whenLoaded('owner')` */
+const onCondition: Native = ({ tracer, self, args, module }) => {
+  const [first = unknown, then] = args
+  const name = then ? undefined : plainTextOf(first)
+  const value = then ?? (name === undefined ? first : tracer.member(self ?? unknown, name, module))
+  return maybeThere(value.is === 'function' ? tracer.call(value, [], module) : value)
+}
+
+/** `->additional(['meta' => …])` puts more beside what is under `data`. */
+const additional: Native = ({ self = unknown, args, tracer }: Call) => {
+  const schemas = schemasOf(tracer)
+  const own = schemas.resolved(schemas.ofValue(self))
+  const whole = self.is === 'shaped' && recordOf(own.properties).data ? own : wrapped(schemas.ofValue(self))
+  const properties = { ...recordOf(whole.properties) }
+  const more = schemas.resolved(schemas.ofValue(args[0]))
+  for (const [name, schema] of Object.entries(recordOf(more.properties))) {
+    const before = properties[name]
+    const isBoth = isRecord(before) && isRecord(schema) && isRecord(schema.properties)
+    properties[name] = isBoth
+      ? {
+          ...before,
+          ...schema,
+          properties: { ...recordOf(before.properties), ...recordOf(schema.properties) },
+        }
+      : schema
+  }
+  const required = [...new Set([...listOf(whole.required), ...listOf(more.required)])]
+  return mark(shaped({ ...whole, properties, required }), statusesOf(self))
+}
+
+export const resources: Knowledge = {
+  derived: each('JsonResource', jsonResource),
+  calls: {
+    ...methodsOf(['any'], each(conditions, onCondition)),
+    ...methodsOf(['any', 'shaped'], { additional }),
+    ...each('JsonResource.withoutWrapping ResourceCollection.withoutWrapping', (({ tracer }) => {
+      standAlone.set(tracer, true)
+      return unknown
+    }) as Native),
+    'JsonResource.collection': collection,
+    ...each('JsonResource.make JsonResource.new', (({ self, args }) => {
+      const one = oneOf(self)
+      return one.is === 'type' ? around(instanceOf(one), args[0]) : unknown
+    }) as Native),
+  },
+}
