@@ -12,6 +12,7 @@ import { entriesOf } from './builtins'
 import type { Following, Frame } from './following'
 import { fieldsIn } from './meanings'
 import { hasOwnNames, type Members } from './members'
+import { addsTo } from './partly-known'
 import {
   allOf,
   constant,
@@ -523,8 +524,11 @@ export class Statements {
       else if (owner?.is === 'object') owner.members.set(to.name, value)
       // It may hold what it held before.
       else {
-        const isSure = this.#ownDoubts === 0 || this.#way.names.has(to.name)
-        scope.set(to.name, isSure ? value : eitherOf([value, scope.find(to.name)]))
+        const before = scope.find(to.name)
+        // `query = result.data`: what was checked takes the place of what came.
+        const isChecked = value.is === 'shaped' && before?.is === 'input' && before.input.isWhole
+        const isSure = this.#ownDoubts === 0 || this.#way.names.has(to.name) || isChecked
+        scope.set(to.name, isSure ? value : eitherOf([value, before]))
         this.#way.names.add(to.name)
       }
     }
@@ -553,6 +557,7 @@ export class Statements {
       const column = oneOf(this.tracer.member(owner, name, scope.module))
       if (column.is === 'shaped') value.input.becomes(column.schema)
     }
+    if (scope.module.language === 'python' && to.is === 'item') addsTo(this.tracer, owner, name)
     if (owner.is === 'object') {
       if (name !== undefined && textOf(at) === undefined) {
         owner.keys ??= new Map()

@@ -2,7 +2,7 @@ import type { Expression, FunctionCode, Statement } from '../../code'
 import type { Tracing } from '../../program/natives'
 import { once } from '../../program/once'
 import { allOf, type Located, oneOf, plainTextOf, typedIn, type Value } from '../../program/values'
-import { isHarmless } from '../../sign-in/names'
+import { isForOthers, isHarmless } from '../../sign-in/names'
 import { statusOf, statusOfError } from '../status'
 import { addClues, type Clues, newClues, noteRead } from './clues'
 import { type Fact, type Given, handedTo, isTelling, nameOf } from './given'
@@ -30,7 +30,7 @@ import {
   placeOf,
   textIn,
 } from './request-names'
-import { isError, isForOthers, isOfOthers, leadsToSignIn, saysWhy, showsWho } from './words'
+import { isError, isOfOthers, leadsToSignIn, saysWhy, showsWho } from './words'
 
 // Handlers of Go mostly ask by themselves who sends a request, and leave early: `if WhoAmI(c) == 0 { return … }`. They
 // are followed here with an anonymous request, which has no header, cookie or session that would show who sends it.

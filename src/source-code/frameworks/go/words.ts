@@ -5,10 +5,6 @@ import { refusal } from '../../sign-in/refusing'
 /** What is looked up by such a name shows who sends a request. */
 export const showsWho =
   /auth(?!or(?!i[sz]))|token|jwt|session|\bsid\b|user|\buid|claims|account|identity|principal|permission|\badmin|\brole|api[-_]?key|(?<!idempotency|cache)-key\b|bearer/i
-/** A token of a form is for that, and one that only brings the next is for nothing else. */
-export const isForOthers =
-  /[cx]srf|refresh|\bstate_|_state\b|oauth_?state|user-?agent|theme|locale|lang(?:uage)?\b|time_?zone|consent/i
-
 /** Words of a refusal: a sign-in or a permission is missing. */
 export const saysWhy = new RegExp(`${refusal.source}|no_?(?:token|session|auth|user)\\b|not_?logged`, 'i')
 /** `http.Redirect(w, r, "/login", 302)` */

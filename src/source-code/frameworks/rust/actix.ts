@@ -216,7 +216,13 @@ export const actix: Framework = {
     'actix_web.HttpResponse.build': ({ args }) => outside(begun, { data: statusOf(args[0]) ?? '200' }),
     ...methodsOf([begun], {
       json: withBody('application/json'),
-      body: withBody('text/plain'),
+      // Whatever it holds, it is sent as it is.
+      body: ({ self }) =>
+        replyOf({
+          status: (self as Outside).data as string,
+          value: { is: 'shaped', schema: { type: 'string' } },
+          mediaType: 'text/plain',
+        }),
       finish: ({ self }) => replyOf({ status: (self as Outside).data as string }),
       ...each('content_type insert_header append_header cookie', ({ self }: Call) => self),
     }),

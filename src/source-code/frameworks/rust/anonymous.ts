@@ -1,8 +1,8 @@
-import type { Expression, FunctionCode, Type } from '../../code'
+import type { Expression, FunctionCode, Type, TypeCode } from '../../code'
 import type { Tracing } from '../../program/natives'
 import { once } from '../../program/once'
-import { type Located, type Module, oneOf, plainTextOf, type Value } from '../../program/values'
-import { isHarmless } from '../../sign-in/names'
+import { itemsOf, type Located, type Module, oneOf, plainTextOf, type Value } from '../../program/values'
+import { isForOthers, isHarmless } from '../../sign-in/names'
 import { parse, type Syntax } from '../../syntax'
 import { type Read, refuses, textOfCode } from './words'
 
@@ -16,6 +16,8 @@ export interface Thing {
   of?: Thing
   fields?: Map<string, Thing>
   type?: Located<'type'>
+  /** `"x-token"`, and what stands for it. */
+  text?: string
 }
 
 interface End {
@@ -48,6 +50,10 @@ export interface Clues {
   isShown?: true
   /** Some way says 401, whatever for. */
   saysUnauthorized?: true
+  /** The address that is asked for. */
+  address?: string | undefined
+  /** They look at it: what was found holds for one alone. */
+  isOfAddress?: true
   steps: number
 }
 
@@ -84,14 +90,18 @@ function errorOf({ clues }: Walk, words: string): Thing {
   return { is: 'refusal' }
 }
 
-const isError = ({ is }: Thing) => is === 'error' || is === 'refusal'
+/** `Ok(HttpResponse::Unauthorized().finish())` is one, too. */
+const isError = ({ is, of }: Thing): boolean =>
+  is === 'error' || is === 'refusal' || (of !== undefined && isError(of))
+const isRefusal = ({ is, of }: Thing): boolean => is === 'refusal' || (of !== undefined && isRefusal(of))
 
 export function anonymousIn(
   tracer: Tracing,
   code: Located<'function'>,
   given: readonly Thing[] = [],
+  address?: string,
 ): Outcome {
-  const clues: Clues = { reads: [], asking: new Set(), steps: 0 }
+  const clues: Clues = { reads: [], asking: new Set(), steps: 0, address }
   const ends = endsOf(tracer, code, given, undefined, clues, 0)
   const told = ends.filter(({ isOther }) => !isOther)
   const errors = told.filter(({ thing }) => isError(thing))
@@ -100,9 +110,9 @@ export function anonymousIn(
     ...clues,
     fails: fine.length === 0 && errors.length > 0,
     mayRefuse:
-      errors.some(({ thing }) => thing.is === 'refusal') || ends.some(({ thing }) => thing.fields?.has('?')),
-    passes: told.every(({ isPassed }) => isPassed),
-    keeps: !told.some(({ isPassed }) => isPassed),
+      errors.some(({ thing }) => isRefusal(thing)) || ends.some(({ thing }) => thing.fields?.has('?')),
+    passes: told.every(({ thing, isPassed }) => isPassed && !isError(thing)),
+    keeps: !told.some(({ thing, isPassed }) => isPassed && !isError(thing)),
     gives: agreed(fine.map(({ thing }) => thing)),
   }
 }
@@ -161,7 +171,10 @@ function endsOf(
   if (self) names.set('self', self)
   for (const [index, { name, type }] of code.code.parameters.entries()) {
     const known = given[index]
-    names.set(name, known && (known.is || known.of || known.fields) ? known : thingOf(tracer, type, module))
+    names.set(
+      name,
+      known && (known.is || known.of || known.fields || known.text) ? known : thingOf(tracer, type, module),
+    )
   }
   try {
     const value = block(walk, names, body)
@@ -215,6 +228,8 @@ function agreed(things: readonly Thing[]): Thing {
   const [first = unsure] = things
   if (things.every((one) => one === first || (one.is && one.is === first.is && !one.of && !first.of)))
     return first
+  // Whichever name a cookie has, it is one of these.
+  if (things.every(({ text }) => text !== undefined)) return first
   return things.some(({ is, fields }) => is === 'refusal' || fields?.has('?')) ? mayBeRefused : unsure
 }
 
@@ -322,15 +337,19 @@ function evaluate(walk: Walk, names: Names, node: Syntax | undefined): Thing {
     case 'unsafe_block':
       return evaluate(walk, names, node.first('block'))
     case 'identifier':
-    case 'self':
-      return node.text === 'None' ? nothing : (names.get(node.text) ?? unsure)
+    case 'self': {
+      const text = names.has(node.text) ? undefined : keyOf(walk, names, node)
+      return node.text === 'None' ? nothing : text ? { text } : (names.get(node.text) ?? unsure)
+    }
     case 'boolean_literal':
       return node.text === 'true' ? yes : no
     case 'unary_expression': {
       const value = evaluate(walk, names, node.children[0])
       if (!node.text.startsWith('!')) return value
-      return value.is === 'true' ? no : value.is === 'false' ? yes : unsure
+      return value.is === 'true' ? no : value.is === 'false' || value.is === 'none' ? yes : unsure
     }
+    case 'string_literal':
+      return { text: node.text.replace(/^b?"|"$/g, '') }
     case 'binary_expression':
       return compared(walk, names, node)
     case 'let_declaration': {
@@ -379,9 +398,8 @@ function evaluate(walk: Walk, names: Names, node: Syntax | undefined): Thing {
     case 'scoped_identifier':
     case 'tuple_expression':
       // `StatusCode::UNAUTHORIZED`, `(StatusCode::FORBIDDEN, "not you")`
-      return /\bStatus(?:Code)?::/.test(node.text) && refuses.test(node.text)
-        ? errorOf(walk, node.text)
-        : unsure
+      if (/\bStatus(?:Code)?::/.test(node.text) && refuses.test(node.text)) return errorOf(walk, node.text)
+      return { text: keyOf(walk, names, node) }
     case 'macro_invocation':
       return ofMacro(walk, names, node)
     case 'closure_expression':
@@ -455,6 +473,8 @@ function compared(walk: Walk, names: Names, node: Syntax): Thing {
     return one.is === 'true' || one.is === 'false' ? other : unsure
   }
   const other = evaluate(walk, names, node.get('right'))
+  if (one.text !== undefined && other.text !== undefined)
+    return (one.text === other.text) === (operator === '==') ? yes : no
   // What is there is not what is missing.
   const isApart = (one.is === 'none' && other.of) || (other.is === 'none' && one.of)
   if (!isApart) return unsure
@@ -462,7 +482,7 @@ function compared(walk: Walk, names: Names, node: Syntax): Thing {
 }
 
 const keepsNothing =
-  /^(?:map|and_then|filter|ok|cloned|copied|as_\w+|await|flatten|take|clone|to_\w+|into_\w+|map_err|and|transpose|inspect\w*|context|with_context|borrow|expose_secret)$/
+  /^(?:finish|json|body|content_type|insert_header|append_header|map|and_then|filter|ok|cloned|copied|as_\w+|await|flatten|take|clone|to_\w+|into_\w+|map_err|and|transpose|inspect\w*|context|with_context|borrow|expose_secret)$/
 
 /** Functions and methods that everybody knows, of what may be missing. */
 function ofWrapped(
@@ -502,14 +522,38 @@ const givesParts =
   /^(?:headers(?:_mut)?|extensions(?:_mut)?|cookies|jar|request|parts?|head|parts_mut|req_data|clone|inner|borrow|into_parts|as_ref|by_ref|deref)$/
 const userType = /user|claims|auth|session|identity|principal|account|token|member/i
 
+/** What layers put into all requests, whoever sends them. */
+const extensions = once((): Map<TypeCode, Thing> => new Map())
+
+export const keptFor = (tracer: Tracing, type: Located<'type'> | undefined): Thing | undefined =>
+  type && extensions(tracer).get(type.code)
+
 /** `headers.get(AUTHORIZATION)`, `jar.get("session")`, `extensions().get::<User>()`: none of that is there. */
-function askedOf(walk: Walk, name: string, of: Syntax, types: string, args: readonly Syntax[]): Thing {
+function askedOf(
+  walk: Walk,
+  names: Names,
+  name: string,
+  of: Syntax,
+  types: string,
+  args: readonly Syntax[],
+): Thing {
   const { clues, code } = walk
+  if (name === 'path' && clues.address !== undefined) {
+    clues.isOfAddress = true
+    return { text: clues.address }
+  }
   if (/^(?:get_session|session)$/.test(name)) return { is: 'session' }
   if (/^(?:extract\w*|guard)$/.test(name)) return readAs(walk, types)
   if (givesParts.test(name)) return { is: 'request' }
   const isExtension = /extensions/.test(of.text)
+  if (isExtension && name === 'insert') {
+    const thing = evaluate(walk, names, args[0])
+    if (thing.type) extensions(walk.tracer).set(thing.type.code, thing)
+    return unsure
+  }
   if (isExtension && name === 'get') {
+    const kept = keptFor(walk.tracer, typeNamed(walk, /(\w+)\W*$/.exec(types)?.[1] ?? ''))
+    if (kept) return { of: kept }
     if (/session(?!.*user)/i.test(types)) return { of: { is: 'session' } }
     if (!userType.test(types)) return unsure
     clues.heedsEarlier = true
@@ -517,8 +561,9 @@ function askedOf(walk: Walk, name: string, of: Syntax, types: string, args: read
     return nothing
   }
   if (!readsHeader.test(name)) return unsure
-  const key = args[0] && keyOf(walk, args[0])
+  const key = args[0] && keyOf(walk, names, args[0])
   const said = key ?? args[0]?.text ?? types
+  if (isForOthers.test(said)) return unsure
   const isCookie = /cookie|\bjar\b/i.test(`${of.text}.${name}`)
   if (!showsWho.test(said) && !(isCookie && key)) return unsure
   clues.asking.add(code)
@@ -531,9 +576,10 @@ const showsWho =
   /authori[sz]ation|token|jwt|session|api[-_]?key|secret|\bauth\b|(?:^|[-_.:])(?:user|sid|key|id)\b(?!.*agent)/i
 
 /** The text that a name stands for: `API_KEY_HEADER`, `"x-token"`. */
-function keyOf(walk: Walk, node: Syntax): string | undefined {
+function keyOf(walk: Walk, names: Names, node: Syntax): string | undefined {
   const text = node.text.replace(/^&/, '')
   if (/^b?"/.test(text)) return text.replace(/^b?"|"$/g, '')
+  if (names.has(text)) return names.get(text)!.text
   return /^(?:\w+::)*[A-Z][A-Z0-9_]+$/.test(text) ? plainTextOf(valueAt(walk, text.split('::'))) : undefined
 }
 
@@ -547,6 +593,9 @@ function valueAt({ tracer, code }: Walk, [first = '', ...rest]: readonly string[
     module.scope,
   )
 }
+
+const answersError =
+  /\bHttpResponse::(?:BadRequest|NotFound|Gone|Conflict|TooManyRequests|UnprocessableEntity|InternalServerError|NotImplemented|ServiceUnavailable)$/
 
 /** `next.run(request)`, `service.call(req)`: whoever answers gets it. */
 const handsOn = /^(?:run|call)$/
@@ -570,6 +619,9 @@ function called(walk: Walk, names: Names, node: Syntax): Thing {
   }
   if (to?.type === 'field_expression') return method(walk, names, to, types, args)
   const given = args.map((arg) => evaluate(walk, names, arg))
+  // `Authorization::<Bearer>::parse(request)`
+  if (/\bAuthorization::<\s*(?:Bearer|Basic)/.test(path)) return readAs(walk, path)
+  if (answersError.test(path)) return { is: 'error' }
   const code = functionAt(walk, to, path)
   if (code) return resultOf(walk, code, given, undefined)
   // `#[derive(Default)]` writes this one.
@@ -627,7 +679,7 @@ function method(walk: Walk, names: Names, to: Syntax, types: string, args: reado
     names.set(handedOn, yes)
     return unsure
   }
-  if (thing.is === 'request') return askedOf(walk, name, of, types, args)
+  if (thing.is === 'request') return askedOf(walk, names, name, of, types, args)
   if (thing.is === 'session') {
     walk.clues.asking.add(walk.code)
     walk.clues.asksSession = true
@@ -636,10 +688,27 @@ function method(walk: Walk, names: Names, to: Syntax, types: string, args: reado
     return unsure
   }
   const given = args.map((arg) => evaluate(walk, names, arg))
+  const compared = textsCompared(walk, name, of, thing, given[0])
+  if (compared) return compared
   const found = thing.type && oneOf(walk.tracer.member(thing.type, name, walk.code.scope.module))
   if (found?.is === 'function' && found.code.name === name) return resultOf(walk, found, given, thing)
-  if (name === 'clone' || name === 'as_ref' || name === 'await') return thing
+  if (/^(?:clone|into_inner|as_ref|as_str|to_string|to_owned|borrow)$/.test(name)) return thing
   return refuses.test(name) ? errorOf(walk, name) : unsure
+}
+
+/** `request.path().starts_with("/public/")`, `FREE.contains(&request.path())` */
+function textsCompared(
+  walk: Walk,
+  name: string,
+  of: Syntax,
+  { text }: Thing,
+  other: Thing | undefined,
+): Thing | undefined {
+  if (other?.text === undefined) return undefined
+  if (text !== undefined && name === 'starts_with') return text.startsWith(other.text) ? yes : no
+  if (name !== 'contains' || !/^[A-Z][A-Z0-9_]+$/.test(of.text)) return undefined
+  const known = itemsOf(valueAt(walk, [of.text])).map(plainTextOf)
+  return known.length === 0 || known.includes(undefined) ? undefined : known.includes(other.text) ? yes : no
 }
 
 /** What a function gives back, whichever way it takes. */
@@ -661,10 +730,18 @@ function resultOf(
   return result.is || result.of || !type || type.is !== 'type' ? result : { ...result, type }
 }
 
+/** `format!("__Host-{name}")` */
+function formatted(names: Names, inside: string): string | undefined {
+  const [, said] = /^\s*"([^"]*)"\s*$/.exec(inside) ?? []
+  const parts = said?.split(/\{(\w+)\}/).map((one, at) => (at % 2 ? names.get(one)?.text : one))
+  return parts?.every((one) => one !== undefined) ? parts.join('') : undefined
+}
+
 /** `bail!(Unauthorized)`, `try_outcome!(User::from_request(request).await)` */
 function ofMacro(walk: Walk, names: Names, node: Syntax): Thing {
   const name = node.get('macro')?.text.split('::').at(-1) ?? ''
   const inside = node.first('token_tree')?.text.slice(1, -1) ?? ''
+  if (name === 'format') return { text: formatted(names, inside) }
   if (/^try/.test(name)) return tried(walk, names, evaluate(walk, names, expressionIn(inside)))
   const written = walk.tracer.program.macro(name, walk.code.scope.module.path)?.source ?? ''
   const own = written

@@ -17,13 +17,15 @@ import { signInBy, signInIn, signInWithCookie, signInWithHeader } from '../../si
 import { each } from '../../types/basics'
 import type { Reading } from '../routes'
 import { anonymousIn, type Outcome, type Thing, takesRequest } from './anonymous'
-import { type Read, refuses, textOfCode } from './words'
+import { type Read, textOfCode } from './words'
 
 // Who may call a handler in Rust: it takes types that read themselves from a request, layers stand around it, and it
 // may ask by itself.
 
-const outcomeOf = (tracer: Tracing, one: Located<'function'>) =>
-  onceFor(tracer, 'outcome in Rust', one, () => anonymousIn(tracer, one))
+function outcomeOf(tracer: Tracing, one: Located<'function'>, path?: string): Outcome {
+  const found = onceFor(tracer, 'outcome in Rust', one, () => anonymousIn(tracer, one, [], path))
+  return found.isOfAddress ? anonymousIn(tracer, one, [], path) : found
+}
 
 /** What a type does that a handler takes, and what is in it for an anonymous request. */
 export function guardOfType(tracer: Tracing, reader: Located<'function'>): { guard: Guard; holds: Thing } {
@@ -90,6 +92,8 @@ function waysOf(tracer: Tracing, module: Module, { place, name }: Read, words: s
   // `"WWW-Authenticate", "Basic, Bearer"`
   if (/\bBasic\b/.test(words) && /\bBearer\b/.test(words))
     return [signInBy('bearerAuth'), signInBy('basicAuth')]
+  // `token.strip_prefix("ShopToken ")` is a way of its own.
+  if (/(?:strip_prefix|starts_with)\(\s*"(?!bearer|basic)[a-z]/i.test(words)) return [signInWithHeader(name)]
   const whole = tracer.program.excerpt(module.path, 1, Number.POSITIVE_INFINITY)
   const [how] = [words, whole].flatMap((text) => /\b(?:bearer|jwt|basic)\b/i.exec(text) ?? [])
   return [how ? signInBy(/basic/i.test(how) ? 'basicAuth' : 'bearerAuth') : signInWithHeader(name)]
@@ -137,9 +141,6 @@ function ofPackage(one: Value): Guard {
   return guard.does === 'unknown' && prepares.test(one.path) ? { does: 'passes' } : guard
 }
 
-/** `if !auth_enabled || is_free(path) { pass }`: only some programs ask. */
-const dependsOnSetting = /!\s*(?:\w+\.)*(?:\w*enabled?_?\w*auth|\w*auth\w*_?enabled?)\w*\b(?!\()/
-
 const asks =
   /^(?!.*[cx]srf).*(?:auth|api_?key|jwt|token|session|log_?in|signed|guard|protect|require|admin|permission|role)/i
 const fillsExtensions = /\bextensions_mut\(\)\s*\.insert\(/
@@ -151,32 +152,37 @@ function layerOf(tracer: Tracing, value: Value, path: string): Guard | undefined
     if (/jwt|header\w*\.bearer\b/i.test(value.path)) return { does: 'asks', by: signInBy('bearerAuth') }
     return /header\w*\.basic\b/i.test(value.path) ? { does: 'asks', by: signInBy('basicAuth') } : undefined
   }
-  if (value.is === 'function') {
-    // `fn as_json(response: ServiceResponse)` stands behind them.
-    if (!takesRequest(value)) return { does: 'passes' }
-    const found = outcomeOf(tracer, value)
-    const { passes, keeps, isShown, saysUnauthorized } = found
-    const asks = looksWho(found)
-    const mayRefuse = !passes && (asks || isShown || saysUnauthorized)
-    return {
-      does: !mayRefuse ? 'passes' : keeps && asks ? 'asks' : 'unknown',
-      ...waysIn(tracer, value, found),
-    }
-  }
+  if (value.is === 'function') return layerBy(tracer, value, path)
   const typed = value.is === 'instance' ? value.typed : value.is === 'object' ? value.type : undefined
   const meaning = typed && tracer.meanings.of(typed)
   const type = value.is === 'type' ? value : meaning?.is === 'defined' ? meaning : undefined
-  if (!type || !asks.test(type.code.name)) return undefined
-  // Its work stands beside it.
+  if (!type) return undefined
+  // `impl Service<ServiceRequest> for Guard { fn call(&self, request) { … } }`
+  const serving = [...type.module.methods]
+    .filter(([name]) => name.endsWith('.call'))
+    .map(([, code]) => ({ is: 'function' as const, code, scope: type.module.scope }))
+    .filter(takesRequest)
+  const [serve] = serving
+  if (serving.length !== 1 || !serve) return asks.test(type.code.name) ? { does: 'unknown' } : undefined
+  const guard = layerBy(tracer, serve, path)
+  // It puts the user of a request into its extensions, as something else finds it.
   const source = tracer.program.excerpt(type.module.path, 1, Number.POSITIVE_INFINITY)
-  const words = source.replace(/^use [^;]*;/gm, '')
-  const by = /\.get_session\(\)|\bsession\s*\.get\b/.test(words)
-    ? signInWithCookie(sessionName.in(tracer) ?? 'id')
-    : signInIn(words)
-  const isSure = !dependsOnSetting.test(words) && !words.includes(`"${path}"`)
-  if (refuses.test(words)) return { does: isSure ? 'asks' : 'unknown', ...(by && { by }) }
-  // It puts the user of a request into its extensions, and refuses nothing.
-  return fillsExtensions.test(words) ? { does: 'passes', ...(by && { by }) } : { does: 'unknown' }
+  const by =
+    guard.by ?? (fillsExtensions.test(source) ? signInIn(source.replace(/^use [^;]*;/gm, '')) : undefined)
+  return { ...guard, ...(by && { by }) }
+}
+
+function layerBy(tracer: Tracing, layer: Located<'function'>, path: string): Guard {
+  // `fn as_json(response: ServiceResponse)` stands behind them.
+  if (!takesRequest(layer)) return { does: 'passes' }
+  const found = outcomeOf(tracer, layer, path)
+  const { passes, keeps, isShown, saysUnauthorized } = found
+  const asks = looksWho(found)
+  const mayRefuse = !passes && (asks || isShown || saysUnauthorized)
+  return {
+    does: !mayRefuse ? 'passes' : keeps && asks ? 'asks' : 'unknown',
+    ...waysIn(tracer, layer, found),
+  }
 }
 
 /** Types of packages that a handler takes, as far as their names say it. */
