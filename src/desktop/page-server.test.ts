@@ -214,9 +214,13 @@ test('a long text is fetched beside its message, by a page that was let in, unti
   const [ticket] = line.heard[1]!.tickets as string[]
   expect((await ask(`/text/${ticket}`)).status, 'a stranger').toBe(403)
   expect((await ask(`/text/${ticket}`, undefined, secretOf('mine'))).said === text, 'all of it').toBe(true)
+  host.broadcast('said' as never, { text } as never)
+  await expect.poll(() => line.heard[2]?.tickets).toHaveLength(1)
+  const [next] = line.heard[2]!.tickets as string[]
   line.socket.send(JSON.stringify({ heard: 1 }))
-  await expect.poll(() => line.heard.length).toBe(3)
+  await expect.poll(() => line.heard.length).toBe(4)
   expect((await ask(`/text/${ticket}`, undefined, secretOf('mine'))).status, 'it has arrived').toBe(404)
+  expect((await ask(`/text/${next}`, undefined, secretOf('mine'))).status, 'this one has not').toBe(200)
 })
 
 test('whoever calls us by our name gets the page with its bridge; anybody else reads where it is', async () => {

@@ -260,7 +260,7 @@ test('a file whose folder was renamed and that was changed at once is known by w
   const { id, path } = await open('api/openapi.yaml', 'info: { title: Shop, version: 1 }')
   await settle()
   await rm(join(home, 'api'), { recursive: true })
-  const texts = { orders: 'info: { title: Orders }', apis: 'info: { title: Shop, version: 2 }' }
+  const texts = { orders: 'info: { title: Orders }', apis: 'info: { title: Shop, version: 2.0.1 }' }
   for (const [folder, text] of Object.entries(texts)) {
     await mkdir(join(home, folder))
     await writeFile(join(home, folder, 'openapi.yaml'), text)
@@ -370,6 +370,13 @@ test('the first save asks for a file, and never takes one that is open', async (
   answerOfUser.mockResolvedValueOnce([taken])
   expect(await save()).toMatchObject({ success: false, code: 'document_already_open' })
   expect(await readFile(taken, 'utf8')).toBe('taken')
+
+  answerOfUser.mockResolvedValueOnce([join(taken, 'in-a-file.yaml')])
+  expect(await save()).toMatchObject({ success: false })
+  expect(
+    (await ask('workspace:list-documents', { lazy: true })).documents,
+    'it has no file yet',
+  ).toHaveLength(1)
 
   const path = join(home, 'new.yaml')
   answerOfUser.mockResolvedValueOnce([path])

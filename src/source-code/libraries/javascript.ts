@@ -66,9 +66,19 @@ const through = (call: Call): Value[] => {
   return pairs.map((pair) => tracer.call(args[1] ?? unknown, pair, module))
 }
 
+/** Of a value that only its schema is known of, its kind is. */
+function alike(tracer: Tracing, one: Value): Value {
+  const schemas = schemasOf(tracer)
+  const { type, properties } =
+    one.is === 'shaped' || one.is === 'instance' ? schemas.resolved(schemas.ofValue(one)) : {}
+  if (type === 'array') return list([])
+  return properties ? object([]) : type === 'string' ? text('') : one
+}
+
 /** Whether all that a value may be is of this kind, or none of it. */
-function agreed({ contract }: Tracing, value: Value | undefined, test: (one: Value) => boolean): Value {
-  const all = allOf(value)
+function agreed(tracer: Tracing, value: Value | undefined, test: (one: Value) => boolean): Value {
+  const { contract } = tracer
+  const all = allOf(value).map((one) => alike(tracer, one))
   const isKnownWhole =
     all.length > 0 && all.every(({ is }) => /^(?:list|object|text|function|constant)$/.test(is))
   const [first, ...others] = all.map(test)

@@ -457,7 +457,8 @@ export class Calls {
     // Of what decides about an anonymous request, only the answer matters: that it is a boolean says less than who gives it.
     const isVerdict = this.tracer.contract.isAnonymous && /"boolean"/.test(JSON.stringify(code.returns ?? ''))
     const result = typed && !isRow && !isVerdict ? this.tracer.typed(value, typed) : value
-    const isPlain = to.scope.module.language === 'python' && this.tracer.contract.isAnswering
+    const isAnswer = this.tracer.contract.isAnswering || /^(?:constant|text|shaped)$/.test(result.is)
+    const isPlain = to.scope.module.language === 'python' && isAnswer
     if (!isPlain || (code.returns && !isVague(code.returns)) || !isPartlyKnown(this.tracer, frame.returned))
       return result
     const own = { ...result }

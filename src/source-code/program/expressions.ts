@@ -20,6 +20,7 @@ import {
   type Input,
   isKnown,
   isSureError,
+  isUndefined,
   keyOf,
   type Located,
   list,
@@ -457,8 +458,10 @@ export class Expressions {
     // `reflector.get('public', handler) || super.canActivate(context)`: nobody comes to the rest.
     if (one.holds && start?.is === 'constant' && start.isSure && start.value === (one.holds === 'any'))
       return start
+    // `page.data && !page.id`, where there is none
+    if (one.holds === 'all' && isUndefined(start)) return start!
     // `reflector.get('roles', handler) || []`, where nothing has said any
-    if (one.holds === 'any' && start === unset && others.length === 1) {
+    if (one.holds === 'any' && isUndefined(start) && others.length === 1) {
       const other = this.evaluate(others[0]!, scope)
       return other.is === 'list' ? { ...other, isSure: true } : other
     }
@@ -618,7 +621,7 @@ export class Expressions {
         made.like = [...(made.like ?? []), other]
       }
       // `{ ...more }`, where there is no more
-      else if (other !== unset) made.open = true
+      else if (!isUndefined(other)) made.open = true
     }
     if (!typed || !meaning) return made
     if (meaning.is === 'foreign') {

@@ -11,7 +11,6 @@ import {
   object,
   oneOf,
   outside,
-  shaped,
   type Typed,
   unknown,
   type Value,
@@ -236,7 +235,7 @@ export class Instances {
       const made = meaning.name === 'ReturnType' ? this.#givenBack(meaning.of[0]) : undefined
       if (made) return made
       const described = language === 'javascript' && this.tracer.described(meaning.name, meaning.of)
-      if (described) return shaped(described)
+      if (described) return { is: 'shaped', schema: described, isTyped: true }
       return outside(meaning.name, meaning.of.length > 0 ? { types: meaning.of } : {})
     }
     const { type } = meaning

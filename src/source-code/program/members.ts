@@ -8,7 +8,9 @@ import {
   eitherOf,
   type Input,
   isKnown,
+  isUndefined,
   type Located,
+  lacking,
   list,
   type Module,
   object,
@@ -212,7 +214,7 @@ export class Members {
       case 'text':
       case 'list':
       case 'constant': {
-        if (value === unset) return unset
+        if (isUndefined(value)) return value
         const path = `${value.is}.${name}`
         // `path.length()` is a method in Java.
         const isMethod = isCalled && module.language === 'java' && this.calls.has(path)
@@ -220,8 +222,11 @@ export class Members {
         return known ?? outside(path, { self: value })
       }
       case 'shaped': {
-        const property = recordOf(this.#behind(value.schema).properties)[name]
+        const behind = this.#behind(value.schema)
+        const property = recordOf(behind.properties)[name]
         const isMethod = isCalled && this.calls.has(`shaped.${name}`)
+        if (!isCalled && !property && module.language === 'javascript' && isWhole(behind))
+          return value.isTyped ? lacking : unset
         return isRecord(property) && !isMethod ? shaped(property) : outside(`shaped.${name}`, { self: value })
       }
       case 'unknown':
@@ -243,6 +248,10 @@ export class Members {
           if (isKnown(found)) return found
         }
         if (this.calls.has(`object.${name}`)) return outside(`object.${name}`, { self: value })
+        // `answer.data`, where an object was written out without that
+        const isClosed = !(value.open || value.like || value.each || value.type)
+        if (isClosed && !isCalled && module.language === 'javascript' && !this.tracer.isStarting)
+          return lacking
         return value.each ?? (value.type ? outside(name, { self: value }) : unknown)
       }
       case 'type':
@@ -542,6 +551,11 @@ export class Members {
     return undefined
   }
 }
+
+/** All that such a value has is known: a row of a store, or a text. */
+const isWhole = (schema: JsonObject): boolean =>
+  /^(?:string|number|integer|boolean)$/.test(String(schema.type)) ||
+  (isRecord(schema.properties) && !schema.additionalProperties && !schema['x-discovery-incomplete'])
 
 /** Tests have types of their own in place of the real ones. */
 const standsIn = /mock|fake|stub/i

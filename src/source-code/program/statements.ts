@@ -529,8 +529,11 @@ export class Statements {
       else if (owner?.is === 'object') owner.members.set(to.name, value)
       // It may hold what it held before.
       else {
-        const isSure = this.#ownDoubts === 0 || this.#way.names.has(to.name)
-        scope.set(to.name, isSure ? value : eitherOf([value, scope.find(to.name)]))
+        const before = scope.find(to.name)
+        // `query = result.data`: what was checked takes the place of what came.
+        const isChecked = value.is === 'shaped' && before?.is === 'input' && before.input.isWhole
+        const isSure = this.#ownDoubts === 0 || this.#way.names.has(to.name) || isChecked
+        scope.set(to.name, isSure ? value : eitherOf([value, before]))
         this.#way.names.add(to.name)
       }
     }

@@ -13,6 +13,7 @@ import type { Input } from '../program/values'
 import {
   allOf,
   type Located,
+  lacking,
   type Module,
   membersOf,
   oneOf,
@@ -202,6 +203,22 @@ export class Schemas {
     return typeof schema.$ref === 'string' ? this.named(`Partial${nameOfSchema(schema)}`, rest) : rest
   }
 
+  /** `class OrderId(UUID)` in Python is one, whatever else it can do. */
+  #plainAbove({ code, module }: Meaning & { is: 'defined' }, depth = 0): JsonObject | undefined {
+    if (module.language !== 'python' || code.sort !== 'class' || depth > 5) return undefined
+    for (const type of code.bases) {
+      const base = this.tracer.meanings.of({ type, module })
+      const isOther = base.is === 'defined' && base.code !== code
+      const found = isOther
+        ? this.#plainAbove(base, depth + 1)
+        : base.is === 'foreign'
+          ? basicSchema(base.name, 'python')
+          : undefined
+      if (found && /^(?:string|integer|number)$/.test(`${found.type}`)) return { ...found }
+    }
+    return undefined
+  }
+
   #component(meaning: Meaning & { is: 'defined' }, depth: number): JsonObject {
     const { code, module, bound } = meaning
     const parts = [...bound.values()].map((typed) => this.ofType(typed, depth + 1))
@@ -218,6 +235,7 @@ export class Schemas {
     this.#words = 0
     const isChoice = code.sort === 'enum' || this.#buildsOnChoice(meaning)
     const schema =
+      this.#plainAbove(meaning) ??
       this.#writtenBy(meaning, depth) ??
       this.#oneOfKinds(meaning, depth) ??
       (isChoice ? this.#enum(meaning, depth) : this.#defined(meaning, depth))
@@ -472,6 +490,7 @@ export class Schemas {
       case 'text':
         return { type: 'string' }
       case 'constant':
+        if (value === lacking) return {}
         if (value.value === null) return { type: 'null' }
         if (typeof value.value === 'boolean') return { type: 'boolean' }
         return { type: Number.isInteger(value.value) ? 'integer' : 'number' }
