@@ -573,6 +573,9 @@ export class Expressions {
   /** @param given what it is where it stands, as for the elements of a list whose type says it for all */
   #object(one: Extract<Expression, { is: 'object' }>, scope: Scope, given?: Typed): Value {
     const made = object([])
+    const { module, parent } = scope
+    const isOfAnswer = this.tracer.contract.isAnswering && parent && module.state === 'done'
+    if (isOfAnswer && module.language === 'javascript') this.members.written.add(made.members)
     const typed = one.type && one.type.is !== 'unknown' ? typedIn(scope, one.type) : given
     const meaning = typed && this.tracer.meanings.of(typed)
     const form = meaning?.is === 'form' ? meaning.type : undefined
