@@ -3,6 +3,7 @@ import { IDBFactory } from 'fake-indexeddb'
 import { expect, test, vi } from 'vitest'
 import { getActiveSpec } from '../documents/active-document/active-spec'
 import { documentRecords } from '../documents/records/document-records'
+import { operationAuthKey, readStoredAuth, storeAuth } from '../documents/requests/auth-storage'
 import { readDebugDraft, writeDebugDraft } from '../documents/requests/debug-drafts'
 import { keepNamedRequests, readNamedRequests } from '../documents/requests/named-requests'
 import { useDocumentStore } from '../documents/use-document-store'
@@ -19,7 +20,9 @@ const pets = { get: { operationId: 'pets' }, post: { summary: 'Add' } }
 test('what is kept for operations follows them to other paths, there and back, while the document is shown or not', async () => {
   vi.stubGlobal('indexedDB', new IDBFactory())
   await documentRecords.fill('d')
+  const signInOf = (path: string) => operationAuthKey('d', { path, method: 'post' })
   const kept = (path: string) => [
+    readStoredAuth(signInOf(path))?.username,
     readDebugDraft('d', path, 'post')?.summary,
     readNamedRequests('d', { path, method: 'get' })
       .map(({ name }) => name)
@@ -27,20 +30,21 @@ test('what is kept for operations follows them to other paths, there and back, w
   ]
   show({ '/pets': pets })
   writeDebugDraft('d', '/pets', 'post', { summary: 'Mine' })
+  storeAuth(signInOf('/pets'), { type: 'basic', username: 'ann' })
   keepNamedRequests('d', { path: '/pets', method: 'get' }, [{ name: 'All' }])
 
   let stop = followOperations('d')
   await vi.waitFor(() => expect(documentRecords.get('d/operations')).toHaveLength(2))
   for (const path of ['/v1/pets', '/pets', '/animals']) {
     show({ [path]: pets, '/other': pets })
-    await vi.waitFor(() => expect(kept(path)).toEqual(['Mine', 'All']))
+    await vi.waitFor(() => expect(kept(path)).toEqual(['ann', 'Mine', 'All']))
   }
   stop()
   show({ '/api/animals': pets })
   expect(getActiveSpec().documentId).toBe('d')
   stop = followOperations('d')
-  await vi.waitFor(() => expect(kept('/api/animals')).toEqual(['Mine', 'All']))
-  expect(kept('/animals')).toEqual([undefined, ''])
+  await vi.waitFor(() => expect(kept('/api/animals')).toEqual(['ann', 'Mine', 'All']))
+  expect(kept('/animals').slice(1)).toEqual([undefined, ''])
   stop()
   await documentRecords.written()
 })

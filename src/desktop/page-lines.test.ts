@@ -20,6 +20,7 @@ function openPage(fetchTexts = async (_tickets: readonly string[]): Promise<stri
   const ends = { onEnded: vi.fn(), onLost: vi.fn() }
   let isCut = false
   let cutSocket = () => {}
+  let swallow = () => {}
   let toSpoil = 0
   const carried = (data: unknown) => (toSpoil > 0 && toSpoil-- ? '{"id' : data)
 
@@ -50,6 +51,9 @@ function openPage(fetchTexts = async (_tickets: readonly string[]): Promise<stri
     })
     far.close.mockImplementation((code = 1005) => later(() => end(code)))
     cutSocket = () => end(1006)
+    swallow = () => {
+      isOpen = false
+    }
     if (isCut) setTimeout(cutSocket)
     else
       later(() => {
@@ -68,6 +72,8 @@ function openPage(fetchTexts = async (_tickets: readonly string[]): Promise<stri
     spoil(count: number) {
       toSpoil = count
     },
+    /** Nothing comes through any more, and nobody is told. */
+    swallow: () => swallow(),
     cut(forMs: number) {
       isCut = true
       cutSocket()
@@ -120,6 +126,27 @@ test('a question that arrives damaged, and an answer as well, are said again', a
   await vi.advanceTimersByTimeAsync(2000)
   expect(await Promise.all([first, second])).toEqual([1, 2])
   expect(asked).toHaveBeenCalledTimes(2)
+})
+
+test('a line that swallows everything is given up, and what was asked over it is asked over another', async () => {
+  const { host, line, swallow } = openPage()
+  const asked = vi.fn((payload: unknown) => payload)
+  host.handle('terminal:write' as never, asked as never)
+  await vi.advanceTimersByTimeAsync(100)
+  swallow()
+  const answer = line.request('terminal:write', 1)
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(await answer).toBe(1)
+  expect(asked).toHaveBeenCalledOnce()
+})
+
+test('our own window does not outlive its line', () => {
+  const { host } = hostForTests()
+  const socket = Object.assign(new EventEmitter(), { readyState: 1, send: vi.fn() })
+  new PageLines(host, false).join(socket as unknown as HostSocket, { page: 'one', proof: 'ours' })
+  expect(host.windows).toHaveLength(1)
+  socket.emit('close', 1006)
+  expect(host.windows).toEqual([])
 })
 
 test('a page says that its line is down, but not for a moment; another page may take its place meanwhile', async () => {

@@ -50,6 +50,8 @@ test('who signs in is followed up to our callback, past pages of the provider th
   ]
   const { browser, isOver, asked: opened } = browserLedTo([...others, `${callback}?code=1#token=2`])
   expect(await signIn(browser, asked, stay)).toBe(`${callback}?code=1#token=2`)
+  const plain = browserLedTo([`${callback}?code=1`])
+  expect(await signIn(plain.browser, asked, stay)).toBe(`${callback}?code=1`)
   expect(opened, 'nobody listens at the callback: it is never asked for').toEqual(others)
   await isOver()
 })

@@ -140,6 +140,37 @@ test('typing and deleting the same text leaves a request clean; what stays is th
   expect([saved.state().body, saved.tracker.dirty]).toEqual(['kept', false])
 })
 
+test('whoever marks unsaved requests is told when one becomes so, and when it is saved or closed', async () => {
+  const { open, closeDebugSession } = await page()
+  const { useDraftTrackerVersion } = await import('./draft-tracker')
+  const { renderHook } = await import('@testing-library/react')
+  const { state, saveDebug } = open({}, '/marked')
+  const { result } = renderHook(useDraftTrackerVersion)
+  const first = result.current
+  const told = async () => {
+    await soon(150)
+    return result.current - first
+  }
+  state().setBody('a')
+  expect(await told()).toBe(1)
+  state().setBody('ab')
+  expect(await told(), 'it is unsaved already').toBe(1)
+  saveDebug()
+  expect(await told()).toBe(2)
+  closeDebugSession('d::/marked::post')
+  expect(await told()).toBe(3)
+})
+
+test('what a variable stands for is told to whoever writes its name, but for secrets', async () => {
+  const { open, variables } = await page()
+  const named = (name: string, value: string, secret = false) =>
+    ({ id: name, name, value, secret, scope: 'globals', enabled: true }) as const
+  variables.setState({ variables: [named('region', 'eu'), named('door', 'q7Rt9vBx2LmZ4k', true)] })
+  const { knownValue } = open({}, '/known')
+  expect(['region', 'door', 'nothing'].map((name) => knownValue(name))).toEqual(['eu', undefined, undefined])
+  expect(knownValue('door', true)).toBe('q7Rt9vBx2LmZ4k')
+})
+
 test('an operation that moves takes its session along; a session that was left stays for a while', async () => {
   const { open, moveDebugSession, leaveDebugSession, liveSession } = await page()
   const { store } = open({}, '/old')
@@ -491,6 +522,19 @@ test.each<[object, string, string, string]>([
   expect(state().consoleEntries).toMatchObject([{ kind: 'request-error', source: { method: 'POST' } }])
 })
 
+test('events that come with the end of an answer are shown, too', async () => {
+  const { open } = await page()
+  const { start, state } = open({}, '/events')
+  host.answers.request = () => ({
+    success: true,
+    events: [host.event({ kind: 'message', data: 'one' }), host.event({ kind: 'message', data: 'two' })],
+    result: { response },
+  })
+  await start()
+  await soon()
+  expect(state().messages.map(({ data }) => data)).toEqual(['one', 'two'])
+})
+
 test('whoever sends again watches the same place of the next answer', async () => {
   const { open } = await page()
   const { readingPlaceOf } = await import('../response/reading-place')
@@ -590,6 +634,9 @@ test('a connection that stands outlives the time limit for opening it', async ()
   await soon(100)
   expect(state().connected).toBe(true)
   expect(host.names()).not.toContain('close')
+  const before = host.names()
+  await start()
+  expect(host.names(), 'it is there already').toBe(before)
 })
 
 test('a request that becomes an operation takes its answer along, but nothing that still runs', async () => {

@@ -1,8 +1,11 @@
 // @vitest-environment jsdom
 import { beforeEach, expect, test, vi } from 'vitest'
 import { holdEdit } from '../../base/held-edits'
+import { showErrorToast } from '../../ui-kit/app-toaster'
 import { useDocumentStore } from '../use-document-store'
 import { changeText, goBack, tryToChange } from './edit-document'
+
+vi.mock('../../ui-kit/app-toaster', { spy: true })
 
 const text = 'paths:\n  /pets: # ours\n    get: {summary: List}\n'
 const current = () => useDocumentStore.getState().documents[0]!.value
@@ -25,6 +28,7 @@ test('an edit begins with what is still being typed, and tells when it fails', (
   useDocumentStore.getState().update('shop', 'paths: {')
   expect(tryToChange('shop', 'test', (document) => document)).toBe(false)
   expect(current()).toBe('paths: {')
+  expect(showErrorToast).toHaveBeenCalledOnce()
 })
 
 test('what was typed in a field and given up there does not come back', () => {

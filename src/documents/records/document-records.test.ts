@@ -91,17 +91,18 @@ test('a document that is forgotten leaves nothing, neither here nor there', asyn
   const { records, storage } = open()
   const reader = vi.fn()
   records.follow('quick', reader)
+  records.keep('e/quick/a', 'of another document')
   records.keep('d/quick/a', 1)
   await records.fill('d')
   await records.written()
   records.keep('d/quick/b', 2)
   await records.forget('d')
-  expect(storage.entries.size, 'as soon as it is said').toBe(0)
+  expect([...storage.entries.keys()], 'as soon as it is said').toEqual(['e/quick/a'])
   await later()
   expect([records.get('d/quick/a'), records.isFilled('d'), storage.entries.size]).toEqual([
     undefined,
     false,
-    0,
+    1,
   ])
   expect(reader).toHaveBeenLastCalledWith('d', new Map())
   storage.entries.set('d/quick/a', 'taken back')

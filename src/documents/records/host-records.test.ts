@@ -132,7 +132,7 @@ test('an unsaved text that comes late stands beside the one that was written mea
     const drafts = createDocumentDrafts({ ...page, needsText: () => true, onWritten: () => {} })
     const { documents } = await drafts.restore()
     const type = (value: string) => {
-      drafts.keep({ documents: [draft('a', value)], activeId: 'a' })
+      drafts.keep({ documents: [draft('a', value), { ...draft('b', value), dirty: false }], activeId: 'a' })
       return drafts.flush()
     }
     return { ...page, documents, type }
@@ -150,6 +150,8 @@ test('an unsaved text that comes late stands beside the one that was written mea
     const { documents, leave } = await open(first.browser)
     expect(documents.map(({ path, value }) => [path, value])).toEqual([
       ['/a.yaml', 'gone on there'],
+      // Its text is in its file, and needs no copy.
+      ['/b.yaml', 'gone on there'],
       [null, 'gone on here'],
     ])
     leave()

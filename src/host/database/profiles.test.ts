@@ -1,6 +1,9 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { hostForTests } from '../test/host-for-tests'
 import { Profiles } from './profiles'
+import { serveDatabase } from './serve-database'
 
 test('a connection that is deleted twice takes no other with it', async () => {
   const profiles = new Profiles(hostForTests().folder)
@@ -9,4 +12,28 @@ test('a connection that is deleted twice takes no other with it', async () => {
   await profiles.remove(first.id)
   await profiles.remove(first.id)
   expect(await profiles.list()).toEqual([second])
+})
+
+test('a password is kept until another is typed, sealed on the disk and known as a secret', async () => {
+  const { host, folder, ask } = hostForTests()
+  serveDatabase(host)
+  const profile = { name: 'Shop', dialect: 'mysql', host: 'db.test', user: 'ana' } as const
+  const save = async (more: object) =>
+    (await ask('database:profiles:save', { profile: { ...profile, ...more } as never })).profile!
+  const { id, ...saved } = await save({ password: 'Tr0ub4dor&3' })
+  expect(saved, 'nobody gets it back').toEqual(profile)
+  await save({ name: 'Without one' })
+  const profiles = new Profiles(folder)
+  await save({ id, name: 'Renamed' })
+  expect(await profiles.find(id)).toMatchObject({ name: 'Renamed', password: 'Tr0ub4dor&3' })
+  expect(await host.secrets()).toEqual(['Tr0ub4dor&3'])
+  expect(readFileSync(join(folder, 'databases.json'), 'utf8')).not.toContain('Tr0ub')
+  await save({ id, password: 'changed since' })
+  expect((await profiles.find(id)).password).toBe('changed since')
+
+  await profiles.remove(id)
+  await expect(profiles.find(id)).rejects.toThrow('no longer there')
+  await expect(profiles.save({ ...profile, id }), 'it does not come back without one').rejects.toThrow(
+    'deleted meanwhile',
+  )
 })

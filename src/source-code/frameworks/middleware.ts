@@ -2,7 +2,7 @@ import type { FunctionCode } from '../code'
 import type { Contract } from '../program/contract'
 import type { Tracing } from '../program/natives'
 import { once } from '../program/once'
-import { type Located, membersOf, oneOf, type Value } from '../program/values'
+import { type Input, type Located, membersOf, oneOf, type Value } from '../program/values'
 import { anonymousAt, onceFor } from '../sign-in/anonymous-requests'
 import { asksForSignIn, demands, isHarmless, isLenient, meansAnonymous } from '../sign-in/names'
 import { elsewhere, showAddress } from './addresses-seen'
@@ -32,7 +32,7 @@ export function followMiddleware(
   tracer.thrown = []
   const replies = contract.replies.length
   const signedIn = contract.security.size
-  const { isPassedOn, item } = contract.query
+  const before = [contract.query, contract.header].map((input) => ({ input, ...partsOf(input) }))
   const one = oneOf(handler)
   const statuses = () => [
     ...contract.replies.slice(replies).map(({ status }) => status),
@@ -70,8 +70,8 @@ export function followMiddleware(
   // It hands the request on, whatever its method. What looks at the body of all of them does not mean that this one has any.
   contract.isHandedOn = false
   if (!takesBody(contract)) contract.bodyTypes.clear()
-  // Who tidies all that a query brings asks for nothing of it.
-  Object.assign(contract.query, { isPassedOn, item })
+  // Who tidies or logs all that comes with a request asks for nothing of it.
+  for (const { input, ...parts } of before) Object.assign(input, parts)
   if (isJudged) {
     replyToErrors(reading)
     return
@@ -81,6 +81,8 @@ export function followMiddleware(
     asking(tracer).add(one.code)
   replyToErrors(reading)
 }
+
+const partsOf = ({ isPassedOn, item }: Input) => ({ isPassedOn, item })
 
 const isRefusal = (status: string | undefined) => /^40[13]$/.test(status ?? '')
 const takesBody = ({ method }: Contract) => /^(?:POST|PUT|PATCH)$/.test(method)

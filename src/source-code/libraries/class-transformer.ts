@@ -52,5 +52,11 @@ function exposedIn(
 }
 
 export const classTransformer: Knowledge = {
-  calls: each('class-transformer.plainToClass class-transformer.plainToInstance', made),
+  calls: {
+    ...each('class-transformer.plainToClass class-transformer.plainToInstance', made),
+    ...each(
+      'class-transformer.instanceToPlain class-transformer.classToPlain',
+      (({ args }) => args[0]) as Native,
+    ),
+  },
 }

@@ -60,7 +60,7 @@ const is = (schema: JsonObject, least = '', most = ''): Native =>
 
 function inputFor({ contract }: Call['tracer'], { place, name }: Check): Input {
   const usual = /^(?:POST|PUT|PATCH)$/.test(contract.method) ? 'body' : 'query'
-  const where = place !== 'check' ? place : contract.path.members.has(name) ? 'path' : usual
+  const where = place !== 'check' ? place : contract.variables.includes(name) ? 'path' : usual
   const start = where === 'body' ? contract.bodyAs('application/json') : contract[where as 'query']
   return name.split('.').reduce((input, part) => (part === '*' ? input.any : input.get(part)), start)
 }

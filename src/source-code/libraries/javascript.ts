@@ -19,6 +19,7 @@ import {
   text,
   unknown,
   type Value,
+  wholesIn,
 } from '../program/values'
 import { each } from '../types/basics'
 import { schemasOf } from '../types/schemas'
@@ -65,9 +66,19 @@ const through = (call: Call): Value[] => {
   return pairs.map((pair) => tracer.call(args[1] ?? unknown, pair, module))
 }
 
+/** Of a value that only its schema is known of, its kind is. */
+function alike(tracer: Tracing, one: Value): Value {
+  const schemas = schemasOf(tracer)
+  const { type, properties } =
+    one.is === 'shaped' || one.is === 'instance' ? schemas.resolved(schemas.ofValue(one)) : {}
+  if (type === 'array') return list([])
+  return properties ? object([]) : type === 'string' ? text('') : one
+}
+
 /** Whether all that a value may be is of this kind, or none of it. */
-function agreed({ contract }: Tracing, value: Value | undefined, test: (one: Value) => boolean): Value {
-  const all = allOf(value)
+function agreed(tracer: Tracing, value: Value | undefined, test: (one: Value) => boolean): Value {
+  const { contract } = tracer
+  const all = allOf(value).map((one) => alike(tracer, one))
   const isKnownWhole =
     all.length > 0 && all.every(({ is }) => /^(?:list|object|text|function|constant)$/.test(is))
   const [first, ...others] = all.map(test)
@@ -122,6 +133,9 @@ const collections = Object.fromEntries(
 /** The first object gets what the others have, and whoever holds it sees that. */
 const assigned: Native = ({ args }) => {
   const [to, ...rest] = args
+  // `Object.assign(settings, request.body)` keeps all that was sent.
+  for (const input of to?.is === 'object' && !to.type ? [] : rest.flatMap((one) => wholesIn(one)))
+    input.isPassedOn = true
   if (to?.is !== 'object') return mergedObject(args)
   const { members, open } = mergedObject(rest)
   for (const [name, value] of members) to.members.set(name, value)

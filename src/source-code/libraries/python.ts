@@ -406,10 +406,12 @@ export const pythonLibrary: Knowledge = {
     })) as Native),
     len: () => shaped(integer),
     ...each('dict OrderedDict collections.OrderedDict', (({ args, named }: Call) =>
-      object([
-        ...(membersOf(args[0]).size > 0 ? membersOf(args[0]) : pairsIn(args[0])),
-        ...named,
-      ])) as Native),
+      args[0]?.is === 'input'
+        ? args[0]
+        : object([
+            ...(membersOf(args[0]).size > 0 ? membersOf(args[0]) : pairsIn(args[0])),
+            ...named,
+          ])) as Native),
     type: classOf,
     ...each('list tuple set sorted reversed', (({ args }) => args[0] ?? list([])) as Native),
     map: ({ args: [change = unknown, ...lists], tracer, module }) =>

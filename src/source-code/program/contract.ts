@@ -200,6 +200,8 @@ export class Contract {
   }
 
   readonly path = new Input(texts)
+  /** The names of its variables, whether the code reads them or not. */
+  variables: readonly string[] = []
   readonly query = new Input(texts)
   readonly header = new Input(texts)
   /** Those, in small letters, that middleware has surely written into the request before anything read them. */

@@ -8,7 +8,9 @@ import {
   eitherOf,
   type Input,
   isKnown,
+  isUndefined,
   type Located,
+  lacking,
   list,
   type Module,
   object,
@@ -113,6 +115,9 @@ export class Members {
     return made
   }
 
+  /** Objects that a script has written out for this answer alone: what it keeps for longer may have got more since. */
+  readonly written = new WeakSet<object>()
+
   /** Functions, lists and things of packages take members, too: `app.users = …`. */
   put(owner: Value, name: string, value: Value | undefined): void {
     const members = this.#put.get(owner) ?? new Map<string, Value>()
@@ -212,7 +217,7 @@ export class Members {
       case 'text':
       case 'list':
       case 'constant': {
-        if (value === unset) return unset
+        if (isUndefined(value)) return value
         const path = `${value.is}.${name}`
         // `path.length()` is a method in Java.
         const isMethod = isCalled && module.language === 'java' && this.calls.has(path)
@@ -220,8 +225,11 @@ export class Members {
         return known ?? outside(path, { self: value })
       }
       case 'shaped': {
-        const property = recordOf(this.#behind(value.schema).properties)[name]
+        const behind = this.#behind(value.schema)
+        const property = recordOf(behind.properties)[name]
         const isMethod = isCalled && this.calls.has(`shaped.${name}`)
+        if (!isCalled && !property && module.language === 'javascript' && isWhole(behind))
+          return value.isTyped ? lacking : unset
         return isRecord(property) && !isMethod ? shaped(property) : outside(`shaped.${name}`, { self: value })
       }
       case 'unknown':
@@ -243,6 +251,9 @@ export class Members {
           if (isKnown(found)) return found
         }
         if (this.calls.has(`object.${name}`)) return outside(`object.${name}`, { self: value })
+        // `answer.data`, where an object was written out without that
+        const isClosed = !(value.open || value.like || value.each || value.type)
+        if (isClosed && !isCalled && this.written.has(value.members)) return lacking
         return value.each ?? (value.type ? outside(name, { self: value }) : unknown)
       }
       case 'type':
@@ -542,6 +553,11 @@ export class Members {
     return undefined
   }
 }
+
+/** All that such a value has is known: a row of a store, or a text. */
+const isWhole = (schema: JsonObject): boolean =>
+  /^(?:string|number|integer|boolean)$/.test(String(schema.type)) ||
+  (isRecord(schema.properties) && !schema.additionalProperties && !schema['x-discovery-incomplete'])
 
 /** Tests have types of their own in place of the real ones. */
 const standsIn = /mock|fake|stub/i

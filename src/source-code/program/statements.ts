@@ -12,6 +12,7 @@ import { entriesOf } from './builtins'
 import type { Following, Frame } from './following'
 import { fieldsIn } from './meanings'
 import { hasOwnNames, type Members } from './members'
+import { addsTo } from './partly-known'
 import {
   allOf,
   constant,
@@ -246,6 +247,11 @@ export class Statements {
     if (this.tracer.isEmpty(test, scope)) return false
     const isChoice = value.is === 'constant' && typeof value.value === 'boolean'
     return isChoice && this.tracer.isSettled(test, scope) ? value.value === true : undefined
+  }
+
+  /** Something that a script has found for a request, and may change before it answers. */
+  #isRow(name: string, { module }: Scope): boolean {
+    return module.language === 'javascript' && name !== 'this' && this.tracer.contract.isAnswering
   }
 
   /** `route.isPublic`, where nothing of that was written for this one. */
@@ -530,8 +536,11 @@ export class Statements {
       else if (owner?.is === 'object') owner.members.set(to.name, value)
       // It may hold what it held before.
       else {
-        const isSure = this.#ownDoubts === 0 || this.#way.names.has(to.name)
-        scope.set(to.name, isSure ? value : eitherOf([value, scope.find(to.name)]))
+        const before = scope.find(to.name)
+        // `query = result.data`: what was checked takes the place of what came.
+        const isChecked = value.is === 'shaped' && before?.is === 'input' && before.input.isWhole
+        const isSure = this.#ownDoubts === 0 || this.#way.names.has(to.name) || isChecked
+        scope.set(to.name, isSure ? value : eitherOf([value, before]))
         this.#way.names.add(to.name)
       }
     }
@@ -560,6 +569,7 @@ export class Statements {
       const column = oneOf(this.tracer.member(owner, name, scope.module))
       if (column.is === 'shaped') value.input.becomes(column.schema)
     }
+    if (scope.module.language === 'python' && to.is === 'item') addsTo(this.tracer, owner, name)
     if (owner.is === 'object') {
       if (name !== undefined && textOf(at) === undefined) {
         owner.keys ??= new Map()
@@ -583,7 +593,15 @@ export class Statements {
         for (const one of allOf(found))
           if (one.is === 'object' && !one.members.has(name)) one.members.set(name, value)
       }
-    } else if (owner.is === 'type' && name) owner.statics.set(name, value)
+    } else if (
+      name &&
+      to.of.is === 'name' &&
+      /^(?:shaped|instance)$/.test(owner.is) &&
+      this.#isRow(to.of.name, scope)
+    )
+      // `user.isNew = true`, `delete user.password`: from here on, that one has it, or has it no more.
+      scope.set(to.of.name, { is: 'object', members: new Map([[name, value]]), like: [owner] })
+    else if (owner.is === 'type' && name) owner.statics.set(name, value)
     else if (owner.is === 'module' && name) owner.modules[0]?.scope.names.set(name, value)
     else if (owner.is === 'list' && to.is === 'item') owner.items.push(value)
     else if (name && /^(?:outside|function|list)$/.test(owner.is)) {

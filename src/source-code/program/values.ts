@@ -206,8 +206,8 @@ export type Value =
   | { is: 'type'; code: TypeCode; module: Module; statics: Map<string, Value>; scope?: Scope }
   /** Of an enumeration it may be known which, and of a text the `field` that holds it. */
   | { is: 'instance'; typed: Typed; variant?: string; field?: string }
-  /** All that is known of it is its schema. */
-  | { is: 'shaped'; schema: JsonObject }
+  /** All that is known of it is its schema, which a type may have said: then it may have more than that. */
+  | { is: 'shaped'; schema: JsonObject; isTyped?: true }
   /** It came with a request. */
   | { is: 'input'; input: Input }
   | { is: 'module'; modules: readonly Module[] }
@@ -248,6 +248,9 @@ export const isSureError = (value: Value | undefined): boolean =>
 const errorOrNone: Value = { is: 'shaped', schema: texts }
 /** `undefined` of a script: surely nothing, and no part of what is written as JSON. */
 export const unset: Value = { is: 'constant', value: null, isSure: true }
+/** What nothing that we know of has put there: a test of it fails, but an answer may still hold something. */
+export const lacking: Value = { is: 'constant', value: null, isSure: true }
+export const isUndefined = (value: Value | undefined): boolean => value === unset || value === lacking
 export const text = (value: string): Value => ({ is: 'text', text: value })
 /** A text that holds for all of what is being followed, such as the method of a request: tests of it are decided. */
 export const sure = (value: string): Value => ({ is: 'text', text: value, isSure: true })

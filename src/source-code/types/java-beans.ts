@@ -1,7 +1,17 @@
 import type { JsonObject } from '../../base/record'
 import type { Field, FunctionCode, TypeCode } from '../code'
-import { boolean, format, markOf, namedArgument, number, plain, string, textArgument } from './basics'
-import type { Property } from './rules'
+import {
+  argumentOf,
+  boolean,
+  format,
+  markOf,
+  namedArgument,
+  number,
+  plain,
+  string,
+  textArgument,
+} from './basics'
+import type { Kinds, Property } from './rules'
 
 // Jackson, which Spring and most servers of JAX-RS write JSON with, asks the getters of an object for what it holds.
 
@@ -98,4 +108,21 @@ export function writtenAs(field: Field): Pick<Property, 'instead' | 'by'> {
   const pattern = textArgument(markOf(field, 'JsonFormat', 'JSONField'), 'pattern', 'format')
   if (pattern === undefined) return {}
   return { instead: pattern === 'yyyy-MM-dd' ? format('date') : string }
+}
+
+/** `@JsonTypeInfo(use = NAME, property = "kind") @JsonSubTypes({ @Type(value = Van.class, name = "van") })` */
+export function kindsOfBean(owner: TypeCode): Kinds | undefined {
+  const about = markOf(owner, 'JsonTypeInfo')
+  const include = JSON.stringify(namedArgument(about?.args ?? [], 'include') ?? '')
+  if (!about || /WRAPPER|EXTERNAL/.test(include)) return undefined
+  const isNamed = /"NAME"/.test(JSON.stringify(namedArgument(about.args, 'use') ?? ''))
+  const tag = textArgument(about, 'property') ?? (isNamed ? '@type' : undefined)
+  const listed = argumentOf(markOf(owner, 'JsonSubTypes'), 'value')
+  const all = (listed?.is === 'list' ? listed.items : [listed]).flatMap((one) => {
+    const args = one?.is === 'call' ? one.args : []
+    const type = namedArgument(args, 'value') ?? args.find(({ name }) => name === undefined)?.value
+    const name = plain(namedArgument(args, 'name'))
+    return type?.is === 'type' ? [{ type: type.type, ...(typeof name === 'string' && { name }) }] : []
+  })
+  return { ...(isNamed && { tag }), ...(all.length > 0 && { of: all }) }
 }

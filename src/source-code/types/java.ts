@@ -21,7 +21,7 @@ import {
   string,
   textArgument,
 } from './basics'
-import { choiceOfBean, writerOfBean, writtenAs, writtenOfBean } from './java-beans'
+import { choiceOfBean, kindsOfBean, writerOfBean, writtenAs, writtenOfBean } from './java-beans'
 import { javaPages } from './java-pages'
 import type { TypeRules } from './rules'
 
@@ -71,7 +71,7 @@ export const javaTypes: TypeRules = {
     ...each('byte[]', format('byte')),
     Void: { type: 'null' },
     ...each(
-      'MultipartFile Resource InputStream InputStreamResource StreamingResponseBody FilePart CompletedFileUpload',
+      'MultipartFile Resource InputStream InputStreamResource StreamingResponseBody FilePart CompletedFileUpload FormDataBodyPart StreamedFile',
       binary,
     ),
     LocalDate: format('date'),
@@ -100,6 +100,7 @@ export const javaTypes: TypeRules = {
   },
   written: writtenOfBean,
   writer: writerOfBean,
+  kinds: kindsOfBean,
   property(field, owner) {
     if (field.fixed || field.hidden || markOf(field, 'JsonIgnore', 'JsonBackReference')) return undefined
     if (markOf(owner, 'JsonIgnoreProperties')) {

@@ -23,6 +23,8 @@ export interface TypeRules {
   choice(field: Field, owner: TypeCode, habits: Habits): string | number | undefined
   /** The method by which a type writes itself; an open one writes a text, others give what is written. */
   writer?: Writer | ((owner: TypeCode) => Writer | undefined)
+  /** The types that one stands for, each under a name of its own in a property that tells them apart. */
+  kinds?(owner: TypeCode): Kinds | undefined
   /** How a choice that holds something is written; without this rule none does. */
   tagged?(owner: TypeCode): Tagging
 }
@@ -30,6 +32,12 @@ export interface TypeRules {
 interface Writer {
   method: string
   isOpen?: true
+}
+
+export interface Kinds {
+  tag?: string | undefined
+  /** Without any, those that build on it are meant. */
+  of?: { type: Type; name?: string | undefined }[]
 }
 
 /** `{"kind": "sold", "price": 3}` has its choice within, `{"kind": "sold", "of": {…}}` beside, `{"sold": {…}}` around. */

@@ -13,6 +13,8 @@ import type { Input } from '../program/values'
 import {
   allOf,
   type Located,
+  lacking,
+  type Module,
   membersOf,
   oneOf,
   plainTextOf,
@@ -21,7 +23,7 @@ import {
   unset,
   type Value,
 } from '../program/values'
-import { isAnything, respelled } from './basics'
+import { isAnything, respelled, someObject } from './basics'
 import { askedIn, givenIn, withGiven } from './given'
 import { holdsUnknown, isEmpty } from './left-open'
 import type { Habits, Property } from './rules'
@@ -32,6 +34,8 @@ const componentPrefix = '#/components/schemas/'
 const deepest = 40
 /** So many types stand above another one. */
 const mostAbove = 12
+/** One of so many types could be anything. */
+const mostKinds = 40
 /** A value with more parts than this is no answer that somebody has written, but all that may become of one. */
 const mostParts = 1500
 
@@ -123,6 +127,7 @@ export class Schemas {
       if (names && spelling === undefined) return { type: 'integer', enum: [...names.keys()] }
       if (names) return { type: 'string', enum: names.map((one) => respelled(one, spelling!)) }
       const basic = basicSchema(meaning.name, language) ?? this.tracer.described(meaning.name, meaning.of)
+      if (!basic && language === 'java' && name === 'Object') return { ...someObject }
       return basic ? { ...basic } : {}
     }
     const inner = this.ofType(held.of, depth + 1)
@@ -199,6 +204,22 @@ export class Schemas {
     return typeof schema.$ref === 'string' ? this.named(`Partial${nameOfSchema(schema)}`, rest) : rest
   }
 
+  /** `class OrderId(UUID)` in Python is one, whatever else it can do. */
+  #plainAbove({ code, module }: Meaning & { is: 'defined' }, depth = 0): JsonObject | undefined {
+    if (module.language !== 'python' || code.sort !== 'class' || depth > 5) return undefined
+    for (const type of code.bases) {
+      const base = this.tracer.meanings.of({ type, module })
+      const isOther = base.is === 'defined' && base.code !== code
+      const found = isOther
+        ? this.#plainAbove(base, depth + 1)
+        : base.is === 'foreign'
+          ? basicSchema(base.name, 'python')
+          : undefined
+      if (found && /^(?:string|integer|number)$/.test(`${found.type}`)) return { ...found }
+    }
+    return undefined
+  }
+
   #component(meaning: Meaning & { is: 'defined' }, depth: number): JsonObject {
     const { code, module, bound } = meaning
     const parts = [...bound.values()].map((typed) => this.ofType(typed, depth + 1))
@@ -215,7 +236,9 @@ export class Schemas {
     this.#words = 0
     const isChoice = code.sort === 'enum' || this.#buildsOnChoice(meaning)
     const schema =
+      this.#plainAbove(meaning) ??
       this.#writtenBy(meaning, depth) ??
+      this.#oneOfKinds(meaning, depth) ??
       (isChoice ? this.#enum(meaning, depth) : this.#defined(meaning, depth))
     this.#words = words
     if (code.doc && !schema.description) schema.description = code.doc
@@ -290,6 +313,32 @@ export class Schemas {
       : this.ofType(typed, depth + 1)
   }
 
+  #oneOfKinds({ code, module, bound }: Meaning & { is: 'defined' }, depth: number): JsonObject | undefined {
+    const kinds = typeRules[module.language].kinds?.(code)
+    if (!kinds) return undefined
+    const { tag } = kinds
+    const below = () => this.#buildingOn(code, module)
+    const all = kinds.of?.map((one) => ({ ...one, module })) ?? below()
+    if (all.length === 0 || all.length > mostKinds)
+      return code.abstract || code.sort === 'interface' ? {} : undefined
+    const written = all.map(({ type, name, module }) => {
+      const schema = this.ofType({ type, module, bound }, depth + 1)
+      const told = name !== undefined && tag && { [tag]: { const: name } }
+      return told ? { allOf: [schema, { type: 'object', properties: told, required: [tag] }] } : schema
+    })
+    return { oneOf: written }
+  }
+
+  /** The types of the program that stand right below one. */
+  #buildingOn({ name }: TypeCode, { language }: Module) {
+    return this.tracer.program.building(language, name).flatMap((module) =>
+      [...module.types.values()].flatMap(({ code }) => {
+        const isBelow = code.bases.some((base) => base.is === 'named' && base.name === name)
+        return isBelow && !code.abstract ? [{ type: named(code.name), name: undefined, module }] : []
+      }),
+    )
+  }
+
   #defined(meaning: Meaning & { is: 'defined' }, depth: number): JsonObject {
     const { code, module, bound } = meaning
     const derive = this.#derivedBy(meaning)
@@ -305,6 +354,9 @@ export class Schemas {
     }
     const inherited = this.tracer.meanings.bases(meaning).map((base) => {
       const of = this.tracer.meanings.of(base)
+      // What stands for several types has fields of its own, too.
+      if (of.is === 'defined' && typeRules[of.module.language].kinds?.(of.code))
+        return of.code === code ? {} : this.#defined(of, depth + 1)
       // What a package's type adds is its own affair, unless we know it.
       return this.resolved(
         of.is === 'foreign' ? this.#foreign(of, base, depth) : this.ofType(base, depth + 1),
@@ -439,6 +491,7 @@ export class Schemas {
       case 'text':
         return { type: 'string' }
       case 'constant':
+        if (value === lacking) return {}
         if (value.value === null) return { type: 'null' }
         if (typeof value.value === 'boolean') return { type: 'boolean' }
         return { type: Number.isInteger(value.value) ? 'integer' : 'number' }
@@ -523,6 +576,9 @@ export class Schemas {
         // What a struct of Go was made without is null, or isn't written at all.
         if (!member && module?.language === 'go' && !value.open)
           return [[name, listOf(said.required).includes(name) ? { type: 'null' } : undefined]]
+        // What nobody has put into a Java object is null.
+        if (!member && module?.language === 'java' && !value.open && isEmpty(recordOf(said.properties)[name]))
+          return [[name, { type: 'null' }]]
         const schema = member && this.ofValue(member[1], depth + 1)
         return schema && !isEmpty(schema) ? [[name, schema]] : []
       })

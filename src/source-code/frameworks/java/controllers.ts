@@ -73,7 +73,7 @@ export function readMethod(
   const { contract, tracer } = reading
   const { code } = method
   const { module } = method.scope
-  const marks = new Marks(tracer, module)
+  const marks = new Marks(tracer, module, type)
   noteWords(reading, marks, type, code)
   asked.set(tracer, { method: code.marks, type: type.marks })
   contract.isWatched =
@@ -97,7 +97,7 @@ export function readMethod(
   const isUsual = !marks.find(code, 'ResponseStatus')
   const mediaType = dialect.produces(code, type, marks)
   const typed = code.returns && { type: code.returns, module, bound: method.bound }
-  const said = typed && !isVague(answered(typed.type)) && !isOpen(answered(typed.type)) ? typed : undefined
+  const said = typed && saysMore(tracer, { ...typed, type: answered(typed.type) }) ? typed : undefined
   const isText = said !== undefined && isString(answered(said.type))
   const isVoid =
     typed &&
@@ -181,8 +181,14 @@ function filling(tracer: Tracing, typed: Typed, value: Value): Value {
 const saysNothing = (schema: JsonObject): boolean =>
   isEmpty(schema) || (schema.type === 'array' && saysNothing(recordOf(schema.items)))
 
-const isOpen = (type: Type) =>
-  type.is === 'named' && /^(?:Response|ModelAndView|RedirectView|Object|\?)$/.test(type.name)
+/** `Response` of JAX-RS may hold anything; one of the program's own is a type like others. */
+const saysMore = ({ meanings }: Tracing, typed: Typed): boolean =>
+  !isVague(typed.type) &&
+  !(
+    typed.type.is === 'named' &&
+    /^(?:Response|ModelAndView|RedirectView|Object|\?)$/.test(typed.type.name) &&
+    meanings.of(typed).is !== 'defined'
+  )
 
 /** Notes that this operation requires a sign-in, in the program's own way. */
 export function askForSignIn({ tracer, contract, route }: Omit<Reading, 'guards' | 'below'>): void {

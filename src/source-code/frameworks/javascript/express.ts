@@ -178,6 +178,9 @@ const isPlace = ([first, ...rest]: readonly Value[]): boolean =>
   first.data === undefined &&
   /(?:path|prefix|base|root|url)$/i.test(first.path)
 
+/** `if (process.env.SSO) app.use(sso)`: it may not stand there. */
+const passedOver = outside('passed over', { data: true })
+
 const use: Native = ({ tracer, self, args, module }) => {
   const router = routerOf({ tracer, self })
   const first = args[0]
@@ -196,7 +199,7 @@ const use: Native = ({ tracer, self, args, module }) => {
           router.add({ is: 'router', path, router: guarded })
         } else router.add({ is: 'router', path, router: one })
       }
-    } else guards.push(one)
+    } else guards.push(tracer.isCertain ? one : { is: 'either', of: [one, passedOver] })
   }
   if (!found.some((one) => one instanceof Router)) {
     router.add({ is: 'guards', guards, ...(hasPath && { path: paths[0] ?? '' }) })

@@ -3,6 +3,7 @@ import { Contract, type Reply } from '../../program/contract'
 import type { Knowledge, Native } from '../../program/natives'
 import { maybeThere } from '../../program/shape'
 import { allOf, oneOf, outside, shaped, unknown, type Value } from '../../program/values'
+import { isEmpty } from '../../types/left-open'
 import { schemasOf } from '../../types/schemas'
 import { classOf, type Marks } from '../marks'
 import type { Reading } from '../routes'
@@ -61,8 +62,11 @@ const isNothing = (value: Value): boolean =>
   allOf(value).every((one) => one.is === 'constant' && one.value === null)
 
 function held({ tracer }: Reading, reply: Reply): Value {
-  if (reply.value) return reply.value
-  const schema = reply.schema ?? (reply.typed && schemasOf(tracer).ofType(reply.typed))
+  const schemas = schemasOf(tracer)
+  const schema =
+    reply.schema ?? (reply.typed ? schemas.ofType(reply.typed) : reply.value && schemas.ofValue(reply.value))
+  // What an answer has, and what it lacks, decides what becomes of it.
+  if (reply.value && (!schema || isEmpty(schema))) return reply.value
   // What is nothing is not written.
   return schema ? shaped(schema) : maybeThere({ is: 'constant', value: null })
 }

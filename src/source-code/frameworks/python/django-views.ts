@@ -256,7 +256,7 @@ export function addViewSets(
   before: string,
   { entries, end, routes, isBulk, above }: ViewSets,
 ): void {
-  for (const { prefix, views, line, module } of entries) {
+  for (const { prefix, views, line, module, above: outer } of entries) {
     const view = oneOf(views)
     const foreign = view.is === 'outside' ? actionsOf(view.path.split('.').at(-1)!) : []
     if (foreign.length > 0) {
@@ -283,7 +283,7 @@ export function addViewSets(
           ...{ method, path: `${path}${end}`, module, line, handlers: [handler] },
           read: (reading) => {
             follow(reading)
-            noteKeys(reading, new Map([...(above ?? []), [own, view]]))
+            noteKeys(reading, new Map([...(above ?? []), ...(outer ?? []), [own, view]]))
           },
         },
       })

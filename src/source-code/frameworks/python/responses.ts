@@ -14,8 +14,7 @@ const made =
   (mediaType: string | undefined, usual?: string): Native =>
   ({ args, named }) => {
     const value = named.get('content') ?? args[0]
-    const status =
-      statusOf(named.get('status_code') ?? named.get('status') ?? (usual ? undefined : args[1])) ?? usual
+    const status = statusOf(named.get('status_code') ?? named.get('status') ?? args[1]) ?? usual
     const type =
       plainTextOf(named.get('media_type') ?? named.get('mimetype') ?? named.get('content_type')) ?? mediaType
     const data: MadeResponse = {

@@ -86,7 +86,8 @@ export const redirects = (way: Way): Thing =>
   native((args) => {
     const to = args.at(-1)
     const leads = to?.is === 'plain' && /log-?(?:in|out)|sign-?in|auth/i.test(String(to.value))
-    throw new End(way.isForWho && leads ? 'refused' : 'answered', '302')
+    const refuses = leads || way.isWithin(/forbid|unauthori[sz]|denied|not_?allowed/i)
+    throw new End(way.isForWho && refuses ? 'refused' : 'answered', '302')
   })
 
 /** What an answer says: words of a refusal may stand in one that calls itself a success. */

@@ -54,6 +54,10 @@ export class Walk extends Way {
     return one && { is: 'function', code: one.code, scope: one.names.scope }
   }
 
+  isWithin(names: RegExp): boolean {
+    return this.#running.some((one) => names.test(one.code.name || one.name || ''))
+  }
+
   get isPrepared(): boolean {
     return this.#attempts > 0
   }

@@ -80,6 +80,8 @@ export abstract class Way {
   /** Middleware of a package: its name says what it does. */
   abstract meet(one: Value, next: Thing): Thing
   abstract get module(): Module
+  /** Whether a function of such a name is being followed. */
+  abstract isWithin(names: RegExp): boolean
   /** Somebody catches what goes wrong here. */
   abstract get isPrepared(): boolean
 

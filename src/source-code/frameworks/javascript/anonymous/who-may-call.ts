@@ -1,3 +1,4 @@
+import { templateNames } from '../../../../openapi/path-template'
 import type { Contract, Guard } from '../../../program/contract'
 import type { Tracing } from '../../../program/natives'
 import { allOf, outside, type Value } from '../../../program/values'
@@ -28,9 +29,11 @@ export function followScript(
   answer?: (value: Value) => void,
 ): void {
   const { contract, guards, route, path } = reading
+  contract.variables = templateNames(path)
   const described = [...contract.security]
   const before = guards.flatMap((one, at) => {
-    const guard = guardFor(one, path)
+    const all = allOf(one).flatMap((each) => guardFor(each, path) ?? [])
+    const guard: Value | undefined = all.length > 1 ? { is: 'either', of: all } : all[0]
     return guard ? [{ guard, below: reading.below[at]! }] : []
   })
   const chain = [...before.map(({ guard }) => guard), ...route.handlers]
