@@ -255,8 +255,11 @@ export class Calls {
       for (const whole of wholesIn(call.self)) whole.isPassedOn = true
     for (const arg of [...call.args, ...call.named.values()]) {
       const one = oneOf(arg)
-      if (one.is === 'input') one.input.isPassedOn = true
-      else if (call.module.language === 'javascript')
+      // `log.debug('Got %o', request.body)` does nothing with it.
+      const isLogged = to !== undefined && logs.test(to.path)
+      if (one.is === 'input') one.input.isPassedOn ||= !isLogged
+      if (call.module.language === 'java') leaveOpen(one)
+      else if (call.module.language === 'javascript' && !isLogged)
         for (const whole of wholesIn(one)) whole.isPassedOn = true
       if (to && fills.test(to.path)) this.members.doubt(one)
       // `log.NameOf(listUsers)`: what answers requests does nothing while the program starts.
@@ -414,6 +417,7 @@ export class Calls {
       this.tracer.isSpent
     ) {
       if (this.tracer.isSpent) this.#cut(to)
+      if (to.scope.module.language === 'java') for (const one of call.args) leaveOpen(one)
       return typed && !isVague(typed.type) ? this.tracer.instance(typed) : unknown
     }
     const self = to.self ?? (code.receiver ? call.self : undefined)
@@ -697,10 +701,18 @@ function ownerOf({ self }: Located<'function'>): string {
   return typed?.type.is === 'named' ? typed.type.name : ''
 }
 
+/** `log.debug(…)`, whatever log that is */
+const logs = /(?:^|\.)(?:debug|info|warn|error|trace|silly|verbose)$/
 /** These write into what they are handed. */
 /** `httpjson.Decode(r, &order)` */
 const readsBody = /^(?:Decode|Bind|Read|Parse|Unmarshal)(?:\w*(?:JSON|Json|Body))?$/
 const fills = /(?:unmarshal|decode|parse|bind|load|read|scan|fill|assign|merge|env|config)\w*$/i
+
+/** Whoever gets a Java object may put more into it. */
+const leaveOpen = (value: Value): void => {
+  const one = oneOf(value)
+  if (one.is === 'object' && one.type) one.open = true
+}
 
 /** How much there is in these: `addTo(target, endpoints)` gives nothing back, and was not called in vain. */
 function heldIn(values: readonly (Value | undefined)[]): number {

@@ -243,6 +243,11 @@ export class Statements {
     return isChoice && this.tracer.isSettled(test, scope) ? value.value === true : undefined
   }
 
+  /** Something that a script has found for a request, and may change before it answers. */
+  #isRow(name: string, { module }: Scope): boolean {
+    return module.language === 'javascript' && name !== 'this' && this.tracer.contract.isAnswering
+  }
+
   /** `route.isPublic`, where nothing of that was written for this one. */
   #isLeftOut(one: Extract<Expression, { is: 'member' }>, scope: Scope): boolean {
     if (!this.tracer.isStarting || !this.tracer.isSettled(one, scope)) return false
@@ -579,7 +584,15 @@ export class Statements {
         for (const one of allOf(found))
           if (one.is === 'object' && !one.members.has(name)) one.members.set(name, value)
       }
-    } else if (owner.is === 'type' && name) owner.statics.set(name, value)
+    } else if (
+      name &&
+      to.of.is === 'name' &&
+      /^(?:shaped|instance)$/.test(owner.is) &&
+      this.#isRow(to.of.name, scope)
+    )
+      // `user.isNew = true`, `delete user.password`: from here on, that one has it, or has it no more.
+      scope.set(to.of.name, { is: 'object', members: new Map([[name, value]]), like: [owner] })
+    else if (owner.is === 'type' && name) owner.statics.set(name, value)
     else if (owner.is === 'module' && name) owner.modules[0]?.scope.names.set(name, value)
     else if (owner.is === 'list' && to.is === 'item') owner.items.push(value)
     else if (name && /^(?:outside|function|list)$/.test(owner.is)) {

@@ -23,7 +23,7 @@ import {
   unset,
   type Value,
 } from '../program/values'
-import { isAnything, respelled } from './basics'
+import { isAnything, respelled, someObject } from './basics'
 import { askedIn, givenIn, withGiven } from './given'
 import { holdsUnknown, isEmpty } from './left-open'
 import type { Habits, Property } from './rules'
@@ -127,6 +127,7 @@ export class Schemas {
       if (names && spelling === undefined) return { type: 'integer', enum: [...names.keys()] }
       if (names) return { type: 'string', enum: names.map((one) => respelled(one, spelling!)) }
       const basic = basicSchema(meaning.name, language) ?? this.tracer.described(meaning.name, meaning.of)
+      if (!basic && language === 'java' && name === 'Object') return { ...someObject }
       return basic ? { ...basic } : {}
     }
     const inner = this.ofType(held.of, depth + 1)
@@ -575,6 +576,9 @@ export class Schemas {
         // What a struct of Go was made without is null, or isn't written at all.
         if (!member && module?.language === 'go' && !value.open)
           return [[name, listOf(said.required).includes(name) ? { type: 'null' } : undefined]]
+        // What nobody has put into a Java object is null.
+        if (!member && module?.language === 'java' && !value.open && isEmpty(recordOf(said.properties)[name]))
+          return [[name, { type: 'null' }]]
         const schema = member && this.ofValue(member[1], depth + 1)
         return schema && !isEmpty(schema) ? [[name, schema]] : []
       })
