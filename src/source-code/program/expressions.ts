@@ -122,7 +122,11 @@ export class Expressions {
         if (owner.is === 'input' && name !== undefined) {
           const { contract } = this.tracer
           if (owner.input === contract.environment && name === 'REQUEST_METHOD') return contract.methodAsked
+          // `r.URL.Query()["level"]` gives all of them; who takes the first alone wants one.
+          const isGo = scope.module.language === 'go'
+          if (isGo && name === '0' && owner.input.item?.schema === texts) return owner.input.single()
           const input = owner.input.get(name)
+          if (isGo && owner.input === contract.query) input.resembles(list([]))
           // There it fails without one, unless the code has asked before.
           if (scope.module.language === 'python' && this.tracer.isCertain) input.required ??= true
           return { is: 'input', input }
@@ -262,7 +266,7 @@ export class Expressions {
         return found
       }
       case 'block': {
-        const frame: Frame = { returned: [], given: [] }
+        const frame: Frame = { returned: one.leaves ? this.tracer.returned : [], given: [] }
         this.tracer.execute(one.body, new Scope(scope.module, scope), frame)
         // A single one stands for any number of them.
         if (one.gives === 'all') return list(frame.given, frame.given.length === 1)
