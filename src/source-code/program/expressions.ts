@@ -35,6 +35,7 @@ import {
   type Typed,
   text,
   textOf,
+  texts,
   typedIn,
   unknown,
   unset,
@@ -115,10 +116,17 @@ export class Expressions {
           })
           if (called) return called
         }
+        // `Array.isArray(id) ? id[0] : id`: what stands in an address or a header is a text, sent more than once or not.
+        if (owner.is === 'input' && one.at.is === 'constant' && scope.module.language === 'javascript')
+          return owner.input.schema === texts ? owner : { is: 'input', input: owner.input.any }
         if (owner.is === 'input' && name !== undefined) {
           const { contract } = this.tracer
           if (owner.input === contract.environment && name === 'REQUEST_METHOD') return contract.methodAsked
+          // `r.URL.Query()["level"]` gives all of them; who takes the first alone wants one.
+          const isGo = scope.module.language === 'go'
+          if (isGo && name === '0' && owner.input.item?.schema === texts) return owner.input.single()
           const input = owner.input.get(name)
+          if (isGo && owner.input === contract.query) input.resembles(list([]))
           // There it fails without one, unless the code has asked before.
           if (scope.module.language === 'python' && this.tracer.isCertain) input.required ??= true
           return { is: 'input', input }
@@ -258,7 +266,7 @@ export class Expressions {
         return found
       }
       case 'block': {
-        const frame: Frame = { returned: [], given: [] }
+        const frame: Frame = { returned: one.leaves ? this.tracer.returned : [], given: [] }
         this.tracer.execute(one.body, new Scope(scope.module, scope), frame)
         // A single one stands for any number of them.
         if (one.gives === 'all') return list(frame.given, frame.given.length === 1)

@@ -18,7 +18,7 @@ import {
 import { binary, each } from '../../types/basics'
 import { goLimits, goName } from '../../types/go'
 import { schemasOf } from '../../types/schemas'
-import { statusOf } from '../status'
+import { statusesOf, statusOf } from '../status'
 import { negroni } from './negroni'
 import { itself, readdressed, request, routerIn, serve, serveWith, stripped, writer } from './served'
 
@@ -45,10 +45,10 @@ const ended: Native = ({ tracer, self, args: [handler = unknown], module }) => {
 
 /** Something is written: JSON that was made before, or text. */
 const written: Native = ({ tracer, args }) => {
-  const one = oneOf(args[0])
   const { contract } = tracer
-  if (one.is === 'outside' && one.path === 'json.text')
-    contract.reply({ value: one.data as Value, mediaType: 'application/json' })
+  // `if err != nil { data = []byte("{}") }` is no other answer.
+  const json = allOf(args[0]).find((one) => one.is === 'outside' && one.path === 'json.text')
+  if (json) contract.reply({ value: (json as Outside).data as Value, mediaType: 'application/json' })
   else contract.reply({ schema: { type: 'string' }, mediaType: contract.mediaType ?? 'text/plain' })
   return unknown
 }
@@ -169,10 +169,11 @@ export function replyWith(
   mediaType = 'application/json',
 ): void {
   // Whoever is told the status by others may answer any.
-  const said = statusOf(status) ?? (status && 'default')
-  for (const one of value ? allOf(value) : [undefined]) {
-    contract.reply({ ...(said && { status: said }), ...(one && { value: one, mediaType }) })
-  }
+  const known = statusesOf(status)
+  const said = known.length > 0 ? known : [status && 'default']
+  for (const one of value ? allOf(value) : [undefined])
+    for (const status of said)
+      contract.reply({ ...(status && { status }), ...(one && { value: one, mediaType }) })
 }
 
 /** `page.Execute(w, users)`, `pages.ExecuteTemplate(w, "users", users)` */
@@ -215,7 +216,8 @@ export const httpKnowledge: Knowledge = {
   calls: {
     ...methodsOf([writer], {
       WriteHeader: ({ tracer, args }) => {
-        tracer.contract.answers(statusOf(args[0]))
+        const [status, ...others] = statusesOf(args[0])
+        tracer.contract.answers(status, others)
         return unknown
       },
       Write: written,

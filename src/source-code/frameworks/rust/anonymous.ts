@@ -622,6 +622,8 @@ function called(walk: Walk, names: Names, node: Syntax): Thing {
   // `Authorization::<Bearer>::parse(request)`
   if (/\bAuthorization::<\s*(?:Bearer|Basic)/.test(path)) return readAs(walk, path)
   if (answersError.test(path)) return { is: 'error' }
+  // `cookies_of(&parts.headers)`: some read them on their own.
+  if (/cookies/i.test(last) && given.some(({ is }) => is === 'request')) return { is: 'request' }
   const code = functionAt(walk, to, path)
   if (code) return resultOf(walk, code, given, undefined)
   // `#[derive(Default)]` writes this one.
