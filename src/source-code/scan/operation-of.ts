@@ -196,7 +196,7 @@ function responsesOf(contract: Contract, schemas: Schemas, note: Note): ScanResp
     .sort(([one], [other]) => (one < other ? -1 : 1))
     .map(([statusCode, replies]) => {
       // `res.status(500).json({ error })`: what an error says beside its status is for whoever reads it.
-      const isError = /^[45]/.test(statusCode)
+      const isError = /^[45]/.test(statusCode) || (statusCode === 'default' && byStatus.size > 1)
       const content = contentOf(replies, schemas, isError ? () => {} : note)
       const description = replies.find((one) => one.description)?.description ?? phraseOf(statusCode)
       return { statusCode, description, ...(content.length > 0 && { content }) }

@@ -3,6 +3,7 @@ import { type Call, methodsOf, type Native, type Tracing } from '../../program/n
 import {
   constant,
   isPath,
+  isUndefined,
   type Module,
   membersOf,
   object,
@@ -155,7 +156,9 @@ const reply =
   (mediaType?: string): Native =>
   ({ tracer, args }) => {
     const [value, options] = args
-    const status = statusOf(membersOf(options).get('status'))
+    const said = membersOf(options).get('status')
+    // `{ status: error.code }` may be any.
+    const status = statusOf(said) ?? (said && !isUndefined(said) ? 'default' : undefined)
     const hasBody = value && !(value.is === 'constant' && value.value === null)
     tracer.contract.reply({
       ...(status && { status }),
