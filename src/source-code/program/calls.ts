@@ -69,7 +69,6 @@ interface Called {
   module: Module
 }
 
-/** Follows calls: into the functions and types of the project, and to what is known of packages. */
 /** Names that mean an anonymous user. */
 function noUser(): Value {
   const input = new Input()
@@ -77,6 +76,10 @@ function noUser(): Value {
   return { is: 'input', input }
 }
 
+/** `getSession(headers)`, `ipAddress(headers)`, `logger.info(headers)` */
+const looksWho = /(?:session|auth|geo\w*|ip(?:address)?|\blog\w*\.\w+|user)$/i
+
+/** Follows calls: into the functions and types of the project, and to what is known of packages. */
 export class Calls {
   readonly #running: Running[] = []
   /** How many of those were given a folder. */
@@ -257,9 +260,11 @@ export class Calls {
       for (const whole of wholesIn(call.self)) whole.isPassedOn = true
     for (const arg of [...call.args, ...call.named.values()]) {
       const one = oneOf(arg)
-      if (one.is === 'input') one.input.isPassedOn = true
-      else if (call.module.language === 'javascript')
-        for (const whole of wholesIn(one)) whole.isPassedOn = true
+      const wholes = call.module.language === 'javascript' ? wholesIn(one) : []
+      // `auth.api.getSession({ headers })` looks for who is calling.
+      const isKnownUse = to !== undefined && looksWho.test(to.path)
+      for (const whole of one.is === 'input' ? [one.input] : wholes)
+        if (whole !== this.tracer.contract.header || !isKnownUse) whole.isPassedOn = true
       if (to && fills.test(to.path)) this.members.doubt(one)
       // `log.NameOf(listUsers)`: what answers requests does nothing while the program starts.
       const isLater = one.is === 'function' && this.tracer.isStarting && takesRequest(one.code)

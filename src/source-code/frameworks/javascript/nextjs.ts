@@ -203,6 +203,14 @@ export const nextjs: Framework = {
       input: tracer.contract.header,
     })) as Native),
     'next/headers.cookies': () => outside('next.cookies'),
+    // What a package answers to all addresses below one is out of sight.
+    ...each(
+      ['GET', 'POST'].map((method) => `better-auth/next-js.toNextJsHandler().${method}`).join(' '),
+      ({ tracer }: Call) => {
+        tracer.contract.gaps.add('response-unknown')
+        return unknown
+      },
+    ),
     // A cookie comes with its name: `cookies().get('session')?.value`
     'next.cookies.get': ({ tracer, args }) => {
       const name = plainTextOf(args[0])
