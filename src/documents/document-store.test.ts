@@ -306,6 +306,11 @@ test('a start brings back unsaved edits, and shows what happened to their files 
   expect(state().ready).toBe(true)
 })
 
+test('a start opens the new document that its user was last in, though the host knows of none', async () => {
+  const { state } = await started([{}], [unsaved, edited])
+  expect(state().activeId).toBe('new')
+})
+
 test('a draft that the host refuses is kept, and registered before its first save', async () => {
   const { state, host, document } = storeOn([], [unsaved])
   host.createDocument.mockRejectedValueOnce(new Error(''))
@@ -369,9 +374,11 @@ test('without a host, documents are made here and files can not be opened by pat
       name: 'Untitled API',
       value: 'openapi: 3.2.0\ninfo:\n  title: Untitled API\n  version: 1.0.0\npaths: {}\n',
       dirty: true,
+      closed: false,
     },
-    { name: 'Shop', value: 'shop' },
+    { name: 'Shop', value: 'shop', closed: false },
   ])
+  expect(state().activeId, 'the new one is in front').toBe(state().documents[1]!.id)
   const error = 'Native file opening is unavailable.'
   expect(await state().openPaths(['/a'])).toEqual({ failures: [{ path: '/a', error }] })
 })

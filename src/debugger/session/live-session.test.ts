@@ -522,6 +522,19 @@ test.each<[object, string, string, string]>([
   expect(state().consoleEntries).toMatchObject([{ kind: 'request-error', source: { method: 'POST' } }])
 })
 
+test('events that come with the end of an answer are shown, too', async () => {
+  const { open } = await page()
+  const { start, state } = open({}, '/events')
+  host.answers.request = () => ({
+    success: true,
+    events: [host.event({ kind: 'message', data: 'one' }), host.event({ kind: 'message', data: 'two' })],
+    result: { response },
+  })
+  await start()
+  await soon()
+  expect(state().messages.map(({ data }) => data)).toEqual(['one', 'two'])
+})
+
 test('whoever sends again watches the same place of the next answer', async () => {
   const { open } = await page()
   const { readingPlaceOf } = await import('../response/reading-place')
@@ -621,6 +634,9 @@ test('a connection that stands outlives the time limit for opening it', async ()
   await soon(100)
   expect(state().connected).toBe(true)
   expect(host.names()).not.toContain('close')
+  const before = host.names()
+  await start()
+  expect(host.names(), 'it is there already').toBe(before)
 })
 
 test('a request that becomes an operation takes its answer along, but nothing that still runs', async () => {

@@ -67,7 +67,8 @@ export function statusOfError(error: Value): string | undefined {
     }
     return one.type?.type.is === 'named' ? statusNamed(one.type.type.name) : undefined
   }
-  if (one.is !== 'outside') return undefined
+  // In Python, that is said of what other classes have to do.
+  if (one.is !== 'outside' || /^NotImplementedError(?:\(\))?$/.test(one.path)) return undefined
   // `new Problem(401, …)`
   const said = one.args?.flatMap((arg) =>
     arg.is === 'constant' || arg.is === 'outside' ? (statusOf(arg) ?? []) : [],

@@ -9,6 +9,7 @@ import {
   oneOf,
   outside,
   shaped,
+  text,
   textOf,
   unknown,
   type Value,
@@ -85,6 +86,49 @@ const collect: Native = ({ self = unknown, args: [how], tracer, module }) => {
   return { is: 'object', members: new Map(), ...(isKnown(held) ? { each: held } : { open: true }) }
 }
 
+/** What a map holds, each with its name where that is known. */
+function entriesIn(self: Value | undefined): [Value, Value][] {
+  const one = oneOf(self)
+  if (one.is !== 'object') return [[unknown, unknown]]
+  const known = [...one.members].map(([name, value]): [Value, Value] => [text(name), value])
+  return known.length > 0 ? known : [[shaped(string), one.each ?? unknown]]
+}
+
+/** One that is known by its type alone stands for any number. */
+const isAny = (self: Value | undefined): boolean => {
+  const one = oneOf(self)
+  return one.is !== 'object' || one.members.size === 0 || one.open === true
+}
+
+const entry = 'java.Entry'
+const views: Record<string, Native> = {
+  entrySet: ({ self }) =>
+    list(
+      entriesIn(self).map((data) => outside(entry, { data })),
+      isAny(self),
+    ),
+  keySet: ({ self }) =>
+    list(
+      entriesIn(self).map(([name]) => name),
+      isAny(self),
+    ),
+  values: ({ self }) =>
+    list(
+      entriesIn(self).map(([, value]) => value),
+      isAny(self),
+    ),
+  forEach: ({ self, args: [each = unknown], tracer, module }) => {
+    for (const [name, value] of entriesIn(self)) tracer.call(each, [name, value], module)
+    return unknown
+  },
+}
+const partOfEntry =
+  (at: 0 | 1): Native =>
+  ({ self }) => {
+    const one = oneOf(self)
+    return one.is === 'outside' && one.data ? (one.data as [Value, Value])[at] : unknown
+  }
+
 const collectors = 'toMap toConcurrentMap toUnmodifiableMap groupingBy partitioningBy joining counting'.split(
   ' ',
 )
@@ -103,6 +147,8 @@ export const javaCollections: Knowledge['calls'] = {
     ...each('get getOrDefault', get),
     ...each('containsKey isEmpty', () => shaped(boolean)),
     size: () => shaped(integer),
+    ...views,
   }),
+  ...methodsOf([entry], { getKey: partOfEntry(0), getValue: partOfEntry(1) }),
   'list.collect': collect,
 }

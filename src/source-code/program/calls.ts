@@ -76,9 +76,6 @@ function noUser(): Value {
   return { is: 'input', input }
 }
 
-/** `getSession(headers)`, `ipAddress(headers)`, `logger.info(headers)` */
-const looksWho = /(?:session|auth|geo\w*|ip(?:address)?|\blog\w*\.\w+|user)$/i
-
 /** Follows calls: into the functions and types of the project, and to what is known of packages. */
 export class Calls {
   readonly #running: Running[] = []
@@ -260,11 +257,12 @@ export class Calls {
       for (const whole of wholesIn(call.self)) whole.isPassedOn = true
     for (const arg of [...call.args, ...call.named.values()]) {
       const one = oneOf(arg)
-      const wholes = call.module.language === 'javascript' ? wholesIn(one) : []
-      // `auth.api.getSession({ headers })` looks for who is calling.
-      const isKnownUse = to !== undefined && looksWho.test(to.path)
-      for (const whole of one.is === 'input' ? [one.input] : wholes)
-        if (whole !== this.tracer.contract.header || !isKnownUse) whole.isPassedOn = true
+      // `log.debug('Got %o', request.body)` does nothing with it.
+      const isLogged = to !== undefined && logs.test(to.path)
+      if (one.is === 'input') one.input.isPassedOn ||= !isLogged
+      if (call.module.language === 'java') leaveOpen(one)
+      else if (call.module.language === 'javascript' && !isLogged)
+        for (const whole of wholesIn(one)) whole.isPassedOn = true
       if (to && fills.test(to.path)) this.members.doubt(one)
       // `log.NameOf(listUsers)`: what answers requests does nothing while the program starts.
       const isLater = one.is === 'function' && this.tracer.isStarting && takesRequest(one.code)
@@ -421,6 +419,7 @@ export class Calls {
       this.tracer.isSpent
     ) {
       if (this.tracer.isSpent) this.#cut(to)
+      if (to.scope.module.language === 'java') for (const one of call.args) leaveOpen(one)
       return typed && !isVague(typed.type) ? this.tracer.instance(typed) : unknown
     }
     const self = to.self ?? (code.receiver ? call.self : undefined)
@@ -465,7 +464,8 @@ export class Calls {
       (/"boolean"/.test(JSON.stringify(code.returns ?? '')) ||
         (value.is === 'constant' && value.value === null))
     const result = typed && !isRow && !isVerdict ? this.tracer.typed(value, typed) : value
-    const isPlain = to.scope.module.language === 'python' && this.tracer.contract.isAnswering
+    const isAnswer = this.tracer.contract.isAnswering || /^(?:constant|text|shaped)$/.test(result.is)
+    const isPlain = to.scope.module.language === 'python' && isAnswer
     if (!isPlain || (code.returns && !isVague(code.returns)) || !isPartlyKnown(this.tracer, frame.returned))
       return result
     const own = { ...result }
@@ -710,10 +710,18 @@ function ownerOf({ self }: Located<'function'>): string {
   return typed?.type.is === 'named' ? typed.type.name : ''
 }
 
+/** `log.debug(…)`, whatever log that is */
+const logs = /(?:^|\.)(?:debug|info|warn|error|trace|silly|verbose)$/
 /** These write into what they are handed. */
 /** `httpjson.Decode(r, &order)` */
 const readsBody = /^(?:Decode|Bind|Read|Parse|Unmarshal)(?:\w*(?:JSON|Json|Body))?$/
 const fills = /(?:unmarshal|decode|parse|bind|load|read|scan|fill|assign|merge|env|config)\w*$/i
+
+/** Whoever gets a Java object may put more into it. */
+const leaveOpen = (value: Value): void => {
+  const one = oneOf(value)
+  if (one.is === 'object' && one.type) one.open = true
+}
 
 /** How much there is in these: `addTo(target, endpoints)` gives nothing back, and was not called in vain. */
 function heldIn(values: readonly (Value | undefined)[]): number {

@@ -101,7 +101,7 @@ export class Instances {
       const parts = this.#parts({ ...typed, type: typed.type.of })
       if (parts.length > 0) return list(parts)
     }
-    const isFilled = !(one.is === 'list' && one.items.length === 0)
+    const isFilled = !(one.is === 'list' && one.items.length === 0) && !isOpenType(one, typed)
     if (value && isKnown(value) && isFilled && one.is !== 'instance' && one.is !== 'shaped') {
       // `{} as Store`: somebody else will see to it that it can do what a thing of that package does.
       const isEmpty = one.is === 'object' && one.members.size === 0 && !one.open && !one.like && !one.each
@@ -127,7 +127,10 @@ export class Instances {
     // So does `Record<string, any>`.
     const isAnyMap = made.is === 'object' && made.members.size === 0 && isAnyValue(made.each)
     // In PHP, `: JsonResource` says less than one of the program's own, and so does the `@return Response` above most.
-    const isVaguer = made.is === 'outside' && one.is === 'instance' && typed.module.language === 'php'
+    const isVaguer =
+      made.is === 'outside' &&
+      typed.module.language === 'php' &&
+      (one.is === 'instance' || (one.is === 'shaped' && made.path.endsWith('Response')))
     const isAny = !isKnown(made) || isT || isAnyMap || isVaguer
     if (value && isKnown(value) && isAny) return value
     if (made.is === 'instance' && one.is === 'instance' && one.field) return { ...made, field: one.field }
@@ -260,6 +263,10 @@ export class Instances {
 
 const isAnyValue = (value: Value | undefined): boolean =>
   value?.is === 'unknown' || (value?.is === 'outside' && /^(?:any|unknown)$/.test(value.path))
+
+/** `T load(Class<T> type)` gives something of which its caller knows more. */
+const isOpenType = (value: Value, { module }: Typed): boolean =>
+  value.is === 'outside' && module.language === 'java' && !value.data && parameter.test(value.path)
 
 const rawInJava =
   /^(?:String|byte\[\]|JsonNode|ObjectNode|ArrayNode|J(?:SON|son)(?:Object|Array|Element)|Map)$/

@@ -30,10 +30,12 @@ export class Meanings {
     if (type.is !== 'named') return { is: 'form', type, typed }
     const parameter = bound?.get(type.name)
     if (parameter && aliases < mostAliases) return this.of(parameter, aliases + 1)
-    const known = bound ? undefined : this.#known.get(type)
+    // Most types have no parameters, and what they build on and hold is asked for all the time.
+    const isAlone = !bound?.size
+    const known = isAlone ? this.#known.get(type) : undefined
     if (known) return known
     const meaning = this.#named(typed, type, module, aliases)
-    if (!bound) this.#known.set(type, meaning)
+    if (isAlone) this.#known.set(type, meaning)
     return meaning
   }
 

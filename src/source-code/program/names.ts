@@ -1,6 +1,7 @@
 import { groupBy } from '../../openapi/import/group-by'
 import { type Expression, type Import, named, type SourceCode, type TypeCode } from '../code'
 import { packageName } from '../languages/go'
+import type { LanguageId } from '../languages/languages'
 import { valueOfData } from './data'
 import { isInReach } from './links/csharp'
 import { goFiles, goFolder } from './links/go'
@@ -97,7 +98,8 @@ export class Names {
         () => this.#imported(module, name, kind) ?? this.#neighbours(module, name, kind),
       )
     // A search within another one may end early, where that has been.
-    if (module.language !== 'rust' || this.#busy.length > 0) return search()
+    const isSteady = module.language === 'rust' || (kind === 'type' && importsTypes.has(module.language))
+    if (!isSteady || this.#busy.length > 0) return search()
     const known = this.#unchanging.get(module) ?? new Map<string, Value | undefined>()
     this.#unchanging.set(module, known)
     return once(known, `${kind} ${name}`, search)
@@ -584,6 +586,9 @@ export class Names {
     })
   }
 }
+
+/** Which type an import means there, no line of the program changes. */
+const importsTypes = new Set<LanguageId>(['java', 'php'])
 
 /** `Endpoint\`2` is the one of that name with two types in its brackets. */
 const typeIn = ({ types, generic }: Module, name: string) => generic.get(name) ?? types.get(name)

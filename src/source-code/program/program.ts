@@ -47,7 +47,7 @@ export class Program {
   readonly #defined = new Map<string, string[]>()
   readonly #traits = new Map<string, Set<string>>()
   readonly #brackets = new Map<string, Set<number>>()
-  readonly #definers = new Map<string, readonly Module[]>()
+  readonly #definers = new Map<LanguageId, Map<string, readonly Module[]>>()
   readonly #macros = new RustMacros((name, from) => this.macro(name, from))
   readonly #open = new Map<string, readonly string[]>()
   /** Files that tools read, by their names: `package.json`, `go.mod`. */
@@ -145,11 +145,12 @@ export class Program {
 
   /** The files that may define a name. */
   defining(language: LanguageId, name: string): readonly Module[] {
-    const key = `${language} ${name}`
-    const known = this.#definers.get(key)
+    // Asked millions of times: to put a key together for each would take longer than to find it.
+    const definers = this.#definers.get(language) ?? new Map<string, readonly Module[]>()
+    const known = definers.get(name)
     if (known) return known
-    const found = (this.#defined.get(key) ?? []).flatMap((path) => this.module(path) ?? [])
-    this.#definers.set(key, found)
+    const found = (this.#defined.get(`${language} ${name}`) ?? []).flatMap((path) => this.module(path) ?? [])
+    this.#definers.set(language, definers.set(name, found))
     return found
   }
 

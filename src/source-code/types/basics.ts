@@ -10,6 +10,10 @@ const declared = Symbol('anything')
 /** Any JSON at all, because the program says so: nobody has to find out more. */
 export const anything: JsonObject = Object.assign({}, { [declared]: true })
 export const isAnything = (schema: JsonObject): boolean => declared in schema
+const loose = Symbol('loose')
+/** `Object value`: of a part deep in an answer that is all there is to say; what an answer is about is more than that. */
+export const someObject: JsonObject = Object.assign({}, { [loose]: true })
+export const isSomeObject = (schema: JsonObject): boolean => loose in schema
 export const binary: JsonObject = { type: 'string', format: 'binary' }
 export const format = (of: string): JsonObject => ({ type: 'string', format: of })
 export const int32: JsonObject = { type: 'integer', format: 'int32' }

@@ -71,7 +71,7 @@ export const javaTypes: TypeRules = {
     ...each('byte[]', format('byte')),
     Void: { type: 'null' },
     ...each(
-      'MultipartFile Resource InputStream InputStreamResource StreamingResponseBody FilePart CompletedFileUpload',
+      'MultipartFile Resource InputStream InputStreamResource StreamingResponseBody FilePart CompletedFileUpload FormDataBodyPart StreamedFile',
       binary,
     ),
     LocalDate: format('date'),

@@ -1,5 +1,5 @@
 import { isRecord, type JsonObject, listOf, recordOf } from '../../base/record'
-import { isAnything } from './basics'
+import { isAnything, isSomeObject } from './basics'
 
 // What the code leaves open of its data.
 
@@ -11,8 +11,16 @@ export const isEmpty = (schema: unknown): boolean =>
   isRecord(schema) &&
   Object.keys(schema).every((name) => /^(?:description|title|examples?|default)$/.test(name))
 
+/** An answer, and what a wrapper has in it: `{ code, data }`. */
+const nearest = 1
+
 /** Whether anything in a schema is left open, also in what it refers to. */
-export function holdsUnknown(schema: unknown, schemas: Resolving, seen = new Set<unknown>()): boolean {
+export function holdsUnknown(
+  schema: unknown,
+  schemas: Resolving,
+  seen = new Set<unknown>(),
+  depth = 0,
+): boolean {
   if (!isRecord(schema) || seen.has(schema)) return false
   seen.add(schema)
   if (typeof schema.$ref === 'string') {
@@ -20,9 +28,9 @@ export function holdsUnknown(schema: unknown, schemas: Resolving, seen = new Set
     // A type of which nothing is seen is written in a way of its own: `[TypeConverter(…)] struct CarId { … }`.
     const { properties, ...rest } = named
     const isHollow = saysOnlyObject(Object.keys(recordOf(properties)).length > 0 ? named : rest)
-    return isHollow || holdsUnknown(named, schemas, seen)
+    return isHollow || holdsUnknown(named, schemas, seen, depth)
   }
-  if (isEmpty(schema)) return !isAnything(schema)
+  if (isEmpty(schema)) return !isAnything(schema) && !(depth > nearest && isSomeObject(schema))
   if (schema['x-discovery-incomplete']) return true
   if (schema.type === 'array' && schema.maxItems === 0) return false
   const parts = [
@@ -31,7 +39,7 @@ export function holdsUnknown(schema: unknown, schemas: Resolving, seen = new Set
     ...(schema.type === 'array' && !schema.prefixItems ? [schema.items ?? {}] : []),
     ...(isRecord(schema.additionalProperties) ? [schema.additionalProperties] : []),
   ]
-  return parts.some((part) => holdsUnknown(part, schemas, seen))
+  return parts.some((part) => holdsUnknown(part, schemas, seen, depth + 1))
 }
 
 /** An object of any kind is what a program takes that looks into it out of sight. */

@@ -23,7 +23,7 @@ import {
   unset,
   type Value,
 } from '../program/values'
-import { isAnything, respelled } from './basics'
+import { isAnything, respelled, someObject } from './basics'
 import { askedIn, givenIn, withGiven } from './given'
 import { holdsUnknown, isEmpty } from './left-open'
 import type { Habits, Property } from './rules'
@@ -127,6 +127,7 @@ export class Schemas {
       if (names && spelling === undefined) return { type: 'integer', enum: [...names.keys()] }
       if (names) return { type: 'string', enum: names.map((one) => respelled(one, spelling!)) }
       const basic = basicSchema(meaning.name, language) ?? this.tracer.described(meaning.name, meaning.of)
+      if (!basic && language === 'java' && name === 'Object') return { ...someObject }
       return basic ? { ...basic } : {}
     }
     const inner = this.ofType(held.of, depth + 1)
@@ -203,6 +204,22 @@ export class Schemas {
     return typeof schema.$ref === 'string' ? this.named(`Partial${nameOfSchema(schema)}`, rest) : rest
   }
 
+  /** `class OrderId(UUID)` in Python is one, whatever else it can do. */
+  #plainAbove({ code, module }: Meaning & { is: 'defined' }, depth = 0): JsonObject | undefined {
+    if (module.language !== 'python' || code.sort !== 'class' || depth > 5) return undefined
+    for (const type of code.bases) {
+      const base = this.tracer.meanings.of({ type, module })
+      const isOther = base.is === 'defined' && base.code !== code
+      const found = isOther
+        ? this.#plainAbove(base, depth + 1)
+        : base.is === 'foreign'
+          ? basicSchema(base.name, 'python')
+          : undefined
+      if (found && /^(?:string|integer|number)$/.test(`${found.type}`)) return { ...found }
+    }
+    return undefined
+  }
+
   #component(meaning: Meaning & { is: 'defined' }, depth: number): JsonObject {
     const { code, module, bound } = meaning
     const parts = [...bound.values()].map((typed) => this.ofType(typed, depth + 1))
@@ -219,6 +236,7 @@ export class Schemas {
     this.#words = 0
     const isChoice = code.sort === 'enum' || this.#buildsOnChoice(meaning)
     const schema =
+      this.#plainAbove(meaning) ??
       this.#writtenBy(meaning, depth) ??
       this.#oneOfKinds(meaning, depth) ??
       (isChoice ? this.#enum(meaning, depth) : this.#defined(meaning, depth))
@@ -558,6 +576,9 @@ export class Schemas {
         // What a struct of Go was made without is null, or isn't written at all.
         if (!member && module?.language === 'go' && !value.open)
           return [[name, listOf(said.required).includes(name) ? { type: 'null' } : undefined]]
+        // What nobody has put into a Java object is null.
+        if (!member && module?.language === 'java' && !value.open && isEmpty(recordOf(said.properties)[name]))
+          return [[name, { type: 'null' }]]
         const schema = member && this.ofValue(member[1], depth + 1)
         return schema && !isEmpty(schema) ? [[name, schema]] : []
       })

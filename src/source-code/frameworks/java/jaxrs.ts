@@ -258,9 +258,12 @@ const places: Record<string, Argument['from']> = {
 
 const placeOf = (parameter: Parameter) => parameter.marks.find(({ name }) => Object.hasOwn(places, name))
 
+/** `@FormDataParam("file") FormDataContentDisposition detail` has the name of the file that is sent. */
+const isAboutFile = ({ type }: Parameter) => type?.is === 'named' && /ContentDisposition$/.test(type.name)
+
 const dialect: Dialect = {
   argument(parameter, marks, reading) {
-    const mark = placeOf(parameter)
+    const mark = isAboutFile(parameter) ? undefined : placeOf(parameter)
     const isOptional = parameter.marks.every(({ name }) => !/^Not(?:Null|Blank|Empty)$/.test(name))
     if (mark) return { from: places[mark.name]!, name: marks.text(mark, 'value'), isOptional }
     if (parameter.marks.some(({ name }) => name === 'BeanParam')) {
@@ -272,7 +275,9 @@ const dialect: Dialect = {
       if (parameter.type?.is !== 'named' || parameter.type.name !== 'Optional') askForSignIn(reading)
       return { from: 'nothing' }
     }
-    const isGiven = parameter.marks.some(({ name }) => /^(?:Context|Suspended|Inject)$/.test(name))
+    const isGiven =
+      parameter.marks.some(({ name }) => /^(?:Context|Suspended|Inject)$/.test(name)) ||
+      isAboutFile(parameter)
     return { from: isGiven ? 'nothing' : 'body' }
   },
   status: (_, code, marks) => {

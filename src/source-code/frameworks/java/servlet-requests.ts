@@ -23,6 +23,13 @@ const file: Native = ({ tracer: { contract }, args }: Call) => {
   return { is: 'input', input }
 }
 
+/** `request.getFileMap()`: files under names that only the running program knows. */
+const files: Native = ({ tracer: { contract } }) => {
+  const body = contract.bodyAs('multipart/form-data')
+  body.isPassedOn = true
+  return unknown
+}
+
 /** All that there is, by names that only the running program knows. */
 const whole: Native = ({ tracer: { contract } }) => {
   contract.gaps.add('query-unknown')
@@ -42,6 +49,7 @@ export const servletRequests: Knowledge['calls'] = methodsOf(
     ...each('getParameterMap getParameterNames', whole),
     getHeader: readFrom('header'),
     ...each('getFile getFiles getPart', file),
+    ...each('getFileMap getMultiFileMap getFileNames getParts', files),
     ...each('getReader getInputStream', body),
   },
 )

@@ -4,6 +4,7 @@ import type { Type, TypeCode } from '../../code'
 import type { Reply } from '../../program/contract'
 import { basicSchema } from '../../program/holding'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
+import { Noted } from '../../program/once'
 import { checked } from '../../program/shape'
 import { isVague } from '../../program/vague'
 import {
@@ -37,21 +38,27 @@ import { noteAnswer, noteGuards, notePermission } from './laravel-guards'
 import { resourceOf } from './laravel-resources'
 import { listOfTexts, schemaOfRules } from './laravel-rules'
 
+/** What the address of the route that is read brings. */
+const variables = new Noted<readonly string[]>()
+
 /** @param own the names of the guards that stand before this route alone */
 export function read(reading: Reading, own: readonly string[]): void {
   const { contract, tracer, route } = reading
   noteGuards(reading, own)
   const handler = oneOf(route.handlers[0])
+  const names = templateNames(reading.path)
+  variables.set(tracer, names)
+  // A variable that no handler takes is some text, unless its name says that it finds something.
+  const isText = (name: string) => !/(?:^|_)id\??$|Id\??$/.test(name)
   // `Route::view('/about', 'pages.about')`
   if (handler.is === 'outside' && handler.path === 'laravel.Response') {
     contract.guards.push({ does: 'answers' })
     answerLaravel(reading, handler, () => {})
+    for (const name of names) if (isText(name)) contract.path.get(name)
   }
   if (handler.is !== 'function') return
   const args = argumentsFor(reading, handler)
-  // A variable that no handler takes is some text, unless its name says that it finds something.
-  for (const name of templateNames(reading.path))
-    if (!/(?:^|_)id\??$|Id\??$/.test(name)) contract.path.get(name)
+  for (const name of names) if (isText(name)) contract.path.get(name)
   noteAnswer(tracer, handler)
   tracer.thrown = []
   const value = tracer.call(handler, args, handler.scope.module)
@@ -63,8 +70,19 @@ export function read(reading: Reading, own: readonly string[]): void {
     (value.is === 'outside' && value.data === undefined)
   const told = isForeign ? toldBy(handler.code.returns) : undefined
   if (told) contract.reply(told)
-  else for (const one of allOf(value)) answerLaravel(reading, one, answer)
+  else for (const one of givenBack(tracer, handler, value)) answerLaravel(reading, one, answer)
   replyToErrors(reading)
+}
+
+/** `show(): JsonResponse` gives back nothing else, whatever stands in what it has looked at: `if ($found instanceof …)` */
+function givenBack(tracer: Tracing, { code, scope }: Located<'function'>, value: Value): readonly Value[] {
+  const all = allOf(value)
+  const isResponse = (one: Value) => one.is === 'outside' && one.path === 'laravel.Response'
+  const { path } = scope.module
+  const isSaid = /\)\s*:\s*\\?(?:\w+\\)*\w*Response\s*\{/.test(
+    tracer.program.excerpt(path, code.line, code.lastLine),
+  )
+  return isSaid && all.some(isResponse) ? all.filter(isResponse) : all
 }
 
 /** `public function index(): View`, where something that isn't here makes the page. */
@@ -165,7 +183,7 @@ function answerLaravel(reading: Reading, value: Value, answer: (value: Value) =>
   else for (const status of created) contract.reply({ status, value })
 }
 
-const buildsOn = (pattern: RegExp) =>
+export const buildsOn = (pattern: RegExp) =>
   function builds(tracer: Tracing, type: TypeCode, module: Module): boolean {
     return type.bases.some((base) => {
       const of = tracer.meanings.of({ type: base, module })
@@ -303,6 +321,8 @@ export const requestMembers: Framework['members'] = {
     const type = requestType(self, tracer)
     const field = type && fieldOf(tracer, type, name)
     if (field) return field
+    // `$request->uuid` may come with the address.
+    if (variables.in(tracer)?.includes(name)) return { is: 'input', input: tracer.contract.path.get(name) }
     const { schema } = tracer.contract.body
     const isOther = schema?.properties !== undefined && !Object.hasOwn(recordOf(schema.properties), name)
     return isOther ? unknown : inputNamed(tracer, name)
@@ -373,6 +393,8 @@ export const handlerCalls: Record<string, Native> = {
       : { is: 'constant', value: asked === tracer.contract.method, isSure: true }
   },
   ...errorCalls,
+  // `collect($request->all())->toArray()`
+  ...each('input.toArray input.toBase', ({ self }: Call) => self),
   // `$this->validate($request, ['name' => 'required'])`
   ...each('any.validate any.validateWithBag', ((call) => {
     const at = call.args.findIndex((one) => one.is === 'outside' && one.path === 'laravel.Request')
@@ -381,7 +403,9 @@ export const handlerCalls: Record<string, Native> = {
   // `Validator::make($request->all(), …)`; what a handler has put together itself may hold something of a request.
   ...each('Validator.make validator', (({ tracer, args: [data = unknown, rules = unknown] }) => {
     const one = oneOf(data)
-    if (one.is === 'input') return checkedBy(tracer, rules)
+    // `foreach ($request->cars as $car)` may have each of them checked.
+    const { body, query } = tracer.contract
+    if (one.is === 'input' && (one.input === body || one.input === query)) return checkedBy(tracer, rules)
     const schema = schemaOfRules(rules, (table, column) => columnAt(tracer, table, column))
     const asked = listOf(schema.required)
     for (const [name, value] of membersOf(one))

@@ -117,11 +117,19 @@ export const lostViewSets = once((): Map<string, number> => new Map())
 
 /** What a router knows: `router.register('users', UserViewSet)`. */
 export interface ViewSets {
-  entries: { prefix: string; views: Value; line: number; module: Module }[]
+  entries: {
+    prefix: string
+    views: Value
+    line: number
+    module: Module
+    above?: ReadonlyMap<string, View>
+  }[]
   /** What stands before all of them, from one router within another. */
   before: string
   /** The sets whose things the variables in there find, by their names. */
   above?: ReadonlyMap<string, View>
+  /** The same, while others have yet to name the variables. */
+  outer?: readonly Value[]
   /** What stands at the end of each address. */
   end: string
   /** Those of a class that says itself where things stand. */
@@ -220,9 +228,14 @@ const register: Native = ({ tracer, self, args, named, line, module }) => {
   const above = itemsOf(named.get('parents_query_lookups') ?? args[3]).map(
     (one) => `<parent_lookup_${textOf(one)}>`,
   )
+  const outer = found.outer ?? []
+  const keys = above.flatMap((name, at): [string, View][] => {
+    const set = oneOf(outer[at])
+    return set.is === 'type' ? [[name.slice(1, -1), set]] : []
+  })
   const before = found.before.replace(/<\?>/g, () => above.shift() ?? '<id>')
-  found.entries.push({ prefix: `${before}${own}`, views, line, module })
-  const inner: ViewSets = { ...found, before: `${found.before}${own}/<?>/` }
+  found.entries.push({ prefix: `${before}${own}`, views, line, module, above: new Map(keys) })
+  const inner: ViewSets = { ...found, before: `${found.before}${own}/<?>/`, outer: [...outer, views] }
   return outside('django.router', { data: inner })
 }
 

@@ -165,8 +165,8 @@ export const djangoRest: Framework = {
     get_serializer: ({ tracer, named }) => {
       const schema = recordOf(serializerNow.in(tracer))
       const data = oneOf(named.get('data'))
-      if (data.is === 'input') data.input.schema = schema
       const whole = isTrue(named.get('many')) ? { type: 'array', items: schema } : schema
+      if (data.is === 'input') data.input.schema = whole
       return shapeValue('django.serializer', new Shape(whole))
     },
     ...each('django.serializer.is_valid django.serializer.save', ({ self }: Call) => self),

@@ -1,5 +1,6 @@
 import type { Argument, Expression, FunctionCode, Parameter } from '../../code'
 import type { Meaning } from '../../program/meanings'
+import type { Tracing } from '../../program/natives'
 import {
   type Located,
   type Module,
@@ -26,6 +27,8 @@ export function sourceOf(
   value: Expression | undefined,
   module: Module,
   meaning?: Meaning,
+  /** Finds out what functions and names of the program stand for: `Annotated[Role, RoleACL('admin')]`. */
+  tracer?: Tracing,
 ): Source | undefined {
   const within = meaning?.is === 'foreign' && meaning.name.endsWith('Annotated') ? meaning.of.slice(1) : []
   const calls = [
@@ -33,12 +36,24 @@ export function sourceOf(
     ...within.map(({ type, module }) => ({ value: type.is === 'of-value' ? type.value : undefined, module })),
   ]
   for (const { value: one, module } of calls) {
+    const made = one && tracer ? madeBy(tracer, one, module) : undefined
+    if (made) return made
     if (one?.is !== 'call') continue
     const name = one.to.is === 'name' || one.to.is === 'member' ? one.to.name : ''
     if (/^(?:Query|Path|Header|Cookie|Body|Form|File|Depends|Security)$/.test(name))
       return { name, args: one.args, value: one, module }
   }
   return undefined
+}
+
+/** `SessionDep = Depends(session)`, and what gives back such a thing */
+function madeBy(tracer: Tracing, value: Expression, module: Module): Source | undefined {
+  const to = value.is === 'call' ? value.to : value
+  if (to.is !== 'name' || /^(?:Query|Path|Header|Cookie|Body|Form|File|Depends|Security|None)$/.test(to.name))
+    return undefined
+  const made = oneOf(tracer.evaluate(value, module.scope))
+  const isDependency = made.is === 'outside' && made.path === 'fastapi.dependency'
+  return isDependency ? { name: 'Depends', args: [], value, module } : undefined
 }
 
 /** `Depends(user)` stands for that function, type or scheme; `Depends()` alone for what the type says. */

@@ -172,7 +172,7 @@ function factsFor(
   for (const one of parameters) {
     const typed = one.type && typedIn(scope, one.type)
     const meaning = typed && tracer.meanings.of(typed)
-    const source = sourceOf(one.value, scope.module, meaning)
+    const source = sourceOf(one.value, scope.module, meaning, tracer)
     if (source && /^(?:Depends|Security)$/.test(source.name)) {
       const value = tracer.evaluate(source.value, source.module.scope)
       facts.set(one.name, meet(reading, value, typed, one))

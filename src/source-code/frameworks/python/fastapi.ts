@@ -218,7 +218,7 @@ function argumentFor(reading: Reading, parameter: Parameter, scope: Scope, bodie
   const { contract, tracer } = reading
   const typed = parameter.type && typedIn(scope, parameter.type)
   const meaning = typed && tracer.meanings.of(typed)
-  const source = sourceOf(parameter.value, module, meaning)
+  const source = sourceOf(parameter.value, module, meaning, tracer)
   const isInPath = reading.path.includes(`{${parameter.name}}`)
   if (source?.name === 'Depends' || source?.name === 'Security')
     return depend(reading, tracer.evaluate(source.value, source.module.scope), typed, parameter)

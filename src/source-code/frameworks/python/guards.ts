@@ -39,10 +39,13 @@ export function decoratorsOf(tracer: Tracing, handler: Located<'function'>): Gua
     const one = mark.value ? oneOf(tracer.evaluate(mark.value, inner.scope)) : unknown
     if (one.is === 'function') return isAlone ? [aroundAll(tracer, one, inner)] : []
     if (one.is === 'outside' && one.data !== undefined) return []
+    // `@Permissions.ADMIN.require(403)`: an object that a package has put around it.
+    if (one.is === 'object' || one.is === 'instance') return isAlone ? [{ does: 'unknown' }] : []
     const path = one.is === 'outside' ? one.path : mark.name
     const guard = foreignDecorator(path, JSON.stringify(mark.args))
     if (guard) return [guard]
-    return marksRefuse(tracer, [mark], inner.scope.module) ? [{ does: 'unknown' }] : []
+    const isStrict = soundsLikeGuard.test(mark.name) || marksRefuse(tracer, [mark], inner.scope.module)
+    return isStrict ? [{ does: 'unknown' }] : []
   })
   // `login_required(list)`
   const others = (handler.within?.split(' ') ?? []).filter(
@@ -50,6 +53,9 @@ export function decoratorsOf(tracer: Tracing, handler: Located<'function'>): Gua
   )
   return [...others.flatMap((path) => foreignDecorator(path) ?? []), ...found]
 }
+
+/** `@Permissions.ADMIN.require(403)`, which can't be followed */
+const soundsLikeGuard = /permission|(?<!o)auth(?!or)|\brole|\badmin|\.require[ds]?$/i
 
 /** `@routes.get('/users')` says where a handler stands. */
 const describes = /(?:^|[._])(?:route|get|post|put|patch|delete|head|options|websocket|errorhandler|wraps)$/i
