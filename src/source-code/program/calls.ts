@@ -255,9 +255,11 @@ export class Calls {
       for (const whole of wholesIn(call.self)) whole.isPassedOn = true
     for (const arg of [...call.args, ...call.named.values()]) {
       const one = oneOf(arg)
-      if (one.is === 'input') one.input.isPassedOn = true
+      // `log.debug('Got %o', request.body)` does nothing with it.
+      const isLogged = to !== undefined && logs.test(to.path)
+      if (one.is === 'input') one.input.isPassedOn ||= !isLogged
       if (call.module.language === 'java') leaveOpen(one)
-      else if (call.module.language === 'javascript')
+      else if (call.module.language === 'javascript' && !isLogged)
         for (const whole of wholesIn(one)) whole.isPassedOn = true
       if (to && fills.test(to.path)) this.members.doubt(one)
       // `log.NameOf(listUsers)`: what answers requests does nothing while the program starts.
@@ -699,6 +701,8 @@ function ownerOf({ self }: Located<'function'>): string {
   return typed?.type.is === 'named' ? typed.type.name : ''
 }
 
+/** `log.debug(…)`, whatever log that is */
+const logs = /(?:^|\.)(?:debug|info|warn|error|trace|silly|verbose)$/
 /** These write into what they are handed. */
 /** `httpjson.Decode(r, &order)` */
 const readsBody = /^(?:Decode|Bind|Read|Parse|Unmarshal)(?:\w*(?:JSON|Json|Body))?$/

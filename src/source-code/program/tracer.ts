@@ -423,6 +423,10 @@ export class Tracer implements Following {
     return this.#statements.execute(body, scope, frame)
   }
 
+  get returned(): Value[] {
+    return this.#statements.returned
+  }
+
   enter(body: readonly Statement[], scope: Scope, frame: Frame): boolean {
     return this.#statements.enter(body, scope, frame)
   }

@@ -89,6 +89,10 @@ function withEnvironment({ header, environment }: Contract): Input {
   return header
 }
 
+/** `Array.isArray(id) ? id[0] : id`: an address has one of each. */
+const onlyOne = (schema: JsonObject): JsonObject =>
+  schema.type === 'array' && isRecord(schema.items) ? schema.items : schema
+
 function pathParameters(
   path: string,
   types: PathForm['types'],
@@ -100,7 +104,7 @@ function pathParameters(
   return templateNames(path).map((name) => {
     const input = contract.path.members.get(name)
     const said = recordOf(typed?.properties)[name]
-    const own = input ? schemas.ofInput(input) : isRecord(said) ? said : {}
+    const own = onlyOne(input ? schemas.ofInput(input) : isRecord(said) ? said : {})
     const schema = withoutNull(isEmpty(own) ? (types[name] ?? own) : own)
     note('path-param-untyped', isEmpty(schema))
     return { name, in: 'path', required: true, schema }
