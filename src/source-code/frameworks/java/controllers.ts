@@ -329,7 +329,8 @@ function replyToExceptions({ tracer, contract }: Reading): void {
     )
     const mark = type?.code.marks.find(({ name }) => name === 'ResponseStatus')
     const said = type && mark && statusOf(new Marks(tracer, type.module).value(mark, 'value', 'code'))
-    const handled = built?.status || said ? handler?.usual : (handler?.usual ?? handler?.answer(one))
+    const isAsked = !built?.status && !said && handler?.isTold
+    const handled = isAsked ? handler.answer(one) : handler?.usual
     const status =
       built?.status ??
       said ??
@@ -354,6 +355,8 @@ function statusOfBase({ program }: Tracing, { code, module }: { code: TypeCode; 
 /** What an error is answered with, which may depend on what that says. */
 interface Handler {
   usual: Built | undefined
+  /** `ResponseEntity.status(error.getStatus())` */
+  isTold: boolean
   answer(error: Value): Built | undefined
 }
 
@@ -371,16 +374,18 @@ export function noteHandlers(tracer: Tracing, type: TypeCode, module: Module): v
       one.is === 'type' ? [one.code.name] : one.is === 'outside' ? [typeName(one.types?.[0]?.type)] : [],
     )
     if (names.length === 0) names.push(typeName(code.parameters[0]?.type))
+    let isTold = false
     const answer = (...errors: Value[]): Built | undefined => {
       const value = tracer.call(methodOf(code, type, module), errors, module)
       const response = allOf(value).map(builtIn).find(Boolean)
+      if (errors.length === 0) isTold = response?.isUntold === true
       const status =
         response?.status ?? statusOf(marks.value(marks.find(code, 'ResponseStatus'), 'value', 'code'))
       const body = response ? response.value : value
       return status ? { status, ...(body && { value: body }) } : undefined
     }
     const usual = answer()
-    for (const name of names) if (usual || !known.has(name)) known.set(name, { usual, answer })
+    for (const name of names) if (usual || !known.has(name)) known.set(name, { usual, isTold, answer })
   }
 }
 
