@@ -85,7 +85,7 @@ async function edit(program?: string) {
 
   const [conflict = 0] = await freezesDuring(page, async () => {
     writeFileSync(path, readFileSync(path, 'utf8').replace('"title": "', '"title": "Their '))
-    await page.waitForSelector('.kr-file-sync-diff .monaco-diff-editor .view-line')
+    await page.waitForSelector('.kr-compared-texts .monaco-diff-editor .view-line')
   })
   await quit()
   return {

@@ -48,6 +48,8 @@ export async function run(): Promise<Figure[]> {
   }
   const small = { paths: { '/user': { get: {} } } }
   const large: OpenApiDocument = JSON.parse(largeDocument())
+  // The server's answer is not the one that is described there.
+  Object.assign(large.paths!, small.paths)
 
   try {
     const bare = await median(server.bareRequest, 200)

@@ -14,6 +14,12 @@ afterEach(() => void vi.unstubAllGlobals())
 
 const sealKey = Buffer.alloc(32, 7).toString('base64')
 
+interface Asked {
+  method?: string
+  body?: string
+  headers?: { authorization: string }
+}
+
 /** What the pages of a host ask it, until it starts anew. */
 function startHost() {
   const folder = mkdtempSync(join(tmpdir(), 'korrindal-entrance-'))
@@ -28,15 +34,7 @@ function startHost() {
         headers: { 'sec-websocket-protocol': protocols.join(', ') },
       } as unknown as IncomingMessage),
     seal: (authorization: string) => host.session.letsIn(...partsOf(authorization)),
-    async meet({
-      method,
-      body = '',
-      headers,
-    }: {
-      method?: string
-      body?: string
-      headers?: { authorization: string }
-    }) {
+    async meet({ method, body = '', headers }: Asked) {
       const { session, browsers } = host
       if (method !== 'POST') return new Response(browsers.question())
       if (session.knows(partsOf(headers?.authorization)[0]!)) {
@@ -97,7 +95,11 @@ function startBrowser(host: Host) {
       }
       const document = { cookie }
       const window = { addEventListener() {} }
-      const fetch = vi.fn((_: string, options = {}) => host.meet(options))
+      const fetch = vi.fn(async (path: string, options: Asked = {}) =>
+        path === '/seal'
+          ? new Response('', { status: host.seal(options.headers!.authorization) ? 200 : 403 })
+          : host.meet(options),
+      )
       const globals = { location, history, document, window, fetch, indexedDB, localStorage, sessionStorage }
       for (const [name, value] of Object.entries({ ...globals, XMLHttpRequest, WebSocket }))
         vi.stubGlobal(name, value)
@@ -142,4 +144,17 @@ test('our own window brings its key in a cookie, which at any other port could b
   const cookie = `seen=1; ${entranceCookie}=${host.link().replace('#enter=', '')}`
   expect(await startBrowser(host)('', { cookie }), 'a tab with a port').toBe('/enter?')
   expect(await startBrowser(host)('', { cookie, port: '' })).toEqual({ loads: 1, hash: '' })
+})
+
+test('a page that is still open when its host has started anew learns that it is a stranger there', async () => {
+  const host = startHost()
+  await startBrowser(host)(host.link())
+  const { openSocket } = await import('../bridge/page-session')
+  const onStranger = vi.fn()
+  openSocket(3, onStranger)
+  await new Promise((done) => setTimeout(done, 20))
+  expect(onStranger).not.toHaveBeenCalled()
+  host.startAnew()
+  openSocket(3, onStranger)
+  await vi.waitFor(() => expect(onStranger).toHaveBeenCalledOnce())
 })

@@ -1,7 +1,7 @@
 import { generateKeyPairSync, type KeyObject, sign } from 'node:crypto'
 import { once } from 'node:events'
 import { readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { request } from 'node:http'
+import { type IncomingMessage, request } from 'node:http'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
@@ -18,7 +18,7 @@ const sealKey = Buffer.alloc(32, 7)
 const secretOf = (name: string) => name.padEnd(64, 'x')
 
 /** The page as browsers of the user's own find it, and a way to ask as any program of the machine can. */
-async function open() {
+async function open(services = async () => {}) {
   const { host, folder } = hostForTests()
   writeFileSync(join(folder, 'index.html'), '<head></head>')
   const session = new Session()
@@ -26,7 +26,7 @@ async function open() {
   const { port, close } = await servePage({
     host,
     session,
-    services: async () => {},
+    services,
     browsers: new KnownBrowsers(folder),
     pageFolder: folder,
     bridgeFolder: folder,
@@ -36,6 +36,11 @@ async function open() {
   })
   onTestFinished(close)
   const name = `korrindal.localhost:${port}`
+  const headersOf = async (path: string, as?: string) => {
+    const headers = { host: name, ...(as && { authorization: `Bearer ${as}` }) }
+    const [answer] = await once(request({ port, path, headers }).end(), 'response')
+    return (answer as IncomingMessage).resume().headers
+  }
   const ask = async (path: string, body?: string, as?: string, more: object = {}) => {
     const headers = { host: name, ...(as && { authorization: `Bearer ${as}` }), ...more }
     const asked = request({ port, path, headers, method: body === undefined ? 'GET' : 'POST' }).end(body)
@@ -48,6 +53,7 @@ async function open() {
     folder,
     session,
     ask,
+    headersOf,
     giveKey,
     /** A page's socket, what has come over it, and how it ended. */
     join(place: string, secret: string, origin = `http://${name}`) {
@@ -103,6 +109,7 @@ test('a browser that was let in comes back with its key, once for each question;
   expect((await come(stranger)).status, 'a key pair of his own').toBe(403)
   const asMine = { key: mine.key, privateKey: stranger.privateKey }
   expect((await come(asMine)).status, 'a known key, signed with another').toBe(403)
+  expect((await ask('/known-browser', `${await question()} ${mine.key}`)).status, 'no signature').toBe(403)
   expect((await come(mine, 'a question of his own')).status, 'a question that nobody asked').toBe(403)
 
   const answer = signed(await question(), mine.key, mine.privateKey)
@@ -188,6 +195,56 @@ test('what fails once works the next time: a page without the key store, a brows
   expect((await ask('/known-browser', signed(question, key, privateKey))).status).toBe(200)
 })
 
+test('no browser keeps what opens the door, and the page loads nothing from elsewhere', async () => {
+  const { session, headersOf } = await open()
+  session.letsIn(secretOf('mine'), session.newKey())
+  for (const path of ['/', '/seal', '/known-browser', '/enter?a', '/text/none'])
+    expect((await headersOf(path, secretOf('mine')))['cache-control'], path).toBe('no-store')
+  const page = await headersOf('/')
+  expect(page).toMatchObject({ 'x-content-type-options': 'nosniff', 'referrer-policy': 'no-referrer' })
+  const policy = new Map(
+    page['content-security-policy']!.toString()
+      .split('; ')
+      .map((rule) => rule.split(/ (.*)/) as [string, string]),
+  )
+  expect(Object.fromEntries(policy)).toMatchObject({
+    'default-src': "'self'",
+    'script-src': "'self' 'unsafe-eval'",
+    'connect-src': "'self' data: blob:",
+    'frame-ancestors': "'none'",
+    'base-uri': "'none'",
+    'form-action': "'none'",
+  })
+})
+
+test('a page that is early waits for the services of its host', async () => {
+  let start = () => {}
+  const { session, join } = await open(() => new Promise((done) => (start = done)))
+  session.letsIn(secretOf('mine'), session.newKey())
+  const line = join('page=one', secretOf('mine'))
+  await new Promise((done) => setTimeout(done, 50))
+  expect(line.heard).toEqual([])
+  start()
+  await expect.poll(() => line.heard).toHaveLength(1)
+})
+
+test('however many ask for a question, the latest can be answered, and the oldest is forgotten', async () => {
+  const { folder } = await open()
+  const browsers = new KnownBrowsers(folder)
+  const { key, privateKey } = newPair()
+  await browsers.keep(key)
+  const questions = Array.from({ length: 101 }, () => browsers.question())
+  const isKnown = (question: string) => {
+    const [, , signature] = signed(question, key, privateKey).split(' ')
+    return browsers.knows(question, key, signature!)
+  }
+  expect([
+    await isKnown(questions[0]!),
+    await isKnown(questions[1]!),
+    await isKnown(questions[100]!),
+  ]).toEqual([false, true, true])
+})
+
 test('our own window, which may ask before it has its key, is turned away only once that is there', async () => {
   const { session, ask } = await open()
   let arrive = () => {}
@@ -236,7 +293,8 @@ test('whoever calls us by our name gets the page with its bridge; anybody else r
   expect((await ask('/locked')).status).toBe(503)
 
   const as = (host: string, agent = '') => ask('/', undefined, undefined, { host, 'user-agent': agent })
-  expect((await as('evil.test')).status, 'a foreign name').toBe(421)
+  for (const name of ['evil.test', 'korrindal.localhost.evil.test', 'localhost.evil.test', 'my-localhost'])
+    expect((await as(name)).status, `a foreign name: ${name}`).toBe(421)
   expect((await as('localhost:1')).status, 'a name of this machine').toBe(302)
   expect((await as('localhost:1', 'Version/17.0 Safari/605')).status, 'which Safari has to use').toBe(200)
 })

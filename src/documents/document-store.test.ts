@@ -59,14 +59,12 @@ function storeOn(files: Partial<WorkspaceDocument>[] | null, stored: WorkspaceDo
   }
   vi.stubGlobal('workspaceApi', files ? (host as unknown as Host) : undefined)
   const open: OpenDocuments = { documents: stored, activeId: stored[0]?.id ?? null }
-  const store = createDocumentStore({
-    restore: async () => open,
-    keep: () => {},
-    flush: async () => true,
-    leave: () => {},
-  })
+  const flush = vi.fn(async () => true)
+  const store = createDocumentStore({ restore: async () => open, keep: () => {}, flush, leave: () => {} })
   return {
     host,
+    /** Writes the drafts. */
+    flush,
     store,
     state: store.getState,
     document: (id = 'pets') => store.getState().documents.find((each) => each.id === id)!,
@@ -126,6 +124,26 @@ test('saves of one document come one after the other, and equal ones are one', a
     ['two', 'h1'],
     ['three', 'two'],
   ])
+})
+
+test('what is typed during a save is compared with what was saved, which is the latest draft at once', async () => {
+  const { state, host, document, flush } = await started([{}])
+  state().update('pets', 'two')
+  let answer = () => {}
+  host.saveDocument.mockReturnValueOnce(
+    new Promise((resolve) => {
+      const file = { path: '/pets.yaml', hash: 'h2', name: 'pets.yaml' }
+      answer = () => resolve({ success: true, document: file })
+    }),
+  )
+  const saving = state().save('pets')
+  expect(flush, 'before its answer').toHaveBeenCalledOnce()
+  state().update('pets', 'three')
+  answer()
+  await saving
+  expect(document()).toMatchObject({ dirty: true, hash: 'h2' })
+  state().update('pets', 'two')
+  expect(document().dirty, 'back at what is in the file').toBe(false)
 })
 
 test.each<[string, Awaited<ReturnType<Host['saveDocument']>>, object]>([
@@ -306,6 +324,11 @@ test('a start brings back unsaved edits, and shows what happened to their files 
   expect(state().ready).toBe(true)
 })
 
+test('a start opens the new document that its user was last in, though the host knows of none', async () => {
+  const { state } = await started([{}], [unsaved, edited])
+  expect(state().activeId).toBe('new')
+})
+
 test('a draft that the host refuses is kept, and registered before its first save', async () => {
   const { state, host, document } = storeOn([], [unsaved])
   host.createDocument.mockRejectedValueOnce(new Error(''))
@@ -369,9 +392,11 @@ test('without a host, documents are made here and files can not be opened by pat
       name: 'Untitled API',
       value: 'openapi: 3.2.0\ninfo:\n  title: Untitled API\n  version: 1.0.0\npaths: {}\n',
       dirty: true,
+      closed: false,
     },
-    { name: 'Shop', value: 'shop' },
+    { name: 'Shop', value: 'shop', closed: false },
   ])
+  expect(state().activeId, 'the new one is in front').toBe(state().documents[1]!.id)
   const error = 'Native file opening is unavailable.'
   expect(await state().openPaths(['/a'])).toEqual({ failures: [{ path: '/a', error }] })
 })

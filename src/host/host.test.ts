@@ -52,6 +52,14 @@ test('a question goes to one window, and ends with its answer or with the window
   const { id } = mine.heard('shell:ask')[0]!
   await mine.ask('shell:answer', { id, paths: ['yes'] })
   expect([await answered, other.heard('shell:ask')]).toEqual([['yes'], []])
+  const wish = { documentId: 'd', name: 'Shop', foreign: [] }
+  for (const paths of [[], null]) {
+    const allowed = host.askForCredentials(host.windows[0]!, wish)
+    const question = mine.heard('shell:ask').at(-1)!
+    expect(question).toMatchObject({ kind: 'credentials', wish })
+    await mine.ask('shell:answer', { id: question.id, paths })
+    expect(await allowed, `the answer ${JSON.stringify(paths)}`).toBe(paths !== null)
+  }
   const left = ask()
   const gone = host.windows[0]!
   mine.leave()

@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -15,7 +15,13 @@ test('a key file that was cut short comes back from its copy; without one nothin
     return (await import('./vault')).openVault(folder)
   }
   try {
-    const sealed = (await open()).seal('mine')
+    const { seal } = await open()
+    const sealed = seal('mine')
+    expect(seal('mine'), 'nobody sees that two secrets are the same').not.toBe(sealed)
+    expect(
+      [file, copy].map((path) => statSync(path).mode & 0o077),
+      'nobody else reads it',
+    ).toEqual([0, 0])
     const key = readFileSync(file, 'utf8')
     for (const damaged of [file, copy]) {
       writeFileSync(damaged, key.slice(0, 20))

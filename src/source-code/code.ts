@@ -62,8 +62,8 @@ export type Expression =
   | { is: 'called'; name: string; of: Expression; type?: Type }
   /** `app = module.exports = make()`: what is put somewhere is a value, too. */
   | { is: 'put'; to: Expression; value: Expression }
-  /** Statements with a value: one of those that they `give`, or a list of all. */
-  | { is: 'block'; body: Statement[]; gives?: 'all' }
+  /** Statements with a value: one of those that they `give`, or a list of all. What `leaves` returns from the function. */
+  | { is: 'block'; body: Statement[]; gives?: 'all'; leaves?: boolean }
   /**
    * Anything else: its parts still may do something. An operator that compares numbers is named; with `isIn`, whether the
    * first is among those of the second.

@@ -191,6 +191,8 @@ test('an operation that moves takes its session along; a session that was left s
   leave(others[0]!)
   expect(liveSession('d::/new::post')?.store, 'whoever is back has not left').toBe(store)
   leaveDebugSession('d::/new::post')
+  expect(open({}, '/new').store, 'the one left last is kept longest').toBe(store)
+  leaveDebugSession('d::/new::post')
   others.forEach(leave)
   // Gone, but for what was typed.
   expect(open({}, '/new').store).not.toBe(store)
@@ -522,6 +524,19 @@ test.each<[object, string, string, string]>([
   expect(state().consoleEntries).toMatchObject([{ kind: 'request-error', source: { method: 'POST' } }])
 })
 
+test('events that come with the end of an answer are shown, too', async () => {
+  const { open } = await page()
+  const { start, state } = open({}, '/events')
+  host.answers.request = () => ({
+    success: true,
+    events: [host.event({ kind: 'message', data: 'one' }), host.event({ kind: 'message', data: 'two' })],
+    result: { response },
+  })
+  await start()
+  await soon()
+  expect(state().messages.map(({ data }) => data)).toEqual(['one', 'two'])
+})
+
 test('whoever sends again watches the same place of the next answer', async () => {
   const { open } = await page()
   const { readingPlaceOf } = await import('../response/reading-place')
@@ -621,6 +636,9 @@ test('a connection that stands outlives the time limit for opening it', async ()
   await soon(100)
   expect(state().connected).toBe(true)
   expect(host.names()).not.toContain('close')
+  const before = host.names()
+  await start()
+  expect(host.names(), 'it is there already').toBe(before)
 })
 
 test('a request that becomes an operation takes its answer along, but nothing that still runs', async () => {

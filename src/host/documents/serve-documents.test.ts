@@ -333,7 +333,7 @@ test('documents keep their ids, order and choice from run to run', async () => {
   const a = await first.open('a.yaml', 'a')
   const b = await first.open('b.yaml', 'b')
   expect((await first.ask('workspace:open-paths', { paths: [a.path] })).documents![0]!.id).toBe(a.id)
-  await first.ask('workspace:select-document', { id: a.id })
+  for (const { id } of [b, a]) await first.ask('workspace:select-document', { id })
   await first.host.shutdown()
 
   const second = start(first.home)
@@ -384,6 +384,17 @@ test('the first save asks for a file, and never takes one that is open', async (
   expect(await readFile(path, 'utf8')).toBe('mine')
   expect((await stat(path)).mode & 0o444).toBe(0o444)
   expect((await ask('workspace:list-documents', { lazy: true })).documents).toHaveLength(2)
+})
+
+test('an imported document has a name, a place in the list once it is saved, and no file before', async () => {
+  const { ask, home, answerOfUser } = start()
+  const { document } = await ask('workspace:import-document', { name: 'Shop', value: 'shop' })
+  expect(document).toMatchObject({ name: 'Shop', value: 'shop', path: null, hash: null })
+  answerOfUser.mockResolvedValueOnce([join(home, 'shop.yaml')])
+  await ask('workspace:save-document', { id: document!.id, value: 'shop', hash: null, name: 'Shop' })
+  expect((await ask('workspace:list-documents', { lazy: true })).documents).toMatchObject([
+    { id: document!.id },
+  ])
 })
 
 test('a damaged index is set aside, an unreadable one is no empty workspace', async () => {

@@ -81,6 +81,24 @@ test('a token address that points elsewhere gets no secret carried there', async
   expect(heard).toEqual([])
 })
 
+test('a browser comes back to this machine alone, and a renewal that is under way is not called off', async () => {
+  const { ask, authorize, config } = await openWindow()
+  for (const callbackUrl of ['http://evil.test:0/', 'http://localhost.evil.test:0/', 'https://127.0.0.1:0/'])
+    await expect(authorize({ grantType: 'pkce', callbackUrl })).rejects.toThrow('on this machine')
+  let answer = () => {}
+  const slow = createServer((_, response) => {
+    answer = () => void response.end('{"access_token":"renewed"}')
+  })
+  const tokenUrl = await listenLocally(slow)
+  onTestFinished(() => void slow.close())
+  const renewed = ask('oauth2:refresh', { config: { ...config, tokenUrl }, refreshToken: 'renew' })
+  const waiting = answer
+  await expect.poll(() => answer).not.toBe(waiting)
+  await ask('oauth2:cancel')
+  answer()
+  expect(await renewed, 'its token is used up').toMatchObject({ accessToken: 'renewed' })
+})
+
 test('whatever else knocks at the callback is sent away', async () => {
   const { authorize, shell } = await openWindow()
   const answers: (number | undefined)[] = []

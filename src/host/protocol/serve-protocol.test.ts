@@ -185,6 +185,24 @@ test('redirects are followed as far as wished, and credentials stay with their s
   expect(loops, 'the first request and two redirects').toBe(3)
 })
 
+test.each([
+  [301, 'POST', 'GET '],
+  [302, 'PUT', 'PUT text/csv x'],
+  [303, 'PUT', 'GET '],
+  [307, 'POST', 'POST text/csv x'],
+  [308, 'PATCH', 'PATCH text/csv x'],
+])('after %i a %s goes on as %s, to the host that it is led to', async (status, method, expected) => {
+  const { send } = openProtocol(engine)
+  const end = await serve(async (request, response) => {
+    const { 'content-type': type = '', host } = request.headers
+    response.end(`${host} ${`${request.method} ${type} ${await bodyOf(request)}`.trim()}`)
+  })
+  const start = await serve((_, response) => response.writeHead(status, { Location: end }).end())
+  const header = { 'Content-Type': 'text/csv', Host: 'typed.example' }
+  const answer = await send(start, { target: { path: '/', method }, values: { header, body: 'x' } })
+  expect(answer.result.response?.body).toBe(`${new URL(end).host} ${expected.trim()}`)
+})
+
 test('who signs in over a sealed line is not signed in on an open one at the same address', async () => {
   const { send } = openProtocol(engine)
   const seen: string[] = []

@@ -538,6 +538,7 @@ function expression(node: Syntax | undefined): Expression {
       return { is: 'block', body: [{ is: 'throw', value: expression(node.children[0]) }] }
     case 'await_expression':
     case 'parenthesized_expression':
+    case 'with_expression':
     case 'postfix_unary_expression':
       return expression(node.children[0])
     case 'assignment_expression':

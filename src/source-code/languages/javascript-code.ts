@@ -223,6 +223,7 @@ export function expression(node: Syntax | undefined): Expression {
       )
       return parts.length === 0 ? { is: 'text', value: '' } : { is: 'joined', parts }
     }
+    case 'undefined':
     case 'meta_property':
     case 'identifier':
     case 'this':
@@ -242,6 +243,10 @@ export function expression(node: Syntax | undefined): Expression {
           ? [{ value: expression(given) }]
           : (given?.children ?? []).filter(({ type }) => type !== 'comment').map(argument)
       const to = expression(node.get('function') ?? node.get('constructor'))
+      // `Reflect.deleteProperty(user, 'password')`
+      const [owner, name] = args
+      if (node.get('function')?.text === 'Reflect.deleteProperty' && owner && name?.value.is === 'text')
+        return withoutMember(owner.value, name.value.value)
       const types = node.get('type_arguments')?.children.map(type)
       // A chain of calls is one line's thing each: the one that its method's name stands on.
       const line = (node.get('function')?.get('property') ?? node).line
@@ -284,6 +289,7 @@ export function expression(node: Syntax | undefined): Expression {
       const of = expression(node.get('argument'))
       const operator = node.get('operator')?.text ?? ''
       if (operator === '!') return { is: 'not', of }
+      if (operator === 'delete' && of.is === 'member') return withoutMember(of.of, of.name)
       if (operator === '-' && of.is === 'constant' && typeof of.value === 'number')
         return { is: 'constant', value: -of.value }
       return { is: 'other', parts: [of], ...(/^[+~-]$/.test(operator) && { gives: 'number' }) }
@@ -317,6 +323,13 @@ export function expression(node: Syntax | undefined): Expression {
       return { is: 'other', parts: node.children.map(expression) }
   }
 }
+
+/** `delete user.password` */
+const withoutMember = (of: Expression, name: string): Expression => ({
+  is: 'put',
+  to: { is: 'member', of, name },
+  value: { is: 'name', name: 'undefined' },
+})
 
 /** Whoever asks for `undefined` asks whether there is anything. */
 const compared = (node: Syntax | undefined): Expression =>

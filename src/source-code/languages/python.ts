@@ -158,8 +158,15 @@ function namedType(node: Syntax): Statement[] {
   const left = node.type === 'assignment' ? node.get('left') : undefined
   const right = node.get('right')
   const of = right?.type === 'subscript' ? right.get('value')?.text : undefined
-  if (left?.type !== 'identifier' || !of || !typesWithParts.test(of)) return []
-  return [{ is: 'type', code: { ...emptyType(node, 'alias', left.text), type: type(right) } }]
+  // `OrderId = NewType('OrderId', int)` is sent as what it is made of.
+  const isNew = right?.type === 'call' && /^(?:\w+\.)?NewType$/.test(right.get('function')?.text ?? '')
+  const named = isNew
+    ? right.get('arguments')?.children[1]
+    : of && typesWithParts.test(of)
+      ? right
+      : undefined
+  if (left?.type !== 'identifier' || !named) return []
+  return [{ is: 'type', code: { ...emptyType(node, 'alias', left.text), type: type(named) } }]
 }
 
 const typesWithParts =

@@ -173,6 +173,9 @@ function body(node: Syntax | undefined, last: 'return' | 'give'): Statement[] {
   })
 }
 
+/** `let user = match find(id) { Some(user) => user, None => return missing() };` */
+const part = (body: Statement[]): Expression => ({ is: 'block', body, leaves: true })
+
 const isExpression = (node: Syntax) =>
   /(?:_expression|_literal|identifier|^self|macro_invocation|^block|_block)$/.test(node.type) &&
   !/^(?:return|for|while|loop|assignment)_expression$/.test(node.type)
@@ -500,10 +503,10 @@ function expression(node: Syntax | undefined): Expression {
       const test = node.get('condition')
       const then = body(node.get('consequence'), 'give')
       if (other && test && !/^let_/.test(test.type))
-        return { is: 'choice', when: expression(test), of: [{ is: 'block', body: then }, expression(other)] }
+        return { is: 'choice', when: expression(test), of: [part(then), expression(other)] }
       return {
         is: 'choice',
-        of: [{ is: 'block', body: [...condition(test), ...then] }, ...(other ? [expression(other)] : [])],
+        of: [part([...condition(test), ...then]), ...(other ? [expression(other)] : [])],
       }
     }
     case 'match_expression': {
@@ -520,7 +523,7 @@ function expression(node: Syntax | undefined): Expression {
         // `Ok(user) => …`: what was matched goes on under that name.
         const isNamed = named?.type === 'tuple_struct_pattern' && !/^Err\b/.test(named.text)
         const start: Statement[] = isNamed ? [{ is: 'let', to: pattern(named), value: matched }] : []
-        const own: Expression = { is: 'block', body: [...start, ...inner] }
+        const own = part([...start, ...inner])
         const when = testOf(node.get('value'), arm.get('pattern'))
         if (others === nothing) return own
         return when && when !== nothing
@@ -529,10 +532,11 @@ function expression(node: Syntax | undefined): Expression {
       }, nothing)
     }
     case 'block':
-      return { is: 'block', body: body(node, 'give') }
-    case 'async_block':
+      return part(body(node, 'give'))
     case 'unsafe_block':
       return expression(node.first('block'))
+    case 'async_block':
+      return { is: 'block', body: body(node.first('block'), 'give') }
     case 'binary_expression':
       return binary(
         node.get('operator')?.text ?? '',

@@ -292,6 +292,13 @@ export const goLibrary: Knowledge = {
       return body ?? unknown
     }) as Native),
     ...methodsOf(['input'], {
+      // `?stdout` may say all without a value.
+      Has: ({ self, args }) => {
+        const one = oneOf(self)
+        const name = textOf(args[0])
+        if (one.is === 'input' && name !== undefined) one.input.get(name)
+        return unknown
+      },
       ...each('Get FormValue', ({ self, args }: Call) => {
         const one = oneOf(self)
         const name = textOf(args[0])

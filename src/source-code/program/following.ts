@@ -24,6 +24,8 @@ export interface Following extends Tracing {
   readonly touches: number
   /** How often that was about the program, and not about a request. */
   readonly parts: number
+  /** What the function gives back that we are in. */
+  readonly returned: Value[]
   /** Answers whether nothing after these lines is reached. */
   execute(body: readonly Statement[], scope: Scope, frame: Frame): boolean
   /** The same for the whole of a function. */

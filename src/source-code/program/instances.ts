@@ -129,7 +129,10 @@ export class Instances {
     // So does `Record<string, any>`.
     const isAnyMap = made.is === 'object' && made.members.size === 0 && isAnyValue(made.each)
     // In PHP, `: JsonResource` says less than one of the program's own, and so does the `@return Response` above most.
-    const isVaguer = made.is === 'outside' && one.is === 'instance' && typed.module.language === 'php'
+    const isVaguer =
+      made.is === 'outside' &&
+      typed.module.language === 'php' &&
+      (one.is === 'instance' || (one.is === 'shaped' && made.path.endsWith('Response')))
     const isAny = !isKnown(made) || isT || isAnyMap || isVaguer
     if (value && isKnown(value) && isAny) return value
     if (made.is === 'instance' && one.is === 'instance' && one.field) return { ...made, field: one.field }

@@ -115,6 +115,9 @@ export class Members {
     return made
   }
 
+  /** Objects that a script has written out for this answer alone: what it keeps for longer may have got more since. */
+  readonly written = new WeakSet<object>()
+
   /** Functions, lists and things of packages take members, too: `app.users = …`. */
   put(owner: Value, name: string, value: Value | undefined): void {
     const members = this.#put.get(owner) ?? new Map<string, Value>()
@@ -245,13 +248,12 @@ export class Members {
         const isMethod = isCalled && module.language === 'php'
         for (const one of value.like ?? []) {
           const found = this.of(one, name, module, isMethod)
-          if (isKnown(found)) return found
+          if (isKnown(found) && !isUndefined(found)) return found
         }
         if (this.calls.has(`object.${name}`)) return outside(`object.${name}`, { self: value })
         // `answer.data`, where an object was written out without that
         const isClosed = !(value.open || value.like || value.each || value.type)
-        if (isClosed && !isCalled && module.language === 'javascript' && !this.tracer.isStarting)
-          return lacking
+        if (isClosed && !isCalled && this.written.has(value.members)) return lacking
         return value.each ?? (value.type ? outside(name, { self: value }) : unknown)
       }
       case 'type':

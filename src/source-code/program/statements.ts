@@ -69,15 +69,21 @@ export class Statements {
   /** The way that we are on since they began. */
   #way = new OwnWay()
 
+  /** In how much doubt functions of Go made what they gave back. */
+  readonly #givenAt = new WeakMap<Value, number>()
+  /** What the function gives back that we are in. */
+  returned: Value[] = []
+
   /** The whole of a function. */
   enter(body: readonly Statement[], scope: Scope, frame: Frame): boolean {
-    const before = [this.#ownDoubts, this.#way] as const
+    const before = [this.#ownDoubts, this.#way, this.returned] as const
     this.#ownDoubts = 0
     this.#way = new OwnWay()
+    this.returned = frame.returned
     try {
       return this.execute(body, scope, frame)
     } finally {
-      ;[this.#ownDoubts, this.#way] = before
+      ;[this.#ownDoubts, this.#way, this.returned] = before
     }
   }
 
@@ -243,6 +249,11 @@ export class Statements {
     return isChoice && this.tracer.isSettled(test, scope) ? value.value === true : undefined
   }
 
+  /** Something that a script has found for a request, and may change before it answers. */
+  #isRow(name: string, { module }: Scope): boolean {
+    return module.language === 'javascript' && name !== 'this' && this.tracer.contract.isAnswering
+  }
+
   /** `route.isPublic`, where nothing of that was written for this one. */
   #isLeftOut(one: Extract<Expression, { is: 'member' }>, scope: Scope): boolean {
     if (!this.tracer.isStarting || !this.tracer.isSettled(one, scope)) return false
@@ -386,12 +397,17 @@ export class Statements {
   }
 
   #returned(given: Expression | undefined, scope: Scope, { returned }: Frame): Value {
-    const value = given ? this.tracer.evaluate(given, scope) : constant(null)
+    // `return undefined`, where a helper has found no token in an anonymous request
+    const { contract } = this.tracer
+    const isScript = scope.module.language === 'javascript' && contract.isAnonymous
+    const isNone = isScript && given?.is === 'other' && given.parts.length === 0
+    const value = given && !isNone ? this.tracer.evaluate(given, scope) : constant(null)
+    if (given && isFresh(given) && scope.module.language === 'go') this.#givenAt.set(value, this.doubts)
     // Who looks at the address that is asked for has answered here, and nowhere before.
-    const isOnly = this.tracer.contract.seen && returned.length === 0 && this.#ownDoubts === 0
-    return isOnly && value.is === 'constant' && typeof value.value === 'boolean'
-      ? { ...value, isSure: true }
-      : value
+    const isOnly = contract.seen && returned.length === 0 && this.#ownDoubts === 0
+    const isTold =
+      value.is === 'constant' && (typeof value.value === 'boolean' || (isScript && value.value === null))
+    return isOnly && isTold ? { ...value, isSure: true } : value
   }
 
   /** A function may make several classes of one: what their decorators say depends on what it was handed. */
@@ -573,13 +589,23 @@ export class Statements {
         owner.like = [...(owner.like ?? []), { is: 'input', input: whole.copied() }]
       else if (name === undefined) owner.open = true
       else {
-        const isSure = this.doubts === 0 || this.#way.made.has(owner)
+        // `New(w).WithStatus(201)`: both ways of saying so are as sure as each other.
+        const isAlike = this.doubts <= (this.#givenAt.get(owner) ?? -1)
+        const isSure = this.doubts === 0 || this.#way.made.has(owner) || isAlike
         owner.members.set(name, isSure ? value : eitherOf([value, owner.members.get(name)]))
         // Whichever of those that the ways before have made it is.
         for (const one of allOf(found))
           if (one.is === 'object' && !one.members.has(name)) one.members.set(name, value)
       }
-    } else if (owner.is === 'type' && name) owner.statics.set(name, value)
+    } else if (
+      name &&
+      to.of.is === 'name' &&
+      /^(?:shaped|instance)$/.test(owner.is) &&
+      this.#isRow(to.of.name, scope)
+    )
+      // `user.isNew = true`, `delete user.password`: from here on, that one has it, or has it no more.
+      scope.set(to.of.name, { is: 'object', members: new Map([[name, value]]), like: [owner] })
+    else if (owner.is === 'type' && name) owner.statics.set(name, value)
     else if (owner.is === 'module' && name) owner.modules[0]?.scope.names.set(name, value)
     else if (owner.is === 'list' && to.is === 'item') owner.items.push(value)
     else if (name && /^(?:outside|function|list)$/.test(owner.is)) {

@@ -122,6 +122,13 @@ export class Input {
       this.becomes({ type: typeof value.value === 'number' ? 'number' : 'boolean' })
   }
 
+  /** What was taken for several texts is one. */
+  single(): Value {
+    this.item = undefined
+    this.schema = texts
+    return { is: 'input', input: this }
+  }
+
   /** Whether the code has said more of it than where it comes from. */
   get isSaid(): boolean {
     return this.isWhole || (this.schema !== undefined && this.schema !== texts)

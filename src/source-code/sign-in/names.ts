@@ -4,7 +4,7 @@ const asks =
   /(?<!o)auth|login|logged|signed|protect|jwt|token|permission|guard|role|admin|require.?user|verify/i
 /** These are no guards, whatever else their names hold. */
 export const prepares =
-  /limit|[cx]srf|csurf|initialize|cors|helmet|log(?!in|ged)|validat|parse|session|cookie/i
+  /limit|[cx]srf|csurf|celebrate|initialize|cors|helmet|log(?!in|ged)|validat|parse|session|cookie/i
 /** `requireRole`, `checkToken` */
 export const asksForSignIn = (name: string) => asks.test(name) && !prepares.test(name)
 /** These look who sends a request, and let others pass, too. */

@@ -83,10 +83,13 @@ export const csharpTypes: TypeRules = {
   holds: {
     ...each('Task ValueTask ActionResult Ok Created CreatedAtRoute Accepted Nullable JsonResult', 'itself'),
     ...each(
-      'List IList IEnumerable ICollection IReadOnlyList IReadOnlyCollection HashSet ISet IAsyncEnumerable IQueryable Collection IFormFileCollection DbSet',
+      'List IList IEnumerable ICollection IReadOnlyList IReadOnlyCollection HashSet ISet IAsyncEnumerable IQueryable Collection IFormFileCollection DbSet ReadOnlyCollection ObservableCollection SortedSet IReadOnlySet Queue Stack ImmutableList ImmutableArray IImmutableList',
       'list',
     ),
-    ...each('Dictionary IDictionary IReadOnlyDictionary', 'map'),
+    ...each(
+      'Dictionary IDictionary IReadOnlyDictionary ReadOnlyDictionary SortedDictionary ConcurrentDictionary ImmutableDictionary',
+      'map',
+    ),
   },
   property(field) {
     // `[JsonExtensionData] Dictionary<…> More`: what is in there stands beside the others.

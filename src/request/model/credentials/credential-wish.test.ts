@@ -24,6 +24,10 @@ test.each<[string, Partial<Leaving>, asked: string]>([
   ['http://api.example.org/x', signed, 'http://api.example.org'],
   ['http://localhost:3000/x', signed, ''],
   ['http://[::1]:3000/x', signed, ''],
+  ['http://localhost.evil.test/x', signed, 'http://localhost.evil.test'],
+  ['http://127.0.0.1.evil.test/x', signed, 'http://127.0.0.1.evil.test'],
+  ['http://my-localhost/x', signed, 'http://my-localhost'],
+  ['https://api.example.org.evil.test/x', signed, 'https://api.example.org.evil.test'],
   // An environment at the site of an own server, but no stranger there.
   ['https://staging.example.org/x', signed, ''],
   ['http://old.example.org/x', signed, 'http://old.example.org'],

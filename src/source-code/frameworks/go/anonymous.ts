@@ -687,6 +687,9 @@ function askedOfPackage(walk: Walk, place: Place, callee: string, { to, args }: 
   if (!asks) return undefined
   clues.asking.add(place.code)
   if (asks[1]) clues.heedsEarlier = true
+  // Its `Verifier` has looked for a token there.
+  if (asks[1]) noteRead(clues, 'header', 'Authorization')
+  if (asks[1]) noteRead(clues, 'cookie', 'jwt')
   // `request.ParseFromRequest(r, extractor{}, key)`: a type of the program finds the token.
   for (const { value } of args) {
     if (value.is !== 'object' || !value.type || walk.depth >= deepest) continue

@@ -94,7 +94,10 @@ function waysIn(
   const direct = [...seen.by, ...reads.flatMap((read) => waysOf(tracer, one, read, words))]
   // A token in an address alone may be one for something else.
   const isOfAddress = direct.every(({ scheme }) => scheme.in === 'query')
-  const found = isOfAddress ? [session ? signInWithCookie(session) : signInIn(words)] : direct
+  const visitor = session ? [signInWithCookie(session)] : []
+  const found = isOfAddress
+    ? [visitor[0] ?? signInIn(words)]
+    : [...direct, ...(seen.asksSession ? visitor : [])]
   const [by, ...or] = isKept ? found.flatMap((way) => way ?? []) : []
   return { ...(by && { by, or }), ...(heedsEarlier && { heedsEarlier }) }
 }

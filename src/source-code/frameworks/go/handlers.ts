@@ -18,7 +18,7 @@ import {
 import { binary, each } from '../../types/basics'
 import { goLimits, goName } from '../../types/go'
 import { schemasOf } from '../../types/schemas'
-import { statusOf } from '../status'
+import { statusesOf, statusOf } from '../status'
 import { negroni } from './negroni'
 import { itself, readdressed, request, routerIn, serve, serveWith, stripped, writer } from './served'
 
@@ -43,12 +43,12 @@ const ended: Native = ({ tracer, self, args: [handler = unknown], module }) => {
   }, handler)
 }
 
-/** Something is written: JSON that was made before, or text. */
+/** Something is written: JSON that was made before, or text: `fmt.Fprintf(w, "%s", data)`. */
 const written: Native = ({ tracer, args }) => {
-  const one = oneOf(args[0])
   const { contract } = tracer
-  if (one.is === 'outside' && one.path === 'json.text')
-    contract.reply({ value: one.data as Value, mediaType: 'application/json' })
+  // `if err != nil { data = []byte("{}") }` is no other answer.
+  const json = args.flatMap(allOf).find((one) => one.is === 'outside' && one.path === 'json.text')
+  if (json) contract.reply({ value: (json as Outside).data as Value, mediaType: 'application/json' })
   else contract.reply({ schema: { type: 'string' }, mediaType: contract.mediaType ?? 'text/plain' })
   return unknown
 }
@@ -169,10 +169,11 @@ export function replyWith(
   mediaType = 'application/json',
 ): void {
   // Whoever is told the status by others may answer any.
-  const said = statusOf(status) ?? (status && 'default')
-  for (const one of value ? allOf(value) : [undefined]) {
-    contract.reply({ ...(said && { status: said }), ...(one && { value: one, mediaType }) })
-  }
+  const known = statusesOf(status)
+  const said = known.length > 0 ? known : [status && 'default']
+  for (const one of value ? allOf(value) : [undefined])
+    for (const status of said)
+      contract.reply({ ...(status && { status }), ...(one && { value: one, mediaType }) })
 }
 
 /** `page.Execute(w, users)`, `pages.ExecuteTemplate(w, "users", users)` */
@@ -215,7 +216,8 @@ export const httpKnowledge: Knowledge = {
   calls: {
     ...methodsOf([writer], {
       WriteHeader: ({ tracer, args }) => {
-        tracer.contract.answers(statusOf(args[0]))
+        const [status, ...others] = statusesOf(args[0])
+        tracer.contract.answers(status, others)
         return unknown
       },
       Write: written,
@@ -225,12 +227,10 @@ export const httpKnowledge: Knowledge = {
     'json.NewEncoder': ({ args }) => outside('json.Encoder', { data: args[0] }),
     'json.Encoder.Encode': encode,
     'json.Encoder.SetIndent': () => unknown,
-    ...each('fmt.Fprintf fmt.Fprint fmt.Fprintln io.WriteString', (({ tracer, args }) => {
-      const { contract } = tracer
-      if (oneOf(args[0]).is === 'outside' && (oneOf(args[0]) as { path: string }).path === writer) {
-        contract.reply({ schema: { type: 'string' }, mediaType: contract.mediaType ?? 'text/plain' })
-      }
-      return unknown
+    ...each('fmt.Fprintf fmt.Fprint fmt.Fprintln io.WriteString', ((call) => {
+      const [to, ...args] = call.args
+      const one = oneOf(to)
+      return one.is === 'outside' && one.path === writer ? written({ ...call, args }) : unknown
     }) as Native),
     'http.Error': ({ tracer, args }) => {
       tracer.contract.reply({

@@ -42,16 +42,19 @@ export function read(reading: Reading, own: readonly string[]): void {
   const { contract, tracer, route } = reading
   noteGuards(reading, own)
   const handler = oneOf(route.handlers[0])
+  const names = templateNames(reading.path)
+  contract.variables = names
+  // A variable that no handler takes is some text, unless its name says that it finds something.
+  const isText = (name: string) => !/(?:^|_)id\??$|Id\??$/.test(name)
   // `Route::view('/about', 'pages.about')`
   if (handler.is === 'outside' && handler.path === 'laravel.Response') {
     contract.guards.push({ does: 'answers' })
     answerLaravel(reading, handler, () => {})
+    for (const name of names) if (isText(name)) contract.path.get(name)
   }
   if (handler.is !== 'function') return
   const args = argumentsFor(reading, handler)
-  // A variable that no handler takes is some text, unless its name says that it finds something.
-  for (const name of templateNames(reading.path))
-    if (!/(?:^|_)id\??$|Id\??$/.test(name)) contract.path.get(name)
+  for (const name of names) if (isText(name)) contract.path.get(name)
   noteAnswer(tracer, handler)
   tracer.thrown = []
   const value = tracer.call(handler, args, handler.scope.module)
@@ -63,8 +66,19 @@ export function read(reading: Reading, own: readonly string[]): void {
     (value.is === 'outside' && value.data === undefined)
   const told = isForeign ? toldBy(handler.code.returns) : undefined
   if (told) contract.reply(told)
-  else for (const one of allOf(value)) answerLaravel(reading, one, answer)
+  else for (const one of givenBack(tracer, handler, value)) answerLaravel(reading, one, answer)
   replyToErrors(reading)
+}
+
+/** `show(): JsonResponse` gives back nothing else, whatever stands in what it has looked at: `if ($found instanceof …)` */
+function givenBack(tracer: Tracing, { code, scope }: Located<'function'>, value: Value): readonly Value[] {
+  const all = allOf(value)
+  const isResponse = (one: Value) => one.is === 'outside' && one.path === 'laravel.Response'
+  const { path } = scope.module
+  const isSaid = /\)\s*:\s*\\?(?:\w+\\)*\w*Response\s*\{/.test(
+    tracer.program.excerpt(path, code.line, code.lastLine),
+  )
+  return isSaid && all.some(isResponse) ? all.filter(isResponse) : all
 }
 
 /** `public function index(): View`, where something that isn't here makes the page. */
@@ -165,7 +179,7 @@ function answerLaravel(reading: Reading, value: Value, answer: (value: Value) =>
   else for (const status of created) contract.reply({ status, value })
 }
 
-const buildsOn = (pattern: RegExp) =>
+export const buildsOn = (pattern: RegExp) =>
   function builds(tracer: Tracing, type: TypeCode, module: Module): boolean {
     return type.bases.some((base) => {
       const of = tracer.meanings.of({ type: base, module })
@@ -303,36 +317,45 @@ export const requestMembers: Framework['members'] = {
     const type = requestType(self, tracer)
     const field = type && fieldOf(tracer, type, name)
     if (field) return field
+    // `$request->uuid` may come with the address.
+    if (tracer.contract.variables.includes(name))
+      return { is: 'input', input: tracer.contract.path.get(name) }
     const { schema } = tracer.contract.body
     const isOther = schema?.properties !== undefined && !Object.hasOwn(recordOf(schema.properties), name)
     return isOther ? unknown : inputNamed(tracer, name)
   },
 }
 
+/** What both the request itself and the facades for it can do. */
+const reads: Record<string, Native> = {
+  ...each('all except input get post json', input),
+  ...each('has filled hasFile', () => shaped({ type: 'boolean' })),
+  only: ({ tracer, args }) =>
+    object(
+      listOfTexts(list(args.flatMap((one) => (one.is === 'list' ? one.items : [one])))).map((name) => [
+        name,
+        inputNamed(tracer, name),
+      ]),
+    ),
+  query: ({ tracer, args }) => {
+    const name = plainTextOf(args[0])
+    return {
+      is: 'input',
+      input: name === undefined ? tracer.contract.query : tracer.contract.query.get(name),
+    }
+  },
+}
+
 /** What handlers call to read a request and to answer it. */
 export const handlerCalls: Record<string, Native> = {
+  ...methodsOf(['laravel.Request', 'Input', 'Binput'], reads),
   ...methodsOf(['laravel.Request'], {
     validate,
     validateWithBag: (call) => validate({ ...call, args: call.args.slice(1) }),
-    ...each('all except input get post json', input),
     ...each('validated safe', ((call) => {
       const { schema, takesMore } = call.tracer.contract.body
       return call.args.length === 0 && schema && takesMore ? shaped(schema) : input(call)
     }) as Native),
-    only: ({ tracer, args }) =>
-      object(
-        listOfTexts(list(args.flatMap((one) => (one.is === 'list' ? one.items : [one])))).map((name) => [
-          name,
-          inputNamed(tracer, name),
-        ]),
-      ),
-    query: ({ tracer, args }) => {
-      const name = plainTextOf(args[0])
-      return {
-        is: 'input',
-        input: name === undefined ? tracer.contract.query : tracer.contract.query.get(name),
-      }
-    },
     string: typedInput({ type: 'string' }),
     integer: typedInput({ type: 'integer' }),
     float: typedInput({ type: 'number' }),
@@ -351,7 +374,6 @@ export const handlerCalls: Record<string, Native> = {
       tracer.contract.bodyAs('multipart/form-data').get(plainTextOf(args[0]) ?? 'file').schema = binary
       return shaped(binary)
     },
-    ...each('has filled hasFile', () => shaped({ type: 'boolean' })),
     user: () => unknown,
     // `$request->owner()`, which the program's own request can do
     '*': ({ tracer, self, args, data, module }) => {
@@ -373,6 +395,8 @@ export const handlerCalls: Record<string, Native> = {
       : { is: 'constant', value: asked === tracer.contract.method, isSure: true }
   },
   ...errorCalls,
+  // `collect($request->all())->toArray()`
+  ...each('input.toArray input.toBase', ({ self }: Call) => self),
   // `$this->validate($request, ['name' => 'required'])`
   ...each('any.validate any.validateWithBag', ((call) => {
     const at = call.args.findIndex((one) => one.is === 'outside' && one.path === 'laravel.Request')
@@ -381,7 +405,9 @@ export const handlerCalls: Record<string, Native> = {
   // `Validator::make($request->all(), …)`; what a handler has put together itself may hold something of a request.
   ...each('Validator.make validator', (({ tracer, args: [data = unknown, rules = unknown] }) => {
     const one = oneOf(data)
-    if (one.is === 'input') return checkedBy(tracer, rules)
+    // `foreach ($request->cars as $car)` may have each of them checked.
+    const { body, query } = tracer.contract
+    if (one.is === 'input' && (one.input === body || one.input === query)) return checkedBy(tracer, rules)
     const schema = schemaOfRules(rules, (table, column) => columnAt(tracer, table, column))
     const asked = listOf(schema.required)
     for (const [name, value] of membersOf(one))

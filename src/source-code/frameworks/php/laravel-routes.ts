@@ -22,7 +22,7 @@ import { joinPaths, type Route, type Router, Routers } from '../routes'
 import { statusOf } from '../status'
 import { crud } from './laravel-backpack'
 import { without } from './laravel-guards'
-import { page, read, redirect } from './laravel-handlers'
+import { buildsOn, page, read, redirect } from './laravel-handlers'
 import { type Action, jsonApiCalls } from './laravel-jsonapi'
 import { middlewareCalls, middlewareIn, unknownGuard } from './laravel-middleware'
 import { packageCalls } from './laravel-packages'
@@ -159,11 +159,17 @@ export function placeFiles(tracer: Tracing): void {
 const placing =
   /\bRoute(?:::|r\b)|Facades\\Route\b|\brouter?->|withRouting|loadRoutesFrom|withoutWrapping|aliasMiddleware|middlewareGroup/
 
+const isComponent = buildsOn(/^(?:Component|Page)$/)
+
 /** `[UserController::class, 'show']`, `'UserController@show'`, a class that can be called, a function. */
 function handlerOf(call: Call, value: Value | undefined): Value {
   const one = placed(call, value)
   if (one.is === 'list') return methodIn(call, placed(call, one.items[0]), textOf(one.items[1]) ?? '__invoke')
-  if (one.is === 'type') return methodIn(call, one, '__invoke')
+  if (one.is === 'type') {
+    const own = methodIn(call, one, '__invoke')
+    // `Route::get('/cars', ShowCars::class)`, where that is a component of Livewire that fills a page
+    return own.is === 'unknown' && isComponent(call.tracer, one.code, one.module) ? page : own
+  }
   // `['uses' => 'UserController@show', 'as' => 'users.show']`
   if (one.is === 'object' && one.members.has('uses')) return handlerOf(call, one.members.get('uses'))
   if (one.is !== 'text') return one

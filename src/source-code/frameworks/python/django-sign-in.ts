@@ -11,6 +11,7 @@ import {
   membersOf,
   object,
   oneOf,
+  plainTextOf,
   unknown,
   type Value,
 } from '../../program/values'
@@ -35,7 +36,7 @@ import {
 import { isBehindMiddleware, isClosed, mayCloseAll } from './django-middleware'
 import { chosenRules, letsAnonymousIn } from './django-permissions'
 import { pageMethods } from './django-ready'
-import { settingsOf } from './django-settings'
+import { settingNamed, settingsOf } from './django-settings'
 import { failsAnonymous } from './django-tests'
 import { ofVisitor } from './foreign-decorators'
 import { guardOf, signInOfMarks } from './guards'
@@ -175,7 +176,8 @@ function readRules(
   contract.isOpen = isOpen && !isRefused && (letting.length > 0 || givesNoUser)
   if ((isOpen && !isRefused) || isJoined) return
   const how = namesIn(asking).join()
-  if (/JWT|Bearer|OAuth2/.test(how)) contract.signedIn('bearerAuth')
+  if (/JWT|Bearer|OAuth2/.test(how) || ways.some((one) => sendsBearer(tracer, one)))
+    contract.signedIn('bearerAuth')
   else if (/TokenAuthentication/.test(how)) {
     contract.security.set('tokenAuth', {
       scheme: { type: 'apiKey', in: 'header', name: 'Authorization' },
@@ -226,6 +228,17 @@ const asksItself = (tracer: Tracing, rule: Value): boolean =>
   (methodNamed(tracer, rule, 'has_permission') !== undefined ||
     basesOf(tracer, rule).some((name) => /IsAuthenticated$|IsAdminUser$|ModelPermissions$/.test(name)))
 
+/** `class ApiToken(TokenAuthentication): keyword = 'Bearer'`, or the settings of `rest_framework_jwt` */
+function sendsBearer(tracer: Tracing, way: Value): boolean {
+  const word =
+    way.is === 'type'
+      ? attribute(tracer, way, 'keyword')
+      : nameOf(way).endsWith('JSONWebTokenAuthentication')
+        ? membersOf(settingNamed(tracer, 'JWT_AUTH')).get('JWT_AUTH_HEADER_PREFIX')
+        : undefined
+  return plainTextOf(word) === 'Bearer'
+}
+
 const isListed = (value: Value) => allOf(value).every((one) => one.is === 'list')
 
 /** The ways of signing in that a view knows: its own, or those of the settings. */
@@ -259,7 +272,11 @@ function signInOfView(tracer: Tracing, handler: Value, view: View | undefined): 
 }
 
 /** Views of Django itself know nothing of the rules for all others, and those that hand out tokens require none. */
-function isOfFramework(tracer: Tracing, code: FunctionCode | undefined, view: View | undefined): boolean {
+export function isOfFramework(
+  tracer: Tracing,
+  code: FunctionCode | undefined,
+  view: View | undefined,
+): boolean {
   if (!view) return Boolean(code?.marks.some(({ name }) => /(?:^|\.)api_view$/.test(name)))
   const bases = basesOf(tracer, view)
   return !bases.some((name) => name === 'View' || Object.hasOwn(pageMethods, name) || handsOut.test(name))

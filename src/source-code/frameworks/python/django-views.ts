@@ -32,6 +32,7 @@ import {
   usual,
   verbs,
 } from './django-ready'
+import { rendersAnew } from './django-renderers'
 import { admit, askBehind, asksOnPage, readPermissions } from './django-sign-in'
 import { after, lookupOf, lostViewSets, type ViewSets } from './django-urls'
 
@@ -142,6 +143,8 @@ export function addView(
         reading.contract.gaps.add('auth-unknown')
       follow(reading)
       if (asksThere) admit(reading, 'session')
+      const sends = reading.contract.replies.some((one) => one.status.startsWith('2') && one.mediaType)
+      if (sends && rendersAnew(tracer, view, module)) reading.contract.gaps.add('response-schema-unknown')
     }
     router.add({ is: 'route', route: { method, path, module, line, handlers: [handler], read } })
   }

@@ -1,0 +1,21 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { readDiskText, stillStands } from './disk-text'
+
+test('a file still stands as it was read while nobody has written, deleted or made it', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'korrindal-text-'))
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
+  const path = join(folder, 'a.yaml')
+  const missing = await readDiskText(path)
+  expect(stillStands(path, missing)).toBe(true)
+  writeFileSync(path, 'mine')
+  const mine = await readDiskText(path)
+  expect([stillStands(path, missing), stillStands(path, mine)]).toEqual([false, true])
+  // No longer and no shorter.
+  writeFileSync(path, 'your')
+  expect(stillStands(path, mine)).toBe(false)
+  rmSync(path)
+  expect(stillStands(path, mine)).toBe(false)
+})
