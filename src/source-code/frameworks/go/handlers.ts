@@ -189,7 +189,7 @@ const page: Native = ({ tracer: { contract }, args }) => {
   return unknown
 }
 
-const setHeader: Native = ({ tracer, args }) => {
+export const setHeader: Native = ({ tracer, args }) => {
   const [name, value] = args.map(plainTextOf)
   if (name?.toLowerCase() === 'content-type') tracer.contract.mediaType = value?.split(';')[0]?.trim()
   return unknown
