@@ -37,7 +37,7 @@ import { replyToErrors } from '../replies'
 import { type Reading, type Router, Routers, routerIn, routerValue, routerWith } from '../routes'
 import { statusOf } from '../status'
 import { askedBy, calledOf, dependedOn, parametersOf, sourceOf } from './fastapi-dependencies'
-import { noteGuards, schemeCalls, schemeValue } from './fastapi-guards'
+import { aliasOf, noteGuards, schemeCalls, schemeValue } from './fastapi-guards'
 import { listedMiddleware, middleware } from './middleware'
 import { responseIn, starletteResponses } from './responses'
 
@@ -229,8 +229,8 @@ function argumentFor(reading: Reading, parameter: Parameter, scope: Scope, bodie
   const isOptional = source
     ? hasDefault(source.value) || (parameter.value !== undefined && parameter.value.is !== 'call')
     : parameter.value !== undefined
-  const alias = source?.args.find(({ name }) => name === 'alias')?.value
-  const name = alias?.is === 'text' ? alias.value : parameter.name
+  const alias = source && plainTextOf(aliasOf(reading, source))
+  const name = alias ?? parameter.name
   const isModel = holdsModel(schema, schemasOf(reading.tracer))
   if (isInPath || source?.name === 'Path')
     return note(contract.path.get(name), { ...schema, ...limits }, true)
@@ -253,7 +253,8 @@ function argumentFor(reading: Reading, parameter: Parameter, scope: Scope, bodie
   }
   const place =
     source?.name === 'Header' ? contract.header : source?.name === 'Cookie' ? contract.cookie : contract.query
-  const called = place === contract.header && !alias ? name.replaceAll('_', '-') : name
+  const isAsWritten = source?.args.some((one) => one.name === 'convert_underscores')
+  const called = place === contract.header && !alias && !isAsWritten ? name.replaceAll('_', '-') : name
   return note(place.get(called), { ...withoutNull(schema), ...limits }, !isOptional)
 }
 
@@ -441,7 +442,7 @@ export const fastapi: Framework = {
   uses: /^[ \t]*(?:from|import)\s+fastapi\b/m,
   calls: {
     ...starletteResponses.calls,
-    'fastapi.FastAPI': make(true),
+    ...each('fastapi.FastAPI fastapi.applications.FastAPI', make(true)),
     ...each(
       'fastapi.APIRouter fastapi.routing.APIRouter fastapi_utils.inferring_router.InferringRouter',
       make(false),
@@ -475,8 +476,14 @@ export const fastapi: Framework = {
     ...middleware(routers, style),
     ...accountCalls,
     'fastapi.decorator': decorated,
-    ...each('fastapi.Depends fastapi.Security', dependency),
-    ...each('fastapi.HTTPException starlette.exceptions.HTTPException', (({ args, named }: Call) => ({
+    ...methodsOf(
+      ['fastapi', 'fastapi.params', 'fastapi.param_functions'],
+      each('Depends Security', dependency),
+    ),
+    ...each('fastapi.HTTPException fastapi.exceptions.HTTPException starlette.exceptions.HTTPException', (({
+      args,
+      named,
+    }: Call) => ({
       is: 'object',
       members: new Map([['status_code', named.get('status_code') ?? args[0] ?? unknown]]),
     })) as Native),
