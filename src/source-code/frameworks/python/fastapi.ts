@@ -38,6 +38,7 @@ import { type Reading, type Router, Routers, routerIn, routerValue, routerWith }
 import { statusOf } from '../status'
 import { askedBy, calledOf, dependedOn, parametersOf, sourceOf } from './fastapi-dependencies'
 import { aliasOf, noteGuards, schemeCalls, schemeValue } from './fastapi-guards'
+import { replyWith, responseClass, usualResponse } from './fastapi-responses'
 import { listedMiddleware, middleware } from './middleware'
 import { responseIn, starletteResponses } from './responses'
 
@@ -58,7 +59,11 @@ const make =
     router.tags = tagsIn(named)
     router.add({
       is: 'guards',
-      guards: [...listedMiddleware(named.get('middleware')), ...itemsOf(named.get('dependencies'))],
+      guards: [
+        ...listedMiddleware(named.get('middleware')),
+        ...itemsOf(named.get('dependencies')),
+        ...usualResponse(named),
+      ],
     })
     const value = routerValue(isApp ? routers[0]! : routers[1]!, router)
     // What runs when the application starts may add routes to it.
@@ -134,7 +139,8 @@ const include: Native = (call) => {
   // What is said here holds for this place alone.
   const around = Routers.of(tracer).make(style)
   around.tags = tagsIn(named)
-  around.add({ is: 'guards', guards: itemsOf(named.get('dependencies')) }, { is: 'router', path: '', router })
+  const guards = [...itemsOf(named.get('dependencies')), ...usualResponse(named)]
+  around.add({ is: 'guards', guards }, { is: 'router', path: '', router })
   routerOf(call).add({ is: 'router', path: pathIn(named.get('prefix')), router: around })
   return unknown
 }
@@ -161,7 +167,9 @@ export function read(reading: Reading, named: Named): void {
   const isSaid = returns && !isVague(returns) && !/Response$/.test(returns.is === 'named' ? returns.name : '')
   const model = named.get('response_model')
   const isNone = model?.is === 'constant'
+  const responses = responseClass(guards, named)
   if (status === '204') contract.reply({ status })
+  else if (responses) replyWith(reading, responses, value, named, returns)
   else if (model && !isNone) contract.reply({ status, schema: schemasOf(reading.tracer).ofValue(model) })
   else if (isSaid) contract.reply({ status, typed: typedIn(scope, returns) })
   // `-> None` is written as that.
