@@ -191,6 +191,8 @@ test('an operation that moves takes its session along; a session that was left s
   leave(others[0]!)
   expect(liveSession('d::/new::post')?.store, 'whoever is back has not left').toBe(store)
   leaveDebugSession('d::/new::post')
+  expect(open({}, '/new').store, 'the one left last is kept longest').toBe(store)
+  leaveDebugSession('d::/new::post')
   others.forEach(leave)
   // Gone, but for what was typed.
   expect(open({}, '/new').store).not.toBe(store)

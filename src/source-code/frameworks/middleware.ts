@@ -32,7 +32,10 @@ export function followMiddleware(
   tracer.thrown = []
   const replies = contract.replies.length
   const signedIn = contract.security.size
-  const before = [contract.query, contract.header].map((input) => ({ input, ...partsOf(input) }))
+  const before = [contract.query, contract.header, contract.body].map((input) => ({
+    input,
+    ...partsOf(input),
+  }))
   const one = oneOf(handler)
   const statuses = () => [
     ...contract.replies.slice(replies).map(({ status }) => status),

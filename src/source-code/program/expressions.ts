@@ -116,6 +116,9 @@ export class Expressions {
           })
           if (called) return called
         }
+        // `Array.isArray(id) ? id[0] : id`: what stands in an address or a header is a text, sent more than once or not.
+        if (owner.is === 'input' && one.at.is === 'constant' && scope.module.language === 'javascript')
+          return owner.input.schema === texts ? owner : { is: 'input', input: owner.input.any }
         if (owner.is === 'input' && name !== undefined) {
           const { contract } = this.tracer
           if (owner.input === contract.environment && name === 'REQUEST_METHOD') return contract.methodAsked
@@ -202,6 +205,12 @@ export class Expressions {
         if (isMissing !== undefined) return decided(isMissing !== Boolean(one.not))
         const mode = sides.find((part) => part.is === 'outside' && part.path === 'process.env.NODE_ENV')
         const said = mode && sides.map(plainTextOf).find(Boolean)
+        // `process.env.MODE === 'desktop'`: who may call is told as it is for those who set nothing.
+        const isSetting =
+          scope.module.language === 'javascript' &&
+          sides.some((part) => part.is === 'outside' && part.path.startsWith('process.env.'))
+        if (isSetting && !mode && this.tracer.contract.isAnonymous && sides.some((part) => plainTextOf(part)))
+          return decided(Boolean(one.not))
         // Those who install a program run it for good.
         if (said) return constant((said === 'production') !== Boolean(one.not))
         const [left, right] = sides.map(plainTextOf)

@@ -89,6 +89,10 @@ function withEnvironment({ header, environment }: Contract): Input {
   return header
 }
 
+/** `Array.isArray(id) ? id[0] : id`: an address has one of each. */
+const onlyOne = (schema: JsonObject): JsonObject =>
+  schema.type === 'array' && isRecord(schema.items) ? schema.items : schema
+
 function pathParameters(
   path: string,
   types: PathForm['types'],
@@ -100,12 +104,14 @@ function pathParameters(
   return templateNames(path).map((name) => {
     const input = contract.path.members.get(name)
     const said = recordOf(typed?.properties)[name]
-    const own = input ? schemas.ofInput(input) : isRecord(said) ? said : {}
+    const own = onlyOne(input ? schemas.ofInput(input) : isRecord(said) ? said : {})
     const schema = withoutNull(isEmpty(own) ? (types[name] ?? own) : own)
     note('path-param-untyped', isEmpty(schema))
     return { name, in: 'path', required: true, schema }
   })
 }
+
+const anyHeader = /"(?:Headers(?:Init)?|IncomingHttpHeaders)"/
 
 function inputParameters(
   place: 'query' | 'header' | 'cookie',
@@ -114,7 +120,9 @@ function inputParameters(
   note: Note,
 ): Parameter[] {
   const gap = place === 'header' ? 'header-unknown' : 'query-unknown'
-  const said = input.typed && schemas.resolved(schemas.ofType(input.typed))
+  // `function session(headers: Headers)` says nothing of which there are.
+  const isAnyHeader = place === 'header' && anyHeader.test(JSON.stringify(input.typed?.type ?? ''))
+  const said = isAnyHeader ? undefined : input.typed && schemas.resolved(schemas.ofType(input.typed))
   const properties = Object.entries(recordOf(said?.properties))
   const parameters = [...input.members].flatMap(([name, one]): Parameter[] => {
     // What its type says is more than how it is used.
@@ -196,7 +204,9 @@ function responsesOf(contract: Contract, schemas: Schemas, note: Note): ScanResp
     .sort(([one], [other]) => (one < other ? -1 : 1))
     .map(([statusCode, replies]) => {
       // `res.status(500).json({ error })`: what an error says beside its status is for whoever reads it.
-      const isError = /^[45]/.test(statusCode)
+      const isOther = statusCode === 'default' && byStatus.size > 1
+      const isError =
+        /^[45]/.test(statusCode) || (isOther && replies.every(({ value }) => value?.is === 'object'))
       const content = contentOf(replies, schemas, isError ? () => {} : note)
       const description = replies.find((one) => one.description)?.description ?? phraseOf(statusCode)
       return { statusCode, description, ...(content.length > 0 && { content }) }

@@ -622,6 +622,8 @@ function called(walk: Walk, names: Names, node: Syntax): Thing {
   // `Authorization::<Bearer>::parse(request)`
   if (/\bAuthorization::<\s*(?:Bearer|Basic)/.test(path)) return readAs(walk, path)
   if (answersError.test(path)) return { is: 'error' }
+  // `cookies_of(&parts.headers)`: some read them on their own.
+  if (/cookies/i.test(last) && given.some(({ is }) => is === 'request')) return { is: 'request' }
   const code = functionAt(walk, to, path)
   if (code) return resultOf(walk, code, given, undefined)
   // `#[derive(Default)]` writes this one.
@@ -693,6 +695,9 @@ function method(walk: Walk, names: Names, to: Syntax, types: string, args: reado
   const found = thing.type && oneOf(walk.tracer.member(thing.type, name, walk.code.scope.module))
   if (found?.is === 'function' && found.code.name === name) return resultOf(walk, found, given, thing)
   if (/^(?:clone|into_inner|as_ref|as_str|to_string|to_owned|borrow)$/.test(name)) return thing
+  // `workers.dispatch(request, next)` decides in our place.
+  if (given.some(({ is }) => is === 'request') && args.some(({ text }) => text === 'next'))
+    walk.clues.isShown = true
   return refuses.test(name) ? errorOf(walk, name) : unsure
 }
 
