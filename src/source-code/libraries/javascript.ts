@@ -303,7 +303,9 @@ export const scriptLibrary: Knowledge = {
         contract.isStreamed = false
         return { is: 'input', input: contract.body }
       }
-      return isKnown(written) ? written : unknown
+      // What a column or a setting holds as a text may be anything.
+      const isText = written?.is === 'shaped' && written.schema.type === 'string'
+      return isKnown(written) && !isText ? written : unknown
     },
     'Date.now': () => shaped({ type: 'integer' }),
   },

@@ -12,6 +12,7 @@ import { components, heldIfThere, Shape } from '../program/shape'
 import type { Input } from '../program/values'
 import {
   allOf,
+  atLeastNothing,
   type Located,
   lacking,
   type Module,
@@ -491,7 +492,7 @@ export class Schemas {
       case 'text':
         return { type: 'string' }
       case 'constant':
-        if (value === lacking) return {}
+        if (value === lacking || value === atLeastNothing) return {}
         if (value.value === null) return { type: 'null' }
         if (typeof value.value === 'boolean') return { type: 'boolean' }
         return { type: Number.isInteger(value.value) ? 'integer' : 'number' }
@@ -773,7 +774,9 @@ export function anyOf(schemas: readonly JsonObject[]): JsonObject {
   const telling = schemas.filter((one) => !isEmpty(one) && !(isMore && isHollowList(one)))
   const different = new Map(telling.map((one) => [canonicalJson(one), one]))
   const all = [...different.values()]
-  if (all.length <= 1) return all[0] ?? schemas.find(isAnything) ?? {}
+  // Only `null` is known, and there is more.
+  const isOpen = all[0]?.type === 'null' && schemas.some(isEmpty)
+  if (all.length <= 1) return (!isOpen && all[0]) || (schemas.find(isAnything) ?? {})
   const rest = all.filter((one) => one.type !== 'null')
   if (rest.length === 1 && rest.length < all.length) return orNull(rest[0]!)
   return { anyOf: all }
