@@ -143,6 +143,12 @@ describe.concurrent('an API written from an empty document', { timeout: 300_000 
     await page.keyboard.press('z')
     await page.keyboard.up('Control')
     await expect.poll(text).toBe(json.replace('"responses":{}}}}}', '"responses":}}}}'))
+
+    const message = await page.waitForSelector('textarea[aria-label="Message"]')
+    await message!.click()
+    const keys = [...'Not a word is lost', 'Tab'] as KeyInput[]
+    await Promise.all(keys.map((key) => page.keyboard.press(key)))
+    await expect.poll(() => message!.evaluate((field) => field.value)).toBe('Not a word is lost')
     await quit()
   })
 

@@ -109,6 +109,7 @@ test('a browser that was let in comes back with its key, once for each question;
   expect((await come(stranger)).status, 'a key pair of his own').toBe(403)
   const asMine = { key: mine.key, privateKey: stranger.privateKey }
   expect((await come(asMine)).status, 'a known key, signed with another').toBe(403)
+  expect((await ask('/known-browser', `${await question()} ${mine.key}`)).status, 'no signature').toBe(403)
   expect((await come(mine, 'a question of his own')).status, 'a question that nobody asked').toBe(403)
 
   const answer = signed(await question(), mine.key, mine.privateKey)

@@ -59,14 +59,12 @@ function storeOn(files: Partial<WorkspaceDocument>[] | null, stored: WorkspaceDo
   }
   vi.stubGlobal('workspaceApi', files ? (host as unknown as Host) : undefined)
   const open: OpenDocuments = { documents: stored, activeId: stored[0]?.id ?? null }
-  const store = createDocumentStore({
-    restore: async () => open,
-    keep: () => {},
-    flush: async () => true,
-    leave: () => {},
-  })
+  const flush = vi.fn(async () => true)
+  const store = createDocumentStore({ restore: async () => open, keep: () => {}, flush, leave: () => {} })
   return {
     host,
+    /** Writes the drafts. */
+    flush,
     store,
     state: store.getState,
     document: (id = 'pets') => store.getState().documents.find((each) => each.id === id)!,
@@ -126,6 +124,26 @@ test('saves of one document come one after the other, and equal ones are one', a
     ['two', 'h1'],
     ['three', 'two'],
   ])
+})
+
+test('what is typed during a save is compared with what was saved, which is the latest draft at once', async () => {
+  const { state, host, document, flush } = await started([{}])
+  state().update('pets', 'two')
+  let answer = () => {}
+  host.saveDocument.mockReturnValueOnce(
+    new Promise((resolve) => {
+      const file = { path: '/pets.yaml', hash: 'h2', name: 'pets.yaml' }
+      answer = () => resolve({ success: true, document: file })
+    }),
+  )
+  const saving = state().save('pets')
+  expect(flush, 'before its answer').toHaveBeenCalledOnce()
+  state().update('pets', 'three')
+  answer()
+  await saving
+  expect(document()).toMatchObject({ dirty: true, hash: 'h2' })
+  state().update('pets', 'two')
+  expect(document().dirty, 'back at what is in the file').toBe(false)
 })
 
 test.each<[string, Awaited<ReturnType<Host['saveDocument']>>, object]>([

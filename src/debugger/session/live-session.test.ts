@@ -140,6 +140,18 @@ test('typing and deleting the same text leaves a request clean; what stays is th
   expect([saved.state().body, saved.tracker.dirty]).toEqual(['kept', false])
 })
 
+test('what is edited after a save is given up to what was saved, also after a restart', async () => {
+  const first = (await page(true)).open({}, '/saved-once')
+  first.state().setBody('saved')
+  expect(first.saveDebug()).toBe(true)
+  first.state().setBody('edited since')
+  await soon(300)
+  const { state, tracker } = (await page(true)).open({}, '/saved-once')
+  expect([state().body, tracker.dirty]).toEqual(['edited since', true])
+  tracker.discard()
+  expect([state().body, tracker.dirty]).toEqual(['saved', false])
+})
+
 test('whoever marks unsaved requests is told when one becomes so, and when it is saved or closed', async () => {
   const { open, closeDebugSession } = await page()
   const { useDraftTrackerVersion } = await import('./draft-tracker')
@@ -190,6 +202,8 @@ test('an operation that moves takes its session along; a session that was left s
   expect(open({}, '/new').store).toBe(store)
   leave(others[0]!)
   expect(liveSession('d::/new::post')?.store, 'whoever is back has not left').toBe(store)
+  leaveDebugSession('d::/new::post')
+  expect(open({}, '/new').store, 'the one left last is kept longest').toBe(store)
   leaveDebugSession('d::/new::post')
   others.forEach(leave)
   // Gone, but for what was typed.

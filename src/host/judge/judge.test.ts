@@ -55,12 +55,15 @@ const only = (...codes: string[]) => Object.fromEntries(codes.map((code) => [cod
 
 test.each<[string, number, string[], object, string]>([
   ['refused', 401, ['200'], {}, 'who has no right learns nothing, documented or not'],
+  ['refused', 403, ['200'], {}, 'nor whoever may not see it'],
+  ['refused', 407, ['200'], {}, 'nor whom a proxy keeps out'],
   ['refused', 429, ['200'], {}, 'nor who asks too often'],
   ['failed', 418, ['200'], {}, 'any other status has to be documented'],
   ['failed', 500, ['200', '500'], {}, 'a fault of the server is one, though somebody has foreseen it'],
   ['refused', 404, ['200', '404'], {}, 'a documented error is still no success'],
   ['passed', 404, ['404'], {}, 'unless there is nothing else to get'],
   ['unchecked', 404, ['200'], { guesses: ['petId'] }, 'nobody knows whether there is such a thing'],
+  ['unchecked', 410, ['200'], { guesses: ['petId'] }, 'or whether there still is'],
   ['unchecked', 409, ['201'], { guesses: [] }, 'nor what is in the way'],
   ['refused', 404, ['200', '404'], { guesses: [] }, 'what was known to be there has gone'],
   ['refused', 302, ['200'], { headers: { Location: '/login' } }, 'it leads elsewhere'],

@@ -92,3 +92,15 @@ test('what was made and deleted is not deleted again; what a server kept is', ()
   learn(remove, 204)
   expect(left()).toBe(0)
 })
+
+test.each([
+  [201, ['DELETE']],
+  [200, []],
+])('what a PUT puts where nothing was (%i) is the test’s own, and nothing else', (status, expected) => {
+  const records = new Records()
+  const placed = (method: string) => ({ method, path: '/things/{id}', operation: {} }) as never
+  const parameters = [{ in: 'path', name: 'id', value: 'mine' }]
+  records.learn(placed('put'), { parameters } as never, { status, headers: {}, body: '' } as never)
+  const cleaners = records.cleaners([placed('delete')] as { method: string }[] as never[])
+  expect(cleaners.map(({ method }: { method: string }) => method.toUpperCase())).toEqual(expected)
+})

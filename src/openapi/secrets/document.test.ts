@@ -78,6 +78,13 @@ test('what a server or its variables hold is known as a secret of the document',
   expect(atOnce(secretsOfDocument({ openapi: '3.1.0', servers }))).toEqual([key])
 })
 
+test('none of many secrets is forgotten', () => {
+  const paths = Object.fromEntries(
+    Array.from({ length: 300 }, (_, index) => [`/${index}`, { post: asked({ example: `${key}${index}` }) }]),
+  )
+  expect(atOnce(secretsOfDocument({ openapi: '3.1.0', paths }))).toHaveLength(300)
+})
+
 test('a value is a secret under the name of one, wherever else the same stands', () => {
   const word = 'Rex 2024 & co'
   const shown = publicPart({ paths: { '/a': { post: body({ note: word, password: word }) } } })

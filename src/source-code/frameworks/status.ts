@@ -9,12 +9,14 @@ for (const [name, code] of [
   ['UNPROCESSABLEENTITY', '422'],
   ['REQUESTENTITYTOOLARGE', '413'],
   ['ENTITYTOOLARGE', '413'],
+  ['REQUESTTOOLONG', '413'],
   ['CONTENTTOOLARGE', '413'],
   ['NONAUTHORITATIVEINFO', '203'],
   ['INTERNALERROR', '500'],
   ['INTERNAL', '500'],
   ['MOVED', '301'],
   ['REDIRECT', '302'],
+  ['MOVEDTEMPORARILY', '302'],
   ['BADREQUESTERROR', '400'],
   ['NOPERMISSION', '403'],
   ['PERMISSIONDENIED', '403'],
@@ -29,7 +31,11 @@ for (const [name, code] of [
 export function statusNamed(name: string): string | undefined {
   const number = /(?:^|\D)([1-5]\d\d)(?:\D|$)/.exec(name)?.[1]
   if (number) return number
-  const short = plain(name).replace(/^(?:HTTPSTATUS|STATUSCODE|STATUS|HTTP|ERR(?!OR))(?=.)/, '')
+  // Servlets and their like say `SC_NOT_FOUND`.
+  const short = plain(name.replace(/^SC_/, '')).replace(
+    /^(?:HTTPSTATUS|STATUSCODE|STATUS|HTTP|ERR(?!OR))(?=.)/,
+    '',
+  )
   const known = byName.get(short) ?? byName.get(short.replace(/(?:HTTP)?(?:EXCEPTION|ERROR)$/, ''))
   return known ?? byName.get(plain(name))
 }
@@ -43,7 +49,11 @@ export const errorNames: readonly string[] = Object.entries(STATUS_CODES).flatMa
 /** The status that a value surely is. */
 export function statusOf(value: Value | undefined): string | undefined {
   const one = oneOf(value)
-  if (one.is === 'outside') return statusNamed(one.path.slice(one.path.lastIndexOf('.') + 1))
+  if (one.is === 'outside') {
+    // `HttpStatus.BAD_REQUEST.value()` is a number of it.
+    const path = one.path.replace(/\.(?:value|code|getCode|getStatusCode)\(\)$/, '')
+    return statusNamed(path.slice(path.lastIndexOf('.') + 1))
+  }
   const said = textOf(one)
   return said && /^[1-5]\d\d\b/.test(said) ? said.slice(0, 3) : undefined
 }

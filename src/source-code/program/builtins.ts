@@ -360,7 +360,9 @@ export const builtins: Knowledge = {
       has: ({ self, args }) => {
         const one = oneOf(self)
         const name = textOf(args[0])
-        if (one.is === 'input' && name !== undefined) one.input.get(name).required = false
+        // `log({ hasToken: headers.has('authorization') })` signs nobody in.
+        const isSignIn = name?.toLowerCase() === 'authorization'
+        if (one.is === 'input' && name !== undefined && !isSignIn) one.input.get(name).required = false
         return shaped({ type: 'boolean' })
       },
     }),

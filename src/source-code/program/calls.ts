@@ -69,7 +69,6 @@ interface Called {
   module: Module
 }
 
-/** Follows calls: into the functions and types of the project, and to what is known of packages. */
 /** Names that mean an anonymous user. */
 function noUser(): Value {
   const input = new Input()
@@ -77,6 +76,7 @@ function noUser(): Value {
   return { is: 'input', input }
 }
 
+/** Follows calls: into the functions and types of the project, and to what is known of packages. */
 export class Calls {
   readonly #running: Running[] = []
   /** How many of those were given a folder. */
@@ -86,6 +86,8 @@ export class Calls {
   readonly #whole = new Set<FunctionCode>()
   readonly #left = new Map<FunctionCode, Module>()
   readonly #results = new Results()
+  /** What a test comes to may be sure only where nobody has signed in. */
+  readonly #anonymousResults = new Results()
   /** Types of which one is being made. */
   readonly #filled = new Set<TypeCode>()
   /** What makes no part of the program will not do so the next time. */
@@ -328,7 +330,7 @@ export class Calls {
     const isSame = to.self?.is !== 'object' || (isWorn && ![...to.self.members.values()].some(isPart))
     const isWalk = this.#isWalk(call)
     const isIdle = this.tracer.isStarting && isSame && !isWalk
-    const known = this.#results.find(to, call) ?? (isIdle ? this.#asBefore(to.code, call) : undefined)
+    const known = this.#resultsNow.find(to, call) ?? (isIdle ? this.#asBefore(to.code, call) : undefined)
     if (known && !call.args.some(isPart)) {
       this.#tellInner(to.code, this.#running.length + 1)
       return known
@@ -352,7 +354,7 @@ export class Calls {
       thrown === this.tracer.thrown &&
       errors === thrown.length
     const isWorthIt = this.tracer.steps - steps > costly || !/^(?:object|list|either)$/.test(value.is)
-    if (isPure && isWorthIt && !this.tracer.isSpent) this.#results.note(to, call, value)
+    if (isPure && isWorthIt && !this.tracer.isSpent) this.#resultsNow.note(to, call, value)
     if (parts === this.tracer.parts) {
       const taken = this.tracer.steps - steps
       const spent = (this.#spent.get(to.code) ?? 0) + taken
@@ -457,7 +459,10 @@ export class Calls {
     // A row of a store has the columns that were asked for, whatever type a script gives it.
     const isRow = code.returns && to.scope.module.language === 'javascript' && saysFields(oneOf(value))
     // Of what decides about an anonymous request, only the answer matters: that it is a boolean says less than who gives it.
-    const isVerdict = this.tracer.contract.isAnonymous && /"boolean"/.test(JSON.stringify(code.returns ?? ''))
+    const isVerdict =
+      this.tracer.contract.isAnonymous &&
+      (/"boolean"/.test(JSON.stringify(code.returns ?? '')) ||
+        (value.is === 'constant' && value.value === null))
     const result = typed && !isRow && !isVerdict ? this.tracer.typed(value, typed) : value
     const isAnswer = this.tracer.contract.isAnswering || /^(?:constant|text|shaped)$/.test(result.is)
     const isPlain = to.scope.module.language === 'python' && isAnswer
@@ -466,6 +471,10 @@ export class Calls {
     const own = { ...result }
     partlyKnown(this.tracer).add(own)
     return own
+  }
+
+  get #resultsNow(): Results {
+    return this.tracer.contract.isAnonymous ? this.#anonymousResults : this.#results
   }
 
   /** Who walks through the folders of the project comes to an end, and finds something else in each. */

@@ -205,6 +205,12 @@ export class Expressions {
         if (isMissing !== undefined) return decided(isMissing !== Boolean(one.not))
         const mode = sides.find((part) => part.is === 'outside' && part.path === 'process.env.NODE_ENV')
         const said = mode && sides.map(plainTextOf).find(Boolean)
+        // `process.env.MODE === 'desktop'`: who may call is told as it is for those who set nothing.
+        const isSetting =
+          scope.module.language === 'javascript' &&
+          sides.some((part) => part.is === 'outside' && part.path.startsWith('process.env.'))
+        if (isSetting && !mode && this.tracer.contract.isAnonymous && sides.some((part) => plainTextOf(part)))
+          return decided(Boolean(one.not))
         // Those who install a program run it for good.
         if (said) return constant((said === 'production') !== Boolean(one.not))
         const [left, right] = sides.map(plainTextOf)

@@ -1,5 +1,5 @@
 import type { Field, Type, TypeCode } from '../code'
-import type { Names } from './names'
+import { importsTypes, type Names } from './names'
 import type { Module, Typed, Value } from './values'
 
 /** What the words of a type stand for. */
@@ -31,7 +31,7 @@ export class Meanings {
     const parameter = bound?.get(type.name)
     if (parameter && aliases < mostAliases) return this.of(parameter, aliases + 1)
     // Most types have no parameters, and what they build on and hold is asked for all the time.
-    const isAlone = !bound?.size
+    const isAlone = !bound || (bound.size === 0 && importsTypes.has(module.language))
     const known = isAlone ? this.#known.get(type) : undefined
     if (known) return known
     const meaning = this.#named(typed, type, module, aliases)

@@ -248,7 +248,7 @@ export class Members {
         const isMethod = isCalled && module.language === 'php'
         for (const one of value.like ?? []) {
           const found = this.of(one, name, module, isMethod)
-          if (isKnown(found)) return found
+          if (isKnown(found) && !isUndefined(found)) return found
         }
         if (this.calls.has(`object.${name}`)) return outside(`object.${name}`, { self: value })
         // `answer.data`, where an object was written out without that

@@ -588,7 +588,7 @@ export class Names {
 }
 
 /** Which type an import means there, no line of the program changes. */
-const importsTypes = new Set<LanguageId>(['java', 'php'])
+export const importsTypes = new Set<LanguageId>(['java', 'php'])
 
 /** `Endpoint\`2` is the one of that name with two types in its brackets. */
 const typeIn = ({ types, generic }: Module, name: string) => generic.get(name) ?? types.get(name)

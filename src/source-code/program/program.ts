@@ -30,7 +30,7 @@ const brackets = /\b(?:class|interface|struct|record)\s+(\w+)(?:<([^<>{]*)>)?/g
 
 /** What a type builds on stands between its name and its members. */
 const builtOn: Partial<Record<LanguageId, RegExp>> = {
-  java: /\b(?:class|record|enum)\s+\w+[^{;]*?\b(?:implements|extends)\s([^{;]+)\{/g,
+  java: /\b(?:class|record|enum|interface)\s+\w+[^{;]*?\b(?:implements|extends)\s([^{;]+)\{/g,
   csharp: /\b(?:class|record)\s+\w+(?:<[\w, ]+>)?(?:\([^{;]*?\))?\s*:\s*([^{;]+)[{;]/g,
   php: /\bclass\s+\w+[^{;]*?\b(?:implements|extends)\s([^{;]+)\{/g,
   // In Go no type says what it builds on: its methods do.

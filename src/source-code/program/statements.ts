@@ -397,13 +397,17 @@ export class Statements {
   }
 
   #returned(given: Expression | undefined, scope: Scope, { returned }: Frame): Value {
-    const value = given ? this.tracer.evaluate(given, scope) : constant(null)
+    // `return undefined`, where a helper has found no token in an anonymous request
+    const { contract } = this.tracer
+    const isScript = scope.module.language === 'javascript' && contract.isAnonymous
+    const isNone = isScript && given?.is === 'other' && given.parts.length === 0
+    const value = given && !isNone ? this.tracer.evaluate(given, scope) : constant(null)
     if (given && isFresh(given) && scope.module.language === 'go') this.#givenAt.set(value, this.doubts)
     // Who looks at the address that is asked for has answered here, and nowhere before.
-    const isOnly = this.tracer.contract.seen && returned.length === 0 && this.#ownDoubts === 0
-    return isOnly && value.is === 'constant' && typeof value.value === 'boolean'
-      ? { ...value, isSure: true }
-      : value
+    const isOnly = contract.seen && returned.length === 0 && this.#ownDoubts === 0
+    const isTold =
+      value.is === 'constant' && (typeof value.value === 'boolean' || (isScript && value.value === null))
+    return isOnly && isTold ? { ...value, isSure: true } : value
   }
 
   /** A function may make several classes of one: what their decorators say depends on what it was handed. */

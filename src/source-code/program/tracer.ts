@@ -225,6 +225,15 @@ export class Tracer implements Following {
       const frame: Frame = { returned: [], given: [] }
       this.execute(code.body, scope, frame)
       module.result = eitherOf(frame.returned)
+      // A file may say more than there are steps for: what it names further below is worked out when somebody asks.
+      const rest = module.language === 'javascript' && this.isSpent ? code.body : []
+      for (const one of rest) {
+        const name = one.is === 'let' && typeof one.to === 'string' ? one.to : undefined
+        if (one.is !== 'let' || !name || scope.names.has(name)) continue
+        module.later.set(name, () =>
+          this.limited(mostOfFile, () => this.#statements.declared(one, scope), this.#matters),
+        )
+      }
     }
   }
 

@@ -111,6 +111,8 @@ function pathParameters(
   })
 }
 
+const anyHeader = /"(?:Headers(?:Init)?|IncomingHttpHeaders)"/
+
 function inputParameters(
   place: 'query' | 'header' | 'cookie',
   input: Input,
@@ -118,7 +120,9 @@ function inputParameters(
   note: Note,
 ): Parameter[] {
   const gap = place === 'header' ? 'header-unknown' : 'query-unknown'
-  const said = input.typed && schemas.resolved(schemas.ofType(input.typed))
+  // `function session(headers: Headers)` says nothing of which there are.
+  const isAnyHeader = place === 'header' && anyHeader.test(JSON.stringify(input.typed?.type ?? ''))
+  const said = isAnyHeader ? undefined : input.typed && schemas.resolved(schemas.ofType(input.typed))
   const properties = Object.entries(recordOf(said?.properties))
   const parameters = [...input.members].flatMap(([name, one]): Parameter[] => {
     // What its type says is more than how it is used.
@@ -200,7 +204,9 @@ function responsesOf(contract: Contract, schemas: Schemas, note: Note): ScanResp
     .sort(([one], [other]) => (one < other ? -1 : 1))
     .map(([statusCode, replies]) => {
       // `res.status(500).json({ error })`: what an error says beside its status is for whoever reads it.
-      const isError = /^[45]/.test(statusCode)
+      const isOther = statusCode === 'default' && byStatus.size > 1
+      const isError =
+        /^[45]/.test(statusCode) || (isOther && replies.every(({ value }) => value?.is === 'object'))
       const content = contentOf(replies, schemas, isError ? () => {} : note)
       const description = replies.find((one) => one.description)?.description ?? phraseOf(statusCode)
       return { statusCode, description, ...(content.length > 0 && { content }) }

@@ -45,8 +45,11 @@ export function writtenOfBean(owner: TypeCode): readonly Field[] {
     const getter = getters.find(
       ({ name }) => sameName(name, field.name) || (open !== undefined && sameName(name, open)),
     )
-    if (!getter)
-      return open !== undefined && (isLombok(owner) || isLombok(field)) ? renamed(field, open) : field
+    if (!getter) {
+      const isRead = isLombok(owner) || isLombok(field)
+      if (!isRead && markOf(field, 'Transient')) return { ...field, hidden: true }
+      return open !== undefined && isRead ? renamed(field, open) : field
+    }
     const { returns, marks } = getter.method
     told.add(getter.method)
     const { hidden: _, ...shown } = field

@@ -134,7 +134,7 @@ export const pythonTypes: TypeRules = {
   spelling: ({ fields, inner }) => {
     const config = inner.find(({ name }) => name === 'Config')?.fields ?? []
     const said = JSON.stringify([...fields.filter(({ name }) => name === 'model_config'), ...config])
-    const how = /"alias_generator".*?"(?:to_?)?(?:lower_?)?(camel|pascal)/i.exec(said)?.[1]?.toLowerCase()
+    const how = /"alias_generator".*?"(?:\w*to_?)?(?:lower_?)?(camel|pascal)/i.exec(said)?.[1]?.toLowerCase()
     return how && `${how}Case`.replace(/^p/, 'P')
   },
   choice: ({ name, value }) => {

@@ -2,6 +2,7 @@ import { type Contract, formType } from '../../program/contract'
 import { type Knowledge, methodsOf, type Native, type Property } from '../../program/natives'
 import { type Input, oneOf, outside, plainTextOf, unknown, type Value } from '../../program/values'
 import { each } from '../../types/basics'
+import { statusOf } from '../status'
 
 // What handlers of ASP.NET that take the whole request read of it: `context.Request.Form["name"]`.
 
@@ -37,6 +38,12 @@ export const wholeRequests: { calls: NonNullable<Knowledge['calls']>; members: R
       ReadFromJsonAsync: (call) =>
         typed({ ...call, args: [input(call.tracer.contract.bodyAs('application/json'))] }),
     }),
+    // `HttpContext.Response.StatusCode = 403;` on some way: what is given back on the others has the usual one.
+    'HttpResponse.StatusCode=': ({ tracer, args }) => {
+      const status = statusOf(args[0])
+      if (status && status >= '400') tracer.contract.replies.push({ status })
+      return undefined
+    },
     StreamReader: ({ args }) => (oneOf(args[0]).is === 'input' ? args[0] : undefined),
     ...methodsOf<Native>(['input'], {
       ...each('ReadToEnd ReadToEndAsync ToString FirstOrDefault', (({ self }) => self) as Native),
@@ -50,6 +57,10 @@ export const wholeRequests: { calls: NonNullable<Knowledge['calls']>; members: R
   members: {
     ...methodsOf<Property>(['HttpContext', 'ControllerBase', 'Controller', 'PageModel'], {
       Request: () => outside(request),
+      Response: () => outside('HttpResponse'),
+    }),
+    ...methodsOf<Property>(['ControllerBase', 'Controller', 'PageModel'], {
+      HttpContext: () => outside('HttpContext'),
     }),
     ...methodsOf<Property>([request], {
       HttpContext: () => outside('HttpContext'),

@@ -43,12 +43,15 @@ const ended: Native = ({ tracer, self, args: [handler = unknown], module }) => {
   }, handler)
 }
 
-/** Something is written: JSON that was made before, or text. */
+/** Something is written: JSON that was made before, or text: `fmt.Fprintf(w, "%s", data)`. */
 const written: Native = ({ tracer, args }) => {
   const { contract } = tracer
   // `if err != nil { data = []byte("{}") }` is no other answer.
-  const json = allOf(args[0]).find((one) => one.is === 'outside' && one.path === 'json.text')
-  if (json) contract.reply({ value: (json as Outside).data as Value, mediaType: 'application/json' })
+  const json = args.flatMap(allOf).find((one) => one.is === 'outside' && one.path === 'json.text')
+  // `data: {…}` is a part of a stream.
+  const isStream = contract.mediaType === 'text/event-stream'
+  if (json && !isStream)
+    contract.reply({ value: (json as Outside).data as Value, mediaType: 'application/json' })
   else contract.reply({ schema: { type: 'string' }, mediaType: contract.mediaType ?? 'text/plain' })
   return unknown
 }
@@ -186,7 +189,7 @@ const page: Native = ({ tracer: { contract }, args }) => {
   return unknown
 }
 
-const setHeader: Native = ({ tracer, args }) => {
+export const setHeader: Native = ({ tracer, args }) => {
   const [name, value] = args.map(plainTextOf)
   if (name?.toLowerCase() === 'content-type') tracer.contract.mediaType = value?.split(';')[0]?.trim()
   return unknown
@@ -220,19 +223,17 @@ export const httpKnowledge: Knowledge = {
         tracer.contract.answers(status, others)
         return unknown
       },
-      Write: written,
+      ...each('Write WriteString', written),
       Header: () => outside('http.Header'),
     }),
     ...each('http.Header.Set http.Header.Add', setHeader),
     'json.NewEncoder': ({ args }) => outside('json.Encoder', { data: args[0] }),
     'json.Encoder.Encode': encode,
     'json.Encoder.SetIndent': () => unknown,
-    ...each('fmt.Fprintf fmt.Fprint fmt.Fprintln io.WriteString', (({ tracer, args }) => {
-      const { contract } = tracer
-      if (oneOf(args[0]).is === 'outside' && (oneOf(args[0]) as { path: string }).path === writer) {
-        contract.reply({ schema: { type: 'string' }, mediaType: contract.mediaType ?? 'text/plain' })
-      }
-      return unknown
+    ...each('fmt.Fprintf fmt.Fprint fmt.Fprintln io.WriteString', ((call) => {
+      const [to, ...args] = call.args
+      const one = oneOf(to)
+      return one.is === 'outside' && one.path === writer ? written({ ...call, args }) : unknown
     }) as Native),
     'http.Error': ({ tracer, args }) => {
       tracer.contract.reply({

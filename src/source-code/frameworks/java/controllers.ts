@@ -2,6 +2,7 @@ import { type JsonObject, recordOf } from '../../../base/record'
 import type { FunctionCode, Parameter, Type, TypeCode } from '../../code'
 import { jsonText } from '../../libraries/java-json'
 import type { Reply } from '../../program/contract'
+import type { Meaning } from '../../program/meanings'
 import type { Tracing } from '../../program/natives'
 import { once } from '../../program/once'
 import { isVague } from '../../program/vague'
@@ -27,6 +28,7 @@ import { Marks, methodOf } from '../marks'
 import type { Reading } from '../routes'
 import { statusNamed, statusOf } from '../status'
 import { asked } from './anonymous'
+import { areWrapped } from './answer-wraps'
 import { documentedBy } from './documented'
 import { areWatched, isCaller, letsIn } from './filters'
 import { asksForSignIn, saysNo } from './marks'
@@ -55,6 +57,8 @@ export interface Dialect {
 /** What a builder of responses has gathered. */
 export interface Built {
   status?: string
+  /** It was given one that isn't known. */
+  isUntold?: boolean
   value?: Value
 }
 
@@ -112,6 +116,7 @@ export function readMethod(
     const response = builtIn(one)
     if (!response) continue
     const own = response.status ?? status
+    if (response.isUntold) contract.gaps.add('response-schema-unknown')
     const known = { status: own, ...(!response.status && isUsual && { isUsual }) }
     const isGood = own.startsWith('2')
     const body = response.value
@@ -124,6 +129,7 @@ export function readMethod(
     const known = { status, isUsual }
     contract.reply(isVoid || status === '204' ? known : { ...known, ...holds(wrapped(value)) })
   }
+  if (areWrapped(tracer, module.path)) contract.gaps.add('response-schema-unknown')
   replyToExceptions(reading)
   const documented = promisedIn(tracer, code.marks) ?? documentedBy(reading, marks, code)
   if (documented.body && holdsUnknown(schemasOf(tracer).ofInput(contract.body), schemasOf(tracer)))
@@ -271,7 +277,8 @@ function argumentFor(
       contract.bodyRequired = !isOptional
       // What may hold anything is known by what the code looks for.
       if (schema.type === 'string' && !schema.enum) {
-        input.schema = isBytes ? binary : schema
+        // The text of some JSON says nothing of what stands in it.
+        if (isBytes || !consumes?.includes('json')) input.schema = isBytes ? binary : schema
         return { is: 'input', input }
       }
       if (parameter.type?.is === 'named' && /^(?:Map|JsonNode|JSONObject)$/.test(parameter.type.name))
@@ -312,25 +319,25 @@ const wrapped = (value: Value): Value =>
 
 /** Exceptions become answers where their type or an exception handler gives them a status. */
 function replyToExceptions({ tracer, contract }: Reading): void {
-  for (const error of tracer.thrown) {
+  for (const error of [...tracer.thrown]) {
     const one = oneOf(error)
     const built = builtIn(one)
     const typed =
       one.is === 'object' || one.is === 'instance' ? (one.is === 'object' ? one.type : one.typed) : undefined
     const meaning = typed && tracer.meanings.of(typed)
-    const handled = errorsHandled(tracer).get(
-      meaning?.is === 'defined' ? meaning.code.name : one.is === 'outside' ? one.path.replace('()', '') : '',
+    const type = meaning?.is === 'defined' ? meaning : undefined
+    const handler = errorsHandled(tracer).get(
+      type?.code.name ?? (one.is === 'outside' ? one.path.replace('()', '') : ''),
     )
-    const mark =
-      meaning?.is === 'defined' ? meaning.code.marks.find(({ name }) => name === 'ResponseStatus') : undefined
-    const said =
-      mark && meaning?.is === 'defined'
-        ? statusOf(new Marks(tracer, meaning.module).value(mark, 'value', 'code'))
-        : undefined
+    const mark = type?.code.marks.find(({ name }) => name === 'ResponseStatus')
+    const said = type && mark && statusOf(new Marks(tracer, type.module).value(mark, 'value', 'code'))
+    const isAsked = !built?.status && !said && handler?.isTold
+    const handled = isAsked ? handler.answer(one) : handler?.usual
     const status =
       built?.status ??
       said ??
       handled?.status ??
+      (type ? statusOfBase(tracer, type) : undefined) ??
       (one.is === 'outside' ? statusNamed(one.path.replace('()', '')) : undefined)
     if (!status || contract.replies.some((reply) => reply.status === status)) continue
     const value = handled?.value
@@ -339,8 +346,31 @@ function replyToExceptions({ tracer, contract }: Reading): void {
   tracer.thrown = []
 }
 
+/** `class Taken extends ErrorResponseException { Taken() { super(HttpStatus.CONFLICT) } }`, and those below it */
+function statusOfBase(tracer: Tracing, type: Meaning, depth = 0): string | undefined {
+  if (type.is !== 'defined' || depth > 5) return undefined
+  const { code, module } = type
+  if (code.bases.some((one) => /^(?:ErrorResponse|ResponseStatus)Exception$/.test(typeName(one)))) {
+    const source = tracer.program.excerpt(module.path, code.line, code.lastLine)
+    return statusNamed(/\bsuper\(\s*(?:HttpStatus\.)?([A-Z_]+)\b/.exec(source)?.[1] ?? '')
+  }
+  for (const base of tracer.meanings.bases(type)) {
+    const found = statusOfBase(tracer, tracer.meanings.of(base), depth + 1)
+    if (found) return found
+  }
+  return undefined
+}
+
+/** What an error is answered with, which may depend on what that says. */
+interface Handler {
+  usual: Built | undefined
+  /** `ResponseEntity.status(error.getStatus())` */
+  isTold: boolean
+  answer(error: Value): Built | undefined
+}
+
 /** `@ExceptionHandler(NotFound.class)`: what an error of that type is answered with. */
-const errorsHandled = once((): Map<string, Built> => new Map())
+const errorsHandled = once((): Map<string, Handler> => new Map())
 
 export function noteHandlers(tracer: Tracing, type: TypeCode, module: Module): void {
   const marks = new Marks(tracer, module)
@@ -348,17 +378,23 @@ export function noteHandlers(tracer: Tracing, type: TypeCode, module: Module): v
   for (const code of type.methods) {
     const mark = marks.find(code, 'ExceptionHandler')
     if (!mark) continue
-    const handled = marks.value(mark)
+    const handled = marks.value(mark, 'value', 'exception')
     const names = (handled?.is === 'list' ? handled.items : [handled ?? unknown]).flatMap((one) =>
       one.is === 'type' ? [one.code.name] : one.is === 'outside' ? [typeName(one.types?.[0]?.type)] : [],
     )
     if (names.length === 0) names.push(typeName(code.parameters[0]?.type))
-    const value = tracer.call(methodOf(code, type, module), [], module)
-    const response = allOf(value).map(builtIn).find(Boolean)
-    const status =
-      response?.status ?? statusOf(marks.value(marks.find(code, 'ResponseStatus'), 'value', 'code'))
-    const body = response ? response.value : value
-    for (const name of names) if (status) known.set(name, { status, ...(body && { value: body }) })
+    let isTold = false
+    const answer = (...errors: Value[]): Built | undefined => {
+      const value = tracer.call(methodOf(code, type, module), errors, module)
+      const response = allOf(value).map(builtIn).find(Boolean)
+      if (errors.length === 0) isTold = response?.isUntold === true
+      const status =
+        response?.status ?? statusOf(marks.value(marks.find(code, 'ResponseStatus'), 'value', 'code'))
+      const body = response ? response.value : value
+      return status ? { status, ...(body && { value: body }) } : undefined
+    }
+    const usual = answer()
+    for (const name of names) if (usual || !known.has(name)) known.set(name, { usual, isTold, answer })
   }
 }
 

@@ -7,7 +7,7 @@ import { isTestFile } from '../../test-files'
 import { methodOf, selfOf } from '../marks'
 import type { Reading } from '../routes'
 import { asked, request } from './anonymous'
-import { refuses } from './filters'
+import { refuses, withOwnNames } from './filters'
 import { marksSought } from './marks'
 import { goTogether } from './modules'
 
@@ -63,13 +63,14 @@ export const notePlaced = (tracer: Tracing, code: TypeCode): void => void placed
 export const isPlaced = (tracer: Tracing, code: TypeCode): boolean => placed(tracer).has(code)
 
 const filtersOf = once((tracer: Tracing): Located<'function'>[] => {
-  const modules = new Set(bases.flatMap((base) => tracer.program.building('java', base)))
-  return [...modules].flatMap((module) => (isTestFile(module.path) ? [] : filtersIn(module)))
+  const names = withOwnNames(tracer, bases)
+  const modules = new Set(names.flatMap((name) => tracer.program.building('java', name)))
+  return [...modules].flatMap((module) => (isTestFile(module.path) ? [] : filtersIn(module, names)))
 })
 
-function filtersIn(module: Module): Located<'function'>[] {
+function filtersIn(module: Module, names: readonly string[]): Located<'function'>[] {
   return [...module.types.values()].flatMap(({ code }) => {
-    const isFilter = code.bases.some((base) => base.is === 'named' && bases.includes(base.name))
+    const isFilter = code.bases.some((base) => base.is === 'named' && names.includes(base.name))
     const method = isFilter && code.methods.find(({ name }) => /^doFilter(?:Internal)?$/.test(name))
     return method ? [{ ...methodOf(method, code, module), self: selfOf(code, module) }] : []
   })

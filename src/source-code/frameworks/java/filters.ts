@@ -27,6 +27,7 @@ const readers = [
   'BasicAuthenticationFilter',
   'BasicHttpAuthenticationFilter',
   'AuthenticatingFilter',
+  'AccessControlFilter',
   'HttpAuthenticationMechanism',
   'AuthFilter',
 ]
@@ -42,9 +43,22 @@ export const refuses =
 const configurers = ['WebMvcConfigurer', 'WebMvcConfigurationSupport', 'WebMvcConfigurerAdapter']
 const putsGuard = /\baddInterceptor\([^;]*(?:auth(?!or(?!i[sz]))|log_?in|token|permission|\bSa[A-Z])/i
 
+/** These names, and those of the program's own types that say the same: `interface SignInFilter extends Filter` */
+export const withOwnNames = ({ program }: Tracing, names: readonly string[]): readonly string[] => [
+  ...names,
+  ...names.flatMap((name) =>
+    program.building('java', name).flatMap(({ types }) =>
+      [...types.values()].flatMap(({ code }) => {
+        const isOne = code.bases.some((base) => base.is === 'named' && base.name === name)
+        return isOne && code.sort === 'interface' ? [code.name] : []
+      }),
+    ),
+  ),
+]
+
 /** The files with classes that build on one of these, as far as they end up in one program with another file. */
 function* sources(tracer: Tracing, file: string, names: readonly string[]): Generator<string> {
-  for (const name of names) {
+  for (const name of withOwnNames(tracer, names)) {
     for (const module of tracer.program.building('java', name))
       if (!/(?:^|\/)tests?\//i.test(module.path) && goTogether(tracer.program, module.path, file))
         yield sourceWithNames(tracer, module)
@@ -53,7 +67,15 @@ function* sources(tracer: Tracing, file: string, names: readonly string[]): Gene
 
 /** The code of a file, with the names of the headers that it asks for: `request.getHeader(Shop.KEY_HEADER)`. */
 function sourceWithNames(tracer: Tracing, module: Module): string {
-  const source = tracer.program.excerpt(module.path, 1, Number.POSITIVE_INFINITY)
+  const source = tracer.program
+    .excerpt(module.path, 1, Number.POSITIVE_INFINITY)
+    // `String name = Shop.KEY_HEADER; request.getHeader(name)`
+    .replace(asksNamed, (asked, getter, name: string, _at, whole: string) => {
+      const said = new RegExp(`\\bString\\s+${name}\\s*=\\s*((?:\\w+\\.)+[A-Z][A-Z\\d_]+)\\s*;`).exec(
+        whole,
+      )?.[1]
+      return said ? `${getter}(${said})` : asked
+    })
   return source.replace(asksHeader, (asked, getter, name: string) => {
     const [first = '', ...rest] = name.split('.')
     const own = new RegExp(`\\b${rest.at(-1) ?? first}\\s*=\\s*"([^"]*)"`).exec(source)?.[1]
@@ -65,6 +87,7 @@ function sourceWithNames(tracer: Tracing, module: Module): string {
     return said === undefined ? asked : `${getter}("${said}")`
   })
 }
+const asksNamed = /\b(getHeader(?:String)?)\(\s*([a-z]\w*)\s*\)/g
 const asksHeader = /\b(getHeader(?:String)?)\(\s*((?:\w+\.)*[A-Z][A-Z\d_]+)\s*\)/g
 
 /** `new HttpServletRequestWrapper(request) { public String getRequestURI() { … } }`: routes see other addresses than callers write. */

@@ -401,7 +401,12 @@ export const springSecurity: Record<string, Native> = {
     return self
   },
   ...each('any.oauth2ResourceServer any.opaqueToken', signIn(signInBy('bearerAuth'))),
-  'any.httpBasic': signIn(signInBy('basicAuth')),
+  // `class Shop extends ResourceServerConfigurerAdapter` reads tokens, whatever else is said there.
+  'any.httpBasic': (call) => {
+    const source = call.tracer.program.excerpt(call.module.path, 1, Number.POSITIVE_INFINITY)
+    const isForTokens = /\bextends\s+ResourceServerConfigurerAdapter\b/.test(source)
+    return signIn(signInBy(isForTokens ? 'bearerAuth' : 'basicAuth'))(call)
+  },
   ...each('any.formLogin any.oauth2Login any.saml2Login', signIn(signInWithCookie('JSESSIONID'))),
   // A filter of the project's own that looks at tokens.
   ...each('any.addFilterBefore any.addFilterAfter any.addFilterAt any.addFilter', (call: Call) => {

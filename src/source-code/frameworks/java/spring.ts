@@ -16,6 +16,7 @@ import { Marks, meantIn, methodsOfType } from '../marks'
 import { joinPaths, Routers } from '../routes'
 import { statusOf } from '../status'
 import { anonymousRequests } from './anonymous'
+import { noteWraps } from './answer-wraps'
 import { archivePlace } from './archives'
 import { settingsGiven } from './beans'
 import { type ContractWords, saying, withContract } from './contracts'
@@ -33,6 +34,7 @@ import { prefixFor, readPrefixes, springPrefixes } from './spring-prefixes'
 import { serveBeans, springRoutes, style } from './spring-routes'
 import { noteSecurity, readSecurity, readSecurityFiles, springSecurity } from './spring-security'
 import { serveViews, springViews } from './spring-views'
+import { statusNumbers } from './status-numbers'
 
 const mappings: Record<string, string | undefined> = {
   GetMapping: 'GET',
@@ -81,6 +83,7 @@ function read(tracer: Tracing, module: Module): void {
   for (const { code } of module.types.values()) {
     readSecurity(tracer, code, module)
     readStart(tracer, code, module)
+    noteWraps(tracer, code, module)
     if (marks.find(code, 'ControllerAdvice', 'RestControllerAdvice')) noteHandlers(tracer, code, module)
   }
 }
@@ -327,7 +330,13 @@ const begin =
     built({ status, ...(status !== '201' && args[0] && { value: args[0] }) })
 
 /** What only the running program knows says nothing of it. */
-const withStatus = (status: string | undefined): Built => (status === undefined ? {} : { status })
+const withStatus = (status: string | undefined): Built =>
+  status === undefined ? { isUntold: true } : { status }
+
+const found: Native = ({ args }) => ({
+  is: 'either',
+  of: [built({ status: '200', value: args[0] ?? unknown }), built({ status: '404' })],
+})
 
 const withBody: Native = ({ self, args }) => built({ ...builtIn(self), value: args[0] ?? unknown })
 const unchanged: Native = ({ self }: Call) => self
@@ -340,7 +349,9 @@ export const spring: Framework = {
   standsAt: archivePlace,
   given: settingsGiven,
   requests: { ...servletRequests, ...anonymousRequests },
+  members: statusNumbers.members ?? {},
   calls: {
+    ...statusNumbers.calls,
     ...javaServlets,
     ...servletAnswers,
     ...springPrefixes,
@@ -359,11 +370,10 @@ export const spring: Framework = {
     'ResponseEntity.internalServerError': begin('500'),
     'ResponseEntity.status': ({ args }) =>
       eitherOf(allOf(args[0] ?? unknown).map((one) => built(withStatus(statusOf(one))))),
+    // The package of JHipster does that with what a store has found.
+    'ResponseUtil.wrapOrNotFound': found,
     // A value, or 404 without one.
-    'ResponseEntity.of': ({ args }) => ({
-      is: 'either',
-      of: [built({ status: '200', value: args[0] ?? unknown }), built({ status: '404' })],
-    }),
+    'ResponseEntity.of': found,
     ResponseEntity: ({ args }) => {
       const status = args.map(statusOf).find(Boolean)
       const value: Value | undefined = args.length > 1 || !status ? args[0] : undefined

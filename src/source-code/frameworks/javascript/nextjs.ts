@@ -3,6 +3,7 @@ import { type Call, methodsOf, type Native, type Tracing } from '../../program/n
 import {
   constant,
   isPath,
+  isUndefined,
   type Module,
   membersOf,
   object,
@@ -155,7 +156,9 @@ const reply =
   (mediaType?: string): Native =>
   ({ tracer, args }) => {
     const [value, options] = args
-    const status = statusOf(membersOf(options).get('status'))
+    const said = membersOf(options).get('status')
+    // `{ status: error.code }` may be any.
+    const status = statusOf(said) ?? (said && !isUndefined(said) ? 'default' : undefined)
     const hasBody = value && !(value.is === 'constant' && value.value === null)
     tracer.contract.reply({
       ...(status && { status }),
@@ -200,6 +203,14 @@ export const nextjs: Framework = {
       input: tracer.contract.header,
     })) as Native),
     'next/headers.cookies': () => outside('next.cookies'),
+    // What a package answers to all addresses below one is out of sight.
+    ...each(
+      ['GET', 'POST'].map((method) => `better-auth/next-js.toNextJsHandler().${method}`).join(' '),
+      ({ tracer }: Call) => {
+        tracer.contract.gaps.add('response-unknown')
+        return unknown
+      },
+    ),
     // A cookie comes with its name: `cookies().get('session')?.value`
     'next.cookies.get': ({ tracer, args }) => {
       const name = plainTextOf(args[0])

@@ -64,15 +64,20 @@ interface Walk {
 const deepest = 6
 const steps = 5000
 
-/** @param isMiddleware its second parameter hands the request on */
+/**
+ * @param isMiddleware its second parameter hands the request on
+ * @param said what a route says to it: `auth.api:true`
+ */
 export function anonymousIn(
   tracer: Tracing,
   known: Known,
   code: Located<'function'>,
   isMiddleware: boolean,
+  said: readonly string[] = [],
 ): Outcome {
   const walk: Walk = { tracer, known, ends: new Set(), by: [], depth: 0, isMiddleware, isShown: false }
-  const given: Fact[] = isMiddleware ? [{}, { isNext: true }] : []
+  const more = said.map((one): Fact => ({ holds: one !== '' && one !== '0', said: one }))
+  const given: Fact[] = isMiddleware ? [{}, { isNext: true }, ...more] : []
   const { contract } = tracer
   tracer.contract = contract.anonymous()
   try {

@@ -68,7 +68,7 @@ function guardAt(tracer: Tracing, standing: Standing): Guard {
   if (!type || type.module.code.space.startsWith('Illuminate\\')) return ofPackage(tracer, standing)
   const handle = allMethods(tracer, type).find(({ code }) => code.name === 'handle')
   if (!handle) return ofPackage(tracer, { ...standing, path: foreignBase(tracer, type) })
-  const outcome = anonymousIn(tracer, laravel, handle, true)
+  const outcome = anonymousIn(tracer, laravel, handle, true, standing.args)
   const { by } = outcome
   // `if (!user()->hasAccess()) …`: what has this name asks for a sign-in, whatever settings may spare.
   const isSignIn = /authenticate(?!d)/i.test(type.code.name) && outcome.ends.size > 1

@@ -4,7 +4,6 @@ import type { Type, TypeCode } from '../../code'
 import type { Reply } from '../../program/contract'
 import { basicSchema } from '../../program/holding'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
-import { Noted } from '../../program/once'
 import { checked } from '../../program/shape'
 import { isVague } from '../../program/vague'
 import {
@@ -27,7 +26,7 @@ import { binary, each, format } from '../../types/basics'
 import { schemasOf } from '../../types/schemas'
 import { answerWith } from '../answered-value'
 import type { Framework } from '../framework'
-import { allMethods, classOf } from '../marks'
+import { allMethods, classOf, fieldOf } from '../marks'
 import { replyToErrors } from '../replies'
 import type { Reading } from '../routes'
 import { statusOf } from '../status'
@@ -38,16 +37,13 @@ import { noteAnswer, noteGuards, notePermission } from './laravel-guards'
 import { resourceOf } from './laravel-resources'
 import { listOfTexts, schemaOfRules } from './laravel-rules'
 
-/** What the address of the route that is read brings. */
-const variables = new Noted<readonly string[]>()
-
 /** @param own the names of the guards that stand before this route alone */
 export function read(reading: Reading, own: readonly string[]): void {
   const { contract, tracer, route } = reading
   noteGuards(reading, own)
   const handler = oneOf(route.handlers[0])
   const names = templateNames(reading.path)
-  variables.set(tracer, names)
+  contract.variables = names
   // A variable that no handler takes is some text, unless its name says that it finds something.
   const isText = (name: string) => !/(?:^|_)id\??$|Id\??$/.test(name)
   // `Route::view('/about', 'pages.about')`
@@ -238,7 +234,7 @@ export const redirect = (status = '302') => made({ status })
 
 const validate: Native = ({ tracer, args: [rules = unknown] }) => checkedBy(tracer, rules)
 
-function without(schema: JsonObject, names: ReadonlySet<string>): JsonObject {
+function lacking(schema: JsonObject, names: ReadonlySet<string>): JsonObject {
   if (names.size === 0) return schema
   const { required, properties, ...rest } = schema
   const left = listOf(required).filter((name) => !names.has(String(name)))
@@ -253,7 +249,7 @@ function without(schema: JsonObject, names: ReadonlySet<string>): JsonObject {
 /** @param own the names of what the program puts there itself */
 function checkedBy(tracer: Tracing, rules: Value, own: ReadonlySet<string> = new Set()): Value {
   const whole = schemaOfRules(rules, (table, column) => columnAt(tracer, table, column))
-  const schema = without(whole, own)
+  const schema = lacking(whole, own)
   const isRead = allOf(rules).every(({ is }) => is === 'object' || is === 'list')
   // A request without rules may need nothing.
   if (!isRead || Object.keys(recordOf(schema.properties)).length > 0) noteChecked(tracer, schema)
@@ -298,18 +294,6 @@ const requestType = (self: Value | undefined, tracer: Tracing): Located<'type'> 
   return typed && classOf(tracer, { is: 'instance', typed })
 }
 
-/** What a request of the program's own keeps in a property, it has found or made itself. */
-function fieldOf(tracer: Tracing, { code, module }: Model, name: string): Value | undefined {
-  const field = code.fields.find((one) => one.name === name)
-  if (field) return field.type ? tracer.instance({ type: field.type, module }) : unknown
-  for (const base of code.bases) {
-    const of = tracer.meanings.of({ type: base, module })
-    const found = of.is === 'defined' && of.code !== code ? fieldOf(tracer, of, name) : undefined
-    if (found) return found
-  }
-  return undefined
-}
-
 export const requestMembers: Framework['members'] = {
   // What the program itself has put there comes with no request.
   ...methodsOf(
@@ -322,37 +306,44 @@ export const requestMembers: Framework['members'] = {
     const field = type && fieldOf(tracer, type, name)
     if (field) return field
     // `$request->uuid` may come with the address.
-    if (variables.in(tracer)?.includes(name)) return { is: 'input', input: tracer.contract.path.get(name) }
+    if (tracer.contract.variables.includes(name))
+      return { is: 'input', input: tracer.contract.path.get(name) }
     const { schema } = tracer.contract.body
     const isOther = schema?.properties !== undefined && !Object.hasOwn(recordOf(schema.properties), name)
     return isOther ? unknown : inputNamed(tracer, name)
   },
 }
 
+/** What both the request itself and the facades for it can do. */
+const reads: Record<string, Native> = {
+  ...each('all except input get post json', input),
+  ...each('has filled hasFile', () => shaped({ type: 'boolean' })),
+  only: ({ tracer, args }) =>
+    object(
+      listOfTexts(list(args.flatMap((one) => (one.is === 'list' ? one.items : [one])))).map((name) => [
+        name,
+        inputNamed(tracer, name),
+      ]),
+    ),
+  query: ({ tracer, args }) => {
+    const name = plainTextOf(args[0])
+    return {
+      is: 'input',
+      input: name === undefined ? tracer.contract.query : tracer.contract.query.get(name),
+    }
+  },
+}
+
 /** What handlers call to read a request and to answer it. */
 export const handlerCalls: Record<string, Native> = {
+  ...methodsOf(['laravel.Request', 'Input', 'Binput'], reads),
   ...methodsOf(['laravel.Request'], {
     validate,
     validateWithBag: (call) => validate({ ...call, args: call.args.slice(1) }),
-    ...each('all except input get post json', input),
     ...each('validated safe', ((call) => {
       const { schema, takesMore } = call.tracer.contract.body
       return call.args.length === 0 && schema && takesMore ? shaped(schema) : input(call)
     }) as Native),
-    only: ({ tracer, args }) =>
-      object(
-        listOfTexts(list(args.flatMap((one) => (one.is === 'list' ? one.items : [one])))).map((name) => [
-          name,
-          inputNamed(tracer, name),
-        ]),
-      ),
-    query: ({ tracer, args }) => {
-      const name = plainTextOf(args[0])
-      return {
-        is: 'input',
-        input: name === undefined ? tracer.contract.query : tracer.contract.query.get(name),
-      }
-    },
     string: typedInput({ type: 'string' }),
     integer: typedInput({ type: 'integer' }),
     float: typedInput({ type: 'number' }),
@@ -371,7 +362,6 @@ export const handlerCalls: Record<string, Native> = {
       tracer.contract.bodyAs('multipart/form-data').get(plainTextOf(args[0]) ?? 'file').schema = binary
       return shaped(binary)
     },
-    ...each('has filled hasFile', () => shaped({ type: 'boolean' })),
     user: () => unknown,
     // `$request->owner()`, which the program's own request can do
     '*': ({ tracer, self, args, data, module }) => {

@@ -197,7 +197,8 @@ const places: Record<string, ((name: string) => SignIn) | undefined> = {
   Query: (name) => ({ name: 'apiKey', scheme: { type: 'apiKey', in: 'query', name } }),
 }
 
-const aliasOf = (
+/** The name that a parameter is sent with: `Header(alias=KEY_HEADER)` */
+export const aliasOf = (
   { tracer }: Reading,
   {
     args,

@@ -37,7 +37,8 @@ import { replyToErrors } from '../replies'
 import { type Reading, type Router, Routers, routerIn, routerValue, routerWith } from '../routes'
 import { statusOf } from '../status'
 import { askedBy, calledOf, dependedOn, parametersOf, sourceOf } from './fastapi-dependencies'
-import { noteGuards, schemeCalls, schemeValue } from './fastapi-guards'
+import { aliasOf, noteGuards, schemeCalls, schemeValue } from './fastapi-guards'
+import { replyWith, responseClass, usualResponse } from './fastapi-responses'
 import { listedMiddleware, middleware } from './middleware'
 import { responseIn, starletteResponses } from './responses'
 
@@ -58,7 +59,11 @@ const make =
     router.tags = tagsIn(named)
     router.add({
       is: 'guards',
-      guards: [...listedMiddleware(named.get('middleware')), ...itemsOf(named.get('dependencies'))],
+      guards: [
+        ...listedMiddleware(named.get('middleware')),
+        ...itemsOf(named.get('dependencies')),
+        ...usualResponse(named),
+      ],
     })
     const value = routerValue(isApp ? routers[0]! : routers[1]!, router)
     // What runs when the application starts may add routes to it.
@@ -134,7 +139,8 @@ const include: Native = (call) => {
   // What is said here holds for this place alone.
   const around = Routers.of(tracer).make(style)
   around.tags = tagsIn(named)
-  around.add({ is: 'guards', guards: itemsOf(named.get('dependencies')) }, { is: 'router', path: '', router })
+  const guards = [...itemsOf(named.get('dependencies')), ...usualResponse(named)]
+  around.add({ is: 'guards', guards }, { is: 'router', path: '', router })
   routerOf(call).add({ is: 'router', path: pathIn(named.get('prefix')), router: around })
   return unknown
 }
@@ -161,7 +167,9 @@ export function read(reading: Reading, named: Named): void {
   const isSaid = returns && !isVague(returns) && !/Response$/.test(returns.is === 'named' ? returns.name : '')
   const model = named.get('response_model')
   const isNone = model?.is === 'constant'
+  const responses = responseClass(guards, named)
   if (status === '204') contract.reply({ status })
+  else if (responses) replyWith(reading, responses, value, named, returns)
   else if (model && !isNone) contract.reply({ status, schema: schemasOf(reading.tracer).ofValue(model) })
   else if (isSaid) contract.reply({ status, typed: typedIn(scope, returns) })
   // `-> None` is written as that.
@@ -229,8 +237,8 @@ function argumentFor(reading: Reading, parameter: Parameter, scope: Scope, bodie
   const isOptional = source
     ? hasDefault(source.value) || (parameter.value !== undefined && parameter.value.is !== 'call')
     : parameter.value !== undefined
-  const alias = source?.args.find(({ name }) => name === 'alias')?.value
-  const name = alias?.is === 'text' ? alias.value : parameter.name
+  const alias = source && plainTextOf(aliasOf(reading, source))
+  const name = alias ?? parameter.name
   const isModel = holdsModel(schema, schemasOf(reading.tracer))
   if (isInPath || source?.name === 'Path')
     return note(contract.path.get(name), { ...schema, ...limits }, true)
@@ -253,7 +261,8 @@ function argumentFor(reading: Reading, parameter: Parameter, scope: Scope, bodie
   }
   const place =
     source?.name === 'Header' ? contract.header : source?.name === 'Cookie' ? contract.cookie : contract.query
-  const called = place === contract.header && !alias ? name.replaceAll('_', '-') : name
+  const isAsWritten = source?.args.some((one) => one.name === 'convert_underscores')
+  const called = place === contract.header && !alias && !isAsWritten ? name.replaceAll('_', '-') : name
   return note(place.get(called), { ...withoutNull(schema), ...limits }, !isOptional)
 }
 
@@ -441,7 +450,7 @@ export const fastapi: Framework = {
   uses: /^[ \t]*(?:from|import)\s+fastapi\b/m,
   calls: {
     ...starletteResponses.calls,
-    'fastapi.FastAPI': make(true),
+    ...each('fastapi.FastAPI fastapi.applications.FastAPI', make(true)),
     ...each(
       'fastapi.APIRouter fastapi.routing.APIRouter fastapi_utils.inferring_router.InferringRouter',
       make(false),
@@ -475,8 +484,14 @@ export const fastapi: Framework = {
     ...middleware(routers, style),
     ...accountCalls,
     'fastapi.decorator': decorated,
-    ...each('fastapi.Depends fastapi.Security', dependency),
-    ...each('fastapi.HTTPException starlette.exceptions.HTTPException', (({ args, named }: Call) => ({
+    ...methodsOf(
+      ['fastapi', 'fastapi.params', 'fastapi.param_functions'],
+      each('Depends Security', dependency),
+    ),
+    ...each('fastapi.HTTPException fastapi.exceptions.HTTPException starlette.exceptions.HTTPException', (({
+      args,
+      named,
+    }: Call) => ({
       is: 'object',
       members: new Map([['status_code', named.get('status_code') ?? args[0] ?? unknown]]),
     })) as Native),

@@ -695,6 +695,9 @@ function method(walk: Walk, names: Names, to: Syntax, types: string, args: reado
   const found = thing.type && oneOf(walk.tracer.member(thing.type, name, walk.code.scope.module))
   if (found?.is === 'function' && found.code.name === name) return resultOf(walk, found, given, thing)
   if (/^(?:clone|into_inner|as_ref|as_str|to_string|to_owned|borrow)$/.test(name)) return thing
+  // `workers.dispatch(request, next)` decides in our place.
+  if (given.some(({ is }) => is === 'request') && args.some(({ text }) => text === 'next'))
+    walk.clues.isShown = true
   return refuses.test(name) ? errorOf(walk, name) : unsure
 }
 

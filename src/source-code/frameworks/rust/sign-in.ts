@@ -4,8 +4,10 @@ import { Noted } from '../../program/once'
 import {
   allOf,
   type Located,
+  list,
   type Module,
   oneOf,
+  outside,
   plainTextOf,
   unknown,
   type Value,
@@ -107,7 +109,13 @@ const nameSession: Native = ({ tracer, self, args }) => {
   if (name && self?.is === 'outside' && /session/i.test(self.path)) sessionName.set(tracer, name)
   return self
 }
-export const rustSessions: Knowledge['calls'] = each('any.cookie_name any.with_name', nameSession)
+export const rustSessions: Knowledge['calls'] = {
+  ...each('any.cookie_name any.with_name', nameSession),
+  // `let (layer, handle) = PrometheusMetricLayer::pair();`
+  ...each('axum_prometheus.PrometheusMetricLayer.pair any.build_pair', () =>
+    list([outside('axum_prometheus.PrometheusMetricLayer'), unknown]),
+  ),
+}
 
 /** `Condition::from_option(auth.map(|one| HttpAuthentication::bearer(one)))` */
 function* partsOf(tracer: Tracing, value: Value, module: Module, depth = 0): Generator<Value> {
@@ -137,6 +145,9 @@ export function noteLayers({ tracer, contract, guards, route, path }: Reading): 
 const prepares = /\b(?:tower\w*|sentry\w*|axum|http|hyper|actix_\w+)\b(?!.*(?:auth|validate))/i
 function ofPackage(one: Value): Guard {
   if (one.is !== 'outside') return { does: one.is === 'unknown' ? 'unknown' : 'passes' }
+  // `Condition::new(settings.is_open, cors)`
+  const inner = /\bCondition(?:\.new\(\))?$/.test(one.path) && one.args?.[1]
+  if (inner) return ofPackage(oneOf(inner))
   const guard = foreignGuard(one)
   return guard.does === 'unknown' && prepares.test(one.path) ? { does: 'passes' } : guard
 }

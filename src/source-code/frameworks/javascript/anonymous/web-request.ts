@@ -31,6 +31,9 @@ export function answered(way: Way, [said, init]: readonly Thing[]): never {
 const readBy = (way: Way, all: Thing): Of<'object'> => {
   const read = native(([name]) => (name?.is === 'plain' ? way.member(all, String(name.value)) : unknown))
   const has = native(([name]) => {
+    // `log({ hasToken: headers.has('authorization') })` is no way to sign in.
+    if (name?.is === 'plain' && String(name.value).toLowerCase() === 'authorization')
+      return { ...plain(false), isMissed: true }
     const found = name?.is === 'plain' ? way.member(all, String(name.value)) : unknown
     return found === missing ? { ...plain(false), isMissed: true } : unknown
   })

@@ -1,0 +1,59 @@
+import type { Type } from '../../code'
+import type { Call } from '../../program/natives'
+import { partlyKnown } from '../../program/partly-known'
+import { allOf, oneOf, outside, shaped, unknown, type Value } from '../../program/values'
+import { string } from '../../types/basics'
+import type { Reading } from '../routes'
+import { statusOf } from '../status'
+import { type MadeResponse, responseIn } from './responses'
+
+// What a handler gives back is put into a response of the class that its route names, or a router or application for all.
+
+type Named = Call['named']
+
+const usual = 'fastapi.default_response_class'
+
+/** `APIRouter(default_response_class=HTMLResponse)`, kept among what stands before its routes. */
+export function usualResponse(named: Named): Value[] {
+  const said = named.get('default_response_class')
+  return said ? [outside(usual, { args: [said] })] : []
+}
+
+/** The class that writes an answer, unless it writes JSON as all do. */
+export function responseClass(guards: readonly Value[], named: Named): Value | undefined {
+  const nearest = guards.findLast((one) => one.is === 'outside' && one.path === usual)
+  const said = named.get('response_class') ?? (nearest?.is === 'outside' ? nearest.args?.[0] : undefined)
+  const one = said && oneOf(said)
+  if (!one || one.is === 'unknown') return undefined
+  const names = one.is === 'type' ? one.code.bases.map((base) => (base.is === 'named' ? base.name : '')) : []
+  if (one.is === 'outside') names.push(one.path)
+  return names.some((name) => name.endsWith('JSONResponse')) ? undefined : one
+}
+
+/** Notes what is sent; a response that a handler makes itself goes out as it is. */
+export function replyWith(reading: Reading, type: Value, value: Value, named: Named, returns?: Type): void {
+  const { contract, tracer } = reading
+  // `-> Redirect | None`: where it gives nothing, the class writes something.
+  const givesMore = returns !== undefined && !(returns.is === 'named' && returns.name.endsWith('Response'))
+  if (partlyKnown(tracer).has(value) || (givesMore && !madeOf(reading, type, unknown)))
+    contract.gaps.add('response-schema-unknown')
+  const status = statusOf(named.get('status_code'))
+  for (const one of allOf(value)) {
+    const own = responseIn(one)
+    const response = own ?? madeOf(reading, type, one)
+    if (!response) contract.gaps.add('response-schema-unknown')
+    contract.reply({
+      ...response,
+      status: (own ? own.status : (status ?? response?.status)) ?? status ?? '200',
+    })
+  }
+}
+
+/** `HTMLResponse(content)`, as FastAPI itself calls it. */
+function madeOf({ tracer, route }: Reading, type: Value, content: Value): MadeResponse | undefined {
+  const { module, line } = route
+  const call = { tracer, module, line, self: undefined, args: [content], named: new Map(), types: [] }
+  const response = responseIn(oneOf(tracer.invoke(type, call)))
+  if (!response?.mediaType) return response?.status ? response : undefined
+  return response.mediaType.startsWith('text/') ? { ...response, value: shaped(string) } : response
+}
