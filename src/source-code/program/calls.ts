@@ -16,7 +16,6 @@ import {
   Input,
   isKnown,
   type Located,
-  list,
   type Module,
   membersOf,
   type Outside,
@@ -503,7 +502,11 @@ export class Calls {
       rest === 'named'
         ? { ...object([...call.named].filter(([key]) => !others.has(key))), isWhole: true }
         : rest
-          ? list(call.args.slice(index))
+          ? {
+              is: 'list',
+              items: call.args.slice(index),
+              ...(call.args.length <= index && { isNone: true as const }),
+            }
           : (call.named.get(name) ?? call.args[index])
     // What somebody has handed over while a request is answered is that, though nothing is known of it.
     const isHandedOver = value !== undefined && this.tracer.contract.isAnswering
