@@ -36,6 +36,8 @@ export interface Guard {
   or?: readonly SignIn[]
   /** It goes by what middleware before it has found out. */
   heedsEarlier?: boolean
+  /** Whoever shows nothing may go on as a guest: those after it find a user, too. */
+  takesGuests?: boolean
 }
 
 const isText = (value: Value | undefined) =>

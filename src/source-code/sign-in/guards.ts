@@ -9,8 +9,12 @@ type Verdict = { is: 'public' | 'not told' } | { is: 'signed in'; by: readonly S
 function whoMayCall(guards: readonly Guard[]): Verdict {
   let isTold = true
   let earlier: readonly SignIn[] = []
-  for (const { does, by, or = [], heedsEarlier } of guards) {
+  let takesGuests = false
+  for (const [index, { does, by, or = [], heedsEarlier, ...guard }] of guards.entries()) {
     const own = by ? [by, ...or] : []
+    // What answers only wants to have one.
+    if (takesGuests && does === 'asks' && heedsEarlier && index === guards.length - 1) break
+    takesGuests ||= guard.takesGuests === true
     // One may look who is there before another one asks.
     if (does === 'asks') return { is: 'signed in', by: heedsEarlier || !by ? [...earlier, ...own] : own }
     if (does === 'answers') break

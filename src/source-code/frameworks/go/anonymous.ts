@@ -71,6 +71,8 @@ interface Walk {
   mayPass?: boolean
   /** Of the doubts, those about what was found for this request: `if perm.Pull { c.Next() }`. */
   doubtsOfRequest: number
+  /** Ways around us that take whoever shows nothing for a guest. */
+  guests: number
 }
 
 type Facts = Map<string, Fact>
@@ -124,6 +126,7 @@ const newWalk = (tracer: Tracing): Walk => ({
   lines: 0,
   doubts: 0,
   doubtsOfRequest: 0,
+  guests: 0,
 })
 
 const within = ({ tracer, depth, lines }: Walk): Walk => ({ ...newWalk(tracer), depth: depth + 1, lines })
@@ -226,6 +229,7 @@ const handsOnInSilence = ({ depth }: Walk, { code }: Place) =>
 function notePassed(walk: Walk, ends: readonly Result[], facts: Facts): void {
   // The sign-in is known to be missing by then: `if err != nil && !isOptional { … }`
   if ([...facts.values()].includes('refusal')) walk.mayPass = true
+  if (walk.guests > 0) walk.clues.takesGuests = walk.mayPass = true
   if (walk.doubts > 0 && walk.doubts === walk.doubtsOfRequest) walk.mayPass = true
   if (walk.doubts === 0 && !ends.some((end) => end.refuses || end.isSilent))
     walk.passes ??= ends.length === 0 ? 'surely' : 'mostly'
@@ -381,7 +385,11 @@ function choose(
     const isOfThis = holds === undefined && when !== undefined && isFoundForRequest(when, place, facts)
     if (isOpen) walk.doubts++
     if (isOfThis) walk.doubtsOfRequest++
+    // `if token == "" { user = guest; … }`
+    const isGuest = holds === true && when !== undefined && /guest|anonymous/i.test(JSON.stringify(body))
+    if (isGuest) walk.guests++
     const isEnd = follow(walk, place, body, inner, ends)
+    if (isGuest) walk.guests--
     if (isOpen) walk.doubts--
     if (isOfThis) walk.doubtsOfRequest--
     isOver &&= isEnd

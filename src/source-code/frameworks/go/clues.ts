@@ -21,6 +21,8 @@ export interface Clues {
   /** They look at the address, too: what was found holds for one alone. */
   isOfAddress?: boolean
   speaksOfRefusal?: boolean
+  /** They let in as guests who show nothing. */
+  takesGuests?: boolean
 }
 
 export const newClues = (): Clues => ({ asking: new Set(), reads: [] })

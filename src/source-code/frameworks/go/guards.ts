@@ -58,7 +58,12 @@ export function guardOf(
   // Some only look whether a browser sends the request by itself.
   const source = sourceOf(tracer, one)
   const isKept = verdict === 'asks' || !/[cx]srf/i.test(source) || keepsUser.test(source)
-  return { does: verdict, ...(asks && waysIn(tracer, one, found, seen, isKept)) }
+  const { takesGuests } = found
+  return {
+    does: verdict,
+    ...(asks && waysIn(tracer, one, found, seen, isKept)),
+    ...(takesGuests && { takesGuests }),
+  }
 }
 
 /** `c.Set("user", user)` */

@@ -48,7 +48,10 @@ const written: Native = ({ tracer, args }) => {
   const { contract } = tracer
   // `if err != nil { data = []byte("{}") }` is no other answer.
   const json = args.flatMap(allOf).find((one) => one.is === 'outside' && one.path === 'json.text')
-  if (json) contract.reply({ value: (json as Outside).data as Value, mediaType: 'application/json' })
+  // `data: {…}` is a part of a stream.
+  const isStream = contract.mediaType === 'text/event-stream'
+  if (json && !isStream)
+    contract.reply({ value: (json as Outside).data as Value, mediaType: 'application/json' })
   else contract.reply({ schema: { type: 'string' }, mediaType: contract.mediaType ?? 'text/plain' })
   return unknown
 }
@@ -186,7 +189,7 @@ const page: Native = ({ tracer: { contract }, args }) => {
   return unknown
 }
 
-const setHeader: Native = ({ tracer, args }) => {
+export const setHeader: Native = ({ tracer, args }) => {
   const [name, value] = args.map(plainTextOf)
   if (name?.toLowerCase() === 'content-type') tracer.contract.mediaType = value?.split(';')[0]?.trim()
   return unknown
@@ -220,7 +223,7 @@ export const httpKnowledge: Knowledge = {
         tracer.contract.answers(status, others)
         return unknown
       },
-      Write: written,
+      ...each('Write WriteString', written),
       Header: () => outside('http.Header'),
     }),
     ...each('http.Header.Set http.Header.Add', setHeader),
