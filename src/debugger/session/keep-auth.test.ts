@@ -71,6 +71,17 @@ test('after a test without sign-in a request can sign in as its document says ag
   expect(open('/a', 'follow').auth()).toMatchObject({ token: 'ann, later', scheme: 'staff' })
 })
 
+test('what was typed for another kind of sign-in outlives a change of the shared one', () => {
+  const [one, other] = [open('/a', 'kept'), open('/b', 'kept')]
+  one.chooseKind('basic')
+  one.type({ username: 'tom' })
+  one.followSignIn()
+  other.type({ token: 'renewed' })
+  expect(one.auth().token).toBe('renewed')
+  one.chooseKind('basic')
+  expect(one.auth().username).toBe('tom')
+})
+
 test('an operation that asks for two credentials has a field for each, and all who need one share it', () => {
   const securitySchemes = {
     app: { type: 'apiKey', in: 'header', name: 'X-App-Id' },

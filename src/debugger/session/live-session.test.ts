@@ -140,6 +140,18 @@ test('typing and deleting the same text leaves a request clean; what stays is th
   expect([saved.state().body, saved.tracker.dirty]).toEqual(['kept', false])
 })
 
+test('what is edited after a save is given up to what was saved, also after a restart', async () => {
+  const first = (await page(true)).open({}, '/saved-once')
+  first.state().setBody('saved')
+  expect(first.saveDebug()).toBe(true)
+  first.state().setBody('edited since')
+  await soon(300)
+  const { state, tracker } = (await page(true)).open({}, '/saved-once')
+  expect([state().body, tracker.dirty]).toEqual(['edited since', true])
+  tracker.discard()
+  expect([state().body, tracker.dirty]).toEqual(['saved', false])
+})
+
 test('whoever marks unsaved requests is told when one becomes so, and when it is saved or closed', async () => {
   const { open, closeDebugSession } = await page()
   const { useDraftTrackerVersion } = await import('./draft-tracker')

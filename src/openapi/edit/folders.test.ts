@@ -204,6 +204,10 @@ test('folders of grouped tags stay in their groups', () => {
     moveOperationToFolder(document, { path: '/pets', method: 'get' }, 'cats'),
   )
   expect(moved).toContain('tags: [pets, cats]\n  - name: Staff')
+  const again = edit(moved, (document) =>
+    moveOperationToFolder(document, { path: '/pets', method: 'get' }, 'admin'),
+  )
+  expect(again, 'it is listed already').toContain('tags: [pets, cats]\n  - name: Staff\n    tags: [admin]\n')
 })
 
 test('a deleted folder between two others leaves the inner one in the outer, and its groups', () => {

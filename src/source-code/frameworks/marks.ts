@@ -10,6 +10,7 @@ import {
   plainTextOf,
   Scope,
   type Typed,
+  unknown,
   type Value,
 } from '../program/values'
 
@@ -166,6 +167,22 @@ export function allMethods(
     return meaning.is === 'defined' && meaning.code !== code ? allMethods(tracer, meaning) : []
   })
   return [...own, ...inherited.filter((one) => !known.has(one.code.name))]
+}
+
+/** What a field of a class holds, its own or one that it inherits. */
+export function fieldOf(
+  tracer: Tracing,
+  { code, module }: Pick<Located<'type'>, 'code' | 'module'>,
+  name: string,
+): Value | undefined {
+  const field = code.fields.find((one) => one.name === name)
+  if (field) return field.type ? tracer.instance({ type: field.type, module }) : unknown
+  for (const base of code.bases) {
+    const of = tracer.meanings.of({ type: base, module })
+    const found = of.is === 'defined' && of.code !== code ? fieldOf(tracer, of, name) : undefined
+    if (found) return found
+  }
+  return undefined
 }
 
 /** A controller of a package has routes that can't be seen; those of the frameworks themselves have none. */

@@ -26,7 +26,7 @@ import { binary, each, format } from '../../types/basics'
 import { schemasOf } from '../../types/schemas'
 import { answerWith } from '../answered-value'
 import type { Framework } from '../framework'
-import { allMethods, classOf } from '../marks'
+import { allMethods, classOf, fieldOf } from '../marks'
 import { replyToErrors } from '../replies'
 import type { Reading } from '../routes'
 import { statusOf } from '../status'
@@ -234,7 +234,7 @@ export const redirect = (status = '302') => made({ status })
 
 const validate: Native = ({ tracer, args: [rules = unknown] }) => checkedBy(tracer, rules)
 
-function without(schema: JsonObject, names: ReadonlySet<string>): JsonObject {
+function lacking(schema: JsonObject, names: ReadonlySet<string>): JsonObject {
   if (names.size === 0) return schema
   const { required, properties, ...rest } = schema
   const left = listOf(required).filter((name) => !names.has(String(name)))
@@ -249,7 +249,7 @@ function without(schema: JsonObject, names: ReadonlySet<string>): JsonObject {
 /** @param own the names of what the program puts there itself */
 function checkedBy(tracer: Tracing, rules: Value, own: ReadonlySet<string> = new Set()): Value {
   const whole = schemaOfRules(rules, (table, column) => columnAt(tracer, table, column))
-  const schema = without(whole, own)
+  const schema = lacking(whole, own)
   const isRead = allOf(rules).every(({ is }) => is === 'object' || is === 'list')
   // A request without rules may need nothing.
   if (!isRead || Object.keys(recordOf(schema.properties)).length > 0) noteChecked(tracer, schema)
@@ -292,18 +292,6 @@ const requestType = (self: Value | undefined, tracer: Tracing): Located<'type'> 
   const one = oneOf(self)
   const typed = one.is === 'outside' ? one.types?.[0] : undefined
   return typed && classOf(tracer, { is: 'instance', typed })
-}
-
-/** What a request of the program's own keeps in a property, it has found or made itself. */
-function fieldOf(tracer: Tracing, { code, module }: Model, name: string): Value | undefined {
-  const field = code.fields.find((one) => one.name === name)
-  if (field) return field.type ? tracer.instance({ type: field.type, module }) : unknown
-  for (const base of code.bases) {
-    const of = tracer.meanings.of({ type: base, module })
-    const found = of.is === 'defined' && of.code !== code ? fieldOf(tracer, of, name) : undefined
-    if (found) return found
-  }
-  return undefined
 }
 
 export const requestMembers: Framework['members'] = {

@@ -150,7 +150,10 @@ function placeOf(tracing: Tracing, said: unknown): Place {
 function ruleOf(tracing: Tracing, entry: unknown): Rule[] {
   const { path, roles, role, methods, ips, host, port, route, attributes, allow_if } = recordOf(entry)
   const { _route: named = route, ...others } = recordOf(attributes)
-  const isOpen = Boolean(ips ?? host ?? port ?? allow_if) || Object.keys(others).length > 0
+  // `allow_if: 'is_authenticated() and request.isSecure()'`
+  const asked = String(allow_if ?? '')
+  const isForUsers = /\bis_(?:fully_)?authenticated\(\)/.test(asked) && !/\bor\b|\|\||!|\bnot\b/.test(asked)
+  const isOpen = Boolean(ips ?? host ?? port) || (allow_if && !isForUsers) || Object.keys(others).length > 0
   return [
     {
       isAt: placeOf(tracing, path),
@@ -160,7 +163,11 @@ function ruleOf(tracing: Tracing, entry: unknown): Rule[] {
           .toUpperCase()
           .split(/[|,]\s*/),
       ),
-      access: isOpen ? 'some' : accessFor(JSON.stringify(roles ?? role ?? '')),
+      access: isOpen
+        ? 'some'
+        : isForUsers && !(roles ?? role)
+          ? 'signed in'
+          : accessFor(JSON.stringify(roles ?? role ?? '')),
     },
   ]
 }

@@ -1,11 +1,12 @@
 import { recordOf } from '../../../base/record'
+import { templateNames } from '../../../openapi/path-template'
 import type { Mark, TypeCode } from '../../code'
 import type { Native, Tracing } from '../../program/natives'
 import { Noted, once } from '../../program/once'
 import { moduleOf } from '../../program/program'
 import { itemsOf, type Module, oneOf, outside, pathIn, plainTextOf, type Value } from '../../program/values'
 import { schemasOf } from '../../types/schemas'
-import { Marks } from '../marks'
+import { fieldOf, Marks } from '../marks'
 import type { PathStyle } from '../path-styles'
 import { pluralOf } from '../plural'
 import { joinPaths, type Reading, type Router, Routers } from '../routes'
@@ -241,6 +242,13 @@ function read(reading: Reading, code: TypeCode, verb: string, said: Named[]): vo
   const schema = () =>
     schemas.ofType({ type: { is: 'named', name: code.name, of: [] }, module: route.module })
   const input = contract.method === 'POST' || contract.method === 'PUT' || contract.method === 'PATCH'
+  // Its address names it by a field of its own.
+  for (const name of templateNames(path)) {
+    const field = fieldOf(tracer, { code, module: route.module }, name)
+    const { type } = schemas.ofValue(field)
+    const kind = Array.isArray(type) ? type.find((one) => one !== 'null') : type
+    if (/^(?:integer|string)$/.test(String(kind))) contract.path.get(name).schema = { type: kind }
+  }
   // Only some of its fields come and go where groups are named.
   if (input) {
     const body = contract.bodyAs('application/json')
