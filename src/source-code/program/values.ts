@@ -187,6 +187,8 @@ export type Value =
       sure?: number
       /** There surely is one. */
       isSure?: true
+      /** A function was called with nothing beyond its other parameters. */
+      isNone?: true
     }
   /** One without a name of its own is called like the variable that it was put into. */
   | {

@@ -27,6 +27,7 @@ import {
 import { isAnything, respelled, someObject } from './basics'
 import { askedIn, givenIn, withGiven } from './given'
 import { holdsUnknown, isEmpty } from './left-open'
+import { inheritedBy } from './python'
 import type { Habits, Property } from './rules'
 import { typeRules } from './type-rules'
 
@@ -363,18 +364,15 @@ export class Schemas {
         of.is === 'foreign' ? this.#foreign(of, base, depth) : this.ofType(base, depth + 1),
       )
     })
-    const own = this.#object(
-      code,
-      (type) => ({ type, module, bound }),
-      module.language,
-      depth,
-      this.#spelling(meaning),
-    )
+    const spelling = this.#spelling(meaning)
+    const own = this.#object(code, (type) => ({ type, module, bound }), module.language, depth, spelling)
     // `class Answer extends HashMap<String, Object>` is written as a map, whatever else it has.
     const map = inherited.find((one) => one.additionalProperties !== undefined)
     if (map && module.language === 'java') return map
     const hasFields = isRecord(own.properties) && Object.keys(own.properties).length > 0
-    const parents = inherited.filter((one) => isRecord(one.properties))
+    const parents = inherited
+      .filter((one) => isRecord(one.properties))
+      .map((one) => (module.language === 'python' ? inheritedBy(code, one, spelling) : one))
     if (parents.length > 0) return joined([...parents, own])
     return hasFields || (code.sort === 'class' && !this.#isElsewhere(meaning)) ? own : {}
   }
