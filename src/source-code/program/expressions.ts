@@ -58,6 +58,14 @@ const above: Partial<Record<LanguageId, string>> = {
   php: 'parent',
 }
 
+/** `schema.parse(data) as z.infer<Schema>` says what it is already, whatever schema that was. */
+const isInferred = (type: Type) =>
+  type.is === 'named' && /\.(?:infer|output)$/.test(type.name) && type.of?.[0]?.is === 'named'
+
+/** `undefined` */
+const isNone = (one: Expression) =>
+  one.is === 'name' ? one.name === 'undefined' : one.is === 'other' && one.parts.length === 0 && !one.gives
+
 /** What expressions come to. */
 export class Expressions {
   constructor(
@@ -67,6 +75,9 @@ export class Expressions {
 
   evaluate(one: Expression, scope: Scope): Value {
     if (!this.tracer.goesOn()) return unknown
+    // `type === 'Bearer' ? token : undefined`, for an anonymous request
+    const isScript = scope.module.language === 'javascript' && this.tracer.contract.isAnonymous
+    if (isScript && isNone(one)) return unset
     switch (one.is) {
       case 'text':
         return text(one.value)
@@ -185,8 +196,12 @@ export class Expressions {
         return { is: 'function', code: one.code, scope }
       case 'choice':
         return this.#chosen(one, scope)
-      case 'typed':
-        return this.tracer.typed(this.evaluate(one.of, scope), typedIn(scope, one.type))
+      case 'typed': {
+        const value = this.evaluate(one.of, scope)
+        return isInferred(one.type) && isKnown(value)
+          ? value
+          : this.tracer.typed(value, typedIn(scope, one.type))
+      }
       case 'type': {
         const typed = typedIn(scope, one.type)
         const meaning = this.tracer.meanings.of(typed)

@@ -12,6 +12,7 @@ import { components, heldIfThere, Shape } from '../program/shape'
 import type { Input } from '../program/values'
 import {
   allOf,
+  atLeastNothing,
   type Located,
   lacking,
   type Module,
@@ -26,6 +27,7 @@ import {
 import { isAnything, respelled, someObject } from './basics'
 import { askedIn, givenIn, withGiven } from './given'
 import { holdsUnknown, isEmpty } from './left-open'
+import { inheritedBy } from './python'
 import type { Habits, Property } from './rules'
 import { typeRules } from './type-rules'
 
@@ -362,18 +364,15 @@ export class Schemas {
         of.is === 'foreign' ? this.#foreign(of, base, depth) : this.ofType(base, depth + 1),
       )
     })
-    const own = this.#object(
-      code,
-      (type) => ({ type, module, bound }),
-      module.language,
-      depth,
-      this.#spelling(meaning),
-    )
+    const spelling = this.#spelling(meaning)
+    const own = this.#object(code, (type) => ({ type, module, bound }), module.language, depth, spelling)
     // `class Answer extends HashMap<String, Object>` is written as a map, whatever else it has.
     const map = inherited.find((one) => one.additionalProperties !== undefined)
     if (map && module.language === 'java') return map
     const hasFields = isRecord(own.properties) && Object.keys(own.properties).length > 0
-    const parents = inherited.filter((one) => isRecord(one.properties))
+    const parents = inherited
+      .filter((one) => isRecord(one.properties))
+      .map((one) => (module.language === 'python' ? inheritedBy(code, one, spelling) : one))
     if (parents.length > 0) return joined([...parents, own])
     return hasFields || (code.sort === 'class' && !this.#isElsewhere(meaning)) ? own : {}
   }
@@ -424,6 +423,7 @@ export class Schemas {
     const required: string[] = []
     const given: string[] = []
     const flat: JsonObject[] = []
+    let isOpenEnded = false
     const { written } = typeRules[language]
     for (const field of written?.(owner) ?? owner.fields) {
       const property = typeRules[language].property(field, owner)
@@ -456,15 +456,36 @@ export class Schemas {
       const whole = limited(said, property.schema)
       const { usual } = typeRules[language]
       const isPlain = spelling !== undefined && property.name === (usual?.(field.name) ?? field.name)
-      const name = isPlain ? respelled(field.name, spelling) : property.name
+      const plain = isPlain ? respelled(field.name, spelling) : property.name
+      const name = plain.startsWith('[') ? this.#computed(plain, at) : plain
+      if (name === undefined) {
+        isOpenEnded = true
+        continue
+      }
       properties[name] = property.isNullable ? orNull(whole) : whole
       if (shape ? !shape.isOptional : property.required && (typed || language !== 'python'))
         required.push(name)
       // A part that has to have something has to be there itself.
       if (property.isGiven && askedIn(this.resolved(whole)).length === 0) given.push(name)
     }
-    const own = { type: 'object', properties, ...(required.length > 0 && { required }), ...withGiven(given) }
+    const own = {
+      type: 'object',
+      properties,
+      ...(required.length > 0 && { required }),
+      ...withGiven(given),
+      ...(isOpenEnded && { 'x-discovery-incomplete': ['properties'] }),
+    }
     return flat.length > 0 ? joined([own, ...flat]) : own
+  }
+
+  /** `[Setting.MailHost]: string` is called what that stands for. */
+  #computed(name: string, at: (type: Type) => Typed): string | undefined {
+    const [, owner, key] = /^\[(\w+)\.(\w+)\]$/.exec(name) ?? []
+    if (!owner || !key) return undefined
+    const { scope } = at({ is: 'named', name: owner, of: [] }).module
+    return plainTextOf(
+      this.tracer.evaluate({ is: 'member', of: { is: 'name', name: owner }, name: key }, scope),
+    )
   }
 
   #writtenIn({ by }: Property, at: (type: Type) => Typed): JsonObject | undefined {
@@ -491,7 +512,7 @@ export class Schemas {
       case 'text':
         return { type: 'string' }
       case 'constant':
-        if (value === lacking) return {}
+        if (value === lacking || value === atLeastNothing) return {}
         if (value.value === null) return { type: 'null' }
         if (typeof value.value === 'boolean') return { type: 'boolean' }
         return { type: Number.isInteger(value.value) ? 'integer' : 'number' }
@@ -773,7 +794,9 @@ export function anyOf(schemas: readonly JsonObject[]): JsonObject {
   const telling = schemas.filter((one) => !isEmpty(one) && !(isMore && isHollowList(one)))
   const different = new Map(telling.map((one) => [canonicalJson(one), one]))
   const all = [...different.values()]
-  if (all.length <= 1) return all[0] ?? schemas.find(isAnything) ?? {}
+  // Only `null` is known, and there is more.
+  const isOpen = all[0]?.type === 'null' && schemas.some(isEmpty)
+  if (all.length <= 1) return (!isOpen && all[0]) || (schemas.find(isAnything) ?? {})
   const rest = all.filter((one) => one.type !== 'null')
   if (rest.length === 1 && rest.length < all.length) return orNull(rest[0]!)
   return { anyOf: all }
