@@ -62,10 +62,6 @@ const above: Partial<Record<LanguageId, string>> = {
 const isInferred = (type: Type) =>
   type.is === 'named' && /\.(?:infer|output)$/.test(type.name) && type.of?.[0]?.is === 'named'
 
-/** `undefined` */
-const isNone = (one: Expression) =>
-  one.is === 'name' ? one.name === 'undefined' : one.is === 'other' && one.parts.length === 0 && !one.gives
-
 /** What expressions come to. */
 export class Expressions {
   constructor(
@@ -75,9 +71,6 @@ export class Expressions {
 
   evaluate(one: Expression, scope: Scope): Value {
     if (!this.tracer.goesOn()) return unknown
-    // `type === 'Bearer' ? token : undefined`, for an anonymous request
-    const isScript = scope.module.language === 'javascript' && this.tracer.contract.isAnonymous
-    if (isScript && isNone(one)) return unset
     switch (one.is) {
       case 'text':
         return text(one.value)

@@ -423,7 +423,6 @@ export class Schemas {
     const required: string[] = []
     const given: string[] = []
     const flat: JsonObject[] = []
-    let isOpenEnded = false
     const { written } = typeRules[language]
     for (const field of written?.(owner) ?? owner.fields) {
       const property = typeRules[language].property(field, owner)
@@ -456,36 +455,15 @@ export class Schemas {
       const whole = limited(said, property.schema)
       const { usual } = typeRules[language]
       const isPlain = spelling !== undefined && property.name === (usual?.(field.name) ?? field.name)
-      const plain = isPlain ? respelled(field.name, spelling) : property.name
-      const name = plain.startsWith('[') ? this.#computed(plain, at) : plain
-      if (name === undefined) {
-        isOpenEnded = true
-        continue
-      }
+      const name = isPlain ? respelled(field.name, spelling) : property.name
       properties[name] = property.isNullable ? orNull(whole) : whole
       if (shape ? !shape.isOptional : property.required && (typed || language !== 'python'))
         required.push(name)
       // A part that has to have something has to be there itself.
       if (property.isGiven && askedIn(this.resolved(whole)).length === 0) given.push(name)
     }
-    const own = {
-      type: 'object',
-      properties,
-      ...(required.length > 0 && { required }),
-      ...withGiven(given),
-      ...(isOpenEnded && { 'x-discovery-incomplete': ['properties'] }),
-    }
+    const own = { type: 'object', properties, ...(required.length > 0 && { required }), ...withGiven(given) }
     return flat.length > 0 ? joined([own, ...flat]) : own
-  }
-
-  /** `[Setting.MailHost]: string` is called what that stands for. */
-  #computed(name: string, at: (type: Type) => Typed): string | undefined {
-    const [, owner, key] = /^\[(\w+)\.(\w+)\]$/.exec(name) ?? []
-    if (!owner || !key) return undefined
-    const { scope } = at({ is: 'named', name: owner, of: [] }).module
-    return plainTextOf(
-      this.tracer.evaluate({ is: 'member', of: { is: 'name', name: owner }, name: key }, scope),
-    )
   }
 
   #writtenIn({ by }: Property, at: (type: Type) => Typed): JsonObject | undefined {
