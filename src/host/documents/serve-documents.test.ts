@@ -296,6 +296,8 @@ test('a file that is opened at another place is the document that has lost it, o
   answerOfUser.mockResolvedValueOnce([join(home, 'elsewhere.yaml')])
   const found = await ask('workspace:relocate-document', { id: c! })
   expect(found).toMatchObject({ document: { id: c, value: 'c.yaml' } })
+  answerOfUser.mockResolvedValueOnce([join(home, 'elsewhere.yaml')])
+  expect(await ask('workspace:relocate-document', { id: c! }), 'where it is').toMatchObject(found)
 })
 
 test('one bad file keeps no other from opening, and stays as it is', async () => {
