@@ -14,6 +14,7 @@ import {
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { atOnce } from '../../base/steps'
+import type { KeptRecord } from '../../bridge/services/records'
 import type { DiskChange } from '../../bridge/services/workspace'
 import type { OpenApiDocument } from '../../openapi/document'
 import { parseYaml } from '../../openapi/parse-spec'
@@ -522,6 +523,25 @@ test('the text of a file is stored for edits to come, in whole characters, and n
 
   await writeFile(path, 'another')
   expect(await ask('workspace:store-text', { id, hash: hash! })).toMatchObject({ success: false })
+})
+
+test('of a text that can not be stored whole nothing is left', async () => {
+  const { host, ask, folder } = hostForTests()
+  const stored = new Set<string>()
+  let writes = 0
+  const write = async (records: KeptRecord[]) => {
+    if (++writes === 2) throw new Error('The disk is full.')
+    for (const { key, value } of records) value === undefined ? stored.delete(key) : stored.add(key)
+  }
+  serveDocuments(host, { write, remove: async () => {}, takeBack: async () => {} })
+  const path = join(folder, 'large.yaml')
+  await writeFile(path, 'a: 1\n'.repeat(500_000))
+  const [document] = (await ask('workspace:open-paths', { paths: [path] })).documents!
+  const wanted = { id: document!.id, hash: document!.hash! }
+  expect(await ask('workspace:store-text', wanted)).toMatchObject({ error: expect.stringContaining('full') })
+  expect(stored).toEqual(new Set())
+  expect((await ask('workspace:store-text', wanted)).pieces).toHaveLength(stored.size)
+  expect(stored.size).toBeGreaterThan(1)
 })
 
 test('a document brings along the files that it refers to', async () => {
