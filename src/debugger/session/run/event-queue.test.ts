@@ -8,7 +8,9 @@ test('what arrives is shown once per frame, the newest of a flood, and nothing a
   vi.stubGlobal('requestAnimationFrame', (run: FrameRequestCallback) => frames.push(run))
   vi.stubGlobal('cancelAnimationFrame', (frame: number) => delete frames[frame - 1])
   onTestFinished(() => void vi.unstubAllGlobals())
-  const draw = () => frames.splice(0).forEach((run) => run(0))
+  const draw = () => {
+    for (const run of frames.splice(0)) run?.(0)
+  }
   let state = { settings: { maxEvents: 3 }, state: 'Connecting', messages: [], forgottenMessages: 0 }
   const setState = vi.fn((next: object) => {
     state = { ...state, ...next }
