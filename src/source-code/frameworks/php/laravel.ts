@@ -1,5 +1,6 @@
 import { foldersAbove, within } from '../../program/links/paths'
 import type { Call, Native, Tracing } from '../../program/natives'
+import { partlyKnown } from '../../program/partly-known'
 import {
   constant,
   hole,
@@ -134,6 +135,12 @@ export const laravel: Framework = {
     ),
     bcrypt: () => shaped({ type: 'string' }),
     'Hash.make': () => shaped({ type: 'string' }),
-    env: ({ args }) => args[1] ?? constant(null),
+    env: ({ args, tracer }) => {
+      if (args[1]) return args[1]
+      const unset = constant(null)
+      // Who installs the program may set it.
+      partlyKnown(tracer).add(unset)
+      return unset
+    },
   },
 }
