@@ -133,7 +133,7 @@ test('a browser that was let in comes back with its key, once for each question;
 })
 
 test('a page that comes again while its old socket still seems open goes on hearing its host', async () => {
-  const { host, session, join } = await open()
+  const { name, host, session, join } = await open()
   session.letsIn(secretOf('mine'), session.newKey())
   const say = (word: string) => host.broadcast('said' as never, word as never)
   const word = (said: string) => ({ event: 'said', payload: said })
@@ -164,9 +164,12 @@ test('a page that comes again while its old socket still seems open goes on hear
   const forgotten = join('page=one&heard=2', secretOf('mine'))
   await expect.poll(() => forgotten.ended, { message: 'the host has forgotten it' }).toBe(4404)
 
-  const foreign = join('page=two', secretOf('mine'), 'http://evil.test')
-  const outcome = await Promise.race(['error', 'open'].map((event) => once(foreign.socket, event)))
-  expect(String(outcome), 'a page of somebody else').toContain('403')
+  // No page has the second: what runs beside the browser may know the secret, but sends none.
+  for (const origin of ['http://evil.test', '', `extension://${name}`, `http://${name}.evil.test`]) {
+    const foreign = join('page=two', secretOf('mine'), origin)
+    const outcome = await Promise.race(['error', 'open'].map((event) => once(foreign.socket, event)))
+    expect(String(outcome), `a page of ${origin || 'nobody'}`).toContain('403')
+  }
 })
 
 test('what fails once works the next time: a page without the key store, a browser on a full disk', async () => {

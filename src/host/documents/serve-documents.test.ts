@@ -26,7 +26,7 @@ import { hostForTests } from '../test/host-for-tests'
 import { serveDocuments } from './serve-documents'
 
 function start(folder?: string) {
-  const { host, ask, folder: home } = hostForTests(folder)
+  const { host, shell, ask, folder: home } = hostForTests(folder)
   serveDocuments(host, serveRecords(host))
   const changes: DiskChange[] = []
   host.connect((message) => {
@@ -40,7 +40,7 @@ function start(folder?: string) {
     expect(failures).toEqual([])
     return { ...documents![0]!, path }
   }
-  return { host, ask, home, changes, answerOfUser, open }
+  return { host, shell, ask, home, changes, answerOfUser, open }
 }
 
 /** Long enough for a change to be told, were there one. */
@@ -296,6 +296,8 @@ test('a file that is opened at another place is the document that has lost it, o
   answerOfUser.mockResolvedValueOnce([join(home, 'elsewhere.yaml')])
   const found = await ask('workspace:relocate-document', { id: c! })
   expect(found).toMatchObject({ document: { id: c, value: 'c.yaml' } })
+  answerOfUser.mockResolvedValueOnce([join(home, 'elsewhere.yaml')])
+  expect(await ask('workspace:relocate-document', { id: c! }), 'where it is').toMatchObject(found)
 })
 
 test('one bad file keeps no other from opening, and stays as it is', async () => {
@@ -395,6 +397,100 @@ test('an imported document has a name, a place in the list once it is saved, and
   expect((await ask('workspace:list-documents', { lazy: true })).documents).toMatchObject([
     { id: document!.id },
   ])
+})
+
+test('a document that was removed can be taken back: with its records, its place, and an ear for its file', async () => {
+  const { ask, open, changes } = start()
+  const [a, b] = [await open('a.yaml', 'a'), await open('b.yaml', 'b')]
+  const records = async () => (await ask('records:read', { kinds: ['text'], document: b.id })).records!
+  await ask('workspace:store-text', { id: b.id, hash: b.hash! })
+  const listed = async () => {
+    const { documents, activeId } = await ask('workspace:list-documents', { lazy: true })
+    return [documents!.map(({ id }) => id), activeId]
+  }
+  const remove = () => ask('workspace:remove-document', { id: b.id })
+  const before = await records()
+  expect(before).toHaveLength(1)
+  await remove()
+  expect(await listed(), 'the one in front has gone').toEqual([[a.id], null])
+  expect(await records()).toEqual([])
+  writeFileSync(b.path, 'b, later')
+
+  const { document } = await ask('workspace:create-document', { id: b.id })
+  expect(document).toMatchObject({ id: b.id, path: b.path, value: 'b, later' })
+  expect(await records()).toEqual(before)
+  expect(await listed()).toEqual([[a.id, b.id], null])
+  writeFileSync(b.path, 'b, at last')
+  await expect.poll(() => changes).toMatchObject([{ id: b.id, value: 'b, at last' }])
+
+  // Whoever opens its file again means the same.
+  await remove()
+  const { documents } = await ask('workspace:open-paths', { paths: [b.path] })
+  expect(documents).toMatchObject([{ id: b.id, value: 'b, at last' }])
+  expect([await records(), await listed()]).toEqual([before, [[a.id, b.id], b.id]])
+})
+
+test('a document whose folder has gone is saved where its user wants it, and only then', async () => {
+  const { ask, home, open, answerOfUser, changes } = start()
+  await mkdir(join(home, 'api'))
+  const { id, path, hash } = await open('api/pets.yaml', 'one')
+  await rm(join(home, 'api'), { recursive: true })
+  const save = (base: string | null) => ask('workspace:save-document', { id, value: 'mine', hash: base })
+  expect(await save(hash)).toMatchObject({ conflict: { path, missing: true } })
+  expect(answerOfUser).not.toHaveBeenCalled()
+
+  const chosen = join(home, 'new/place/cats.yaml')
+  answerOfUser.mockResolvedValueOnce([chosen])
+  expect(await save(null)).toMatchObject({ document: { path: chosen, name: 'cats.yaml' } })
+  expect(answerOfUser.mock.calls[0]![1]).toMatchObject({ kind: 'save-file', name: 'pets.yaml' })
+  expect(await readFile(chosen, 'utf8')).toBe('mine')
+  expect(await readdir(home)).not.toContain('api')
+  changes.length = 0
+  writeFileSync(chosen, 'theirs')
+  await expect.poll(() => changes).toMatchObject([{ id, path: chosen, value: 'theirs' }])
+})
+
+test('the settings tell what lies where, and how large it is', async () => {
+  const { ask, home, open, shell } = start()
+  const { folder: elsewhere } = hostForTests()
+  const { id, path } = await open('pets.yaml', 'pets')
+  const far = join(elsewhere, 'far.yaml')
+  await writeFile(far, 'far away')
+  await ask('workspace:open-paths', { paths: [far] })
+  await writeFile(join(home, 'settings.json'), '{}')
+  await mkdir(join(home, 'conversations/d'), { recursive: true })
+  await writeFile(join(home, 'conversations/d/one.json'), '[1]')
+
+  const sizeOfHome = async () => {
+    const names = await readdir(home, { recursive: true })
+    const found = await Promise.all(names.map((name) => stat(join(home, name))))
+    return found.reduce((sum, each) => sum + (each.isFile() ? each.size : 0), 0)
+  }
+  await vi.waitFor(async () => {
+    const told = await ask('workspace:get-storage-info')
+    expect(told.totalBytes, 'each file counts once').toBe((await sizeOfHome()) + 'far away'.length)
+    expect(told.workspaceYaml).toMatchObject({ path: join(home, 'workspace.yaml') })
+    expect(told.documents).toMatchObject([
+      { id, name: 'pets.yaml', path, exists: true, sizeBytes: 4 },
+      { name: 'far.yaml', path: far, exists: true, sizeBytes: 8 },
+    ])
+    const files = Object.fromEntries(told.personalFiles!.map((each) => [each.key, each]))
+    expect(files).toMatchObject({
+      appSettings: { exists: true, sizeBytes: 2 },
+      chatSessions: { exists: true, sizeBytes: 3 },
+      databaseProfiles: { exists: false, sizeBytes: 0 },
+    })
+  })
+
+  const { spec } = await ask('workspace:get-workspace-spec')
+  await vi.waitFor(async () => expect(await readFile(join(home, 'workspace.yaml'), 'utf8')).toBe(spec))
+  expect(spec).toContain(far)
+  expect(await ask('workspace:locate-document', { id })).toMatchObject({ path, dir: home })
+  expect(await ask('workspace:locate-document', { id: 'gone' })).toMatchObject({ success: false })
+  await ask('workspace:reveal-document', { id })
+  shell.revealPath.mockResolvedValueOnce(false)
+  expect(await ask('workspace:reveal-file')).toMatchObject({ success: false })
+  expect(shell.revealPath.mock.calls).toEqual([[path], [join(home, 'workspace.yaml')]])
 })
 
 test('a damaged index is set aside, an unreadable one is no empty workspace', async () => {

@@ -64,11 +64,15 @@ test.each<[string, number, string[], object, string]>([
   ['passed', 404, ['404'], {}, 'unless there is nothing else to get'],
   ['unchecked', 404, ['200'], { guesses: ['petId'] }, 'nobody knows whether there is such a thing'],
   ['unchecked', 410, ['200'], { guesses: ['petId'] }, 'or whether there still is'],
+  ['failed', 418, ['200'], { guesses: ['petId'] }, 'but no thing makes such an answer right'],
   ['unchecked', 409, ['201'], { guesses: [] }, 'nor what is in the way'],
   ['refused', 404, ['200', '404'], { guesses: [] }, 'what was known to be there has gone'],
   ['refused', 302, ['200'], { headers: { Location: '/login' } }, 'it leads elsewhere'],
   ['passed', 302, ['302'], { headers: { Location: '/new' } }, 'as it says'],
+  ['refused', 302, ['200', 'default'], { headers: { Location: '/login' } }, 'nobody means that by "default"'],
   ['failed', 304, ['200', '304'], {}, 'nobody has said that there is a copy'],
+  ['passed', 304, ['304'], {}, 'there is never anything else to get'],
+  ['passed', 404, ['4XX', '500'], {}, 'nor here'],
   ['passed', 304, ['200', '304'], { sent: { 'If-None-Match': '"1"' } }, 'somebody has'],
 ])('it has %s with status %i, of %j and with %j: %s', (verdict, status, codes, more, _) => {
   const { guesses, sent = {}, headers = {} } = more as Record<string, never>

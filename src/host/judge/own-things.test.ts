@@ -104,3 +104,22 @@ test.each([
   const cleaners = records.cleaners([placed('delete')] as { method: string }[] as never[])
   expect(cleaners.map(({ method }: { method: string }) => method.toUpperCase())).toEqual(expected)
 })
+
+test.each<[unknown, number, string | undefined, string]>([
+  [7, 201, undefined, '{"id": 7, "customer": {"id": 3}}'],
+  [7, 201, undefined, '{"data": {"id": 7}}'],
+  [7, 201, undefined, '[{"id": 7}]'],
+  [undefined, 201, undefined, '[{"id": 6}, {"id": 7}]'],
+  ['a b', 201, 'https://a.test/things/a%20b/?of=7#top', ''],
+  ['a b', 201, '/things/a%20b', '{"customer": {"id": 3}}'],
+  [undefined, 201, undefined, '{"customer": {"id": 3}}'],
+  [undefined, 303, '/things/7', ''],
+  [undefined, 200, undefined, '{"id": 7}'],
+])('the test’s own thing is %j after status %i, at %s, with %s', (id, status, location, body) => {
+  const records = new Records()
+  const headers = location ? { Location: location } : {}
+  const post = { method: 'post', path: '/things', operation: { responses: answers('201') } }
+  records.learn(post as never, { parameters: [] } as never, { status, headers, body } as never)
+  expect(records.own('/things/{id}', 'id')).toEqual(id)
+  expect(records.any('/things/{id}/parts', 'id')).toEqual(id)
+})

@@ -265,3 +265,14 @@ test('an operation that is dropped where it lies keeps its place', () => {
   const document = { tags: [{ name: 'cats' }], paths: { '/pets': { get } } } as unknown as OpenApiDocument
   expect(moveOperationToFolder(document, { path: '/pets', method: 'get' }, 'cats')).toEqual(document)
 })
+
+test('a folder that is dropped where it lies keeps its place among the others', () => {
+  const tags = [
+    { name: 'pets', 'x-order': 2 },
+    { name: 'dogs', parent: 'pets', 'x-order': 5 },
+  ]
+  const document = { openapi: '3.2.0', tags, paths: {} } as unknown as OpenApiDocument
+  expect(moveFolder(document, 'dogs', ' pets ')).toEqual(document)
+  expect(moveFolder(document, 'pets', null)).toEqual(document)
+  expect(moveFolder(document, 'dogs', null).tags).toEqual([tags[0], { name: 'dogs' }])
+})

@@ -269,7 +269,8 @@ export const goLibrary: Knowledge = {
     string: asText,
     ...each('strings.Split strings.SplitN', splitAt),
     'any.Error': () => shaped(string),
-    len: () => shaped(integer),
+    len: ({ args: [all] }) =>
+      all?.is === 'list' && all.isNone ? { is: 'constant', value: 0, isSure: true } : shaped(integer),
     ...each('json.Marshal json.MarshalIndent', (({ args }) =>
       list([outside('json.text', { data: args[0] }), unknown])) as Native),
     'json.Unmarshal': decoded(({ args }) => args[0]),

@@ -1,6 +1,6 @@
 import { recordOf } from '../../base/record'
-import { becomes, entriesOf, mergedObject } from '../program/builtins'
-import type { Call, Knowledge, Native, Tracing } from '../program/natives'
+import { anItem, becomes, entriesOf, itself, mergedObject, tested } from '../program/builtins'
+import { type Call, type Knowledge, methodsOf, type Native, type Tracing } from '../program/natives'
 import {
   allOf,
   constant,
@@ -161,9 +161,28 @@ function mergeInto(to: Located<'object'>, from: Value): void {
   }
 }
 
+/** `users.find((one) => one.id === id)`; a store's `users.find({ id })` is something else. */
+const ofTest =
+  (result: Native): Native =>
+  (call) =>
+    call.args[0]?.is === 'function' ? tested(result)(call) : undefined
+
 export const scriptLibrary: Knowledge = {
   calls: {
     ...scriptTexts,
+    // An unknown thing that is asked so is mostly a list, and no wrapper of the test.
+    ...methodsOf(['any'], {
+      ...each(
+        'some every',
+        tested(() => shaped({ type: 'boolean' })),
+      ),
+      ...each(
+        'findIndex findLastIndex',
+        tested(() => shaped({ type: 'integer' })),
+      ),
+      ...each('filter sort', ofTest(itself)),
+      ...each('find findLast', ofTest(anItem)),
+    }),
     require: required,
     typeof: isOfType,
     import: imported,
@@ -284,7 +303,9 @@ export const scriptLibrary: Knowledge = {
         contract.isStreamed = false
         return { is: 'input', input: contract.body }
       }
-      return isKnown(written) ? written : unknown
+      // What a column or a setting holds as a text may be anything.
+      const isText = written?.is === 'shaped' && written.schema.type === 'string'
+      return isKnown(written) && !isText ? written : unknown
     },
     'Date.now': () => shaped({ type: 'integer' }),
   },

@@ -13,7 +13,6 @@ import {
   type Input,
   isFalse,
   isTrue,
-  itemsOf,
   type Located,
   list,
   membersOf,
@@ -83,7 +82,11 @@ const taking =
       Object.entries(all).filter(([name]) => !given.has(name) || body.members.has(name)),
     )
     const isKnown = [...body.members.keys()].every((name) => Object.hasOwn(own, name))
-    if (!isKnown || Object.keys(own).length === 0) return value
+    if (!isKnown || Object.keys(own).length === 0) {
+      // It keeps more than the code names.
+      body.isPassedOn = true
+      return value
+    }
     const needed = isNew ? listOf(required).filter((name) => Object.hasOwn(own, String(name))) : []
     body.schema = {
       type: 'object',
@@ -309,7 +312,10 @@ const entityOfTypes = ({ self, tracer }: Call): Value => {
 
 /** `Category.findOne({ include: [{ model: Car, as: 'cars' }] })` gives more than its own columns. */
 function withIncluded({ args, tracer }: Call, found: Value): Value {
-  const more = args.flatMap((one) => itemsOf(membersOf(one).get('include')))
+  const more = args.flatMap((one) => {
+    const asked = membersOf(one).get('include')
+    return asked?.is === 'list' ? asked.items : (asked ?? [])
+  })
   if (more.length === 0) return found
   const schemas = schemasOf(tracer)
   const own = schemas.resolved(schemas.ofValue(found))

@@ -29,10 +29,10 @@ import {
 // What texts, lists and maps can do is much the same in all languages, under many names.
 
 const selfOf = ({ self }: Call): Value => self ?? unknown
-const itself: Native = selfOf
+export const itself: Native = selfOf
 
 /** What a test does with each item may say what a request brings. */
-const tested =
+export const tested =
   (result: Native): Native =>
   (call) => {
     const [test] = call.args
@@ -93,7 +93,7 @@ export const reduced: Native = ({ tracer, self = unknown, args, module }) => {
   }, start)
 }
 
-const anItem: Native = ({ tracer, self = unknown }) => tracer.itemsOf(self)[0] ?? unknown
+export const anItem: Native = ({ tracer, self = unknown }) => tracer.itemsOf(self)[0] ?? unknown
 
 /** `find(…).orElse(…)`: what is there, or something else. */
 const orElse: Native = ({ self, args, tracer, module }) => {

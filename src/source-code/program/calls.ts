@@ -16,7 +16,6 @@ import {
   Input,
   isKnown,
   type Located,
-  list,
   type Module,
   membersOf,
   type Outside,
@@ -330,7 +329,7 @@ export class Calls {
     const isSame = to.self?.is !== 'object' || (isWorn && ![...to.self.members.values()].some(isPart))
     const isWalk = this.#isWalk(call)
     const isIdle = this.tracer.isStarting && isSame && !isWalk
-    const known = this.#resultsNow.find(to, call) ?? (isIdle ? this.#asBefore(to.code, call) : undefined)
+    const known = this.#resultsFor(to).find(to, call) ?? (isIdle ? this.#asBefore(to.code, call) : undefined)
     if (known && !call.args.some(isPart)) {
       this.#tellInner(to.code, this.#running.length + 1)
       return known
@@ -354,7 +353,7 @@ export class Calls {
       thrown === this.tracer.thrown &&
       errors === thrown.length
     const isWorthIt = this.tracer.steps - steps > costly || !/^(?:object|list|either)$/.test(value.is)
-    if (isPure && isWorthIt && !this.tracer.isSpent) this.#resultsNow.note(to, call, value)
+    if (isPure && isWorthIt && !this.tracer.isSpent) this.#resultsFor(to).note(to, call, value)
     if (parts === this.tracer.parts) {
       const taken = this.tracer.steps - steps
       const spent = (this.#spent.get(to.code) ?? 0) + taken
@@ -473,8 +472,10 @@ export class Calls {
     return own
   }
 
-  get #resultsNow(): Results {
-    return this.tracer.contract.isAnonymous ? this.#anonymousResults : this.#results
+  /** What a program in Python has registered by the time it starts is found for every request alike. */
+  #resultsFor({ scope }: Located<'function'>): Results {
+    const isApart = this.tracer.contract.isAnonymous && scope.module.language !== 'python'
+    return isApart ? this.#anonymousResults : this.#results
   }
 
   /** Who walks through the folders of the project comes to an end, and finds something else in each. */
@@ -503,7 +504,11 @@ export class Calls {
       rest === 'named'
         ? { ...object([...call.named].filter(([key]) => !others.has(key))), isWhole: true }
         : rest
-          ? list(call.args.slice(index))
+          ? {
+              is: 'list',
+              items: call.args.slice(index),
+              ...(call.args.length <= index && { isNone: true as const }),
+            }
           : (call.named.get(name) ?? call.args[index])
     // What somebody has handed over while a request is answered is that, though nothing is known of it.
     const isHandedOver = value !== undefined && this.tracer.contract.isAnswering

@@ -58,6 +58,10 @@ const above: Partial<Record<LanguageId, string>> = {
   php: 'parent',
 }
 
+/** `schema.parse(data) as z.infer<Schema>` says what it is already, whatever schema that was. */
+const isInferred = (type: Type) =>
+  type.is === 'named' && /\.(?:infer|output)$/.test(type.name) && type.of?.[0]?.is === 'named'
+
 /** What expressions come to. */
 export class Expressions {
   constructor(
@@ -185,8 +189,12 @@ export class Expressions {
         return { is: 'function', code: one.code, scope }
       case 'choice':
         return this.#chosen(one, scope)
-      case 'typed':
-        return this.tracer.typed(this.evaluate(one.of, scope), typedIn(scope, one.type))
+      case 'typed': {
+        const value = this.evaluate(one.of, scope)
+        return isInferred(one.type) && isKnown(value)
+          ? value
+          : this.tracer.typed(value, typedIn(scope, one.type))
+      }
       case 'type': {
         const typed = typedIn(scope, one.type)
         const meaning = this.tracer.meanings.of(typed)

@@ -130,9 +130,7 @@ export class Instances {
     const made = this.of(typed)
     // `Optional<?>` and `T` say less than what is there.
     const isT =
-      made.is === 'outside' &&
-      (parameter.test(made.path) || made.path === 'Object') &&
-      /java|csharp/.test(typed.module.language)
+      made.is === 'outside' && parameter.test(made.path) && /java|csharp/.test(typed.module.language)
     // So does `Record<string, any>`.
     const isAnyMap = made.is === 'object' && made.members.size === 0 && isAnyValue(made.each)
     // In PHP, `: JsonResource` says less than one of the program's own, and so does the `@return Response` above most.

@@ -286,7 +286,9 @@ export class Names {
     }
     for (const from of this.#passedOn(module, name)) {
       const value = this.#among(module, name, from, kind)
-      if (value.is !== 'outside') return value
+      // `export const users = pgTable(…)` is what a package makes, and surely there.
+      const other = module.language === 'javascript' ? this.moduleAt(from, module) : undefined
+      if (value.is !== 'outside' || (other && this.#listed(other)?.has(name))) return value
     }
     // Languages that list what they pass on still show what they define.
     if (module.language !== 'javascript') return this.find(module, name, kind)

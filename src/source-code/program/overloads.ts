@@ -26,22 +26,6 @@ function* overloads(tracer: Tracing, of: Meaning | undefined, name: string, dept
     yield* overloads(tracer, tracer.meanings.of(base), name, depth + 1)
 }
 
-/** The type that says so how its things are made, or those of the types below it. */
-function makerOf(
-  tracer: Tracing,
-  of: Meaning | undefined,
-  code: FunctionCode,
-  depth = 0,
-): Meaning | undefined {
-  if (of?.is !== 'defined' || depth > mostAbove) return undefined
-  if (of.code.methods.includes(code)) return of
-  for (const base of tracer.meanings.bases(of)) {
-    const found = makerOf(tracer, tracer.meanings.of(base), code, depth + 1)
-    if (found) return found
-  }
-  return undefined
-}
-
 /** Most methods have no other one of their name: nobody has to look twice for those. */
 const alone = new WeakMap<TypeCode, Map<string, boolean>>()
 
@@ -108,12 +92,10 @@ export function overloadFor(
 ): Located<'function'> {
   const { code, self } = to
   const typed = self?.is === 'instance' ? self.typed : self?.is === 'object' ? self.type : undefined
-  const own: Meaning | undefined =
+  const owner: Meaning | undefined =
     self?.is === 'type'
       ? { is: 'defined', code: self.code, module: self.module, bound: new Map() }
       : typed && tracer.meanings.of(typed)
-  // `super(code, message)` makes it as a type above does.
-  const owner = code.name === 'constructor' ? (makerOf(tracer, own, code) ?? own) : own
   if (owner?.is !== 'defined') return to
   const known = alone.get(owner.code) ?? new Map<string, boolean>()
   alone.set(owner.code, known)

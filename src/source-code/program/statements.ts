@@ -400,7 +400,7 @@ export class Statements {
     // `return undefined`, where a helper has found no token in an anonymous request
     const { contract } = this.tracer
     const isScript = scope.module.language === 'javascript' && contract.isAnonymous
-    const isNone = isScript && given?.is === 'other' && given.parts.length === 0
+    const isNone = isScript && given?.is === 'name' && given.name === 'undefined'
     const value = given && !isNone ? this.tracer.evaluate(given, scope) : constant(null)
     if (given && isFresh(given) && scope.module.language === 'go') this.#givenAt.set(value, this.doubts)
     // Who looks at the address that is asked for has answered here, and nowhere before.

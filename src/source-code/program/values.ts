@@ -187,6 +187,8 @@ export type Value =
       sure?: number
       /** There surely is one. */
       isSure?: true
+      /** A function was called with nothing beyond its other parameters. */
+      isNone?: true
     }
   /** One without a name of its own is called like the variable that it was put into. */
   | {
@@ -250,6 +252,8 @@ const errorOrNone: Value = { is: 'shaped', schema: texts }
 export const unset: Value = { is: 'constant', value: null, isSure: true }
 /** What nothing that we know of has put there: a test of it fails, but an answer may still hold something. */
 export const lacking: Value = { is: 'constant', value: null, isSure: true }
+/** `user ? user.id : null`, where nobody knows the first: nothing to go on with, but an answer may hold something. */
+export const atLeastNothing: Value = { is: 'constant', value: null }
 export const isUndefined = (value: Value | undefined): boolean => value === unset || value === lacking
 export const text = (value: string): Value => ({ is: 'text', text: value })
 /** A text that holds for all of what is being followed, such as the method of a request: tests of it are decided. */
@@ -315,6 +319,12 @@ export function eitherOf(values: readonly (Value | undefined)[]): Value {
       isKnown(value) && !(isWhole && value.is === 'object' && value.type && value.members.size === 0),
   )
   const telling = known.filter((value) => !isNothing(value) && !(value.is === 'list' && isFailure(value)))
+  const isOpen =
+    telling.length === 0 &&
+    known.length > 0 &&
+    known.length < flat.length &&
+    known.every((value) => isNothing(value) && !isUndefined(value))
+  if (isOpen) return atLeastNothing
   const best = telling.length > 0 ? telling : known.length > 0 ? known : flat
   // `if (handlers.length === 0) return []`: what is in a list says more than that there may be none.
   const inOrder = best.some(isEmptyList)

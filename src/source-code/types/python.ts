@@ -1,5 +1,5 @@
-import type { JsonObject } from '../../base/record'
-import type { Argument, Expression, Type } from '../code'
+import { type JsonObject, listOf, recordOf } from '../../base/record'
+import type { Argument, Expression, Type, TypeCode } from '../code'
 import {
   anyObject,
   anything,
@@ -12,6 +12,7 @@ import {
   namedArgument,
   number,
   plain,
+  respelled,
   string,
 } from './basics'
 import type { TypeRules } from './rules'
@@ -143,4 +144,23 @@ export const pythonTypes: TypeRules = {
     // `auto()` numbers them, or names them in an enumeration of texts.
     return value ? name.toLowerCase() : undefined
   },
+}
+
+/** What a model takes over from one above it: spelled as it spells all, and without what it names anew by an alias. */
+export function inheritedBy(owner: TypeCode, above: JsonObject, spelling: string | undefined): JsonObject {
+  const renamed = owner.fields.filter((field) => {
+    const name = pythonTypes.property(field, owner)?.name
+    return field.type && name !== undefined && name !== field.name
+  })
+  if (renamed.length === 0 && !spelling) return above
+  const spelled = (name: string) => (spelling && /^[a-z\d]+_/.test(name) ? respelled(name, spelling) : name)
+  const kept = Object.entries(recordOf(above.properties)).filter(
+    ([name]) => !renamed.some((field) => field.name === name),
+  )
+  const required = listOf(above.required).filter((name) => kept.some(([one]) => one === name))
+  return {
+    ...above,
+    properties: Object.fromEntries(kept.map(([name, schema]) => [spelled(name), schema])),
+    ...(above.required !== undefined && { required: required.map((name) => spelled(`${name}`)) }),
+  }
 }

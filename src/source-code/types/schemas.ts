@@ -12,6 +12,7 @@ import { components, heldIfThere, Shape } from '../program/shape'
 import type { Input } from '../program/values'
 import {
   allOf,
+  atLeastNothing,
   type Located,
   lacking,
   type Module,
@@ -26,6 +27,7 @@ import {
 import { isAnything, respelled, someObject } from './basics'
 import { askedIn, givenIn, withGiven } from './given'
 import { holdsUnknown, isEmpty } from './left-open'
+import { inheritedBy } from './python'
 import type { Habits, Property } from './rules'
 import { typeRules } from './type-rules'
 
@@ -362,18 +364,15 @@ export class Schemas {
         of.is === 'foreign' ? this.#foreign(of, base, depth) : this.ofType(base, depth + 1),
       )
     })
-    const own = this.#object(
-      code,
-      (type) => ({ type, module, bound }),
-      module.language,
-      depth,
-      this.#spelling(meaning),
-    )
+    const spelling = this.#spelling(meaning)
+    const own = this.#object(code, (type) => ({ type, module, bound }), module.language, depth, spelling)
     // `class Answer extends HashMap<String, Object>` is written as a map, whatever else it has.
     const map = inherited.find((one) => one.additionalProperties !== undefined)
     if (map && module.language === 'java') return map
     const hasFields = isRecord(own.properties) && Object.keys(own.properties).length > 0
-    const parents = inherited.filter((one) => isRecord(one.properties))
+    const parents = inherited
+      .filter((one) => isRecord(one.properties))
+      .map((one) => (module.language === 'python' ? inheritedBy(code, one, spelling) : one))
     if (parents.length > 0) return joined([...parents, own])
     return hasFields || (code.sort === 'class' && !this.#isElsewhere(meaning)) ? own : {}
   }
@@ -491,7 +490,7 @@ export class Schemas {
       case 'text':
         return { type: 'string' }
       case 'constant':
-        if (value === lacking) return {}
+        if (value === lacking || value === atLeastNothing) return {}
         if (value.value === null) return { type: 'null' }
         if (typeof value.value === 'boolean') return { type: 'boolean' }
         return { type: Number.isInteger(value.value) ? 'integer' : 'number' }
@@ -773,7 +772,9 @@ export function anyOf(schemas: readonly JsonObject[]): JsonObject {
   const telling = schemas.filter((one) => !isEmpty(one) && !(isMore && isHollowList(one)))
   const different = new Map(telling.map((one) => [canonicalJson(one), one]))
   const all = [...different.values()]
-  if (all.length <= 1) return all[0] ?? schemas.find(isAnything) ?? {}
+  // Only `null` is known, and there is more.
+  const isOpen = all[0]?.type === 'null' && schemas.some(isEmpty)
+  if (all.length <= 1) return (!isOpen && all[0]) || (schemas.find(isAnything) ?? {})
   const rest = all.filter((one) => one.type !== 'null')
   if (rest.length === 1 && rest.length < all.length) return orNull(rest[0]!)
   return { anyOf: all }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { ScenarioDefinition } from '../plan/scenario-plan'
-import { maskReport, maskSensitiveVariables, redactSensitiveHeaders } from './mask-secrets'
+import { maskAddress, maskReport, maskSensitiveVariables, redactSensitiveHeaders } from './mask-secrets'
 import { createRunState, openRunState, reduceRunState } from './run-state'
 import type { ReportStep, ScenarioEvent } from './scenario-report'
 
@@ -15,6 +15,15 @@ test.each([
   ['X-Request-Id', 'Bearer abc', 'Bearer abc'],
 ])('%s: %s is shown as %s', (name, value, shown) => {
   expect(redactSensitiveHeaders(name, value)).toBe(shown)
+})
+
+test.each([
+  ['WSS://me:s3cr3t@a.example/x?page=2', 'WSS://••••••@a.example/x?page=2'],
+  ['grpc://s3cr3t@a.example:50051', 'grpc://••••••@a.example:50051'],
+  ['https://a.example/@me?mail=me@b.example', 'https://a.example/@me?mail=me@b.example'],
+  ['/x?page=2&api%5Fkey=s3cr3t&%zz=1', '/x?page=2&api%5Fkey=••••••&%zz=1'],
+])('the address %s is shown as %s', (url, shown) => {
+  expect(maskAddress(url)).toBe(shown)
 })
 
 test('a report keeps no credential', () => {

@@ -2,6 +2,7 @@ import { type JsonObject, recordOf } from '../../../base/record'
 import type { FunctionCode, Parameter, Type, TypeCode } from '../../code'
 import { jsonText } from '../../libraries/java-json'
 import type { Reply } from '../../program/contract'
+import type { Meaning } from '../../program/meanings'
 import type { Tracing } from '../../program/natives'
 import { once } from '../../program/once'
 import { isVague } from '../../program/vague'
@@ -276,7 +277,8 @@ function argumentFor(
       contract.bodyRequired = !isOptional
       // What may hold anything is known by what the code looks for.
       if (schema.type === 'string' && !schema.enum) {
-        input.schema = isBytes ? binary : schema
+        // The text of some JSON says nothing of what stands in it.
+        if (isBytes || !consumes?.includes('json')) input.schema = isBytes ? binary : schema
         return { is: 'input', input }
       }
       if (parameter.type?.is === 'named' && /^(?:Map|JsonNode|JSONObject)$/.test(parameter.type.name))
@@ -344,12 +346,19 @@ function replyToExceptions({ tracer, contract }: Reading): void {
   tracer.thrown = []
 }
 
-/** `class Taken extends ErrorResponseException { Taken() { super(HttpStatus.CONFLICT) } }` */
-function statusOfBase({ program }: Tracing, { code, module }: { code: TypeCode; module: Module }) {
-  if (!code.bases.some((one) => /^(?:ErrorResponse|ResponseStatus)Exception$/.test(typeName(one))))
-    return undefined
-  const source = program.excerpt(module.path, code.line, code.lastLine)
-  return statusNamed(/\bsuper\(\s*(?:HttpStatus\.)?([A-Z_]+)\b/.exec(source)?.[1] ?? '')
+/** `class Taken extends ErrorResponseException { Taken() { super(HttpStatus.CONFLICT) } }`, and those below it */
+function statusOfBase(tracer: Tracing, type: Meaning, depth = 0): string | undefined {
+  if (type.is !== 'defined' || depth > 5) return undefined
+  const { code, module } = type
+  if (code.bases.some((one) => /^(?:ErrorResponse|ResponseStatus)Exception$/.test(typeName(one)))) {
+    const source = tracer.program.excerpt(module.path, code.line, code.lastLine)
+    return statusNamed(/\bsuper\(\s*(?:HttpStatus\.)?([A-Z_]+)\b/.exec(source)?.[1] ?? '')
+  }
+  for (const base of tracer.meanings.bases(type)) {
+    const found = statusOfBase(tracer, tracer.meanings.of(base), depth + 1)
+    if (found) return found
+  }
+  return undefined
 }
 
 /** What an error is answered with, which may depend on what that says. */

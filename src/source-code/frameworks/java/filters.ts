@@ -27,7 +27,6 @@ const readers = [
   'BasicAuthenticationFilter',
   'BasicHttpAuthenticationFilter',
   'AuthenticatingFilter',
-  'AccessControlFilter',
   'HttpAuthenticationMechanism',
   'AuthFilter',
 ]
@@ -67,15 +66,7 @@ function* sources(tracer: Tracing, file: string, names: readonly string[]): Gene
 
 /** The code of a file, with the names of the headers that it asks for: `request.getHeader(Shop.KEY_HEADER)`. */
 function sourceWithNames(tracer: Tracing, module: Module): string {
-  const source = tracer.program
-    .excerpt(module.path, 1, Number.POSITIVE_INFINITY)
-    // `String name = Shop.KEY_HEADER; request.getHeader(name)`
-    .replace(asksNamed, (asked, getter, name: string, _at, whole: string) => {
-      const said = new RegExp(`\\bString\\s+${name}\\s*=\\s*((?:\\w+\\.)+[A-Z][A-Z\\d_]+)\\s*;`).exec(
-        whole,
-      )?.[1]
-      return said ? `${getter}(${said})` : asked
-    })
+  const source = tracer.program.excerpt(module.path, 1, Number.POSITIVE_INFINITY)
   return source.replace(asksHeader, (asked, getter, name: string) => {
     const [first = '', ...rest] = name.split('.')
     const own = new RegExp(`\\b${rest.at(-1) ?? first}\\s*=\\s*"([^"]*)"`).exec(source)?.[1]
@@ -87,7 +78,6 @@ function sourceWithNames(tracer: Tracing, module: Module): string {
     return said === undefined ? asked : `${getter}("${said}")`
   })
 }
-const asksNamed = /\b(getHeader(?:String)?)\(\s*([a-z]\w*)\s*\)/g
 const asksHeader = /\b(getHeader(?:String)?)\(\s*((?:\w+\.)*[A-Z][A-Z\d_]+)\s*\)/g
 
 /** `new HttpServletRequestWrapper(request) { public String getRequestURI() { … } }`: routes see other addresses than callers write. */

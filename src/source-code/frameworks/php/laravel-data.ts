@@ -368,6 +368,8 @@ export const laravelData: Knowledge = {
       'laravel.Column.default laravel.Column.unique laravel.Column.index laravel.Column.constrained laravel.Column.cascadeOnDelete laravel.Column.unsigned laravel.Column.useCurrent laravel.Column.comment laravel.Column.after laravel.Column.primary laravel.Column.onDelete laravel.Column.references laravel.Column.on',
       ({ self }: Call) => self,
     ),
+  },
+  requests: {
     ...methodsOf(['Model', 'Authenticatable', 'laravel.Query', 'Pivot', 'User'], stores),
     // `Order::whereOpen(true)`, `Order::recent()`: conditions by the names of columns, and those that a model names.
     ...each(models.map((name) => `${name}.*`).join(' '), ((call) =>

@@ -75,6 +75,29 @@ export const laravel: Framework = {
         tracer,
         args: [text(`app/${args[0] ? (textOf(args[0]) ?? hole('path')) : ''}`)],
       }),
+    ...each('File.allFiles File.files', (({ tracer, args, ...call }) => {
+      const folder = textOf(args[0])?.replace(/\/$/, '')
+      return tracer.invoke(outside('glob'), { ...call, tracer, args: [text(`${folder}/*.php`)] })
+    }) as Native),
+    ...each('text.getPathname text.getRealPath', (({ self }) => self) as Native),
+    // `module_path('Blog', '/Routes/api.php')`
+    module_path: ({ tracer, args }) => {
+      const end = args.map((one) => textOf(one)?.replace(/^\/|\/$/g, '')).join('/')
+      const found = tracer.program.paths.find((one) => one.endsWith(`/${end}`))
+      return found ? text(`/${found}`) : unknown
+    },
+    ...routeCalls,
+    ...handlerCalls,
+    env: ({ args, tracer }) => {
+      if (args[1]) return args[1]
+      const unset = constant(null)
+      // Who installs the program may set it.
+      partlyKnown(tracer).add(unset)
+      return unset
+    },
+  },
+  requests: {
+    ...laravelData.requests,
     // `config('api.prefix')` is what config/api.php says, or config/api/prefix.php as a whole.
     ...each('config Config.get', (({ tracer, args }) => {
       const parts = plainTextOf(args[0])?.split('.') ?? []
@@ -90,19 +113,6 @@ export const laravel: Framework = {
       }
       return args[1] ?? text(hole(parts.at(-1) ?? 'config'))
     }) as Native),
-    ...each('File.allFiles File.files', (({ tracer, args, ...call }) => {
-      const folder = textOf(args[0])?.replace(/\/$/, '')
-      return tracer.invoke(outside('glob'), { ...call, tracer, args: [text(`${folder}/*.php`)] })
-    }) as Native),
-    ...each('text.getPathname text.getRealPath', (({ self }) => self) as Native),
-    // `module_path('Blog', '/Routes/api.php')`
-    module_path: ({ tracer, args }) => {
-      const end = args.map((one) => textOf(one)?.replace(/^\/|\/$/g, '')).join('/')
-      const found = tracer.program.paths.find((one) => one.endsWith(`/${end}`))
-      return found ? text(`/${found}`) : unknown
-    },
-    ...routeCalls,
-    ...handlerCalls,
     ...each('app resolve app().get app().make app.get app.make App.make', held),
     ...each('route url asset action trans trans_choice __ e str Str.slug Str.random Str.limit', () =>
       shaped({ type: 'string' }),
@@ -135,12 +145,5 @@ export const laravel: Framework = {
     ),
     bcrypt: () => shaped({ type: 'string' }),
     'Hash.make': () => shaped({ type: 'string' }),
-    env: ({ args, tracer }) => {
-      if (args[1]) return args[1]
-      const unset = constant(null)
-      // Who installs the program may set it.
-      partlyKnown(tracer).add(unset)
-      return unset
-    },
   },
 }

@@ -1,0 +1,46 @@
+import { lstatSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
+import { chmod, symlink } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { FileText, NoText } from './file-text'
+import { writeWhole } from './write-whole'
+
+test('a file is written whole or stays as it was, with its rights, and nothing is left beside it', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'korrindal-whole-'))
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
+  const path = join(folder, 'own.json')
+  const now = () => [readFileSync(path, 'utf8'), (statSync(path).mode & 0o7777).toString(8)]
+  expect(await writeWhole(path, 'one')).toBe(true)
+  expect(now(), 'nobody else reads what is the user’s').toEqual(['one', '600'])
+  await chmod(path, 0o640)
+  expect(await writeWhole(path, Buffer.from('two'), { mode: 0o666 })).toBe(true)
+  expect(now()).toEqual(['two', '640'])
+
+  expect(await writeWhole(path, 'three', { mayReplace: () => false })).toBe(false)
+  expect(now()).toEqual(['two', '640'])
+  const refuse = () => {
+    throw new Error('no')
+  }
+  await expect(writeWhole(path, 'three', { mayReplace: refuse })).rejects.toThrow('no')
+  await expect(writeWhole(join(folder, 'gone/x'), 'three')).rejects.toThrow('ENOENT')
+  mkdirSync(join(folder, 'taken'))
+  await expect(writeWhole(join(folder, 'taken'), 'three')).rejects.toThrow()
+
+  await symlink(path, join(folder, 'link'))
+  await writeWhole(join(folder, 'link'), 'by the link')
+  expect([now()[0], lstatSync(join(folder, 'link')).isSymbolicLink()]).toEqual(['by the link', true])
+  expect(readdirSync(folder).sort()).toEqual(['link', 'own.json', 'taken'])
+})
+
+test('the text of a file comes in pieces of whole characters, without its mark', () => {
+  const text = 'aü€😀\uFEFFb'.repeat(3)
+  for (const mark of ['', '\uFEFF']) {
+    for (let longest = 4; longest < 12; longest++) {
+      const pieces = [...new FileText(Buffer.from(mark + text)).parts(longest)]
+      expect(pieces.join('')).toBe(text)
+      expect(Math.max(...pieces.map((piece) => Buffer.byteLength(piece)))).toBeLessThanOrEqual(longest)
+    }
+  }
+  expect(() => new FileText(Buffer.from('Café', 'latin1'))).toThrow(NoText)
+})
