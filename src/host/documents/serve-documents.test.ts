@@ -255,6 +255,20 @@ test('a copy that was there all the time is not the file that has gone', async (
   await host.shutdown()
 })
 
+test('of two files with the text of one that has gone nobody can tell which it is', async () => {
+  const { ask, home, open, host } = start()
+  const { id } = await open('shop.yaml', 'shop')
+  await settle()
+  await rm(join(home, 'shop.yaml'))
+  const load = () => ask('workspace:load-document', { id })
+  for (const name of ['a.yaml', 'b.json', 'shop.yaml~', 'longer.yaml'])
+    await writeFile(join(home, name), name === 'longer.yaml' ? 'shop!' : 'shop')
+  expect(await load()).toMatchObject({ code: 'missing' })
+  await rm(join(home, 'a.yaml'))
+  expect(await load()).toMatchObject({ document: { path: join(home, 'b.json') } })
+  await host.shutdown()
+})
+
 test('a file whose folder was renamed and that was changed at once is known by what it describes', async () => {
   const { ask, home, open, host } = start()
   await mkdir(join(home, 'api'))
