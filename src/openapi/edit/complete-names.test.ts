@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { OpenApiDocument } from '../document'
+import { listOperations } from '../path-item'
 import { completeNames } from './complete-names'
 
 test('new operations get names that none has; a tag goes with its last operation, unless somebody has described it', () => {
@@ -25,7 +26,9 @@ test('new operations get names that none has; a tag goes with its last operation
   expect(done.tags).toEqual([tags[0], tags[1], tags[3], { name: 'new' }])
   const { '/old': same, ...others } = done.paths!
   expect(same).toEqual(old)
-  const ids = Object.values(others).flatMap((item) => Object.values(item!).map((each) => each.operationId))
+  const ids = Object.values(others).flatMap((item) =>
+    listOperations(item).map(([, each]) => each.operationId),
+  )
   expect(ids.slice(0, 2)).toEqual(['getUsersByIdPets', 'mine'])
   expect(ids[2]).toMatch(/^getUsersByIdPets./)
   expect(ids[3]).toBe('deleteRoot')
