@@ -53,6 +53,12 @@ function storeOn(files: Partial<WorkspaceDocument>[] | null, stored: WorkspaceDo
     removeDocument: vi.fn(ok),
     selectDocument: vi.fn(ok),
     updateBaseline: vi.fn(ok),
+    openDocuments: vi.fn(
+      async (): Promise<Awaited<ReturnType<Host['openDocuments']>>> => ({
+        success: false,
+        error: 'No window to ask in.',
+      }),
+    ),
     relocateDocument: vi.fn(
       async (_id: string): Promise<Answer<{ document?: WorkspaceDocument }>> => ({ success: true }),
     ),
@@ -485,4 +491,43 @@ test('a text that is older than what was heard of its file meanwhile is fetched 
   answer()
   await selected
   expect(document('shop')).toMatchObject({ value: 'theirs', hash: 'h2', dirty: false })
+})
+
+test('files that are opened come to the front, the others say why not; edits of an open one stay', async () => {
+  const { host, state, document } = await started([{}, { id: 'b', path: '/b.yaml', name: 'b.yaml' }])
+  expect([await state().open(), state().error]).toEqual([false, expect.stringContaining('No window')])
+  state().update('pets', 'typed')
+  const opened = [
+    { ...pets, id: 'new', path: '/new.yaml', name: 'new.yaml', value: 'new' },
+    { ...pets, value: 'theirs', hash: 'h9' },
+  ]
+  const failures = [{ path: '/bad.yaml', error: 'No text.' }]
+  host.openDocuments.mockResolvedValueOnce({ success: true, documents: opened, failures })
+  expect(await state().open()).toBe(true)
+  expect([state().activeId, state().error]).toEqual(['new', '/bad.yaml: No text.'])
+  expect(state().documents.map(({ id }) => id)).toEqual(['pets', 'b', 'new'])
+  expect(document()).toMatchObject({ value: 'typed', dirty: true })
+  host.openDocuments.mockResolvedValueOnce({ success: true, documents: [], failures: [] })
+  expect([await state().open(), state().activeId, state().error]).toEqual([false, 'new', null])
+})
+
+test('a name and a pin are those of one document', async () => {
+  const { state, document } = await started([{}, { id: 'b' }])
+  state().rename('pets', 'Shop')
+  state().rename('gone', 'Shop')
+  state().togglePin('b')
+  expect([document(), document('b')]).toMatchObject([{ name: 'Shop' }, { name: 'pets.yaml', pinned: true }])
+  state().togglePin('b')
+  expect([document().pinned, document('b').pinned]).toEqual([undefined, false])
+})
+
+test('a save of which the host is in doubt leaves the document unsaved, and says why', async () => {
+  const { host, state, document } = await started([{}])
+  state().update('pets', 'two')
+  const file = { path: '/pets.yaml', hash: 'h2', name: 'pets.yaml' }
+  host.saveDocument.mockResolvedValueOnce({ success: true, document: file, warning: 'Look at it.' })
+  await state().save('pets')
+  expect([document().dirty, state().error]).toEqual([true, 'Look at it.'])
+  await state().save('pets')
+  expect([document().dirty, state().error]).toEqual([false, null])
 })

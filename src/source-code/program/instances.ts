@@ -117,7 +117,14 @@ export class Instances {
       // `Version version = null` has none, and what surely is nothing stays that.
       if (!(one.is === 'constant' && one.value === null && !one.isSure)) return value
     }
-    if (isVague(typed.type)) return value ?? unknown
+    // `private array|string|null $theme = null`: what a store puts there later is unknown.
+    const isUnset =
+      typed.module.language === 'php' &&
+      one.is === 'constant' &&
+      one.value === null &&
+      !one.isSure &&
+      !(typed.type.is === 'named' && /^(?:null|void)$/.test(typed.type.name))
+    if (isVague(typed.type)) return isUnset ? unknown : (value ?? unknown)
     // `prefix: string` says less than what that is for whoever sets nothing.
     if (one.is === 'shaped' && Object.hasOwn(one.schema, 'default')) return one
     const made = this.of(typed)
@@ -127,12 +134,14 @@ export class Instances {
     // So does `Record<string, any>`.
     const isAnyMap = made.is === 'object' && made.members.size === 0 && isAnyValue(made.each)
     // In PHP, `: JsonResource` says less than one of the program's own, and so does the `@return Response` above most.
-    const isVaguer =
+    // `Collection|Order $data` is what it was handed.
+    const isChoice = typed.type.is === 'either' && /^(?:instance|shaped)$/.test(one.is)
+    const isPackaged =
       made.is === 'outside' &&
-      typed.module.language === 'php' &&
       (one.is === 'instance' || (one.is === 'shaped' && made.path.endsWith('Response')))
+    const isVaguer = typed.module.language === 'php' && (isChoice || isPackaged)
     const isAny = !isKnown(made) || isT || isAnyMap || isVaguer
-    if (value && isKnown(value) && isAny) return value
+    if (value && isKnown(value) && isAny) return isUnset ? unknown : value
     if (made.is === 'instance' && one.is === 'instance' && one.field) return { ...made, field: one.field }
     if (made.is === 'instance' && value?.is === 'instance' && this.#isWithin(made.typed, value.typed))
       return value

@@ -44,6 +44,7 @@ const jsonResource: Derived = (type, _, tracer) => {
     like: [model ?? shaped(schema)],
   }
   for (const name of conditions.split(' ')) self.members.set(name, outside(`any.${name}`, { self }))
+  for (const name of merging.split(' ')) self.members.set(name, outside(`laravel.Shown.${name}`, { self }))
   return schemasOf(tracer).ofValue(tracer.call({ ...method, self }, [], type.module))
 }
 
@@ -102,6 +103,20 @@ const onCondition: Native = ({ tracer, self, args, module }) => {
   return maybeThere(value.is === 'function' ? tracer.call(value, [], module) : value)
 }
 
+const merging = 'merge mergeWhen mergeUnless'
+
+/** `$this->mergeWhen($isOwner, fn () => ['mail' => $this->mail])` */
+const merged = (value: Value | undefined, { tracer, module }: Call): Value => {
+  const one = oneOf(value)
+  return one.is === 'function' ? oneOf(tracer.call(one, [], module)) : one
+}
+
+const mergedOnCondition: Native = (call) => {
+  const more = merged(call.args[1], call)
+  if (more.is !== 'object') return more
+  return { ...more, members: new Map([...more.members].map(([name, one]) => [name, maybeThere(one)])) }
+}
+
 /** `->additional(['meta' => …])` puts more beside what is under `data`. */
 const additional: Native = ({ self = unknown, args, tracer }: Call) => {
   const schemas = schemasOf(tracer)
@@ -128,6 +143,8 @@ export const resources: Knowledge = {
   derived: each('JsonResource', jsonResource),
   calls: {
     ...methodsOf(['any'], each(conditions, onCondition)),
+    'laravel.Shown.merge': (call) => merged(call.args[0], call),
+    ...each('laravel.Shown.mergeWhen laravel.Shown.mergeUnless', mergedOnCondition),
     ...methodsOf(['any', 'shaped'], { additional }),
     ...each('JsonResource.withoutWrapping ResourceCollection.withoutWrapping', (({ tracer }) => {
       standAlone.set(tracer, true)

@@ -21,7 +21,7 @@ import { singularOf } from '../plural'
 import { joinPaths, type Route, type Router, Routers } from '../routes'
 import { statusOf } from '../status'
 import { crud } from './laravel-backpack'
-import { without } from './laravel-guards'
+import { ownNames, without } from './laravel-guards'
 import { buildsOn, page, read, redirect } from './laravel-handlers'
 import { type Action, jsonApiCalls } from './laravel-jsonapi'
 import { middlewareCalls, middlewareIn, unknownGuard } from './laravel-middleware'
@@ -251,6 +251,7 @@ const addRoutes = (
     const whole = joinPaths(around.prefix, pathIn(path))
     return { method, path: whole, module, line, handlers, read: (reading) => read(reading, guards) }
   })
+  for (const one of routes) ownNames.set(one, plainTextOf(membersOf(said).get('as')) ?? '')
   routerNow(call).add(...routes.map((one) => ({ is: 'route' as const, route: one })))
   return outside('laravel.Route', { data: { guards, routes } satisfies Added })
 }
@@ -521,7 +522,11 @@ export const routeCalls: Record<string, Native> = {
       return call.self
     },
     withoutMiddleware: standingBefore(without),
-    ...each('name whereAlpha whereAlphaNumeric whereIn', ({ self }: Call) => self),
+    name: (call) => {
+      for (const one of addedBy(call).routes) ownNames.set(one, plainTextOf(call.args[0]) ?? '')
+      return call.self
+    },
+    ...each('whereAlpha whereAlphaNumeric whereIn', ({ self }: Call) => self),
   }),
   'Volt.route': (call) => addRoutes({ ...call, self: undefined }, ['GET'], call.args[0], unknown),
   'laravel.Singleton.creatable': also(({ make, remove }) => [...make, remove]),

@@ -1,5 +1,6 @@
 import { foldersAbove, within } from '../../program/links/paths'
 import type { Call, Native, Tracing } from '../../program/natives'
+import { partlyKnown } from '../../program/partly-known'
 import {
   constant,
   hole,
@@ -87,7 +88,13 @@ export const laravel: Framework = {
     },
     ...routeCalls,
     ...handlerCalls,
-    env: ({ args }) => args[1] ?? constant(null),
+    env: ({ args, tracer }) => {
+      if (args[1]) return args[1]
+      const unset = constant(null)
+      // Who installs the program may set it.
+      partlyKnown(tracer).add(unset)
+      return unset
+    },
   },
   requests: {
     ...laravelData.requests,
