@@ -520,3 +520,14 @@ test('a name and a pin are those of one document', async () => {
   state().togglePin('b')
   expect([document().pinned, document('b').pinned]).toEqual([undefined, false])
 })
+
+test('a save of which the host is in doubt leaves the document unsaved, and says why', async () => {
+  const { host, state, document } = await started([{}])
+  state().update('pets', 'two')
+  const file = { path: '/pets.yaml', hash: 'h2', name: 'pets.yaml' }
+  host.saveDocument.mockResolvedValueOnce({ success: true, document: file, warning: 'Look at it.' })
+  await state().save('pets')
+  expect([document().dirty, state().error]).toEqual([true, 'Look at it.'])
+  await state().save('pets')
+  expect([document().dirty, state().error]).toEqual([false, null])
+})

@@ -31,6 +31,7 @@ import { asked } from './anonymous'
 import { areWrapped } from './answer-wraps'
 import { documentedBy } from './documented'
 import { areWatched, isCaller, letsIn } from './filters'
+import { noteJackson } from './jackson'
 import { asksForSignIn, saysNo } from './marks'
 import { asksItself } from './own-checks'
 import { promisedIn } from './promised-answers'
@@ -78,6 +79,7 @@ export function readMethod(
   const { code } = method
   const { module } = method.scope
   const marks = new Marks(tracer, module, type)
+  noteJackson(tracer, module.path)
   noteWords(reading, marks, type, code)
   asked.set(tracer, { method: code.marks, type: type.marks })
   contract.isWatched =
