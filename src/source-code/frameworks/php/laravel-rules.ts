@@ -101,8 +101,7 @@ export function schemaOfRules(value: Value | undefined, columnAt: ColumnAt): Jso
       const isNeeded = rules.includes('required') && !isForSome
       place(root, parts, schema, isNeeded)
       // Who types a new password types it twice.
-      if (rules.includes('confirmed'))
-        place(root, `${path}_confirmation`.split('.'), schema, isNeeded)
+      if (rules.includes('confirmed')) place(root, `${path}_confirmation`.split('.'), schema, isNeeded)
     }
   }
   return root
