@@ -315,6 +315,23 @@ test('a file that is opened at another place is the document that has lost it, o
   expect(await ask('workspace:relocate-document', { id: c! }), 'where it is').toMatchObject(found)
 })
 
+test('a copy of an open file is a document of its own, and a link tells of what it leads to', async () => {
+  const { ask, home, open, changes } = start()
+  const first = await open('a.yaml', 'shop')
+  const copy = await open('b.yaml', 'shop')
+  expect(copy.id).not.toBe(first.id)
+  const { documents } = await ask('workspace:list-documents', { lazy: true })
+  expect(documents!.map(({ path }) => path)).toEqual([first.path, copy.path])
+
+  await mkdir(join(home, 'far'))
+  await writeFile(join(home, 'far/real.yaml'), 'far')
+  await symlink(join(home, 'far/real.yaml'), join(home, 'link.yaml'))
+  const path = join(home, 'link.yaml')
+  const [link] = (await ask('workspace:open-paths', { paths: [path] })).documents!
+  writeFileSync(join(home, 'far/real.yaml'), 'further')
+  await expect.poll(() => changes).toMatchObject([{ id: link!.id, path, value: 'further' }])
+})
+
 test('one bad file keeps no other from opening, and stays as it is', async () => {
   const { ask, home, host } = start()
   const latin = Buffer.from('title: Caf\xe9', 'latin1')
