@@ -246,8 +246,9 @@ function argumentFor(
   const note = (input: Input): Value => {
     const { type, ...rest } = schema
     input.schema = { ...(type !== undefined && { type: Array.isArray(type) ? type[0] : type }), ...rest }
-    // No values at all are a list, too.
-    const isAsked = type !== 'array' || parameter.marks.some((one) => one.name === 'Required')
+    // No values at all are a list, too, and a controller takes a flag that nobody sets for `false`.
+    const mayLack = type === 'array' || (type === 'boolean' && sent !== undefined)
+    const isAsked = !mayLack || parameter.marks.some(({ name }) => /^(?:Bind)?Required$/.test(name))
     input.required = !isOptional && isAsked
     return instance
   }
