@@ -520,3 +520,31 @@ test('a name and a pin are those of one document', async () => {
   state().togglePin('b')
   expect([document().pinned, document('b').pinned]).toEqual([undefined, false])
 })
+
+test('a save of which the host is in doubt leaves the document unsaved, and says why', async () => {
+  const { host, state, document } = await started([{}])
+  state().update('pets', 'two')
+  const file = { path: '/pets.yaml', hash: 'h2', name: 'pets.yaml' }
+  host.saveDocument.mockResolvedValueOnce({ success: true, document: file, warning: 'Look at it.' })
+  await state().save('pets')
+  expect([document().dirty, state().error]).toEqual([true, 'Look at it.'])
+  await state().save('pets')
+  expect([document().dirty, state().error]).toEqual([false, null])
+})
+
+test('a file that can not be opened now leaves its user where they were, and is looked for if they wish', async () => {
+  const { host, state } = await started([{}, { id: 'b', path: '/b.yaml', hash: null }])
+  await state().select('b')
+  expect(state()).toMatchObject({ activeId: 'pets', lostId: 'b', error: expect.stringContaining('gone') })
+  await state().select('pets')
+  expect(state()).toMatchObject({ activeId: 'pets', lostId: null, error: null })
+  expect(host.selectDocument.mock.calls.flat()).not.toContain('b')
+})
+
+test('edits of a file that can not be read now are not taken for those of one that is missing', async () => {
+  const all = storeOn([{ hash: null }], [edited])
+  all.host.loadDocument.mockResolvedValue({ success: false, code: 'unreadable', error: 'No right.' })
+  await all.state().initialize()
+  expect(all.state().conflicts).toMatchObject([{ id: 'pets', value: null, missing: false }])
+  expect(all.document()).toMatchObject({ value: 'mine', dirty: true })
+})

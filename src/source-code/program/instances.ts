@@ -85,8 +85,9 @@ export class Instances {
     if (one.is === 'input') {
       const type = typed.type.is === 'nullable' ? typed.type.of : typed.type
       // Bytes are how it came, whatever stands in them, and so are a text and the nodes that it is read into.
-      const isWhole = !one.input.isPart && !one.input.usual
-      const raw = typed.module.language === 'java' && isWhole ? rawInJava : /^\[\]byte$/
+      const { isPart, usual } = one.input
+      const isJava = typed.module.language === 'java' && !isPart
+      const raw = isJava ? (usual ? allInJava : rawInJava) : /^\[\]byte$/
       const isRaw = type.is === 'named' && raw.test(type.name)
       if (!isVague(type) && !isRaw && !one.input.isSaid) one.input.typed ??= { ...typed, type }
       return one
@@ -277,5 +278,7 @@ const isAnyValue = (value: Value | undefined): boolean =>
 const isOpenType = (value: Value, { module }: Typed): boolean =>
   value.is === 'outside' && module.language === 'java' && !value.data && parameter.test(value.path)
 
+/** `Map<String, String> headers` has all that came, and says nothing of which the code looks for. */
+const allInJava = /^(?:Multi\w*)?Map$/
 const rawInJava =
   /^(?:String|byte\[\]|JsonNode|ObjectNode|ArrayNode|J(?:SON|son)(?:Object|Array|Element)|Map)$/

@@ -205,7 +205,7 @@ function ofOwnDriver(tracer: Tracing, driver: string): SignIn | undefined {
 /** `config/auth.php`, or `app/Config/auth.php` */
 export const settingsFile = (name: string) => new RegExp(`(?:^|/)config/${name}\\.php$`, 'i')
 
-const configured = (tracer: Tracing, name: string): Value => {
+export const configured = (tracer: Tracing, name: string): Value => {
   const [module] = tracer.program.paths.flatMap((one) =>
     settingsFile('auth').test(one) ? (tracer.program.module(one) ?? []) : [],
   )

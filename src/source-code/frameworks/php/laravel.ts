@@ -25,6 +25,7 @@ import { handlerCalls, requestMembers } from './laravel-handlers'
 import { resources } from './laravel-resources'
 import { placeFiles, routeCalls, style } from './laravel-routes'
 import { listOfTexts, ofColumn } from './laravel-rules'
+import { userCalls } from './laravel-users'
 
 /** What the framework holds for everybody: `app('router')`, `$this->app->make(Router::class)`. */
 const held: Native = ({ args, tracer, module }) => {
@@ -88,6 +89,7 @@ export const laravel: Framework = {
     },
     ...routeCalls,
     ...handlerCalls,
+    ...userCalls,
     env: ({ args, tracer }) => {
       if (args[1]) return args[1]
       const unset = constant(null)
