@@ -6,6 +6,6 @@ test('the first problems are told, and how many there are besides; not that a co
   const of = (value: unknown) => Object.fromEntries(names.map((name) => [name, value]))
   const { problems } = schemaProblems({ properties: of({ type: 'integer' }) }, of('x'))
   expect([problems.length, problems[0], problems.at(-1)]).toEqual([6, '/a must be integer', '2 more'])
-  const conditional = { if: { required: ['a'] }, then: { required: ['z'] } }
+  const conditional = JSON.parse('{"if": {"required": ["a"]}, "then": {"required": ["z"]}}')
   expect(schemaProblems(conditional, { a: 1 }).problems).toEqual(["/ must have required property 'z'"])
 })
