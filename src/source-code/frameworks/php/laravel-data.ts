@@ -447,6 +447,11 @@ export const laravelData: Knowledge = {
       ['any', 'shaped', 'LengthAwarePaginator', 'Paginator'],
       each('currentPage lastPage perPage total', () => shaped(integer)),
     ),
+    // `$this->orders->findOrFail($id)` of a repository, which a package may have written
+    ...each('any.findOrFail any.firstOrFail', (({ tracer }) => {
+      tracer.contract.replies.push({ status: '404' })
+      return unknown
+    }) as Native),
     ...methodsOf(
       ['any'],
       each('can cannot cant', () => shaped({ type: 'boolean' })),

@@ -201,7 +201,7 @@ function noteRules({ tracer }: Reading, model: Model): void {
 }
 
 /** What is checked comes in the query of a request that has no body. */
-function noteChecked({ contract }: Pick<Reading, 'contract'>, schema: JsonObject): void {
+export function noteChecked({ contract }: Pick<Reading, 'contract'>, schema: JsonObject): void {
   if (!hasBody({ contract })) checked({ is: 'input', input: contract.query }, schema)
   else {
     const hasFile = JSON.stringify(schema).includes(`"format":"${binary.format}"`)
@@ -218,7 +218,7 @@ interface Made {
   value?: Value
   mediaType?: string
 }
-const made = (data: Made) => outside('laravel.Response', { data })
+export const made = (data: Made) => outside('laravel.Response', { data })
 export const page = made({ value: shaped({ type: 'string' }), mediaType: 'text/html' })
 export const redirect = (status = '302') => made({ status })
 

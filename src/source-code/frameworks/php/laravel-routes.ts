@@ -28,6 +28,7 @@ import { type Action, jsonApiCalls } from './laravel-jsonapi'
 import { middlewareCalls, middlewareIn, unknownGuard } from './laravel-middleware'
 import { packageCalls } from './laravel-packages'
 import { listOfTexts } from './laravel-rules'
+import { fromTrait, signInCalls } from './laravel-sign-in'
 
 /** Lumen leaves out what stands in brackets: `/users[/{id}]`. */
 export const style: PathStyle = { forms: brackets.forms }
@@ -216,8 +217,9 @@ export function methodIn(
     return own.is === 'function' ? own : unknown
   }
   if (one.is !== 'type') return unknown
-  const made: Value = { ...object([]), type: { type: named(one.code.name), module: one.module } }
+  const made = { ...object([]), type: { type: named(one.code.name), module: one.module } }
   const found = tracer.member(made, name, one.module)
+  if (found.is === 'outside') return fromTrait(tracer, found, made) ?? unknown
   return found.is === 'function' ? found : unknown
 }
 
@@ -504,7 +506,9 @@ export const routeCalls: Record<string, Native> = {
       if (name && args[1]) tracer.added.set(`${owner}.${name}`, args[1])
     return unknown
   },
-  ...packageCalls((call, method, path) => addRoutes({ ...call, self: undefined }, [method], path, unknown)),
+  ...packageCalls((call, method, path, handler) =>
+    addRoutes({ ...call, self: undefined }, [method], path, handler),
+  ),
   'Route.crud': crud(
     (call, method, path, answering) => addRoutes({ ...call, self: undefined }, [method], path, answering),
     controllerNamed,
@@ -512,6 +516,7 @@ export const routeCalls: Record<string, Native> = {
   ...jsonApiCalls((call, actions) => addActions(call, actions, true), variableOf),
   'any.withRouting': withRouting,
   ...middlewareCalls,
+  ...signInCalls,
   'any.loadRoutesFrom': (call) => group({ ...call, self: undefined }),
   ...methodsOf(['laravel.Route'], {
     middleware: standingBefore((name) => name),
