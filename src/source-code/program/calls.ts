@@ -5,7 +5,7 @@ import type { Following, Frame } from './following'
 import type { Meaning } from './meanings'
 import { hasOwnNames, type Members } from './members'
 import type { Call, Native } from './natives'
-import { overloadFor } from './overloads'
+import { overloadFor, refuses } from './overloads'
 import { isPartlyKnown, partlyKnown } from './partly-known'
 import { Results } from './results'
 import { isVague } from './vague'
@@ -216,6 +216,15 @@ export class Calls {
     return undefined
   }
 
+  /** The method of a package that has the name of one of the program's own, where only that takes what is handed over. */
+  #beside(to: Located<'function'>, call: Call): Value | undefined {
+    const { self, code } = to
+    const typed = self?.is === 'object' ? self.type : self?.is === 'instance' ? self.typed : undefined
+    if (!self || !typed || !refuses(this.tracer, to, call.args)) return undefined
+    const meaning = this.tracer.meanings.of(typed)
+    return meaning.is === 'defined' ? this.#ofPackage(meaning, code.name, { ...call, self }) : undefined
+  }
+
   /** `super({ prefix: '/users' })` makes a thing of a package, which the object is from now on. */
   #builtOn(meaning: Meaning & { is: 'defined' }, object: Value | undefined, call: Call): Value | undefined {
     for (const typed of this.tracer.meanings.bases(meaning)) {
@@ -240,13 +249,13 @@ export class Calls {
 
   /** Nobody knows what it does: what it was handed may be called, and what came with a request is out of sight. */
   #unknownCall(to: Outside | undefined, call: Call): Value {
-    const extension =
-      to &&
-      call.self &&
-      call.module.language === 'csharp' &&
-      this.tracer.names.extension(call.module, lastOf(to.path))
-    if (extension)
-      return this.invoke(extension, { ...call, self: undefined, args: [call.self!, ...call.args] })
+    const { self: extended } = call
+    if (to && extended && call.module.language === 'csharp') {
+      const args = [extended, ...call.args]
+      const all = this.tracer.names.extensions(call.module, lastOf(to.path))
+      const extension = all.length === 1 ? all[0] : all.find((one) => !refuses(this.tracer, one, args))
+      if (extension) return this.invoke(extension, { ...call, self: undefined, args })
+    }
     // `server.GET("/users", web.Handle(list))`: what a package puts around a framework keeps the names of its methods.
     const isAdding = call.module.language === 'go' && to?.self && textOf(call.args[0])?.startsWith('/')
     const added = isAdding ? this.native(`around.${lastOf(to.path)}`, call) : undefined
@@ -323,6 +332,8 @@ export class Calls {
 
   #follow(named: Located<'function'>, call: Call): Value {
     const to = hasOwnNames(named.scope.module) ? overloadFor(this.tracer, named, call.args) : named
+    const beside = to.scope.module.language === 'csharp' ? this.#beside(to, call) : undefined
+    if (beside) return beside
     this.#tellCalled(to)
     // An object may hold what makes a difference.
     const isWorn = (this.#spent.get(to.code) ?? 0) > mostOfOne
