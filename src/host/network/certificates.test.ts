@@ -1,8 +1,10 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
+import { selfSigned } from '../../../e2e/servers/identity'
 import { readCertificates } from './certificates'
+import { secureOptions, serverName } from './secure-options'
 import { transportFrom } from './transport'
 
 test('a server is shown the certificate that was chosen for it, and no other', async () => {
@@ -50,3 +52,28 @@ test.each([
     })
   },
 )
+
+test('a server that is called by its number has no name to be checked', () => {
+  const names = ['https://127.0.0.1', 'https://[::1]:8443', 'https://a.example:1'].map((url) => new URL(url))
+  expect(names.map(serverName)).toEqual(['', '', 'a.example'])
+})
+
+test('a line that is kept for one certificate is not used for another', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'korrindal-certificates-'))
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
+  const [certPath, keyPath] = [selfSigned.certificate, selfSigned.key]
+  const both = join(folder, 'both.pem')
+  writeFileSync(both, readFileSync(certPath, 'utf8') + readFileSync(keyPath, 'utf8'))
+  const clientCertificates = [
+    { host: 'a.example', certPath, keyPath },
+    { host: 'b.example', certPath: both },
+  ]
+  const transport = transportFrom({ tls: { clientCertificates } } as never)
+  const contextFor = async (host: string) =>
+    (await secureOptions(new URL(`https://${host}`), transport)).secureContext
+  const [a, again, b, none] = await Promise.all(
+    ['a', 'a', 'b', 'c'].map((name) => contextFor(`${name}.example`)),
+  )
+  expect(new Set([await contextFor('a.example'), b, none]).size).toBe(3)
+  expect([a, again]).toContain(await contextFor('a.example'))
+})

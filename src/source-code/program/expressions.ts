@@ -514,6 +514,9 @@ export class Expressions {
     const open = one.holds ? parts.map(unsure) : parts
     const found = made ?? eitherOf(isUnset ? [...open.slice(1), start] : open)
     const nothing = parts.find((part) => part.is === 'constant' && part.value === null)
+    // `$isOwner ? $payload->get('owner') : null` is null for some alone.
+    const isOpen = one.when && nothing && scope.module.language === 'php' && !parts.every(isKnown)
+    if (isOpen && allOf(found).every((part) => part === nothing)) return unknown
     if (!nothing || !isKnown(found) || allOf(found).includes(nothing)) return found
     const [known = unknown, ...rest] = allOf(found)
     return { is: 'either', of: [known, ...rest, nothing] }

@@ -28,7 +28,7 @@ import { isAnything, respelled, someObject } from './basics'
 import { askedIn, givenIn, withGiven } from './given'
 import { holdsUnknown, isEmpty } from './left-open'
 import { inheritedBy } from './python'
-import type { Habits, Property } from './rules'
+import type { Habits, Writing } from './rules'
 import { typeRules } from './type-rules'
 
 const componentPrefix = '#/components/schemas/'
@@ -128,7 +128,9 @@ export class Schemas {
       const spelling = this.habits.choices
       if (names && spelling === undefined) return { type: 'integer', enum: [...names.keys()] }
       if (names) return { type: 'string', enum: names.map((one) => respelled(one, spelling!)) }
-      const basic = basicSchema(meaning.name, language) ?? this.tracer.described(meaning.name, meaning.of)
+      const instead = depth > 0 ? this.habits.instead?.[name] : undefined
+      const basic =
+        instead ?? basicSchema(meaning.name, language) ?? this.tracer.described(meaning.name, meaning.of)
       if (!basic && language === 'java' && name === 'Object') return { ...someObject }
       return basic ? { ...basic } : {}
     }
@@ -240,6 +242,7 @@ export class Schemas {
     const schema =
       this.#plainAbove(meaning) ??
       this.#writtenBy(meaning, depth) ??
+      this.#writtenIn(typeRules[module.language].converter?.(code), (type) => ({ type, module, bound })) ??
       this.#oneOfKinds(meaning, depth) ??
       (isChoice ? this.#enum(meaning, depth) : this.#defined(meaning, depth))
     this.#words = words
@@ -441,7 +444,7 @@ export class Schemas {
       const isOpen = language === 'python' && !typed && !shape && !isSerializer(field)
       const shown =
         property.instead ??
-        this.#writtenIn(property, at) ??
+        this.#writtenIn(property.by, at, field.type?.is === 'nullable') ??
         (typed
           ? this.#writtenAs(property.choices, typed, depth)
           : isOpen
@@ -466,9 +469,10 @@ export class Schemas {
     return flat.length > 0 ? joined([own, ...flat]) : own
   }
 
-  #writtenIn({ by }: Property, at: (type: Type) => Typed): JsonObject | undefined {
+  #writtenIn(by: Writing | undefined, at: (type: Type) => Typed, isNullable = false): JsonObject | undefined {
     const writer = by && this.tracer.meanings.of(at(by.type))
-    return writer && (writer.is === 'defined' ? by.as(writer.code) : {})
+    const written = writer && (writer.is === 'defined' ? by.as(writer.code) : (by.known ?? {}))
+    return written && isNullable ? orNull(written) : written
   }
 
   #valueOf(field: Field, at: (type: Type) => Typed): Value | undefined {
