@@ -39,8 +39,17 @@ export function codeOf({ handlers, module, line }: Route): Located<'function'> |
 function functionIn(value: Value | undefined): Located<'function'> | undefined {
   const one = oneOf(value)
   if (one.is === 'function') return wrappedIn(shownBy(one))
-  return one.is === 'outside' ? functionIn(one.args?.findLast(({ is }) => is === 'function')) : undefined
+  const isAnswer = (arg: Value) => arg.is === 'function' && !isAround(arg.code)
+  return one.is === 'outside' ? functionIn(one.args?.findLast(isAnswer)) : undefined
 }
+
+/** `func(next chain.Handler) chain.Handler` gets the next handler, and gives back one that stands before it. */
+export const isAround = ({ parameters: [next, ...others], returns }: FunctionCode): boolean =>
+  others.length === 0 &&
+  next?.type?.is === 'named' &&
+  returns?.is === 'named' &&
+  next.type.name === returns.name &&
+  /\.Handler(?:Func)?$/.test(returns.name)
 
 /** `catchErrors(async (req, res) => …)`: what is wrapped was written for this operation. */
 export function wrappedIn(handler: Located<'function'>, depth = 0): Located<'function'> {

@@ -166,7 +166,7 @@ export class Expressions {
       case 'call':
         return this.#called(one, scope)
       case 'object':
-        return this.#object(one, scope)
+        return this.#madeByOwnNew(one, scope) ?? this.#object(one, scope)
       case 'list': {
         let isOpen = false
         const items = one.items.flatMap((item) => {
@@ -602,6 +602,14 @@ export class Expressions {
       code = outer?.code
     }
     return undefined
+  }
+
+  /** `new(settings)` in Go, where that is a variable: the program has a function of that name. */
+  #madeByOwnNew({ type, entries }: Extract<Expression, { is: 'object' }>, scope: Scope): Value | undefined {
+    const isVariable = scope.module.language === 'go' && entries.length === 0 && type?.is === 'named'
+    const value = isVariable && scope.parent ? scope.names.get(type.name) : undefined
+    const make = value && this.tracer.names.find(scope.module, 'new', 'value')
+    return make?.is === 'function' ? this.tracer.call(make, [value!], scope.module) : undefined
   }
 
   /** @param given what it is where it stands, as for the elements of a list whose type says it for all */
