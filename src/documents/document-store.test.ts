@@ -548,3 +548,9 @@ test('edits of a file that can not be read now are not taken for those of one th
   expect(all.state().conflicts).toMatchObject([{ id: 'pets', value: null, missing: false }])
   expect(all.document()).toMatchObject({ value: 'mine', dirty: true })
 })
+
+test('a text that came with a byte-order mark gets it back in its first file', async () => {
+  const { host, state } = await started([], [{ ...unsaved, hasMark: true }])
+  await state().save('new')
+  expect(host.saveDocument.mock.calls[0]![0].value).toBe('\uFEFFnew text')
+})

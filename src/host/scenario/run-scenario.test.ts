@@ -194,6 +194,14 @@ test('each row of a step begins with what was known before the step; the last on
   expect(report).toMatchObject({ status: 'passed', variables: { id: '1-b' } })
 })
 
+test('a cell is gone after its row, also where nothing could be sent', async () => {
+  const { run } = openScenarios(engine)
+  const steps = [{ ref: 'GET /gone', request: { data: [{ cell: '1' }] } }]
+  const report = await run(shop, { variables: { kept: '2' }, steps })
+  expect(report).toMatchObject({ status: 'failed', steps: [{ status: 'error' }] })
+  expect(report.variables).toEqual({ kept: '2' })
+})
+
 test('each execution ends in one finish or skip, whatever failed before', async () => {
   const { url, log } = await startShop()
   const { run, events } = openScenarios(engine)

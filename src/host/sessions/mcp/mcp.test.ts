@@ -105,6 +105,8 @@ test('a call that is never answered ends in time, and its server hears of it; th
   })
   const endpoint = `http://127.0.0.1:${(server.address() as AddressInfo).port}/mcp`
   const { open, send } = openWindow()
+  // The first one loads its client, which may take longer on a busy machine.
+  await open({ endpoint })
   expect(await open({ endpoint, timeoutMs: 2000 })).toMatchObject({ success: true })
   const slow = send({ method: 'slow' })
   expect(await send({ method: 'quick' })).toMatchObject({ success: true, result: { fine: true } })
