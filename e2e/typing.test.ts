@@ -144,6 +144,14 @@ describe.concurrent('an API written from an empty document', { timeout: 300_000 
     await page.keyboard.up('Control')
     await expect.poll(text).toBe(json.replace('"responses":{}}}}}', '"responses":}}}}'))
 
+    // The field of its search lies within the editor.
+    await page.keyboard.down('Control')
+    await page.keyboard.press('f')
+    await page.keyboard.up('Control')
+    const search = await page.waitForSelector('.find-widget.visible textarea[aria-label="Find"]')
+    await Promise.all(Array.from('requestBody', (key) => page.keyboard.press(key as KeyInput)))
+    await expect.poll(() => search!.evaluate((field) => field.value)).toBe('requestBody')
+
     const message = await page.waitForSelector('textarea[aria-label="Message"]')
     await message!.click()
     const keys = [...'Not a word is lost', 'Tab'] as KeyInput[]

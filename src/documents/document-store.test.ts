@@ -53,6 +53,12 @@ function storeOn(files: Partial<WorkspaceDocument>[] | null, stored: WorkspaceDo
     removeDocument: vi.fn(ok),
     selectDocument: vi.fn(ok),
     updateBaseline: vi.fn(ok),
+    openDocuments: vi.fn(
+      async (): Promise<Awaited<ReturnType<Host['openDocuments']>>> => ({
+        success: false,
+        error: 'No window to ask in.',
+      }),
+    ),
     relocateDocument: vi.fn(
       async (_id: string): Promise<Answer<{ document?: WorkspaceDocument }>> => ({ success: true }),
     ),
@@ -485,4 +491,66 @@ test('a text that is older than what was heard of its file meanwhile is fetched 
   answer()
   await selected
   expect(document('shop')).toMatchObject({ value: 'theirs', hash: 'h2', dirty: false })
+})
+
+test('files that are opened come to the front, the others say why not; edits of an open one stay', async () => {
+  const { host, state, document } = await started([{}, { id: 'b', path: '/b.yaml', name: 'b.yaml' }])
+  expect([await state().open(), state().error]).toEqual([false, expect.stringContaining('No window')])
+  state().update('pets', 'typed')
+  const opened = [
+    { ...pets, id: 'new', path: '/new.yaml', name: 'new.yaml', value: 'new' },
+    { ...pets, value: 'theirs', hash: 'h9' },
+  ]
+  const failures = [{ path: '/bad.yaml', error: 'No text.' }]
+  host.openDocuments.mockResolvedValueOnce({ success: true, documents: opened, failures })
+  expect(await state().open()).toBe(true)
+  expect([state().activeId, state().error]).toEqual(['new', '/bad.yaml: No text.'])
+  expect(state().documents.map(({ id }) => id)).toEqual(['pets', 'b', 'new'])
+  expect(document()).toMatchObject({ value: 'typed', dirty: true })
+  host.openDocuments.mockResolvedValueOnce({ success: true, documents: [], failures: [] })
+  expect([await state().open(), state().activeId, state().error]).toEqual([false, 'new', null])
+})
+
+test('a name and a pin are those of one document', async () => {
+  const { state, document } = await started([{}, { id: 'b' }])
+  state().rename('pets', 'Shop')
+  state().rename('gone', 'Shop')
+  state().togglePin('b')
+  expect([document(), document('b')]).toMatchObject([{ name: 'Shop' }, { name: 'pets.yaml', pinned: true }])
+  state().togglePin('b')
+  expect([document().pinned, document('b').pinned]).toEqual([undefined, false])
+})
+
+test('a save of which the host is in doubt leaves the document unsaved, and says why', async () => {
+  const { host, state, document } = await started([{}])
+  state().update('pets', 'two')
+  const file = { path: '/pets.yaml', hash: 'h2', name: 'pets.yaml' }
+  host.saveDocument.mockResolvedValueOnce({ success: true, document: file, warning: 'Look at it.' })
+  await state().save('pets')
+  expect([document().dirty, state().error]).toEqual([true, 'Look at it.'])
+  await state().save('pets')
+  expect([document().dirty, state().error]).toEqual([false, null])
+})
+
+test('a file that can not be opened now leaves its user where they were, and is looked for if they wish', async () => {
+  const { host, state } = await started([{}, { id: 'b', path: '/b.yaml', hash: null }])
+  await state().select('b')
+  expect(state()).toMatchObject({ activeId: 'pets', lostId: 'b', error: expect.stringContaining('gone') })
+  await state().select('pets')
+  expect(state()).toMatchObject({ activeId: 'pets', lostId: null, error: null })
+  expect(host.selectDocument.mock.calls.flat()).not.toContain('b')
+})
+
+test('edits of a file that can not be read now are not taken for those of one that is missing', async () => {
+  const all = storeOn([{ hash: null }], [edited])
+  all.host.loadDocument.mockResolvedValue({ success: false, code: 'unreadable', error: 'No right.' })
+  await all.state().initialize()
+  expect(all.state().conflicts).toMatchObject([{ id: 'pets', value: null, missing: false }])
+  expect(all.document()).toMatchObject({ value: 'mine', dirty: true })
+})
+
+test('a text that came with a byte-order mark gets it back in its first file', async () => {
+  const { host, state } = await started([], [{ ...unsaved, hasMark: true }])
+  await state().save('new')
+  expect(host.saveDocument.mock.calls[0]![0].value).toBe('\uFEFFnew text')
 })

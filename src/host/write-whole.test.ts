@@ -1,4 +1,13 @@
-import { lstatSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
+import {
+  chownSync,
+  lstatSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+} from 'node:fs'
 import { chmod, symlink } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -31,6 +40,16 @@ test('a file is written whole or stays as it was, with its rights, and nothing i
   await writeWhole(join(folder, 'link'), 'by the link')
   expect([now()[0], lstatSync(join(folder, 'link')).isSymbolicLink()]).toEqual(['by the link', true])
   expect(readdirSync(folder).sort()).toEqual(['link', 'own.json', 'taken'])
+})
+
+test.runIf(process.getuid?.() === 0)('a file of somebody else stays theirs', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'korrindal-whole-'))
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
+  const path = join(folder, 'theirs')
+  await writeWhole(path, 'one')
+  chownSync(path, 65534, 65533)
+  await writeWhole(path, 'two')
+  expect([statSync(path).uid, statSync(path).gid, readFileSync(path, 'utf8')]).toEqual([65534, 65533, 'two'])
 })
 
 test('the text of a file comes in pieces of whole characters, without its mark', () => {

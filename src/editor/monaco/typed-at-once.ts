@@ -26,7 +26,8 @@ export function takeLettersTogether(instance: editor.IStandaloneCodeEditor): voi
   const node = instance.getDomNode()!
   typeTogether(node, {
     canWait(letter) {
-      if (instance.getRawOptions().readOnly) return false
+      // The editor's own fields, such as that of its search, lie in it, too.
+      if (!instance.hasTextFocus() || instance.getRawOptions().readOnly) return false
       if (plain.test(letter)) return true
       // As the first sign of a line, and in front of others, quotes and brackets mean more than themselves.
       const at = isAtEnd ? place() : undefined

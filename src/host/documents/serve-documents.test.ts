@@ -14,6 +14,7 @@ import {
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { atOnce } from '../../base/steps'
+import type { KeptRecord } from '../../bridge/services/records'
 import type { DiskChange } from '../../bridge/services/workspace'
 import type { OpenApiDocument } from '../../openapi/document'
 import { parseYaml } from '../../openapi/parse-spec'
@@ -254,6 +255,20 @@ test('a copy that was there all the time is not the file that has gone', async (
   await host.shutdown()
 })
 
+test('of two files with the text of one that has gone nobody can tell which it is', async () => {
+  const { ask, home, open, host } = start()
+  const { id } = await open('shop.yaml', 'shop')
+  await settle()
+  await rm(join(home, 'shop.yaml'))
+  const load = () => ask('workspace:load-document', { id })
+  for (const name of ['a.yaml', 'b.json', 'shop.yaml~', 'longer.yaml'])
+    await writeFile(join(home, name), name === 'longer.yaml' ? 'shop!' : 'shop')
+  expect(await load()).toMatchObject({ code: 'missing' })
+  await rm(join(home, 'a.yaml'))
+  expect(await load()).toMatchObject({ document: { path: join(home, 'b.json') } })
+  await host.shutdown()
+})
+
 test('a file whose folder was renamed and that was changed at once is known by what it describes', async () => {
   const { ask, home, open, host } = start()
   await mkdir(join(home, 'api'))
@@ -296,6 +311,25 @@ test('a file that is opened at another place is the document that has lost it, o
   answerOfUser.mockResolvedValueOnce([join(home, 'elsewhere.yaml')])
   const found = await ask('workspace:relocate-document', { id: c! })
   expect(found).toMatchObject({ document: { id: c, value: 'c.yaml' } })
+  answerOfUser.mockResolvedValueOnce([join(home, 'elsewhere.yaml')])
+  expect(await ask('workspace:relocate-document', { id: c! }), 'where it is').toMatchObject(found)
+})
+
+test('a copy of an open file is a document of its own, and a link tells of what it leads to', async () => {
+  const { ask, home, open, changes } = start()
+  const first = await open('a.yaml', 'shop')
+  const copy = await open('b.yaml', 'shop')
+  expect(copy.id).not.toBe(first.id)
+  const { documents } = await ask('workspace:list-documents', { lazy: true })
+  expect(documents!.map(({ path }) => path)).toEqual([first.path, copy.path])
+
+  await mkdir(join(home, 'far'))
+  await writeFile(join(home, 'far/real.yaml'), 'far')
+  await symlink(join(home, 'far/real.yaml'), join(home, 'link.yaml'))
+  const path = join(home, 'link.yaml')
+  const [link] = (await ask('workspace:open-paths', { paths: [path] })).documents!
+  writeFileSync(join(home, 'far/real.yaml'), 'further')
+  await expect.poll(() => changes).toMatchObject([{ id: link!.id, path, value: 'further' }])
 })
 
 test('one bad file keeps no other from opening, and stays as it is', async () => {
@@ -520,6 +554,25 @@ test('the text of a file is stored for edits to come, in whole characters, and n
 
   await writeFile(path, 'another')
   expect(await ask('workspace:store-text', { id, hash: hash! })).toMatchObject({ success: false })
+})
+
+test('of a text that can not be stored whole nothing is left', async () => {
+  const { host, ask, folder } = hostForTests()
+  const stored = new Set<string>()
+  let writes = 0
+  const write = async (records: KeptRecord[]) => {
+    if (++writes === 2) throw new Error('The disk is full.')
+    for (const { key, value } of records) value === undefined ? stored.delete(key) : stored.add(key)
+  }
+  serveDocuments(host, { write, remove: async () => {}, takeBack: async () => {} })
+  const path = join(folder, 'large.yaml')
+  await writeFile(path, 'a: 1\n'.repeat(500_000))
+  const [document] = (await ask('workspace:open-paths', { paths: [path] })).documents!
+  const wanted = { id: document!.id, hash: document!.hash! }
+  expect(await ask('workspace:store-text', wanted)).toMatchObject({ error: expect.stringContaining('full') })
+  expect(stored).toEqual(new Set())
+  expect((await ask('workspace:store-text', wanted)).pieces).toHaveLength(stored.size)
+  expect(stored.size).toBeGreaterThan(1)
 })
 
 test('a document brings along the files that it refers to', async () => {

@@ -74,3 +74,37 @@ test.each([
   const said = { status, headers: {}, body: '' }
   expect(verdictOf(checkAnswer(document, { path: '/a', method: 'get' }, said))).toBe(verdict)
 })
+
+test.each([
+  ['image/png', { 'image/*': {} }, 'passed'],
+  ['image/png', { 'text/*': {}, 'application/png': {} }, 'failed'],
+  ['application/pdf', { 'image/*': {}, '*/*': {} }, 'passed'],
+  // What says most about an answer counts.
+  ['text/plain; charset=utf-8', { '*/*': { schema: { enum: ['no'] } }, 'Text/Plain': {} }, 'passed'],
+  ['text/plain', { '*/*': {}, 'text/*': { schema: { enum: ['no'] } } }, 'failed'],
+])('a body of the kind %s among %j has %s', (type, content, verdict) => {
+  const responses = { 200: { content } }
+  const document = { openapi: '3.1.0', paths: { '/a': { get: { responses } } } } as unknown as OpenApiDocument
+  const said = { status: 200, headers: { 'Content-Type': type }, body: 'yes' }
+  expect(verdictOf(checkAnswer(document, { path: '/a', method: 'get' }, said))).toBe(verdict)
+})
+
+test.each<[string, string[], object, string]>([
+  ['all of which fit', ['{"id": 1}', '{"id": 2}', '[DONE]'], things, 'passed'],
+  ['of which the last is wrong', ['{"id": 1}', '{"id": "two"}'], things, 'failed'],
+  [
+    'described with their fields',
+    ['x'],
+    { properties: { event: { const: 'tick' }, data: { const: 'x' } } },
+    'passed',
+  ],
+  ['of another name', ['x'], { properties: { event: { const: 'tock' }, data: {} } }, 'failed'],
+  ['that are texts', ['up', 'down'], { enum: ['up', 'down'] }, 'passed'],
+  ['with a text too many', ['up', 'sideways'], { enum: ['up', 'down'] }, 'failed'],
+])('events %s', (_, data, itemSchema, verdict) => {
+  const responses = { 200: { content: { 'text/event-stream': { itemSchema } } } }
+  const document = { openapi: '3.2.0', paths: { '/a': { get: { responses } } } } as unknown as OpenApiDocument
+  const body = data.map((each) => `event: tick\ndata: ${each}\n\n`).join('')
+  const said = { status: 200, headers: { 'Content-Type': 'text/event-stream' }, body }
+  expect(verdictOf(checkAnswer(document, { path: '/a', method: 'get' }, said))).toBe(verdict)
+})

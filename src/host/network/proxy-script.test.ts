@@ -1,5 +1,5 @@
 import { createServer } from 'node:http'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { listenLocally } from '../listen-locally'
 import { proxyByScript } from './proxy-script'
 
@@ -40,4 +40,21 @@ test("at home the company's script can't be reached; back at work it counts at o
   expect(await proxy()).toBeUndefined()
   isAtWork = true
   expect(await proxy()).toBe('http://proxy.corp.example:8080')
+})
+
+test('a script is read once for many requests, and again when the company may have changed it', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  onTestFinished(() => void vi.useRealTimers())
+  let reads = 0
+  const server = createServer((_, response) =>
+    response.end(`function FindProxyForURL() { return 'SOCKS proxy${++reads}:1' }`),
+  )
+  onTestFinished(() => void server.close())
+  const script = `${await listenLocally(server)}/proxy.pac`
+  const proxy = () => proxyByScript(new URL('http://a.example'), script)
+  expect(await Promise.all([proxy(), proxy()])).toEqual(['socks5://proxy1:1', 'socks5://proxy1:1'])
+  vi.setSystemTime(Date.now() + 4 * 60_000)
+  expect(await proxy()).toBe('socks5://proxy1:1')
+  vi.setSystemTime(Date.now() + 2 * 60_000)
+  expect(await proxy()).toBe('socks5://proxy2:1')
 })

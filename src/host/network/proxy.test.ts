@@ -2,7 +2,7 @@ import { mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { chooseProxy } from './choose-proxy'
+import { chooseProxy, credentialsOf, proxyAuthorization } from './choose-proxy'
 import {
   proxyOfEnvironment,
   readGnomeProxy,
@@ -40,6 +40,23 @@ test.each([
     { http: undefined, https: 'http://proxy.example:8080', bypass: ['*.local', '169.254/16'] },
   ],
   [
+    'macOS with a script, and a proxy of the other kind that is switched off',
+    readMacProxy(
+      ' SOCKSEnable : 1\n SOCKSProxy : s\n SOCKSPort : 1080\n HTTPEnable : 0\n HTTPProxy : old\n ProxyAutoConfigEnable : 1\n ProxyAutoConfigURLString : http://a/p.pac',
+    ),
+    { http: 'socks5://s:1080', https: 'socks5://s:1080', script: 'http://a/p.pac', bypass: [] },
+  ],
+  [
+    'Windows with a proxy that is switched off',
+    readWindowsProxy('    ProxyEnable    REG_DWORD    0x0\n    ProxyServer    REG_SZ    a:80\n'),
+    { bypass: [] },
+  ],
+  [
+    'Windows with one for all',
+    readWindowsProxy('    ProxyEnable    REG_DWORD    0x1\n    ProxyServer    REG_SZ    a:80\n'),
+    { http: 'http://a:80', https: 'http://a:80', bypass: [''] },
+  ],
+  [
     'Windows',
     readWindowsProxy(`
 HKEY_CURRENT_USER\\Software\\Microsoft\\Windows\\CurrentVersion\\Internet Settings
@@ -55,6 +72,14 @@ HKEY_CURRENT_USER\\Software\\Microsoft\\Windows\\CurrentVersion\\Internet Settin
       '    AutoConfigURL    REG_SZ    http://proxy.corp/a.pac\n    ProxyEnable    REG_DWORD    0x0\n',
     ),
     { script: 'http://proxy.corp/a.pac', bypass: [] },
+  ],
+  ['GNOME that uses none', readGnomeProxy("org.gnome.system.proxy mode 'none'"), { bypass: [] }],
+  [
+    'GNOME that follows a script',
+    readGnomeProxy(
+      "org.gnome.system.proxy mode 'auto'\norg.gnome.system.proxy autoconfig-url 'http://a/p.pac'",
+    ),
+    { script: 'http://a/p.pac', bypass: [] },
   ],
   [
     'GNOME',
@@ -85,6 +110,23 @@ test.each([
 ])('the entry %j lets %s skip the proxy: %s', async (bypass, url, isDirect) => {
   const proxy = await chooseProxy(new URL(url), { mode: 'custom', url: 'http://proxy:1', bypass })
   expect(proxy === undefined).toBe(isDirect)
+})
+
+test('a proxy is asked as its user, and only one that can be used; no complaint tells the password', async () => {
+  const server = new URL('https://a.example/')
+  const custom = (url: string) => ({ mode: 'custom' as const, url, username: 'me@corp', password: 'a:b%' })
+  const proxy = (await chooseProxy(server, custom('proxy.corp:3128')))!
+  expect([proxy.origin, credentialsOf(proxy)]).toEqual(['http://proxy.corp:3128', 'me@corp:a:b%'])
+  expect(proxyAuthorization(proxy)).toBe(`Basic ${btoa('me@corp:a:b%')}`)
+  expect(credentialsOf(new URL('http://me:100%@proxy/')), 'typed as it is').toBe('me:100%')
+  expect(proxyAuthorization(new URL('http://proxy/'))).toBe(undefined)
+  const secret = 's3cret'
+  for (const url of [`ftp://me:${secret}@proxy`, `http://me:${secret}@pro xy`]) {
+    const complaint = await chooseProxy(server, custom(url)).catch(String)
+    expect(complaint).toMatch(/pro ?xy/)
+    expect(complaint).not.toContain(secret)
+  }
+  expect(await chooseProxy(server, { ...custom('http://proxy'), mode: 'off' })).toBe(undefined)
 })
 
 test('who finds no host hears of a proxy that is named and not used', async () => {

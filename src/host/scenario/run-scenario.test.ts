@@ -170,6 +170,38 @@ test('rows repeat the whole run or one step, each time with their own values', a
   expect(report.variables).not.toHaveProperty('quantity')
 })
 
+test('each row of a step begins with what was known before the step; the last one has the word after it', async () => {
+  const { url, log } = await startShop()
+  const { run } = openScenarios(engine)
+  const report = await run(
+    { 'GET /orders/{id}': shop['GET /orders/{id}'] },
+    {
+      variables: { baseUrl: url, token: 'abc', id: '1' },
+      steps: [
+        {
+          ref: read.ref,
+          request: {
+            values: { header, path: { id: '{{id}}-{{row}}' } },
+            data: [{ row: 'a' }, { row: 'b' }],
+            extract: [{ name: 'id', from: 'body', path: '$.sku' }],
+            assertions: [{ name: 'its own', assert: 'jsonPath', path: '$.sku', equals: '{{id}}-{{row}}' }],
+          },
+        },
+      ],
+    },
+  )
+  expect(log).toEqual(['GET /orders/1-a Bearer abc', 'GET /orders/1-b Bearer abc'])
+  expect(report).toMatchObject({ status: 'passed', variables: { id: '1-b' } })
+})
+
+test('a cell is gone after its row, also where nothing could be sent', async () => {
+  const { run } = openScenarios(engine)
+  const steps = [{ ref: 'GET /gone', request: { data: [{ cell: '1' }] } }]
+  const report = await run(shop, { variables: { kept: '2' }, steps })
+  expect(report).toMatchObject({ status: 'failed', steps: [{ status: 'error' }] })
+  expect(report.variables).toEqual({ kept: '2' })
+})
+
 test('each execution ends in one finish or skip, whatever failed before', async () => {
   const { url, log } = await startShop()
   const { run, events } = openScenarios(engine)

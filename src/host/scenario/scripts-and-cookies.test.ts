@@ -145,6 +145,33 @@ test('a script speaks to another host only when somebody allows it, and the run 
   )
 })
 
+test('whoever lets a script speak to one host is asked once for that, and anew for another', async () => {
+  const heard: string[] = []
+  const [url, allowed, refused] = await Promise.all(
+    ['own', 'allowed', 'refused'].map((name) =>
+      serve((_, response) => {
+        heard.push(name)
+        response.end('{}')
+      }),
+    ),
+  )
+  const { run, window } = openScenarios(engine)
+  const ask = (other = '') => ({
+    ref: 'GET /a',
+    request: { scripts: { preRequest: `await pm.sendRequest("${other}")` } },
+  })
+  const steps = [ask(allowed), ask(allowed), ask(refused), ask(refused)]
+  const running = run({ 'GET /a': {} }, { stopOnFailure: false, variables: { baseUrl: url! }, steps })
+  for (const [place, paths] of [[], null].entries()) {
+    await expect.poll(() => window.heard('shell:ask').length).toBe(place + 1)
+    const { id } = window.heard('shell:ask')[place]!
+    await window.ask('shell:answer', { id, paths })
+  }
+  expect((await running).steps.map(({ status }) => status)).toEqual(['passed', 'passed', 'error', 'error'])
+  expect(heard).toEqual(['allowed', 'own', 'allowed', 'own'])
+  expect(window.heard('shell:ask')).toHaveLength(2)
+})
+
 test('cookies live as long as one run of the plan, and meet no others', async () => {
   let logins = 0
   const log: string[] = []

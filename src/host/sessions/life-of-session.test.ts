@@ -76,8 +76,8 @@ test('the time limit is for a server that does not answer, and over once it has'
   expect(await open(silent, { timeoutMs: 50 })).toMatchObject({ error: expect.stringContaining('timed out') })
   expect(await send('to nobody')).toMatchObject({ success: false })
 
-  expect(await open(url, { timeoutMs: 400 })).toMatchObject({ success: true })
-  await new Promise((resolve) => setTimeout(resolve, 450))
+  expect(await open(url, { timeoutMs: 1500 })).toMatchObject({ success: true })
+  await new Promise((resolve) => setTimeout(resolve, 1600))
   expect(await send('still there')).toMatchObject({ success: true })
   await expect.poll(heard).toEqual([['still there']])
 })

@@ -11,4 +11,8 @@ test('of a flood only the newest are told, the last among them', async () => {
   await expect.poll(() => told.slice(1000).map(({ seq }) => seq)).toEqual([4998, 4999, 5000])
   expect(told.at(-1)).toMatchObject({ data: 'bye', state: 'closed' })
   expect(log.events()).toEqual(told.slice(1000))
+  // Once it is calm again, nothing waits.
+  await new Promise((done) => setTimeout(done, 120))
+  log.add('in', 'message', 'calm')
+  expect(told.at(-1)!.data).toBe('calm')
 })

@@ -65,11 +65,16 @@ test('what a discriminator sends stays when a schema gets another name', () => {
   const dog = { allOf: [{ $ref: '#/components/schemas/Pet' }] }
   const pet = { type: 'object', discriminator: { propertyName: 'kind' } }
   const choice = { oneOf: [{ $ref: '#/components/schemas/Dog' }], discriminator: { propertyName: 'kind' } }
-  const document = { openapi: '3.1.0', components: { schemas: { Dog: dog, Pet: pet, Choice: choice } } }
+  const document = {
+    openapi: '3.1.0',
+    components: { schemas: { Dog: dog, Pet: pet, Choice: choice, Car: pet } },
+  }
   const discriminator = { propertyName: 'kind', mapping: { Dog: '#/components/schemas/Hound' } }
   expect(renameSchema(document as OpenApiDocument, 'Dog', 'Hound').components!.schemas).toEqual({
     Hound: dog,
     Pet: { ...pet, discriminator },
     Choice: { oneOf: [{ $ref: '#/components/schemas/Hound' }], discriminator },
+    // Nothing of it is a dog.
+    Car: pet,
   })
 })

@@ -95,3 +95,25 @@ test('an operation of version 2.0 names types of bodies only where its document 
   expect(typesOf('application/json')).not.toHaveProperty('produces')
   expect(typesOf('text/csv')).toHaveProperty('produces', ['text/csv'])
 })
+
+test('a place in a path is what its neighbours call so, and nobody else; a server is shared by all or by none', () => {
+  const id = (type: string) => ({ name: 'id', in: 'path', required: true, schema: { type } })
+  const servers = [{ url: 'https://a.test' }]
+  const document = {
+    openapi: '3.1.0',
+    info: {},
+    paths: {
+      '/pets/{id}': { parameters: [id('integer')] },
+      '/orders/{id}': { get: { parameters: [{ ...id('string'), in: 'query' }, id('number')] } },
+      '/orders/{id}/lines': { get: { servers, tags: [], responses: {} } },
+      '/people/{id}/pets': { get: { servers, responses: {} } },
+    },
+  } as unknown as OpenApiDocument
+  const tidied = (path: string) => {
+    const after = tidyOperation(document, { path, method: 'get' })
+    expect(after).not.toHaveProperty('servers')
+    return after.paths![path]!.get
+  }
+  expect(tidied('/orders/{id}/lines')).toEqual({ parameters: [id('number')], servers, responses: {} })
+  expect(tidied('/people/{id}/pets')).toEqual({ parameters: [id('string')], servers, responses: {} })
+})

@@ -90,7 +90,8 @@ export function nameIn(home: string, reference: string): string | undefined {
   const [address = ''] = reference.split('#')
   if (address === '' || !isOuter(address) || /^[/\\]/.test(address)) return undefined
   const keys = home.split('/').slice(0, -1)
-  for (const key of (percentDecoded(address) ?? address).split('/')) {
+  // Windows would also climb over backslashes.
+  for (const key of (percentDecoded(address) ?? address).split(/[/\\]/)) {
     if (key === '..' && keys.pop() === undefined) return undefined
     if (key !== '..' && key !== '.') keys.push(key)
   }

@@ -223,7 +223,9 @@ export function* methodsOfType(
     }))
     yield methodOf(said ? { ...code, marks, parameters } : code, type, module, bound)
   }
-  for (const method of above) if (!own.has(signatureOf(method.code))) yield method
+  // What an inherited method calls may have been overridden.
+  const self = selfOf(type, module, bound)
+  for (const method of above) if (!own.has(signatureOf(method.code))) yield { ...method, self }
 }
 
 /** A method that says itself where it stands has no inherited address beside that. */

@@ -14,6 +14,7 @@ export function pluralOf(word: string): string {
   // "Person" begins as it is written.
   if (known) return word.slice(0, 1 - known[0].length) + known[1].slice(1)
   if (/[^aeiou]y$/.test(word)) return `${word.slice(0, -1)}ies`
+  if (/(?:[lr]|lea|loa|thie)f$|(?:kni|wi|li)fe$/.test(word)) return word.replace(/fe?$/, 'ves')
   return `${word}${/(?:s|x|z|ch|sh)$/.test(word) ? 'es' : 's'}`
 }
 
@@ -21,6 +22,7 @@ export function pluralOf(word: string): string {
 export function singularOf(word: string): string {
   const known = Object.entries(irregular).find(([, several]) => word.endsWith(several))
   if (known) return `${word.slice(0, -known[1].length)}${known[0]}`
+  if (/(?:shel|hal|wol|sel|cal|lea|loa|thie)ves$/.test(word)) return word.replace(/ves$/, 'f')
   if (word.endsWith('ies')) return `${word.slice(0, -3)}y`
   if (/(?:ss|x|ch|sh|us)es$/.test(word) && !/(?:house|cause|clause|pause)s$/.test(word))
     return word.slice(0, -2)

@@ -368,14 +368,19 @@ function elements(node: Syntax): Expression {
   }
   return {
     is: 'object',
-    entries: parts.map((one): Entry => {
+    entries: parts.map((one, index): Entry => {
       const [key, value] = one.children
-      return value
-        ? { key: expression(key), value: expression(value) }
-        : { value: expression(key?.children[0]) }
+      if (value) return { key: expression(key), value: expression(value) }
+      if (key?.type === 'variadic_unpacking') return { value: expression(key.children[0]) }
+      const alone = expression(key)
+      return isMerged(alone) ? { value: alone } : { key: { is: 'constant', value: index }, value: alone }
     }),
   }
 }
+
+/** `['id' => $id, $this->mergeWhen($isOwner, ['mail' => $mail])]` has its parts among the others. */
+const isMerged = (one: Expression): boolean =>
+  one.is === 'call' && one.to.is === 'member' && /^merge(?:When|Unless)?$/.test(one.to.name)
 
 /** `(int) $id` is the same as `intval($id)`. */
 function cast(to: string, node: Syntax): Expression {
@@ -389,6 +394,17 @@ function cast(to: string, node: Syntax): Expression {
         : ''
   if (name) return { is: 'call', to: { is: 'name', name }, args: [{ value }], line: node.line }
   return /array|object/.test(to) ? value : { is: 'typed', of: value, type: named(to) }
+}
+
+/** `$found instanceof Order`; a variable may name the class, too. */
+function instanceOf(node: Syntax): Expression {
+  const [value, of] = [node.get('left'), node.get('right')]
+  const isNamed = /name$/.test(of?.type ?? '') && of?.type !== 'variable_name'
+  const args = [
+    { value: expression(value) },
+    { value: isNamed ? ({ is: 'type', type: named(of!.text) } as const) : expression(of) },
+  ]
+  return { is: 'call', to: { is: 'name', name: 'instanceof' }, args, line: node.line }
 }
 
 function expression(node: Syntax | undefined): Expression {
@@ -438,13 +454,15 @@ function expression(node: Syntax | undefined): Expression {
     }
     case 'subscript_expression':
       return { is: 'item', of: expression(node.children[0]), at: expression(node.children[1]) }
-    case 'function_call_expression':
+    case 'function_call_expression': {
+      const to = node.get('function')
       return {
         is: 'call',
-        to: expression(node.get('function')),
+        to: to?.type === 'name' ? { is: 'name', isFunction: true, name: to.text } : expression(to),
         args: argumentsOf(node.get('arguments')),
         line: node.line,
       }
+    }
     case 'member_call_expression':
     case 'nullsafe_member_call_expression':
     case 'scoped_call_expression': {
@@ -467,7 +485,8 @@ function expression(node: Syntax | undefined): Expression {
       const given = node.first('arguments')
       return {
         is: 'call',
-        to: made ? { is: 'name', name: made.text } : nothing,
+        // `new $resource($order)`
+        to: made ? { is: 'name', name: made.text } : expression(node.first('variable_name')),
         args: argumentsOf(given),
         makes: true,
         line: node.line,
@@ -488,7 +507,7 @@ function expression(node: Syntax | undefined): Expression {
       const other = expression(node.get('alternative'))
       return body
         ? { is: 'choice', of: [expression(body), other], when }
-        : { is: 'choice', of: [when, other] }
+        : { is: 'choice', of: [when, other], holds: 'any' }
     }
     case 'match_expression':
       return {
@@ -496,6 +515,7 @@ function expression(node: Syntax | undefined): Expression {
         of: (node.get('body')?.children ?? []).map((one) => expression(one.get('return_expression'))),
       }
     case 'binary_expression':
+      if (node.get('operator')?.text === 'instanceof') return instanceOf(node)
       return binary(
         node.get('operator')?.text ?? '',
         expression(node.get('left')),

@@ -1,4 +1,5 @@
 import { named } from '../code'
+import { becomes } from '../program/builtins'
 import { type Call, type Knowledge, methodsOf, type Native, type Tracing } from '../program/natives'
 import {
   constant,
@@ -12,7 +13,7 @@ import {
   unknown,
   type Value,
 } from '../program/values'
-import { each, format, integer } from '../types/basics'
+import { boolean, each, format, integer, string } from '../types/basics'
 import { compared } from './java'
 
 /** A set of a database context is a list of its things, which has more to offer than others. */
@@ -80,7 +81,9 @@ export const csharpLibrary: Knowledge = {
       Contains: compared((whole, part) => small(whole).includes(small(part))),
       Equals: compared((whole, part) => small(whole) === small(part)),
     }),
-    ...each('int.Parse Convert.ToInt32', () => shaped(integer)),
+    ...each('int.Parse long.Parse Convert.ToInt32', becomes(integer)),
+    ...each('bool.Parse Convert.ToBoolean', becomes(boolean)),
+    ...each('Path.GetFileName Path.GetFileNameWithoutExtension Path.GetExtension', () => shaped(string)),
     ...each('Guid.NewGuid', () => shaped(format('uuid'))),
     ...each('any.Send IMediator.Send ISender.Send', sent),
     ...each('any.Match any.MatchAsync', matched),

@@ -2,7 +2,9 @@ import { becomes, contains, mergedObject } from '../program/builtins'
 import { folderOf, joined } from '../program/links/paths'
 import type { Knowledge, Native } from '../program/natives'
 import type { Program } from '../program/program'
+import { maybeThere } from '../program/shape'
 import {
+  allOf,
   decided,
   hasHole,
   hole,
@@ -18,10 +20,12 @@ import {
   text,
   textOf,
   unknown,
+  type Value,
 } from '../program/values'
 import { boolean, each, format, integer, number, string } from '../types/basics'
 import { orNull } from '../types/schemas'
 import { phpFunctions } from './php-functions'
+import { isInstance } from './php-instances'
 import { phpTexts } from './php-texts'
 
 /** Where the program stands may be a setting: `require app_path() . '/routes/api.php'`. */
@@ -88,6 +92,23 @@ const nameOfFile: Native = ({ args }) => {
   return name === undefined ? unknown : text(end && name.endsWith(end) ? name.slice(0, -end.length) : name)
 }
 
+const isEmpty = (one: Value) =>
+  (one.is === 'list' && one.items.length === 0 && !one.open) || (one.is === 'constant' && !one.value)
+
+const isFull = (one: Value) => one.is === 'object' && one.members.size > 0
+
+/** `array_filter(['meta' => $meta, 'errors' => []])` leaves out what is empty; a test of its own may leave out anything. */
+const filled: Native = ({ args: [all = unknown, test] }) => {
+  const whole = oneOf(all)
+  if (whole.is !== 'object') return all
+  const isLeft = ([, value]: [string, Value]) => test !== undefined || !allOf(value).every(isEmpty)
+  const isSure = (value: Value) => test === undefined && allOf(value).every(isFull)
+  const members = [...whole.members]
+    .filter(isLeft)
+    .map(([name, value]): [string, Value] => [name, isSure(value) ? value : maybeThere(value)])
+  return { ...whole, members: new Map(members) }
+}
+
 export const phpLibrary: Knowledge = {
   calls: {
     ...phpFunctions,
@@ -95,6 +116,7 @@ export const phpLibrary: Knowledge = {
     basename: nameOfFile,
     require: required,
     glob: filesLike,
+    instanceof: isInstance,
     call_user_func: ({ tracer, args: [to = unknown, ...args], module }) => tracer.call(to, args, module),
     call_user_func_array: ({ tracer, args: [to = unknown, args], module }) =>
       tracer.call(to, itemsOf(args), module),
@@ -117,9 +139,10 @@ export const phpLibrary: Knowledge = {
       return own.is === 'function' ? tracer.call(own, [], module) : value
     },
     ...each(
-      'json_decode array_values array_filter array_unique array_reverse collect iterator_to_array',
+      'json_decode array_values array_unique array_reverse collect iterator_to_array',
       (({ args }) => args[0] ?? unknown) as Native,
     ),
+    array_filter: filled,
     array_map: ({ tracer, args, module }) =>
       list(
         tracer.itemsOf(args[1] ?? unknown).map((item) => tracer.call(args[0] ?? unknown, [item], module)),

@@ -289,9 +289,10 @@ export class Calls {
         if (method.is === 'function' && method.code.hasThis && method.code.parameters.length === 0)
           this.#follow({ ...method, self: one }, this.tracer.callOf([], call.module, call.line))
     }
-    const reads = call.module.language === 'go' && to && readsBody.test(lastOf(to.path))
-    const read = reads ? this.native('http.Request.read', call) : undefined
-    if (read) return read
+    const name = to && call.module.language === 'go' ? lastOf(to.path) : ''
+    const read = readsBody.test(name) ? this.native('http.Request.read', call) : undefined
+    const written = writesJson.test(name) ? this.natives.get('http.ResponseWriter.write')?.(call) : undefined
+    if (read ?? written) return read ?? written!
     const { contract } = this.tracer
     const whole = call.args.filter((one) => one.is === 'outside' && contract.handed.has(one.path))
     if (whole.length > 1) {
@@ -419,7 +420,7 @@ export class Calls {
 
   #runThrough(to: Located<'function'>, call: Call, isWalk: boolean): Value {
     const { code } = to
-    const bound = boundBy(code, call, to.bound, to.scope.module)
+    const bound = this.#boundBy(to, call)
     const typed = code.returns && { type: code.returns, module: to.scope.module, bound }
     // `r.Route("/users", func(r *router) { r.Route("/{id}", …) })` goes as deep as that is written.
     const handed = call.args.find((one) => one.is === 'function')?.code
@@ -486,6 +487,55 @@ export class Calls {
     const own = { ...result }
     partlyKnown(this.tracer).add(own)
     return own
+  }
+
+  /** What the names of its types stand for: `decode[User](r)`, and in Python `users = routes_for(User)`. */
+  #boundBy(
+    { code: { types = [], parameters }, scope, bound }: Located<'function'>,
+    call: Call,
+  ): Typed['bound'] {
+    const said = types.flatMap((name, index) => {
+      const given = call.types[index]
+      return given ? [[name, given] as const] : []
+    })
+    const handed = scope.module.language === 'python' ? parameters : []
+    const values = handed.flatMap(({ name }, index) => {
+      const value = call.named.get(name) ?? call.args[index]
+      return value?.is === 'type'
+        ? [[name, { type: named(value.code.name), module: value.module }] as const]
+        : []
+    })
+    const functions =
+      types.length === 0
+        ? []
+        : parameters.flatMap(({ type }, index) =>
+            this.#boundByFunction(types, type, scope.module, call.args[index]),
+          )
+    const found = [...said, ...values, ...functions]
+    return found.length > 0 ? new Map([...(bound ?? []), ...found]) : bound
+  }
+
+  /**
+   * `handle(create)`, where `handle` takes a `func(In) Out`, or a type that is one: what `create` takes says what `In`
+   * is.
+   */
+  #boundByFunction(
+    types: readonly string[],
+    type: Type | undefined,
+    module: Module,
+    handed: Value | undefined,
+  ): [string, Typed][] {
+    if (!type || handed?.is !== 'function') return []
+    const taken = this.tracer.meanings.of({ type, module })
+    if (taken.is !== 'form' || taken.type.is !== 'function') return []
+    const { bound } = taken.typed
+    return taken.type.of.flatMap((one, at): [string, Typed][] => {
+      const own = handed.code.parameters[at]?.type
+      if (!own || one.is !== 'named') return []
+      const outer = bound?.get(one.name)?.type ?? one
+      const isOpen = outer.is === 'named' && types.includes(outer.name)
+      return isOpen ? [[outer.name, typedIn(handed.scope, own)]] : []
+    })
   }
 
   /** What a program in Python has registered by the time it starts is found for every request alike. */
@@ -653,44 +703,6 @@ export class Calls {
   }
 }
 
-/** What the names of its types stand for: `decode[User](r)`, and in Python `users = routes_for(User)`. */
-function boundBy(
-  { types = [], parameters }: FunctionCode,
-  call: Call,
-  bound: Typed['bound'],
-  { language }: Module,
-): Typed['bound'] {
-  const said = types.flatMap((name, index) => {
-    const given = call.types[index]
-    return given ? [[name, given] as const] : []
-  })
-  const handed = language === 'python' ? parameters : []
-  const values = handed.flatMap(({ name }, index) => {
-    const value = call.named.get(name) ?? call.args[index]
-    return value?.is === 'type'
-      ? [[name, { type: named(value.code.name), module: value.module }] as const]
-      : []
-  })
-  const found = [...said, ...values, ...boundByFunctions(types, parameters, call)]
-  return found.length > 0 ? new Map([...(bound ?? []), ...found]) : bound
-}
-
-/** `handle(create)`, where `handle` takes a `func(In) Out`: what `create` takes says what `In` is. */
-const boundByFunctions = (
-  types: readonly string[],
-  parameters: readonly Parameter[],
-  { args }: Call,
-): [string, Typed][] =>
-  parameters.flatMap(({ type }, index) => {
-    const handed = args[index]
-    if (type?.is !== 'function' || handed?.is !== 'function') return []
-    return type.of.flatMap((one, at): [string, Typed][] => {
-      const own = handed.code.parameters[at]?.type
-      const isOpen = one.is === 'named' && types.includes(one.name)
-      return own && isOpen ? [[one.name, typedIn(handed.scope, own)]] : []
-    })
-  })
-
 /** `func(w http.ResponseWriter, r *http.Request)`, `func(c *gin.Context)` */
 const takesRequest = ({ parameters }: FunctionCode): boolean =>
   parameters.some(({ type }) => {
@@ -735,6 +747,7 @@ function ownerOf({ self }: Located<'function'>): string {
 const logs = /(?:^|\.)(?:debug|info|warn|error|trace|silly|verbose)$/
 /** These write into what they are handed. */
 /** `httpjson.Decode(r, &order)` */
+const writesJson = /^(?:(?:Write|Respond|Reply|Send|Render)(?:With)?)?JSON$/i
 const readsBody = /^(?:Decode|Bind|Read|Parse|Unmarshal)(?:\w*(?:JSON|Json|Body))?$/
 const fills = /(?:unmarshal|decode|parse|bind|load|read|scan|fill|assign|merge|env|config)\w*$/i
 

@@ -85,8 +85,9 @@ export class Instances {
     if (one.is === 'input') {
       const type = typed.type.is === 'nullable' ? typed.type.of : typed.type
       // Bytes are how it came, whatever stands in them, and so are a text and the nodes that it is read into.
-      const isWhole = !one.input.isPart && !one.input.usual
-      const raw = typed.module.language === 'java' && isWhole ? rawInJava : /^\[\]byte$/
+      const { isPart, usual } = one.input
+      const isJava = typed.module.language === 'java' && !isPart
+      const raw = isJava ? (usual ? allInJava : rawInJava) : /^\[\]byte$/
       const isRaw = type.is === 'named' && raw.test(type.name)
       if (!isVague(type) && !isRaw && !one.input.isSaid) one.input.typed ??= { ...typed, type }
       return one
@@ -117,7 +118,14 @@ export class Instances {
       // `Version version = null` has none, and what surely is nothing stays that.
       if (!(one.is === 'constant' && one.value === null && !one.isSure)) return value
     }
-    if (isVague(typed.type)) return value ?? unknown
+    // `private array|string|null $theme = null`: what a store puts there later is unknown.
+    const isUnset =
+      typed.module.language === 'php' &&
+      one.is === 'constant' &&
+      one.value === null &&
+      !one.isSure &&
+      !(typed.type.is === 'named' && /^(?:null|void)$/.test(typed.type.name))
+    if (isVague(typed.type)) return isUnset ? unknown : (value ?? unknown)
     // `prefix: string` says less than what that is for whoever sets nothing.
     if (one.is === 'shaped' && Object.hasOwn(one.schema, 'default')) return one
     const made = this.of(typed)
@@ -127,12 +135,14 @@ export class Instances {
     // So does `Record<string, any>`.
     const isAnyMap = made.is === 'object' && made.members.size === 0 && isAnyValue(made.each)
     // In PHP, `: JsonResource` says less than one of the program's own, and so does the `@return Response` above most.
-    const isVaguer =
+    // `Collection|Order $data` is what it was handed.
+    const isChoice = typed.type.is === 'either' && /^(?:instance|shaped)$/.test(one.is)
+    const isPackaged =
       made.is === 'outside' &&
-      typed.module.language === 'php' &&
       (one.is === 'instance' || (one.is === 'shaped' && made.path.endsWith('Response')))
+    const isVaguer = typed.module.language === 'php' && (isChoice || isPackaged)
     const isAny = !isKnown(made) || isT || isAnyMap || isVaguer
-    if (value && isKnown(value) && isAny) return value
+    if (value && isKnown(value) && isAny) return isUnset ? unknown : value
     if (made.is === 'instance' && one.is === 'instance' && one.field) return { ...made, field: one.field }
     if (made.is === 'instance' && value?.is === 'instance' && this.#isWithin(made.typed, value.typed))
       return value
@@ -268,5 +278,7 @@ const isAnyValue = (value: Value | undefined): boolean =>
 const isOpenType = (value: Value, { module }: Typed): boolean =>
   value.is === 'outside' && module.language === 'java' && !value.data && parameter.test(value.path)
 
+/** `Map<String, String> headers` has all that came, and says nothing of which the code looks for. */
+const allInJava = /^(?:Multi\w*)?Map$/
 const rawInJava =
   /^(?:String|byte\[\]|JsonNode|ObjectNode|ArrayNode|J(?:SON|son)(?:Object|Array|Element)|Map)$/

@@ -49,6 +49,8 @@ export class Meanings {
     if (found?.is !== 'type')
       return { is: 'foreign', name: found?.is === 'outside' ? found.path : type.name, of }
     const { code } = found
+    // Some programs keep parts of their framework beside their own.
+    if (found.module.code.space.startsWith('Illuminate\\')) return { is: 'foreign', name: code.name, of }
     const names = new Map(
       code.parameters.flatMap((name, index) => {
         const one = of[index] ?? (of.length === 0 ? bound?.get(name) : undefined)

@@ -448,6 +448,10 @@ export class Tracer implements Following {
     return this.#statements.doubts
   }
 
+  get isCatching(): boolean {
+    return this.#statements.catching > 0
+  }
+
   get isCertain(): boolean {
     return this.doubts === 0
   }

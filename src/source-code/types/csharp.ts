@@ -16,9 +16,11 @@ import {
   namedArgument,
   plain,
   respelled,
+  someObject,
   string,
   textArgument,
 } from './basics'
+import { converterOf } from './csharp-converters'
 import type { TypeRules } from './rules'
 
 const first = (mark: Mark) => plain(mark.args[0]?.value)
@@ -77,7 +79,8 @@ export const csharpTypes: TypeRules = {
     Guid: format('uuid'),
     Uri: format('uri'),
     ...each('IFormFile Stream', binary),
-    ...each('object JsonElement JsonDocument JsonObject', anyObject),
+    ...each('JsonObject ExpandoObject', anyObject),
+    ...each('object JsonElement JsonDocument JsonNode', someObject),
   },
   choices: { DayOfWeek: 'Sunday Monday Tuesday Wednesday Thursday Friday Saturday'.split(' ') },
   holds: {
@@ -100,9 +103,11 @@ export const csharpTypes: TypeRules = {
       name: textArgument(markOf(field, 'JsonPropertyName', 'JsonProperty')) ?? csharpName(field.name),
       required: isGiven,
       choices: converted(field),
+      by: converterOf(field),
       schema: { ...described(field.doc), ...limits(field, known) },
     }
   },
+  converter: converterOf,
   usual: csharpName,
   choice: (field, owner, habits) => {
     const spelling = converted(owner) ?? habits.choices

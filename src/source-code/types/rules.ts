@@ -23,10 +23,21 @@ export interface TypeRules {
   choice(field: Field, owner: TypeCode, habits: Habits): string | number | undefined
   /** The method by which a type writes itself; an open one writes a text, others give what is written. */
   writer?: Writer | ((owner: TypeCode) => Writer | undefined)
+  /** The class that writes all that has a type. */
+  converter?(owner: TypeCode): Writing | undefined
   /** The types that one stands for, each under a name of its own in a property that tells them apart. */
   kinds?(owner: TypeCode): Kinds | undefined
   /** How a choice that holds something is written; without this rule none does. */
   tagged?(owner: TypeCode): Tagging
+}
+
+/** A class writes a value in its own way. */
+export interface Writing {
+  type: Type
+  /** What that is, by the code of the class; undefined if it is what would be written anyway. */
+  as(code: TypeCode): JsonObject | undefined
+  /** The same of a class that a package brings. */
+  known?: JsonObject
 }
 
 interface Writer {
@@ -54,6 +65,8 @@ export interface Habits {
   spelling?: string
   /** How the choices of enumerations are, where their names stand for them. */
   choices?: string
+  /** What stands for some types within an object, by their names. */
+  instead?: Record<string, JsonObject>
 }
 
 export type Holding = 'itself' | 'list' | 'map' | 'nullable'
@@ -65,8 +78,7 @@ export interface Property {
   isGiven?: boolean
   /** It is written as this, whatever its type says. */
   instead?: JsonObject
-  /** A type of the program writes it in its own way. */
-  by?: { type: Type; as(code: TypeCode): JsonObject }
+  by?: Writing
   /** What it holds, where nobody knows the type that it is handed out as. */
   held?: Type
   /** What else is said of it: limits, a description, its format. */

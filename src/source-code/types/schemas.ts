@@ -2,6 +2,7 @@ import { canonicalJson } from '../../base/canonical-json'
 import { isRecord, type JsonObject, listOf, recordOf } from '../../base/record'
 import { uniqueName } from '../../base/unique-name'
 import { type Field, named, type Type, type TypeCode } from '../code'
+import type { LanguageId } from '../languages/languages'
 import type { Contract } from '../program/contract'
 import { basicSchema, heldBy, wrappedBy } from '../program/holding'
 import { fieldsIn, type Meaning } from '../program/meanings'
@@ -28,7 +29,7 @@ import { isAnything, respelled, someObject } from './basics'
 import { askedIn, givenIn, withGiven } from './given'
 import { holdsUnknown, isEmpty } from './left-open'
 import { inheritedBy } from './python'
-import type { Habits, Property } from './rules'
+import type { Habits, Writing } from './rules'
 import { typeRules } from './type-rules'
 
 const componentPrefix = '#/components/schemas/'
@@ -36,6 +37,8 @@ const componentPrefix = '#/components/schemas/'
 const deepest = 40
 /** So many types stand above another one. */
 const mostAbove = 12
+/** What these languages call a value of any kind. */
+const anyValue: Partial<Record<LanguageId, RegExp>> = { java: /(?:^|\.)Object$/, go: /^any$/ }
 /** One of so many types could be anything. */
 const mostKinds = 40
 /** A value with more parts than this is no answer that somebody has written, but all that may become of one. */
@@ -128,8 +131,10 @@ export class Schemas {
       const spelling = this.habits.choices
       if (names && spelling === undefined) return { type: 'integer', enum: [...names.keys()] }
       if (names) return { type: 'string', enum: names.map((one) => respelled(one, spelling!)) }
-      const basic = basicSchema(meaning.name, language) ?? this.tracer.described(meaning.name, meaning.of)
-      if (!basic && language === 'java' && name === 'Object') return { ...someObject }
+      const instead = depth > 0 ? this.habits.instead?.[name] : undefined
+      const basic =
+        instead ?? basicSchema(meaning.name, language) ?? this.tracer.described(meaning.name, meaning.of)
+      if (!basic && anyValue[language]?.test(meaning.name)) return { ...someObject }
       return basic ? { ...basic } : {}
     }
     const inner = this.ofType(held.of, depth + 1)
@@ -240,6 +245,7 @@ export class Schemas {
     const schema =
       this.#plainAbove(meaning) ??
       this.#writtenBy(meaning, depth) ??
+      this.#writtenIn(typeRules[module.language].converter?.(code), (type) => ({ type, module, bound })) ??
       this.#oneOfKinds(meaning, depth) ??
       (isChoice ? this.#enum(meaning, depth) : this.#defined(meaning, depth))
     this.#words = words
@@ -441,7 +447,7 @@ export class Schemas {
       const isOpen = language === 'python' && !typed && !shape && !isSerializer(field)
       const shown =
         property.instead ??
-        this.#writtenIn(property, at) ??
+        this.#writtenIn(property.by, at, field.type?.is === 'nullable') ??
         (typed
           ? this.#writtenAs(property.choices, typed, depth)
           : isOpen
@@ -466,9 +472,10 @@ export class Schemas {
     return flat.length > 0 ? joined([own, ...flat]) : own
   }
 
-  #writtenIn({ by }: Property, at: (type: Type) => Typed): JsonObject | undefined {
+  #writtenIn(by: Writing | undefined, at: (type: Type) => Typed, isNullable = false): JsonObject | undefined {
     const writer = by && this.tracer.meanings.of(at(by.type))
-    return writer && (writer.is === 'defined' ? by.as(writer.code) : {})
+    const written = writer && (writer.is === 'defined' ? by.as(writer.code) : (by.known ?? {}))
+    return written && isNullable ? orNull(written) : written
   }
 
   #valueOf(field: Field, at: (type: Type) => Typed): Value | undefined {
@@ -668,7 +675,10 @@ export class Schemas {
       const isMade = input.schema === texts && input.typed.module.language === 'java'
       return isMade ? said : limited(said, input.schema)
     }
-    if (input.members.size > 0) {
+    // `slug[0]` is a character.
+    const isText =
+      input.schema?.type === 'string' && [...input.members.keys()].every((name) => /^\d+$/.test(name))
+    if (input.members.size > 0 && !isText) {
       const members = [...input.members]
       const required = members.flatMap(([name, one]) => (one.required ? [name] : []))
       const properties = Object.fromEntries(

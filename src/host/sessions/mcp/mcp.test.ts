@@ -3,6 +3,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import { text } from 'node:stream/consumers'
 import { expect, onTestFinished, test } from 'vitest'
 import { isAlive } from '../../../../e2e/app'
 import { mcpProgram, startMcpServer } from '../../../../e2e/servers/mcp'
@@ -77,6 +78,41 @@ test('a server that refuses at the door says how', async () => {
   onTestFinished(() => void door.close())
   const endpoint = `http://127.0.0.1:${(door.address() as AddressInfo).port}/mcp`
   expect((await openWindow().open({ endpoint })).error).toBe('The server answered HTTP 401 Unauthorized')
+})
+
+test('a call that is never answered ends in time, and its server hears of it; the next one is answered', async () => {
+  const heard: string[] = []
+  const server = createServer(async (request, response) => {
+    if (request.method !== 'POST') return response.writeHead(405).end()
+    const { id, method, params } = JSON.parse(await text(request))
+    heard.push([method, params?.requestId].filter(Boolean).join(' '))
+    if (id === undefined) return response.writeHead(202).end()
+    if (method === 'slow') return
+    const greeting = {
+      protocolVersion: params?.protocolVersion,
+      capabilities: {},
+      serverInfo: { name: 'S', version: '1' },
+    }
+    response.setHeader('Content-Type', 'application/json')
+    response.end(
+      JSON.stringify({ jsonrpc: '2.0', id, result: method === 'initialize' ? greeting : { fine: true } }),
+    )
+  })
+  await new Promise<void>((listening) => server.listen(0, '127.0.0.1', listening))
+  onTestFinished(() => {
+    server.closeAllConnections()
+    server.close()
+  })
+  const endpoint = `http://127.0.0.1:${(server.address() as AddressInfo).port}/mcp`
+  const { open, send } = openWindow()
+  // The first one loads its client, which may take longer on a busy machine.
+  await open({ endpoint })
+  expect(await open({ endpoint, timeoutMs: 2000 })).toMatchObject({ success: true })
+  const slow = send({ method: 'slow' })
+  expect(await send({ method: 'quick' })).toMatchObject({ success: true, result: { fine: true } })
+  expect(await slow).toMatchObject({ success: false, error: expect.stringContaining('2000 ms') })
+  await expect.poll(() => heard.at(-1)).toBe('notifications/cancelled 1')
+  expect(await send({ method: 'quick' })).toMatchObject({ success: true })
 })
 
 /** Says the number that it was told, digit by digit. */

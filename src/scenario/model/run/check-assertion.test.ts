@@ -114,3 +114,9 @@ test.each(['$..id', '$.pets[*].id', '$.*', '$.pets[-1]', '$.pets[?(@.id > 3)]'])
     expect([passed, error]).toEqual([false, expect.stringContaining(path)])
   },
 )
+
+test('a path finds a name with marks in it', () => {
+  const root = { people: [{ name: "O'Neil \\ Co", id: 1 }] }
+  for (const written of [`'O\\'Neil \\\\ Co'`, `"O'Neil \\\\ Co"`])
+    expect(valueAtJsonPath(root, `$.people[?(@.name == ${written})].id`), written).toBe(1)
+})

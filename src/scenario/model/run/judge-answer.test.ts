@@ -32,6 +32,13 @@ test.each<[string, Protocol, ReportResponse, Check[], string]>([
   ['an error of a tool', 'mcp', { status: 200, body: { isError: true } }, [ok], 'refused'],
   ['an error of an agent', 'a2a', { status: 200, body: { error: { code: 1 } } }, [ok], 'refused'],
   ['an error of a procedure', 'http', { status: 200, body: { jsonrpc: '2.0', error: {} } }, [ok], 'refused'],
+  [
+    'a member of that name, which is no envelope',
+    'http',
+    { status: 200, body: { error: {} } },
+    [ok],
+    'passed',
+  ],
   ['a failure of which only the time is checked', 'http', { status: 500 }, [soon], 'failed'],
   ['a refusal of which only the time is checked', 'http', { status: 404 }, [soon], 'refused'],
   ['a 404 that is wanted', 'http', { status: 404 }, [{ assert: 'status', value: 404 }], 'passed'],
@@ -59,6 +66,9 @@ test('a script that names the refusal wants it', () => {
   expect(judged('http', { status: 404 }, [], { scripts: { test }, tested: true })).toBe('passed')
   const other = 'pm.test("soon", () => pm.expect(pm.response.responseTime).below(500))'
   expect(judged('http', { status: 404 }, [], { scripts: { test: other }, tested: true })).toBe('refused')
+  expect(judged('http', { status: 404 }, [], { scripts: { test } }), 'it has not come to that').toBe(
+    'refused',
+  )
 })
 
 test('what a plan wants on purpose need not be documented, but for its body', () => {

@@ -38,3 +38,8 @@ test.each([
   if (!statuses.includes('skipped' as never))
     expect(state.steps.map(({ status }) => status)).toEqual(statuses.map((status) => shown[status]))
 })
+
+test('199 of 200 are not all of them', () => {
+  const steps = Array.from({ length: 200 }, (_, index) => ({ status: index ? 'passed' : 'failed' }))
+  expect(summaryOf(steps as never, 5)).toMatchObject({ total: 200, passed: 199, failed: 1, passRate: 99 })
+})

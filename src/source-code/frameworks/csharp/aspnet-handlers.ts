@@ -246,8 +246,9 @@ function argumentFor(
   const note = (input: Input): Value => {
     const { type, ...rest } = schema
     input.schema = { ...(type !== undefined && { type: Array.isArray(type) ? type[0] : type }), ...rest }
-    // No values at all are a list, too.
-    const isAsked = type !== 'array' || parameter.marks.some((one) => one.name === 'Required')
+    // No values at all are a list, too, and a controller takes a flag that nobody sets for `false`.
+    const mayLack = type === 'array' || (type === 'boolean' && sent !== undefined)
+    const isAsked = !mayLack || parameter.marks.some(({ name }) => /^(?:Bind)?Required$/.test(name))
     input.required = !isOptional && isAsked
     return instance
   }
@@ -371,10 +372,19 @@ function noteAnswers(
     if (!said.has(status)) contract.reply({ status, ...reply })
   }
   const results = promised(code.returns)
-  for (const { status, type } of results) {
-    add(status, type ? { typed: { type, module, bound }, mediaType: 'application/json' } : {})
+  if (results.length > 0) {
+    const made = allOf(value).flatMap((one) => resultIn(one) ?? [])
+    // `Results<PhysicalFileHttpResult, NotFound>` and `Ok<object>` leave it to the code what that is.
+    const telling = results.filter(
+      ({ status, type }) => !type || !saysNothing(type) || !made.some((one) => one.status === status),
+    )
+    for (const { status, type } of telling)
+      add(status, type ? { typed: { type, module, bound }, mediaType: 'application/json' } : {})
+    for (const { status, value: body, mediaType } of made)
+      if (!telling.some((one) => one.status === status))
+        add(status, body ? { value: body, ...(mediaType && { mediaType }) } : {})
+    return
   }
-  if (results.length > 0) return
   const inner = unwrap(code.returns)
   const isOwn = inner && tracer.meanings.of({ type: inner, module, bound }).is === 'defined'
   const isResult = inner?.is === 'named' && inner.name.endsWith('Result') && !isOwn
@@ -402,6 +412,10 @@ function noteAnswers(
   else if (typed) add('200', { typed, mediaType: isText ? 'text/plain' : 'application/json' })
   else for (const one of rest) if (!isNull(one)) add('200', { value: one })
 }
+
+/** `object`, `IEnumerable<object>` */
+const saysNothing = (type: Type): boolean =>
+  isVague(type) || (type.is === 'named' && type.of.length === 1 && saysNothing(type.of[0]!))
 
 /** `context.Response.WriteAsync("pong")`, in a handler or in what it calls */
 const writesItself = (

@@ -1,4 +1,4 @@
-import { type JsonObject, recordOf } from '../../../base/record'
+import { isRecord, type JsonObject, recordOf } from '../../../base/record'
 import type { FunctionCode, Parameter, Type, TypeCode } from '../../code'
 import { jsonText } from '../../libraries/java-json'
 import type { Reply } from '../../program/contract'
@@ -22,7 +22,7 @@ import {
 import { binary } from '../../types/basics'
 import { javaLimits } from '../../types/java'
 import { holdsUnknown, isEmpty, saysOnlyObject } from '../../types/left-open'
-import { schemasOf } from '../../types/schemas'
+import { type Schemas, schemasOf } from '../../types/schemas'
 import { noteDocumented } from '../documented-answers'
 import { Marks, methodOf } from '../marks'
 import type { Reading } from '../routes'
@@ -31,6 +31,7 @@ import { asked } from './anonymous'
 import { areWrapped } from './answer-wraps'
 import { documentedBy } from './documented'
 import { areWatched, isCaller, letsIn } from './filters'
+import { noteJackson } from './jackson'
 import { asksForSignIn, saysNo } from './marks'
 import { asksItself } from './own-checks'
 import { promisedIn } from './promised-answers'
@@ -78,6 +79,7 @@ export function readMethod(
   const { code } = method
   const { module } = method.scope
   const marks = new Marks(tracer, module, type)
+  noteJackson(tracer, module.path)
   noteWords(reading, marks, type, code)
   asked.set(tracer, { method: code.marks, type: type.marks })
   contract.isWatched =
@@ -162,6 +164,8 @@ function holding(
   value: Value,
 ): Pick<Reply, 'value' | 'typed' | 'schema' | 'mediaType'> {
   const schemas = schemasOf(tracer)
+  const named = said && withNames(schemas, schemas.ofType(said), value)
+  if (named) return { schema: named, mediaType: 'application/json' }
   const filled = said ? filling(tracer, said, value) : value
   const isFilled = isKnown(filled) || !said
   const schema = isFilled ? schemas.ofValue(filled) : schemas.ofType(said)
@@ -174,6 +178,16 @@ function holding(
 }
 
 const isString = (type: Type) => type.is === 'named' && type.name === 'String'
+
+/** `Map.of("token", token)`: `Map<String, String>` says less than the names that the code gives. */
+function withNames(schemas: Schemas, said: JsonObject, value: Value): JsonObject | undefined {
+  const { additionalProperties: each, properties: told } = schemas.resolved(said)
+  if (!isRecord(each) || isEmpty(each) || told) return undefined
+  const { properties, additionalProperties, ...rest } = schemas.resolved(schemas.ofValue(value))
+  const names = Object.keys(recordOf(properties))
+  if (names.length === 0 || additionalProperties || rest['x-discovery-incomplete']) return undefined
+  return { ...rest, properties: Object.fromEntries(names.map((name) => [name, each])) }
+}
 
 /** What the code puts into an answer whose type leaves that open: `Result`, `Result<?>`, `Map<String, Object>`. */
 function filling(tracer: Tracing, typed: Typed, value: Value): Value {
@@ -267,6 +281,9 @@ function argumentFor(
     case 'query':
     case 'header':
     case 'cookie':
+      // `@RequestParam Map<String, String> all` has whatever comes: asked for is what the code takes of it.
+      if (said.name === undefined && /^(?:Multi\w*)?Map$/.test(typeName(parameter.type)))
+        return { is: 'input', input: contract[from] }
       return note(contract[from].get(name))
     case 'body': {
       // `@Body("name") String name` is one member of it.
@@ -281,8 +298,7 @@ function argumentFor(
         if (isBytes || !consumes?.includes('json')) input.schema = isBytes ? binary : schema
         return { is: 'input', input }
       }
-      if (parameter.type?.is === 'named' && /^(?:Map|JsonNode|JSONObject)$/.test(parameter.type.name))
-        return { is: 'input', input }
+      if (/^(?:Map|JsonNode|JSONObject)$/.test(typeName(parameter.type))) return { is: 'input', input }
       if (typed) input.typed = typed
       return instance
     }

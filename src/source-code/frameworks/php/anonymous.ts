@@ -45,6 +45,8 @@ export interface Known {
   permitsGuests(tracer: Tracing, ability: string | undefined): boolean
   /** What a method of a package does with the request that a class of the program leaves to it: `parent::handle($request, $next)`. */
   above(tracer: Tracing, type: Located<'type'>): End[]
+  /** Whether the route that is asked for has one of these names. */
+  isNamed?(names: readonly string[]): boolean | undefined
 }
 
 interface Walk {
@@ -258,6 +260,12 @@ function factOf(walk: Walk, scope: Scope, facts: Facts, one: Expression): Fact {
     }
     case 'call':
       return called(walk, scope, facts, one)
+    case 'function': {
+      // `$basic->handle($request, fn ($request) => $next($request))`
+      const source = JSON.stringify(one.code.body)
+      const handsOn = [...facts].some(([name, { isNext }]) => isNext && source.includes(`"name":"${name}"`))
+      return handsOn ? { isNext: true } : {}
+    }
     case 'block': {
       const isOver = follow(walk, scope, facts, one.body, [])
       walk.left = isOver ? 'thrown' : undefined
@@ -347,6 +355,8 @@ function calledByName(walk: Walk, scope: Scope, one: Called, args: Args): Fact |
   const name = one.to.is === 'name' ? one.to.name.replace(/^\\/, '') : ''
   if (/^(?:is_null|empty|blank)$/.test(name)) return not(args()[0] ?? {})
   if (/^(?:isset|filled|boolval|optional|count|trim|strtolower)$/.test(name)) return args()[0] ?? {}
+  // `$user instanceof User`, where there is none
+  if (name === 'instanceof') return args()[0]?.holds === false ? { holds: false } : {}
   if (name === 'config') return settled(walk, scope, one)
   if (name === 'abort') return leave(walk, errorOf(one))
   if (/^(?:abort|throw)_(?:if|unless)$/.test(name)) {
@@ -383,8 +393,18 @@ function askedFor(walk: Walk, scope: Scope, one: Called, args: Args): Fact | und
     if (demanded) walk.ends.add('refuses')
     return {}
   }
+  // `$request->routeIs('admin.login')`, `Route::is('admin.login')`
+  if (name === 'routeIs' || (name === 'is' && of.includes('"name":"Route"'))) {
+    const holds = known.isNamed?.(args().flatMap(({ said }) => said ?? '*'))
+    return holds === undefined ? {} : { holds }
+  }
   if (/"name":"(?:redirect|response)"/i.test(of) || /^redirect/.test(name)) return { ends: [endOf(one)] }
   if (!knowsUser.test(of) && !(isOwn && name === 'user')) return undefined
+  // `Auth::onceBasic() ?: $next($request)`: what it gives is the refusal.
+  if (/^(?:onceBasic|basic)$/.test(name)) {
+    walk.by.push(signInBy('basicAuth'))
+    return { holds: true, ends: ['refuses'] }
+  }
   if (/^(?:bearerToken|parseToken)$/.test(name)) walk.by.push(signInBy('bearerAuth'))
   const isFound = /^(?:user|check|id|hasUser|getUser|viaRemember|bearerToken|token)$/.test(name)
   if (name === 'shouldUse') walk.guard = args()[0]?.said
@@ -412,5 +432,8 @@ function leftToParent(walk: Walk, scope: Scope, name: string, args: Fact[]): Fac
   const above = { ...type, code: { ...type.code, methods: [] } }
   const next = allMethods(walk.tracer, above).find(({ code }) => code.name === name)
   if (next) return followed(walk, next, args)
-  return args.some(({ isNext }) => isNext) ? { ends: walk.known.above(walk.tracer, type) } : {}
+  if (!args.some(({ isNext }) => isNext)) return {}
+  const ends = walk.known.above(walk.tracer, type)
+  if (!ends.includes('passes')) walk.by.push(walk.known.signIn(walk.tracer, undefined))
+  return { ends }
 }

@@ -14,6 +14,7 @@ import {
   allOf,
   type Located,
   list,
+  type Module,
   membersOf,
   type Outside,
   oneOf,
@@ -26,9 +27,9 @@ import {
 } from '../../program/values'
 import { each, format } from '../../types/basics'
 import { schemasOf } from '../../types/schemas'
-import { allMethods, classOf, Marks, methodOf } from '../marks'
+import { allMethods, classOf, Marks } from '../marks'
 import { pluralOf } from '../plural'
-import { collectionCalls } from './laravel-collections'
+import { collectionCalls, modelCalls } from './laravel-collections'
 import { creating, saving } from './laravel-created'
 import { listOfTexts } from './laravel-rules'
 
@@ -97,16 +98,25 @@ const model: Derived = (type, _, tracer) => {
   return { type: 'object', properties: Object.fromEntries([...all].filter(([name]) => !hidden.has(name))) }
 }
 
+/** What a model says in a field of its own, or one that it builds on. */
+function saidIn(tracer: Tracing, { code, module }: Model, name: string): Value | undefined {
+  const value = code.fields.find((one) => one.name === name)?.value
+  if (value) return tracer.evaluate(value, module.scope)
+  for (const base of code.bases) {
+    const of = tracer.meanings.of({ type: base, module })
+    const found = of.is === 'defined' && of.code !== code ? saidIn(tracer, of, name) : undefined
+    if (found) return found
+  }
+  return undefined
+}
+
 const heldBy = (
   { code, module }: Located<'type'>,
   tracer: Tracing,
 ): { all: Map<string, JsonObject>; hidden: Set<string>; taken: string[] } => {
-  const said = (name: string) => {
-    const value = code.fields.find((one) => one.name === name)?.value
-    return value && tracer.evaluate(value, module.scope)
-  }
-  const casts = code.methods.find(({ name }) => name === 'casts')
-  const cast = membersOf(casts ? tracer.call(methodOf(casts, code, module), [], module) : said('casts'))
+  const said = (name: string) => saidIn(tracer, { code, module }, name)
+  const casts = allMethods(tracer, { code, module }).find((one) => one.code.name === 'casts')
+  const cast = membersOf(casts ? tracer.call(casts, [], module) : said('casts'))
   const marks = new Marks(tracer, module, code)
   // `protected $hidden = ['password']`, or `#[Hidden(['password'])]`
   const listed = (name: string) => [
@@ -177,6 +187,8 @@ function madeBy(self: Value, tracer: Tracing, name: string): Value | undefined {
   const plain = name.replace(/_/g, '')
   const accessor = find(`get${plain}Attribute`)
   const method = accessor ?? find(plain)
+  // `withCount('orders')` puts `orders_count` there.
+  if (!method && type && /_count$/.test(name)) return shaped(integer)
   if (!method || method.code.parameters.some(({ value }) => !accessor && !value)) return undefined
   const made = oneOf(tracer.call({ ...method, self }, [unknown], method.scope.module))
   if (accessor) return made
@@ -327,6 +339,18 @@ const stores: Record<string, Native> = {
 
 const models = ['Model', 'Authenticatable', 'Pivot', 'User']
 
+/** Whether a class builds on one of a package that is called like this. */
+export const buildsOn = (pattern: RegExp) =>
+  function builds(tracer: Tracing, type: TypeCode, module: Module): boolean {
+    return type.bases.some((base) => {
+      const of = tracer.meanings.of({ type: base, module })
+      return of.is === 'foreign'
+        ? pattern.test(of.name)
+        : of.is === 'defined' && of.code !== type && builds(tracer, of.code, of.module)
+    })
+  }
+export const isModel = buildsOn(/^(?:Model|Eloquent|Authenticatable|Pivot|User)$/)
+
 export const laravelData: Knowledge = {
   members: methodsOf(models, { '*': propertyOf }),
   derived: {
@@ -334,7 +358,18 @@ export const laravelData: Knowledge = {
   },
   calls: {
     ...each('Schema.create Schema.table', create),
+    'Schema.rename': ({ tracer, args }) => {
+      const [from = '', to = ''] = args.map(plainTextOf)
+      const tables = tablesOf(tracer)
+      const table = tables.get(from)
+      if (!table || !to) return unknown
+      tables.set(to, table)
+      tables.delete(from)
+      return unknown
+    },
     ...methodsOf(['Blueprint'], {
+      // `$table->after('name', function (Blueprint $table) { … })`
+      after: ({ tracer, self, args, module }) => args[1] && tracer.call(args[1], [self ?? unknown], module),
       ...Object.fromEntries(Object.entries(kinds).map(([name, schema]) => [name, column(name, schema)])),
       enum: (call) => column('enum', { type: 'string', enum: listOfTexts(call.args[1]) })(call),
       ...each('timestamps timestampsTz', ((call) => {
@@ -396,6 +431,7 @@ export const laravelData: Knowledge = {
       ({ self }: Call) => self,
     ),
     ...collectionCalls,
+    ...modelCalls,
     // `$this->hasMany(Comment::class)` asks for those that belong to it.
     ...methodsOf(
       ['any'],
@@ -411,6 +447,11 @@ export const laravelData: Knowledge = {
       ['any', 'shaped', 'LengthAwarePaginator', 'Paginator'],
       each('currentPage lastPage perPage total', () => shaped(integer)),
     ),
+    // `$this->orders->findOrFail($id)` of a repository, which a package may have written
+    ...each('any.findOrFail any.firstOrFail', (({ tracer }) => {
+      tracer.contract.replies.push({ status: '404' })
+      return unknown
+    }) as Native),
     ...methodsOf(
       ['any'],
       each('can cannot cant', () => shaped({ type: 'boolean' })),

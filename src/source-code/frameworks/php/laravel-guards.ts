@@ -5,7 +5,7 @@ import { once } from '../../program/once'
 import { type Located, membersOf, oneOf, outside, plainTextOf, text, type Value } from '../../program/values'
 import { signInBy, signInWithCookie, signInWithHeader, signInWithQuery } from '../../sign-in/sign-ins'
 import { allMethods, classOf } from '../marks'
-import type { Reading } from '../routes'
+import type { Reading, Route } from '../routes'
 import { anonymousIn, type End, type Known, type Outcome } from './anonymous'
 import { type Standing, standingFor, typeAt } from './laravel-middleware'
 
@@ -14,6 +14,17 @@ import { type Standing, standingFor, typeAt } from './laravel-middleware'
 /** Said of a route that is free from what stands before its neighbours. */
 export const without = (name: string) => `without ${name}`
 const isSpared = (name: string) => name.startsWith(without(''))
+
+/** What a route is called, without what its groups put before that; those of a resource have names of their own. */
+export const ownNames = new WeakMap<Route, string>()
+
+/** `$request->routeIs('admin.login')`; undefined where it may be that one. */
+function isNamed(route: Route, patterns: readonly string[]): boolean | undefined {
+  const name = ownNames.get(route)
+  if (name === undefined || patterns.length === 0) return undefined
+  const mayBe = patterns.some((one) => one.includes('*') || (name !== '' && one.endsWith(name)))
+  return mayBe ? undefined : false
+}
 
 /** @param own the names of the middleware that stands before this route alone */
 export function noteGuards({ contract, tracer, route, guards }: Reading, own: readonly string[]): void {
@@ -25,7 +36,7 @@ export function noteGuards({ contract, tracer, route, guards }: Reading, own: re
   const all = [...around, ...own, ...(handler.is === 'function' ? ofController(tracer, handler) : [])]
   const spared = all.filter(isSpared).map((name) => name.slice(without('').length))
   const names = all.filter((name) => !isSpared(name))
-  contract.guards.push(...standingFor(tracer, names, spared).map((one) => guardOf(tracer, one)))
+  contract.guards.push(...standingFor(tracer, names, spared).map((one) => guardOf(tracer, one, route)))
 }
 
 /** Whatever follows never meets an anonymous request. */
@@ -52,15 +63,24 @@ export function noteAnswer(tracer: Tracing, handler: Located<'function'>): void 
 
 const known = once((): Map<string, Guard> => new Map())
 
-function guardOf(tracer: Tracing, standing: Standing): Guard {
+function guardOf(tracer: Tracing, standing: Standing, route: Route): Guard {
   const key = [standing.path, ...standing.args].join()
   const all = known(tracer)
-  const found = all.get(key) ?? guardAt(tracer, standing)
-  all.set(key, found)
+  const before = all.get(key)
+  if (before) return before
+  let isForRoute = false
+  const found = guardAt(tracer, standing, {
+    ...laravel,
+    isNamed: (names) => {
+      isForRoute = true
+      return isNamed(route, names)
+    },
+  })
+  if (!isForRoute) all.set(key, found)
   return found
 }
 
-function guardAt(tracer: Tracing, standing: Standing): Guard {
+function guardAt(tracer: Tracing, standing: Standing, laravel: Known): Guard {
   // What stands behind it is there for those who have not signed in.
   if (/\bRedirectIfAuthenticated$/.test(standing.path)) return { does: 'answers' }
   const type = typeAt(tracer, standing.path)
@@ -99,7 +119,8 @@ function foreignBase(tracer: Tracing, { code, module }: Pick<Located<'type'>, 'c
 const letsAllPass =
   /^(?:web|api|guest|throttle\w*|cache\w*|cors|bindings|locale|localize\w*|set[-_.]?\w+|lang\w*|substitute\w*|start\w*|encrypt\w*|share\w*|(?:verify|validate)_?csrf\w*|csrf|trim\w*|convert\w*|handle\w*|trust\w*|json\w*|accept\w*|force\w*|log\w*|redirect\w*|doNotCacheResponse|honeypot|ProtectAgainstSpam|EnsureFrontend\w*|CreateFresh\w*|AuthenticateSession)(?![a-z])/i
 /** A role implies a signed-in user. */
-const impliesUser = /^(?:role|permission|role_or_permission|ability|abilities|scopes?)(?:middleware)?$/i
+const impliesUser =
+  /^(?:laratrust|entrust)?(?:role|permission|role_or_permission|ability|abilities|scopes?)(?:middleware)?$/i
 
 function ofPackage(tracer: Tracing, { path, args }: Standing): Guard {
   const name = path.slice(path.lastIndexOf('\\') + 1)
@@ -184,7 +205,7 @@ function ofOwnDriver(tracer: Tracing, driver: string): SignIn | undefined {
 /** `config/auth.php`, or `app/Config/auth.php` */
 export const settingsFile = (name: string) => new RegExp(`(?:^|/)config/${name}\\.php$`, 'i')
 
-const configured = (tracer: Tracing, name: string): Value => {
+export const configured = (tracer: Tracing, name: string): Value => {
   const [module] = tracer.program.paths.flatMap((one) =>
     settingsFile('auth').test(one) ? (tracer.program.module(one) ?? []) : [],
   )

@@ -1,6 +1,6 @@
 import { type JsonObject, listOf, recordOf } from '../../../base/record'
 import { templateNames } from '../../../openapi/path-template'
-import type { Type, TypeCode } from '../../code'
+import type { Type } from '../../code'
 import type { Reply } from '../../program/contract'
 import { basicSchema } from '../../program/holding'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
@@ -10,7 +10,6 @@ import {
   allOf,
   type Located,
   list,
-  type Module,
   membersOf,
   type Outside,
   object,
@@ -31,7 +30,7 @@ import { replyToErrors } from '../replies'
 import type { Reading } from '../routes'
 import { statusOf } from '../status'
 import { statusesOf } from './laravel-created'
-import { columnAt, keyOf, type Model, routeKeyOf } from './laravel-data'
+import { buildsOn, columnAt, keyOf, type Model, routeKeyOf } from './laravel-data'
 import { errorCalls } from './laravel-errors'
 import { noteAnswer, noteGuards, notePermission } from './laravel-guards'
 import { resourceOf } from './laravel-resources'
@@ -179,15 +178,6 @@ function answerLaravel(reading: Reading, value: Value, answer: (value: Value) =>
   else for (const status of created) contract.reply({ status, value })
 }
 
-export const buildsOn = (pattern: RegExp) =>
-  function builds(tracer: Tracing, type: TypeCode, module: Module): boolean {
-    return type.bases.some((base) => {
-      const of = tracer.meanings.of({ type: base, module })
-      return of.is === 'foreign'
-        ? pattern.test(of.name)
-        : of.is === 'defined' && of.code !== type && builds(tracer, of.code, of.module)
-    })
-  }
 const isFormRequest = buildsOn(/FormRequest$/)
 const isResource = buildsOn(/JsonResource$|ResourceCollection$/)
 
@@ -211,7 +201,7 @@ function noteRules({ tracer }: Reading, model: Model): void {
 }
 
 /** What is checked comes in the query of a request that has no body. */
-function noteChecked({ contract }: Pick<Reading, 'contract'>, schema: JsonObject): void {
+export function noteChecked({ contract }: Pick<Reading, 'contract'>, schema: JsonObject): void {
   if (!hasBody({ contract })) checked({ is: 'input', input: contract.query }, schema)
   else {
     const hasFile = JSON.stringify(schema).includes(`"format":"${binary.format}"`)
@@ -228,7 +218,7 @@ interface Made {
   value?: Value
   mediaType?: string
 }
-const made = (data: Made) => outside('laravel.Response', { data })
+export const made = (data: Made) => outside('laravel.Response', { data })
 export const page = made({ value: shaped({ type: 'string' }), mediaType: 'text/html' })
 export const redirect = (status = '302') => made({ status })
 
@@ -247,7 +237,7 @@ function lacking(schema: JsonObject, names: ReadonlySet<string>): JsonObject {
 }
 
 /** @param own the names of what the program puts there itself */
-function checkedBy(tracer: Tracing, rules: Value, own: ReadonlySet<string> = new Set()): Value {
+export function checkedBy(tracer: Tracing, rules: Value, own: ReadonlySet<string> = new Set()): Value {
   const whole = schemaOfRules(rules, (table, column) => columnAt(tracer, table, column))
   const schema = lacking(whole, own)
   const isRead = allOf(rules).every(({ is }) => is === 'object' || is === 'list')
@@ -362,7 +352,6 @@ export const handlerCalls: Record<string, Native> = {
       tracer.contract.bodyAs('multipart/form-data').get(plainTextOf(args[0]) ?? 'file').schema = binary
       return shaped(binary)
     },
-    user: () => unknown,
     // `$request->owner()`, which the program's own request can do
     '*': ({ tracer, self, args, data, module }) => {
       const type = requestType(self, tracer)
@@ -448,5 +437,9 @@ export const handlerCalls: Record<string, Native> = {
     ),
   ),
   // A page for people.
-  ...each('view inertia Inertia.render', () => page),
+  ...each(
+    'view inertia Inertia.render View.make View.first view().make view().first laravel.responses.view Response.view',
+    () => page,
+  ),
+  'laravel.Response.render': ({ self }) => self,
 }

@@ -5,23 +5,29 @@ import { joinPaths } from '../routes'
 
 // Packages add routes of their own where a program asks for them with one call.
 
+/** Method, path and action; the controllers are the program's own. */
 const signIn: Record<string, string> = {
-  login: 'GET login|POST login|POST logout',
-  register: 'GET register|POST register',
-  reset: 'GET password/reset|POST password/email|GET password/reset/{token}|POST password/reset',
-  confirm: 'GET password/confirm|POST password/confirm',
-  verify: 'GET email/verify|GET email/verify/{id}/{hash}|POST email/resend',
+  login: 'GET login Login@showLoginForm|POST login Login@login|POST logout Login@logout',
+  register: 'GET register Register@showRegistrationForm|POST register Register@register',
+  reset:
+    'GET password/reset ForgotPassword@showLinkRequestForm|POST password/email ForgotPassword@sendResetLinkEmail|GET password/reset/{token} ResetPassword@showResetForm|POST password/reset ResetPassword@reset',
+  confirm:
+    'GET password/confirm ConfirmPassword@showConfirmForm|POST password/confirm ConfirmPassword@confirm',
+  verify:
+    'GET email/verify Verification@show|GET email/verify/{id}/{hash} Verification@verify|POST email/resend Verification@resend',
 }
 
 const tokens =
   'POST oauth/token|GET oauth/authorize|POST oauth/authorize|DELETE oauth/authorize|POST oauth/token/refresh'
 
 /** @param add adds a route as the program itself would */
-export function packageCalls(add: (call: Call, method: string, path: Value) => void): Record<string, Native> {
+export function packageCalls(
+  add: (call: Call, method: string, path: Value, handler: Value) => void,
+): Record<string, Native> {
   const addAll = (call: Call, listed: string) => {
     for (const one of listed.split('|')) {
-      const [method = '', path = ''] = one.split(' ')
-      add(call, method, text(path))
+      const [method = '', path = '', action] = one.split(' ')
+      add(call, method, text(path), action ? text(`Auth\\${action.replace('@', 'Controller@')}`) : unknown)
     }
     return unknown
   }
@@ -43,7 +49,7 @@ export function packageCalls(add: (call: Call, method: string, path: Value) => v
       const said = call.tracer.invoke(outside('config'), { ...call, args: [text('feed.feeds')] })
       for (const one of membersOf(said).values()) {
         const url = plainTextOf(membersOf(one).get('url'))
-        if (url) add(call, 'GET', text(joinPaths(plainTextOf(call.args[0]) ?? '', url)))
+        if (url) add(call, 'GET', text(joinPaths(plainTextOf(call.args[0]) ?? '', url)), unknown)
       }
       return unknown
     },

@@ -20,11 +20,11 @@ import {
   unknown,
   type Value,
 } from '../../program/values'
-import { each } from '../../types/basics'
+import { boolean, each, integer } from '../../types/basics'
 import { schemasOf } from '../../types/schemas'
 import { methodOf } from '../marks'
 import { around, mark, statusesOf } from './laravel-created'
-import { instanceOf } from './laravel-data'
+import { instanceOf, isModel } from './laravel-data'
 
 // The resources of Laravel: what is shown of models.
 
@@ -43,7 +43,9 @@ const jsonResource: Derived = (type, _, tracer) => {
     // It hands on to its model what it doesn't know itself.
     like: [model ?? shaped(schema)],
   }
-  for (const name of conditions.split(' ')) self.members.set(name, outside(`any.${name}`, { self }))
+  for (const name of [...conditions.split(' '), ...Object.keys(workedOut)])
+    self.members.set(name, outside(`any.${name}`, { self }))
+  for (const name of merging.split(' ')) self.members.set(name, outside(`laravel.Shown.${name}`, { self }))
   return schemasOf(tracer).ofValue(tracer.call({ ...method, self }, [], type.module))
 }
 
@@ -53,10 +55,15 @@ function modelOf({ code, module }: Located<'type'>, tracer: Tracing): Value | un
   const told = said && tracer.names.find(module, said, 'type')
   if (told) return told
   const name = code.name.replace(/(?:Resource|Collection)$/, '')
-  return (
-    tracer.program.defining('php', name).flatMap((other: Module) => other.types.get(name) ?? [])[0] ??
-    tracer.names.find(module, name, 'type')
-  )
+  // A resource may have the same name as its model: `App\\Http\\Resources\\Auth\\User`.
+  const homes = tracer.program
+    .defining('php', name)
+    .flatMap((other: Module) => other.types.get(name) ?? [])
+    .filter((one) => one.code !== code)
+  const space = module.code.space.split('\\').at(-1)!
+  const isNear = (one: Located<'type'>) => one.module.code.space.endsWith(`\\${space}`)
+  const models = homes.filter((one) => isModel(tracer, one.code, one.module))
+  return models.find(isNear) ?? models[0] ?? homes[0] ?? tracer.names.find(module, name, 'type')
 }
 
 const wrapped = (schema: JsonObject): JsonObject => ({
@@ -92,7 +99,9 @@ const collection: Native = ({ self, args, tracer }) => {
   })
 }
 
-const conditions = 'when unless whenNotNull whenHas whenLoaded whenCounted'
+const conditions = 'when unless whenNotNull whenHas whenLoaded'
+/** What queries have worked out of others. */
+const workedOut = { whenCounted: integer, whenExistsLoaded: boolean }
 
 /** `$this->when($isAdmin, fn () => $this->mail)`, `$this->whenLoaded('owner')` */
 const onCondition: Native = ({ tracer, self, args, module }) => {
@@ -100,6 +109,20 @@ const onCondition: Native = ({ tracer, self, args, module }) => {
   const name = then ? undefined : plainTextOf(first)
   const value = then ?? (name === undefined ? first : tracer.member(self ?? unknown, name, module))
   return maybeThere(value.is === 'function' ? tracer.call(value, [], module) : value)
+}
+
+const merging = 'merge mergeWhen mergeUnless'
+
+/** `$this->mergeWhen($isOwner, fn () => ['mail' => $this->mail])` */
+const merged = (value: Value | undefined, { tracer, module }: Call): Value => {
+  const one = oneOf(value)
+  return one.is === 'function' ? oneOf(tracer.call(one, [], module)) : one
+}
+
+const mergedOnCondition: Native = (call) => {
+  const more = merged(call.args[1], call)
+  if (more.is !== 'object') return more
+  return { ...more, members: new Map([...more.members].map(([name, one]) => [name, maybeThere(one)])) }
 }
 
 /** `->additional(['meta' => …])` puts more beside what is under `data`. */
@@ -125,9 +148,21 @@ const additional: Native = ({ self = unknown, args, tracer }: Call) => {
 }
 
 export const resources: Knowledge = {
-  derived: each('JsonResource', jsonResource),
+  derived: {
+    ...each('JsonResource', jsonResource),
+    // Of another package: it names what it shows in lists, and answers with documents of JSON:API.
+    ...each('JsonApiResource', () => ({})),
+  },
   calls: {
     ...methodsOf(['any'], each(conditions, onCondition)),
+    ...Object.fromEntries(
+      Object.entries(workedOut).map(([name, schema]): [string, Native] => [
+        `any.${name}`,
+        (call) => (call.args.length > 1 ? onCondition(call) : maybeThere(shaped(schema))),
+      ]),
+    ),
+    'laravel.Shown.merge': (call) => merged(call.args[0], call),
+    ...each('laravel.Shown.mergeWhen laravel.Shown.mergeUnless', mergedOnCondition),
     ...methodsOf(['any', 'shaped'], { additional }),
     ...each('JsonResource.withoutWrapping ResourceCollection.withoutWrapping', (({ tracer }) => {
       standAlone.set(tracer, true)

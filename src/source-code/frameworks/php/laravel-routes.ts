@@ -21,12 +21,14 @@ import { singularOf } from '../plural'
 import { joinPaths, type Route, type Router, Routers } from '../routes'
 import { statusOf } from '../status'
 import { crud } from './laravel-backpack'
-import { without } from './laravel-guards'
-import { buildsOn, page, read, redirect } from './laravel-handlers'
+import { buildsOn } from './laravel-data'
+import { ownNames, without } from './laravel-guards'
+import { page, read, redirect } from './laravel-handlers'
 import { type Action, jsonApiCalls } from './laravel-jsonapi'
 import { middlewareCalls, middlewareIn, unknownGuard } from './laravel-middleware'
 import { packageCalls } from './laravel-packages'
 import { listOfTexts } from './laravel-rules'
+import { fromTrait, signInCalls } from './laravel-sign-in'
 
 /** Lumen leaves out what stands in brackets: `/users[/{id}]`. */
 export const style: PathStyle = { forms: brackets.forms }
@@ -215,8 +217,9 @@ export function methodIn(
     return own.is === 'function' ? own : unknown
   }
   if (one.is !== 'type') return unknown
-  const made: Value = { ...object([]), type: { type: named(one.code.name), module: one.module } }
+  const made = { ...object([]), type: { type: named(one.code.name), module: one.module } }
   const found = tracer.member(made, name, one.module)
+  if (found.is === 'outside') return fromTrait(tracer, found, made) ?? unknown
   return found.is === 'function' ? found : unknown
 }
 
@@ -251,6 +254,7 @@ const addRoutes = (
     const whole = joinPaths(around.prefix, pathIn(path))
     return { method, path: whole, module, line, handlers, read: (reading) => read(reading, guards) }
   })
+  for (const one of routes) ownNames.set(one, plainTextOf(membersOf(said).get('as')) ?? '')
   routerNow(call).add(...routes.map((one) => ({ is: 'route' as const, route: one })))
   return outside('laravel.Route', { data: { guards, routes } satisfies Added })
 }
@@ -502,7 +506,9 @@ export const routeCalls: Record<string, Native> = {
       if (name && args[1]) tracer.added.set(`${owner}.${name}`, args[1])
     return unknown
   },
-  ...packageCalls((call, method, path) => addRoutes({ ...call, self: undefined }, [method], path, unknown)),
+  ...packageCalls((call, method, path, handler) =>
+    addRoutes({ ...call, self: undefined }, [method], path, handler),
+  ),
   'Route.crud': crud(
     (call, method, path, answering) => addRoutes({ ...call, self: undefined }, [method], path, answering),
     controllerNamed,
@@ -510,6 +516,7 @@ export const routeCalls: Record<string, Native> = {
   ...jsonApiCalls((call, actions) => addActions(call, actions, true), variableOf),
   'any.withRouting': withRouting,
   ...middlewareCalls,
+  ...signInCalls,
   'any.loadRoutesFrom': (call) => group({ ...call, self: undefined }),
   ...methodsOf(['laravel.Route'], {
     middleware: standingBefore((name) => name),
@@ -521,7 +528,16 @@ export const routeCalls: Record<string, Native> = {
       return call.self
     },
     withoutMiddleware: standingBefore(without),
-    ...each('name whereAlpha whereAlphaNumeric whereIn', ({ self }: Call) => self),
+    // `Route::get('cars')->uses('CarController@index')`
+    uses: (call) => {
+      for (const one of addedBy(call).routes) one.handlers = [handlerOf(call, call.args[0])]
+      return call.self
+    },
+    name: (call) => {
+      for (const one of addedBy(call).routes) ownNames.set(one, plainTextOf(call.args[0]) ?? '')
+      return call.self
+    },
+    ...each('whereAlpha whereAlphaNumeric whereIn', ({ self }: Call) => self),
   }),
   'Volt.route': (call) => addRoutes({ ...call, self: undefined }, ['GET'], call.args[0], unknown),
   'laravel.Singleton.creatable': also(({ make, remove }) => [...make, remove]),

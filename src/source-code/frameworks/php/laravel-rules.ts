@@ -96,10 +96,12 @@ export function schemaOfRules(value: Value | undefined, columnAt: ColumnAt): Jso
       const rules = rulesIn(rule)
       const parts = path.split('.')
       const schema = fieldSchema(parts.at(-1)!, rules, columnAt)
-      place(root, parts, schema, rules.includes('required'))
+      // `if ($this->user()->hasPassword()) $rules['password'] = 'required';`
+      const isForSome = one.is === 'object' && one.optional?.has(path) === true
+      const isNeeded = rules.includes('required') && !isForSome
+      place(root, parts, schema, isNeeded)
       // Who types a new password types it twice.
-      if (rules.includes('confirmed'))
-        place(root, `${path}_confirmation`.split('.'), schema, rules.includes('required'))
+      if (rules.includes('confirmed')) place(root, `${path}_confirmation`.split('.'), schema, isNeeded)
     }
   }
   return root

@@ -1,5 +1,6 @@
 import { foldersAbove, within } from '../../program/links/paths'
 import type { Call, Native, Tracing } from '../../program/natives'
+import { partlyKnown } from '../../program/partly-known'
 import {
   constant,
   hole,
@@ -24,6 +25,7 @@ import { handlerCalls, requestMembers } from './laravel-handlers'
 import { resources } from './laravel-resources'
 import { placeFiles, routeCalls, style } from './laravel-routes'
 import { listOfTexts, ofColumn } from './laravel-rules'
+import { userCalls } from './laravel-users'
 
 /** What the framework holds for everybody: `app('router')`, `$this->app->make(Router::class)`. */
 const held: Native = ({ args, tracer, module }) => {
@@ -87,7 +89,14 @@ export const laravel: Framework = {
     },
     ...routeCalls,
     ...handlerCalls,
-    env: ({ args }) => args[1] ?? constant(null),
+    ...userCalls,
+    env: ({ args, tracer }) => {
+      if (args[1]) return args[1]
+      const unset = constant(null)
+      // Who installs the program may set it.
+      partlyKnown(tracer).add(unset)
+      return unset
+    },
   },
   requests: {
     ...laravelData.requests,

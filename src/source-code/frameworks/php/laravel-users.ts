@@ -1,0 +1,32 @@
+import { type Call, methodsOf, type Native } from '../../program/natives'
+import { membersOf, oneOf, plainTextOf, unknown } from '../../program/values'
+import { each } from '../../types/basics'
+import { classOf } from '../marks'
+import { instanceOf } from './laravel-data'
+import { configured } from './laravel-guards'
+
+// Who has signed in is one of the models that `config/auth.php` names.
+
+const guardOf = ({ self }: Call): string | undefined => {
+  const one = oneOf(self)
+  return one.is === 'outside' ? plainTextOf(one.args?.[0]) : undefined
+}
+
+/** `$request->user()`, `auth()->user()`, `Auth::guard('admin')->user()` */
+const user: Native = (call) => {
+  const { tracer, args } = call
+  // What an anonymous request meets is decided where nobody has signed in.
+  if (tracer.contract.isAnonymous || tracer.isStarting) return unknown
+  const said = (name: string) => configured(tracer, name)
+  const guard = plainTextOf(args[0]) ?? guardOf(call) ?? plainTextOf(said('auth.defaults.guard')) ?? 'web'
+  const provider =
+    plainTextOf(membersOf(membersOf(said('auth.guards')).get(guard)).get('provider')) ?? 'users'
+  const model = membersOf(membersOf(said('auth.providers')).get(provider)).get('model')
+  const type = classOf(tracer, model)
+  return type ? instanceOf(type) : unknown
+}
+
+export const userCalls: Record<string, Native> = {
+  ...methodsOf(['laravel.Request', 'Auth', 'auth()', 'auth().guard()', 'Auth.guard()'], { user }),
+  ...each('request().user', user),
+}

@@ -1,0 +1,55 @@
+import { isRecord, type JsonObject, listOf } from '../../base/record'
+import type { Argument, Expression, Mark, TypeCode } from '../code'
+import { argumentOf, integer, markOf, number, string } from './basics'
+import type { Writing } from './rules'
+
+// `[JsonConverter(typeof(MoneyConverter))]`: a class that writes a property, or whatever has a type, in its own way.
+
+/** These write what is written anyway: choices by their names, and dates as ISO 8601 has them. */
+const writesAsUsual = /(?:StringEnum|IsoDateTime)Converter$/
+
+export function converterOf(of: { marks: readonly Mark[] }): Writing | undefined {
+  const converter = argumentOf(markOf(of, 'JsonConverter'))
+  const type = converter?.is === 'type' ? converter.type : undefined
+  if (type?.is !== 'named' || writesAsUsual.test(type.name)) return undefined
+  return { type, as: writtenIn, ...(/Unix\w*Converter$/.test(type.name) && { known: integer }) }
+}
+
+/** `writer.WriteValue(amount.ToString())`: what a converter writes, where that is always of one kind. */
+function writtenIn({ methods }: TypeCode): JsonObject | undefined {
+  // One that makes another for each type is there for how these are read.
+  if (methods.some(({ name }) => name === 'CreateConverter')) return undefined
+  const body = methods.find(({ name }) => name === 'Write' || name === 'WriteJson')?.body
+  const kinds = new Set<JsonObject>()
+  for (const { name, args } of callsIn(body)) {
+    const kind = kindOf(name, args)
+    if (kind) kinds.add(kind)
+  }
+  const [only = open, another] = kinds
+  return another ? open : only
+}
+
+const open: JsonObject = {}
+
+function kindOf(name: string, args: readonly Argument[]): JsonObject | undefined {
+  if (!/^(?:Write|Serialize)/.test(name) || name === 'WriteNull' || name === 'WriteNullValue')
+    return undefined
+  if (name === 'WriteStringValue') return string
+  if (name === 'WriteNumberValue') return number
+  return name === 'WriteValue' && isText(args[0]?.value) ? string : open
+}
+
+const isText = (value: Expression | undefined): boolean =>
+  value?.is === 'text' ||
+  value?.is === 'joined' ||
+  (value?.is === 'call' && value.to.is === 'member' && value.to.name === 'ToString')
+
+/** The methods that code calls, however deep within. */
+function* callsIn(code: unknown): Generator<{ name: string; args: readonly Argument[] }> {
+  if (Array.isArray(code)) for (const part of code) yield* callsIn(part)
+  if (!isRecord(code)) return
+  const { is, to, args } = code
+  if (is === 'call' && isRecord(to) && typeof to.name === 'string')
+    yield { name: to.name, args: listOf(args) as Argument[] }
+  for (const part of Object.values(code)) yield* callsIn(part)
+}
