@@ -293,7 +293,15 @@ export class Names {
     }
     // Languages that list what they pass on still show what they define.
     if (module.language !== 'javascript') return this.find(module, name, kind)
-    return kind === 'value' && exports.length === 0 ? this.#commonJs(module, name) : undefined
+    if (exports.length === 0) return kind === 'value' ? this.#commonJs(module, name) : undefined
+    // `export * from '@prisma/client'`: what no file of the program gives comes from there.
+    const [only, ...others] = exports.flatMap(({ as, from }) =>
+      as === '*' && from !== undefined && !this.moduleAt(from, module) ? [from] : [],
+    )
+    const isPackage = only !== undefined && others.length === 0 && !only.startsWith('.')
+    return isPackage && !/^(?:\*|default)$/.test(name)
+      ? outside(`${this.#scripts.packageNamed(only)}.${name}`)
+      : undefined
   }
 
   /** The files that may give this name to one that passes on all of theirs: `export * from './users'`. */
