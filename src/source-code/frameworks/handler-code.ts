@@ -6,6 +6,23 @@ import type { Route } from './routes'
 export const sourceOf = ({ program }: Tracing, { code, scope }: Located<'function'>): string =>
   program.excerpt(scope.module.path, code.line, code.lastLine)
 
+const blind = new WeakMap<FunctionCode, boolean>()
+const wordOf = (name: string) => new RegExp(`(?<![\\w$])${name.replace(/\W/g, '\\$&')}(?![\\w$])`)
+
+/** Middleware that never looks at a request: `async (request, response, next) => { await connect(); next() }` */
+export function isBlind(tracer: Tracing, one: Value): boolean {
+  if (one.is !== 'function' || one.scope.module.language !== 'javascript') return false
+  const known = blind.get(one.code)
+  if (known !== undefined) return known
+  const source = sourceOf(tracer, one)
+  const [request, response, next = 0] = one.code.parameters.map(
+    ({ name }) => source.split(wordOf(name)).length - 1,
+  )
+  const is = request === 1 && response === 1 && next > 1
+  blind.set(one.code, is)
+  return is
+}
+
 /** Functions among values, lists of them opened. */
 export const handlersIn = (values: readonly Value[]): Value[] =>
   values.flatMap((value) => (value.is === 'list' ? handlersIn(value.items) : [value]))

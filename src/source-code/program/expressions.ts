@@ -92,7 +92,7 @@ export class Expressions {
       }
       case 'name':
         if (saysUndefined(one, scope)) return unknown
-        return this.look(one.name, scope, one.isOwner)
+        return this.look(one.name, one.isFunction ? scope.module.scope : scope, one.isOwner)
       case 'member':
         return this.#reached(one, this.evaluate(one.of, scope), scope)
       case 'item': {
@@ -489,7 +489,16 @@ export class Expressions {
     }
     // So is the address that is asked for.
     if (one.holds === 'any' && start?.is === 'text' && start.isSure && start.text !== '') return start
+    // An object of a script is always true: `found || { message: 'OK' }`
+    if (one.holds === 'any' && scope.module.language === 'javascript' && isObject(start)) return start!
     const parts = [...(start ? [start] : []), ...others.map((part) => this.evaluate(part, scope))]
+    // `settings.isCloud ? route.notice : undefined`, where the route has none
+    if (
+      one.when &&
+      parts.some(isUndefined) &&
+      parts.every((part) => isUndefined(part) || (part.is === 'constant' && part.value === null))
+    )
+      return unset
     if (one.holds === 'any' && start?.is === 'input') start.input.resembles(parts[1])
     // `items || []`: what was made right here for want of another has nothing in it.
     if (one.holds === 'any' && sizeOf(start) > 0 && parts.slice(1).every(isEmptyHolder)) return start!
@@ -785,6 +794,12 @@ const typeNameOf = (value: Value): string =>
 
 const isWritten = (value: Value): boolean =>
   value.is === 'text' || (value.is === 'constant' && typeof value.value === 'number')
+
+/** What a package has made may be anything. */
+const isObject = (value: Value | undefined) =>
+  value?.is === 'object' ||
+  value?.is === 'list' ||
+  (value?.is === 'shaped' && /^(?:object|array)$/.test(String(value.schema.type)))
 
 const isEmptyHolder = (value: Value) => /^(?:object|list)$/.test(value.is) && sizeOf(value) === 0
 

@@ -237,7 +237,7 @@ function lacking(schema: JsonObject, names: ReadonlySet<string>): JsonObject {
 }
 
 /** @param own the names of what the program puts there itself */
-function checkedBy(tracer: Tracing, rules: Value, own: ReadonlySet<string> = new Set()): Value {
+export function checkedBy(tracer: Tracing, rules: Value, own: ReadonlySet<string> = new Set()): Value {
   const whole = schemaOfRules(rules, (table, column) => columnAt(tracer, table, column))
   const schema = lacking(whole, own)
   const isRead = allOf(rules).every(({ is }) => is === 'object' || is === 'list')
@@ -437,5 +437,9 @@ export const handlerCalls: Record<string, Native> = {
     ),
   ),
   // A page for people.
-  ...each('view inertia Inertia.render', () => page),
+  ...each(
+    'view inertia Inertia.render View.make View.first view().make view().first laravel.responses.view Response.view',
+    () => page,
+  ),
+  'laravel.Response.render': ({ self }) => self,
 }
