@@ -1,9 +1,27 @@
+import type { FunctionCode } from '../code'
 import type { Tracing } from '../program/natives'
 import { type Located, oneOf, shownBy, type Value } from '../program/values'
 import type { Route } from './routes'
 
 export const sourceOf = ({ program }: Tracing, { code, scope }: Located<'function'>): string =>
   program.excerpt(scope.module.path, code.line, code.lastLine)
+
+const blind = new WeakMap<FunctionCode, boolean>()
+const wordOf = (name: string) => new RegExp(`(?<![\\w$])${name.replace(/\W/g, '\\$&')}(?![\\w$])`)
+
+/** Middleware that never looks at a request: `async (request, response, next) => { await connect(); next() }` */
+export function isBlind(tracer: Tracing, one: Value): boolean {
+  if (one.is !== 'function' || one.scope.module.language !== 'javascript') return false
+  const known = blind.get(one.code)
+  if (known !== undefined) return known
+  const source = sourceOf(tracer, one)
+  const [request, response, next = 0] = one.code.parameters.map(
+    ({ name }) => source.split(wordOf(name)).length - 1,
+  )
+  const is = request === 1 && response === 1 && next > 1
+  blind.set(one.code, is)
+  return is
+}
 
 /** Functions among values, lists of them opened. */
 export const handlersIn = (values: readonly Value[]): Value[] =>
@@ -21,8 +39,17 @@ export function codeOf({ handlers, module, line }: Route): Located<'function'> |
 function functionIn(value: Value | undefined): Located<'function'> | undefined {
   const one = oneOf(value)
   if (one.is === 'function') return wrappedIn(shownBy(one))
-  return one.is === 'outside' ? functionIn(one.args?.findLast(({ is }) => is === 'function')) : undefined
+  const isAnswer = (arg: Value) => arg.is === 'function' && !isAround(arg.code)
+  return one.is === 'outside' ? functionIn(one.args?.findLast(isAnswer)) : undefined
 }
+
+/** `func(next chain.Handler) chain.Handler` gets the next handler, and gives back one that stands before it. */
+export const isAround = ({ parameters: [next, ...others], returns }: FunctionCode): boolean =>
+  others.length === 0 &&
+  next?.type?.is === 'named' &&
+  returns?.is === 'named' &&
+  next.type.name === returns.name &&
+  /\.Handler(?:Func)?$/.test(returns.name)
 
 /** `catchErrors(async (req, res) => …)`: what is wrapped was written for this operation. */
 export function wrappedIn(handler: Located<'function'>, depth = 0): Located<'function'> {

@@ -6,7 +6,7 @@ import { type Input, type Located, membersOf, oneOf, type Value } from '../progr
 import { anonymousAt, onceFor } from '../sign-in/anonymous-requests'
 import { asksForSignIn, demands, isHarmless, isLenient, meansAnonymous } from '../sign-in/names'
 import { elsewhere, showAddress } from './addresses-seen'
-import { sourceOf } from './handler-code'
+import { isBlind, sourceOf } from './handler-code'
 import { replyToErrors } from './replies'
 import type { Reading } from './routes'
 import { statusOfError } from './status'
@@ -28,6 +28,8 @@ export function followMiddleware(
   args: () => Value[],
 ): void {
   const { tracer, contract, route } = reading
+  if (isBlind(tracer, oneOf(handler))) return
+  const { isCut } = contract
   showAddress(reading, below)
   tracer.thrown = []
   const replies = contract.replies.length
@@ -44,8 +46,11 @@ export function followMiddleware(
   // Some frameworks have said already what all of them do with an anonymous request.
   const isJudged = contract.guards.length > 0
   let isUnclear = false
-  if (isJudged) tracer.limited(steps, () => tracer.call(one, args(), route.module))
-  else if (one.is === 'function') {
+  if (isJudged) {
+    tracer.limited(steps, () => tracer.call(one, args(), route.module))
+    // What it does for long is nothing that the handler answers.
+    contract.isCut = isCut
+  } else if (one.is === 'function') {
     tracer.limited(steps, () => tracer.call(one, args(), route.module))
     const outcome = outcomeFor(
       reading,

@@ -100,7 +100,7 @@ export const segments = (isStrict = false): PathStyle => ({
     braces(isStrict).forms(
       path
         .replace(/:([^/]+)/g, (_, name: string) => `{${name.replace(unnamed, '')}}`)
-        .replace(/\*([^/]+)$/, '{$1}'),
+        .replace(/\*([^/]+)$/, '{$1:path}'),
     ),
 })
 

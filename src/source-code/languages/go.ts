@@ -560,6 +560,9 @@ function type(node: Syntax | undefined): Type {
         ? { is: 'all', of: [...bases, { is: 'object', fields }] }
         : { is: 'object', fields }
     }
+    // `interface{}` is written `any`, too.
+    case 'interface_type':
+      return node.children.length === 0 ? named('any') : { is: 'unknown' }
     default:
       return { is: 'unknown' }
   }

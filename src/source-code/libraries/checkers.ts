@@ -245,8 +245,10 @@ function makers({ isOptional }: Checker): Record<string, Native> {
     ),
     ...each(
       'enum nativeEnum picklist Enum UnionEnum',
-      make(({ args }) => {
+      make(({ args, tracer }) => {
         const one = oneOf(args[0])
+        // `z.enum(Role)`, which a schema of Prisma lists
+        if (one.is === 'outside') return tracer.described(one.path) ?? {}
         if (one.is === 'type')
           return choice(one.code.fields.map(({ value }) => (value?.is === 'text' ? value.value : undefined)))
         return choice((one.is === 'list' ? one.items : [...membersOf(one).values()]).map(plainTextOf))

@@ -13,7 +13,7 @@ import {
   unknown,
   type Value,
 } from '../program/values'
-import { boolean, each, format, integer } from '../types/basics'
+import { boolean, each, format, integer, string } from '../types/basics'
 import { compared } from './java'
 
 /** A set of a database context is a list of its things, which has more to offer than others. */
@@ -83,6 +83,7 @@ export const csharpLibrary: Knowledge = {
     }),
     ...each('int.Parse long.Parse Convert.ToInt32', becomes(integer)),
     ...each('bool.Parse Convert.ToBoolean', becomes(boolean)),
+    ...each('Path.GetFileName Path.GetFileNameWithoutExtension Path.GetExtension', () => shaped(string)),
     ...each('Guid.NewGuid', () => shaped(format('uuid'))),
     ...each('any.Send IMediator.Send ISender.Send', sent),
     ...each('any.Match any.MatchAsync', matched),

@@ -25,7 +25,7 @@ import {
   unknown,
   type Value,
 } from '../program/values'
-import { binary, boolean, each, format, integer, number, plain, string } from '../types/basics'
+import { anything, binary, boolean, each, format, integer, number, plain, string } from '../types/basics'
 import { isEmpty } from '../types/left-open'
 import { orNull, schemasOf } from '../types/schemas'
 import { methodCalls } from './python-methods'
@@ -61,6 +61,9 @@ const saidBy = (value: Value | undefined) => {
   return one.is === 'constant' ? one.value : plainTextOf(one)
 }
 
+export const mayBeNull = (named: ReadonlyMap<string, Value>): boolean =>
+  isTrue(named.get('allow_null')) || isTrue(named.get('allow_none'))
+
 /** A field of a serializer: of Marshmallow or of the REST framework of Django. */
 export const field =
   (schema: JsonObject, isNeeded: boolean): Native =>
@@ -75,7 +78,6 @@ export const field =
       readOnly: isTrue(named.get('read_only')) || isTrue(named.get('dump_only')) || undefined,
       writeOnly: isTrue(named.get('write_only')) || isTrue(named.get('load_only')) || undefined,
     })
-    const isNullable = isTrue(named.get('allow_null')) || isTrue(named.get('allow_none'))
     const said = {
       ...schema,
       ...choicesIn(named.get('choices') ?? (schema.isChoice ? args[0] : undefined)),
@@ -85,32 +87,26 @@ export const field =
     const isOptional = needed
       ? !isTrue(needed)
       : !isNeeded || Boolean(limits.readOnly) || named.has('default')
-    return shapeValue('field', new Shape(isNullable ? orNull(said) : said, isOptional))
+    return shapeValue('field', new Shape(mayBeNull(named) ? orNull(said) : said, isOptional))
   }
 
 /** `auto_field('name', required=True)`: what a column says, but for what is said here. */
 const autoField: Native = ({ named }) => shapeValue('field', new Shape({}, !isTrue(named.get('required'))))
 
-const nested: Native = (call) => {
-  const { args, named } = call
-  const schema = schemaOfMade(oneOf(args[0])) ?? schemasOf(call.tracer).ofValue(args[0])
-  return shapeValue(
-    'field',
-    new Shape(
-      isTrue(named.get('many')) ? { type: 'array', items: schema } : schema,
-      !isTrue(named.get('required')),
-    ),
-  )
-}
+const nested =
+  (isNeeded: boolean): Native =>
+  (call) => {
+    const { args, named } = call
+    const schema = schemaOfMade(oneOf(args[0])) ?? schemasOf(call.tracer).ofValue(args[0])
+    return field(isTrue(named.get('many')) ? { type: 'array', items: schema } : schema, isNeeded)(call)
+  }
 
-const listField: Native = ({ args, named }) =>
-  shapeValue(
-    'field',
-    new Shape(
-      { type: 'array', items: Shape.in(args[0] ?? named.get('child'))?.schema ?? {} },
-      !isTrue(named.get('required')),
-    ),
-  )
+const listField =
+  (isNeeded: boolean): Native =>
+  (call) => {
+    const items = Shape.in(call.args[0] ?? call.named.get('child'))?.schema ?? {}
+    return field({ type: 'array', items }, isNeeded)(call)
+  }
 
 /** `class PriceField(DecimalField)` takes what that does, unless it writes and reads it in its own way. */
 const fields = (isNeeded: boolean): Record<string, Native> => {
@@ -159,15 +155,16 @@ const ready = (isNeeded: boolean): Record<string, Native> => ({
   ...each('Url URL URLField', field(format('uri'), isNeeded)),
   ...each('UUID UUIDField', field(format('uuid'), isNeeded)),
   ...each('FileField ImageField', field(binary, isNeeded)),
-  ...each('Dict Mapping JSONField DictField', field({ type: 'object' }, isNeeded)),
+  ...each('Dict Mapping DictField', field({ type: 'object' }, isNeeded)),
+  JSONField: field(anything, isNeeded),
   ...each('ChoiceField TypedChoiceField', field({ ...string, isChoice: true }, isNeeded)),
   ...each('PrimaryKeyRelatedField', field(integer, isNeeded)),
   ...each('StringRelatedField SlugRelatedField HyperlinkedIdentityField', field(string, isNeeded)),
   // What it is, the model says.
   ReadOnlyField: () => shapeValue('field', new Shape({ readOnly: true }, true)),
   ...each('Field RelatedField', field({}, isNeeded)),
-  ...each('List ListField', listField),
-  ...each('Nested', nested),
+  ...each('List ListField', listField(isNeeded)),
+  ...each('Nested', nested(isNeeded)),
 })
 
 /** `class Meta: model = User; fields = ['id', 'name']` */

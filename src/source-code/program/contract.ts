@@ -13,6 +13,8 @@ export interface Reply {
   schema?: JsonObject
   /** Its status is only the default. */
   isUsual?: boolean
+  /** It tells of something that went wrong, whatever its status. */
+  isOfError?: boolean
 }
 
 /** How a request shows who sends it, as OpenAPI's security schemes say it. */
@@ -278,6 +280,7 @@ export class Contract {
     const isUsual = reply.status === undefined && this.status === undefined
     const { status = this.status ?? '200', mediaType = this.mediaType, ...rest } = reply
     const others = reply.status === undefined ? this.#others : []
+    const isOfError = this.status === 'default'
     this.status = undefined
     this.#others = []
     const hasBody = reply.mediaType ?? reply.value ?? reply.typed ?? reply.schema
@@ -286,6 +289,7 @@ export class Contract {
         status: one,
         ...rest,
         ...(isUsual && { isUsual }),
+        ...(isOfError && { isOfError }),
         ...(hasBody !== undefined && {
           mediaType: mediaType ?? (isText(reply.value) ? 'text/plain' : 'application/json'),
         }),

@@ -92,7 +92,7 @@ export class Expressions {
       }
       case 'name':
         if (saysUndefined(one, scope)) return unknown
-        return this.look(one.name, scope, one.isOwner)
+        return this.look(one.name, one.isFunction ? scope.module.scope : scope, one.isOwner)
       case 'member':
         return this.#reached(one, this.evaluate(one.of, scope), scope)
       case 'item': {
@@ -166,7 +166,7 @@ export class Expressions {
       case 'call':
         return this.#called(one, scope)
       case 'object':
-        return this.#object(one, scope)
+        return this.#madeByOwnNew(one, scope) ?? this.#object(one, scope)
       case 'list': {
         let isOpen = false
         const items = one.items.flatMap((item) => {
@@ -489,7 +489,16 @@ export class Expressions {
     }
     // So is the address that is asked for.
     if (one.holds === 'any' && start?.is === 'text' && start.isSure && start.text !== '') return start
+    // An object of a script is always true: `found || { message: 'OK' }`
+    if (one.holds === 'any' && scope.module.language === 'javascript' && isObject(start)) return start!
     const parts = [...(start ? [start] : []), ...others.map((part) => this.evaluate(part, scope))]
+    // `settings.isCloud ? route.notice : undefined`, where the route has none
+    if (
+      one.when &&
+      parts.some(isUndefined) &&
+      parts.every((part) => isUndefined(part) || (part.is === 'constant' && part.value === null))
+    )
+      return unset
     if (one.holds === 'any' && start?.is === 'input') start.input.resembles(parts[1])
     // `items || []`: what was made right here for want of another has nothing in it.
     if (one.holds === 'any' && sizeOf(start) > 0 && parts.slice(1).every(isEmptyHolder)) return start!
@@ -593,6 +602,14 @@ export class Expressions {
       code = outer?.code
     }
     return undefined
+  }
+
+  /** `new(settings)` in Go, where that is a variable: the program has a function of that name. */
+  #madeByOwnNew({ type, entries }: Extract<Expression, { is: 'object' }>, scope: Scope): Value | undefined {
+    const isVariable = scope.module.language === 'go' && entries.length === 0 && type?.is === 'named'
+    const value = isVariable && scope.parent ? scope.names.get(type.name) : undefined
+    const make = value && this.tracer.names.find(scope.module, 'new', 'value')
+    return make?.is === 'function' ? this.tracer.call(make, [value!], scope.module) : undefined
   }
 
   /** @param given what it is where it stands, as for the elements of a list whose type says it for all */
@@ -777,6 +794,12 @@ const typeNameOf = (value: Value): string =>
 
 const isWritten = (value: Value): boolean =>
   value.is === 'text' || (value.is === 'constant' && typeof value.value === 'number')
+
+/** What a package has made may be anything. */
+const isObject = (value: Value | undefined) =>
+  value?.is === 'object' ||
+  value?.is === 'list' ||
+  (value?.is === 'shaped' && /^(?:object|array)$/.test(String(value.schema.type)))
 
 const isEmptyHolder = (value: Value) => /^(?:object|list)$/.test(value.is) && sizeOf(value) === 0
 

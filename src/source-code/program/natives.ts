@@ -32,6 +32,8 @@ export interface Tracing {
   readonly isCertain: boolean
   /** How many ways lead here that may not be taken. */
   readonly doubts: number
+  /** What happens now answers for what went wrong. */
+  readonly isCatching: boolean
   /** Whether we look for what the program is made of, and not for what one part of it does. */
   readonly isStarting: boolean
   /** Whether the allowance is used up. */

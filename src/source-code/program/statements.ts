@@ -58,6 +58,8 @@ class OwnWay {
 export class Statements {
   /** Ways around us that may not be taken. */
   doubts = 0
+  /** Blocks around us that answer for what went wrong, also those of callers. */
+  catching = 0
 
   constructor(
     private readonly tracer: Following,
@@ -308,7 +310,9 @@ export class Statements {
         const doubt = one.catches === undefined ? 0 : 1
         if (doubt > 0) this.#way = new OwnWay()
         this.#ownDoubts += doubt
+        this.catching += doubt
         const isOver = this.execute(one.body, inner, frame)
+        this.catching -= doubt
         this.#ownDoubts -= doubt
         this.#way = around
         // Here somebody may catch it.

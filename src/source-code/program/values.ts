@@ -289,7 +289,7 @@ export const isKnown = (value: Value | undefined): value is Value =>
   !(value.is === 'outside' && !value.data && value.path.includes('()'))
 
 /** Who may be more things than this is nothing in particular: each way through a program could double them. */
-const mostChoices = 24
+export const mostChoices = 24
 
 const isNothing = (value: Value | undefined) => value?.is === 'constant' && value.value === null
 

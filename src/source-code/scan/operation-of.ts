@@ -198,7 +198,9 @@ function responsesOf(contract: Contract, schemas: Schemas, note: Note): ScanResp
     byStatus.set(reply.status, [...(byStatus.get(reply.status) ?? []), reply])
   // Refusals alone are no answer.
   // What is gone or was never built answers nothing else.
-  note('response-unknown', ![...byStatus.keys()].some((status) => /^(?:[123d]|410|501)/.test(status)))
+  const isAnswer = ([status, replies]: [string, Reply[]]) =>
+    /^(?:[123d]|410|501)/.test(status) && !replies.every(({ isOfError }) => isOfError)
+  note('response-unknown', ![...byStatus].some(isAnswer))
   if (byStatus.size === 0) return [{ ...untoldResponse }]
   return [...byStatus]
     .sort(([one], [other]) => (one < other ? -1 : 1))

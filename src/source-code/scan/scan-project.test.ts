@@ -104,6 +104,17 @@ test.each(readdirSync(projects))('each operation of %s says what its code does',
   expect(brief(project)).toEqual(wanted.trim().split('\n'))
 })
 
+test('a body that is sent as it is has the media type that its headers say', async () => {
+  const { root } = unpack(join(projects, 'actix-pages.md'), 'operations')
+  const { project } = await scanProject(root, () => {})
+  const sent = project.operations.map(({ path, responses }) => [path, responses[0]?.content?.[0]?.mediaType])
+  expect(Object.fromEntries(sent)).toEqual({
+    '/beds': 'text/html',
+    '/beds.csv': 'text/csv',
+    '/login': 'text/html',
+  })
+})
+
 const programs = join(import.meta.dirname, 'programs')
 
 test.each(readdirSync(programs))('the operations of %s are found, and no others', async (name) => {

@@ -20,7 +20,7 @@ export const signsInThere = /\/(?:log|sign)[-_]?(?:in|up)\/?$/i
 
 /** A token of a form is for that, and one that only brings the next is for nothing else. */
 export const isForOthers =
-  /[cx]srf|refresh|idempotency|\bstate_|_state\b|oauth_?state|user-?agent|theme|locale|lang(?:uage)?\b|time_?zone|consent/i
+  /[cx]srf|refresh|idempotency|\bstate_|_state\b|oauth_?state|pkce|nonce|user-?agent|theme|locale|lang(?:uage)?\b|time_?zone|consent/i
 
 /** `NoLogin` is for those who have not signed in. */
 export const meansAnonymous = /(?:^|\W)(?:no|not|un|non)_?(?:log_?in|logged|auth|signed|account)/i

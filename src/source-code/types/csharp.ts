@@ -79,7 +79,7 @@ export const csharpTypes: TypeRules = {
     Guid: format('uuid'),
     Uri: format('uri'),
     ...each('IFormFile Stream', binary),
-    JsonObject: anyObject,
+    ...each('JsonObject ExpandoObject', anyObject),
     ...each('object JsonElement JsonDocument JsonNode', someObject),
   },
   choices: { DayOfWeek: 'Sunday Monday Tuesday Wednesday Thursday Friday Saturday'.split(' ') },

@@ -2,6 +2,7 @@ import { canonicalJson } from '../../base/canonical-json'
 import { isRecord, type JsonObject, listOf, recordOf } from '../../base/record'
 import { uniqueName } from '../../base/unique-name'
 import { type Field, named, type Type, type TypeCode } from '../code'
+import type { LanguageId } from '../languages/languages'
 import type { Contract } from '../program/contract'
 import { basicSchema, heldBy, wrappedBy } from '../program/holding'
 import { fieldsIn, type Meaning } from '../program/meanings'
@@ -36,6 +37,8 @@ const componentPrefix = '#/components/schemas/'
 const deepest = 40
 /** So many types stand above another one. */
 const mostAbove = 12
+/** What these languages call a value of any kind. */
+const anyValue: Partial<Record<LanguageId, RegExp>> = { java: /(?:^|\.)Object$/, go: /^any$/ }
 /** One of so many types could be anything. */
 const mostKinds = 40
 /** A value with more parts than this is no answer that somebody has written, but all that may become of one. */
@@ -131,7 +134,7 @@ export class Schemas {
       const instead = depth > 0 ? this.habits.instead?.[name] : undefined
       const basic =
         instead ?? basicSchema(meaning.name, language) ?? this.tracer.described(meaning.name, meaning.of)
-      if (!basic && language === 'java' && name === 'Object') return { ...someObject }
+      if (!basic && anyValue[language]?.test(meaning.name)) return { ...someObject }
       return basic ? { ...basic } : {}
     }
     const inner = this.ofType(held.of, depth + 1)
@@ -672,7 +675,10 @@ export class Schemas {
       const isMade = input.schema === texts && input.typed.module.language === 'java'
       return isMade ? said : limited(said, input.schema)
     }
-    if (input.members.size > 0) {
+    // `slug[0]` is a character.
+    const isText =
+      input.schema?.type === 'string' && [...input.members.keys()].every((name) => /^\d+$/.test(name))
+    if (input.members.size > 0 && !isText) {
       const members = [...input.members]
       const required = members.flatMap(([name, one]) => (one.required ? [name] : []))
       const properties = Object.fromEntries(

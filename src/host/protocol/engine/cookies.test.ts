@@ -41,3 +41,12 @@ test('a sealed cookie stays off open lines, and a server sets none for others', 
     { key: 'Cookie', value: 'all=2; mine=1' },
   ])
 })
+
+test('what a request says of a cookie wins over what is kept, wherever it stands among others', async () => {
+  const cookies = new Cookies()
+  const kept = ['session=kept; Path=/', 'theme=dark; Path=/'].map((value) => ({ key: 'Set-Cookie', value }))
+  await cookies.keep('https://a.test/', kept)
+  expect(
+    await cookies.addTo('https://a.test/', [{ key: 'Cookie', value: 'a=1; session=typed;b=2' }]),
+  ).toEqual([{ key: 'Cookie', value: 'a=1; session=typed; b=2; theme=dark' }])
+})

@@ -285,6 +285,9 @@ function follow(walk: Walk, place: Place, body: readonly Statement[], facts: Fac
           place.addresses.add(name)
           place.scope.names.set(name, walk.tracer.evaluate(one.value, place.scope))
         }
+        const made =
+          index === 0 && one.value?.is === 'call' ? interfaceMade(walk, place, one.value) : undefined
+        if (made) place.scope.names.set(name, made)
         if (one.value && isWhole(one.value, place)) place.wholes.add(name)
       })
       last = found[0]
@@ -352,6 +355,15 @@ function follow(walk: Walk, place: Place, body: readonly Statement[], facts: Fac
     }
   }
   return false
+}
+
+/** `services := ServicesOf(c)`: what that can do is known by its type. */
+function interfaceMade({ tracer }: Walk, { scope }: Place, { to }: Call): Value | undefined {
+  const maker = isPlain(to) ? oneOf(tracer.evaluate(to, scope)) : undefined
+  if (maker?.is !== 'function' || !maker.code.returns) return undefined
+  const typed = typedIn(maker.scope, maker.code.returns)
+  const meaning = tracer.meanings.of(typed)
+  return meaning.is === 'defined' && meaning.code.sort === 'interface' ? tracer.instance(typed) : undefined
 }
 
 /** The functions or texts of a list that holds nothing else. */
@@ -573,7 +585,11 @@ function calledBy(
   // `next.ServeHTTP(w, r)` calls the function `next`, and `signedIn(list)(w, r)` what was made of `list`.
   const called = name === 'ServeHTTP' && to.is === 'member' ? to.of : to
   const isMade = called.is === 'call' && args.some((arg) => isWhole(arg, place))
-  const owner = isPlain(called) || isMade ? oneOf(walk.tracer.evaluate(called, place.scope)) : undefined
+  // `services.Tokens().Verify(r)`
+  const isOfMade =
+    called.is === 'member' && called.of.is === 'call' && called.of.args.length === 0 && isPlain(called.of.to)
+  const owner =
+    isPlain(called) || isMade || isOfMade ? oneOf(walk.tracer.evaluate(called, place.scope)) : undefined
   // Of a value whose type serves requests, that method is meant.
   const isServing = called !== to && /^(?:object|instance)$/.test(owner?.is ?? '')
   const value = isServing ? oneOf(walk.tracer.evaluate(to, place.scope)) : owner

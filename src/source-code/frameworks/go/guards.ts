@@ -96,7 +96,8 @@ function waysIn(
 ): Pick<Guard, 'by' | 'or' | 'heedsEarlier'> {
   const words = [...asking, one].map((code) => sourceOf(tracer, code)).join('\n')
   const session = cookie ?? (seen.asksSession ? sessionCookie(tracer) : undefined)
-  const direct = [...seen.by, ...reads.flatMap((read) => waysOf(tracer, one, read, words))]
+  const files = new Set([...asking, one].map(({ scope }) => scope.module.path))
+  const direct = [...seen.by, ...reads.flatMap((read) => waysOf(tracer, files, read, words))]
   // A token in an address alone may be one for something else.
   const isOfAddress = direct.every(({ scheme }) => scheme.in === 'query')
   const visitor = session ? [signInWithCookie(session)] : []
@@ -107,14 +108,15 @@ function waysIn(
   return { ...(by && { by, or }), ...(heedsEarlier && { heedsEarlier }) }
 }
 
-function waysOf(tracer: Tracing, one: Located<'function'>, { place, name }: Read, words: string): SignIn[] {
+/** @param files those of the functions that look for a sign-in, which come first, and of whoever calls them */
+function waysOf(tracer: Tracing, files: ReadonlySet<string>, { place, name }: Read, words: string): SignIn[] {
   if (place === 'cookie') return [signInWithCookie(name)]
   if (place === 'query') return [signInWithQuery(name)]
   if (!/^authorization$/i.test(name)) return [signInWithHeader(name)]
   // `if scheme != "Basic" && scheme != "Bearer"`
   if (/"Basic\b/.test(words) && /"Bearer\b/.test(words))
     return [signInBy('bearerAuth'), signInBy('basicAuth')]
-  const whole = tracer.program.excerpt(one.scope.module.path, 1, Number.POSITIVE_INFINITY)
-  const [how] = [words, whole].flatMap((text) => /\b(?:bearer|jwt|basic)\b/i.exec(text) ?? [])
+  const whole = Array.from(files, (path) => tracer.program.excerpt(path, 1, Number.POSITIVE_INFINITY))
+  const [how] = [words, ...whole].flatMap((text) => /\b(?:bearer|jwt|basic)\b/i.exec(text) ?? [])
   return [how ? signInBy(/basic/i.test(how) ? 'basicAuth' : 'bearerAuth') : signInWithHeader('Authorization')]
 }

@@ -6,6 +6,7 @@ import {
   type Input,
   list,
   membersOf,
+  mostChoices,
   type Outside,
   oneOf,
   outside,
@@ -108,6 +109,16 @@ const readByOthers: Native = ({ tracer: { contract }, args }) => {
   const into = args.slice(from + 1).find((one) => /^(?:instance|object)$/.test(oneOf(one).is))
   if (from < 0 || !into || !takesForm(contract) || contract.bodyTypes.size > 0) return undefined
   readInto({ is: 'input', input: contract.bodyAs('application/json') }, into)
+  return unknown
+}
+
+/** `server.JSON(w, http.StatusOK, user)`: whatever package writes it, the status says which of them is the answer. */
+const writtenByOthers: Native = ({ tracer: { contract }, args }) => {
+  const isHanded = (one: Value) => one.is === 'outside' && /^http\.(?:ResponseWriter|Request)$/.test(one.path)
+  const to = args.some((one) => one.is === 'outside' && one.path === writer)
+  const [status, ...others] = args.filter((one) => !isHanded(one))
+  if (!to || others.length !== 1 || statusesOf(status).length === 0) return undefined
+  replyWith(contract, status, others[0])
   return unknown
 }
 
@@ -220,9 +231,12 @@ export const httpKnowledge: Knowledge = {
     ...methodsOf([writer], {
       WriteHeader: ({ tracer, args }) => {
         const [status, ...others] = statusesOf(args[0])
+        // Of so many, the one that it ends with may have been left out.
+        if (allOf(args[0]).length >= mostChoices) tracer.contract.gaps.add('response-unknown')
         tracer.contract.answers(status, others)
         return unknown
       },
+      write: writtenByOthers,
       ...each('Write WriteString', written),
       Header: () => outside('http.Header'),
     }),

@@ -6,7 +6,10 @@ import { refusal } from '../../sign-in/refusing'
 export const showsWho =
   /auth(?!or(?!i[sz]))|token|jwt|session|\bsid\b|user|\buid|claims|account|identity|principal|permission|\badmin|\brole|api[-_]?key|(?<!idempotency|cache)-key\b|bearer/i
 /** Words of a refusal: a sign-in or a permission is missing. */
-export const saysWhy = new RegExp(`${refusal.source}|no_?(?:token|session|auth|user)\\b|not_?logged`, 'i')
+export const saysWhy = new RegExp(
+  `${refusal.source}|no_?(?:token|session|auth|user)\\b|not_?logged|(?:log|sign)[- ]?in (?:is )?required|credentials?_?invalid`,
+  'i',
+)
 /** `http.Redirect(w, r, "/login", 302)` */
 export const leadsToSignIn =
   /redirect\w*(?:log|sign)_?in|(?:log|sign)_?in\w*redirect|"name":"\w*redirect\w*"[^\n]*"value":"[^"]*(?:log|sign)[-_]?in\b/i

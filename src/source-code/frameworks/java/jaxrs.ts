@@ -317,7 +317,7 @@ function mediaOf(code: FunctionCode, type: TypeCode, marks: Marks, name: string)
 const begin =
   (status: string): Native =>
   ({ args }) =>
-    built({ status, ...(status === '200' && args[0] && { value: args[0] }) })
+    built({ status, ...(/^20[02]$/.test(status) && args[0] && { value: args[0] }) })
 
 export const jaxrs: Framework = {
   style,
@@ -357,6 +357,7 @@ export const jaxrs: Framework = {
     'Response.noContent': begin('204'),
     'Response.seeOther': begin('303'),
     'Response.notModified': begin('304'),
+    'Response.temporaryRedirect': begin('307'),
     'Response.serverError': begin('500'),
     'Response.status': ({ args }) => built({ status: statusOf(args[0]) ?? '200' }),
     ...methodsOf(['response'], {

@@ -28,7 +28,8 @@ export function followMethod(
     status,
     isAnswered = false,
     isStream = false,
-  }: { status: string; isAnswered?: boolean; isStream?: boolean },
+    givesBoth = false,
+  }: { status: string; isAnswered?: boolean; isStream?: boolean; givesBoth?: boolean },
 ): void {
   const { tracer, contract } = reading
   const { code } = method
@@ -48,9 +49,17 @@ export function followMethod(
     const isThing = allOf(value).some((one) => one.is === 'outside' && one.path !== 'void')
     if (contract.replies.length === 0 && value.is !== 'unknown')
       contract.reply(isThing ? { status, value } : { status })
+  } else if (!isAnswered && givesBoth) {
+    contract.mediaType = undefined
+    for (const one of allOf(value)) if (!isAnsweredBefore(one)) contract.reply({ status, value: one })
   }
   replyToErrors(reading)
 }
+
+/** `return response.json(user)`, or nothing at all */
+const isAnsweredBefore = (value: Value): boolean =>
+  (value.is === 'constant' && value.value === null) ||
+  (value.is === 'outside' && value.path === 'express.Response')
 
 const unwrap = (type: NonNullable<FunctionCode['returns']>): NonNullable<FunctionCode['returns']> =>
   type.is === 'named' && /^(?:Promise|Observable)$/.test(type.name) && type.of[0] ? type.of[0] : type

@@ -246,20 +246,21 @@ const eachMethod = (make: (method: string) => Native): Record<string, Native> =>
 const reply: Record<string, Native> = {
   status: ({ tracer, self, args }) => {
     const [first, ...others] = statusesOf(args[0])
-    tracer.contract.answers(first, others)
+    // `catch (error) { res.status(error.status).json({ … }) }` is for any error, and no success.
+    tracer.contract.answers(first ?? (tracer.isCatching ? 'default' : undefined), others)
     return self
   },
-  ...each('json jsonp', ({ tracer, args }: Call) => {
+  ...each('json jsonp', ({ tracer, self, args }: Call) => {
     tracer.contract.reply({ value: args[0] ?? unknown, mediaType: 'application/json' })
-    return unknown
+    return self
   }),
-  send: ({ tracer, args }) => {
+  send: ({ tracer, self, args }) => {
     const [value] = args
     const isText = oneOf(value).is === 'text'
     if (value)
       tracer.contract.reply({ value, ...(isText && { mediaType: tracer.contract.mediaType ?? 'text/html' }) })
     else tracer.contract.reply()
-    return unknown
+    return self
   },
   sendStatus: ({ tracer, args }) => {
     tracer.contract.reply({ status: statusOf(args[0]) ?? 'default' })

@@ -84,6 +84,9 @@ function guardFacts(reading: Reading, guard: Value): Guard[] {
     const call = { tracer, module: route.module, line: route.line, named: new Map(), types: [] }
     return tracer.invoke(decides, { ...call, self: made, args: [outside(context)] })
   })
+  // `organization-id` isn't how people sign in, but the guard wants it.
+  for (const name of outcome.contract.header.members.keys())
+    if (!isKeyHeader.test(name)) reading.contract.header.get(name)
   const answers = allOf(outcome.value).map((answer) => ofBase(tracer, one, answer))
   const passes = answers.some(isYes)
   const refuses = outcome.isRefused || answers.some(isNo)

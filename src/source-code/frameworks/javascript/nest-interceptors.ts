@@ -1,8 +1,8 @@
+import { type JsonObject, recordOf } from '../../../base/record'
 import type { FunctionCode, TypeCode } from '../../code'
 import { Contract, type Reply } from '../../program/contract'
 import type { Knowledge, Native } from '../../program/natives'
-import { maybeThere } from '../../program/shape'
-import { allOf, oneOf, outside, shaped, unknown, type Value } from '../../program/values'
+import { allOf, oneOf, outside, shaped, unknown, unset, type Value } from '../../program/values'
 import { isEmpty } from '../../types/left-open'
 import { schemasOf } from '../../types/schemas'
 import { classOf, type Marks } from '../marks'
@@ -32,7 +32,7 @@ export function writeAnew(reading: Reading, marks: Marks, type: TypeCode, code: 
   // `@SkipTransform()` is for one of them.
   const isSpared = [...code.marks, ...type.marks].some(({ name }) => leavesAlone.test(name))
   for (const one of [...own, ...above.toReversed()]) {
-    const self = tracer.instance({ type: { is: 'named', name: one.code.name, of: [] }, module: one.module })
+    const self = tracer.call(one, [], one.module)
     const method = tracer.member(self, 'intercept', one.module)
     if (method.is !== 'function') continue
     for (const reply of contract.replies) {
@@ -48,6 +48,7 @@ export function writeAnew(reading: Reading, marks: Marks, type: TypeCode, code: 
       const answers = ways.filter((way) => way.is === 'outside' && way.path === given)
       const after = isSpared ? before : (answers.find((way) => way !== before) ?? before)
       if (after === before || after.is !== 'outside' || isNothing(after.data as Value)) continue
+      if (isDescribed(reading, reply, after.data as Value)) continue
       Object.assign(reply, {
         mediaType: 'application/json',
         value: after.data,
@@ -61,6 +62,14 @@ export function writeAnew(reading: Reading, marks: Marks, type: TypeCode, code: 
 const isNothing = (value: Value): boolean =>
   allOf(value).every((one) => one.is === 'constant' && one.value === null)
 
+/** The documentation has it as it is sent: `@ApiOkResponse({ type: WrappedUser })` */
+function isDescribed({ tracer }: Reading, { schema }: Reply, sent: Value): boolean {
+  const schemas = schemasOf(tracer)
+  const fieldsOf = (one: JsonObject) => Object.keys(recordOf(schemas.resolved(one).properties))
+  const [said, all] = [schema ? fieldsOf(schema) : [], fieldsOf(schemas.ofValue(sent))]
+  return all.length > 0 && all.every((name) => said.includes(name))
+}
+
 function held({ tracer }: Reading, reply: Reply): Value {
   const schemas = schemasOf(tracer)
   const schema =
@@ -68,7 +77,7 @@ function held({ tracer }: Reading, reply: Reply): Value {
   // What an answer has, and what it lacks, decides what becomes of it.
   if (reply.value && (!schema || isEmpty(schema))) return reply.value
   // What is nothing is not written.
-  return schema ? shaped(schema) : maybeThere({ is: 'constant', value: null })
+  return schema ? shaped(schema) : unset
 }
 
 /** Each step of `pipe` that makes something else of an answer. */
@@ -77,9 +86,11 @@ const pipe: Native = ({ tracer, self, args, module }) => {
   if (before.is !== 'outside') return self
   return args.reduce<Value>((answer, step) => {
     const one = oneOf(step)
+    if (answer.is !== 'outside') return answer
+    // `map(this.strategy.out)` makes something of it that can't be told.
+    if (one.is === 'outside' && /\bmap\(\)$/.test(one.path)) return answerOf(unknown)
     const isMap = one.is === 'function' && /\bmap$/.test(one.within ?? '')
-    if (!isMap || answer.is !== 'outside') return answer
-    return answerOf(tracer.call(one, [answer.data as Value], module))
+    return isMap ? answerOf(tracer.call(one, [answer.data as Value], module)) : answer
   }, before)
 }
 

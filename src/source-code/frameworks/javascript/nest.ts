@@ -36,6 +36,7 @@ import {
   placeOf,
 } from './nest-apps'
 import { madeBy } from './nest-crud'
+import { documentedAnswers, documentingCalls, noteHeaders, noteOthers, saysAll } from './nest-documented'
 import { noteAnswer, noteGuards } from './nest-guards'
 import { interceptorCalls, writeAnew } from './nest-interceptors'
 import { metadataCalls } from './nest-metadata'
@@ -228,50 +229,29 @@ function readMethod(
 
   const usual = contract.method === 'POST' ? '201' : '200'
   const status = statusOf(marks.value(marks.find(code, 'HttpCode'))) ?? usual
-  const said = notePromised(reading, marks, code, type)
-  const isAnswered = [...said].some((one) => one.startsWith('2'))
+  noteHeaders(reading, marks, code, type)
+  const documented = documentedAnswers(reading, marks, code, type)
+  const isAnswered = documented.some(saysAll)
+  if (isAnswered) noteOthers(reading, documented)
   const args = code.parameters.map((parameter) => argumentFor(reading, marks, parameter, method))
-  followMethod(reading, method, args, { status, isAnswered, isStream: mark.name === 'Sse' })
-  if (!isAnswered) writeAnew(reading, marks, type, code)
+  followMethod(reading, method, args, {
+    status,
+    isAnswered,
+    isStream: mark.name === 'Sse',
+    givesBoth: code.parameters.some(isPassedThrough),
+  })
+  writeAnew(reading, marks, type, code)
+  if (!isAnswered) noteOthers(reading, documented)
   noteAnswer(reading, code.parameters.some(asksPerson))
 }
+
+/** `@Res({ passthrough: true }) response`: some ways write an answer, and others give one back. */
+const isPassedThrough = ({ marks }: Parameter): boolean =>
+  marks.some(({ name, args }) => /^Res(?:ponse)?$/.test(name) && /"passthrough"/.test(JSON.stringify(args)))
 
 /** `@CurrentUser() user` has one only where a guard has found out who that is. */
 const asksPerson = ({ marks }: Parameter): boolean =>
   marks.some(({ name }) => /(?:user(?:_?id|session|info)?|account|member|claims|identity)$/i.test(name))
-
-/** `@ApiResponse({ status: 404 })`, `@ApiCreatedResponse({ type: User })` */
-function notePromised(
-  { contract, tracer }: Reading,
-  marks: Marks,
-  code: FunctionCode,
-  type: TypeCode,
-): Set<string> {
-  const statuses = new Set<string>()
-  const schemas = schemasOf(tracer)
-  for (const mark of [...code.marks, ...type.marks]) {
-    const name = /^Api(\w*)Response$/.exec(mark.name)?.[1]
-    if (name === undefined) continue
-    const said = membersOf(marks.value(mark))
-    const status = name ? statusOf(outside(name === 'Ok' ? 'OK' : name)) : statusOf(said.get('status'))
-    if (!status || statuses.has(status)) continue
-    statuses.add(status)
-    const of = said.get('type')
-    const one = of?.is === 'list' ? of.items[0] : of
-    const schema = one && schemas.ofValue(one)
-    const isMany = of?.is === 'list' || oneOf(said.get('isArray')).is === 'constant'
-    const description = plainTextOf(said.get('description'))
-    contract.replies.push({
-      status,
-      ...(description && { description }),
-      ...(schema && {
-        mediaType: 'application/json',
-        schema: isMany ? { type: 'array', items: schema } : schema,
-      }),
-    })
-  }
-  return statuses
-}
 
 /** `PartialType(NewUser)` and its like make a class of another. */
 const mapped =
@@ -321,6 +301,7 @@ export const nest: Framework = {
     ...middlewareCalls,
     ...interceptorCalls,
     ...metadataCalls,
+    ...documentingCalls,
     ...passportCalls,
     '@nestjs/common.Module': ({ args }) => outside('nest.Module', { args }),
     '@nestjs/common.applyDecorators': ({ args }) => list(args),

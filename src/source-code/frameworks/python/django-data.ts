@@ -1,5 +1,5 @@
 import { type JsonObject, listOf, recordOf } from '../../../base/record'
-import { choicesIn, field, modelSerializer } from '../../libraries/python'
+import { choicesIn, field, mayBeNull, modelSerializer } from '../../libraries/python'
 import { documentedField } from '../../libraries/python-spectacular'
 import {
   type Call,
@@ -221,8 +221,9 @@ const serializer: Native = ({ tracer, self, named, args }) => {
   // As a field of another one it says what that holds.
   const isShown = isTrue(named.get('read_only'))
   const needed = named.get('required')
+  const shown = mayBeNull(named) ? orNull(whole) : whole
   const shape = new Shape(
-    isShown ? { ...whole, readOnly: true } : whole,
+    isShown ? { ...shown, readOnly: true } : shown,
     isShown || (needed && !isTrue(needed)),
   )
   return shapeValue('django.serializer', shape)

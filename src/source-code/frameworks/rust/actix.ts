@@ -11,16 +11,17 @@ import {
   oneOf,
   outside,
   pathIn,
+  plainTextOf,
   unknown,
   type Value,
 } from '../../program/values'
-import { each } from '../../types/basics'
+import { binary, each } from '../../types/basics'
 import type { Framework } from '../framework'
 import { braces } from '../path-styles'
 import { type Reading, Router, Routers, routerValue, routerWith } from '../routes'
 import { statusOf } from '../status'
 import { signIn } from '../ways-to-sign-in'
-import { begun, methodIn, readHandler, replyOf, rustReplies } from './handlers'
+import { begun, methodIn, type Reply, readHandler, replyOf, rustReplies } from './handlers'
 import { noteLayers } from './sign-in'
 
 const style = braces()
@@ -157,15 +158,46 @@ const common: Record<string, Native> = {
 const finish =
   (status: string): Native =>
   () =>
-    outside(begun, { data: status })
+    outside(begun, { data: { status } satisfies Reply })
+
+/** `content_type(ContentType::html())`, `insert_header((CONTENT_TYPE, "text/csv"))` */
+const headed: Native = ({ self, args }) => {
+  const parts = args.flatMap((one) => (one.is === 'list' ? one.items : [one]))
+  const said = parts.flatMap((one) => mediaTypeIn(one) ?? [])[0]
+  const data = (self as Outside).data as Reply
+  return said ? outside(begun, { data: { ...data, mediaType: said } satisfies Reply }) : self
+}
+
+function mediaTypeIn(value: Value): string | undefined {
+  const one = oneOf(value)
+  const text = plainTextOf(one)?.replace(/;.*$/s, '').trim()
+  if (text !== undefined) return /^\w+\/[\w.+-]+$/.test(text) ? text : undefined
+  const [, name = ''] = (one.is === 'outside' && /\bContentType\.(\w+)\(\)$/.exec(one.path)) || []
+  return contentTypes[name]
+}
+
+const contentTypes: Record<string, string> = {
+  html: 'text/html',
+  plaintext: 'text/plain',
+  json: 'application/json',
+  xml: 'text/xml',
+  png: 'image/png',
+  jpeg: 'image/jpeg',
+  octet_stream: 'application/octet-stream',
+}
 
 const statuses =
   'Ok Created Accepted NoContent BadRequest Unauthorized Forbidden NotFound Conflict UnprocessableEntity InternalServerError Found SeeOther NotModified Gone TooManyRequests ServiceUnavailable'
 
-const withBody =
-  (mediaType: string): Native =>
-  ({ self, args }) =>
-    replyOf({ status: (self as Outside).data as string, value: args[0] ?? unknown, mediaType })
+/** Whatever a body holds, it is sent as it is. */
+const withBody: Native = ({ self, args }) => {
+  const { mediaType = 'text/plain', ...data } = (self as Outside).data as Reply
+  const isText = mediaType.startsWith('text/')
+  const value: Value = /json/.test(mediaType)
+    ? (args[0] ?? unknown)
+    : { is: 'shaped', schema: isText ? { type: 'string' } : binary }
+  return replyOf({ ...data, value, mediaType })
+}
 
 export const actix: Framework = {
   style,
@@ -213,18 +245,19 @@ export const actix: Framework = {
         .split(' ')
         .map((name) => [`actix_web.HttpResponse.${name}`, finish(statusOf(outside(name)) ?? '200')]),
     ),
-    'actix_web.HttpResponse.build': ({ args }) => outside(begun, { data: statusOf(args[0]) ?? '200' }),
+    'actix_web.HttpResponse.build': ({ args }) =>
+      outside(begun, { data: { status: statusOf(args[0]) ?? '200' } }),
     ...methodsOf([begun], {
-      json: withBody('application/json'),
-      // Whatever it holds, it is sent as it is.
-      body: ({ self }) =>
+      json: ({ self, args }) =>
         replyOf({
-          status: (self as Outside).data as string,
-          value: { is: 'shaped', schema: { type: 'string' } },
-          mediaType: 'text/plain',
+          ...((self as Outside).data as Reply),
+          value: args[0] ?? unknown,
+          mediaType: 'application/json',
         }),
-      finish: ({ self }) => replyOf({ status: (self as Outside).data as string }),
-      ...each('content_type insert_header append_header cookie', ({ self }: Call) => self),
+      body: withBody,
+      finish: ({ self }) => replyOf((self as Outside).data as Reply),
+      ...each('content_type insert_header append_header', headed),
+      cookie: ({ self }) => self,
     }),
     ...Object.fromEntries(
       statuses

@@ -279,9 +279,12 @@ function fits(walk: Walk, names: Names, pattern: Syntax | undefined, thing: Thin
     case 'boolean_literal':
       return thing.is === 'true' || thing.is === 'false' ? thing.is === pattern.text : undefined
     case 'tuple_pattern':
-    case 'struct_pattern':
-      for (const one of pattern.children) if (one.type === 'identifier') names.set(one.text, unsure)
+    case 'struct_pattern': {
+      // `let (request, payload) = service_request.parts_mut();`
+      const part = pattern.type === 'tuple_pattern' && thing.is === 'request' ? thing : unsure
+      for (const one of pattern.children) if (one.type === 'identifier') names.set(one.text, part)
       return true
+    }
     default:
       return pattern.text === '_' ? true : undefined
   }
@@ -482,7 +485,7 @@ function compared(walk: Walk, names: Names, node: Syntax): Thing {
 }
 
 const keepsNothing =
-  /^(?:finish|json|body|content_type|insert_header|append_header|map|and_then|filter|ok|cloned|copied|as_\w+|await|flatten|take|clone|to_\w+|into_\w+|map_err|and|transpose|inspect\w*|context|with_context|borrow|expose_secret)$/
+  /^(?:finish|json|body|content_type|insert_header|append_header|map|and_then|filter|ok|cloned|copied|as_\w+|await|flatten|take|clone|to_\w+|into|into_\w+|map_err|and|transpose|inspect\w*|context|with_context|borrow|expose_secret)$/
 
 /** Functions and methods that everybody knows, of what may be missing. */
 function ofWrapped(
@@ -597,6 +600,10 @@ function valueAt({ tracer, code }: Walk, [first = '', ...rest]: readonly string[
 const answersError =
   /\bHttpResponse::(?:BadRequest|NotFound|Gone|Conflict|TooManyRequests|UnprocessableEntity|InternalServerError|NotImplemented|ServiceUnavailable)$/
 
+/** `Redirect::to("/login")`, `HttpResponse::SeeOther().insert_header((LOCATION, "/login")).finish()` */
+const leadsToSignIn =
+  /^(?:\w+::)*(?:Redirect\b|HttpResponse::(?:SeeOther|Found)\b|(?:see_other|redirect\w*)\()[^;{}]*(?:log|sign)_?in/i
+
 /** `next.run(request)`, `service.call(req)`: whoever answers gets it. */
 const handsOn = /^(?:run|call)$/
 const ofNext = /\b(?:next|service|srv|svc|inner)\b/
@@ -608,6 +615,7 @@ function called(walk: Walk, names: Names, node: Syntax): Thing {
   const args = (node.get('arguments')?.children ?? []).filter(({ type }) => !/comment$/.test(type))
   const path = to?.text ?? ''
   const last = path.split('::').at(-1)!
+  if (leadsToSignIn.test(node.text)) return { is: 'refusal' }
   if (/^(?:\w+::)*(?:Some|Ok|Success)$/.test(path)) return { of: evaluate(walk, names, args[0]) }
   if (/^(?:\w+::)*(?:Err|Error|Failure|Forward)$/.test(path)) {
     const inner = evaluate(walk, names, args[0])
@@ -629,9 +637,16 @@ function called(walk: Walk, names: Names, node: Syntax): Thing {
   // `#[derive(Default)]` writes this one.
   const owner = /^(?:default|new)$/.test(last) ? typeNamed(walk, path.split('::').at(-2) ?? '') : undefined
   if (owner) return { is: 'there', type: owner }
+  // `Visitor(request.get_session())`
+  const around =
+    to?.type === 'identifier' && given.some(({ is }) => is === 'session') && typeNamed(walk, path)
+  if (around) return { is: 'there', type: around, fields: new Map(given.map((one, at) => [String(at), one])) }
+  // `InternalError::from_response(error, response)`
+  if (last === 'from_response') return given.find(isRefusal) ?? unsure
+  // `ServiceResponse::new(request, HttpResponse::Conflict().finish())`
+  if (/\bServiceResponse::new$/.test(path)) return given[1] ?? unsure
   if (/^from_request/.test(last)) return readAs(walk, path.replace(/::from_request\w*$/, '') + types)
   if (given.some(({ is }) => is === 'request') && !isHarmless(path)) walk.clues.isShown = true
-  if (/\bRedirect\b/.test(path) && /log_?in|sign_?in/i.test(node.text)) return { is: 'refusal' }
   return refuses.test(path) ? errorOf(walk, path) : unsure
 }
 

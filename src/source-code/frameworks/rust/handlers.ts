@@ -37,8 +37,7 @@ export const replyOf = (data: Reply): Value => outside('reply', { data })
 export const begun = 'actix.Response'
 const replyIn = (value: Value): Reply | undefined => {
   if (value.is !== 'outside') return undefined
-  if (value.path === begun) return { status: value.data as string }
-  return value.path === 'reply' ? (value.data as Reply) : undefined
+  return value.path === begun || value.path === 'reply' ? (value.data as Reply) : undefined
 }
 
 /** `Path<(i64, String)>`, `Path<Params>`: a type for each variable, or one with a field for each. */

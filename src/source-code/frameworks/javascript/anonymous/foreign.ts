@@ -1,6 +1,7 @@
 import { findsPerson, strategyNamed } from '../../../libraries/script-sessions'
 import { fitting } from '../../../program/fitting-pattern'
-import { holes, type Outside, text, textOf } from '../../../program/values'
+import { holes, type Outside, outside, text, textOf } from '../../../program/values'
+import { foreignGuard } from '../../../sign-in/foreign-guards'
 import { isHarmless } from '../../../sign-in/names'
 import { statusNamed } from '../../status'
 import {
@@ -82,6 +83,13 @@ export function callForeign(
   if (/(?:^|passport\.|default\.)authenticate$/.test(path) && /passport/.test(path))
     return strategy(way, args)
   if (makesError.test(path)) return errorOf(path, args)
+  // `expressjwt({ secret })` is mostly made when the program starts.
+  const isLenient =
+    first.is === 'object' && ['passthrough', 'credentialsRequired'].some((one) => first.members.has(one))
+  if (/\bjwt\b/.test(path) && to && !isLenient && !args.some((one) => way.isRequest(one))) {
+    const made = outside(`${path}()`)
+    if (foreignGuard(made).does === 'asks') return started(made, true)
+  }
   if (checksToken.test(path) && isMissing(first)) {
     way.miss()
     way.look('header', 'Authorization')

@@ -19,7 +19,7 @@ const scheme = /bearer|\b(?:jwt|jsonwebtoken|basic)\b/i
 export function signInsOf(tracer: Tracing, walks: readonly Way[]): SignIn[] {
   const found = new Map<string, SignIn>()
   for (const walk of walks) {
-    const all = [...walk.signIns, ...walk.looked.map((one) => signInAt(tracer, walk, one)), walk.foreign]
+    const all = [...walk.signIns, ...walk.looked.flatMap((one) => signInsAt(tracer, walk, one)), walk.foreign]
     for (const one of all) if (one) found.set(JSON.stringify(one.scheme), one)
   }
   const isOther = walks.some(({ signIns }) => signIns.includes(undefined))
@@ -29,6 +29,17 @@ export function signInsOf(tracer: Tracing, walks: readonly Way[]): SignIn[] {
   }
   return [...found.values()].sort((one, another) => order.indexOf(one.name) - order.indexOf(another.name))
 }
+
+/** One function may take a token in a header where another one takes a name and a password. */
+function signInsAt(tracer: Tracing, walk: Way, one: Looked): (SignIn | undefined)[] {
+  if (one.place !== 'header' || !/^authorization$/i.test(one.name)) return [signInAt(tracer, walk, one)]
+  const schemes = [...walk.lookers].map((looker) => quoted.exec(sourceOf(tracer, looker))?.[1]?.toLowerCase())
+  const both = schemes.includes('basic') && schemes.includes('bearer')
+  return both ? [signInBy('basicAuth'), signInBy('bearerAuth')] : [signInAt(tracer, walk, one)]
+}
+
+/** `header.startsWith('Basic ')` */
+const quoted = /['"`/^](Basic|Bearer)\b/
 
 function signInAt(tracer: Tracing, walk: Way, { place, name }: Looked): SignIn | undefined {
   if (place === 'cookie') return signInWithCookie(name)

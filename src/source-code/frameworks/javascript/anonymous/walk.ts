@@ -324,7 +324,7 @@ export class Walk extends Way {
         if (one.ways.every(({ body }) => body.every(isLog))) return undefined
         for (const { when, body } of one.ways) {
           const test = when && this.evaluate(when, names)
-          if (test && !this.decide(test)) {
+          if (test && !(truthOf(test) === undefined && fillsGap(when, body)) && !this.decide(test)) {
             if (isMissed(test)) this.#missSets(body, names)
             continue
           }
@@ -412,7 +412,7 @@ export class Walk extends Way {
         return this.#named(one.name, names)
       case 'member': {
         const found = this.member(this.evaluate(one.of, names), one.name)
-        const isOpen = found.is === 'plain' && !found.isMissed && isOfSettings(one.of)
+        const isOpen = found.is === 'plain' && !found.isMissed && isOfSettings(one.of, names)
         return isOpen ? unknown : found
       }
       case 'item': {
@@ -470,13 +470,25 @@ export class Walk extends Way {
       case 'other': {
         if (one.parts.length === 0) return plain(undefined)
         const parts = one.parts.map((part) => this.evaluate(part, names))
-        const known = one.compares && compared(one.compares, parts)
+        const known = one.compares ? compared(one.compares, parts) : this.#isOf(parts)
         if (known !== undefined) return plain(known)
         // `token.length > 0`, `user instanceof User`
         if (one.gives === 'boolean' && parts.some(isMissing)) return { ...plain(false), isMissed: true }
         return parts.length === 1 && isMissing(parts[0]) ? missing : unknown
       }
     }
+  }
+
+  /** `error instanceof NotFound`, where the error was made on this way */
+  #isOf([of, type]: readonly Thing[]): boolean | undefined {
+    if (of?.is !== 'object' || type?.is !== 'started') return undefined
+    const { value } = type
+    if (value.is === 'type') {
+      for (let one = of.type; one; one = this.#above(one)) if (one.code === value.code) return true
+      return false
+    }
+    const isOther = value.is === 'outside' && /\w(?:Error|Exception)$/.test(value.path)
+    return isOther && !of.reads && !of.members.has('name') ? false : undefined
   }
 
   #items(parts: readonly Argument[], names: Names): Thing[] {
@@ -496,6 +508,11 @@ export class Walk extends Way {
       const name = key && this.evaluate(key, names)
       if (name?.is === 'plain') made.members.set(String(name.value), found)
       else if (!key && found.is === 'object') spread(found, made)
+      // `{ ...usual, ...handlers }`
+      else if (!key && found.is === 'started' && found.value.is === 'object') {
+        for (const part of found.value.members.keys()) made.members.set(part, this.member(found, part))
+        if (!this.#isWhole(found.value)) made.members.set('...', found)
+      }
       // It may hold anything else.
       else if (!isMissing(found)) made.members.set('...', found)
     }
@@ -559,6 +576,15 @@ export class Walk extends Way {
 const isWithinGuard = (within = ''): boolean =>
   within.split(' ').some((name) => name !== '' && !wraps.test(name) && !isHarmless(name))
 
+/** `if (!check) { check = jwt(options) }`: had it been kept from an earlier request, it would be the same. */
+const fillsGap = (when: Expression, body: readonly Statement[]): boolean =>
+  when.is === 'not' &&
+  when.of.is === 'name' &&
+  body.some((one) => {
+    const put = one.is === 'set' ? one : one.is === 'do' && one.value.is === 'put' ? one.value : undefined
+    return put?.to.is === 'name' && put.to.name === (when.of as { name: string }).name
+  })
+
 /** `log.debug(…)` */
 const isLogging = ({ of, name }: Expression & { is: 'member' }): boolean =>
   /^(?:log|debug|info|warn|error|trace|verbose|silly|fatal)$/.test(name) &&
@@ -593,10 +619,11 @@ function spread({ members, reads }: Of<'object'>, into: Of<'object'>): void {
 const inOrder = (one: Expression & { is: 'choice' }): readonly Expression[] =>
   one.holds === 'all' ? one.of.toReversed() : one.of
 
-const isOfSettings = (one: Expression): boolean =>
+/** What a function was called with is no setting: `routeConfig.allowsAdmins` */
+const isOfSettings = (one: Expression, names: Names): boolean =>
   one.is === 'name'
-    ? isSetting.test(one.name)
-    : one.is === 'member' && (isSetting.test(one.name) || isOfSettings(one.of))
+    ? isSetting.test(one.name) && !names.find(one.name) && !names.scope.isGiven(one.name)
+    : one.is === 'member' && (isSetting.test(one.name) || isOfSettings(one.of, names))
 
 /** Where a name was declared that the program has had since it started. */
 function ownerOf(name: string, scope: Scope): Scope {

@@ -5,6 +5,7 @@ import { allOf, outside, type Value } from '../../../program/values'
 import { wraps } from '../../../sign-in/names'
 import { refusal } from '../../../sign-in/refusing'
 import { followHandlers, guardFor } from '../../follow-handlers'
+import { isBlind } from '../../handler-code'
 import type { Reading } from '../../routes'
 import { statusNamed } from '../../status'
 import { keyParameter } from '../../ways-to-sign-in'
@@ -159,7 +160,8 @@ function judged(tracer: Tracing, ways: Outcomes): Guard {
   )
   const isOpen = ways.some(({ how }) => how === 'open')
   // Of a handler that has more ways than these, one may answer.
-  const isTold = !ways.isCut || missed.every(({ isReached, walk }) => !isReached || walk.isForWho)
+  const isTold =
+    !ways.isCut || missed.every(({ isReached, walk }) => !isReached || walk.isForWho) || isTriedOut(ways)
   if (answered.length === 0 && !isOpen && isTold && missed.length > 0) {
     const [by, ...or] = signInsOf(
       tracer,
@@ -172,13 +174,24 @@ function judged(tracer: Tracing, ways: Outcomes): Guard {
     answered.every((other) => parted(one, other) < (one.walk.missedAfter ?? 0)),
   )
   // A handler that never looks who sends a request, and finds nothing to answer it with, refuses nobody for that.
-  const asksNobody = ways.every(
-    ({ how, status, isReached, walk }) =>
-      isReached && how !== 'open' && walk.looked.length === 0 && !/^40[13]$/.test(status ?? ''),
-  )
+  const asksNobody =
+    !ways.isCut &&
+    ways.every(
+      ({ how, status, isReached, walk }) =>
+        isReached && how !== 'open' && walk.looked.length === 0 && !/^40[135]$/.test(status ?? ''),
+    )
   const isPublic = (answered.length > 0 || asksNobody) && !isForWho && !isUntold(ways)
   return { does: isPublic ? 'answers' : 'unknown' }
 }
+
+/**
+ * The first way is refused for who isn't there. Whatever it decided is decided otherwise on another one, and none of
+ * them gets an answer: `catch (error) { return error instanceof Unavailable ? response.status(503) : … }`
+ */
+const isTriedOut = (ways: Outcomes): boolean =>
+  /^40[13]$/.test(ways[0]!.status ?? '') &&
+  ways.every(({ how }) => how === 'refused') &&
+  ways[0]!.walk.taken.every((decision, at) => ways.some(({ walk }) => walk.taken[at] === !decision))
 
 /** Some get their answer, and something that can't be read, or isn't known, may refuse others. */
 function isUntold(ways: Outcomes): boolean {
@@ -236,6 +249,7 @@ function follow(
     }
     // A token of a form shows that it is ours, and not who sends it.
     if (/[cx]srf/i.test(met.name ?? met.code.name) && next < chain.length - 1) return run(next + 1)
+    if (next < chain.length - 1 && isBlind(tracer, met)) return run(next + 1)
     // Express hands errors to those with one parameter more.
     if (met.code.parameters.length === 4 && things.length === 2) return run(next + 1)
     walk.call(started(met, true), [...things, goOn])

@@ -1,0 +1,11 @@
+import { expect, test } from 'vitest'
+import { schemaProblems } from './schema-problems'
+
+test('the first problems are told, and how many there are besides; not that a condition held', () => {
+  const names = ['a', 'b', 'c', 'd', 'e', 'f', 'g']
+  const of = (value: unknown) => Object.fromEntries(names.map((name) => [name, value]))
+  const { problems } = schemaProblems({ properties: of({ type: 'integer' }) }, of('x'))
+  expect([problems.length, problems[0], problems.at(-1)]).toEqual([6, '/a must be integer', '2 more'])
+  const conditional = JSON.parse('{"if": {"required": ["a"]}, "then": {"required": ["z"]}}')
+  expect(schemaProblems(conditional, { a: 1 }).problems).toEqual(["/ must have required property 'z'"])
+})
