@@ -36,9 +36,9 @@ export type Expression =
   | { is: 'constant'; value: number | boolean | null }
   /**
    * What stands before others in a path of Rust is no variable: `users::list`. Into what is lent, others may put
-   * something: `&options.Port`.
+   * something: `&options.Port`. In PHP, the function `response()` has nothing to do with a variable `$response`.
    */
-  | { is: 'name'; name: string; isOwner?: true; isLent?: true }
+  | { is: 'name'; name: string; isOwner?: true; isLent?: true; isFunction?: true }
   | { is: 'member'; of: Expression; name: string; isOwner?: true; isLent?: true }
   | { is: 'item'; of: Expression; at: Expression }
   | { is: 'call'; to: Expression; args: Argument[]; types?: Type[]; makes?: boolean; line: number }

@@ -141,8 +141,11 @@ export async function loadGrammars(names: Iterable<string>): Promise<void> {
 /** Beyond it lie generated tables and hostile nests, and walking them would end our stack. */
 const deepest = 1000
 
-/** A file of any size that people write is read in much less; one full of mistakes may take for ever. */
-const patienceMs = 15_000
+/**
+ * The parser says so often that it has come further. Files of any size that people write need a fifth of it; one full of
+ * mistakes may take for ever. A clock would leave out others on a busy machine.
+ */
+const mostReports = 100_000
 
 /**
  * Broken code has a tree, too: what could not be read stands in it as `ERROR`.
@@ -153,8 +156,8 @@ export function parse(grammar: string, text: string, lines?: Lines): Syntax {
   const source = new Source(text, lines)
   const parser = parsers.get(grammar)
   if (!parser || !cursor) throw new Error(`No grammar of the name ${grammar} is loaded.`)
-  const end = performance.now() + patienceMs
-  const tree = parser.parse(text, null, { progressCallback: () => performance.now() > end })
+  let reports = 0
+  const tree = parser.parse(text, null, { progressCallback: () => ++reports > mostReports })
   if (!tree) {
     // Else it would go on there with the next text.
     parser.reset()

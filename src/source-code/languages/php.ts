@@ -454,13 +454,15 @@ function expression(node: Syntax | undefined): Expression {
     }
     case 'subscript_expression':
       return { is: 'item', of: expression(node.children[0]), at: expression(node.children[1]) }
-    case 'function_call_expression':
+    case 'function_call_expression': {
+      const to = node.get('function')
       return {
         is: 'call',
-        to: expression(node.get('function')),
+        to: to?.type === 'name' ? { is: 'name', isFunction: true, name: to.text } : expression(to),
         args: argumentsOf(node.get('arguments')),
         line: node.line,
       }
+    }
     case 'member_call_expression':
     case 'nullsafe_member_call_expression':
     case 'scoped_call_expression': {

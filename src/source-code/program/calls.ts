@@ -5,7 +5,7 @@ import type { Following, Frame } from './following'
 import type { Meaning } from './meanings'
 import { hasOwnNames, type Members } from './members'
 import type { Call, Native } from './natives'
-import { overloadFor } from './overloads'
+import { overloadFor, refuses } from './overloads'
 import { isPartlyKnown, partlyKnown } from './partly-known'
 import { Results } from './results'
 import { isVague } from './vague'
@@ -78,15 +78,17 @@ function noUser(): Value {
 /** Follows calls: into the functions and types of the project, and to what is known of packages. */
 export class Calls {
   readonly #running: Running[] = []
+  /** How many were not followed to their end: what called them may come to more another time. */
+  #ended = 0
   /** How many of those were given a folder. */
   #walks = 0
   readonly followed = new Set<FunctionCode>()
   /** Those that were followed to their end, and others while the program starts. */
   readonly #whole = new Set<FunctionCode>()
   readonly #left = new Map<FunctionCode, Module>()
-  readonly #results = new Results()
+  readonly #results: Results
   /** What a test comes to may be sure only where nobody has signed in. */
-  readonly #anonymousResults = new Results()
+  readonly #anonymousResults: Results
   /** Types of which one is being made. */
   readonly #filled = new Set<TypeCode>()
   /** What makes no part of the program will not do so the next time. */
@@ -99,7 +101,13 @@ export class Calls {
     private readonly tracer: Following,
     private readonly members: Members,
     private readonly natives: ReadonlyMap<string, Native>,
-  ) {}
+  ) {
+    // While a program starts, each thing gets parts of its own.
+    const isPlain = (one: Located<'instance'>) =>
+      one.typed.module.language === 'java' && !tracer.isStarting && !members.isChanged(one)
+    this.#results = new Results(isPlain)
+    this.#anonymousResults = new Results(isPlain)
+  }
 
   /** The function that we are in. */
   get running(): FunctionCode | undefined {
@@ -216,6 +224,15 @@ export class Calls {
     return undefined
   }
 
+  /** The method of a package that has the name of one of the program's own, where only that takes what is handed over. */
+  #beside(to: Located<'function'>, call: Call): Value | undefined {
+    const { self, code } = to
+    const typed = self?.is === 'object' ? self.type : self?.is === 'instance' ? self.typed : undefined
+    if (!self || !typed || !refuses(this.tracer, to, call.args)) return undefined
+    const meaning = this.tracer.meanings.of(typed)
+    return meaning.is === 'defined' ? this.#ofPackage(meaning, code.name, { ...call, self }) : undefined
+  }
+
   /** `super({ prefix: '/users' })` makes a thing of a package, which the object is from now on. */
   #builtOn(meaning: Meaning & { is: 'defined' }, object: Value | undefined, call: Call): Value | undefined {
     for (const typed of this.tracer.meanings.bases(meaning)) {
@@ -240,13 +257,13 @@ export class Calls {
 
   /** Nobody knows what it does: what it was handed may be called, and what came with a request is out of sight. */
   #unknownCall(to: Outside | undefined, call: Call): Value {
-    const extension =
-      to &&
-      call.self &&
-      call.module.language === 'csharp' &&
-      this.tracer.names.extension(call.module, lastOf(to.path))
-    if (extension)
-      return this.invoke(extension, { ...call, self: undefined, args: [call.self!, ...call.args] })
+    const { self: extended } = call
+    if (to && extended && call.module.language === 'csharp') {
+      const args = [extended, ...call.args]
+      const all = this.tracer.names.extensions(call.module, lastOf(to.path))
+      const extension = all.length === 1 ? all[0] : all.find((one) => !refuses(this.tracer, one, args))
+      if (extension) return this.invoke(extension, { ...call, self: undefined, args })
+    }
     // `server.GET("/users", web.Handle(list))`: what a package puts around a framework keeps the names of its methods.
     const isAdding = call.module.language === 'go' && to?.self && textOf(call.args[0])?.startsWith('/')
     const added = isAdding ? this.native(`around.${lastOf(to.path)}`, call) : undefined
@@ -324,14 +341,18 @@ export class Calls {
 
   #follow(named: Located<'function'>, call: Call): Value {
     const to = hasOwnNames(named.scope.module) ? overloadFor(this.tracer, named, call.args) : named
+    const beside = to.scope.module.language === 'csharp' ? this.#beside(to, call) : undefined
+    if (beside) return beside
     this.#tellCalled(to)
     // An object may hold what makes a difference.
     const isWorn = (this.#spent.get(to.code) ?? 0) > mostOfOne
     const isSame = to.self?.is !== 'object' || (isWorn && ![...to.self.members.values()].some(isPart))
     const isWalk = this.#isWalk(call)
     const isIdle = this.tracer.isStarting && isSame && !isWalk
-    const known = this.#resultsFor(to).find(to, call) ?? (isIdle ? this.#asBefore(to.code, call) : undefined)
+    const result = this.#resultsFor(to).find(to, call)
+    const known = result?.value ?? (isIdle ? this.#asBefore(to.code, call) : undefined)
     if (known && !call.args.some(isPart)) {
+      if (result) this.tracer.thrown.push(...result.thrown)
       this.#tellInner(to.code, this.#running.length + 1)
       return known
     }
@@ -340,21 +361,25 @@ export class Calls {
     const held = heldIn(atHand)
     const [replies, errors, readers] = [contract.replies.length, thrown.length, contract.handedTo.size]
     const { timesAsked } = contract
+    const ended = this.#ended
     // A function within another one has at hand whatever that has, and is often all that is left to do.
     const isInner = to.scope !== to.scope.module.scope
     const part = isInner ? 0.8 : call.args.some(isHanded) ? 0.5 : 0.25
     const follow = () => this.#runThrough(to, call, isWalk)
     // What a walk through folders finds there is what it is for.
     const value = isWalk || this.#walks > 0 ? follow() : this.tracer.aside(to.scope.module, part, follow)
+    // In Java, most methods may throw: that is kept with what they come to, if they were followed to their end.
+    const isKept = to.scope.module.language === 'java' ? ended === this.#ended : errors === thrown.length
     const isPure =
+      isKept &&
       touches === this.tracer.touches &&
       replies === contract.replies.length &&
       timesAsked === contract.timesAsked &&
       readers === contract.handedTo.size &&
-      thrown === this.tracer.thrown &&
-      errors === thrown.length
+      thrown === this.tracer.thrown
     const isWorthIt = this.tracer.steps - steps > costly || !/^(?:object|list|either)$/.test(value.is)
-    if (isPure && isWorthIt && !this.tracer.isSpent) this.#resultsFor(to).note(to, call, value)
+    if (isPure && isWorthIt && !this.tracer.isSpent)
+      this.#resultsFor(to).note(to, call, value, thrown.slice(errors))
     if (parts === this.tracer.parts) {
       const taken = this.tracer.steps - steps
       const spent = (this.#spent.get(to.code) ?? 0) + taken
@@ -418,6 +443,7 @@ export class Calls {
       this.#running.length > deepest ||
       this.tracer.isSpent
     ) {
+      this.#ended++
       if (this.tracer.isSpent) this.#cut(to)
       if (to.scope.module.language === 'java') for (const one of call.args) leaveOpen(one)
       return typed && !isVague(typed.type) ? this.tracer.instance(typed) : unknown
@@ -442,6 +468,7 @@ export class Calls {
       if (isWalk) this.#walks--
     }
     if (this.tracer.isSpent) {
+      this.#ended++
       this.#cut(to)
       // What comes after an early end was not seen: `if (date === '') return null`
       const isNull = (one: Value) => one.is === 'constant' && one.value === null

@@ -92,7 +92,7 @@ export class Expressions {
       }
       case 'name':
         if (saysUndefined(one, scope)) return unknown
-        return this.look(one.name, scope, one.isOwner)
+        return this.look(one.name, one.isFunction ? scope.module.scope : scope, one.isOwner)
       case 'member':
         return this.#reached(one, this.evaluate(one.of, scope), scope)
       case 'item': {

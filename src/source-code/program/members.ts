@@ -126,6 +126,11 @@ export class Members {
     else members.delete(name)
   }
 
+  /** Whether somebody has put something into a thing of which else only the type is known. */
+  isChanged(one: Value): boolean {
+    return this.#put.has(one)
+  }
+
   /** `Kind{OnEvent: readEvent}`: whoever has a thing of that type later, from a table or a store, calls one of these. */
   keep({ fields }: TypeCode, { members }: Located<'object'>): void {
     for (const field of fields) {
@@ -488,7 +493,7 @@ export class Members {
       if (known) return known
       // One that is computed from itself has no value yet.
       self.statics.set(field.name, unknown)
-      const value = this.tracer.evaluate(field.value, new Scope(module, module.scope, self))
+      const value = evaluate(field.value)
       self.statics.set(field.name, value)
       return value
     }
@@ -501,7 +506,7 @@ export class Members {
     }
     const kept = this.#functions.get(field)
     if (kept && kept.size <= mostKept) return eitherOf([...kept.values()])
-    return field.value ? this.tracer.evaluate(field.value, new Scope(module, module.scope, self)) : unknown
+    return field.value ? evaluate(field.value) : unknown
   }
 
   /** What a package makes is one thing, however often its owner is asked for it: a router gets all of its routes. */

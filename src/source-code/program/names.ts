@@ -38,6 +38,7 @@ export class Names {
   readonly #renamed = new WeakMap<Module, ReadonlyMap<string, Import>>()
   readonly #types = new Map<string, Located<'type'> | undefined>()
   readonly #extensions = new Map<string, Value | undefined>()
+  readonly #extending = new Map<string, readonly Located<'function'>[]>()
   /** What the names of a file of Rust mean is always the same, and many files pass on all that others have. */
   readonly #unchanging = new WeakMap<Module, Map<string, Value | undefined>>()
 
@@ -581,21 +582,30 @@ export class Names {
     })
   }
 
-  /** A function that can be called as if it were a method of its first argument. */
-  extension({ language }: Module, name: string): Value | undefined {
-    return once(this.#extensions, name, () => {
-      for (const other of this.program.defining(language, name)) {
-        for (const type of other.types.values()) {
-          const code = type.code.methods.find(
-            (one) => one.name === name && one.parameters[0]?.marks.some((mark) => mark.name === 'this'),
-          )
-          if (code) return { is: 'function', code, scope: other.scope, self: type }
-        }
-      }
-      return undefined
-    })
+  /**
+   * Functions that can be called as if they were methods of their first argument. Those that a file sees come first, and
+   * of these the ones of its own namespace.
+   */
+  extensions(module: Module, name: string): readonly Located<'function'>[] {
+    const { space, imports } = module.code
+    const farAway = ({ scope }: Located<'function'>) => {
+      const other = scope.module.code.space
+      if (!other || `${space}.`.startsWith(`${other}.`)) return 0
+      return imports.some(({ from, local }) => local === '*' && from === other) ? 1 : 2
+    }
+    return once(this.#extending, `${module.path} ${name}`, () =>
+      this.program
+        .defining(module.language, name)
+        .flatMap((other) => [...other.types.values()].flatMap((type) => extensionsIn(other, type, name)))
+        .toSorted((one, another) => farAway(one) - farAway(another)),
+    )
   }
 }
+
+const extensionsIn = ({ scope }: Module, self: Located<'type'>, name: string): Located<'function'>[] =>
+  self.code.methods
+    .filter((one) => one.name === name && one.parameters[0]?.marks.some((mark) => mark.name === 'this'))
+    .map((code) => ({ is: 'function', code, scope, self }))
 
 /** Which type an import means there, no line of the program changes. */
 export const importsTypes = new Set<LanguageId>(['java', 'php'])

@@ -84,6 +84,38 @@ function fit(tracer: Tracing, value: Value | undefined, taken: string | Meaning 
   return taken.is === 'defined' && isA(tracer, kind, taken) ? 2 : 0
 }
 
+/** What a list of this type has in it. */
+function itemsTaken({ meanings }: Tracing, typed: Typed): Typed | undefined {
+  const meaning = meanings.of(typed)
+  if (meaning.is === 'form' && meaning.type.is === 'list') return { ...meaning.typed, type: meaning.type.of }
+  const held = meaning.is === 'foreign' ? heldBy(meaning, typed.module.language) : undefined
+  return held?.as === 'list' ? held.of : undefined
+}
+
+/** Lists are told apart by what stands in them. */
+function fitTo(tracer: Tracing, value: Value, typed: Typed): number {
+  const whole = fit(tracer, value, kindTaken(tracer, typed))
+  const items = whole === 2 ? itemsTaken(tracer, typed) : undefined
+  const [item] = items ? tracer.itemsOf(value) : []
+  return items && item && fit(tracer, item, kindTaken(tracer, items)) === 0 ? 0 : whole
+}
+
+const fitsOf = (tracer: Tracing, { code, module, bound }: Overload, args: readonly Value[]): number[] =>
+  args.map((value, index) => {
+    const { type, rest } = code.parameters[index] ?? {}
+    return type && !rest ? fitTo(tracer, value, { type, module, ...(bound && { bound }) }) : 1
+  })
+
+/** Whether a method surely takes something else: `Accepted(cars)` isn't meant for `Accepted(int id)`. */
+export function refuses(
+  tracer: Tracing,
+  { code, scope: { module }, bound }: Located<'function'>,
+  args: readonly Value[],
+): boolean {
+  const fits = fitsOf(tracer, { code, module, bound }, args)
+  return args.some((value, index) => fits[index] === 0 && kindOf(tracer, value) !== 'other')
+}
+
 /** The one of its name that is meant by these arguments. */
 export function overloadFor(
   tracer: Tracing,
@@ -110,14 +142,8 @@ export function overloadFor(
     const needed = parameters.filter(({ rest, value }) => !rest && !value).length
     const takesMore = parameters.some(({ rest }) => rest)
     if (args.length < needed || (args.length > parameters.length && !takesMore)) continue
-    const { module, bound } = found
-    const fits = args.map((value, index) => {
-      const { type, rest } = parameters[index] ?? {}
-      return type && !rest
-        ? fit(tracer, value, kindTaken(tracer, { type, module, ...(bound && { bound }) }))
-        : 1
-    })
-    const points = fits.includes(0) ? -1 : fits.reduce<number>((sum, one) => sum + one, 0)
+    const fits = fitsOf(tracer, found, args)
+    const points = fits.includes(0) ? -1 : fits.reduce((sum, one) => sum + one, 0)
     // `log(text, ...more)` is for those whom no other one is for.
     const isExact = parameters.length === args.length && !takesMore
     const whole = points < 0 ? points : points + Number(isExact)

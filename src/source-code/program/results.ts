@@ -1,11 +1,13 @@
 import type { FunctionCode } from '../code'
 import type { Call } from './natives'
-import type { Located, Value } from './values'
+import type { Located, Typed, Value } from './values'
 
 interface Result {
   to: Located<'function'>
   args: readonly Value[]
   value: Value
+  /** What it may throw with these. */
+  thrown: readonly Value[]
 }
 
 /** More ways to call one function are not worth a search. */
@@ -18,34 +20,61 @@ const mostOfOne = 12
 export class Results {
   readonly #known = new WeakMap<FunctionCode, Result[]>()
 
-  find(to: Located<'function'>, { args, named, types }: Call): Value | undefined {
+  /** @param isPlain whether nothing but its type is known of an instance, so that another one is the same */
+  constructor(private readonly isPlain: (one: Located<'instance'>) => boolean) {}
+
+  find(to: Located<'function'>, { args, named, types }: Call): Result | undefined {
     if (named.size > 0 || types.length > 0) return undefined
-    for (const one of this.#known.get(to.code) ?? []) {
-      const isHere = one.to.scope === to.scope && one.to.self === to.self && one.args.length === args.length
-      if (isHere && areSame(one.args, args)) return one.value
-    }
-    return undefined
+    return this.#known
+      .get(to.code)
+      ?.find(
+        (one) =>
+          one.to.scope === to.scope &&
+          one.args.length === args.length &&
+          this.#areAlike(one.to.self, to.self) &&
+          this.#areSame(one.args, args),
+      )
   }
 
-  note(to: Located<'function'>, { args, named, types }: Call, value: Value): void {
+  note(to: Located<'function'>, { args, named, types }: Call, value: Value, thrown: readonly Value[]): void {
     if (named.size > 0 || types.length > 0) return
     const known = this.#known.get(to.code) ?? []
-    if (known.length < mostOfOne) known.push({ to, args, value })
+    if (known.length < mostOfOne) known.push({ to, args, value, thrown })
     this.#known.set(to.code, known)
   }
-}
 
-function areSame(these: readonly Value[], others: readonly Value[]): boolean {
-  for (let at = 0; at < these.length; at++) if (!isSame(these[at]!, others[at]!)) return false
-  return true
-}
-
-function isSame(one: Value, other: Value): boolean {
-  if (one === other) return true
-  if (one.is === 'text' && other.is === 'text') return one.text === other.text
-  if (one.is === 'constant' && other.is === 'constant') return one.value === other.value
-  if (one.is === 'outside' && other.is === 'outside') {
-    return one.path === other.path && !one.data && !other.data && one.self === other.self
+  #areSame(these: readonly Value[], others: readonly Value[]): boolean {
+    for (let at = 0; at < these.length; at++) if (!this.#isSame(these[at]!, others[at]!)) return false
+    return true
   }
-  return one.is === 'unknown' && other.is === 'unknown'
+
+  #isSame(one: Value, other: Value): boolean {
+    if (one === other) return true
+    if (one.is === 'text' && other.is === 'text') return one.text === other.text
+    if (one.is === 'constant' && other.is === 'constant') return one.value === other.value
+    if (one.is === 'outside' && other.is === 'outside') {
+      return one.path === other.path && !one.data && !other.data && one.self === other.self
+    }
+    return (one.is === 'unknown' && other.is === 'unknown') || this.#areAlike(one, other)
+  }
+
+  #areAlike(one: Value | undefined, other: Value | undefined): boolean {
+    if (one === other) return true
+    return (
+      one?.is === 'instance' &&
+      other?.is === 'instance' &&
+      one.variant === other.variant &&
+      one.field === other.field &&
+      isSameType(one.typed, other.typed) &&
+      this.isPlain(one) &&
+      this.isPlain(other)
+    )
+  }
+}
+
+function isSameType(one: Typed, other: Typed): boolean {
+  if (one.module !== other.module || one.bound?.size || other.bound?.size) return false
+  const [these, others] = [one.type, other.type]
+  const areNames = these.is === 'named' && others.is === 'named' && these.of.length + others.of.length === 0
+  return these === others || (areNames && these.name === others.name)
 }

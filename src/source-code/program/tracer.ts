@@ -326,7 +326,7 @@ export class Tracer implements Following {
       follow({ is: 'function', code, scope: module.scope, self })
     }
     for (const type of module.types.values()) {
-      if (type.code.sort !== 'class') continue
+      if (type.code.sort !== 'class' || type.code.methods.some(answersRequests)) continue
       // Whoever looks for such functions by their type calls them with a part of the framework.
       for (const code of type.code.methods) {
         if (code.fixed && isNew(code) && takesRoutes(code))
@@ -515,6 +515,12 @@ export class Tracer implements Following {
 }
 
 const makesServer = /\bnew (?:Koa|Hono|Elysia)\b|\bexpress\(\)|\b[Ff]astify\(/
+
+/** `@GetMapping`, `@GET`, `[HttpGet]`: a controller, whose methods are followed for each request. */
+const answersRequests = ({ marks }: FunctionCode): boolean =>
+  marks.some(({ name }) =>
+    /^(?:(?:Http)?(?:Get|Post|Put|Patch|Delete)|(?:Get|Post|Put|Patch|Delete|Request)Mapping)$/i.test(name),
+  )
 
 /** `static void Map(RouteGroupBuilder group)` */
 const takesRoutes = ({ parameters }: FunctionCode): boolean =>

@@ -50,3 +50,14 @@ test('loops within loops end, whatever they make', async () => {
   expect(paths).toHaveLength(1000)
   expect(findings).toEqual(['Loops add more than a thousand routes here. Only the first ones were read.'])
 })
+
+test('a value that leads back to itself ends', async () => {
+  const program = `using Shop;
+    var app = WebApplication.CreateBuilder(args).Build();
+    app.Logger.LogInformation(ShopEvents.Assembly.FullName);
+    app.MapGet("/cars", () => "a");
+    app.Run();`
+  const events = `namespace Shop;
+    public sealed class ShopEvents { public static readonly Assembly Assembly = typeof(ShopEvents).Assembly; }`
+  expect(await scanned({ 'Program.cs': program, 'ShopEvents.cs': events })).toEqual([['/cars'], []])
+})

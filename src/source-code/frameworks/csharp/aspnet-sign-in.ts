@@ -75,7 +75,7 @@ const each = (names: string, look: Look): Record<string, Native> =>
       (call) => {
         const { tracer, module, self = unknown, args } = call
         look(call)
-        const own = tracer.names.extension(module, name)
+        const own = tracer.names.extensions(module, name)[0]
         return own ? tracer.invoke(own, { ...call, self: undefined, args: [self, ...args] }) : self
       },
     ]),

@@ -355,6 +355,8 @@ function calledByName(walk: Walk, scope: Scope, one: Called, args: Args): Fact |
   const name = one.to.is === 'name' ? one.to.name.replace(/^\\/, '') : ''
   if (/^(?:is_null|empty|blank)$/.test(name)) return not(args()[0] ?? {})
   if (/^(?:isset|filled|boolval|optional|count|trim|strtolower)$/.test(name)) return args()[0] ?? {}
+  // `$user instanceof User`, where there is none
+  if (name === 'instanceof') return args()[0]?.holds === false ? { holds: false } : {}
   if (name === 'config') return settled(walk, scope, one)
   if (name === 'abort') return leave(walk, errorOf(one))
   if (/^(?:abort|throw)_(?:if|unless)$/.test(name)) {

@@ -13,6 +13,8 @@ export const errorCalls: Record<string, Native> = {
     ['any'],
     each('errors getErrors getMessageBag', (({ args }) => (args.length === 0 ? bag : undefined)) as Native),
   ),
+  // `Validator::make($request->all(), $rules)->messages()`
+  'shaped.messages': () => bag,
   ...methodsOf(['MessageBag'], {
     ...each('toArray messages getMessages jsonSerialize add merge', () => bag),
     ...each('all get', () => list([shaped(string)], true)),

@@ -237,7 +237,7 @@ function lacking(schema: JsonObject, names: ReadonlySet<string>): JsonObject {
 }
 
 /** @param own the names of what the program puts there itself */
-function checkedBy(tracer: Tracing, rules: Value, own: ReadonlySet<string> = new Set()): Value {
+export function checkedBy(tracer: Tracing, rules: Value, own: ReadonlySet<string> = new Set()): Value {
   const whole = schemaOfRules(rules, (table, column) => columnAt(tracer, table, column))
   const schema = lacking(whole, own)
   const isRead = allOf(rules).every(({ is }) => is === 'object' || is === 'list')
@@ -298,16 +298,19 @@ export const requestMembers: Framework['members'] = {
     // `$request->uuid` may come with the address.
     if (tracer.contract.variables.includes(name))
       return { is: 'input', input: tracer.contract.path.get(name) }
-    const { schema } = tracer.contract.body
-    const isOther = schema?.properties !== undefined && !Object.hasOwn(recordOf(schema.properties), name)
-    return isOther ? unknown : inputNamed(tracer, name)
+    return inputNamed(tracer, name)
   },
 }
 
 /** What both the request itself and the facades for it can do. */
 const reads: Record<string, Native> = {
   ...each('all except input get post json', input),
-  ...each('has filled hasFile', () => shaped({ type: 'boolean' })),
+  ...each('has filled hasFile', (({ tracer, args: [name] }) => {
+    // `?all` may only have to be there.
+    const said = plainTextOf(name)
+    if (said !== undefined && !hasBody(tracer)) tracer.contract.query.get(said)
+    return shaped({ type: 'boolean' })
+  }) as Native),
   only: ({ tracer, args }) =>
     object(
       listOfTexts(list(args.flatMap((one) => (one.is === 'list' ? one.items : [one])))).map((name) => [
@@ -437,5 +440,9 @@ export const handlerCalls: Record<string, Native> = {
     ),
   ),
   // A page for people.
-  ...each('view inertia Inertia.render', () => page),
+  ...each(
+    'view inertia Inertia.render View.make View.first view().make view().first laravel.responses.view Response.view',
+    () => page,
+  ),
+  'laravel.Response.render': ({ self }) => self,
 }

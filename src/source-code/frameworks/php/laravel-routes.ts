@@ -528,6 +528,11 @@ export const routeCalls: Record<string, Native> = {
       return call.self
     },
     withoutMiddleware: standingBefore(without),
+    // `Route::get('cars')->uses('CarController@index')`
+    uses: (call) => {
+      for (const one of addedBy(call).routes) one.handlers = [handlerOf(call, call.args[0])]
+      return call.self
+    },
     name: (call) => {
       for (const one of addedBy(call).routes) ownNames.set(one, plainTextOf(call.args[0]) ?? '')
       return call.self

@@ -1,22 +1,24 @@
 import type { JsonObject } from '../../../base/record'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
-import { eitherOf, type Outside, oneOf, plainTextOf, unknown, type Value } from '../../program/values'
+import {
+  eitherOf,
+  isKnown,
+  type Outside,
+  oneOf,
+  outside,
+  plainTextOf,
+  text,
+  unknown,
+  type Value,
+} from '../../program/values'
 import { format, string } from '../../types/basics'
 import { classOf } from '../marks'
-import { made, noteChecked, page, redirect } from './laravel-handlers'
+import { checkedBy, made, noteChecked, page, redirect } from './laravel-handlers'
 
 // Controllers for signing in have most of their actions from traits of the framework.
 
 /** A page goes on to another one, and a script that asks for JSON gets this status. */
-const done = (status: string, value?: Value) =>
-  eitherOf([made({ status, ...(value && { value }) }), redirect()])
-
-const asking =
-  (properties: JsonObject, answer: () => Value): Native =>
-  ({ tracer }) => {
-    noteChecked(tracer, { type: 'object', properties, required: Object.keys(properties) })
-    return answer()
-  }
+const done = (status: string) => eitherOf([made({ status }), redirect()])
 
 const email = format('email')
 
@@ -30,14 +32,40 @@ const own = (
   return method.is === 'function' ? tracer.call(method, args, module) : undefined
 }
 
+const isAnswer = (value: Value | undefined): value is Value =>
+  value !== undefined && isKnown(value) && !(value.is === 'constant' && value.value === null)
+
+interface Action {
+  /** The method of the trait that checks what was sent, which the controller may have itself. */
+  check?: string
+  body?: (call: Call) => JsonObject
+  /** Those that answer, where the controller has them. */
+  ends: readonly string[]
+  usual: () => Value
+}
+
+const action =
+  ({ check, body, ends, usual }: Action): Native =>
+  (call) => {
+    const request = outside('laravel.Request')
+    if (body && !(check && own(call, check, [request]))) {
+      const properties = body(call)
+      noteChecked(call.tracer, { type: 'object', properties, required: Object.keys(properties) })
+    }
+    return ends.map((name) => own(call, name, [request, unknown])).find(isAnswer) ?? usual()
+  }
+
 export const signInCalls: Record<string, Native> = {
   ...methodsOf(['AuthenticatesUsers'], {
+    username: () => text('email'),
     showLoginForm: () => page,
-    login: (call) => {
-      const name = plainTextOf(own(call, 'username')) ?? 'email'
-      return asking({ [name]: string, password: string }, () => done('204'))(call)
-    },
-    logout: () => done('204'),
+    login: action({
+      check: 'validateLogin',
+      body: (call) => ({ [plainTextOf(own(call, 'username')) ?? 'email']: string, password: string }),
+      ends: ['sendLoginResponse', 'authenticated'],
+      usual: () => done('204'),
+    }),
+    logout: action({ ends: ['loggedOut'], usual: () => done('204') }),
   }),
   ...methodsOf(['RegistersUsers'], {
     showRegistrationForm: () => page,
@@ -45,28 +73,36 @@ export const signInCalls: Record<string, Native> = {
       const { contract } = call.tracer
       const validator = own(call, 'validator', [{ is: 'input', input: contract.bodyAs('application/json') }])
       if (!validator) contract.gaps.add('body-unknown')
-      return done('201')
+      return action({ ends: ['registered'], usual: () => done('201') })(call)
     },
   }),
   ...methodsOf(['SendsPasswordResetEmails'], {
     showLinkRequestForm: () => page,
-    sendResetLinkEmail: asking({ email }, () => redirect()),
+    sendResetLinkEmail: action({
+      check: 'validateEmail',
+      body: () => ({ email }),
+      ends: ['sendResetLinkResponse'],
+      usual: redirect,
+    }),
   }),
   ...methodsOf(['ResetsPasswords'], {
     showResetForm: () => page,
-    reset: asking({ token: string, email, password: string, password_confirmation: string }, () =>
-      redirect(),
-    ),
+    reset: (call) => {
+      const rules = own(call, 'rules')
+      if (rules) checkedBy(call.tracer, rules)
+      const body = () => ({ token: string, email, password: string, password_confirmation: string })
+      return action({ ...(!rules && { body }), ends: ['sendResetResponse'], usual: redirect })(call)
+    },
   }),
   ...methodsOf(['ConfirmsPasswords'], {
     showConfirmForm: () => page,
-    confirm: asking({ password: string }, () => done('204')),
+    confirm: action({ body: () => ({ password: string }), ends: [], usual: () => done('204') }),
   }),
   ...methodsOf(['VerifiesEmails'], {
     show: () => eitherOf([page, redirect()]),
-    verify: ({ tracer }) => {
-      tracer.contract.path.get('id').schema = string
-      return done('204')
+    verify: (call) => {
+      call.tracer.contract.path.get('id').schema = string
+      return action({ ends: ['verified'], usual: () => done('204') })(call)
     },
     resend: () => done('202'),
   }),
