@@ -285,6 +285,11 @@ export class Contract {
     this.#others = []
     const hasBody = reply.mediaType ?? reply.value ?? reply.typed ?? reply.schema
     for (const one of [status, ...others]) {
+      // These never have a body, whatever a program writes.
+      if (/^(?:204|304)$/.test(one)) {
+        this.replies.push({ status: one, ...(isUsual && { isUsual }) })
+        continue
+      }
       this.replies.push({
         status: one,
         ...rest,

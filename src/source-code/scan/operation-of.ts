@@ -133,7 +133,8 @@ function inputParameters(
   })
   if (said) {
     const required = new Set(askedIn(said))
-    if (properties.length === 0) note(gap, true)
+    // `struct{}` says that there are none.
+    if (!said.properties) note(gap, true)
     for (const [name, property] of properties) {
       note(gap, isEmpty(property))
       parameters.push(

@@ -107,7 +107,9 @@ test.each(readdirSync(projects))('each operation of %s says what its code does',
 test('a body that is sent as it is has the media type that its headers say', async () => {
   const { root } = unpack(join(projects, 'actix-pages.md'), 'operations')
   const { project } = await scanProject(root, () => {})
-  const sent = project.operations.map(({ path, responses }) => [path, responses[0]?.content?.[0]?.mediaType])
+  const sent = project.operations.flatMap(({ path, responses: [first] }) =>
+    first?.content ? [[path, first.content[0]?.mediaType]] : [],
+  )
   expect(Object.fromEntries(sent)).toEqual({
     '/beds': 'text/html',
     '/beds.csv': 'text/csv',

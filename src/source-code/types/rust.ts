@@ -67,7 +67,7 @@ const nameOf = (field: Field, style: string | true | undefined) => {
 export const rustTypes: TypeRules = {
   writer: { method: 'serialize', isOpen: true },
   basics: {
-    ...each('String str char Cow PathBuf', string),
+    ...each('String str char Cow PathBuf SecretString secrecy.SecretString', string),
     ...each('TempFile rocket.fs.TempFile actix_multipart.form.tempfile.TempFile', binary),
     bool: boolean,
     ...each('i8 i16 i32 u8 u16 u32 NonZeroU8 NonZeroU16 NonZeroU32 NonZeroI32', int32),
@@ -87,7 +87,7 @@ export const rustTypes: TypeRules = {
   },
   holds: {
     ...each(
-      'Box Arc Rc Cow Mutex RwLock RefCell OnceLock OnceCell Json Result Form Path Query State Extension Created Valid web.Json web.Path web.Query web.Form web.Data actix_web.Result axum.Json axum.extract.Json axum.extract.Path axum.extract.Query axum.extract.State axum.Form axum.extract.Form axum.Extension axum.response.Result rocket.serde.json.Json Text actix_multipart.form.text.Text rocket.form.Form rocket.State rocket.response.status.Created io.Result anyhow.Result',
+      'Box Arc Rc Cow Mutex RwLock RefCell OnceLock OnceCell Json Result Form Path Query State Extension Created Valid web.Json web.Path web.Query web.Form web.Data actix_web.Result axum.Json axum.extract.Json axum.extract.Path axum.extract.Query axum.extract.State axum.Form axum.extract.Form axum.Extension axum.response.Result rocket.serde.json.Json Text actix_multipart.form.text.Text rocket.form.Form rocket.State rocket.response.status.Created io.Result anyhow.Result Secret SecretBox secrecy.Secret secrecy.SecretBox',
       'itself',
     ),
     ...each('Vec HashSet BTreeSet VecDeque std.collections.HashSet std.collections.BTreeSet', 'list'),

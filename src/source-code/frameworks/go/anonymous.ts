@@ -288,6 +288,9 @@ function follow(walk: Walk, place: Place, body: readonly Statement[], facts: Fac
         const made =
           index === 0 && one.value?.is === 'call' ? interfaceMade(walk, place, one.value) : undefined
         if (made) place.scope.names.set(name, made)
+        // `finders := []struct{ name string; find Finder }{{"header", ofHeader}, {"cookie", ofCookie}}`
+        const all = one.value?.is === 'list' ? oneOf(walk.tracer.evaluate(one.value, place.scope)) : undefined
+        if (all && holdsTelling(all)) place.scope.names.set(name, all)
         if (one.value && isWhole(one.value, place)) place.wholes.add(name)
       })
       last = found[0]
@@ -371,8 +374,17 @@ function knownIn({ tracer }: Walk, { scope }: Place, over: Expression): Value[] 
   const one = isPlain(over) ? oneOf(tracer.evaluate(over, scope)) : undefined
   if (one?.is !== 'list') return undefined
   // `spared: []string{}`, to which nothing was added
-  return isTelling(one) || one.items.length === 0 ? one.items : undefined
+  return holdsTelling(one) || one.items.length === 0 ? one.items : undefined
 }
+
+/** Functions and texts, or structs of such. */
+const holdsTelling = (value: Value): boolean =>
+  isTelling(value) ||
+  (value.is === 'list' &&
+    value.items.length > 0 &&
+    value.items.every(
+      (item) => item.is === 'object' && item.members.size > 0 && [...item.members.values()].every(isTelling),
+    ))
 
 function choose(
   walk: Walk,

@@ -44,7 +44,7 @@ function followMiddleware(
   below: string | undefined,
 ): Guard {
   const { tracer, contract, route } = reading
-  const { asksMethod, isCut } = contract
+  const { asksMethod, isCut, isBodyElsewhere } = contract
   const first = contract.replies.length
   showAddress(reading, below)
   const { value, ...seen } = watched(reading, () =>
@@ -69,6 +69,8 @@ function followMiddleware(
   contract.query.item = undefined
   contract.isHandedOn = false
   contract.isCut = isCut
+  // `r.Body = http.MaxBytesReader(w, r.Body, most)` is for whoever reads one.
+  contract.isBodyElsewhere = isBodyElsewhere
   if (below !== undefined) contract.asksMethod = asksMethod
   return guard
 }

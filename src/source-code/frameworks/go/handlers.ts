@@ -257,6 +257,7 @@ export const httpKnowledge: Knowledge = {
       })
       return unknown
     },
+    'http.SetCookie': () => unknown,
     'http.NotFound': ({ tracer }) => {
       tracer.contract.reply({ status: '404', schema: { type: 'string' }, mediaType: 'text/plain' })
       return unknown

@@ -10,6 +10,7 @@ import {
   type Tracing,
 } from '../../program/natives'
 import { once } from '../../program/once'
+import { partlyKnown } from '../../program/partly-known'
 import {
   allOf,
   type Located,
@@ -242,10 +243,20 @@ export const instanceOf = (type: Located<'type'>): Value => ({
   typed: { type: { is: 'named', name: type.code.name, of: [] }, module: type.module },
 })
 
-const entity = ({ self }: Pick<Call, 'self'>): Value => {
+const entity = ({ self, tracer }: Pick<Call, 'self'> & { tracer?: Tracing }): Value => {
   const one = oneOf(self)
   const type = one.is === 'type' ? one : one.is === 'outside' ? (one.data as Value | undefined) : undefined
-  return type?.is === 'type' ? instanceOf(type) : one.is === 'instance' ? one : unknown
+  if (type?.is !== 'type') return one.is === 'instance' ? one : unknown
+  const found = instanceOf(type)
+  // What was loaded with it is shown, too.
+  if (tracer && one.is === 'outside' && one.args) partlyKnown(tracer).add(found)
+  return found
+}
+
+/** `Order::with('items')` */
+const loading: Native = (call) => {
+  const asked = query(call)
+  return asked?.is === 'outside' && call.args.length > 0 ? { ...asked, args: call.args } : asked
 }
 
 const query: Native = ({ self }) => {
@@ -332,9 +343,10 @@ const stores: Record<string, Native> = {
   pluck: ({ args, ...call }) => (args.length > 1 ? unknown : list([columnOf(call, args[0])], true)),
   value: ({ args, ...call }) => columnOf(call, args[0]),
   ...each(
-    'query where whereIn with orderBy latest oldest when limit take select has whereHas withCount whereNull newQuery orderByDesc',
+    'query where whereIn orderBy latest oldest when limit take select has whereHas withCount whereNull newQuery orderByDesc',
     query,
   ),
+  with: loading,
 }
 
 const models = ['Model', 'Authenticatable', 'Pivot', 'User']

@@ -298,16 +298,19 @@ export const requestMembers: Framework['members'] = {
     // `$request->uuid` may come with the address.
     if (tracer.contract.variables.includes(name))
       return { is: 'input', input: tracer.contract.path.get(name) }
-    const { schema } = tracer.contract.body
-    const isOther = schema?.properties !== undefined && !Object.hasOwn(recordOf(schema.properties), name)
-    return isOther ? unknown : inputNamed(tracer, name)
+    return inputNamed(tracer, name)
   },
 }
 
 /** What both the request itself and the facades for it can do. */
 const reads: Record<string, Native> = {
   ...each('all except input get post json', input),
-  ...each('has filled hasFile', () => shaped({ type: 'boolean' })),
+  ...each('has filled hasFile', (({ tracer, args: [name] }) => {
+    // `?all` may only have to be there.
+    const said = plainTextOf(name)
+    if (said !== undefined && !hasBody(tracer)) tracer.contract.query.get(said)
+    return shaped({ type: 'boolean' })
+  }) as Native),
   only: ({ tracer, args }) =>
     object(
       listOfTexts(list(args.flatMap((one) => (one.is === 'list' ? one.items : [one])))).map((name) => [
