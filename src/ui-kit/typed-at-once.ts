@@ -8,16 +8,37 @@ interface Typing {
   type(text: string): void
 }
 
+/** The field whose letters wait. */
+let waiting: { hearKey(event: KeyboardEvent): void; release(): void } | undefined
+let isListening = false
+
+/** Ahead of everybody: whoever hears of a key or a click finds the text as it was typed. */
+function listen() {
+  if (isListening) return
+  isListening = true
+  window.addEventListener('keydown', (event) => waiting?.hearKey(event), true)
+  for (const name of ['pointerdown', 'focusout', 'compositionstart'])
+    window.addEventListener(name, () => waiting?.release(), true)
+}
+
 /**
  * A program that types for its user sends thousands of keys at once. The letters that wait are typed together: each by
  * itself would cost a change, a look at the cursor and a turn of all who listen, and nothing be shown before the last.
  */
 export function typeTogether(node: HTMLElement, { canWait, type }: Typing): void {
+  listen()
   let held = ''
   const release = () => {
     const text = held
     held = ''
-    if (text) type(text)
+    if (!text) return
+    waiting = undefined
+    type(text)
+  }
+  const hearKey = (event: KeyboardEvent) => {
+    const { key, ctrlKey, metaKey, altKey } = event
+    const isLetter = key.length === 1 && !ctrlKey && !metaKey && !altKey
+    if (key !== 'Shift' && !(isLetter && canWait(key, event))) release()
   }
   node.addEventListener(
     'beforeinput',
@@ -26,23 +47,15 @@ export function typeTogether(node: HTMLElement, { canWait, type }: Typing): void
       if (inputType !== 'insertText' || isComposing || !data) return release()
       if (!held && !(isMoreComing() && canWait(data, event))) return
       event.preventDefault()
-      // Input comes before timers: this one waits until there is none.
-      if (!held) setTimeout(release)
+      if (!held) {
+        waiting = { hearKey, release }
+        // Input comes before timers: this one waits until there is none.
+        setTimeout(release)
+      }
       held += data
     },
     true,
   )
-  // Other keys, and clicks, mean the text as it was typed.
-  node.addEventListener(
-    'keydown',
-    (event) => {
-      const { key, ctrlKey, metaKey, altKey } = event
-      const isLetter = key.length === 1 && !ctrlKey && !metaKey && !altKey
-      if (held && key !== 'Shift' && !(isLetter && canWait(key, event))) release()
-    },
-    true,
-  )
-  for (const name of ['pointerdown', 'focusout']) node.addEventListener(name, release, true)
 }
 
 /** In all plain fields of the page. Editors, which answer some letters, see to it themselves. */

@@ -88,6 +88,9 @@ export type ReportScan = (phase: 'analyze' | 'extract' | 'routes-discovered', de
 /** Whoever reads a handler looks at so much of what it calls. */
 const longestHelpers = 12_000
 
+/** `types/book.d.ts` has types that handlers name; all of it is read only where one does. */
+const declares = /^(?!(?:.*\/)?(?:tests?|__tests__|e2e|fixtures)\/).*\.d\.ts$/
+
 /** A handler that takes more steps than this says nothing new; where there are many, each gets its share. */
 const [leastSteps, mostSteps, allSteps] = [10_000, 100_000, 20_000_000]
 
@@ -99,7 +102,9 @@ export async function scanProject(root: string, report: ReportScan): Promise<Sca
   const isWanted = (path: string) =>
     isSettingsFile(path) ||
     (languageOf(path) !== undefined &&
-      (!isTestFile(path) || (frameworks.nextjs.places!.test(path) && !isTried.test(path))))
+      (!isTestFile(path) ||
+        declares.test(path) ||
+        (frameworks.nextjs.places!.test(path) && !isTried.test(path))))
   const { paths, leftOut, beside } = await projectFiles(
     root,
     isWanted,

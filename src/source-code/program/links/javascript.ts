@@ -3,7 +3,8 @@ import { type JsonObject, listOf, recordOf } from '../../../base/record'
 import type { Program } from '../program'
 import { folderOf, foldersAbove, joined, within } from './paths'
 
-const extensions = ['ts', 'tsx', 'js', 'jsx', 'mts', 'mjs', 'cts', 'cjs']
+/** What a file only declares is there where no code is: `shared/types/book.d.ts` */
+const extensions = ['ts', 'tsx', 'js', 'jsx', 'mts', 'mjs', 'cts', 'cjs', 'd.ts']
 
 /** The file that an import of a script means; undefined when it is a package of others. */
 interface Alias {
