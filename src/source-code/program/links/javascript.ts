@@ -75,7 +75,7 @@ export class ScriptPaths {
     return tries.find((one) => this.program.has(one))
   }
 
-  /** Names for folders, as the settings of the compiler list them; `@/…` means the sources where nobody says it. */
+  /** Aliases of folders from the compiler's settings; `@/…` means the source folder where no setting defines it. */
   #aliased(specifier: string, importer: string): string | undefined {
     this.#aliases ??= [...this.program.settings].flatMap(([path, text]): Alias[] => {
       if (/(?:^|\/)(?:package\.json|deno\.jsonc?|import_map\.json)$/.test(path))
