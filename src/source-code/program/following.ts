@@ -6,7 +6,7 @@ import type { Module, Scope, Typed, Value } from './values'
 export interface Frame {
   returned: Value[]
   given: Value[]
-  /** Some people have got their answer before: what is asked from here on is not asked of all. */
+  /** An earlier branch may have answered: parameters that are read from here on are not required of all requests. */
   isSplit?: boolean
 }
 
@@ -39,6 +39,6 @@ export interface Following extends Tracing {
   /** A value that is said to be of a type: whichever of both tells more. */
   typed(value: Value | undefined, typed: Typed): Value
   callOf(args: Value[], module: Module, line?: number): Call
-  /** What calling something of a package does; undefined when nobody knows the package. */
+  /** What calling a function of a package does; undefined for unknown packages. */
   native(path: string, call: Call): Value | undefined
 }

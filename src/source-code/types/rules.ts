@@ -7,17 +7,17 @@ export interface TypeRules {
   basics: Record<string, JsonObject>
   /** Enumerations of its own, with their choices from 0 on. */
   choices?: Record<string, readonly string[]>
-  /** Generic types that hold others: a promise of a user is a user to whoever waits for it. */
+  /** Generic types that hold others: a promise of a user is written as a user. */
   holds: Record<string, Holding>
   /** Generic types of packages that add something of their own: a page of users and how many there are. */
   wraps?: Record<string, (held: JsonObject) => JsonObject>
-  /** All that is written of a type, where its methods say that, too. */
+  /** The fields that are written of a type, where its methods matter, too. */
   written?(owner: TypeCode): readonly Field[]
   /** A field as a property of an object; undefined for one that stays inside. */
   property(field: Field, owner: TypeCode): Property | undefined
   /** How the names of all fields are spelled in JSON, where their type says it. */
   spelling?(owner: TypeCode): string | undefined
-  /** What a field is called in JSON if nobody says it. */
+  /** The usual name of a field in JSON, where the code sets none. */
   usual?(name: string): string
   /** What stands for a choice of an enumeration. */
   choice(field: Field, owner: TypeCode, habits: Habits): string | number | undefined
@@ -47,7 +47,7 @@ interface Writer {
 
 export interface Kinds {
   tag?: string | undefined
-  /** Without any, those that build on it are meant. */
+  /** Without any, all subtypes are meant. */
   of?: { type: Type; name?: string | undefined }[]
 }
 
@@ -55,7 +55,7 @@ export interface Kinds {
 export interface Tagging {
   tag?: string | undefined
   content?: string | undefined
-  /** Nothing says which choice it is. */
+  /** The written value does not name the choice. */
   isBare?: boolean
 }
 
@@ -63,9 +63,9 @@ export interface Tagging {
 export interface Habits {
   /** How the names of fields are spelled. */
   spelling?: string
-  /** How the choices of enumerations are, where their names stand for them. */
+  /** How the choices of enumerations are spelled, where they are written by name. */
   choices?: string
-  /** What stands for some types within an object, by their names. */
+  /** Schemas that replace those of some types within an object, by the names of the types. */
   instead?: Record<string, JsonObject>
 }
 
@@ -74,18 +74,18 @@ export type Holding = 'itself' | 'list' | 'map' | 'nullable'
 export interface Property {
   name: string
   required: boolean
-  /** It is always written, and nobody looks whether it was sent. */
+  /** It is always written in answers, but requests are not checked for it. */
   isGiven?: boolean
   /** It is written as this, whatever its type says. */
   instead?: JsonObject
   by?: Writing
-  /** What it holds, where nobody knows the type that it is handed out as. */
+  /** The type of the field behind a getter, where the getter's own type is unknown. */
   held?: Type
   /** What else is said of it: limits, a description, its format. */
   schema?: JsonObject
   /** It may be null, though its type does not say so. */
   isNullable?: boolean
-  /** The names of its choices stand for them, whatever its type says: how they are spelled. */
+  /** The spelling of its choices, where this field writes them by name, whatever its type says. */
   choices?: string
   /** Its members belong to the object around it. */
   isFlat?: boolean

@@ -41,7 +41,7 @@ const mostAbove = 12
 const anyValue: Partial<Record<LanguageId, RegExp>> = { java: /(?:^|\.)Object$/, go: /^any$/ }
 /** One of so many types could be anything. */
 const mostKinds = 40
-/** A value with more parts than this is no answer that somebody has written, but all that may become of one. */
+/** A value with more parts than this is no single answer, but the sum of all that it may become. */
 const mostParts = 1500
 
 /** Writes JSON Schemas of types and values. Types with a name become components, each once. */
@@ -49,11 +49,11 @@ export class Schemas {
   readonly components = new Map<string, JsonObject>()
   readonly habits: Habits = {}
   readonly #names = new Map<string, string>()
-  /** Those of the values that are being written: one may hold itself, in many ways at once. */
+  /** The schemas of values that are being written: a value may hold itself. */
   readonly #values = new Map<Value, { schema: JsonObject; parts: number }>()
-  /** Of the value that is being written. */
+  /** The number of parts of the value that is being written. */
   #parts = 0
-  /** Of the type that is being written, without those that have a component of their own. */
+  /** The same of the type that is being written, without types that have a component of their own. */
   #words = 0
 
   constructor(private readonly tracer: Tracing) {}
@@ -167,7 +167,7 @@ export class Schemas {
     return { $ref: componentPrefix + key }
   }
 
-  /** A component that may hold itself: whoever asks for it while it is written gets its reference. */
+  /** A component that may hold itself: while it is being written, it is referred to by its reference. */
   declared(name: string, tell: (reference: JsonObject) => void, write: () => JsonObject): JsonObject {
     const key = uniqueName(name.replace(/[^\w.-]/g, '_'), (one) => this.components.has(one), '')
     const reference = { $ref: componentPrefix + key }
@@ -177,7 +177,7 @@ export class Schemas {
     return reference
   }
 
-  /** The same for a request, where people are sent away who leave out some fields of a type. */
+  /** The same for a request, where the handler refuses it without some fields of a type. */
   asking(schema: JsonObject, typed: Typed, needed: Contract['needed']): JsonObject {
     const fields = fieldsIn(this.tracer.meanings.of(typed)) ?? []
     const rules = typeRules[typed.module.language]
@@ -268,7 +268,7 @@ export class Schemas {
     })
   }
 
-  /** `toJSON()` says what stands for an object; of others that write themselves nobody knows more. */
+  /** `toJSON()` returns what is written for an object; other types that write themselves stay unknown. */
   #writtenBy({ code, module, bound }: Meaning & { is: 'defined' }, depth: number): JsonObject | undefined {
     const said = typeRules[module.language].writer
     const writer = typeof said === 'function' ? said(code) : said
@@ -362,7 +362,7 @@ export class Schemas {
     }
     const inherited = this.tracer.meanings.bases(meaning).map((base) => {
       const of = this.tracer.meanings.of(base)
-      // What stands for several types has fields of its own, too.
+      // A type that stands for its subtypes has fields of its own, too.
       if (of.is === 'defined' && typeRules[of.module.language].kinds?.(of.code))
         return of.code === code ? {} : this.#defined(of, depth + 1)
       // What a package's type adds is its own affair, unless we know it.
@@ -582,7 +582,7 @@ export class Schemas {
         // What a struct of Go was made without is null, or isn't written at all.
         if (!member && module?.language === 'go' && !value.open)
           return [[name, listOf(said.required).includes(name) ? { type: 'null' } : undefined]]
-        // What nobody has put into a Java object is null.
+        // Members of a Java object that were never set are null.
         if (!member && module?.language === 'java' && !value.open && isEmpty(recordOf(said.properties)[name]))
           return [[name, { type: 'null' }]]
         const schema = member && this.ofValue(member[1], depth + 1)
@@ -671,7 +671,7 @@ export class Schemas {
     }
     if (input.typed) {
       const said = this.ofType(input.typed, depth + 1)
-      // What Java calls a number was made one, though it came as a text.
+      // In Java, the declared type counts, though the value arrives as a text.
       const isMade = input.schema === texts && input.typed.module.language === 'java'
       return isMade ? said : limited(said, input.schema)
     }
@@ -741,7 +741,7 @@ const nameOfSchema = (schema: JsonObject): string => {
   return type.charAt(0).toUpperCase() + type.slice(1)
 }
 
-/** Limits that hold for texts say nothing of a reference; words always do. */
+/** Limits are for plain values and not for references; descriptions fit both. */
 function limited(schema: JsonObject, more: JsonObject | undefined): JsonObject {
   if (!more || Object.keys(more).length === 0) return schema
   if (typeof schema.$ref === 'string') {
@@ -799,7 +799,7 @@ function withProperties(
   return { ...rest, properties: Object.fromEntries(properties), ...(required.length > 0 && { required }) }
 }
 
-/** Whose values may be of any type says so itself. */
+/** A map with values of any type says so explicitly. */
 const mapOf = (schema: JsonObject): JsonObject => ({
   type: 'object',
   additionalProperties: isEmpty(schema) ? true : schema,
