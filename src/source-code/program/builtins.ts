@@ -52,7 +52,7 @@ export function contains(all: Value | undefined, one: Value | undefined): Value 
   return isKnown && !isMaybe ? decided(index >= 0) : shaped({ type: 'boolean' })
 }
 
-/** Those who let some addresses pass look for them in a list: `open.some((start) => path.startsWith(start))`. */
+/** Middleware often skips a list of paths: `open.some((start) => path.startsWith(start))`. */
 const testedFor =
   (enough: boolean): Native =>
   ({ tracer, self, args: [test], module }) => {
@@ -227,7 +227,7 @@ export const builtins: Knowledge = {
       ),
     ),
     ...methodsOf(['list'], {
-      // It stays there: what made the list may be followed again.
+      // `pop` removes nothing here: the code that made the list may be followed again.
       pop: ({ self, args }) => (args.length === 0 ? itemsOf(self).at(-1) : itemsOf(self)[0]),
       reduce: reduced,
       ...each('push add Add', added),
@@ -360,18 +360,18 @@ export const builtins: Knowledge = {
       has: ({ self, args }) => {
         const one = oneOf(self)
         const name = textOf(args[0])
-        // `log({ hasToken: headers.has('authorization') })` signs nobody in.
+        // `log({ hasToken: headers.has('authorization') })` only looks whether the header is there: no sign-in.
         const isSignIn = name?.toLowerCase() === 'authorization'
         if (one.is === 'input' && name !== undefined && !isSignIn) one.input.get(name).required = false
         return shaped({ type: 'boolean' })
       },
     }),
     ...methodsOf(['object'], {
-      // What is taken out stays there, too: what made it may be followed again.
+      // `pop` removes nothing here: the code around it may be followed again.
       ...each('get GetValueOrDefault pop', ({ self, args, tracer, module }) => {
         const name = textOf(args[0])
         const one = oneOf(self)
-        // `options.get('prefix')`, where nobody has said one
+        // `options.get('prefix')`, where the dictionary has no such key
         const isMissing = one.is === 'object' && one.isWhole && name !== undefined && !one.members.has(name)
         if (isMissing) return args[1] ?? { is: 'constant', value: null, isSure: true }
         const found = name === undefined || !self ? undefined : tracer.member(self, name, module)

@@ -38,16 +38,16 @@ import {
 const callable: Partial<Record<LanguageId, string>> = { php: '__invoke', python: '__call__' }
 
 const deepest = 30
-/** So many folders stand in each other. */
+/** Folders nested deeper than this are not followed. */
 const deepestFolder = 10
-/** What is called deeper than this says little of who may ask. */
+/** Functions called deeper than this say little of who may send the request. */
 const near = 5
-/** Steps of a call whose result is worth to be shared, though somebody may add to it. */
+/** From this many steps on, the result of a call is reused, even if it is an object that may still change. */
 const costly = 300
 /** Steps of all calls of a function together, after which one more says nothing new of the program. */
 const mostOfOne = 20_000
 
-/** What such a function came to, and which of its arguments that was. */
+/** What a function that adds nothing to the program returned; `handed` is the index of the argument that this was, if any. */
 interface Idle {
   value: Value
   handed: number
@@ -56,7 +56,7 @@ interface Idle {
 
 interface Running {
   code: FunctionCode
-  /** One within another function is a new one whenever that runs. */
+  /** A function within another one is a new one each time, with a scope of its own. */
   scope: Scope
   /** The first function that it was handed. */
   handed: FunctionCode | undefined
@@ -78,20 +78,20 @@ function noUser(): Value {
 /** Follows calls: into the functions and types of the project, and to what is known of packages. */
 export class Calls {
   readonly #running: Running[] = []
-  /** How many were not followed to their end: what called them may come to more another time. */
+  /** How many calls were not followed to their end: their callers may return more another time. */
   #ended = 0
-  /** How many of those were given a folder. */
+  /** How many of the running calls were given a folder. */
   #walks = 0
   readonly followed = new Set<FunctionCode>()
-  /** Those that were followed to their end, and others while the program starts. */
+  /** Functions that were followed to their end. `#left` has those that were not, while the program starts. */
   readonly #whole = new Set<FunctionCode>()
   readonly #left = new Map<FunctionCode, Module>()
   readonly #results: Results
-  /** What a test comes to may be sure only where nobody has signed in. */
+  /** Results for requests without a sign-in, kept apart: for these, more tests can be decided. */
   readonly #anonymousResults: Results
-  /** Types of which one is being made. */
+  /** Types whose fields are being filled. */
   readonly #filled = new Set<TypeCode>()
-  /** What makes no part of the program will not do so the next time. */
+  /** Functions that added nothing to the program when they were called, and so need not be followed again. */
   readonly #idle = new WeakMap<FunctionCode, Idle>()
   readonly #spent = new WeakMap<FunctionCode, number>()
   /** What each function calls. */
@@ -114,13 +114,13 @@ export class Calls {
     return this.#running.at(-1)?.code
   }
 
-  /** Functions of a program that nobody had the steps to follow to their end. */
+  /** Functions of the program that were never followed to their end, for want of steps. */
   get left(): readonly (readonly [FunctionCode, Module])[] {
     return [...this.#left].filter(([code]) => !this.#whole.has(code))
   }
 
   #cut({ code, scope }: Located<'function'>): void {
-    // Whoever answers, or does it for him, may have more to say.
+    // The handler, or a function that it calls directly, may do more than was followed.
     if (!this.tracer.isStarting && this.#running.length < 2) this.tracer.contract.isCut = true
     if (this.tracer.isStarting) this.#left.set(code, scope.module)
   }
@@ -171,7 +171,7 @@ export class Calls {
     }
   }
 
-  /** What the program itself has taught a thing of a package; who says that he gives back its type gives that thing. */
+  /** A method that the program adds to a package's type; if it returns that type, it returns the same object. */
   #taught({ path }: Outside, self: Outside, call: Call): Value | undefined {
     const method = this.tracer.names.taught(call.module, lastOf(self.path), lastOf(path))
     if (!method) return undefined
@@ -224,7 +224,7 @@ export class Calls {
     return undefined
   }
 
-  /** The method of a package that has the name of one of the program's own, where only that takes what is handed over. */
+  /** The package's method of the same name, where the program's own one does not take these arguments. */
   #beside(to: Located<'function'>, call: Call): Value | undefined {
     const { self, code } = to
     const typed = self?.is === 'object' ? self.type : self?.is === 'instance' ? self.typed : undefined
@@ -255,7 +255,7 @@ export class Calls {
     return native ? (native(call) ?? unknown) : undefined
   }
 
-  /** Nobody knows what it does: what it was handed may be called, and what came with a request is out of sight. */
+  /** A function without known code: it may call the functions it is given, and may read the request unseen. */
   #unknownCall(to: Outside | undefined, call: Call): Value {
     const { self: extended } = call
     if (to && extended && call.module.language === 'csharp') {
@@ -344,7 +344,7 @@ export class Calls {
     const beside = to.scope.module.language === 'csharp' ? this.#beside(to, call) : undefined
     if (beside) return beside
     this.#tellCalled(to)
-    // An object may hold what makes a difference.
+    // Two objects of one type may differ in a member that adds routes.
     const isWorn = (this.#spent.get(to.code) ?? 0) > mostOfOne
     const isSame = to.self?.is !== 'object' || (isWorn && ![...to.self.members.values()].some(isPart))
     const isWalk = this.#isWalk(call)
@@ -366,7 +366,7 @@ export class Calls {
     const isInner = to.scope !== to.scope.module.scope
     const part = isInner ? 0.8 : call.args.some(isHanded) ? 0.5 : 0.25
     const follow = () => this.#runThrough(to, call, isWalk)
-    // What a walk through folders finds there is what it is for.
+    // A walk through folders is there for what it finds: it is not cut short.
     const value = isWalk || this.#walks > 0 ? follow() : this.tracer.aside(to.scope.module, part, follow)
     // In Java, most methods may throw: that is kept with what they come to, if they were followed to their end.
     const isKept = to.scope.module.language === 'java' ? ended === this.#ended : errors === thrown.length
@@ -393,7 +393,7 @@ export class Calls {
     return value
   }
 
-  /** Who gives back what it is handed will do so with something else, too: `filter('places', places)`. */
+  /** A function that returned its argument returns the new one, too: `filter('places', places)`. */
   #asBefore(code: FunctionCode, { args }: Call): Value | undefined {
     const known = this.#idle.get(code)
     if (!known) return undefined
@@ -419,7 +419,7 @@ export class Calls {
     contract.helpers.set(code, module)
   }
 
-  /** What is not followed again still calls the same. */
+  /** Also notes the functions that a call leads to where its result is reused. */
   #tellInner(code: FunctionCode, depth: number, seen = new Set([code])): void {
     if (depth >= near) return
     for (const [inner, called] of this.#inner.get(code) ?? []) {
@@ -474,18 +474,18 @@ export class Calls {
       const isNull = (one: Value) => one.is === 'constant' && one.value === null
       if (!typed && frame.returned.every(isNull)) return unknown
     } else this.#whole.add(code)
-    // Who comes to its end without a word gives nothing back.
+    // A function without a `return` returns nothing.
     const isSilent = frame.returned.length === 0 && !isOver && code.body.length > 0
     if (frame.returned.length === 0 && code.returns && givesNothing(code.returns)) return constant(null)
     const given = isSilent && !typed ? constant(null) : eitherOf(frame.returned)
-    // Where it may end earlier, what it gives at its end is not sure.
+    // With more than one `return`, the value is not sure.
     const isOneOf = given.is === 'constant' && given.isSure && frame.returned.length > 1
     const value = isOneOf && code.returns && hasOwnNames(to.scope.module) ? constant(given.value) : given
-    // What a function makes is known by that function.
+    // A function that is returned without a name is named after the one that made it.
     if (value.is === 'function' && !value.code.name) value.name ||= to.name || code.name
     // A row of a store has the columns that were asked for, whatever type a script gives it.
     const isRow = code.returns && to.scope.module.language === 'javascript' && saysFields(oneOf(value))
-    // Of what decides about an anonymous request, only the answer matters: that it is a boolean says less than who gives it.
+    // For an anonymous request, the value that a guard returns says more than its type, a boolean.
     const isVerdict =
       this.tracer.contract.isAnonymous &&
       (/"boolean"/.test(JSON.stringify(code.returns ?? '')) ||
@@ -549,13 +549,13 @@ export class Calls {
     })
   }
 
-  /** What a program in Python has registered by the time it starts is found for every request alike. */
+  /** In Python, what the program registers at its start is the same for all requests. */
   #resultsFor({ scope }: Located<'function'>): Results {
     const isApart = this.tracer.contract.isAnonymous && scope.module.language !== 'python'
     return isApart ? this.#anonymousResults : this.#results
   }
 
-  /** Who walks through the folders of the project comes to an end, and finds something else in each. */
+  /** A function that walks through folders comes to an end, and finds other files in each. */
   #isWalk({ args }: Call): boolean {
     const isFolder = (value: Value) => {
       const one = value.is === 'object' ? undefined : plainTextOf(value)
@@ -565,7 +565,7 @@ export class Calls {
   }
 
   /**
-   * @param open the names of its types that nobody has said
+   * @param open type parameters that the call does not set
    * @param others all that has a name of its own
    */
   #parameter(
@@ -587,7 +587,7 @@ export class Calls {
               ...(call.args.length <= index && { isNone: true as const }),
             }
           : (call.named.get(name) ?? call.args[index])
-    // What somebody has handed over while a request is answered is that, though nothing is known of it.
+    // While a request is answered, an argument that is passed replaces the default, even if its value is unknown.
     const isHandedOver = value !== undefined && this.tracer.contract.isAnswering
     if (!isKnown(value) && usual && !isHandedOver) value = this.tracer.evaluate(usual, scope)
     // `parseRequest(request)`, where a schema may be handed over, too
@@ -700,7 +700,7 @@ export class Calls {
     if (maker) this.#follow({ ...maker, self: made }, call)
     else {
       for (const [name, value] of call.named) made.members.set(name, value)
-      // In Python, what has no type belongs to the class, and nobody hands it over.
+      // In Python, a field without a type annotation belongs to the class: the constructor does not take it.
       const own = to.code.fields.filter(({ fixed }) => !fixed || to.module.language !== 'python')
       own.forEach((field, index) => {
         const value = call.named.get(field.name) ?? call.args[index]
@@ -728,7 +728,7 @@ const takesRequest = ({ parameters }: FunctionCode): boolean =>
 const isPart = (value: Value) =>
   value.is === 'function' || (value.is === 'outside' && value.data !== undefined)
 
-/** Who is handed another text, also among its options, may give something else. */
+/** With another text among the arguments, also within options, a function may return something else. */
 const isToldElse = (before: readonly Value[], args: readonly Value[], depth = 2): boolean =>
   args.some((value, index) => {
     const [one, other] = [oneOf(before[index]), oneOf(value)]
@@ -762,13 +762,13 @@ const writesJson = /^(?:(?:Write|Respond|Reply|Send|Render)(?:With)?)?JSON$/i
 const readsBody = /^(?:Decode|Bind|Read|Parse|Unmarshal)(?:\w*(?:JSON|Json|Body))?$/
 const fills = /(?:unmarshal|decode|parse|bind|load|read|scan|fill|assign|merge|env|config)\w*$/i
 
-/** Whoever gets a Java object may put more into it. */
+/** Code that receives a Java object may set more of its members. */
 const leaveOpen = (value: Value): void => {
   const one = oneOf(value)
   if (one.is === 'object' && one.type) one.open = true
 }
 
-/** How much there is in these: `addTo(target, endpoints)` gives nothing back, and was not called in vain. */
+/** The size of these values: `addTo(target, endpoints)` returns nothing, but its argument has grown. */
 function heldIn(values: readonly (Value | undefined)[]): number {
   let size = 0
   for (const value of values) {
@@ -778,10 +778,10 @@ function heldIn(values: readonly (Value | undefined)[]): number {
   return size
 }
 
-/** So many values tell what a whole is made of. */
+/** More values than this are not searched for functions. */
 const mostLooked = 100
 
-/** `endpointsOf(versions)` came to handlers that it was handed, and comes to others the next time. */
+/** `endpointsOf(versions)` returns handlers from its arguments: with others, it has to be followed again. */
 function bringsFunctions(value: Value): boolean {
   const seen = new Set([value])
   for (const one of seen) {
@@ -793,7 +793,7 @@ function bringsFunctions(value: Value): boolean {
   return false
 }
 
-/** The request itself, what answers it, or somebody who does: more can be said of it there than elsewhere. */
+/** The request, the response or a function: calls that are given one of these are followed for longer. */
 const isHanded = (value: Value) =>
   value.is === 'function' || (value.is === 'outside' && !value.path.endsWith('()'))
 

@@ -42,11 +42,11 @@ import {
   type Value,
 } from './values'
 
-/** In a script, what holds this is surely not there; elsewhere, it may be one of several things. */
+/** In a script, `undefined` is surely nothing; elsewhere, a variable may have that name. */
 const saysUndefined = (one: Expression, { module }: Scope): boolean =>
   one.is === 'name' && one.name === 'undefined' && module.language === 'javascript'
 
-/** Nobody writes an address of that length. */
+/** No address is longer than that. */
 const longestText = 20_000
 
 /** How a method calls what its type builds on. */
@@ -84,7 +84,7 @@ export class Expressions {
       }
       case 'joined': {
         const parts = one.parts.map((part) => this.#filled(part, scope))
-        // In Python, nothing can't be put together with anything: nobody comes here.
+        // In Python, adding None to a text throws: this line is never reached with it.
         const isNothing = (part: Value) => part.is === 'constant' && part.value === null
         const isPlus = scope.module.language === 'python' && parts.length === 2
         if (isPlus && parts.some(isNothing) && parts.some(({ is }) => is === 'text')) return constant(null)
@@ -126,12 +126,12 @@ export class Expressions {
         if (owner.is === 'input' && name !== undefined) {
           const { contract } = this.tracer
           if (owner.input === contract.environment && name === 'REQUEST_METHOD') return contract.methodAsked
-          // `r.URL.Query()["level"]` gives all of them; who takes the first alone wants one.
+          // `r.URL.Query()["level"]` is a list; code that reads only its first item expects a single value.
           const isGo = scope.module.language === 'go'
           if (isGo && name === '0' && owner.input.item?.schema === texts) return owner.input.single()
           const input = owner.input.get(name)
           if (isGo && owner.input === contract.query) input.resembles(list([]))
-          // There it fails without one, unless the code has asked before.
+          // In Python, a missing key throws: the parameter is required, unless the code has checked before.
           if (scope.module.language === 'python' && this.tracer.isCertain) input.required ??= true
           return { is: 'input', input }
         }
@@ -213,13 +213,13 @@ export class Expressions {
         if (isMissing !== undefined) return decided(isMissing !== Boolean(one.not))
         const mode = sides.find((part) => part.is === 'outside' && part.path === 'process.env.NODE_ENV')
         const said = mode && sides.map(plainTextOf).find(Boolean)
-        // `process.env.MODE === 'desktop'`: who may call is told as it is for those who set nothing.
+        // `process.env.MODE === 'desktop'`: who may call is described for a program with default settings.
         const isSetting =
           scope.module.language === 'javascript' &&
           sides.some((part) => part.is === 'outside' && part.path.startsWith('process.env.'))
         if (isSetting && !mode && this.tracer.contract.isAnonymous && sides.some((part) => plainTextOf(part)))
           return decided(Boolean(one.not))
-        // Those who install a program run it for good.
+        // An installed program runs in production mode.
         if (said) return constant((said === 'production') !== Boolean(one.not))
         const [left, right] = sides.map(plainTextOf)
         const { contract } = this.tracer
@@ -227,7 +227,7 @@ export class Expressions {
           (part) => part.is === 'text' && part.isSure && part.text === contract.address,
         )
         if (isAddress && (left ?? right)) contract.addresses.add((left ?? right)!)
-        // `if place is None`, where surely nobody has said one
+        // `if place is None`, where the value surely is None
         const areNothing = sides.every((part) => part.is === 'constant' && part.value === null)
         if (areNothing && sides.some((part) => part.is === 'constant' && part.isSure))
           return decided(!one.not)
@@ -389,7 +389,7 @@ export class Expressions {
     )
   }
 
-  /** `self.is_open`, which in Python stands in the class until somebody gives the object one of its own. */
+  /** `self.is_open`: in Python, read from the class until the object is given a value of its own. */
   #isOfClass({ of, name }: Extract<Expression, { is: 'member' }>, { module, object }: Scope): boolean {
     return (
       module.language === 'python' &&
@@ -448,7 +448,7 @@ export class Expressions {
     return typeNameOf(value) === 'string' && this.#isLeftOut(one, scope) ? text('') : value
   }
 
-  /** In Go, what a struct was made without is empty, unless somebody may have put something there. */
+  /** In Go, a field that a struct literal leaves out has its zero value, unless it may have been set later. */
   #isLeftOut(one: Expression, scope: Scope): boolean {
     if (scope.module.language !== 'go' || one.is !== 'member') return false
     const owner = this.evaluate(one.of, scope)
@@ -475,14 +475,14 @@ export class Expressions {
     const [first, ...others] = isOther ? one.of.toReversed() : one.of
     const start = first && this.evaluate(first, scope)
     if (one.holds === 'any') this.tracer.contract.doubts(start)
-    // `to ?? app`: what was handed over is there.
+    // `to ?? app`: `to` was passed, so it is used.
     if (one.holds === 'any' && isPartOfFramework(start) && this.isSettled(first!, scope)) return start!
-    // `reflector.get('public', handler) || super.canActivate(context)`: nobody comes to the rest.
+    // `reflector.get('public', handler) || super.canActivate(context)`: the first decides, the rest never runs.
     if (one.holds && start?.is === 'constant' && start.isSure && start.value === (one.holds === 'any'))
       return start
     // `page.data && !page.id`, where there is none
     if (one.holds === 'all' && isUndefined(start)) return start!
-    // `reflector.get('roles', handler) || []`, where nothing has said any
+    // `reflector.get('roles', handler) || []`, where the handler has no such metadata
     if (one.holds === 'any' && isUndefined(start) && others.length === 1) {
       const other = this.evaluate(others[0]!, scope)
       return other.is === 'list' ? { ...other, isSure: true } : other
@@ -504,10 +504,10 @@ export class Expressions {
     if (one.holds === 'any' && sizeOf(start) > 0 && parts.slice(1).every(isEmptyHolder)) return start!
     const outcome = one.holds && outcomeOf(parts, one.holds === 'any')
     if (outcome !== undefined) return decided(outcome)
-    // `router or APIRouter()`, where nobody has handed over one: only the other is more than its type.
+    // `router or APIRouter()`, where no router was passed: only the new one is more than its type.
     const isMere = start?.is === 'outside' && start.data === undefined
     const made = one.holds === 'any' && isMere ? parts.find(isPartOfFramework) : undefined
-    // `os.getenv('BASE') or '/api'` is the latter, unless somebody sets it.
+    // `os.getenv('BASE') or '/api'` is the latter while the variable is unset.
     const isUnset =
       one.holds === 'any' && start?.is === 'text' && hasHole(start.text) && !start.text.replace(holes, '')
     // `hasKey && isOpen`: what is sure of one of them is not sure of both.
@@ -707,7 +707,7 @@ export class Expressions {
     return one.makes && to.is === 'function' ? this.#made(to, call) : this.tracer.invoke(to, call)
   }
 
-  /** What a handler looks up only to write it into a log is nothing that it asks for; whoever sends it a body knows. */
+  /** What a handler reads only to log it is no parameter of the operation. That it has a body is still noted. */
   #noteDown(args: readonly Argument[], scope: Scope): void {
     const { contract } = this.tracer
     const aside = new Contract(contract.method)
@@ -755,11 +755,11 @@ export class Expressions {
         if (one.is === 'list') args.push(...one.items)
         else if (one.is === 'object') for (const [key, member] of one.members) named.set(key, member)
         else if (one.is === 'input') whole = one.input
-        // `router.get('/users', ...handlers)`: however many there are, somebody is there.
+        // `router.get('/users', ...handlers)`: there is at least one handler, though their number is unknown.
         else if (scope.module.language === 'javascript') args.push(found)
       } else args.push(found)
     }
-    // `register(router, settings.BaseURL)`: who puts a program together is told the name of what nobody knows yet.
+    // `register(router, settings.BaseURL)`: an unknown text is passed on as a placeholder with the name of the setting.
     if (scope.module.language === 'go' && args.length === given.length && args.some(isPartOfFramework)) {
       given.forEach(({ value }, index) => {
         if (value.is === 'member' && isSomeText(args[index]!)) args[index] = text(hole(value.name))
@@ -773,7 +773,7 @@ export class Expressions {
 const writesLog =
   /(?:^|[.:\\])(?:console|s?log(?:s|ger|ging|rus|uru|4js)?|(?:\w*[Ll]ogger|[gG]et_?[Ll]og)\w*|zap|pino|winston|bunyan|tracing)(?:\(\))?(?:[.:]\w+\(\))*[.:]+(?:trace|debug|info|information|notice|warn|warning|error|fatal|critical|alert|emergency|verbose|log|print|write)(?:f|ln|w|context|async|information|debug|warning|error|trace|critical)?!?$|^(?:print|error_log|e?println!)$/i
 
-/** `Methods.GET`: nobody puts anything else there. */
+/** `Methods.GET`: a constant by its spelling, never assigned again. */
 const isConstantName = (one: Expression): one is Extract<Expression, { is: 'member' }> =>
   one.is === 'member' && /^[A-Z][A-Z\d_]*$/.test(one.name)
 

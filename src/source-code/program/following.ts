@@ -39,6 +39,6 @@ export interface Following extends Tracing {
   /** A value that is said to be of a type: whichever of both tells more. */
   typed(value: Value | undefined, typed: Typed): Value
   callOf(args: Value[], module: Module, line?: number): Call
-  /** What calling something of a package does; undefined when nobody knows the package. */
+  /** What calling a function of a package does; undefined for unknown packages. */
   native(path: string, call: Call): Value | undefined
 }

@@ -47,15 +47,15 @@ function routerLike({ sort, methods }: TypeCode, { language }: Module): Value | 
 
 /** What is known of values by their types. */
 export class Instances {
-  /** What has been handed over as an interface, one for each type: in Go no type says what it is good for. */
+  /** Values that were passed as an interface, one for each type: in Go, types do not name their interfaces. */
   readonly #handed = new Map<TypeCode, Map<TypeCode, Value>>()
 
-  /** The only thing of a type, where that adds routes: whoever asks for it gets the same. */
+  /** The single instance of a type that adds routes: everything that asks for this type gets the same one. */
   readonly #only = new Map<TypeCode, Value | undefined>()
 
   constructor(private readonly tracer: Tracing) {}
 
-  /** `constructor(private users: UserRoutes)`: a container makes it, and hands it to all who ask. */
+  /** `constructor(private users: UserRoutes)`: a container makes one instance and injects it everywhere. */
   #served(code: TypeCode, module: Module): Value | undefined {
     if (module.language !== 'javascript' || code.sort !== 'class' || code.abstract) return undefined
     if (this.#only.has(code)) return this.#only.get(code)
@@ -104,7 +104,7 @@ export class Instances {
     }
     const isFilled = !(one.is === 'list' && one.items.length === 0) && !isOpenType(one, typed)
     if (value && isKnown(value) && isFilled && one.is !== 'instance' && one.is !== 'shaped') {
-      // `{} as Store`: somebody else will see to it that it can do what a thing of that package does.
+      // `{} as Store`: the program fills it elsewhere, so it can do what an instance of that package's type does.
       const isEmpty = one.is === 'object' && one.members.size === 0 && !one.open && !one.like && !one.each
       const thing = isEmpty && typed.module.language === 'javascript' ? this.of(typed) : undefined
       if (thing?.is === 'outside' && thing.data !== undefined) return thing
@@ -126,7 +126,7 @@ export class Instances {
       !one.isSure &&
       !(typed.type.is === 'named' && /^(?:null|void)$/.test(typed.type.name))
     if (isVague(typed.type)) return isUnset ? unknown : (value ?? unknown)
-    // `prefix: string` says less than what that is for whoever sets nothing.
+    // `prefix: string` says less than the default of a setting.
     if (one.is === 'shaped' && Object.hasOwn(one.schema, 'default')) return one
     const made = this.of(typed)
     // `Optional<?>` and `T` say less than what is there.
@@ -179,7 +179,7 @@ export class Instances {
     return isSame && one.bound.size > other.bound.size
   }
 
-  /** `IEnumerable<IEndpoint>`: whoever asks for all things that add routes gets one of each type. */
+  /** `IEnumerable<IEndpoint>`: where all implementations are injected and they add routes, one instance of each. */
   #parts(typed: Typed): Value[] {
     const meaning = this.tracer.meanings.of(typed)
     if (meaning.is !== 'defined' || meaning.code.sort !== 'interface') return []
@@ -234,7 +234,7 @@ export class Instances {
     if (meaning.is === 'foreign') {
       const inner = heldBy(meaning, typed.module.language)
       if (inner?.as === 'itself') return this.of(inner.of, depth + 1)
-      // `Pick<PrismaService, 'user'>` is that service for whoever calls it.
+      // `Pick<PrismaService, 'user'>` has the methods of that service.
       const cut = /^(?:Pick|Omit|Partial)$/.test(meaning.name) ? meaning.of[0] : undefined
       const whole = cut && this.tracer.meanings.of(cut)
       if (cut && whole?.is === 'defined' && whole.code.methods.length > 0) return this.of(cut, depth + 1)

@@ -27,7 +27,7 @@ import {
 
 const anyMember = '*'
 const deepestBase = 10
-/** A field that held more functions than this says little of any. */
+/** More functions than this in one field say little of any of them. */
 const mostKept = 5
 
 /** What the members of values are, as `value.name` means them. */
@@ -53,7 +53,7 @@ export class Members {
       value.is === 'input'
         ? this.#ofInput(value.input, name, module, isCalled)
         : (this.#put.get(value)?.get(name) ?? this.#find(value, name, module, isCalled))
-    // `guard.unless = unless`: what a package does is done to whom it was given.
+    // `guard.unless = unless`: a package's function that is called as a method gets its object as `this`.
     if (isCalled && value.is === 'function' && found.is === 'outside' && !found.self)
       return { ...found, self: value }
     // `order.id()` reads a field of a record.
@@ -96,7 +96,7 @@ export class Members {
     return undefined
   }
 
-  /** What any method of a type does that nobody has defined: `Order::whereOpen(true)`. */
+  /** What any method of a type does that the program does not define: `Order::whereOpen(true)`. */
   anyMethod(owner: Value): Native | undefined {
     const typed = owner.is === 'instance' ? owner.typed : owner.is === 'object' ? owner.type : undefined
     const meaning: Meaning | undefined =
@@ -126,12 +126,12 @@ export class Members {
     else members.delete(name)
   }
 
-  /** Whether somebody has put something into a thing of which else only the type is known. */
+  /** Whether a member was set on a value of which only the type is known. */
   isChanged(one: Value): boolean {
     return this.#put.has(one)
   }
 
-  /** `Kind{OnEvent: readEvent}`: whoever has a thing of that type later, from a table or a store, calls one of these. */
+  /** `Kind{OnEvent: readEvent}`: code that later reads a value of this type from a table calls one of these. */
   keep({ fields }: TypeCode, { members }: Located<'object'>): void {
     for (const field of fields) {
       const value = oneOf(members.get(field.name))
@@ -141,7 +141,7 @@ export class Members {
     }
   }
 
-  /** Somebody may have changed this member of an object, or not; without a name, any of them. */
+  /** This member of an object may have been changed, or not; without a name, any of them. */
   doubt(value: Value, name = anyMember): void {
     if (value.is !== 'object') return
     const names = this.#unsure.get(value.members) ?? new Set()
@@ -201,7 +201,7 @@ export class Members {
         return only && this.tracer.names.lacks(only, name) ? unset : unknown
       }
       case 'outside': {
-        // Some have all that anybody asks for.
+        // Some types of packages have a rule for any property.
         const path = `${value.path}.${name}`
         const property =
           this.properties.get(path) ?? (isCalled ? undefined : this.properties.get(`${value.path}.*`))
@@ -518,7 +518,7 @@ export class Members {
     return one
   }
 
-  /** `impl Default for Settings` in Rust says where a program stands for whoever sets nothing. */
+  /** `impl Default for Settings` in Rust has the values of settings that are left unset. */
   #usual(field: Field, self: Value, module: Module): Value | undefined {
     if (module.language !== 'rust' || self.is !== 'instance') return undefined
     const meaning = this.tracer.meanings.of(self.typed)

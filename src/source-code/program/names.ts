@@ -58,7 +58,7 @@ export class Names {
   private readonly run: (module: Module) => void
   private readonly evaluate: (expression: Expression, module: Module) => Value
 
-  /** What runs meanwhile searches for itself. */
+  /** Code that runs during a search begins searches of its own. */
   #apart<Result>(follow: () => Result): Result {
     const before = this.#tried
     this.#tried = new Search()
@@ -141,7 +141,7 @@ export class Names {
           try {
             return source && source.length < mostData ? valueOfData(JSON.parse(source)) : undefined
           } catch {
-            return undefined // somebody is writing it
+            return undefined // not valid JSON, perhaps half written
           }
         })
       : undefined
@@ -275,7 +275,7 @@ export class Names {
     const { exports } = module.code
     if (!exports) return this.find(module, name, kind)
     const listed = exports.find((one) => one.as === name && (name !== '*' || one.value))
-    // A file that lists what it gives is no value itself: whoever asks for it means all of that.
+    // A file with a list of exports has no value of its own: importing it gives all of them.
     if (name === '*' && !listed && exports.length > 0 && module.language === 'javascript') return undefined
     if (listed?.from !== undefined) {
       const imported = listed.value?.is === 'name' ? listed.value.name : '*'
@@ -353,7 +353,7 @@ export class Names {
     return names
   }
 
-  /** `export default new Settings()`: all who import it have the same. */
+  /** `export default new Settings()`: all importers get the same instance. */
   #made(expression: Expression, module: Module): Value {
     const known = this.#values.get(expression)
     if (known) return known

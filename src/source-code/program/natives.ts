@@ -6,7 +6,7 @@ import type { Names } from './names'
 import type { Program } from './program'
 import type { Input, Located, Module, Scope, Typed, Value } from './values'
 
-/** What those who know a package may ask of whoever follows the program. */
+/** What the code that knows a package may ask of the tracer. */
 export interface Tracing {
   readonly program: Program
   readonly names: Names
@@ -21,7 +21,7 @@ export interface Tracing {
   readonly added: Map<string, Value>
   /** The file that is being started. */
   readonly started: Module | undefined
-  /** What the program does when somebody calls it by one of its commands. */
+  /** What the program does when one of its commands is run. */
   readonly commands: (() => Value[])[]
   derived(base: string): Derived | undefined
   /** What a package's type is in this program. */
@@ -67,7 +67,7 @@ export interface Call {
   whole?: Input
   /** What was remembered of the called thing itself. */
   data?: unknown
-  /** The names that whoever calls has at hand. */
+  /** The names that are in scope at the call. */
   scope?: Scope
 }
 

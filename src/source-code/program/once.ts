@@ -5,7 +5,7 @@ import type { Tracing } from './natives'
 
 type Kept = Pick<Tracing, 'found'>
 
-/** Something that is made or found when somebody asks for it first. */
+/** A value that is made or found when it is first asked for. */
 export function once<Thing, By extends Kept = Kept>(find: (tracer: By) => Thing): (tracer: By) => Thing {
   return (tracer) => {
     const { found } = tracer

@@ -20,13 +20,13 @@ function* overloads(tracer: Tracing, of: Meaning | undefined, name: string, dept
   if (of?.is !== 'defined' || depth > mostAbove) return
   const { code, module, bound } = of
   for (const one of code.methods) if (one.name === name) yield { code: one, module, bound }
-  // Nobody inherits how things are made.
+  // Constructors are not inherited.
   if (name === 'constructor') return
   for (const base of tracer.meanings.bases(of))
     yield* overloads(tracer, tracer.meanings.of(base), name, depth + 1)
 }
 
-/** Most methods have no other one of their name: nobody has to look twice for those. */
+/** Whether a method has no overloads, as most: then there is nothing to choose. */
 const alone = new WeakMap<TypeCode, Map<string, boolean>>()
 
 const isA = (tracer: Tracing, of: Meaning, wanted: Meaning & { is: 'defined' }, depth = 0): boolean =>
@@ -144,7 +144,7 @@ export function overloadFor(
     if (args.length < needed || (args.length > parameters.length && !takesMore)) continue
     const fits = fitsOf(tracer, found, args)
     const points = fits.includes(0) ? -1 : fits.reduce((sum, one) => sum + one, 0)
-    // `log(text, ...more)` is for those whom no other one is for.
+    // `log(text, ...more)` is chosen only where no exact overload fits.
     const isExact = parameters.length === args.length && !takesMore
     const whole = points < 0 ? points : points + Number(isExact)
     if (!best || whole > best.points) best = { found, points: whole }

@@ -12,7 +12,7 @@ import type { Located, Module } from './values'
 import { Scope } from './values'
 
 const definitions: Partial<Record<LanguageId, RegExp>> = {
-  // Names of scripts are looked up in their files; only who makes routers is looked for.
+  // Names of scripts are looked up in their files; here only classes that make routers are indexed.
   javascript: /\bclass\s+((?:Http|Api|Web)?Router)\b/g,
   java: /\b(?:class|interface|enum|record)\s+(\w+)/g,
   csharp:
@@ -80,7 +80,7 @@ export class Program {
     return this.#above.has(path)
   }
 
-  /** One that was not listed: whoever goes through the list comes to it, too. */
+  /** Adds a file that was not listed. A loop that is running over `paths` comes to it, too. */
   add(path: string): void {
     this.#files.add(path)
     this.paths.push(path)

@@ -43,7 +43,7 @@ import {
 /** A loop over more things than this repeats itself. */
 const mostRounds = 500
 
-/** What a way that may not be taken has made itself: nothing of that is in doubt until it is left. */
+/** What was made within a branch that may not be taken: inside of the branch, none of it is in doubt. */
 class OwnWay {
   readonly names = new Set<string>()
   readonly made = new Set<Value>()
@@ -56,9 +56,9 @@ class OwnWay {
 
 /** Follows statements: all ways that may be taken, and each loop for the things that are known. */
 export class Statements {
-  /** Ways around us that may not be taken. */
+  /** How many branches around the current statement may not be taken. */
   doubts = 0
-  /** Blocks around us that answer for what went wrong, also those of callers. */
+  /** How many `try` blocks are around the current statement, also those of callers. */
   catching = 0
 
   constructor(
@@ -66,14 +66,14 @@ export class Statements {
     private readonly members: Members,
   ) {}
 
-  /** Those since the function began that we are in: its own names know nothing of the others. */
+  /** The doubts since the current function began: its own variables are independent of the others. */
   #ownDoubts = 0
-  /** The way that we are on since they began. */
+  /** The branch that is being followed in the current function. */
   #way = new OwnWay()
 
-  /** In how much doubt functions of Go made what they gave back. */
+  /** How many doubts there were when a function of Go made the value that it returned. */
   readonly #givenAt = new WeakMap<Value, number>()
-  /** What the function gives back that we are in. */
+  /** What the current function has returned so far. */
   returned: Value[] = []
 
   /** The whole of a function. */
@@ -89,7 +89,7 @@ export class Statements {
     }
   }
 
-  /** A file runs as a whole, though somebody may load it who is in doubt. */
+  /** What a file does when it is loaded surely happens, even if the import stands in a branch that may not be taken. */
   certainly(follow: () => void): void {
     const before = [this.doubts, this.#ownDoubts] as const
     this.doubts = 0
@@ -121,14 +121,14 @@ export class Statements {
         }
         if (this.tracer.contract.isThrown) return true
       } catch (error) {
-        // What nobody here thought of costs one line, never the scan.
+        // An error of our own costs one line, never the scan.
         this.tracer.fail(scope.module, error)
       }
     }
     return false
   }
 
-  /** Texts that lines would have changed which there were no steps for: nobody knows them from here on. */
+  /** Variables that skipped lines would have changed: their texts are unknown from here on. */
   #skip(body: readonly Statement[], scope: Scope): void {
     if (!this.tracer.isStarting) return
     for (const one of body) {
@@ -160,7 +160,7 @@ export class Statements {
         const failed = when && scope.module.language === 'go' ? errorsIn(when) : []
         for (const name of failed)
           if (!/^(?:outside|object)$/.test(oneOf(scope.find(name)).is)) inner.give(name, errorFound)
-        // What else there is may be passed over, too, if something before it may be taken.
+        // A later branch is in doubt, too, if an earlier one may be taken.
         const doubt = holds && !isOpen ? 0 : 1
         isOpen ||= !holds
         const { contract } = this.tracer
@@ -190,7 +190,7 @@ export class Statements {
               one.required ??= true
           frame.isSplit ||= !isRefused
         }
-        // `if … { w.WriteHeader(401); return }`: that is no status of what follows.
+        // `if … { w.WriteHeader(401); return }`: the code below does not answer with that status.
         if (ends && doubt > 0 && contract.status !== status) {
           contract.endStatus()
           contract.status = status
@@ -238,7 +238,7 @@ export class Statements {
     if (scope.module.language === 'javascript' && value.is === 'text' && this.tracer.isSettled(test, scope))
       return hasHole(value.text) ? undefined : value.text !== ''
     if (scope.module.language === 'python' && this.tracer.isSettled(test, scope)) {
-      // What nobody has handed over: `def register(name, prefix=None)`
+      // An argument that was not passed: `def register(name, prefix=None)`
       if (value.is === 'constant' && value.value === null) return false
       if (value.is === 'text' && value.text && !hasHole(value.text)) return true
       if (value.is === 'list' && value.items.length > 0 && !value.open) return true
@@ -315,7 +315,7 @@ export class Statements {
         this.catching -= doubt
         this.#ownDoubts -= doubt
         this.#way = around
-        // Here somebody may catch it.
+        // A `catch` may follow here.
         this.tracer.contract.isThrown = false
         keepNames(scope, [inner])
         return isOver && !one.maybe
@@ -334,7 +334,7 @@ export class Statements {
           isMap && language === 'javascript' ? entriesOf(said) : isNames ? list(keysOf(said)) : said
         // One of any number may be another than the one that we know.
         const isWhole = over.is === 'object' || (over.is === 'list' && !over.open)
-        // `h = guards[i](h)`: who counts looks at each by its place.
+        // `h = guards[i](h)`: a loop with a counter reads each item by its index.
         const isCounted = isWhole || (over.is === 'list' && one.to === '')
         const members = one.key === undefined ? [] : [...membersOf(over)]
         // `for method, handler := range handlers`: a map of which only the type is known has names, and not numbers.
@@ -407,7 +407,7 @@ export class Statements {
     const isNone = isScript && given?.is === 'name' && given.name === 'undefined'
     const value = given && !isNone ? this.tracer.evaluate(given, scope) : constant(null)
     if (given && isFresh(given) && scope.module.language === 'go') this.#givenAt.set(value, this.doubts)
-    // Who looks at the address that is asked for has answered here, and nowhere before.
+    // A function that checks the requested address returns here for sure, if nothing before this line could return.
     const isOnly = contract.seen && returned.length === 0 && this.#ownDoubts === 0
     const isTold =
       value.is === 'constant' && (typeof value.value === 'boolean' || (isScript && value.value === null))
@@ -433,7 +433,7 @@ export class Statements {
   /** `@app.get('/')` is a call with what follows: a function, or in Python a class. Answers that, and whom it wraps. */
   #decorate(marks: readonly Mark[], value: Value, scope: Scope): Value {
     let decorated = value
-    // What answers requests is not called by whom a package puts around it.
+    // A handler is not called by decorators of unknown packages.
     let answers = false
     for (const mark of marks) {
       if (!mark.value) continue
@@ -512,7 +512,7 @@ export class Statements {
         let found = this.tracer.member(value, key, scope.module)
         if (usual) {
           const other = this.tracer.evaluate(usual, scope)
-          // Its type may name what nobody has handed over: `options: { method?: 'put' }`.
+          // Its type may name properties that were not passed: `options: { method?: 'put' }`.
           if (isLeftOut(value, key) || isNowhere(found)) found = other
           else if (found.is === 'input') {
             found.input.required ??= false
@@ -553,7 +553,7 @@ export class Statements {
       }
     }
     if (to.is !== 'member' && to.is !== 'item') return
-    // `settings.mail = request.body`: somebody will read it there.
+    // `settings.mail = request.body`: the body will be read from there.
     if (scope.module.language === 'javascript') for (const whole of wholesIn(value)) whole.isPassedOn = true
     const found = this.tracer.evaluate(to.of, scope)
     const owner = oneOf(found)

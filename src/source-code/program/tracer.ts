@@ -37,7 +37,7 @@ const mostAside = 10_000
 const mostOfFile = 20_000
 /** In Java, small helpers call each other through many classes: this much is left to any of them. */
 const enoughForOne = 3000
-/** What nobody calls gets little, and more with each thing that it does with a framework. */
+/** Steps for a function that nothing in the program calls; each use of a framework earns it more. */
 const mostAlone = 2000
 const earned = 500
 /** What a program writes, asks others, answers and reads of its settings says nothing of how it is put together. */
@@ -69,7 +69,7 @@ export class Tracer implements Following {
   #parts = 0
   #matters: Matters | undefined
   #most = 3_000_000
-  /** What was kept from those who do not matter, of whom we are in one. */
+  /** Steps kept back from code that adds no routes, while such code is followed. */
   #spare = 0
   readonly #prepared = new Set<Module>()
   readonly #types: ReadonlyMap<string, (tracer: Tracing, of: readonly Typed[]) => JsonObject>
@@ -150,9 +150,9 @@ export class Tracer implements Following {
 
   aside<Result>(module: Module, part: number, follow: () => Result): Result {
     const matters = this.#matters?.(module)
-    // A part of the program that somebody else was handed and calls has what that one may not spend.
+    // Code that adds routes may use the steps that were kept back from a caller that adds none.
     const spare = matters ? this.#spare : 0
-    // Who calls must be able to go on after that.
+    // Some steps are kept, so that the caller can go on afterwards.
     const left = this.#most - this.#steps + spare
     const least = module.language === 'java' ? Math.min(left / 2, enoughForOne) : 0
     const share =
@@ -172,7 +172,7 @@ export class Tracer implements Following {
     }
   }
 
-  /** Runs a file as its language does when it is loaded: once, so that whoever needs it first does not pay for it. */
+  /** Runs a file as its language does when it is loaded: once, and with an allowance of its own. */
   run(module: Module): void {
     if (module.state !== 'fresh') return
     module.state = 'running'
@@ -225,7 +225,7 @@ export class Tracer implements Following {
       const frame: Frame = { returned: [], given: [] }
       this.execute(code.body, scope, frame)
       module.result = eitherOf(frame.returned)
-      // A file may say more than there are steps for: what it names further below is worked out when somebody asks.
+      // With too few steps for the whole file, the names that it declares further below are evaluated on demand.
       const rest = module.language === 'javascript' && this.isSpent ? code.body : []
       for (const one of rest) {
         const name = one.is === 'let' && typeof one.to === 'string' ? one.to : undefined
@@ -298,7 +298,7 @@ export class Tracer implements Following {
     }
   }
 
-  /** Runs what nobody in sight has called: some programs are put together by others. Answers how many steps it took. */
+  /** Follows functions that nothing in the program calls; a framework may. Returns the steps taken. */
   startRest(module: Module, steps = mostAlone): number {
     this.started = module
     const isNew = (code: FunctionCode) => !this.#calls.followed.has(code)
@@ -313,7 +313,7 @@ export class Tracer implements Following {
     for (const one of [...module.scope.names.values()]) {
       if (one.is === 'function' && one.scope === module.scope && isNew(one.code)) follow(one)
     }
-    // `return function (App $app) { … }`: whoever loads the file calls it.
+    // `return function (App $app) { … }`: the file that loads this one calls it.
     const given = oneOf(module.result)
     if (given.is === 'function' && isNew(given.code)) follow(given)
     // `export default { fetch(request) { … } }`: what runs a worker hands it each request.
@@ -327,17 +327,17 @@ export class Tracer implements Following {
     }
     for (const type of module.types.values()) {
       if (type.code.sort !== 'class' || type.code.methods.some(answersRequests)) continue
-      // Whoever looks for such functions by their type calls them with a part of the framework.
+      // Frameworks find such functions by the types of their parameters, and call them with a router.
       for (const code of type.code.methods) {
         if (code.fixed && isNew(code) && takesRoutes(code))
           follow({ is: 'function', code, scope: module.scope, self: type })
       }
-      // What a migration takes back is there until somebody does that.
+      // `down` takes a migration back: what `up` has made counts.
       const isBack = ({ name }: FunctionCode) =>
         name === 'down' && type.code.methods.some((one) => one.name === 'up')
       const methods = type.code.methods.filter((code) => isNew(code) && !code.fixed && !isBack(code))
       if (methods.length === 0) continue
-      // Whoever makes the whole server has much to make before.
+      // A class that makes the whole server needs more steps.
       const { line, lastLine } = type.code
       const isServer = makesServer.test(this.program.excerpt(module.path, line, lastLine))
       const self = follow(type, isServer ? steps * 5 : steps)
@@ -365,7 +365,7 @@ export class Tracer implements Following {
     this.failures.set(`${file}:${line}`, { file, line, message: errorText(error) })
   }
 
-  /** Functions that nobody had the steps to follow to their end. */
+  /** Functions that were never followed to their end, for want of steps. */
   get left(): readonly (readonly [FunctionCode, Module])[] {
     return this.#calls.left
   }
@@ -392,7 +392,7 @@ export class Tracer implements Following {
     return this.#parts
   }
 
-  /** Whoever does something with a framework may go on for longer; to look at its settings is nothing. */
+  /** Each use of a framework earns more steps; reading its settings does not. */
   #counted({ calls = {}, members = {}, requests = {}, ...rest }: Knowledge): Knowledge {
     const counted = <Args extends unknown[], Result>(
       table: Record<string, (...args: Args) => Result>,

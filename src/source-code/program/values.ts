@@ -18,9 +18,9 @@ export interface Module {
   methods: Map<string, FunctionCode>
   /** Files run once, and some import each other while they do. */
   state: 'fresh' | 'running' | 'done'
-  /** What it gives to whoever loads it, in languages whose files give something. */
+  /** What importing the file gives, in languages where a file has a value. */
   result?: Value
-  /** Values that are computed when somebody asks for them. */
+  /** Values that are evaluated on demand. */
   later: Map<string, () => Value>
   /** Modules inside of it, of which only Rust has any. */
   inner: Map<string, Module>
@@ -93,7 +93,7 @@ export class Input {
   /** What this is any part of. */
   holder: Input | undefined
 
-  /** `for (const [name, one] of all) copy[name] = one`: who goes through all of it to copy it asks for nothing yet. */
+  /** `for (const [name, one] of all) copy[name] = one`: a loop that copies all of it reads no parameter yet. */
   copied(): Input {
     if (!this.item?.isUsed) this.item = undefined
     return this
@@ -108,7 +108,7 @@ export class Input {
     }
   }
 
-  /** `name = 'nobody'`, `page === 1`: what stands in its place, or is held against it, is of its kind. */
+  /** `name = 'none'`, `page === 1`: a default, or a value that it is compared with, has the same type. */
   resembles(value: Value | undefined): void {
     const isOpen = !this.typed && this.members.size === 0 && !this.item
     if (!value || !isOpen) return
@@ -166,16 +166,16 @@ export type Value =
       members: Map<string, Value>
       each?: Value
       open?: boolean
-      /** There is nothing else in it, and nobody adds anything. */
+      /** All of its members are known, and none is added later. */
       isWhole?: true
       type?: Typed
       /** It has the members of these, too. */
       like?: Value[]
-      /** Those that it has on some ways alone. */
+      /** Members that it has only if some branch was taken. */
       optional?: Set<string>
-      /** How many ways led to where it was made that may not be taken. */
+      /** How many branches around the place where it was made may not be taken. */
       doubts?: number
-      /** Things under which others are kept, by the names that we give them: `views[(Shop, 'public')] = view`. */
+      /** Keys that are no texts, by the names that we give them: `views[(Shop, 'public')] = view`. */
       keys?: Map<string, Value>
     }
   /** The items of an open list stand for any number of their kind. */
@@ -183,11 +183,11 @@ export type Value =
       is: 'list'
       items: Value[]
       open?: boolean
-      /** Those after so many may not be there. */
+      /** Items after this many may be missing. */
       sure?: number
-      /** There surely is one. */
+      /** It surely has an item. */
       isSure?: true
-      /** A function was called with nothing beyond its other parameters. */
+      /** The rest parameter of a call without further arguments. */
       isNone?: true
     }
   /** One without a name of its own is called like the variable that it was put into. */
@@ -234,7 +234,7 @@ export interface Outside {
 
 export type Located<Kind extends Value['is']> = Extract<Value, { is: Kind }>
 
-/** The function that somebody sees who asks for its name and its parameters. */
+/** The function whose name and parameters are shown for this one: the wrapped one, where it is a wrapper. */
 export const shownBy = (one: Located<'function'>): Located<'function'> =>
   one.wraps ? shownBy(one.wraps) : one
 
@@ -252,7 +252,7 @@ const errorOrNone: Value = { is: 'shaped', schema: texts }
 export const unset: Value = { is: 'constant', value: null, isSure: true }
 /** What nothing that we know of has put there: a test of it fails, but an answer may still hold something. */
 export const lacking: Value = { is: 'constant', value: null, isSure: true }
-/** `user ? user.id : null`, where nobody knows the first: nothing to go on with, but an answer may hold something. */
+/** `user ? user.id : null`, where `user` is unknown: says nothing of the value, but an answer may hold one. */
 export const atLeastNothing: Value = { is: 'constant', value: null }
 export const isUndefined = (value: Value | undefined): boolean => value === unset || value === lacking
 export const text = (value: string): Value => ({ is: 'text', text: value })
@@ -288,7 +288,7 @@ export const isKnown = (value: Value | undefined): value is Value =>
   value.is !== 'unknown' &&
   !(value.is === 'outside' && !value.data && value.path.includes('()'))
 
-/** Who may be more things than this is nothing in particular: each way through a program could double them. */
+/** A value that may be more things than this counts as unknown: each branch of a program could double them. */
 export const mostChoices = 24
 
 const isNothing = (value: Value | undefined) => value?.is === 'constant' && value.value === null
@@ -350,7 +350,7 @@ export const endsInHole = (value: string): boolean => value.endsWith(holeEnd)
 
 /** The text that a value surely is. */
 export function textOf(value: Value | undefined): string | undefined {
-  // `process.env.BASE ?? '/api'` is '/api' unless somebody sets it.
+  // `process.env.BASE ?? '/api'` is '/api' while the variable is unset.
   for (const one of allOf(value)) {
     if (one.is === 'text') return one.text
     if (one.is === 'constant' && typeof one.value === 'number') return String(one.value)
@@ -431,7 +431,7 @@ export class Scope {
   readonly names = new Map<string, Value>()
   /** Names of these that hold what they were given: arguments, and items of a loop. */
   #given: Set<string> | undefined
-  /** Names that nobody can put anything else into. */
+  /** Names that can't be assigned again. */
   #fixed: Set<string> | undefined
 
   constructor(
@@ -481,7 +481,7 @@ export class Scope {
     this.#given.add(name)
   }
 
-  /** Whether a name surely holds here what we know of it: nobody has put anything else there. */
+  /** Whether a name surely has the value that we know: it was not assigned anything else. */
   isGiven(name: string): boolean {
     for (let scope: Scope | undefined = this; scope; scope = scope.parent) {
       if (scope.names.has(name)) return scope.#given?.has(name) === true

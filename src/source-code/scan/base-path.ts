@@ -10,12 +10,12 @@ import { type FoundRoute, joinPaths } from '../frameworks/routes'
 import type { LanguageId } from '../languages/languages'
 import { hasHole, type Module } from '../program/values'
 
-// Where a program stands may be a setting of whoever runs it: that is a part of the server's address, not of each path.
+// The base path may be a setting: then it belongs to the server's address, not to each path.
 
 export type BasedRoute = FoundRoute & {
   /** The variable that stands before its path. */
   base?: string
-  /** What that is for whoever changes nothing. */
+  /** The value of that variable while the setting is unset. */
   usual?: string
 }
 
@@ -38,7 +38,7 @@ export function withoutTwins(routes: readonly FoundRoute[]): readonly FoundRoute
   })
 }
 
-/** Says of each program where whoever runs it usually puts it. */
+/** Gives the routes of each program its usual base path. */
 export function placed(
   routes: readonly FoundRoute[],
   placeOf: (module: Module) => string | undefined,
@@ -69,14 +69,14 @@ export function withoutBase(routes: readonly BasedRoute[]): readonly BasedRoute[
     return start ? { ...route, path: start[2]!.replace(/^(?!\/)/, '/'), base } : route
   })
   const adrift = rest.filter((one) => !one.base && isAdrift(one))
-  // Nobody says where any of these stands: somebody puts them there who can't be followed.
+  // No file says where these are mounted: code that can't be followed mounts them.
   const areAdrift = adrift.length >= 5 && adrift.length > routes.length / 2
   return areAdrift
     ? rest.map((one) => (!one.base && isAdrift(one) ? { ...one, base: 'basePath' } : one))
     : rest
 }
 
-/** Routes whose callers write more before their paths than we know stand where these say. */
+/** Where callers write a longer address than the code shows, the route is moved there. */
 export function whereCalled(
   routes: readonly BasedRoute[],
   callers: Callers,
@@ -99,7 +99,7 @@ export function whereCalled(
           ? 'setting'
           : undefined,
     }
-    // That name is our own, where nobody says one.
+    // `basePath` is a name of our own, for routes without a setting.
     return {
       route,
       path,

@@ -2,8 +2,8 @@ import { groupBy } from '../../openapi/import/group-by'
 import type { FoundRoute } from '../frameworks/routes'
 
 /**
- * `func (r Router) GET(path, handler) { r.Group.GET(path, handler); r.Group.HEAD(path, handler) }`: who gives almost
- * every GET a HEAD says nothing with it that HTTP does not.
+ * `func (r Router) GET(path, handler) { r.Group.GET(path, handler); r.Group.HEAD(path, handler) }`: where almost every
+ * GET has a HEAD, these say no more than HTTP does.
  */
 export function withoutHeadTwins(routes: readonly FoundRoute[]): readonly FoundRoute[] {
   const got = new Set(routes.flatMap(({ route, path }) => (route.method === 'GET' ? [path] : [])))

@@ -15,7 +15,7 @@ const soundsTried = /(?:^|\.)(?:test_\w+|\w+_test)$/
 
 /**
  * The files that another one imports though they look like those of tests or of tools, or `.gitignore` has a rule that
- * fits them: whoever is imported by the program belongs to it.
+ * fits them: what the program imports belongs to it.
  */
 export function importedBeside(
   root: string,
@@ -69,7 +69,7 @@ function pythonBeside(root: string, path: string, text: string, has: (path: stri
   return [...found]
 }
 
-/** What a name may mean can lead below a file, or to where nobody may look. */
+/** An import may resolve to a path below a file, or to a folder that we may not read. */
 function isFile(root: string, path: string): boolean {
   try {
     return statSync(join(root, path)).isFile()

@@ -29,7 +29,7 @@ class Build {
       const name = pom && nameInMaven(pom)
       if (!name || found.has(name)) return
       found.set(name, this.#fromHere(folder))
-      // What stands elsewhere is no part of the build that somebody looks at.
+      // Modules outside of this folder are no part of its build.
       for (const [, module = ''] of pom.matchAll(/<module>\s*([^<\s]+)\s*<\/module>/g))
         if (!/(?:^|[\\/])\.\.(?:[\\/]|$)|^[\\/]/.test(module)) visit(join(folder, module))
     }
@@ -136,8 +136,8 @@ function levelsOfWhole(root: string): number {
 }
 
 /**
- * The folders beside a project with modules that it is built with: whoever looks at one module of a build also needs the
- * constants and classes that it has from others. Of those that are built with it, only settings matter.
+ * The folders beside a project with modules that it is built with: to scan one module of a build takes the constants
+ * and classes that it has from others. Of those that are built with it, only settings matter.
  */
 export function modulesBeside(root: string, paths: readonly string[]): { parts: string[]; wholes: string[] } {
   const levels = levelsOfWhole(root)

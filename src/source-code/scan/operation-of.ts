@@ -159,7 +159,7 @@ function withDescription({ schema, ...parameter }: Parameter): Parameter {
   }
 }
 
-/** Nobody can send nothing there; who has nothing to say leaves it out. */
+/** A parameter can't be sent as null, only left out. */
 function withoutNull(schema: JsonObject): JsonObject {
   const { type, anyOf: any } = schema
   if (Array.isArray(type)) return { ...schema, type: type.find((one) => one !== 'null') }
@@ -206,7 +206,7 @@ function responsesOf(contract: Contract, schemas: Schemas, note: Note): ScanResp
   return [...byStatus]
     .sort(([one], [other]) => (one < other ? -1 : 1))
     .map(([statusCode, replies]) => {
-      // `res.status(500).json({ error })`: what an error says beside its status is for whoever reads it.
+      // `res.status(500).json({ error })`: the body of an error is often unclear, and no gap to report.
       const isOther = statusCode === 'default' && byStatus.size > 1
       const isError =
         /^[45]/.test(statusCode) || (isOther && replies.every(({ value }) => value?.is === 'object'))

@@ -85,8 +85,11 @@ export interface ScanFindings {
 
 export type ReportScan = (phase: 'analyze' | 'extract' | 'routes-discovered', detail?: string) => void
 
-/** Whoever reads a handler looks at so much of what it calls. */
+/** The most characters of helper functions that are shown with a handler's code. */
 const longestHelpers = 12_000
+
+/** `types/book.d.ts` has types that handlers name; all of it is read only where one does. */
+const declares = /^(?!(?:.*\/)?(?:tests?|__tests__|e2e|fixtures)\/).*\.d\.ts$/
 
 /** A handler that takes more steps than this says nothing new; where there are many, each gets its share. */
 const [leastSteps, mostSteps, allSteps] = [10_000, 100_000, 20_000_000]
@@ -99,7 +102,9 @@ export async function scanProject(root: string, report: ReportScan): Promise<Sca
   const isWanted = (path: string) =>
     isSettingsFile(path) ||
     (languageOf(path) !== undefined &&
-      (!isTestFile(path) || (frameworks.nextjs.places!.test(path) && !isTried.test(path))))
+      (!isTestFile(path) ||
+        declares.test(path) ||
+        (frameworks.nextjs.places!.test(path) && !isTried.test(path))))
   const { paths, leftOut, beside } = await projectFiles(
     root,
     isWanted,
@@ -137,7 +142,7 @@ export async function scanProject(root: string, report: ReportScan): Promise<Sca
   for (const path of sources) {
     const text = read(path) ?? ''
     for (const one of importedBeside(root, path, text, (other) => program.has(other))) program.add(one)
-    // Who calls from beside may mean a proxy that is out of sight.
+    // Callers in folders beside the project may use the address of a proxy, which the scan does not see.
     if (!path.startsWith('../')) callers.read(path, text)
     if (mayTakeRouter(text)) handed.push(path)
     program.index(path, text)
@@ -191,16 +196,16 @@ function isConstant(path: string, source: string): boolean {
 
 class Findings {
   readonly #operations = new Map<string, ScanOperation>()
-  /** By its place: one that stands in several routers is one thing to look at. */
+  /** By place in the code: a route that is mounted several times is reported once. */
   readonly #unresolved = new Map<string, UnresolvedFinding>()
   readonly #components: ScanProject['components'] = []
   readonly #signIns: JsonObject = {}
   readonly #sources: Record<string, string> = {}
   readonly #frameworks = new Set<string>()
   readonly #surroundings = new Map<ScanOperation, Surroundings>()
-  /** Operations that take nothing unless it is whole. */
+  /** Operations whose request body must have all properties of its type. */
   readonly #needingWhole = new Set<ScanOperation>()
-  /** Files whose routes are known, and no part of this. */
+  /** Files whose routes are known, and left out. */
   readonly #leftOut = new Set<string>()
   /** The page keeps them with the result: of thousands of open operations, the last ones are shown without. */
   #helpersLeft = 4_000_000
@@ -232,7 +237,7 @@ class Findings {
     const own = new Set([...users.values()].flat())
     const inOrder = [...(leading ?? [])].filter((path) => own.has(path))
     const modules = new Set([...inOrder, ...own].flatMap((path) => this.program.module(path) ?? []))
-    // Who puts a program together knows all of it.
+    // The files where a program starts may call functions of all the others.
     const all = new Set([...starts.flatMap((path) => this.program.module(path) ?? []), ...modules])
     // In Go all files of a folder are one.
     const folders = new Set(language === 'go' ? [...(leading ?? [])].map(folderOf) : [])
@@ -255,7 +260,7 @@ class Findings {
     const routers = Routers.of(tracer)
     tracer.leave(routers.handlers())
     routers.isStarted = true
-    // Then what nobody has called so far, those first that lead to the others.
+    // Then functions that nothing has called so far, first in the files that import the others.
     let left = mostInVain
     for (const module of new Set([...all, ...above])) {
       const steps = left <= 0 ? 500 : modules.has(module) ? 20_000 : 2000
@@ -354,7 +359,7 @@ class Findings {
     )
   }
 
-  /** What nobody loads answers nobody. */
+  /** Leaves out routes in files that the program never loads. */
   #loaded(
     routes: readonly FoundRoute[],
     importers: ReadonlyMap<string, readonly string[]> = new Map(),
@@ -373,10 +378,10 @@ class Findings {
     return [...programs.values()].sort((one, other) => other.length - one.length).flat()
   }
 
-  /** Files that add routes of which none was found, and those whose place nobody in sight says. */
+  /** Reports files that add routes of which none was found, and those whose mount point is not in the code. */
   #tellLeft(modules: ReadonlySet<Module>, found: readonly FoundRoute[]): void {
     const read = new Set(found.flatMap((one) => [one.route.module.path, this.#origin(one)?.file]))
-    // What an interface promises is found where somebody keeps it.
+    // The routes of an interface are found in the types that implement it.
     const isKept = ({ language, types }: Module) =>
       [...types.keys()].some((name) =>
         this.program.building(language, name).some(({ path }) => read.has(path)),
@@ -571,7 +576,7 @@ class Findings {
     return found.join('')
   }
 
-  /** Two programs in one folder may answer the same address: whoever wants both has to scan them one by one. */
+  /** Two programs in one folder may answer the same address: to get both, each has to be scanned alone. */
   #tellApart(first: ScanOperation, second: ScanOperation): void {
     const [one, other] = [first, second].map(({ origin }) => programAround(this.program, origin!.file))
     if (one === other) return
@@ -645,7 +650,7 @@ const addsRoute =
 const comments = /(?<![\w'"`/])\/\*[\s\S]*?(?:\*\/|(?![\s\S]))|"""[\s\S]*?"""|^[ \t]*(?:\/\/|#(?!\[)|\*).*$/gm
 const blank = (text: string) => text.replace(/[^\n]/g, ' ')
 const quotedPath = /(?<!(?:starts_?with|replace)\(f?)["'`]\/[\w{:-]/i
-/** Who calls others writes their addresses in the same way. */
+/** Clients write the addresses that they call in the same way as routers. */
 const isOfClient = /FeignClient|HttpExchange|supertest|axios\.create/
 
 /** `"/users" => get(list)` */
@@ -658,7 +663,7 @@ function isNoOperation({ route, path }: FoundRoute): boolean {
   return /swagger|redoc|scalar|graphiql|cors\b/i.test(name) || (route.method === 'OPTIONS' && /\*/.test(path))
 }
 
-/** Browsers ask with OPTIONS whether they may send something else: who only says yes answers no operation. */
+/** Browsers ask with OPTIONS whether they may send a request: a handler that only allows it is no operation. */
 const saysOnlyWhatMayBeAsked = ({ method, replies }: Contract) =>
   method === 'OPTIONS' &&
   replies.length > 0 &&
@@ -702,13 +707,13 @@ function contractsOf(
   }
   if (route.method !== '*') return [follow(route.method)]
   const first = follow('GET')
-  // `app.all('/admin/*', notFound)`; a table may have no entry for this method alone. Who reads a body answers elsewhere.
-  // `if (!target) return notFound()`: whoever looks first has more to say, unless it takes whatever is left.
+  // `app.all('/admin/*', notFound)`, or a table without an entry for GET: what reads a body answers other methods. `if
+  // (!target) return notFound()` may answer more than 404, unless the route is a catch-all.
   const mayAnswer = !/\*|\.\.\./.test(route.path) && choosesIn(codeOf(route)?.code.body ?? [])
   const isMissing =
     !mayAnswer && first.replies.length > 0 && first.replies.every(({ status }) => status === '404')
   if (isMissing && first.bodyTypes.size === 0 && !first.isRefused && !first.isListed) return []
-  // Who never asks for the method means the one that fits: nobody sends a body to read something.
+  // A handler that never checks the method means the one that fits: a GET has no body.
   if (!first.asksMethod) {
     if (needsBody(first) && !first.showsForm) return [follow('POST')]
     first.bodyTypes.clear()
@@ -720,7 +725,7 @@ function contractsOf(
   const likely = [first, ...(named.length > 0 ? named : others.slice(0, 1))]
   const answered = likely.filter(isAnswered)
   if (answered.length > 0 || first.isRefused) return answered
-  // `if (method !== 'POST') return refuse(405)`: then what it does ends without a word.
+  // `if (method !== 'POST') return refuse(405)`: for POST, the code may end without an explicit reply.
   if (refusesMethod(first)) return named.length > 0 ? named : [first]
   // Where nothing seems to be answered, most of it is said elsewhere; alike refusals say nothing of any method.
   return first.replies.length > 0 ? likely.filter((one) => !refusesMethod(one)) : [first]
@@ -732,7 +737,7 @@ const choosesIn = (body: readonly Statement[]): boolean =>
 /** Whether the code takes something from a body that the address can't bring: `request.POST.get('next', request.GET.get('next'))`. */
 function needsBody({ bodyTypes, body, query }: Contract): boolean {
   const members = [...body.members]
-  // Nobody sends a box that is not checked.
+  // A form leaves out checkboxes that are not checked.
   const isElsewhere =
     query.members.size > 0 &&
     members.length > 0 &&
@@ -747,10 +752,10 @@ const refusesMethod = ({ replies }: Contract) => replies.some(({ status }) => /^
 function isAnswered(contract: Contract): boolean {
   const { isHandedOn, isListed, isRefused, isToldMethod, replies, method, methodsNamed } = contract
   const says = (status: RegExp) => replies.some((reply) => status.test(reply.status))
-  // Who has an answer of its own in a table needs no word to end well.
+  // A method with a handler of its own in a table is answered, even without an explicit reply.
   if (isListed && !says(/^(?!404|405|501)/)) return true
   if (isRefused || (isToldMethod && !methodsNamed.has(method)) || !says(/^(?!404|405|501)/)) return false
-  // Who has an answer for this method speaks of it; what stands before it answers all alike.
+  // Code that compares the method with this one answers it; what stands before that answers all methods alike.
   if (says(/^[12d]/) || !says(/^4/) || isHandedOn || methodsNamed.has(method)) return true
   // A form that was sent leads to another page.
   return contract.bodyTypes.has(formType) && says(/^3/)

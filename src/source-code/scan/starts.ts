@@ -11,7 +11,7 @@ const loadsFolders =
   /^(?![\s\S]*(?:sequelize|mongoose|migrat))(?=[\s\S]*\b(?:readdir|glob)\w*\()[\s\S]*\b(?:require|import)\(\s*(?:[^'"\s)/]|['"][^'"\n]*['"]\s*\+)/i
 const isComment = /^\s*\/\//
 const goImports = /^[ \t]*(?:import\s+)?(?:[\w.]+\s+)?"([\w./~-]+)"\s*$/gm
-/** `require __DIR__ . '/admin.php'`, and whoever else is told the name of a file. */
+/** `require __DIR__ . '/admin.php'`, and other texts that name a PHP file. */
 const phpImports = /['"]([^'"\n]+\.php)['"]/g
 /** In brackets, names go on in the lines below. */
 const pythonImports =
@@ -36,11 +36,11 @@ const makesServer = /\b(?:Flask|FastAPI|Starlette|Sanic|express|[Ff]astify|Koa|H
 export interface Leading {
   /** Where the program begins. */
   starts: string[]
-  /** The files that lead to those that were asked for, each before those that it loads. */
+  /** The files that lead to the files in question, each before those that it imports. */
   all?: ReadonlySet<string>
-  /** Those of them that only programs load which try the main one out. */
+  /** Those of them that only examples and tests of the main program import. */
   trials?: ReadonlySet<string>
-  /** Who loads each file by its name. */
+  /** The files that import each file by its name. */
   importers?: ReadonlyMap<string, readonly string[]>
 }
 
@@ -85,7 +85,7 @@ export class Starts {
       this.#servers.add(path)
   }
 
-  /** What leads to these. */
+  /** The files that lead to these, by imports. */
   above(language: LanguageId, paths: ReadonlySet<string>): Leading {
     const own = this.#mains.filter((path) => languageOf(path)?.id === language)
     if (mains[language] && language !== 'go') return { starts: own }
@@ -109,11 +109,11 @@ export class Starts {
         climb(importer)
       }
     }
-    // Nobody sees in their text whom these lead to.
+    // These load whole folders: which files they import can't be seen in their text.
     const walkers = language === 'javascript' ? this.#walkers : []
     for (const path of [...paths, ...walkers]) climb(path)
     const rest = new Set([...above, ...paths, ...walkers])
-    // What nobody loads is a start of its own, and so is a server that only its own parts load again.
+    // A file that nothing imports is a start of its own, and so is a server that only its own parts import.
     const isStart = (path: string) =>
       (importers.get(path) ?? []).every((one) => this.#servers.has(path) && imported.get(path)?.includes(one))
     const starts = mains[language] ? own : [...above].filter(isStart)
@@ -128,7 +128,7 @@ export class Starts {
       return all
     }
     const all = loadedBy([...starts, ...rest])
-    // Elsewhere than in Go, frameworks load files that nobody names.
+    // Elsewhere than in Go, frameworks load files that no import names.
     const tried =
       language === 'go' ? rest : loadedBy([...this.#servers].filter((path) => isBeside.test(path)))
     const isTried = language === 'go' ? isTrial : isBeside

@@ -6,8 +6,8 @@ const placeOf = (path: string): string =>
   folderOf(/(?:^|\/)(?:index\.\w+|__init__\.py)$/.test(path) ? folderOf(path) : path)
 
 /**
- * Files whose routes nobody adds to anything, because nobody loads them, though their neighbours are loaded by name.
- * Where none is, the program may find them all by itself.
+ * Files with routes that are mounted nowhere, because nothing imports the file, though its neighbours are imported by
+ * name. Where none is, the program may find them all by itself.
  */
 export function unloadedFiles(
   routes: readonly FoundRoute[],

@@ -3,7 +3,7 @@ import type { Framework } from '../frameworks/framework'
 import { frameworks } from '../frameworks/frameworks'
 import { languageOf } from '../languages/languages'
 
-// Packages and conventions that make routes in ways that nobody here reads: whoever scans such a program is told. What a
+// Packages and conventions that make routes in ways that the scan can't read: it reports programs that use them. What a
 // framework of ours says that it uses is read, and needs no change here.
 
 const imported = (names: string) => new RegExp(`(?:from\\s*|require\\(\\s*)['"](${names})(?:/[\\w/-]+)?['"]`)

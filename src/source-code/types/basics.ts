@@ -7,7 +7,7 @@ export const number: JsonObject = { type: 'number' }
 export const integer: JsonObject = { type: 'integer' }
 export const anyObject: JsonObject = { type: 'object' }
 const declared = Symbol('anything')
-/** Any JSON at all, because the program says so: nobody has to find out more. */
+/** Any JSON at all, because the program says so: no gap to report. */
 export const anything: JsonObject = Object.assign({}, { [declared]: true })
 export const isAnything = (schema: JsonObject): boolean => declared in schema
 const loose = Symbol('loose')

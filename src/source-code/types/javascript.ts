@@ -103,7 +103,7 @@ export const javascriptTypes: TypeRules = {
     // A store gives what belongs to others only when it is asked to.
     const isApart = markOf(field, 'OneToMany', 'ManyToOne', 'OneToOne', 'ManyToMany')
     const column = markOf(field, 'Column', 'Prop')?.args.find(({ value }) => value.is === 'object')?.value
-    // Whoever wants such a column has to ask for it by its name.
+    // Queries leave out such a column unless they select it by name.
     if (says(column, 'select', false)) return undefined
     const isNullable = says(column, 'nullable', true)
     const isOptional = field.optional && !isNullable

@@ -7,7 +7,7 @@ export interface TypeRules {
   basics: Record<string, JsonObject>
   /** Enumerations of its own, with their choices from 0 on. */
   choices?: Record<string, readonly string[]>
-  /** Generic types that hold others: a promise of a user is a user to whoever waits for it. */
+  /** Generic types that hold others: a promise of a user is written as a user. */
   holds: Record<string, Holding>
   /** Generic types of packages that add something of their own: a page of users and how many there are. */
   wraps?: Record<string, (held: JsonObject) => JsonObject>
@@ -17,7 +17,7 @@ export interface TypeRules {
   property(field: Field, owner: TypeCode): Property | undefined
   /** How the names of all fields are spelled in JSON, where their type says it. */
   spelling?(owner: TypeCode): string | undefined
-  /** What a field is called in JSON if nobody says it. */
+  /** The usual name of a field in JSON, where the code sets none. */
   usual?(name: string): string
   /** What stands for a choice of an enumeration. */
   choice(field: Field, owner: TypeCode, habits: Habits): string | number | undefined
@@ -74,12 +74,12 @@ export type Holding = 'itself' | 'list' | 'map' | 'nullable'
 export interface Property {
   name: string
   required: boolean
-  /** It is always written, and nobody looks whether it was sent. */
+  /** It is always written in answers, but requests are not checked for it. */
   isGiven?: boolean
   /** It is written as this, whatever its type says. */
   instead?: JsonObject
   by?: Writing
-  /** What it holds, where nobody knows the type that it is handed out as. */
+  /** The type of the field behind a getter, where the getter's own type is unknown. */
   held?: Type
   /** What else is said of it: limits, a description, its format. */
   schema?: JsonObject

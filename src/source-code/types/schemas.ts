@@ -41,7 +41,7 @@ const mostAbove = 12
 const anyValue: Partial<Record<LanguageId, RegExp>> = { java: /(?:^|\.)Object$/, go: /^any$/ }
 /** One of so many types could be anything. */
 const mostKinds = 40
-/** A value with more parts than this is no answer that somebody has written, but all that may become of one. */
+/** A value with more parts than this is no single answer, but the sum of all that it may become. */
 const mostParts = 1500
 
 /** Writes JSON Schemas of types and values. Types with a name become components, each once. */
@@ -167,7 +167,7 @@ export class Schemas {
     return { $ref: componentPrefix + key }
   }
 
-  /** A component that may hold itself: whoever asks for it while it is written gets its reference. */
+  /** A component that may hold itself: while it is being written, it is referred to by its reference. */
   declared(name: string, tell: (reference: JsonObject) => void, write: () => JsonObject): JsonObject {
     const key = uniqueName(name.replace(/[^\w.-]/g, '_'), (one) => this.components.has(one), '')
     const reference = { $ref: componentPrefix + key }
@@ -177,7 +177,7 @@ export class Schemas {
     return reference
   }
 
-  /** The same for a request, where people are sent away who leave out some fields of a type. */
+  /** The same for a request, where the handler refuses it without some fields of a type. */
   asking(schema: JsonObject, typed: Typed, needed: Contract['needed']): JsonObject {
     const fields = fieldsIn(this.tracer.meanings.of(typed)) ?? []
     const rules = typeRules[typed.module.language]
@@ -268,7 +268,7 @@ export class Schemas {
     })
   }
 
-  /** `toJSON()` says what stands for an object; of others that write themselves nobody knows more. */
+  /** `toJSON()` returns what is written for an object; other types that write themselves stay unknown. */
   #writtenBy({ code, module, bound }: Meaning & { is: 'defined' }, depth: number): JsonObject | undefined {
     const said = typeRules[module.language].writer
     const writer = typeof said === 'function' ? said(code) : said
@@ -582,7 +582,7 @@ export class Schemas {
         // What a struct of Go was made without is null, or isn't written at all.
         if (!member && module?.language === 'go' && !value.open)
           return [[name, listOf(said.required).includes(name) ? { type: 'null' } : undefined]]
-        // What nobody has put into a Java object is null.
+        // Members of a Java object that were never set are null.
         if (!member && module?.language === 'java' && !value.open && isEmpty(recordOf(said.properties)[name]))
           return [[name, { type: 'null' }]]
         const schema = member && this.ofValue(member[1], depth + 1)

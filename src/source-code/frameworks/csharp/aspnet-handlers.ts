@@ -398,7 +398,12 @@ function noteAnswers(
     if (isGood) isAnswered = true
     add(
       status,
-      body ? { ...(isGood && typed ? { typed } : { value: body }), ...(mediaType && { mediaType }) } : {},
+      body
+        ? {
+            ...(isGood && typed && !isListOf(tracer, typed, body) ? { typed } : { value: body }),
+            ...(mediaType && { mediaType }),
+          }
+        : {},
     )
   }
   if (isAnswered || [...said].some((status) => status.startsWith('2'))) return
@@ -411,6 +416,13 @@ function noteAnswers(
   if (isNothing) add('200', {})
   else if (typed) add('200', { typed, mediaType: isText ? 'text/plain' : 'application/json' })
   else for (const one of rest) if (!isNull(one)) add('200', { value: one })
+}
+
+/** `ActionResult<Car>` keeps nobody from giving back `Accepted(cars)`. */
+function isListOf(tracer: Tracing, typed: Typed, value: Value): boolean {
+  const schemas = schemasOf(tracer)
+  const { $ref } = schemas.ofType(typed)
+  return $ref !== undefined && recordOf(schemas.ofValue(value).items).$ref === $ref
 }
 
 /** `object`, `IEnumerable<object>` */

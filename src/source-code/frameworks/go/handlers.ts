@@ -53,6 +53,8 @@ const written: Native = ({ tracer, args }) => {
   const isStream = contract.mediaType === 'text/event-stream'
   if (json && !isStream)
     contract.reply({ value: (json as Outside).data as Value, mediaType: 'application/json' })
+  // JSON of which nothing is known is no text.
+  else if (/\bjson$/.test(contract.mediaType ?? '')) contract.reply({ value: unknown })
   else contract.reply({ schema: { type: 'string' }, mediaType: contract.mediaType ?? 'text/plain' })
   return unknown
 }

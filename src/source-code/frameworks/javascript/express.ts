@@ -31,6 +31,7 @@ import { beginningCut } from './cut-addresses'
 import { decoratedCalls, readDecorated } from './decorated'
 import { describedControllers } from './described-controllers'
 import { pathsBelow } from './described-paths'
+import { noteAnswerType, noteTypes } from './express-types'
 import { feathersCalls } from './feathers'
 import { filePlaces, readFileRoutes } from './file-routes'
 import { multer } from './multer'
@@ -49,22 +50,8 @@ const given = () => [outside('express.Request'), outside('express.Response'), ou
 const read = (reading: Reading) => {
   for (const handler of reading.route.handlers) noteTypes(reading, handler)
   followScript(reading, given, expressRequest)
+  noteAnswerType(reading)
 }
-
-/** `(req: Request<Params, Answer, Body, Query>, res)` */
-function noteTypes({ contract }: Reading, handler: Value): void {
-  const one = oneOf(handler)
-  const type = one.is === 'function' ? one.code.parameters[0]?.type : undefined
-  if (one.is !== 'function' || type?.is !== 'named' || type.of.length === 0) return
-  const typed = type.of.map((of) => ({ type: of, module: one.scope.module }))
-  const isSaid = (index: number) =>
-    typed[index] && !/^(?:unknown|any|\{\}|never)$/.test(nameOfType(typed[index].type))
-  if (isSaid(2)) contract.body.typed ??= typed[2]
-  if (isSaid(3)) contract.query.typed ??= typed[3]
-}
-
-const nameOfType = (type: { is: string; name?: string; fields?: unknown[] }) =>
-  type.name ?? (type.is === 'object' && type.fields?.length === 0 ? '{}' : type.is)
 
 /** Paths may be given as a list, or as one text: `/image|/images`. */
 const pathsOf = (value: Value | undefined): string[] =>

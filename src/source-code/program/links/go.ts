@@ -61,8 +61,8 @@ function nameByImports(program: Program, paths: readonly string[]): string | und
 const aside = /_(?:test|windows|darwin|freebsd|openbsd|netbsd|solaris|plan9|js|wasm)\.go$/
 
 /**
- * A package is all files of a folder; its tests belong to nobody else. Those that are only built when somebody asks for
- * them come last: what they define has mostly been defined by another one.
+ * A package is all files of a folder, without its tests. Files with a build tag come last: what they define is mostly
+ * defined in another file, too.
  */
 export function goFiles(program: Program, folder: string): readonly string[] {
   // Each import of each file asks for those of a folder.

@@ -3,7 +3,8 @@ import { type JsonObject, listOf, recordOf } from '../../../base/record'
 import type { Program } from '../program'
 import { folderOf, foldersAbove, joined, within } from './paths'
 
-const extensions = ['ts', 'tsx', 'js', 'jsx', 'mts', 'mjs', 'cts', 'cjs']
+/** What a file only declares is there where no code is: `shared/types/book.d.ts` */
+const extensions = ['ts', 'tsx', 'js', 'jsx', 'mts', 'mjs', 'cts', 'cjs', 'd.ts']
 
 /** The file that an import of a script means; undefined when it is a package of others. */
 interface Alias {
@@ -74,7 +75,7 @@ export class ScriptPaths {
     return tries.find((one) => this.program.has(one))
   }
 
-  /** Names for folders, as the settings of the compiler list them; `@/…` means the sources where nobody says it. */
+  /** Aliases of folders from the compiler's settings; `@/…` means the source folder where no setting defines it. */
   #aliased(specifier: string, importer: string): string | undefined {
     this.#aliases ??= [...this.program.settings].flatMap(([path, text]): Alias[] => {
       if (/(?:^|\/)(?:package\.json|deno\.jsonc?|import_map\.json)$/.test(path))

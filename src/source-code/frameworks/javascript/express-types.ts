@@ -1,0 +1,65 @@
+import { type JsonObject, listOf, recordOf } from '../../../base/record'
+import type { Tracing } from '../../program/natives'
+import { oneOf, type Typed, unknown, type Value } from '../../program/values'
+import { isEmpty } from '../../types/left-open'
+import { schemasOf } from '../../types/schemas'
+import { fill } from '../documented-answers'
+import type { Reading } from '../routes'
+
+// What the types of a handler's parameters say of requests and answers.
+
+/** `(req: Request<Params, Answer, Body, Query>, res)` */
+export function noteTypes({ contract, tracer }: Reading, handler: Value): void {
+  const typed = typesOf(tracer, handler, 0, 'Request')
+  const schemas = schemasOf(tracer)
+  const isSaid = (index: number) => {
+    const schema = typed[index] && schemas.ofType(typed[index])
+    return schema !== undefined && !isEmpty(schema) && schema.type !== 'null'
+  }
+  if (isSaid(2)) contract.body.typed ??= typed[2]
+  if (isSaid(3)) contract.query.typed ??= typed[3]
+}
+
+/** What a parameter of a handler says of Express' own type, also through one of the program's. */
+function typesOf(tracer: Tracing, handler: Value, index: number, name: string): Typed[] {
+  const one = oneOf(handler)
+  const type = one.is === 'function' ? one.code.parameters[index]?.type : undefined
+  const within = (typed: Typed, depth: number): Typed[] => {
+    if (typed.type.is === 'named' && typed.type.name.split('.').at(-1) === name)
+      return typed.type.of.map((of) => ({ ...typed, type: of }))
+    if (depth > 3) return []
+    const meaning = tracer.meanings.of(typed)
+    const [parts, around] =
+      meaning.is === 'defined'
+        ? [meaning.code.bases, { module: meaning.module, bound: meaning.bound }]
+        : meaning.is === 'form' && meaning.type.is === 'all'
+          ? [meaning.type.of, meaning.typed]
+          : [[], typed]
+    for (const part of parts) {
+      const found = within({ ...around, type: part }, depth + 1)
+      if (found.length > 0) return found
+    }
+    return []
+  }
+  return one.is === 'function' && type ? within({ type, module: one.scope.module }, 0) : []
+}
+
+/** `(req, res: Response<{ books: Book[] } | { message: string }>)` says what the code leaves open. */
+export function noteAnswerType({ contract, tracer, route }: Reading): void {
+  const [typed] = typesOf(tracer, route.handlers.at(-1) ?? unknown, 1, 'Response')
+  if (!typed) return
+  const schemas = schemasOf(tracer)
+  const said = schemas.resolved(schemas.ofType(typed))
+  const namesIn = (one: JsonObject) =>
+    Object.keys(recordOf(schemas.resolved(one).properties))
+      .sort()
+      .join()
+  const kinds = listOf(said.anyOf ?? said.oneOf ?? [said]).map(recordOf)
+  for (const reply of contract.replies) {
+    if (!reply.status.startsWith('2') || reply.mediaType !== 'application/json') continue
+    const answered = namesIn(schemas.ofValue(reply.value))
+    // Of several kinds, the one that has what is answered here, and no more.
+    const fitting = kinds.filter((one) => !answered || namesIn(one) === answered)
+    if (fitting.length === 1) fill(reply, schemas, fitting[0])
+  }
+}
