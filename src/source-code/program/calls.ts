@@ -47,7 +47,7 @@ const costly = 300
 /** Steps of all calls of a function together, after which one more says nothing new of the program. */
 const mostOfOne = 20_000
 
-/** What a function that adds nothing to the program returned; `handed` is the index of the argument that this was, if any. */
+/** What a function that adds nothing returned; `handed` is the index of the argument that this was, if any. */
 interface Idle {
   value: Value
   handed: number
@@ -400,7 +400,7 @@ export class Calls {
     return args[known.handed] ?? (isToldElse(known.args, args) ? undefined : known.value)
   }
 
-  /** Notes who is called on the way to an answer. */
+  /** Notes the names of the functions that are called on the way to an answer. */
   #tellCalled(to: Located<'function'>): void {
     const names = [`${ownerOf(to)}.${to.name ?? to.code.name}`]
     for (const { name } of to.code.marks) names.push(`@${name}`)
@@ -597,7 +597,7 @@ export class Calls {
     if (!isKnown(value)) value = this.tracer.given(parameter.marks, scope.module) ?? value
     // `<T> Response answer(Optional<T> found)`: what it gets is more than that says.
     const isOpen = type && isKnown(value) && open.some((one) => JSON.stringify(type).includes(`"${one}"`))
-    // `prefix: str | None = None`: a caller who says nothing means just that.
+    // `prefix: str | None = None`: an argument that was not passed is surely None.
     const isNothing = value?.is === 'constant' && value.value === null && isText(type)
     const typed = type && !isOpen && !isNothing ? typedIn(scope, type) : undefined
     // `func serve(h handler)`, called with a function: that has the methods of `handler` now.

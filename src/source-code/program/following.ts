@@ -6,7 +6,7 @@ import type { Module, Scope, Typed, Value } from './values'
 export interface Frame {
   returned: Value[]
   given: Value[]
-  /** Some people have got their answer before: what is asked from here on is not asked of all. */
+  /** An earlier branch may have answered: parameters that are read from here on are not required of all requests. */
   isSplit?: boolean
 }
 

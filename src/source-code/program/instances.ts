@@ -16,10 +16,10 @@ import {
   type Value,
 } from './values'
 
-/** What types are called that others are made with. */
+/** The usual names of type parameters. */
 const parameter = /^(?:[A-Z]|T[A-Z]\w*)$/
 
-/** An interface that more things than this are handed over as says little of any of them. */
+/** Where more types than this are passed as an interface, they say little of it. */
 const mostKinds = 3
 
 /** `void MapEndpoint(IEndpointRouteBuilder app)`, `RouterFunction<ServerResponse> endpoint()` */
@@ -60,7 +60,7 @@ export class Instances {
     if (module.language !== 'javascript' || code.sort !== 'class' || code.abstract) return undefined
     if (this.#only.has(code)) return this.#only.get(code)
     const isServed = this.#holdsRouter(code, module)
-    // Who asks for itself while it is made gets no second one.
+    // A class that needs itself while it is being made gets no second instance.
     this.#only.set(code, isServed ? unknown : undefined)
     if (!isServed) return undefined
     const made = this.tracer.call({ is: 'type', code, module, statics: new Map() }, [], module)

@@ -115,7 +115,7 @@ export class Members {
     return made
   }
 
-  /** Objects that a script has written out for this answer alone: what it keeps for longer may have got more since. */
+  /** Object literals of the current answer. Objects that a script keeps for longer may have got more members since. */
   readonly written = new WeakSet<object>()
 
   /** Functions, lists and things of packages take members, too: `app.users = …`. */
@@ -293,7 +293,7 @@ export class Members {
     return field?.value && this.tracer.evaluate(field.value, typed.module.scope)
   }
 
-  /** In Go, what a struct takes over whole lends it its members. */
+  /** In Go, the members of embedded structs are members of the struct. */
   #promoted(value: Located<'object'>, name: string): Value | undefined {
     for (const held of this.#takenOver(value)) {
       const found = held.members.get(name) ?? this.#promoted(held, name)
@@ -463,7 +463,7 @@ export class Members {
     return method && { ...method, self: { is: 'instance', typed } }
   }
 
-  /** In Go, a program often has one type for an interface, which is what it is put together with. */
+  /** In Go, an interface often has a single implementation besides those of tests: that is used. */
   #kept(code: TypeCode, name: string, module: Module): Value | undefined {
     if (!this.tracer.isStarting) return undefined
     const all = this.tracer.names.keeping(code)

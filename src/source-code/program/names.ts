@@ -15,14 +15,14 @@ import { isKnown, type Located, outside, type Typed, unknown, type Value } from 
 
 /** Values and types have names of their own. */
 type Kind = 'value' | 'type'
-/** What a file gives to others may be something else than what it means by a name itself. */
+/** A file may export something else under a name than what the name means within the file. */
 type Sort = Kind | `${Kind} for others`
 
-/** Finds what a name means in a file: its own, an import, or one of a neighbour's. */
+/** Finds what a name means in a file: a definition of its own, an import, or a definition of a file beside it. */
 export class Names {
   readonly #scripts: ScriptPaths
   readonly #busy: { module: Module; name: string; sort: Sort }[] = []
-  /** Where a search has been without success: files pass on all that others pass on. */
+  /** Files that were searched without success: they may re-export each other. */
   #tried = new Search()
   readonly #values = new WeakMap<Expression, Value>()
   readonly #lists = new Map<Module, ReadonlySet<string> | undefined>()
@@ -39,15 +39,15 @@ export class Names {
   readonly #types = new Map<string, Located<'type'> | undefined>()
   readonly #extensions = new Map<string, Value | undefined>()
   readonly #extending = new Map<string, readonly Located<'function'>[]>()
-  /** What the names of a file of Rust mean is always the same, and many files pass on all that others have. */
+  /** In Rust, the meaning of a name never changes, and many files re-export all of others. */
   readonly #unchanging = new WeakMap<Module, Map<string, Value | undefined>>()
 
   constructor(
     readonly program: Program,
-    /** Sees to it that a file has run, in languages whose files do. */
+    /** Runs a file that has not run yet, in languages where importing a file runs it. */
     run: (module: Module) => void,
     evaluate: (expression: Expression, module: Module) => Value,
-    /** Whether we know a package's thing by this name, or something in it. */
+    /** Whether the scan knows something of a package under this name, or below it. */
     private readonly isFamiliar: (path: string) => boolean,
   ) {
     this.#scripts = new ScriptPaths(program)
@@ -179,7 +179,7 @@ export class Names {
     return undefined
   }
 
-  /** One of all names that a file takes from another. In Rust, its own modules hide those of others. */
+  /** A name from an import of all names. In Rust, the file's own modules hide imported ones. */
   #among(module: Module, name: string, from: string, kind: Kind): Value {
     const value = this.brought(module, { imported: name, from }, kind)
     const isOther = value.is === 'module' && module.language === 'rust'
@@ -304,7 +304,7 @@ export class Names {
       : undefined
   }
 
-  /** The files that may give this name to one that passes on all of theirs: `export * from './users'`. */
+  /** The files of which all exports are re-exported, perhaps with this name: `export * from './users'`. */
   #passedOn(module: Module, name: string): string[] {
     const all = (module.code.exports ?? []).flatMap(({ as, from }) =>
       as === '*' && from !== undefined ? [from] : [],
@@ -325,15 +325,15 @@ export class Names {
     return all?.is === 'object' ? [...all.members.keys()] : []
   }
 
-  /** Whether a script says all that it gives, and this is none of it. */
+  /** Whether a script surely has no export of this name. */
   lacks(module: Module, name: string): boolean {
     return module.language === 'javascript' && this.#listed(module)?.has(name) === false
   }
 
-  /** All names that a script says it gives; undefined where it doesn't say them. */
+  /** The names of all exports of a script; undefined where they can't be known. */
   #listed(module: Module): ReadonlySet<string> | undefined {
     if (this.#lists.has(module)) return this.#lists.get(module)
-    // Those that pass each other on are searched as they are.
+    // Files may re-export each other: then this is asked again before it is known.
     this.#lists.set(module, undefined)
     const { exports = [] } = module.code
     if (exports.length === 0) return undefined
@@ -467,7 +467,7 @@ export class Names {
         if (code) return { is: 'function', code, scope: other.scope }
       }
     }
-    // What a trait does for all that have it stands with that.
+    // Default methods are defined in the trait.
     for (const trait of this.program.traitsOf(type)) {
       for (const other of this.program.defining('rust', `trait ${trait}`)) {
         const code = other.methods.get(`${trait}.${name}`)
@@ -477,7 +477,7 @@ export class Names {
     return undefined
   }
 
-  /** The types of Go that have all methods of an interface; none of them says so. */
+  /** The types of Go that implement an interface, which they do by having its methods. */
   keeping(promised: TypeCode): readonly Typed[] {
     const known = this.#keeping.get(promised)
     if (known) return known
@@ -631,7 +631,7 @@ class Search {
   }
 }
 
-/** Longer tables say nothing of how a program is put together. */
+/** Longer data files are not read: they say nothing of how a program is put together. */
 const mostData = 200_000
 
 /** What is looked up again and again, and never changes. */

@@ -11,13 +11,13 @@ export interface Tracing {
   readonly program: Program
   readonly names: Names
   readonly meanings: Meanings
-  /** What the code that is being followed says of a request. */
+  /** The operation that is being followed. */
   contract: Contract
-  /** What it throws. */
+  /** The exceptions that the code throws. */
   thrown: Value[]
   /** Where frameworks keep what they have found: see `once.ts`. */
   readonly found: Map<unknown, unknown>
-  /** What the program has taught things of packages, by their names. */
+  /** Functions that the program adds to packages, by their names. */
   readonly added: Map<string, Value>
   /** The file that is being started. */
   readonly started: Module | undefined
@@ -26,7 +26,7 @@ export interface Tracing {
   derived(base: string): Derived | undefined
   /** What a package's type is in this program. */
   described(type: string, of?: readonly Typed[]): JsonObject | undefined
-  /** What a framework puts where one of these marks asks for it. */
+  /** The value that a framework injects where one of these annotations asks for it. */
   given(marks: readonly Mark[], module: Module, type?: Located<'type'>): Value | undefined
   /** Whether all that led here surely happens. */
   readonly isCertain: boolean
@@ -34,7 +34,7 @@ export interface Tracing {
   readonly doubts: number
   /** What happens now answers for what went wrong. */
   readonly isCatching: boolean
-  /** Whether we look for what the program is made of, and not for what one part of it does. */
+  /** Whether the program's start is followed, and not the answer to a request. */
   readonly isStarting: boolean
   /** Whether the allowance is used up. */
   readonly isSpent: boolean
@@ -47,7 +47,7 @@ export interface Tracing {
   holds(test: Expression, scope: Scope): boolean | undefined
   member(value: Value, name: string, module: Module): Value
   itemsOf(value: Value): Value[]
-  /** Gives a member to a thing of a package, or takes it away again. */
+  /** Sets a member of a package's object, or removes it. */
   put(owner: Value, name: string, value: Value | undefined): void
   call(to: Value, args: Value[], module: Module): Value
   invoke(to: Value, call: Call): Value
@@ -58,14 +58,14 @@ export interface Call {
   tracer: Tracing
   module: Module
   line: number
-  /** What the called thing is a member of. */
+  /** The object that the function is called on. */
   self: Value | undefined
   args: Value[]
   named: ReadonlyMap<string, Value>
   types: readonly Typed[]
   /** What came with a request and is handed over in its parts: `User(**data)`. */
   whole?: Input
-  /** What was remembered of the called thing itself. */
+  /** What was noted of the function itself. */
   data?: unknown
   /** The names that are in scope at the call. */
   scope?: Scope

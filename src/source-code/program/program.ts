@@ -57,7 +57,7 @@ export class Program {
   /** Files that could not be read as source code, and why. */
   readonly unread = new Map<string, string>()
 
-  /** @param folder what the folder is called that holds all of them */
+  /** @param folder the name of the project's own folder */
   constructor(
     readonly paths: string[],
     private readonly read: (path: string) => string | undefined,
@@ -180,7 +180,7 @@ export class Program {
 
   /** The lines of a file. */
   excerpt(path: string, line: number, lastLine: number): string {
-    // Most are asked for in a few files by turns: that of a handler, of its guards, and where all are added.
+    // A handler, its guards and the file that mounts them are read by turns: the files used last stay split into lines.
     const lines = this.#open.get(path) ?? (this.read(path) ?? '').split('\n')
     this.#open.delete(path)
     this.#open.set(path, lines)
@@ -190,7 +190,7 @@ export class Program {
   }
 }
 
-/** So many files are kept in their lines. */
+/** The most files that are kept split into lines. */
 const mostOpen = 64
 
 /** Functions and types are there before anything runs. */
@@ -228,10 +228,10 @@ function join(first: TypeCode, { bases, fields, methods, inner, marks }: TypeCod
   first.marks.push(...marks)
 }
 
-/** The type that another one is defined in. */
+/** The type that a nested type is defined in. */
 export const typeAround = new WeakMap<TypeCode, Located<'type'>>()
 
-/** What is defined within a type is known to its neighbours by its own name, too. */
+/** Nested types can be named without the outer type by code in the same file. */
 function defineInner(module: Module, outer: TypeCode): void {
   const around: Located<'type'> = { is: 'type', code: outer, module, statics: new Map() }
   for (const code of outer.inner) {

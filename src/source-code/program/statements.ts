@@ -325,14 +325,14 @@ export class Statements {
       case 'each': {
         if (this.tracer.isEmpty(one.over, scope)) return false
         const said = this.tracer.evaluate(one.over, scope)
-        // In scripts, what a loop goes through and is no list is a map.
+        // In scripts, an object with known members that a loop iterates over is a map.
         const isMap = said.is === 'object' && said.members.size > 0
         const { language } = scope.module
-        // In Python it is the names of one.
+        // In Python, a loop over a dictionary gets its keys.
         const isNames = isMap && language === 'python' && !said.type
         const over =
           isMap && language === 'javascript' ? entriesOf(said) : isNames ? list(keysOf(said)) : said
-        // One of any number may be another than the one that we know.
+        // An item of an open list stands for any number of them: its index is unknown.
         const isWhole = over.is === 'object' || (over.is === 'list' && !over.open)
         // `h = guards[i](h)`: a loop with a counter reads each item by its index.
         const isCounted = isWhole || (over.is === 'list' && one.to === '')
@@ -350,7 +350,7 @@ export class Statements {
                 )
         const known = new Set(scope.names.keys())
         for (const [key, item] of items.slice(0, mostRounds)) {
-          // What one round has named says nothing of the next.
+          // Variables of one round do not exist in the next.
           for (const name of scope.names.keys()) if (!known.has(name)) scope.names.delete(name)
           const inner = new Scope(scope.module, scope)
           if (one.key) inner.give(one.key, key)
@@ -430,10 +430,10 @@ export class Statements {
     return isMarked ? { ...said(code), methods: code.methods.map(said) } : code
   }
 
-  /** `@app.get('/')` is a call with what follows: a function, or in Python a class. Answers that, and whom it wraps. */
+  /** `@app.get('/')` is a call with the function or class below it. Returns that, or a wrapper with its name. */
   #decorate(marks: readonly Mark[], value: Value, scope: Scope): Value {
     let decorated = value
-    // A handler is not called by decorators of unknown packages.
+    // Once one decorator has made it a handler, those of unknown packages are not followed.
     let answers = false
     for (const mark of marks) {
       if (!mark.value) continue
@@ -489,7 +489,7 @@ export class Statements {
 
   bind(to: Pattern, value: Value, scope: Scope, set: (name: string, value: Value) => void): void {
     if (typeof to === 'string') {
-      // In scripts it is a name like any other, mostly of a library.
+      // `_` discards a value, but in scripts it is a name like any other.
       if (to && (to !== '_' || scope.module.language === 'javascript')) set(to, value)
     } else if ('items' in to) {
       const lists = allOf(value).flatMap((one) => (one.is === 'list' ? [one.items] : []))
@@ -499,7 +499,7 @@ export class Statements {
           : this.tracer.itemsOf(value)
       const isOpen = oneOf(value).is === 'list' && (oneOf(value) as Located<'list'>).open
       to.items.forEach((part, index) => {
-        // Where a result and an error come together, the result is what was asked for.
+        // A call of unknown results, `user, err := find(id)`: the value is the first of them.
         const rest = isOpen ? items[0] : undefined
         const isLast = to.rest && index === to.items.length - 1
         const found = isLast
@@ -542,7 +542,7 @@ export class Statements {
       const owner = isLocal || !hasOwnNames(scope.module) ? undefined : scope.object
       if (home) home.scope.names.set(to.name, value)
       else if (owner?.is === 'object') owner.members.set(to.name, value)
-      // It may hold what it held before.
+      // On a branch that may not be taken, the variable may keep its value.
       else {
         const before = scope.find(to.name)
         // `query = result.data`: what was checked takes the place of what came.
@@ -597,7 +597,7 @@ export class Statements {
         const isAlike = this.doubts <= (this.#givenAt.get(owner) ?? -1)
         const isSure = this.doubts === 0 || this.#way.made.has(owner) || isAlike
         owner.members.set(name, isSure ? value : eitherOf([value, owner.members.get(name)]))
-        // Whichever of those that the ways before have made it is.
+        // The object may come from several branches: each possible one gets the member.
         for (const one of allOf(found))
           if (one.is === 'object' && !one.members.has(name)) one.members.set(name, value)
       }
@@ -646,7 +646,7 @@ const isLeftOut = (value: Value, name: string): boolean =>
   value.is === 'object' && !value.open && !value.like && !value.each && !value.members.has(name)
 
 /**
- * In some languages a name that is given in a block means the same after it: one of what its ways gave.
+ * In Python and PHP, a variable that is set within a branch exists after it: with one of the values of all branches.
  * @param isAny whether one of them is surely taken, so that what all of them give is not what it was before
  */
 function keepNames(scope: Scope, inner: readonly Scope[], isAny = false): void {

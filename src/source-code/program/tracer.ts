@@ -40,10 +40,10 @@ const enoughForOne = 3000
 /** Steps for a function that nothing in the program calls; each use of a framework earns it more. */
 const mostAlone = 2000
 const earned = 500
-/** What a program writes, asks others, answers and reads of its settings says nothing of how it is put together. */
+/** Using these says nothing of how the program is put together, and earns no more steps. */
 const ofRequests =
   /\.(?:config|settings|unsaid)(?:\.\*)?$|^(?:fmt|io|json)\.|^http\.(?:Method|Request|Header|ResponseWriter)|^(?:gin|echo)\.Context\.|^fiber\.Ctx\.|^[Rr]esponse\.|^WebApplicationException$|^Err$|^any\.(?:map_err|ok_or)|^hasattr$|^django\.(?:db|objects)\b|\.responses\.|HTTPException$/
-/** A file whose functions all put the program together says it once. */
+/** When a file's functions have taken this many steps, the others get few: they mostly add the same routes. */
 const mostOfRest = 1_000_000
 
 /**
@@ -53,9 +53,9 @@ const mostOfRest = 1_000_000
 export class Tracer implements Following {
   readonly names: Names
   readonly meanings: Meanings
-  /** What the code that is being followed says of a request. */
+  /** The operation that is being followed. */
   contract = new Contract()
-  /** What it throws. */
+  /** The exceptions that the code throws. */
   thrown: Value[] = []
   readonly found = new Map<unknown, unknown>()
   started: Module | undefined
@@ -355,7 +355,7 @@ export class Tracer implements Following {
     )
   }
 
-  /** What answers requests is followed for each of them, and not before. */
+  /** Handlers are followed for each route later, not while the program starts. */
   leave(codes: Iterable<FunctionCode>): void {
     for (const code of codes) this.#calls.followed.add(code)
   }
@@ -379,7 +379,7 @@ export class Tracer implements Following {
     return this.#steps
   }
 
-  /** All that were ever taken, with those of files that were loaded on the way. */
+  /** All steps so far, with those of files that were loaded on the way. */
   get spent(): number {
     return this.#spent
   }

@@ -45,11 +45,11 @@ export const texts: JsonObject = { type: 'string' }
 export class Input {
   readonly members = new Map<string, Input>()
   item: Input | undefined
-  /** What the code takes it for. */
+  /** The type that the code treats it as. */
   schema: JsonObject | undefined
   typed: Typed | undefined
   required: boolean | undefined
-  /** The code says what it is before it uses it: nothing that it does with it says more. */
+  /** The code declares its type: how it is used later says no more. */
   isDeclared = false
   /** Its items have names that only the running program knows. */
   isMap = false
@@ -61,7 +61,7 @@ export class Input {
   takesMore = false
   /** A member of another one. */
   isPart = false
-  /** The request lacks it. */
+  /** The request was sent without it. */
   isAbsent = false
   /** It has no members of these names. */
   lacks: RegExp | undefined
@@ -90,7 +90,7 @@ export class Input {
     return this.item
   }
 
-  /** What this is any part of. */
+  /** The input that this is any item of. */
   holder: Input | undefined
 
   /** `for (const [name, one] of all) copy[name] = one`: a loop that copies all of it reads no parameter yet. */
@@ -99,7 +99,7 @@ export class Input {
     return this
   }
 
-  /** The code turns it into something else than the text that it arrives as. */
+  /** The code converts it from the text that it arrives as. */
   becomes(schema: JsonObject): void {
     if (this.isDeclared) return
     if (!this.schema || this.schema.type === 'string') {
@@ -197,18 +197,18 @@ export type Value =
       scope: Scope
       self?: Value
       name?: string
-      /** What of a package was put around it. */
+      /** The names of the packages' functions that it was wrapped in. */
       within?: string
-      /** Whose name and parameters it shows as its own: `@functools.wraps(view)`. */
+      /** The function whose name and parameters it shows as its own: `@functools.wraps(view)`. */
       wraps?: Located<'function'>
       /** What the parameters of its type stand for. */
       bound?: ReadonlyMap<string, Typed>
     }
-  /** One that a function makes sees the names of that. */
+  /** A type that is defined in a function has the scope of that function. */
   | { is: 'type'; code: TypeCode; module: Module; statics: Map<string, Value>; scope?: Scope }
-  /** Of an enumeration it may be known which, and of a text the `field` that holds it. */
+  /** `variant` is the choice of an enumeration, if known; `field` the field that a text was read from. */
   | { is: 'instance'; typed: Typed; variant?: string; field?: string }
-  /** All that is known of it is its schema, which a type may have said: then it may have more than that. */
+  /** Only its schema is known. If that comes from a type, the value may have more members. */
   | { is: 'shaped'; schema: JsonObject; isTyped?: true }
   /** It came with a request. */
   | { is: 'input'; input: Input }
@@ -221,13 +221,13 @@ export type Value =
 export interface Outside {
   is: 'outside'
   path: string
-  /** What it was called on. */
+  /** The object that it is a member of. */
   self?: Value
-  /** What was handed to the unknown thing that made it. */
+  /** The arguments of the unknown function that made it. */
   args?: readonly Value[]
-  /** That thing's name, where it is called by its type. */
+  /** The name of that function, where `path` is the name of its type. */
   maker?: string
-  /** What a framework or a library remembers of it. */
+  /** What the code for a framework or a library has noted of it. */
   data?: unknown
   types?: readonly Typed[]
 }
@@ -250,7 +250,7 @@ export const isSureError = (value: Value | undefined): boolean =>
 const errorOrNone: Value = { is: 'shaped', schema: texts }
 /** `undefined` of a script: surely nothing, and no part of what is written as JSON. */
 export const unset: Value = { is: 'constant', value: null, isSure: true }
-/** What nothing that we know of has put there: a test of it fails, but an answer may still hold something. */
+/** A member that no known code has set: a test of it fails, but an answer may still have it. */
 export const lacking: Value = { is: 'constant', value: null, isSure: true }
 /** `user ? user.id : null`, where `user` is unknown: says nothing of the value, but an answer may hold one. */
 export const atLeastNothing: Value = { is: 'constant', value: null }
@@ -288,7 +288,7 @@ export const isKnown = (value: Value | undefined): value is Value =>
   value.is !== 'unknown' &&
   !(value.is === 'outside' && !value.data && value.path.includes('()'))
 
-/** A value that may be more things than this counts as unknown: each branch of a program could double them. */
+/** The most alternatives that are kept of one value: each branch of a program could double them. */
 export const mostChoices = 24
 
 const isNothing = (value: Value | undefined) => value?.is === 'constant' && value.value === null
@@ -299,13 +299,13 @@ const isFailure = ({ items }: Located<'list'>) =>
 const isEmptyText = (value: Value | undefined) => value?.is === 'text' && value.text === ''
 const isError = (value: Value | undefined) => !isNothing(value) && value?.is !== 'text'
 
-/** How much it holds. */
+/** The number of members or items. */
 export const sizeOf = (value: Value | undefined): number =>
   value?.is === 'object' ? value.members.size : value?.is === 'list' ? value.items.length : 0
 
 const isEmptyList = (value: Value) => value.is === 'list' && value.items.length === 0
 
-/** One of these values; what is not known says nothing beside others. */
+/** One of these values; unknown ones are left out if others are known. */
 export function eitherOf(values: readonly (Value | undefined)[]): Value {
   const [only] = values
   if (only && only.is !== 'either' && values.every((value) => value === only)) return only
@@ -395,7 +395,7 @@ export const membersOf = (value: Value | undefined): ReadonlyMap<string, Value> 
   return one.is === 'object' ? one.members : new Map()
 }
 
-/** The name under which something is kept in an object; what is no text is told apart by what it is. */
+/** The key of a member in an object; for keys that are no texts, a text that tells them apart. */
 export function keyOf(value: Value): string | undefined {
   const one = oneOf(value)
   if (one.is === 'type') return `${one.module.path} ${one.code.name}`
@@ -405,7 +405,7 @@ export function keyOf(value: Value): string | undefined {
   return parts.includes(undefined) ? undefined : `(${parts.join()})`
 }
 
-/** What the members of an object are kept under. */
+/** The keys of an object's members. */
 export const keysOf = (value: Value | undefined): Value[] => {
   const one = oneOf(value)
   return one.is === 'object' ? [...one.members.keys()].map((name) => one.keys?.get(name) ?? text(name)) : []

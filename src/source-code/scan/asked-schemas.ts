@@ -4,8 +4,8 @@ import { asAsked, holdsGiven } from '../types/given'
 import { referencesIn, usedBy } from './complete-operations'
 
 /**
- * Takes out of the bodies of requests what only answers surely have. A type that both use becomes two, if that makes a
- * difference: `User`, and `UserInput` for those who send one.
+ * Removes properties from request bodies that only answers surely have. A type that both use becomes two, if that makes
+ * a difference: `User`, and `UserInput` for requests.
  */
 export function askOnlyForNeeded(
   operations: readonly ScanOperation[],

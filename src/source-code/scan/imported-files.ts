@@ -33,7 +33,7 @@ export function importedBeside(
     const made = name.replace(/\.([cm]?)jsx?$/, '.$1ts')
     const tries = [...new Set([made, name])].flatMap((one) => endings.map((ending) => one + ending))
     if (tries.some(has)) return []
-    // Of what git was told to leave out, only what people write in TypeScript is surely no tool's.
+    // Among files that git ignores, only TypeScript is surely written by hand.
     const wanted = isOfTools.test(`${name}/`) || isTestFile(`${name}/`) ? /\.[cm]?[jt]sx?$/ : /\.[cm]?tsx?$/
     const own = tries.find((one) => wanted.test(one) && !/\.d\.[cm]?ts$/.test(one) && isFile(root, one))
     // What was made of sources stands beside them.

@@ -455,7 +455,7 @@ class Findings {
     const { route, style } = found
     if (isNoOperation(found)) return
     const origin = { file: route.module.path, line: route.line }
-    // No document could hold it.
+    // An OpenAPI document can't hold such a method.
     if (!isMethodToken(route.method)) {
       this.fail(origin, 'What method this route answers could not be read. It is missing.')
       return
@@ -519,7 +519,7 @@ class Findings {
     const reference = formatOperationRef(method, path)
     const answering = programAround(this.program, operation.origin!.file)
     this.#answered.set(answering, (this.#answered.get(answering) ?? new Set()).add(reference))
-    // With a slash at its end or without one, it is the same for people.
+    // An address with a slash at its end counts as the same one without it.
     const other = path.endsWith('/') ? path.slice(0, -1) : `${path}/`
     const first = this.#operations.get(reference) ?? this.#operations.get(formatOperationRef(method, other))
     if (first) {
@@ -707,8 +707,8 @@ function contractsOf(
   }
   if (route.method !== '*') return [follow(route.method)]
   const first = follow('GET')
-  // `app.all('/admin/*', notFound)`, or a table without an entry for GET: what reads a body answers other methods. `if
-  // (!target) return notFound()` may answer more than 404, unless the route is a catch-all.
+  // A route that only answers 404 is none: `app.all('/admin/*', notFound)`. But one that reads a body answers other
+  // methods, and one with branches may answer something else, unless it is a catch-all.
   const mayAnswer = !/\*|\.\.\./.test(route.path) && choosesIn(codeOf(route)?.code.body ?? [])
   const isMissing =
     !mayAnswer && first.replies.length > 0 && first.replies.every(({ status }) => status === '404')

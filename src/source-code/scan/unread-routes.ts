@@ -18,11 +18,11 @@ const others =
 const ofGo =
   /^[ \t]*(?:import\s+)?(?:\w+\s+)?"(github\.com\/(?:beego\/beego(?:\/v\d+\/server\/web)?|astaxie\/beego|emicklei\/go-restful|uptrace\/bunrouter|go-pkgz\/routegroup|dimfeld\/httptreemux|cloudwego\/hertz\/pkg\/app\/server|kataras\/iris(?:\/v\d+)?\/mvc|flamego\/flamego|fasthttp\/router|gogf\/gf\/v2\/net\/ghttp|zeromicro\/go-zero\/rest|go-kratos\/kratos\/v2\/transport\/http)|gopkg\.in\/macaron\.v1|gofr\.dev\/pkg\/gofr|go\.sia\.tech\/jape)(?:\/v\d+)?"/m
 
-/** Who makes one needs code that was generated, which clients import, too: where that is at hand, it is read. */
+/** A gateway needs generated code, which clients import, too: where the project has that code, it is read. */
 const ofGateway =
   /"github\.com\/grpc-ecosystem\/(grpc-gateway)\/(?:v\d+\/)?runtime".*?\b(?!http\.)\w+\.NewServeMux\(/s
 
-/** Its other parts are for all kinds of programs. */
+/** The package's other parts are for programs of any kind. */
 const ofGimlet = /"github\.com\/evergreen-ci\/(gimlet)".*?\bgimlet\.NewApp\(/s
 
 /** A class of the program decides for each request which controller answers. */
@@ -72,7 +72,7 @@ export function unreadIn(
   return undefined
 }
 
-/** The one that ends first from there on: expressions may begin with the break before it. */
+/** The line that ends first after this position: an expression may begin with the line break before it. */
 const lineAt = (text: string, at: number): string => {
   const [start, end] = [text.lastIndexOf('\n', at - 1) + 1, text.indexOf('\n', at)]
   return text.slice(start, end < 0 ? undefined : end)

@@ -17,7 +17,7 @@ export function converterOf(of: { marks: readonly Mark[] }): Writing | undefined
 
 /** `writer.WriteValue(amount.ToString())`: what a converter writes, where that is always of one kind. */
 function writtenIn({ methods }: TypeCode): JsonObject | undefined {
-  // One that makes another for each type is there for how these are read.
+  // A factory makes a converter for each type, mostly to change how these are read, not written.
   if (methods.some(({ name }) => name === 'CreateConverter')) return undefined
   const body = methods.find(({ name }) => name === 'Write' || name === 'WriteJson')?.body
   const kinds = new Set<JsonObject>()

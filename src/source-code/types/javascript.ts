@@ -100,7 +100,7 @@ export const javascriptTypes: TypeRules = {
     const optional = markOf(field, 'IsOptional', 'ApiPropertyOptional')
     const said = argumentOf(markOf(field, 'ApiProperty'))
     const saysNot = says(said, 'required', false)
-    // A store gives what belongs to others only when it is asked to.
+    // A store loads related rows only on request.
     const isApart = markOf(field, 'OneToMany', 'ManyToOne', 'OneToOne', 'ManyToMany')
     const column = markOf(field, 'Column', 'Prop')?.args.find(({ value }) => value.is === 'object')?.value
     // Queries leave out such a column unless they select it by name.

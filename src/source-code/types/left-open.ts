@@ -11,7 +11,7 @@ export const isEmpty = (schema: unknown): boolean =>
   isRecord(schema) &&
   Object.keys(schema).every((name) => /^(?:description|title|examples?|default)$/.test(name))
 
-/** An answer, and what a wrapper has in it: `{ code, data }`. */
+/** How deep in an answer its main data may be: `{ code, data }`. */
 const nearest = 1
 
 /** Whether anything in a schema is left open, also in what it refers to. */
@@ -42,7 +42,7 @@ export function holdsUnknown(
   return parts.some((part) => holdsUnknown(part, schemas, seen, depth + 1))
 }
 
-/** An object of any kind is what a program takes that looks into it out of sight. */
+/** An object of any kind: mostly one whose members are read where the scan can't follow. */
 export const saysOnlyObject = ({ type, properties, additionalProperties, allOf, anyOf, oneOf }: JsonObject) =>
   type === 'object' &&
   !(properties ?? allOf ?? anyOf ?? oneOf) &&

@@ -116,7 +116,7 @@ export const pythonTypes: TypeRules = {
     if (field.type.is === 'named' && /ClassVar$/.test(field.type.name)) return undefined
     if (/^(?:model_config|__\w+__)$/.test(field.name)) return undefined
     const said = field.value?.is === 'call' ? field.value : calledIn(field.type)
-    // What a store joins to it is no part of the data.
+    // Related rows are no part of a row's own data.
     if (said?.to.is === 'name' && /^[Rr]elationship$/.test(said.to.name)) return undefined
     const args = said?.args ?? []
     const alias = plain(namedArgument(args, 'alias') ?? namedArgument(args, 'serialization_alias'))

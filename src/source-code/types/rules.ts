@@ -11,7 +11,7 @@ export interface TypeRules {
   holds: Record<string, Holding>
   /** Generic types of packages that add something of their own: a page of users and how many there are. */
   wraps?: Record<string, (held: JsonObject) => JsonObject>
-  /** All that is written of a type, where its methods say that, too. */
+  /** The fields that are written of a type, where its methods matter, too. */
   written?(owner: TypeCode): readonly Field[]
   /** A field as a property of an object; undefined for one that stays inside. */
   property(field: Field, owner: TypeCode): Property | undefined
@@ -47,7 +47,7 @@ interface Writer {
 
 export interface Kinds {
   tag?: string | undefined
-  /** Without any, those that build on it are meant. */
+  /** Without any, all subtypes are meant. */
   of?: { type: Type; name?: string | undefined }[]
 }
 
@@ -55,7 +55,7 @@ export interface Kinds {
 export interface Tagging {
   tag?: string | undefined
   content?: string | undefined
-  /** Nothing says which choice it is. */
+  /** The written value does not name the choice. */
   isBare?: boolean
 }
 
@@ -63,9 +63,9 @@ export interface Tagging {
 export interface Habits {
   /** How the names of fields are spelled. */
   spelling?: string
-  /** How the choices of enumerations are, where their names stand for them. */
+  /** How the choices of enumerations are spelled, where they are written by name. */
   choices?: string
-  /** What stands for some types within an object, by their names. */
+  /** Schemas that replace those of some types within an object, by the names of the types. */
   instead?: Record<string, JsonObject>
 }
 
@@ -85,7 +85,7 @@ export interface Property {
   schema?: JsonObject
   /** It may be null, though its type does not say so. */
   isNullable?: boolean
-  /** The names of its choices stand for them, whatever its type says: how they are spelled. */
+  /** The spelling of its choices, where this field writes them by name, whatever its type says. */
   choices?: string
   /** Its members belong to the object around it. */
   isFlat?: boolean

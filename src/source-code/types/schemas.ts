@@ -49,11 +49,11 @@ export class Schemas {
   readonly components = new Map<string, JsonObject>()
   readonly habits: Habits = {}
   readonly #names = new Map<string, string>()
-  /** Those of the values that are being written: one may hold itself, in many ways at once. */
+  /** The schemas of values that are being written: a value may hold itself. */
   readonly #values = new Map<Value, { schema: JsonObject; parts: number }>()
-  /** Of the value that is being written. */
+  /** The number of parts of the value that is being written. */
   #parts = 0
-  /** Of the type that is being written, without those that have a component of their own. */
+  /** The same of the type that is being written, without types that have a component of their own. */
   #words = 0
 
   constructor(private readonly tracer: Tracing) {}
@@ -362,7 +362,7 @@ export class Schemas {
     }
     const inherited = this.tracer.meanings.bases(meaning).map((base) => {
       const of = this.tracer.meanings.of(base)
-      // What stands for several types has fields of its own, too.
+      // A type that stands for its subtypes has fields of its own, too.
       if (of.is === 'defined' && typeRules[of.module.language].kinds?.(of.code))
         return of.code === code ? {} : this.#defined(of, depth + 1)
       // What a package's type adds is its own affair, unless we know it.
@@ -671,7 +671,7 @@ export class Schemas {
     }
     if (input.typed) {
       const said = this.ofType(input.typed, depth + 1)
-      // What Java calls a number was made one, though it came as a text.
+      // In Java, the declared type counts, though the value arrives as a text.
       const isMade = input.schema === texts && input.typed.module.language === 'java'
       return isMade ? said : limited(said, input.schema)
     }
@@ -741,7 +741,7 @@ const nameOfSchema = (schema: JsonObject): string => {
   return type.charAt(0).toUpperCase() + type.slice(1)
 }
 
-/** Limits that hold for texts say nothing of a reference; words always do. */
+/** Limits are for plain values and not for references; descriptions fit both. */
 function limited(schema: JsonObject, more: JsonObject | undefined): JsonObject {
   if (!more || Object.keys(more).length === 0) return schema
   if (typeof schema.$ref === 'string') {
@@ -799,7 +799,7 @@ function withProperties(
   return { ...rest, properties: Object.fromEntries(properties), ...(required.length > 0 && { required }) }
 }
 
-/** Whose values may be of any type says so itself. */
+/** A map with values of any type says so explicitly. */
 const mapOf = (schema: JsonObject): JsonObject => ({
   type: 'object',
   additionalProperties: isEmpty(schema) ? true : schema,

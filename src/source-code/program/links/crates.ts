@@ -2,9 +2,9 @@ import { partAround } from './parts'
 import { folderOf, within } from './paths'
 
 export interface Crate {
-  /** What others call it. */
+  /** The name under which other crates import it. */
   name: string
-  /** The file that all who use it begin with. */
+  /** The file that an import of the crate means. */
   root: string
 }
 
@@ -27,7 +27,7 @@ export function cratesIn(settings: ReadonlyMap<string, string>): ReadonlyMap<str
   return crates
 }
 
-/** What others call the crate that a file belongs to. */
+/** The name under which other crates import the crate of a file. */
 export function crateOf(settings: ReadonlyMap<string, string>, path: string): string | undefined {
   const crates = cratesIn(settings)
   return crates.get(partAround(crates, path))?.name

@@ -39,10 +39,10 @@ function modulesIn(program: Program): readonly Named[] {
   return [...names, ...(whole ? [['', whole] as const] : []), ...others]
 }
 
-/** So many files tell what a module is called. */
+/** More files than this are not read to find a module's name. */
 const mostAsked = 300
 
-/** A folder of a larger module, or a project from before there were any: what imports of its own folders begin with. */
+/** The name of a project without a `go.mod`: what most imports of its own folders begin with. */
 function nameByImports(program: Program, paths: readonly string[]): string | undefined {
   const found = new Map<string, number>()
   for (const path of paths) {
@@ -57,7 +57,7 @@ function nameByImports(program: Program, paths: readonly string[]): string | und
   return [...found].sort(([, one], [, other]) => other - one)[0]?.[0]
 }
 
-/** Of those that say the same for each system, one is enough. */
+/** Files for one system or for tests: other files of the package define the same. */
 const aside = /_(?:test|windows|darwin|freebsd|openbsd|netbsd|solaris|plan9|js|wasm)\.go$/
 
 /**
@@ -65,7 +65,7 @@ const aside = /_(?:test|windows|darwin|freebsd|openbsd|netbsd|solaris|plan9|js|w
  * defined in another file, too.
  */
 export function goFiles(program: Program, folder: string): readonly string[] {
-  // Each import of each file asks for those of a folder.
+  // This is asked for each import of each file.
   const known = packages.get(program) ?? new Map<string, readonly string[]>()
   packages.set(program, known)
   const files = known.get(folder) ?? filesOf(program, folder)

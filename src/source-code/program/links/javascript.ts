@@ -3,24 +3,24 @@ import { type JsonObject, listOf, recordOf } from '../../../base/record'
 import type { Program } from '../program'
 import { folderOf, foldersAbove, joined, within } from './paths'
 
-/** What a file only declares is there where no code is: `shared/types/book.d.ts` */
+/** Declaration files come last: `shared/types/book.d.ts` counts where there is no code. */
 const extensions = ['ts', 'tsx', 'js', 'jsx', 'mts', 'mjs', 'cts', 'cjs', 'd.ts']
 
-/** The file that an import of a script means; undefined when it is a package of others. */
+/** The file that an import of a script means; undefined for packages outside of the project. */
 interface Alias {
   folder: string
   pattern: string
   targets: string[]
 }
 
-/** Sources are built before others get them: `dist/server/main.js` was `src/server/main.ts`. */
+/** Imports may name built files: `dist/server/main.js` was `src/server/main.ts`. */
 const sourcesOf = (path: string): string[] => {
   const plain = path.replace(/^\.\//, '').replace(/(?:\.d)?\.[cm]?[jt]sx?$/, '')
   const rest = plain.replace(/^(?:dist|build|lib|out)\/(?:(?:esm|cjs|es|mjs)\/)?/, '')
   return [path.replace(/^\.\//, ''), plain, `src/${rest}`, rest]
 }
 
-/** `require('./dist/rules')`, before anybody has built it. */
+/** `require('./dist/rules')`, where `dist` is not built yet. */
 const unbuilt = (path: string): string[] =>
   ['src/', '']
     .map((other) => path.replace(/(?<=^|\/)(?:dist|build|lib|out)\/(?:(?:esm|cjs)\/)?/, other))
@@ -64,7 +64,7 @@ export class ScriptPaths {
   #file(path: string | undefined): string | undefined {
     if (path === undefined) return undefined
     if (this.program.has(path)) return path
-    // TypeScript names the script that it will make.
+    // TypeScript imports name the script that will be built.
     const made = path.replace(/\.([cm]?)jsx?$/, '.$1ts')
     const tries = [
       made,

@@ -85,7 +85,7 @@ function crateOf(program: Program, from: Module): Module | undefined {
     // Its own file first: a crate may have both a program and a library.
     const roots = [from.path, ...['main.rs', 'lib.rs', 'mod.rs'].map((name) => within(folder, name))]
     const found = roots.filter((path) => program.has(path) && (said.has(path) || isRoot(program, path)))
-    // A program beside a library has only the modules that it names itself.
+    // A program beside a library has only the modules that it declares itself.
     const [first = ''] = from.path.slice(folder ? folder.length + 1 : 0).split(/\/|\.rs$/)
     const root = found.find((path) => path === from.path || names(program, path, first)) ?? found[0]
     if (root) return program.module(root)
