@@ -32,8 +32,8 @@ const ofFiles = /^\/(?:tmp|var|home|usr|etc|opt|mnt|src|app\/src)(?:\/|$)/i
 const ofApi = /(?:^|[/.-])(?:apis?|rest|services?|ws|rpc|v\d+)(?=$|[/.-])/i
 
 /**
- * What stands before the paths of a program may be said in a way that only the running program understands. Who calls
- * it writes whole addresses: where many of them agree on what stands before the routes of a folder, that is it.
+ * The base path of a program may only be known at run time. Its callers write whole addresses: where many of them agree
+ * on what stands before the routes of a folder, that is the base path.
  */
 export function beginnings(
   routes: readonly CalledRoute[],

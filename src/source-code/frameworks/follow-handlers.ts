@@ -15,7 +15,7 @@ export function followHandlers(
   reading: Reading,
   /** What the framework hands to each; those before the last one may get less. */
   args: (isLast: boolean) => Value[],
-  /** What a handler gives back, where that is an answer. */
+  /** Takes the handler's return value, where that is the response. */
   answer?: (value: Value) => void,
 ): void {
   const { contract, route, path } = reading
@@ -90,7 +90,7 @@ function followAnswer(
 
 const steps = 5000
 
-/** Whether a handler that looks who sends a request may answer others as well; notes how people sign in if it does not. */
+/** Whether a handler that reads credentials may also answer anonymous requests; if not, notes the way to sign in. */
 function mayBeAnonymous(reading: Reading, one: Located<'function'>, args: Value[], replies: number): boolean {
   const { tracer, contract, route } = reading
   const statuses = [

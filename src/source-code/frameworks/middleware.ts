@@ -78,7 +78,7 @@ export function followMiddleware(
   // It hands the request on, whatever its method. What looks at the body of all of them does not mean that this one has any.
   contract.isHandedOn = false
   if (!takesBody(contract)) contract.bodyTypes.clear()
-  // Who tidies or logs all that comes with a request asks for nothing of it.
+  // Middleware that cleans or logs all input requires none of it.
   for (const { input, ...parts } of before) Object.assign(input, parts)
   if (isJudged) {
     replyToErrors(reading)
@@ -148,7 +148,7 @@ function noteWhetherItAsks(reading: Reading, one: Value, { refuses, isUnclear, i
   } else if (leads) contract.gaps.add('auth-unknown')
 }
 
-/** `if (!shop.signIn?.active) return next()`: who installs a program may let everybody in there. */
+/** `if (!shop.signIn?.active) return next()`: a setting may turn the guard off. */
 const asksIfSet =
   /\bif\s*\(\s*!\s*[\w.?]*(?:active|enabled?|require[ds]?)\s*\)\s*\{?\s*(?:return\s+|await\s+)*next\(\)/i
 
@@ -168,7 +168,7 @@ const isToldOptional = ({ scope }: Located<'function'>): boolean =>
     ),
   )
 
-/** Who only has such a name may as well make something ready for others: `connectAdminDatabase`. */
+/** Such a name alone may mean something else: `connectAdminDatabase`. */
 const soundsLikeGuard = (handler: Value): boolean =>
   asksForSignIn(nameOf(handler)) && !demands.test(nameOf(handler))
 
@@ -211,7 +211,7 @@ export function asksPeople(tracer: Tracing, guard: Value): boolean {
 const leadsToSignIn = ({ tracer }: Reading, guard: Value): boolean =>
   guard.is === 'function' && /log_?in|sign_?in|session/i.test(sourceOf(tracer, guard))
 
-/** Who is sent away for what he may not do has signed in; what is public for some is another matter. */
+/** A refusal for lack of a permission implies a signed-in user, unless guests are mentioned. */
 function looksAtPeople({ tracer }: Reading, guard: Value): boolean {
   const source = guard.is === 'function' ? sourceOf(tracer, guard) : ''
   return (

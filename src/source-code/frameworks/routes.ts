@@ -52,10 +52,10 @@ type Entry =
   | { is: 'router'; path: string; router: Router; isPlaced?: boolean; isWhole?: boolean }
   /** They stand before all below their path, or before that alone; some look at requests of one method only. */
   | { is: 'guards'; guards: Value[]; path?: string; isExact?: boolean; method?: string }
-  /** Addresses lose this beginning here, and who comes without it goes no further. */
+  /** Removes this prefix from addresses, and refuses requests without it. */
   | { is: 'cut'; beginning: string }
 
-/** Loops within loops may go on for ever; who wants more routes of one line than this looks at none of them. */
+/** The limit of routes that one line may add, since nested loops may never end. */
 const mostOfLine = 1000
 
 /** What operations are added to; routers stand in each other and, in the end, in one that answers requests. */
@@ -243,7 +243,7 @@ export class Routers {
   routes(): FoundRoute[] {
     const found = new Map<string, FoundRoute>()
     for (const one of this.#routes()) {
-      // What puts a program together may have been followed several times: who knows most stands before it is right.
+      // If the setup of a program was followed several times, the result with the most guards is right.
       const key = `${placeOf(one)} ${one.path}`
       const known = found.get(key)
       if (!known || known.guards.length < one.guards.length) found.set(key, one)

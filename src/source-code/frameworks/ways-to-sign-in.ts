@@ -4,7 +4,7 @@ import { type Input, type Located, type Module, oneOf, outside, type Value } fro
 import { sourceOf, wrappedIn } from './handler-code'
 import type { Reading } from './routes'
 
-// How people show who they are, as far as what a middleware or a handler reads and says tells it.
+// Ways to sign in, as found by what middleware and handlers read and by the words in their code.
 
 /** A guard of a package that asks for this sign-in. */
 export const signIn = (name: keyof typeof signIns): Value => outside('sign-in', { data: name })
@@ -74,7 +74,7 @@ export const readsWho = ({ members }: Input): boolean => [...members.keys()].som
 
 const isAuthorization = (name: string) => name.toLowerCase() === 'authorization'
 
-/** Code that reads who sends a request says how: a bearer's token, or a name and a password. */
+/** Code that reads credentials tells their scheme: a bearer's token, or a name and a password. */
 export function noteSignIn(
   { tracer, contract }: Pick<Reading, 'tracer' | 'contract'>,
   handler: Located<'function'>,
@@ -84,7 +84,7 @@ export function noteSignIn(
   signInAs({ tracer, contract }, tracer.program.excerpt(path, 1, Number.POSITIVE_INFINITY))
 }
 
-/** It has looked who sends the request; what it read for that is nothing that the next one asks for. */
+/** The middleware has read credentials; the handler doesn't require what was read for that. */
 export function noteLooked(
   { tracer, contract }: Pick<Reading, 'tracer' | 'contract'>,
   { path }: Module,

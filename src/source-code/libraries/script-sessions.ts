@@ -162,7 +162,7 @@ export const sessionLibrary: Knowledge = {
     },
     ...each(passports, (({ tracer, args, module }) => {
       const strategies = args[0]?.is === 'list' ? args[0].items.map(plainTextOf) : [plainTextOf(args[0])]
-      // That strategy lets everybody pass.
+      // That strategy lets all requests pass.
       if (strategies.includes('session')) return outside('passport.session', { data: args })
       if (strategies.some((one) => /session/i.test(one ?? '')))
         return outside('passport.authenticate()', { args })
@@ -171,7 +171,7 @@ export const sessionLibrary: Knowledge = {
         : strategies.includes('basic')
           ? 'basicAuth'
           : undefined
-      // `passport.authenticate('jwt', (error, user) => …)`: the function decides whom it lets pass.
+      // `passport.authenticate('jwt', (error, user) => …)`: the function decides which requests pass.
       const decides = oneOf(args.at(-1))
       if (decides.is === 'function') {
         if (how) tracer.contract.lookedAt += how === 'bearerAuth' ? 'Bearer\n' : 'Basic\n'

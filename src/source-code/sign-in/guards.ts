@@ -1,7 +1,7 @@
 import type { Contract, Guard, SignIn } from '../program/contract'
 
-// Frameworks say what each middleware, and the handler, does with a request that shows nothing of who sends it. Here that
-// is understood: who may call an operation.
+// Frameworks state what each middleware and the handler do with an anonymous request. From that follows here who may
+// call an operation.
 
 type Verdict = { is: 'public' | 'not told' } | { is: 'signed in'; by: readonly SignIn[] }
 
@@ -12,13 +12,13 @@ function whoMayCall(guards: readonly Guard[]): Verdict {
   let takesGuests = false
   for (const [index, { does, by, or = [], heedsEarlier, ...guard }] of guards.entries()) {
     const own = by ? [by, ...or] : []
-    // What answers only wants to have one.
+    // The handler needs a user, and a guest is one.
     if (takesGuests && does === 'asks' && heedsEarlier && index === guards.length - 1) break
     takesGuests ||= guard.takesGuests === true
-    // One may look who is there before another one asks.
+    // An earlier middleware may read the credentials that a later one requires.
     if (does === 'asks') return { is: 'signed in', by: heedsEarlier || !by ? [...earlier, ...own] : own }
     if (does === 'answers') break
-    // What can't be read may look in its own way.
+    // Code out of sight may read other credentials than those before it.
     if (does === 'unknown' && !by && !heedsEarlier) earlier = []
     earlier = [...earlier, ...own]
     isTold &&= does === 'passes'
@@ -34,7 +34,7 @@ export function judge(contract: Contract): void {
   if (ways.length === 0 && verdict.is !== 'public') contract.gaps.add('auth-unknown')
 }
 
-/** A key in a header and one in the address are two ways, each with a name of its own. */
+/** A key in a header and one in the query are two schemes, each with a name of its own. */
 function withoutDoubles(ways: readonly SignIn[]): SignIn[] {
   const found = new Map<string, SignIn>()
   for (const one of ways) found.set(JSON.stringify(one.scheme), one)

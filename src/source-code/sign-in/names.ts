@@ -7,22 +7,22 @@ export const prepares =
   /limit|[cx]srf|csurf|celebrate|initialize|cors|helmet|log(?!in|ged)|validat|parse|session|cookie/i
 /** `requireRole`, `checkToken` */
 export const asksForSignIn = (name: string) => asks.test(name) && !prepares.test(name)
-/** These look who sends a request, and let others pass, too. */
+/** These read credentials, but let anonymous requests pass, too. */
 export const isLenient = (name: string) =>
   /optional|maybe|try|load|attach|\bset|\bif|anonymous|guest|public/i.test(name)
 
-/** `LoginRequired`, `requireAuth`: whatever it answers, and however. */
+/** `LoginRequired`, `requireAuth`: these surely refuse anonymous requests. */
 export const demands =
   /(?:log_?in|auth\w*|user|admin|session)_?required|(?:require|must|ensure)s?_?(?:auth|log_?in|logged|user|admin|session)/i
 
-/** People come to these addresses who have not signed in. */
+/** Addresses of login and registration. */
 export const signsInThere = /\/(?:log|sign)[-_]?(?:in|up)\/?$/i
 
-/** A token of a form is for that, and one that only brings the next is for nothing else. */
+/** Tokens and cookies that don't identify a user. */
 export const isForOthers =
   /[cx]srf|refresh|idempotency|\bstate_|_state\b|oauth_?state|pkce|nonce|user-?agent|theme|locale|lang(?:uage)?\b|time_?zone|consent/i
 
-/** `NoLogin` is for those who have not signed in. */
+/** `NoLogin` marks routes for anonymous requests. */
 export const meansAnonymous = /(?:^|\W)(?:no|not|un|non)_?(?:log_?in|logged|auth|signed|account)/i
 
 /** `login_required`, `token_required`: decorators and guards that refuse anonymous requests. */
@@ -35,9 +35,9 @@ export const serves = new RegExp(
     /compress|gzip|brotli|describe|\.text\b|static|etag|cache|json|urlencoded|body|form|upload|multer|header|csrf|secure/,
     /error|recover|panic|heartbeat|trac(?:e|ing)|telemetry|metric|sentry|timeout|request[-_]?id|real_?ip|slash/,
     /method|loc(?:ale|ation)|extension|state|url|content_?type|normali[sz]e|wrap_?fn/,
-    // Who writes down what happens
+    // Logging and metrics
     /morgan|winston|bunyan|\bpino|zap\b|zerolog|\botel|prom(?:etheus|-bundle)|pprof|profiler|timing|response-?time|monitor/,
-    // Who tidies requests and answers
+    // Changes to requests and responses
     /\bhpp\b|favicon|clean_?path|get_?head|throttle|slow-?down|conditional-get|koa-(?:convert|range|views)|pretty|powered_?by/,
     /user-?agent|sslify|sanitiz|\bxss|i18n|history-api|federation|(?:dev|hot)-middleware|livereload|layouts|flash|idempotency|rewrite|(?:http-context|context-storage)\b/,
     // Pages of packages

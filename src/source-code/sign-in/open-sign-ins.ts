@@ -4,7 +4,7 @@ import type { Contract } from '../program/contract'
 import { allOf, oneOf, outside, type Value } from '../program/values'
 import { demands, demandsUser, isHarmless, wraps } from './names'
 
-// That no guard was seen makes nothing public: where people sign in somewhere in the program, more has to speak for it.
+// A route without a visible guard isn't public for that: if the program has a sign-in, that takes more evidence.
 
 /** Stands in the code of programs in which people sign in. */
 export const signsIn =
@@ -31,7 +31,7 @@ const asksPassword = /log_?-?in|sign_?-?(?:in|up)|forgot|reset[-_]?password/i
 const isForThings =
   /(?:download|upload|action|file|media|device|push|share|event|task|job|machine)[\w/-]*token\/*$/i
 
-/** Who calls back there signs what he sends. */
+/** Callers of webhooks sign their requests. */
 const isForWebhooks = /\bweb-?hooks?\//i
 
 /** Signed-in users verify an order or a domain, and reset a counter. */
@@ -62,10 +62,10 @@ const refusesAnonymous =
 /** `if (!await users.MatchesPolicy(policy)) return Forbid()`: a password is no policy, so the user is known already. */
 const asksPolicy = /\b(?:authorize_?async|(?:match(?:es)?|satisf(?:y|ies)|meets?)_?polic(?:y|ies))\w*\(/i
 
-/** `jwt.verify(idToken, …)`: who comes back from elsewhere may have to bring more than a name says. */
+/** `jwt.verify(idToken, …)`: a callback from a login provider may require a token. */
 const checksToken = /\bverify\w*\(\s*\w*token/i
 
-/** What a handler calls that looks for a signature in what it was sent: `checkTelegramAuth(initData)`. */
+/** Functions that check a signature in the request: `checkTelegramAuth(initData)`. */
 export const checksSignature =
   /^[\w.]*(?:check|verif\w*|validat\w*|require|ensure|assert)_?\w*(?:auth(?!or(?!i[sz]))|signature|hmac|init_?data)\w*$/im
 
@@ -77,11 +77,11 @@ const isForMachines =
 const isPreceded = ({ guards, route }: FoundRoute, { isWatched }: Contract): boolean =>
   isWatched || [...guards, ...route.handlers.slice(0, -1)].some((guard) => allOf(guard).some(isUnread))
 
-/** Whether he stands there, or around what answers it. */
+/** Whether such middleware stands before an operation, or wraps its handler. */
 export const isGuarded = (found: FoundRoute, contract: Contract): boolean =>
   isPreceded(found, contract) || isWrapped(oneOf(found.route.handlers.at(-1)))
 
-/** `keeper(list)`: who puts something unknown around a handler may ask before he calls it. */
+/** `keeper(list)`: an unknown wrapper may refuse a request before it calls the handler. */
 function isWrapped(answer: Value): boolean {
   if (answer.is === 'function')
     return (answer.within?.split(' ') ?? []).some((one) => !wraps.test(one) && isUnread(outside(one)))
@@ -101,7 +101,7 @@ export function isHidden(found: FoundRoute, contract: Contract): boolean {
   )
 }
 
-/** What a framework remembers something of was understood by it. */
+/** Whether a guard is unknown; one with `data` was understood by its framework. */
 function isUnread(guard: Value): boolean {
   if (guard.is !== 'outside') return guard.is === 'unknown'
   const type = guard.types?.[0]?.type
@@ -134,7 +134,7 @@ export interface Surroundings {
 const saysOpen =
   /\b(?:allow_?any(?:one)?|allow_?anonymous|permit_?all|public_?access|(?:skip|no|without)_?(?:auth\w*|login|middleware(?!\([^)]*csrf))|login_not_required)\b/i
 
-/** So few operations lie open before us; in a larger program, who asks may stand where we don't look. */
+/** In a program with more operations than this, guards may be out of sight. */
 const mostSeenWhole = 30
 
 /**
@@ -151,7 +151,7 @@ export function openSignIns(
   const isSettled = ({ security, gaps }: ScanOperation) => Boolean(security) || gaps.includes('auth-unknown')
   const isUnderstood = operations.some(isSettled)
   const isSeenWhole = operations.length <= mostSeenWhole
-  // Who has a place to sign in asks for it elsewhere, whatever words there are for that.
+  // A program with a login route requires a sign-in on others.
   const hasSignIn =
     !isSeenWhole && operations.some(({ method, path }) => method === 'POST' && signsInThere.test(path))
   const requiresNone = !isUnderstood && !peopleSignIn && !hasSignIn
@@ -168,7 +168,7 @@ export function openSignIns(
   }
 }
 
-/** Who sends these shows who they are. */
+/** Headers with credentials. */
 const showsWho = /authori[sz]ation|signature|api-?key|secret|(?<!csrf.*)token/i
 
 /** What an operation seems to be by itself, if anything tells. */
@@ -181,7 +181,7 @@ function kindOf(
   const own = path.replace(/\{[^}]*\}/g, '')
   const isElsewhere =
     isForThings.test(own) || isForWebhooks.test(own) || (isAboutThings.test(own) && !isAboutPeople.test(own))
-  // Who removes a token, or looks at one of many, has one already.
+  // Only signed-in users delete or list tokens.
   const impliesUser = method === 'DELETE' || (/tokens?\/*$/i.test(own) && (method !== 'POST' || own !== path))
   const wantsSession =
     (responses.some(({ statusCode }) => statusCode === '401') || missesSession.test(words)) &&

@@ -10,23 +10,23 @@ export interface MiddlewareWords {
   refuses: RegExp
   /** Asks for the address. */
   address: RegExp
-  /** What stands in whatever sends people away, where others, too, may end a request. */
+  /** Words of a refusal, if a request may also end for other reasons. */
   refusal?: RegExp
   /** What says that a request is refused for another reason. */
   otherwise?: RegExp
-  /** Tests that speak of who comes; others may mean some requests alone. */
+  /** Tests of the user; any other test may concern only some requests. */
   who?: RegExp
   /** Tests that speak of the handler, which may be missing as well. */
   ofHandler?: RegExp
-  /** What he is called with. */
+  /** The arguments of the middleware. */
   args: Value[]
 }
 
-/** `if (token == null) chain.doFilter(…)` lets people through who show nothing. */
+/** `if (token == null) chain.doFilter(…)` lets anonymous requests pass. */
 const looksForNothing =
   /"value":null\}(?!,"not":true)|"name":"(?:is(?:Not)?(?:Null|Blank|Empty)|has(?:Text|Length))"/
 
-/** So much may be asked of him for one address. */
+/** The limit for following the middleware with one address. */
 const steps = 2000
 
 export type Outcome = 'passed' | 'refused' | 'unknown'
@@ -38,7 +38,7 @@ export function outcomeAt(
   { handsOn, refuses, address, refusal, otherwise, who, ofHandler, args }: MiddlewareWords,
 ): Outcome {
   const { code } = middleware
-  // What stands for anything is nothing that a list of exceptions names.
+  // Fills path parameters with a value that no list of exceptions names.
   const asked = path.replace(/\{[^}]*\}/g, '1')
   /** Lines that a test may need, and the names that hold something of the address. */
   const before: Statement[] = []
@@ -118,7 +118,7 @@ export function outcomeAt(
     }
     return undefined
   }
-  // Who hands nothing on has answered.
+  // Middleware that doesn't pass a request on has answered it.
   const outcome = follow(code.body) ?? 'refused'
   return outcome === 'passed' && mayRefuse ? 'unknown' : outcome
 }

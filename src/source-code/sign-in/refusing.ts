@@ -4,12 +4,12 @@ import type { Tracing } from '../program/natives'
 import { type Located, type Module, oneOf, type Value } from '../program/values'
 import { isHarmless } from './names'
 
-// What stands above a handler, or above its class, may send people away: then no name of an address makes it public.
+// Marks of a handler or its class may refuse requests: then it isn't public, whatever its address is called.
 
-/** Stands in code that sends people away. */
+/** Words in code that refuses requests. */
 export const refusal =
   /\b40[13]\b|forbid|unauthori[sz]ed|(?<!method[_ ]?)not[_ ]?allowed|(?:access|permission)_?denied|(?:(?<!o)auth\w*|permission|authorization)_?(?:failed|error|exception)|not_?authenticated|(?:log_?in|auth\w*|token)_required\(/i
-/** Of what no code is here, its name says it. */
+/** Names of guards whose code isn't here. */
 const asksByName =
   /auth(?!or(?!i[sz]))|log_?in|signed|jwt|token|permission|guard|protect|secur|restrict|role|admin|scope|verif|access|grant|only\b/i
 const requiresNone = /csrf|not_?required|exempt|optional|anonymous|public|allow_?any|schema|swagger|docs?\b/i
@@ -61,7 +61,7 @@ export function marksRefuse(tracer: Tracing, marks: readonly Mark[], module: Mod
   })
 }
 
-/** Whether a class looks at who asks before any of its handlers, in methods that its framework calls by these names. */
+/** Whether a class may refuse requests in methods that its framework calls before any handler. */
 export function classRefuses(tracer: Tracing, type: Located<'type'>, before: RegExp): boolean {
   const methods = allMethods(tracer, type)
   const first = methods.filter(({ code }) => before.test(code.name))

@@ -1,6 +1,6 @@
 import { type SignIn, signIns } from '../program/contract'
 
-// How people show who they are, in words that programs in all languages have for it.
+// Ways to sign in, as found by words that programs in all languages share.
 
 export const signInBy = (name: keyof typeof signIns): SignIn => ({ name, scheme: signIns[name] })
 export const signInWithHeader = (header: string): SignIn => ({
@@ -16,7 +16,7 @@ export const signInWithCookie = (cookie: string): SignIn => ({
   scheme: { type: 'apiKey', in: 'cookie', name: cookie },
 })
 
-/** What comes first says most of how programs call it, as pages have cookies besides. */
+/** The first one counts most: programs call an API with it, while cookies may be for pages only. */
 export const order: readonly string[] = ['bearerAuth', 'basicAuth', 'apiKey', 'cookieAuth']
 
 export const strongest = (signIns: readonly SignIn[]): SignIn | undefined =>
@@ -32,7 +32,7 @@ const inAddress = /\bgetParameter\(\s*"((?:api[-_]?)?key|(?:\w+[-_]?)?token)"/i
 /** `Request.Query.Where(one => one.Key == "api-key")` */
 const isAboutAddress = (source: string) => /\brequest\.query\b/i.test(source) && !/header/i.test(source)
 
-/** The same as the code says that looks at what they send. */
+/** The way to sign in that this source code checks. */
 export function signInIn(source: string): SignIn | undefined {
   const read = [...source.matchAll(headers)].map(([, name]) => name!)
   const key = read.find(

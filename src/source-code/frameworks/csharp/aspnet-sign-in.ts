@@ -27,7 +27,7 @@ const by =
   ({ tracer }) =>
     remember(tracer, signIn)
 
-/** `AddScheme<KeyOptions, KeyHandler>("Key", …)`: a class of the program looks at who comes. */
+/** `AddScheme<KeyOptions, KeyHandler>("Key", …)`: a class of the program reads the credentials. */
 const byClass: Look = ({ tracer, types }) => {
   const type = types.at(-1)
   const meaning = type && tracer.meanings.of(type)

@@ -44,7 +44,7 @@ const pattern: Native = ({ args: [, said, names, verb] }) => {
 /** `{name=users/*}` is `users/{name}`. */
 const namedPart = (part: string, name: string) => part.replace(/\{any\}(?!.*\{any\})/, `{${name}}`)
 
-/** Who asks for a sign-in stands in the other server. */
+/** The gateway passes requests on to another server, which may have guards. */
 function read(reading: Reading): void {
   readHandler(reading)
   reading.contract.isHandedOn = true

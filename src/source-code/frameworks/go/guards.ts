@@ -16,7 +16,7 @@ import type { Reading } from '../routes'
 import { anonymousIn, isRefusal, type Outcome } from './anonymous'
 import type { Clues, Read } from './clues'
 
-// What middleware and handlers of Go do with a request that shows nothing of who sends it.
+// What middleware and handlers of Go do with an anonymous request.
 
 /** What following the code with a request has shown. */
 export interface Seen {

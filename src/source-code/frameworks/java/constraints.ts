@@ -1,7 +1,7 @@
 import type { Program } from '../../program/program'
 import { settingsBelow } from './settings'
 
-// Settings may close addresses of a program in Java before any of its code sees who comes there.
+// Settings may close addresses of a program in Java before a request reaches any of its code.
 
 export interface Constraint {
   method?: string

@@ -19,7 +19,7 @@ const filters = [
   'HttpServerFilter',
 ]
 
-/** These do nothing but to look who comes. */
+/** Filters that only read credentials. */
 const readers = [
   'UsernamePasswordAuthenticationFilter',
   'AbstractAuthenticationProcessingFilter',

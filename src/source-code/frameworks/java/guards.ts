@@ -46,12 +46,12 @@ interface Pattern {
 /** Of several patterns the first that fits holds; one without paths fits all. */
 interface Interceptor {
   patterns: Pattern[]
-  /** The file that puts him there. */
+  /** The file that adds it. */
   file: string
   filter?: Located<'function'>
   /** As far as its words say it, it refuses all anonymous requests. */
   isClosed?: boolean
-  /** A package has it, and may refuse anybody. */
+  /** It belongs to a package, and may refuse any request. */
   isForeign?: boolean
 }
 

@@ -3,7 +3,7 @@ import type { Expression, FunctionCode, Statement } from '../../code'
 /** What is false for every anonymous request. */
 const isUser =
   /^(?:is(?:User|Caller)?InRole|has(?:Any)?Role|is\w*(?:Admin(?:istrator)?|Authenticated|LoggedIn|SignedIn)|can(?:Manage|Modify|Edit|Write|Delete|Create)\w*)$/
-/** Who signs in here is looked at after that. */
+/** Calls that sign a user in: checks after these are no guards. */
 const signsIn = /"name":"(?:authenticate|log_?in|sign_?in)\w*"/i
 
 const nameOf = (to: Expression): string => (to.is === 'name' || to.is === 'member' ? to.name : '')

@@ -121,7 +121,7 @@ function rootOf(tracer: Tracing, path: string): string | undefined {
 export function contextPath(tracer: Tracing, { path }: Module): string | undefined {
   const { program } = tracer
   const all = contextNames.flatMap((name) => settingsNamed(program, name, path))
-  // A part may belong to several programs: who says where it stands says more than who doesn't.
+  // A module may belong to several programs: one that sets a context path takes precedence.
   const starts = all.map((one) => withSettings(program, one, path))
   if (starts.length > 0) return starts.find((one) => /[^/]/.test(one)) ?? ''
   return rootOf(tracer, path)

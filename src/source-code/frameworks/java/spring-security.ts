@@ -132,7 +132,7 @@ export function noteSecurity(reading: Reading): void {
   const { tracer, contract, route, path } = reading
   const all = chainsOf(tracer)
   const { path: file } = route.module
-  // Who stands at the gate of several programs stands before them all.
+  // The rules of a gateway hold for all programs behind it.
   const chains = all.filter(
     (one) => !one.file || /gateway/i.test(one.file) || goTogether(tracer.program, one.file, file),
   )
@@ -214,7 +214,7 @@ const hasGuards = onceAround(({ program }, file) =>
   ),
 )
 
-/** Nothing stands before a handler that doesn't refuse anybody itself. */
+/** Notes a handler as public if it has no guard and refuses no request itself. */
 function noteNoGuard({ tracer, contract, route }: Reading): void {
   const isRefusal = contract.replies.some(({ status }) => /^40[13]$/.test(status))
   if (contract.isOpen || contract.security.size > 0 || isRefusal) return

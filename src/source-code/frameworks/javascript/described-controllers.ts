@@ -179,7 +179,7 @@ export function describedControllers(
       const document = self.is === 'outside' ? [self.data as Value] : []
       return routerValue('express.Router', routerFor(call, [...document, ...call.args], style, read))
     },
-    // Who has to sign in is said in the description.
+    // The description says which routes require a sign-in.
     ...each(
       ['Metadata', 'Security', 'Validator', 'Ui']
         .map((name) => `swagger-tools.Middleware.swagger${name}`)

@@ -64,7 +64,7 @@ const pathsOf = (value: Value | undefined): string[] =>
 /** `app.post('*', limit)` looks at what others answer. */
 const isEvery = (path: string) => /^\/?\*\w*$/.test(path)
 
-/** `app.all('/admin/*', signedIn)`: who hands every request on answers none of them. */
+/** `app.all('/admin/*', signedIn)`: a handler that always calls `next` is a guard, and no route. */
 function isGuard(tracer: Tracing, handlers: readonly Value[]): boolean {
   const one = oneOf(handlersIn(handlers).at(-1))
   if (one.is !== 'function') return one.is === 'outside' && one.path === 'sign-in'
@@ -406,7 +406,7 @@ export const express: Framework = {
       headers: (_, { contract }) => ({ is: 'input', input: contract.header }),
       method: (_, { contract }) => contract.methodAsked,
       session: (_, tracer) => sessionAsked(tracer),
-      // Where guards of most programs put whom they have found.
+      // The names under which guards mostly store the user.
       ...each(
         'user currentUser authUser loggedInUser userId auth account',
         (_: Value, tracer: Call['tracer']) => personAsked(tracer),

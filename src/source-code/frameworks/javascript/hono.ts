@@ -251,7 +251,7 @@ const described: Native = (call) => {
 const takenOff =
   /\bpathname\s*\.\s*(?:replace\(\s*(?:\/\^\\\/|['"`]\/)([\w-]+)[^,()\n]{0,20},\s*['"`]\/?['"`]\s*\)|(?:slice|substring)\(\s*['"`]\/([\w-]+)['"`]\.length\s*\))/
 
-/** Who hands requests on to an app may have taken the beginning off their addresses. */
+/** Code that passes requests on to an app may have removed a prefix from their addresses. */
 const handOn: Native = (call) => {
   const { tracer, module, line } = call
   const [, replaced, cut] = takenOff.exec(tracer.program.excerpt(module.path, line - 10, line)) ?? []

@@ -35,7 +35,7 @@ const beside = new Noted<Record<'handler' | 'class', Metadata>>()
 export interface Decorated {
   metadata: Metadata
   guards: Value[]
-  /** A decorator that isn't here says that everybody may come in. */
+  /** A decorator of a package marks it as public. */
   isOpen: boolean
   /** How people sign in, as the documentation says it. */
   told: SignIn[]

@@ -13,7 +13,7 @@ import {
 import { mayRefuse } from '../../sign-in/refusing'
 import { handlersIn } from '../handler-code'
 
-// `consumer.apply(AuthMiddleware).exclude('health').forRoutes(UsersController)`: who stands before controllers.
+// `consumer.apply(AuthMiddleware).exclude('health').forRoutes(UsersController)`: middleware before controllers.
 
 interface Applied {
   guards: Located<'type'>[]

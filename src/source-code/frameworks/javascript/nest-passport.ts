@@ -42,7 +42,7 @@ export function noteStrategy(tracer: Tracing, type: Located<'type'>): void {
   }
 }
 
-/** Who comes back from elsewhere, or shows a password here, signs in and needn't have done so. */
+/** Strategies for the login itself, which requires no earlier sign-in. */
 const comesFirst =
   /local|password|ldap|google|github|gitlab|facebook|twitter|apple|azure|microsoft|saml|oidc|oauth|openid|magic|discord|linkedin/i
 

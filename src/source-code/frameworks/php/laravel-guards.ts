@@ -55,7 +55,7 @@ export function noteAnswer(tracer: Tracing, handler: Located<'function'>): void 
   const { ends, by } = anonymousIn(tracer, laravel, handler, false)
   // `abort_if(! $request->user(), 404)`
   const isClosed = by !== undefined && !ends.has('answers')
-  // A wrong password is refused, too: who sends the request has to be asked for.
+  // A wrong password is refused, too, so a refusal only counts if the code reads credentials.
   const isUnclear = by !== undefined && ends.has('refuses')
   const does = isClosed ? 'asks' : isUnclear ? 'unknown' : 'answers'
   tracer.contract.guards.push({ does, ...(by && { by }) })

@@ -100,7 +100,7 @@ export function schemaOfRules(value: Value | undefined, columnAt: ColumnAt): Jso
       const isForSome = one.is === 'object' && one.optional?.has(path) === true
       const isNeeded = rules.includes('required') && !isForSome
       place(root, parts, schema, isNeeded)
-      // Who types a new password types it twice.
+      // `confirmed` requires the value a second time, as for a new password.
       if (rules.includes('confirmed')) place(root, `${path}_confirmation`.split('.'), schema, isNeeded)
     }
   }

@@ -27,7 +27,7 @@ import { placeFiles, routeCalls, style } from './laravel-routes'
 import { listOfTexts, ofColumn } from './laravel-rules'
 import { userCalls } from './laravel-users'
 
-/** What the framework holds for everybody: `app('router')`, `$this->app->make(Router::class)`. */
+/** Services in the framework's container: `app('router')`, `$this->app->make(Router::class)`. */
 const held: Native = ({ args, tracer, module }) => {
   const [wanted] = args
   const type = wanted?.is === 'outside' ? wanted.types?.[0]?.type : undefined
@@ -93,7 +93,7 @@ export const laravel: Framework = {
     env: ({ args, tracer }) => {
       if (args[1]) return args[1]
       const unset = constant(null)
-      // Who installs the program may set it.
+      // Each installation may set it.
       partlyKnown(tracer).add(unset)
       return unset
     },

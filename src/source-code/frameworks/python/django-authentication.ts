@@ -89,7 +89,7 @@ function firstEnd(
       return givesNoUser && isPlain ? 'goes on' : undefined
     }
     found = /^\s*(\w+) = super\(.*\)\.authenticate\(/.exec(line)?.[1] ?? found
-    // What it asks on the way may refuse him, too.
+    // Functions that it calls may refuse the request, too.
     for (const [, name] of line.matchAll(/\b(\w+)\(/g)) {
       const called =
         methods.find((one) => one.code.name === name && one.code !== code) ??

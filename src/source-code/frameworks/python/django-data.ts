@@ -53,7 +53,7 @@ const column =
     return shapeValue('field', new Shape(isNullable ? orNull(said) : said, isOptional))
   }
 
-/** Who leads to another model holds its key: a number, unless that says otherwise. */
+/** A foreign key holds the primary key of its model: a number, unless the model says otherwise. */
 function keyOf({ tracer, args, named, module }: Call): JsonObject {
   const said = named.get('to') ?? args[0]
   const [name, app] = plainTextOf(said)?.split('.').reverse() ?? []

@@ -37,7 +37,7 @@ type Named = ReadonlyMap<string, Value>
 /** `/{int:id}` is `/<int:id>` elsewhere in Django. */
 const placed = (value: Value | undefined) => pathIn(value).replace(/\{([^}]*)\}/g, '<$1>')
 
-/** Who asks for a sign-in stands above all that is within. */
+/** The guard that `auth=` puts before all routes within. */
 const asking = 'ninja.auth'
 const guardsIn = (named: Named) => {
   const auth = named.get('auth')

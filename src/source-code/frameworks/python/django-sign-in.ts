@@ -205,7 +205,7 @@ export function admit(reading: Reading, who: 'public' | 'session' | undefined): 
   else contract.gaps.add('auth-unknown')
 }
 
-/** `return create_order(request)`: who only hands requests on lets those in who get on there. */
+/** `return create_order(request)`: a view that only passes requests on requires what the other one does. */
 export function askBehind({ tracer, contract }: Reading, { code, scope }: Located<'function'>): void {
   if (contract.security.size > 0) return
   const source = tracer.program.excerpt(scope.module.path, code.line, code.lastLine)
@@ -287,7 +287,7 @@ const handsOut = /^(?:Token(?:Obtain|Refresh|Verify|View)\w*|Obtain(?:AuthToken|
 const first =
   /^(?:dispatch|initial|initialize_request|check_permissions|perform_authentication|test_func|get_queryset|filter_queryset)$/
 
-/** Whether the program looks at who asks in a way of its own, which may refuse people whatever else they may. */
+/** Whether the program checks requests in a way of its own, which may refuse them despite other rules. */
 function looksFirst(
   tracer: Tracing,
   module: Module,

@@ -164,7 +164,7 @@ function factsFor(
   reading: Reading,
   parameters: readonly Parameter[],
   scope: Scope,
-  /** What only looks who is there may take a token from the address, too. */
+  /** A dependency that only reads credentials may take a token from the query, too. */
   isDependency = false,
 ): Facts {
   const { tracer, contract } = reading

@@ -26,7 +26,7 @@ const filled: Native = ({ tracer, self, args, module }) => {
     : other
       ? tracer.names.exported(other, type, 'value')
       : said
-  // Who comes later has the last word.
+  // Later values take precedence.
   if (config.is === 'object' && found && found.is !== 'text') config.like?.unshift(found)
   return unknown
 }

@@ -23,7 +23,7 @@ import { guardOf } from './guards'
 interface Middleware {
   /** A function, or a class that is made for the application. */
   of: Value
-  /** Who authenticates requests for it. */
+  /** The class that authenticates requests for it. */
   backend?: Value
 }
 

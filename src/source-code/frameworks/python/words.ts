@@ -65,7 +65,7 @@ export function isSetting(one: Expression): boolean {
 const isLoose =
   /disable|(?:no|skip|without|bypass)_?(?:auth|log_?in)|allow|anonymous|anon_?(?:browse|access)|reverse_?proxy|guest|public|dev_?mode|debug|test/i
 
-/** Who installs a program with nothing but its usual settings asks people to sign in. */
+/** Whether a setting is on by default, judged by its name: `REQUIRE_AUTH` is. */
 export function isSwitchedOn(one: Expression): boolean | undefined {
   const said = JSON.stringify(one)
   if (isLoose.test(said)) return false
@@ -79,6 +79,6 @@ export function leaves(body: readonly Statement[]): boolean {
   return last?.is === 'return' || last?.is === 'throw'
 }
 
-/** These packages do the same for everybody. */
+/** These packages don't check credentials. */
 export const servesAll =
   /^(?:fastapi|starlette|flask|quart|django|werkzeug|logging|structlog|json|re|os|time|datetime|uuid|contextvars|str|dict|list|len|print|setattr|delattr|type|any|all|sorted|super|text|object)\b/

@@ -172,7 +172,7 @@ function noteOwnExtractor(reading: Reading, type: Type, module: Module): Thing |
     return undefined
   }
   if (!first) return undefined
-  // Who gets the whole request may read its body in a way of his own.
+  // A type that reads the whole request may read its body, too.
   if (held && first.code.name === 'from_request') reading.contract.isBodyElsewhere = true
   tracer.call(first, [], module)
   const { guard, holds } = guardOfType(tracer, first)

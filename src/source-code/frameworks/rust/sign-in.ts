@@ -48,7 +48,7 @@ function doneBy({ fails, mayRefuse, isShown, saysUnauthorized, ...found }: Outco
 
 const looksWho = ({ asking }: Pick<Outcome, 'asking'>) => asking.size > 0
 
-/** Who answers may ask by itself: `let user = session.user().ok_or(Error::Unauthorized)?` */
+/** A handler may require a sign-in itself: `let user = session.user().ok_or(Error::Unauthorized)?` */
 export function noteAnswer(
   { tracer, contract, path }: Reading,
   handler: Located<'function'>,
