@@ -131,7 +131,7 @@ export interface Parameter {
   type?: Type
   value?: Expression
   optional?: boolean
-  /** All other arguments, or all that have names and are nobody else's: `**options`. */
+  /** All other arguments, or all other named ones: `**options`. */
   rest?: true | 'named'
   marks: Mark[]
 }
@@ -153,7 +153,7 @@ export interface FunctionCode {
   hasThis?: boolean
   exported?: boolean
   hidden?: boolean
-  /** A property that is computed when somebody reads it. */
+  /** A property that is computed when it is read. */
   computed?: boolean
   line: number
   lastLine: number
@@ -184,7 +184,7 @@ export interface Field {
   name: string
   type?: Type
   value?: Expression
-  /** The value is worked out whenever somebody reads it. */
+  /** The value is computed at each read. */
   computed?: boolean
   optional?: boolean
   fixed?: boolean

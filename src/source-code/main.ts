@@ -29,7 +29,7 @@ process.on('message', async ({ task, ask }: ToReader) => {
     say({ failure: errorText(error) })
   }
 })
-// Nobody waits for an answer any more.
+// The process that waited for answers has gone.
 process.once('disconnect', () => process.exit())
 
 /** In the midst of a file we hear nothing of that: this thread does. */

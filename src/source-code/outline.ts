@@ -37,7 +37,7 @@ const isImport =
 const isName = /^(?:identifier|type_identifier|shorthand_property_identifier|constant|name)$/
 const isMember =
   /^(?:member_expression|attribute|selector_expression|qualified_type|field_access|method_invocation|member_access_expression|member_call_expression|scoped_call_expression|class_constant_access_expression|scoped_identifier|scoped_type_identifier|nested_type_identifier|field_expression)$/
-/** What is defined inside of these is nobody else's. */
+/** Definitions inside of these are local. */
 const isBody = /^(?:statement_block|block|compound_statement|constructor_body)$/
 
 export function outlineOf(root: Syntax, imports: readonly Import[], exports: ReadonlySet<string>): Outline {

@@ -34,7 +34,7 @@ export interface ProjectFiles {
   tooLarge: string[]
   /** There are more than it may be: this one and others are left out, of the largest folders first. */
   leftOut?: string
-  /** The others that `beside` takes; as many as there may be of `paths`, and nobody misses the rest. */
+  /** The others that `beside` takes, up to the limit of `paths`; the rest is dropped silently. */
   beside: string[]
 }
 
@@ -99,7 +99,7 @@ export async function projectFiles(
   return found
 }
 
-/** Whoever has so many times more files than may be read has chosen no project. */
+/** A folder with so many times more files than may be read is taken for no project. */
 const mostTimes = 20
 
 /** As many paths as there may be, of each folder as many as of its neighbours: a large one must not hide the others. */

@@ -6,8 +6,7 @@ import { type Outline, outlineOf } from './outline'
 import { loadGrammars, parse } from './syntax'
 
 /**
- * The entrance for whoever wants to know what stands in source files. Nothing of them is run. Load what their
- * languages need first:
+ * Reads source files without running them. Load what their languages need first:
  *
  *     await prepareFor(paths)
  *     const outline = readOutline('src/app.ts', text)

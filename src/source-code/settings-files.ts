@@ -4,7 +4,7 @@ const settings =
 /** What is told to a server may stand at the top of a project, under the name of the program. */
 const ofServer = /^[\w-]+\.xml$/
 
-/** What an example of the settings says: whoever installs the program copies that. */
+/** Example settings, such as `.env.example`, which installations copy. */
 export const isExampleOfSettings = (path: string): boolean =>
   /(?:^|\/)(?:\.?env[.-]\w+|\.?\w+\.env)$/.test(path)
 

@@ -1,4 +1,4 @@
-/** An address as somebody writes who calls it. */
+/** An address as a caller writes it. */
 export interface Address {
   /** What stands between slashes; `undefined` for what only the running program knows. */
   parts: (string | undefined)[]

@@ -105,7 +105,7 @@ function* votes(routes: CalledRoutes, calls: Iterable<Call>) {
     const isWhole = after === 'server'
     if (by === 'program' && after === 'nothing') continue
     const known = parts.indexOf(undefined)
-    // No beginning has a part that nobody knows.
+    // A base path has no unknown parts.
     const last = known < 0 ? parts.length - 1 : Math.max(0, known - 1)
     for (let at = 0; at <= last; at++) {
       const meant = routes.meant(parts.slice(at))

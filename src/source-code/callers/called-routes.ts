@@ -3,9 +3,9 @@ export interface CalledRoute {
   path: string
   /** Where it is added. */
   file: string
-  /** Where nobody in sight says where its router stands, that may be elsewhere than others. */
+  /** Its router, if no code in sight mounts that: it may have a base path of its own. */
   router?: object | undefined
-  /** Something stands before its path that nobody in sight says, or a setting that may be empty. */
+  /** What its path lacks: an unknown beginning, or a setting that may be empty. */
   lacks?: 'beginning' | 'setting' | undefined
 }
 

@@ -82,7 +82,7 @@ function followAnswer(
   } else if (one.is === 'outside') tracer.call(one, args, route.module)
   contract.handedTo.clear()
   contract.endStatus()
-  // Whoever got the whole request may read what is sent with it.
+  // Code that was passed the whole request may read its body.
   contract.isBodyElsewhere ||= contract.isShown
   contract.isShown ||= wasShown
   replyToErrors(reading)

@@ -21,12 +21,12 @@ interface Reading extends Knowledge {
   /** The same for what only all files together say; each of them has been read. */
   readAll?(tracer: Tracing, modules: readonly Module[]): void
   /**
-   * Where whoever runs the program of a file usually puts it; nothing that the program does depends on it.
+   * The base path that the program of a file is usually deployed at; what it does never depends on that.
    */
   standsAt?(tracer: Tracing, module: Module, told: Deployment): string | undefined
 }
 
-/** What files beside the code tell whoever runs the program. */
+/** What files beside the code say about its deployment. */
 export interface Deployment {
   /** What archives are called where they are deployed to a server. */
   deployed: ReadonlySet<string>

@@ -27,7 +27,7 @@ export function isBlind(tracer: Tracing, one: Value): boolean {
 export const handlersIn = (values: readonly Value[]): Value[] =>
   values.flatMap((value) => (value.is === 'list' ? handlersIn(value.items) : [value]))
 
-/** The code that answers, for its name, its words and its place; whoever wraps it is not meant. */
+/** The handler without its wrappers, for its name, its source and its position. */
 export function codeOf({ handlers, module, line }: Route): Located<'function'> | undefined {
   const found = handlers.map((one) => functionIn(one))
   // Where one handler writes the answers of all, what was written right here is meant.

@@ -107,7 +107,7 @@ function outcomeFor(
   if (route.module.language !== 'javascript' || isKnown) return undefined
   if (refuses !== '401' && !readsWho(contract.header) && !soundsLikeGuard(one)) return undefined
   const outcome = outcomeOf(reading, one, args())
-  // A token of a form shows that it is ours, and not who sends it.
+  // A CSRF token protects a form, but doesn't identify the sender.
   if (outcome === 'passed' || /[cx]srf/i.test(nameOf(one))) return 'passed'
   const isToAsk = refuses === '401' && asksForSignIn(nameOf(one)) && !isToldOptional(one)
   return outcome !== 'refused' && refuses && !isToAsk ? 'unclear' : undefined
@@ -126,7 +126,7 @@ function noteWhetherItAsks(reading: Reading, one: Value, { refuses, isUnclear, i
   const name = nameOf(one)
   const leads = refuses.some((status) => /^30[237]$/.test(status ?? '')) && leadsToSignIn(reading, one)
   const asks = asksForSignIn(name) || asksForSignIn(homeOf(one))
-  // Whoever may answer 401 asks who is there, whatever it is called.
+  // Whether it refuses anonymous requests, and doesn't only look for a user.
   const isStrict =
     (one.is !== 'function' && !/optional|maybe|anonymous/i.test(name)) ||
     refuses.includes('403') ||
@@ -172,7 +172,7 @@ const isToldOptional = ({ scope }: Located<'function'>): boolean =>
 const soundsLikeGuard = (handler: Value): boolean =>
   asksForSignIn(nameOf(handler)) && !demands.test(nameOf(handler))
 
-/** Whoever looks at the address may answer each in its own way. */
+/** Middleware that reads the address may act differently for each one. */
 function outcomeOf(
   reading: Reading,
   guard: Located<'function'>,

@@ -65,7 +65,7 @@ export class Router {
   counted = 0
   /** Stands before all its paths, wherever it is put. */
   prefix = ''
-  /** What clients write before all that it has, and whoever stands before the program takes off. */
+  /** A prefix that clients write, and a reverse proxy removes. */
   root = ''
   tags: string[] = []
   /** It answers requests itself, wherever it was made. */

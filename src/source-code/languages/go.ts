@@ -60,7 +60,7 @@ function withChoices(body: Statement[]): Statement[] {
   })
 }
 
-/** What a package is called where nobody gives it another name: `…/chi/v5` and `…/yaml.v3` are chi and yaml. */
+/** The name of a package that is imported without an alias: `…/chi/v5` and `…/yaml.v3` are chi and yaml. */
 export const packageName = (from: string): string =>
   from
     .replace(/\/v\d+$/, '')
@@ -281,7 +281,7 @@ function expression(node: Syntax | undefined): Expression {
           : { is: 'typed', of: nothing, type: made }
       }
       const usual = called?.get('field')?.text === 'StringVar' ? given[2] : given[3]
-      // `flag.StringVar(&prefix, "prefix", "/api", "where it stands")` has put that there for whoever sets nothing.
+      // `flag.StringVar(&prefix, "prefix", "/api", "where it stands")` sets the default value.
       if (/\.StringVarP?$/.test(called?.text ?? '') && /^["`]\//.test(usual?.text ?? ''))
         return { is: 'put', to: expression(given[0]?.get('operand')), value: expression(usual) }
       const line = (called?.get('field') ?? node).line

@@ -331,7 +331,7 @@ const withoutMember = (of: Expression, name: string): Expression => ({
   value: { is: 'name', name: 'undefined' },
 })
 
-/** Whoever asks for `undefined` asks whether there is anything. */
+/** A comparison with `undefined` is read as one with `null`. */
 const compared = (node: Syntax | undefined): Expression =>
   node?.type === 'undefined' ? { is: 'constant', value: null } : expression(node)
 
@@ -416,7 +416,7 @@ function pattern(node: Syntax | undefined): Pattern {
   }
 }
 
-/** `const [, rest] = found`: what nobody wants has no name, and still its place. */
+/** `const [, rest] = found`: a skipped element has no name, but keeps its position. */
 function passedOver({ text, start, children }: Syntax, at: number): null[] {
   const before = text.slice((children[at - 1]?.end ?? start) - start, children[at]!.start - start)
   return Array(Math.max(0, before.split(',').length - (at > 0 ? 2 : 1))).fill(null)

@@ -360,7 +360,7 @@ export function schemaIn(value: Value | undefined): JsonObject | undefined {
   if (shape) return shape.schema
   const said = plainValue(value)
   if (!isRecord(said)) return undefined
-  // Whoever lists the fields of an object need not say that it is one.
+  // A schema with `properties` may omit `type: 'object'`.
   return isRecord(said.properties) && said.type === undefined ? { type: 'object', ...said } : said
 }
 

@@ -36,7 +36,7 @@ class Column extends Shape {
   constructor(
     readonly base: JsonObject,
     readonly isNullable = true,
-    /** Whoever adds a row may leave it out. */
+    /** It may be left out of a new row. */
     readonly hasDefault = false,
   ) {
     super(isNullable ? orNull(base) : base)

@@ -15,7 +15,7 @@ import {
 import { each } from '../types/basics'
 import { goName } from '../types/go'
 
-// What a program is set to is known by what the code says for whoever sets nothing.
+// A setting is taken to have the default value that the code gives it.
 
 const keyIn = (value: Value | undefined) => plainTextOf(value)?.toLowerCase() ?? ''
 

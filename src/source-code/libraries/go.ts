@@ -51,7 +51,7 @@ const decoded =
     return unknown
   }
 
-/** What was kept aside until now is read as JSON, unless somebody has said what else it is. */
+/** A body of unknown type is taken for JSON when it is decoded. */
 function readBody({ tracer: { contract } }: Call, from: Value): void {
   const isBody = from.is === 'input' && from.input === contract.body
   if (isBody && contract.bodyTypes.size === 0) contract.bodyAs('application/json')
@@ -217,7 +217,7 @@ const contains: Native = ({ args }) => {
   return texts.includes(undefined) ? shaped(boolean) : decided(texts.includes(one.text))
 }
 
-/** `cobra.Command{Run: serve}`: what a program does when somebody calls it so. */
+/** `cobra.Command{Run: serve}`: the function that a command runs. */
 const command: Native = ({ tracer, args }) => {
   // `start.RunE = serve` may say it later.
   tracer.commands.push(() => ['Run', 'RunE', 'Action'].flatMap((name) => membersOf(args[0]).get(name) ?? []))
@@ -283,7 +283,7 @@ export const goLibrary: Knowledge = {
       if (body) readBody(call, body)
       return body ? list([body, unknown]) : unknown
     }) as Native),
-    // The same with an end: nobody has read it yet, and somebody may do so out of sight.
+    // The same with a limit: the body isn't read yet, and code out of sight may do that.
     ...each('io.LimitReader io.NopCloser http.MaxBytesReader', (({ tracer: { contract }, args }) => {
       const body = args.find((one) => one.is === 'input')
       if (body?.input === contract.body && !contract.body.typed) {

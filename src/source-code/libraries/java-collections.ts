@@ -68,7 +68,7 @@ const get: Native = ({ self, args: [key, other] }) => {
   if (one.is !== 'object') return unknown
   const found = name === undefined ? undefined : one.members.get(name)
   if (found || one.each || other) return eitherOf([found ?? one.each, other])
-  // What nobody has put there is none.
+  // A key that was never put there gives null.
   return name !== undefined && one.members.size > 0 && !one.open ? constant(null) : unknown
 }
 

@@ -130,7 +130,7 @@ const collections = Object.fromEntries(
   ]),
 )
 
-/** The first object gets what the others have, and whoever holds it sees that. */
+/** `Object.assign` changes its first argument in place. */
 const assigned: Native = ({ args }) => {
   const [to, ...rest] = args
   // `Object.assign(settings, request.body)` keeps all that was sent.

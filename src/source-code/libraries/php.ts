@@ -52,7 +52,7 @@ const required: Native = ({ tracer, args, module, scope = module.scope }) => {
   const place = path === undefined ? undefined : installed(tracer.program, path)
   const other = place === undefined ? undefined : tracer.program.module(place)
   if (!other) return unknown
-  // It goes on with the variables of whoever asks for it.
+  // An included file sees the variables of the including one.
   if (other.state === 'fresh') {
     for (let inner: Scope | undefined = scope; inner; inner = inner.parent) {
       for (const [name, value] of inner.names) {

@@ -9,7 +9,7 @@ const plain = 'application/octet-stream'
 /** The body as it came, which may be anything. */
 export const bytesOfBody = (): Value => outside(bytes)
 
-/** The same, where whoever reads it takes it as it is. */
+/** The same for a body that is used as raw bytes. */
 export const plainBody = (_: Value, { contract }: { contract: Contract }): Value => {
   if (contract.bodyTypes.size === 0) contract.bodyAs(plain).schema ??= binary
   return bytesOfBody()

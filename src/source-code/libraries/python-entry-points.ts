@@ -105,7 +105,7 @@ const loaded: Native = ({ tracer, self, module }: Call) => {
   return point ? offeredBy(tracer, point, module) : unknown
 }
 
-/** What stands behind an entry point, as somebody gets it who loads that. */
+/** The value that loading an entry point returns. */
 export function offeredBy(tracer: Tracing, point: EntryPoint, module: Module): Value {
   const [home = '', name] = point.value.split(':')
   const near: Module = { ...module, path: within(point.folder, 'setup.py') }

@@ -129,7 +129,7 @@ const loaded: Native = ({ tracer, args, named, module }) => {
   return { is: 'module', modules: [other] }
 }
 
-/** `spec_from_file_location(name, path)`: whoever loads a file by hand may put something into it before it runs. */
+/** `spec_from_file_location(name, path)`: a file that is loaded by hand may be given values before it runs. */
 const fileFrom: Native = ({ tracer: { program }, args, module }) => {
   const said = plainTextOf(args[1]) ?? ''
   const places = [...foldersAbove(module.path)].map((one) => joined(one, said))

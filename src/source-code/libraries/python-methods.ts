@@ -43,7 +43,7 @@ function methodOf({ tracer, module }: Call, owner: Value, name: string): Value {
   return ownerOf(owner) && found.is === 'function' ? noted(tracer, { ...found, self: owner }) : found
 }
 
-/** What nobody has noted at a function is not there. */
+/** An attribute that was never set on a function is missing. */
 const isMissing = (owner: Value, found: Value) =>
   !isKnown(found) || (owner.is === 'function' && found.is === 'outside' && found.self === owner)
 

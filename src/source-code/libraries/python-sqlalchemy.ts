@@ -53,7 +53,7 @@ const column: Native = ({ args, named }) => {
   const said = [...args, ...(named.has('type_') ? [named.get('type_')] : [])]
   const schema = said.map(typeIn).find(Boolean)
   const isNullable = named.has('nullable') ? isTrue(named.get('nullable')) : !isTrue(named.get('primary_key'))
-  // Whoever writes a thing may leave out what the database fills.
+  // Columns that the database fills may be left out.
   const isOptional =
     isNullable || ['primary_key', 'default', 'server_default'].some((name) => named.has(name))
   return shapeValue('column', new Shape(isNullable ? orNull(schema ?? {}) : { ...schema }, isOptional))

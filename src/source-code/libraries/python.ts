@@ -180,7 +180,7 @@ export const modelSerializer: Derived = (type, own, tracer) => {
   const [names, excluded, readOnly] = [listed('fields'), listed('exclude'), listed('read_only_fields')]
   const declared = recordOf(own.properties)
   const all = recordOf(source.properties)
-  /** `@property def avatar_url(self)` of the model, which nobody can send. */
+  /** `@property def avatar_url(self)` of the model, which no request can set. */
   const computed = (name: string): JsonObject | undefined => {
     const model = oneOf(said('model'))
     if (model.is !== 'type') return undefined
@@ -226,7 +226,7 @@ export const modelSerializer: Derived = (type, own, tracer) => {
   const required = Object.keys(properties).filter(
     (name) => needed.has(name) && !recordOf(properties[name]).readOnly,
   )
-  // Without the model, nobody knows what else belongs to it.
+  // Without the model, its other fields are unknown.
   const isOpen = said('model') !== undefined && names.length === 0 && Object.keys(all).length === 0
   return {
     type: 'object',

@@ -2,7 +2,7 @@ import { named } from '../code'
 import type { Given, Knowledge, Native } from '../program/natives'
 import { plainTextOf, text } from '../program/values'
 
-// What a program is set to is known by what the code says for whoever sets nothing.
+// A setting is taken to have the default value that the code gives it.
 
 const usualNames = /^(?:default|default_value|default_value_t)$/
 

@@ -56,7 +56,7 @@ export const rustLibrary: Knowledge = {
       starts_with: beginsWith,
       ends_with: asks((whole, part) => whole.endsWith(part)),
       contains: asks((whole, part) => whole.includes(part)),
-      // One that is empty now may be filled later, in ways that nobody follows.
+      // An empty text may be filled later, by code that isn't followed.
       is_empty: ({ self }) => (plainTextOf(self) ? decided(false) : shaped(boolean)),
       trim_start_matches: changedText((one, part = '') => withoutStart(one, part)),
       trim_end_matches: changedText((one, part = '') => withoutEnd(one, part)),

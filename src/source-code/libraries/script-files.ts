@@ -71,7 +71,7 @@ const about: Native = (call) => {
 const isThere: Native = (call) => {
   const { program } = call.tracer
   const path = placeOf(call.args[0], call)
-  // Of what is no source file nobody here knows.
+  // Files other than source files may exist, too.
   return path !== undefined && (program.has(path) || program.isFolder(path)) ? decided(true) : unknown
 }
 

@@ -60,7 +60,7 @@ export function sessionAsked({ contract }: Tracing, other?: Value): Value | unde
   return contract.isAnonymous ? { is: 'input', input: session } : other
 }
 
-/** Whoever signs in this way shows a password, or comes from elsewhere. */
+/** Strategies for the login itself: with a password, or at another provider. */
 const comesFirst =
   /local|log_?in|sign|password|ldap|google|github|gitlab|facebook|twitter|apple|azure|microsoft|saml|oidc|oauth|openid|magic/i
 

@@ -26,7 +26,7 @@ import { isExampleOfSettings } from '../settings-files'
 import { each } from '../types/basics'
 import { schemaIn } from './checkers'
 
-// Where a program begins may be a setting. What it is unless somebody says another stands in the code, or beside it.
+// The base path of a program may be a setting, whose default value is in the code or in a file beside it.
 
 /** Of the many things that a program is told, those that may be a part of an address. */
 const isPlace = /PREFIX|BASE|PATH|ROOT|ROUTE|VERSION|API/i
@@ -60,7 +60,7 @@ const tryLoad = (source: string): unknown => {
   try {
     return load(source)
   } catch {
-    return undefined // somebody is writing it
+    return undefined // not valid YAML, perhaps half written
   }
 }
 
@@ -98,7 +98,7 @@ const asked: Native = (call) => {
   if (path === undefined) return usual
   const [first = '', ...rest] = path.split('.')
   const all = named(tracer)
-  // Nobody may have asked for the files so far that give a name to their settings.
+  // The files that register settings under a name may not have been read yet.
   const others = !all.has(first) && (rest.length > 0 || isPlace.test(path)) ? nameless(tracer) : []
   const of = all.get(first)
   const found = of
@@ -115,7 +115,7 @@ const asked: Native = (call) => {
 
 const registered = '@nestjs/config.Registered'
 
-/** What a container gives to whoever asks for settings by their key. */
+/** The settings that a container injects by their key. */
 export const settingsOf = ({ tracer, module }: Call, key: Value): Value | undefined =>
   key.is === 'outside' && key.path === registered ? tracer.call(key, [], module) : undefined
 

@@ -76,7 +76,7 @@ const taking =
     const schemas = schemasOf(call.tracer)
     const { properties, required } = kept(call) ?? recordOf(schemas.resolved(schemas.ofValue(value)))
     const { _id, id, createdAt, updatedAt, ...all } = recordOf(properties)
-    // What the program says itself, nobody sends.
+    // Fields that the program sets itself are not sent.
     const given = new Set(call.args.flatMap((one) => (one.is === 'object' ? [...one.members.keys()] : [])))
     const own = Object.fromEntries(
       Object.entries(all).filter(([name]) => !given.has(name) || body.members.has(name)),
@@ -153,7 +153,7 @@ function mongooseField(value: Value): Shape {
 }
 
 function mongooseObject(value: Value): JsonObject {
-  // `select: false` keeps a field from whoever does not ask for it by its name.
+  // `select: false` leaves a field out of results, unless a query names it.
   const shown = [...membersOf(value)].filter(([, one]) => !isFalse(membersOf(one).get('select')))
   const fields = shown.map(([name, one]) => [name, mongooseField(one)] as const)
   const required = fields.flatMap(([name, shape]) => (shape.isOptional ? [] : [name]))

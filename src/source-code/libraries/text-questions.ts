@@ -13,7 +13,7 @@ export const asks =
       : decided(test(whole, part))
   }
 
-/** What stands before the first part that nobody knows may say it already. */
+/** The text before the first unknown part may already decide it. */
 export const beginsWith: Native = ({ self, args }) => {
   const [whole, part] = [self?.is === 'text' ? self.text : undefined, plainTextOf(args[0])]
   const known = whole?.replace(/\u0001.*$/s, '') ?? ''

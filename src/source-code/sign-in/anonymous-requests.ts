@@ -4,15 +4,15 @@ import { statusOfError } from '../frameworks/status'
 import type { Tracing } from '../program/natives'
 import { Input, type Located, type Scope, unknown, type Value } from '../program/values'
 
-// A guard refuses an anonymous request, which shows nothing of who sends it; other middleware only looks whether it does.
+// A guard refuses an anonymous request, one without credentials; other middleware only checks whether it has any.
 
-/** What becomes of such a request where this function gets it, if that is sure. */
+/** What this function does with an anonymous request, if that is certain. */
 export function anonymousAt(
   { tracer, route }: Reading,
   to: Located<'function'>,
   args: Value[],
   steps: number,
-  /** Others answer whatever it lets pass. */
+  /** Later handlers answer what it lets pass. */
   isMiddleware = false,
 ): 'passed' | 'answered' | 'refused' | undefined {
   const { contract, thrown } = tracer
@@ -25,14 +25,14 @@ export function anonymousAt(
     const statuses = [...own.replies.map(({ status }) => status), ...tracer.thrown.map(statusOfError)]
     const refusals = statuses.filter(isRefusal).length
     if (isCut) return undefined
-    // `async (request) => …` says nothing at all where it lets a request pass.
+    // `async (request) => …` lets a request pass by returning without a response.
     const isSilent = own.passesInSilence && to.code.parameters.length < 3 && statuses.length === 0
     if (own.isMissed && isSilent && !own.isShown && own.security.size === 0) return 'passed'
     // A request without a token may be called a bad one, too.
     if (own.isPassed) return refusals === 0 && !statuses.includes('400') ? 'passed' : undefined
     if (!own.isMissed) return undefined
     if (isMiddleware && refusals > 0 && !own.mayPass && !own.isHandedOn) return 'refused'
-    // What was refused before the code looked for who sends it was refused for something else.
+    // Refusals before the code looked for credentials have other reasons.
     const later = own.replies.slice(own.missedAt).map(({ status }) => status)
     if (later.some((one) => one.startsWith('2')) && !later.some(isRefusal)) return 'answered'
     const isAnswer = /^(?:object|list|text|input|shaped)$/.test(value.is)
@@ -46,7 +46,7 @@ export function anonymousAt(
 
 const isRefusal = (status: string | undefined) => /^40[13]$/.test(status ?? '')
 
-/** What was found of a guard holds for all routes that it stands before. */
+/** Caches what was found of a guard, for all routes behind it. */
 export function onceFor<Found>(
   { found }: Tracing,
   question: string,
@@ -65,13 +65,13 @@ export function onceFor<Found>(
 export function notePassed({ contract, isCertain }: Tracing): undefined {
   const { header, cookie, query, body, isShown, isPassed } = contract
   const hasLooked = isShown || [header, cookie, query, body].some(({ members }) => members.size > 0)
-  // What is read afterwards, as for a log, refuses nothing.
+  // Credentials that are read after this, as for a log, refuse nothing.
   if (isCertain && !isPassed && !hasLooked) contract.missedAt = contract.replies.length
   contract.mayPass = true
   contract.isPassed ||= isCertain
 }
 
-/** What guards have found out of a user is not there in an anonymous request. */
+/** What guards store about a user is missing in an anonymous request. */
 export function foundOut({ contract }: Tracing): Value {
   if (!contract.isAnonymous) return unknown
   const found = new Input()

@@ -20,7 +20,7 @@ const requires = new RegExp(`@(?:\\w+\\.)*(?:requires\\b|authorize\\w*\\b|\\w*${
 /** `optionalUser`: it looks for a user, and refuses nothing. */
 const lenient = /\w*(?:maybe|optional)\w*/gi
 
-/** Whoever comes here has not signed in yet. */
+/** Routes that people use before they have signed in. */
 const comesBefore =
   /(?:log_?-?in|sign_?-?(?:in|up)|(?<!de|un|\/\/)register|registration|token|(?:auth\w*|tokens?|sessions?|jwt)\/refresh|^(?:\/(?:api|v\d+))*\/refresh|forgot|reset|callback|verify|confirm)(?:[-_]?(?:check|email|password|token|account|code))?\/*$/i
 
@@ -69,7 +69,7 @@ const checksToken = /\bverify\w*\(\s*\w*token/i
 export const checksSignature =
   /^[\w.]*(?:check|verif\w*|validat\w*|require|ensure|assert)_?\w*(?:auth(?!or(?!i[sz]))|signature|hmac|init_?data)\w*$/im
 
-/** Whoever reads this is no person. The status of one thing among many is another matter. */
+/** Routes that monitoring tools and crawlers read, but not `/orders/{id}/status`. */
 const isForMachines =
   /(?:\/(?:healthz?|ready|readyz|livez?|ping|version|metrics|robots\.txt|favicon\.ico)|^(?:\/(?:api|v\d+|system))*\/status|\/\.?well-known\/.*|health[-_]?(?:checks?|status|info))\/?$/i
 

@@ -112,7 +112,7 @@ const mapChecks: Native = (call) => {
   return endpoint
 }
 
-/** Whoever asks one of its endpoints has to sign in. */
+/** All its endpoints require a sign-in. */
 export const closeAll = (router: Router): void =>
   router.add({
     is: 'guards',

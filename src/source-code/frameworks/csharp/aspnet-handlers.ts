@@ -246,7 +246,7 @@ function argumentFor(
   const note = (input: Input): Value => {
     const { type, ...rest } = schema
     input.schema = { ...(type !== undefined && { type: Array.isArray(type) ? type[0] : type }), ...rest }
-    // No values at all are a list, too, and a controller takes a flag that nobody sets for `false`.
+    // A missing list is read as empty, and a missing flag of a controller as `false`.
     const mayLack = type === 'array' || (type === 'boolean' && sent !== undefined)
     const isAsked = !mayLack || parameter.marks.some(({ name }) => /^(?:Bind)?Required$/.test(name))
     input.required = !isOptional && isAsked
@@ -418,7 +418,7 @@ function noteAnswers(
   else for (const one of rest) if (!isNull(one)) add('200', { value: one })
 }
 
-/** `ActionResult<Car>` keeps nobody from giving back `Accepted(cars)`. */
+/** `ActionResult<Car>` also allows a list: `Accepted(cars)`. */
 function isListOf(tracer: Tracing, typed: Typed, value: Value): boolean {
   const schemas = schemasOf(tracer)
   const { $ref } = schemas.ofType(typed)

@@ -19,7 +19,7 @@ export const noteJson: Native = ({ tracer, args: [configure], self }) => {
 }
 
 function spellingIn(source: string): string | undefined {
-  // Whoever takes the usual policy away has all names as they stand in the code.
+  // Without a naming policy, properties keep their names from the code.
   if (/\bPropertyNamingPolicy\s*=\s*null\b|new DefaultContractResolver\(\)\s*[;,)]/.test(source)) return ''
   const [, how] = /\bPropertyNamingPolicy\s*=\s*JsonNamingPolicy\.(Snake|Kebab)CaseLower\b/.exec(source) ?? []
   if (how) return `${how.toLowerCase()}${how === 'Snake' ? '_' : '-'}case`

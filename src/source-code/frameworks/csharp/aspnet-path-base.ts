@@ -3,7 +3,7 @@ import type { Native, Tracing } from '../../program/natives'
 import { once } from '../../program/once'
 import { type Module, oneOf, plainTextOf, type Value } from '../../program/values'
 
-// `app.UsePathBase("/shop")`: a program answers below that path, too, and mostly whoever calls it finds it only there.
+// `app.UsePathBase("/shop")`: a program also answers below that path, and clients mostly reach it only there.
 
 interface Place {
   start: string

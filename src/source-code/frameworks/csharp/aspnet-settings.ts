@@ -24,7 +24,7 @@ function tryJson(source: string): unknown {
     // People write comments into it, which the framework allows.
     return load(source.replace(/(?:^|\s)\/\/.*$/gm, ''), { json: true })
   } catch {
-    return undefined // somebody is writing it
+    return undefined // not valid JSON, perhaps half written
   }
 }
 

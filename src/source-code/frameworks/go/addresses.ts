@@ -4,7 +4,7 @@ import { once } from '../../program/once'
 import { hole } from '../../program/values'
 import type { Route, Router } from '../routes'
 
-// Whoever answers all below `/jobs/` takes the rest of the address apart: `/jobs/{id}`, `/jobs/{id}/stop`.
+// A handler of all addresses below `/jobs/` splits the rest itself: `/jobs/{id}`, `/jobs/{id}/stop`.
 
 interface Below {
   router: Router

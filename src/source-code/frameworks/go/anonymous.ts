@@ -45,13 +45,13 @@ interface Result {
   isOfOthers?: boolean
   /** Some way refuses the request for who sends it. */
   refuses?: boolean
-  /** Some way ends without an answer of its own: whoever else was handed the request may have refused it. */
+  /** Some way ends without an answer of its own: code that was passed the request may have refused it. */
   isSilent?: boolean
   /** Whatever way is taken, it panics. */
   panics?: boolean
-  /** Hands the request on to the next handler, unless something else than its sender keeps it. */
+  /** Calls the next handler; `mostly`: unless it fails for a reason other than credentials. */
   passes?: 'surely' | 'mostly'
-  /** It may hand it on, for what was found for it. */
+  /** It may call the next handler, depending on values that were loaded for the request. */
   mayPass?: boolean
 }
 
@@ -62,22 +62,22 @@ interface Walk {
   depth: number
   /** Lines so far. */
   lines: number
-  /** Ways around us that may not be taken. */
+  /** Blocks around the current line that may not run. */
   doubts: number
   isSilent?: boolean
   /** A function that was called has panicked: whatever follows isn't reached. */
   hasPanicked?: boolean
   passes?: Result['passes']
   mayPass?: boolean
-  /** Of the doubts, those about what was found for this request: `if perm.Pull { c.Next() }`. */
+  /** Of these, the ones that depend on values loaded for the request: `if perm.Pull { c.Next() }`. */
   doubtsOfRequest: number
-  /** Ways around us that take whoever shows nothing for a guest. */
+  /** Blocks around the current line that treat an anonymous request as a guest's. */
   guests: number
 }
 
 type Facts = Map<string, Fact>
 
-/** What comes after a middleware stands for all that may. */
+/** Types that stand for the next handler of a middleware. */
 const handlerAfter = /^(?:http|echo)\.Handler(?:Func)?$/
 
 /** `r`, `c.Request` */
@@ -87,7 +87,7 @@ const reads = /^(?:Get\w*|MustGet|Header|Locals|Value|Peek)$/
 
 const readsAddress = /^(?:Query\w*|FormValue|PostFormValue)$/
 
-/** What these make of nothing is nothing. */
+/** These return an empty value for an empty one. */
 const keepsNothing =
   /^(?:\[:\]|string|u?int\d*|len|Trim\w*|To(?:Lower|Upper)|Split\w*|Fields|HasPrefix|Contains|Replace\w*)$/
 
@@ -97,10 +97,10 @@ const requiresNone =
 
 const needsSomething = /^(?:Atoi|(?:Parse|Decode|Verify|Validate|Unmarshal)\w*)$/
 
-/** Functions of packages that look who sends a request; some, what middleware of theirs has found out before. */
+/** Functions of packages that check credentials; the one in brackets reads what earlier middleware has found. */
 const looksWho = /^(?:request\.ParseFromRequest|(jwtauth\.FromContext)|jwtauth\.VerifyRequest)$/
 
-/** `jwt.ParseRequest(r)` looks at more than its form. */
+/** `jwt.ParseRequest(r)` also checks the token. */
 const isNoGuard = (name: string) => isHarmless(name) && !/parse|read/i.test(name)
 
 export const isRefusal = (status: string | undefined) => /^40[13]$/.test(status ?? '')
@@ -133,7 +133,7 @@ const within = ({ tracer, depth, lines }: Walk): Walk => ({ ...newWalk(tracer), 
 
 const answerSteps = 5000
 
-/** What is looked at on the way says nothing of the request that is being described. */
+/** Keeps what is read here out of the description of the request. */
 function aside<Result>(tracer: Tracing, find: () => Result): Result {
   const { contract } = tracer
   tracer.contract = contract.anonymous()
@@ -160,7 +160,7 @@ function resultOf(walk: Walk, code: Located<'function'>, given: readonly Given[]
   const all = results(walk.tracer)
   const own = all.get(code.code) ?? new Map<string, Known>()
   all.set(code.code, own)
-  // Functions of one piece of code may have other things at hand.
+  // A closure may capture other values each time, so its result isn't kept.
   const isShared = code.scope === code.scope.module.scope
   const handed = given.map(({ fact, value }) => `${fact} ${nameOf(walk.tracer, value)}`)
   const key = [walk.tracer.contract.method, nameOf(walk.tracer, code.self), ...handed].join()
@@ -178,7 +178,7 @@ function resultOf(walk: Walk, code: Located<'function'>, given: readonly Given[]
   return known.result
 }
 
-/** What a function without a name gives back where it stands. */
+/** The result of a function literal, which sees the variables around it. */
 function resultHere(walk: Walk, code: FunctionCode, place: Place, facts: Facts): Result {
   const inner = within(walk)
   const result = followed(inner, { is: 'function', code, scope: place.scope }, [], { place, facts })
@@ -187,10 +187,10 @@ function resultHere(walk: Walk, code: FunctionCode, place: Place, facts: Facts):
   return result
 }
 
-/** Stands for the answer to the request. */
+/** The key of the response among the facts. */
 const answered = '!'
 
-/** @param around where a function without a name stands that is called right there */
+/** @param around the surroundings of a function literal that is called at once */
 function followed(
   walk: Walk,
   code: Located<'function'>,
@@ -235,7 +235,7 @@ function notePassed(walk: Walk, ends: readonly Result[], facts: Facts): void {
     walk.passes ??= ends.length === 0 ? 'surely' : 'mostly'
 }
 
-/** `m.check(w, r, next)`: what it hands on, we do. */
+/** `m.check(w, r, next)`: if that calls the next handler, so does its caller. */
 function passWith(walk: Walk, { passes, mayPass }: Result, ends: readonly Result[]): void {
   if (mayPass) walk.mayPass = true
   if (passes && walk.doubts === 0 && !ends.some((end) => end.refuses || end.isSilent))
@@ -248,7 +248,7 @@ function agreed(facts: readonly Fact[]): Fact {
   return facts.every((one) => one === 'there' || one === 'refusal') ? 'there' : undefined
 }
 
-/** `c.AbortWithStatusJSON(status, why)`: whoever was asked says what is wrong, unless the caller has said it. */
+/** `c.AbortWithStatusJSON(status, why)`: an unknown status is taken for 401. */
 const isTold = ({ tracer }: Walk, { scope }: Place, one: Expression): boolean => {
   const status = aborts(one) && /^AbortWith/.test(nameIn(one.to)) ? one.args[0]?.value : undefined
   return status?.is === 'name' && (statusOf(tracer.evaluate(status, scope)) ?? '401') === '401'
@@ -304,7 +304,7 @@ function follow(walk: Walk, place: Place, body: readonly Statement[], facts: Fac
         if (isRequest) place.requests.add(name.name)
       })
     } else if (one.is === 'do') {
-      // `agent.Check(w, r, func() { … })` may answer in our place.
+      // `agent.Check(w, r, func() { … })` may send the response itself.
       const found = one.value.is === 'call' ? calledBy(walk, place, one.value, facts, ends) : undefined
       const words = wordsOf(one)
       walk.hasPanicked ||= isPanic.test(words)
@@ -399,7 +399,7 @@ function choose(
     const { reads, asking } = walk.clues
     const before = { reads: [...reads], asking: new Set(asking) }
     const holds = when ? isTrue(walk, place, when, facts) : true
-    // `if r.Header.Get("X-Key") != "" { return notAllowed() }`: whoever sends that gains nothing.
+    // `if r.Header.Get("X-Key") != "" { return notAllowed() }`: a header that only leads to a refusal is no credential.
     const isLook = when?.is === 'same' && when.right.is === 'text' && when.right.value === ''
     if (holds === false && isLook && body.every((one) => /^(?:do|return)$/.test(withoutBlank(one).is)))
       Object.assign(walk.clues, before)
@@ -432,7 +432,7 @@ function isFoundForRequest(test: Expression, place: Place, facts: Facts): boolea
   return facts.get(name.name) === undefined && !showsWho.test(name.name) && !/^(?:err|ok)/.test(name.name)
 }
 
-/** What a way has changed may be so afterwards, or as it was. */
+/** After a block that may not run, a variable that it changes is unknown. */
 function keep(facts: Facts, inner: Facts, isSure: boolean): void {
   for (const [name, before] of facts) {
     const now = inner.get(name)
@@ -457,7 +457,7 @@ function isTrue(walk: Walk, place: Place, test: Expression, facts: Facts): boole
     if (asksMethod.test(JSON.stringify(test))) return walk.tracer.holds(test, place.scope)
     const [one, other] = [test.left, test.right].map((side) => factsOf(walk, place, side, facts)[0])
     if ([one, other].includes('vain') && [one, other].includes('empty')) return !test.not
-    // That two things are there does not say that they are the same.
+    // Two values that are set may still differ.
     if (!one || !other || one === 'vain' || other === 'vain' || (one !== 'empty' && other !== 'empty'))
       return undefined
     return (one === other) !== Boolean(test.not)
@@ -466,7 +466,7 @@ function isTrue(walk: Walk, place: Place, test: Expression, facts: Facts): boole
   const [fact] = factsOf(walk, place, test, facts)
   if (fact === 'vain') return undefined
   if (fact) return fact !== 'empty'
-  // `if router.RequireAuth`: who installs a program for others leaves that on.
+  // `if router.RequireAuth`: an unknown setting of such a name is taken to be on.
   const name = nameIn(test)
   return asksIfSet.test(name) ? true : asksUnlessSet.test(name) ? false : undefined
 }
@@ -537,11 +537,11 @@ function factsOf(walk: Walk, place: Place, one: Expression, facts: Facts, ends?:
 
 const ofMakers = /^(?:dev|debug|mock|fake)(?=[A-Z_])/i
 
-/** A setting that the program makes itself, or an error that it keeps for this. */
+/** What is known of a setting or an error that the program defines. */
 function known(tracer: Tracing, one: Expression, { scope }: Place): Fact {
   if (!isPlain(one)) return undefined
   const name = nameIn(one)
-  // What its makers need while they build a program is off.
+  // Settings for development are taken to be off.
   if (ofMakers.test(name)) return 'empty'
   const value = tracer.evaluate(one, scope)
   if (value.is === 'constant' && typeof value.value === 'boolean') return value.value ? 'there' : 'empty'
@@ -551,7 +551,7 @@ function known(tracer: Tracing, one: Expression, { scope }: Place): Fact {
   return /^40[13]$/.test(statusOfError(value) ?? '') || saysWhy.test(name) ? 'refusal' : 'there'
 }
 
-/** Whether something is looked up by a name that speaks of people. */
+/** Whether the key of a lookup names a user or a credential. */
 function asksWho(walk: Walk, place: Place, name: Expression | undefined): boolean {
   if (!name) return false
   const said = textIn(walk.tracer, place, name)
@@ -576,7 +576,7 @@ function calledBy(
   place: Place,
   one: Call,
   facts: Facts,
-  /** Of those before it, where it stands alone. */
+  /** The outcomes before this call, if it is a statement of its own. */
   ends?: readonly Result[],
 ): Result | undefined {
   const { to } = one
@@ -608,7 +608,7 @@ function calledBy(
   if (value?.is === 'function') {
     const isAbout =
       ends !== undefined || given.includes('empty') || args.some((arg) => isOfRequest(arg, place))
-    // `apperror.New(NotSignedIn, 401, "…")` says what it makes, whoever has written it.
+    // `apperror.New(NotSignedIn, 401, "…")` is a refusal by its arguments.
     if (givesError(value.code) && makesError.test(name) && saysWhy.test(JSON.stringify(one)))
       return found('refusal')
     if ((isAbout || givesError(value.code)) && walk.depth < deepest) {
@@ -617,7 +617,7 @@ function calledBy(
       return result
     }
   } else {
-    // A function of the program that gets the request next may still refuse it; what isn't here is any handler.
+    // An unknown function is the next handler; one of the program, followed above, may still refuse the request.
     const isNext =
       (name === 'ServeHTTP' && isPlain(called)) ||
       /^next$/i.test(name) ||
@@ -634,7 +634,7 @@ function calledBy(
   if (value?.is === 'function' || requiresNone.test(callee) || isNoGuard(callee)) return undefined
   if (args.some((arg) => isWhole(arg, place))) {
     walk.clues.isShown = true
-    // `if sso.Allows(w, r) { … }`, `sso.Check(w, r, func() { … })`: it may have answered the others itself.
+    // `if sso.Allows(w, r) { … }`, `sso.Check(w, r, func() { … })`: it may have sent the refusal itself.
     const mayAnswer = ends
       ? args.some(({ is }) => is === 'function')
       : args.some((arg) => arg.is === 'name' && isWriter(arg, place))
@@ -665,7 +665,7 @@ function askedOf(
     clues.asking.add(place.code)
     return found('empty', 'there')
   }
-  // What Gin keeps there is answered by whoever stands around all handlers.
+  // Gin collects errors, which middleware turns into a response.
   if (name === 'Error' && given.includes('refusal')) facts.set(answered, 'refusal')
   if (name === 'BasicAuth') {
     clues.asking.add(place.code)
@@ -675,7 +675,7 @@ function askedOf(
   if (reads.test(name) && asksWho(walk, place, args[0])) {
     if (!from) clues.heedsEarlier = true
     else if (key) noteRead(clues, from, key)
-    // That one ends all where there is none.
+    // `MustGet` panics if the key is missing.
     if (name === 'MustGet') facts.set(answered, 'refusal')
     return found('empty', 'empty')
   }
@@ -687,7 +687,7 @@ function askedOf(
 
 const makesError = /^(?:New\w*|\w*Error)$/
 
-/** What functions that everybody knows make of nothing, and errors that say what is wrong. */
+/** What well-known functions return for an empty value, and errors by their text. */
 function madeOf(one: Call, name: string, [first, ...others]: readonly Fact[]): Result | undefined {
   // `defer func() { if failure := recover(); failure != nil { … } }()`
   if (name === 'recover') return found('empty')

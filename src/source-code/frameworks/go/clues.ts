@@ -27,7 +27,7 @@ export interface Clues {
 
 export const newClues = (): Clues => ({ asking: new Set(), reads: [] })
 
-/** What a function finds holds for whoever calls it; what was found first counts. */
+/** The clues of a called function count for its caller, too; earlier ones take precedence. */
 export function addClues(clues: Clues, { asking, reads, ...others }: Clues): void {
   for (const one of asking) clues.asking.add(one)
   for (const one of reads) noteRead(clues, one.place, one.name)

@@ -69,7 +69,7 @@ function followMiddleware(
   contract.query.item = undefined
   contract.isHandedOn = false
   contract.isCut = isCut
-  // `r.Body = http.MaxBytesReader(w, r.Body, most)` is for whoever reads one.
+  // `r.Body = http.MaxBytesReader(w, r.Body, most)` doesn't mean that the route takes a body.
   contract.isBodyElsewhere = isBodyElsewhere
   if (below !== undefined) contract.asksMethod = asksMethod
   return guard

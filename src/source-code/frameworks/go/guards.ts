@@ -108,7 +108,7 @@ function waysIn(
   return { ...(by && { by, or }), ...(heedsEarlier && { heedsEarlier }) }
 }
 
-/** @param files those of the functions that look for a sign-in, which come first, and of whoever calls them */
+/** @param files those of the functions that look for a sign-in, which come first, and those of their callers */
 function waysOf(tracer: Tracing, files: ReadonlySet<string>, { place, name }: Read, words: string): SignIn[] {
   if (place === 'cookie') return [signInWithCookie(name)]
   if (place === 'query') return [signInWithQuery(name)]

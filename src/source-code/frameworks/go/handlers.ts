@@ -184,7 +184,7 @@ export function replyWith(
   value: Value | undefined,
   mediaType = 'application/json',
 ): void {
-  // Whoever is told the status by others may answer any.
+  // A status that the caller passes may be any.
   const known = statusesOf(status)
   const said = known.length > 0 ? known : [status && 'default']
   for (const one of value ? allOf(value) : [undefined])

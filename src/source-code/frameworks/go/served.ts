@@ -129,7 +129,7 @@ function nextIn(tracer: Tracing, one: Located<'function'>): { name: string; hand
     if (value?.is !== 'function') return []
     const served = tracer.member(value, 'ServeHTTP', scope.module)
     if (served.is === 'function') return [{ name, handler: served }]
-    // Of what gives back an error, whoever calls it answers in its place.
+    // A function that returns an error leaves the response to its caller.
     return value.code.returns ? [] : [{ name, handler: value }]
   })
   return found.length === 1 ? found[0] : undefined

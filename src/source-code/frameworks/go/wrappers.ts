@@ -13,7 +13,7 @@ function routerOf({ tracer, self }: Call, style: PathStyle): Router {
   let one = oneOf(self)
   while (one.is === 'outside' && one.data === undefined && one.self?.is === 'outside') one = one.self
   const router = Routers.of(tracer).behind(one, style)
-  // Parts of a program are called so, whoever made them.
+  // A `Group` or `Route` of any package is part of another router.
   router.isOutermost ||= one.is === 'outside' && !/Group|Route/.test(one.path)
   return router
 }

@@ -26,7 +26,7 @@ const session = 'java.session'
 
 const seen: Native = ({ tracer }) => tracer.contract.addressSeen('whole')
 
-/** It has no token, no cookie, and nobody has signed in. */
+/** A token, a cookie or a user, which the request lacks. */
 function absent(): Value {
   const input = new Input()
   input.isAbsent = true
@@ -127,7 +127,7 @@ const match: Native = ({ args }) => {
     : shaped(boolean)
 }
 
-/** Of an address that is asked for, its parts are as sure. */
+/** `uri.substring(1)` is known if the address is. */
 const part: Native = ({ self, args }) => {
   const one = oneOf(self)
   const [start, end] = args.map((arg) => {

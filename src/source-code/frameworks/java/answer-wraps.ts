@@ -4,7 +4,7 @@ import { once } from '../../program/once'
 import type { Module } from '../../program/values'
 import { goTogether, onceAround } from './modules'
 
-// What a program puts around all that its controllers answer. That isn't followed, so nobody knows what is sent.
+// What a program wraps around all responses of its controllers. That isn't followed, so what is sent is unknown.
 
 const packagesOf = once((): Set<string> => new Set())
 

@@ -12,7 +12,7 @@ import { withSettings } from './settings'
 // A program that is put into a server as an archive, and says nothing of its place, mostly stands below its own name.
 
 const isArchive = /<packaging>\s*war\s*<|\b(?:plugin:\s*|id[\s(]+)['"]war['"]|^[ \t]*war\s*$/m
-/** It starts a server itself, and is an archive only for whoever wants one. */
+/** Such a program starts a server itself, and needn't be deployed as an archive. */
 const startsServer = /spring-boot|quarkus|micronaut|dropwizard/
 
 /** `<deployable><artifactId>shop</artifactId>…<context>/shop</context>`, for a server that the build starts. */

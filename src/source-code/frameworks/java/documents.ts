@@ -19,6 +19,6 @@ function yamlOf(text: string): JsonObject {
   try {
     return recordOf(load(text, { json: true }))
   } catch {
-    return {} // somebody is writing it
+    return {} // not valid YAML, perhaps half written
   }
 }

@@ -56,7 +56,7 @@ function sparedAt(reading: Reading, { self, scope }: Located<'function'>): Outco
   return does === 'passed' ? 'passed' : does === 'refused' ? undefined : 'unknown'
 }
 
-/** Those that nobody puts before a few addresses stand before all. */
+/** Filters stand before all addresses, unless they are registered for some. */
 const bases = ['Filter', 'HttpFilter', 'GenericFilterBean', 'OncePerRequestFilter']
 const placed = once((): Set<TypeCode> => new Set())
 export const notePlaced = (tracer: Tracing, code: TypeCode): void => void placed(tracer).add(code)

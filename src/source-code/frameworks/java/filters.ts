@@ -100,8 +100,8 @@ function isSaidIn(all: Iterable<string>, words: RegExp): boolean {
 }
 
 /**
- * Whether a mark lets in who has not signed in. `@PermitAll` only speaks of roles: somebody of the program's own may ask
- * there, too, unless he looks for it.
+ * Whether a mark admits anonymous requests. `@PermitAll` only concerns roles: a filter of the program may still refuse
+ * them, unless it looks for that mark.
  */
 export const letsIn = (tracer: Tracing, file: string, mark: Mark): boolean =>
   opensToAll(mark) &&
@@ -178,7 +178,7 @@ const resolversOf = onceAround((tracer, file): readonly Resolver[] => {
   return found
 })
 
-/** Whether a parameter is filled in with who asks: `@Caller User user`; surely, if nobody else gets through. */
+/** Whether a parameter is the signed-in user: `@Caller User user`; `surely`, if anonymous requests are refused. */
 export function isCaller(
   tracer: Tracing,
   file: string,

@@ -57,7 +57,7 @@ export const saysNo = (args: Mark['args']): boolean =>
 
 const opens = /anon|public|ignore|skip|permitall|without|^no|not_?(?:required|needed)|pass|unauth|optional/i
 
-/** Whether an annotation, whoever understands it, speaks of people who have signed in. */
+/** Whether an annotation, of any library, requires a signed-in user. */
 export const asksForSignIn = ({ name }: Mark): boolean => asks.test(name) && !opens.test(name)
 /** `@PassToken`, unless it says `required = false` */
 export const opensToAll = ({ name, args }: Mark): boolean =>

@@ -117,7 +117,7 @@ function rootOf(tracer: Tracing, path: string): string | undefined {
   return isOnly ? roots[0]!.start : undefined
 }
 
-/** What stands before all addresses of a program, whoever answers them. */
+/** The context path, which stands before all addresses of a program. */
 export function contextPath(tracer: Tracing, { path }: Module): string | undefined {
   const { program } = tracer
   const all = contextNames.flatMap((name) => settingsNamed(program, name, path))
@@ -261,7 +261,7 @@ const setContext: Native = (call) => {
   const start = withSettings(tracer.program, pathIn(args[0]), module.path).replace(/\/$/, '')
   const source = tracer.program.excerpt(module.path, 1, Number.POSITIVE_INFINITY)
   const made = contextOf(self)
-  // `base + "/api"`: whoever runs the program says what stands before that.
+  // `base + "/api"`: `base` is only known at run time.
   if (made) made.start = /[\w-]/.test(start.replace(holes, '')) ? start : ''
   // One server of that kind may have many parts, and what stands at its root has no place of its own.
   const isPart = /\bDeploymentInfo\b/.test(source) && start !== ''

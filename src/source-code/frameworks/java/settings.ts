@@ -75,7 +75,7 @@ function tryYaml(text: string): unknown {
   try {
     return load(text, { json: true })
   } catch {
-    return undefined // somebody is writing it
+    return undefined // not valid YAML, perhaps half written
   }
 }
 
@@ -177,7 +177,7 @@ const settingsIn = (program: Program): JavaSettings => {
   return settings
 }
 
-/** `quarkus.http.auth.permission.users.paths`: what is called so below a beginning, whoever says it. */
+/** `quarkus.http.auth.permission.users.paths`: the settings of any file whose names begin with `start`. */
 export const settingsBelow = (program: Program, start: string): ReadonlyMap<string, string> =>
   settingsIn(program).below(plain(start))
 

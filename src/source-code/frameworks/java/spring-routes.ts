@@ -101,7 +101,7 @@ const merge: Native = (call) => {
   return call.self
 }
 
-/** What a program hands out as a bean is served below `start`; whoever gets the others puts them somewhere. */
+/** Routes that are beans are served below `start`; others are added by the code that gets them. */
 export function serveBeans(tracer: Tracing, type: TypeCode, module: Module, start: string): void {
   for (const code of type.methods) {
     const isRoutes = code.returns?.is === 'named' && code.returns.name === 'RouterFunction'

@@ -146,7 +146,7 @@ export function noteSecurity(reading: Reading): void {
   const isElsewhere = areFilteredElsewhere(tracer, file) || areUnplaced(tracer, file)
   const isClear = !intercepted.includes(undefined) && !isElsewhere
   const isSpared = intercepted.length > 0 && isClear && !intercepted.includes(true)
-  // What an annotation lets in is let in by whoever understands that.
+  // If an annotation opens the route, the guard that reads it lets the request pass.
   if (isClear || contract.isOpen) contract.isWatched = false
   else contract.isWatched ||= intercepted.includes(undefined)
   if (all.length > 0 && chains.length === 0 && !isSpared && !isRefused) {

@@ -1,6 +1,6 @@
 import { pathOfPattern } from '../../program/pattern-path'
 
-// Whoever stands before all routes may take off what every address has to begin with: `req.url = rest`.
+// Middleware before all routes may remove a prefix that every address must have: `req.url = rest`.
 
 const rewrites = /\.url\s*=(?!=)/
 
@@ -16,7 +16,7 @@ const onlyNumber = /!==?\s*['"]?(\d+)\b/
 const startRefused =
   /!\s*\w+\.(?:url|path|originalUrl)\.startsWith\(\s*['"](\/[^'"]+?)\/?['"]\s*\)\s*\)\s*\{?\s*(?:return\b|throw\b|next\(\s*\w|res)/
 
-/** The beginning that this code takes off, if it sends away whoever comes without it. */
+/** The prefix that this code removes, if it refuses requests without it. */
 export function beginningCut(source: string): string | undefined {
   if (!rewrites.test(source)) return undefined
   const plain = startRefused.exec(source)?.[1]

@@ -31,7 +31,7 @@ const holder = /controller$|^(?:route|path|prefix|resource|api)$/i
 /** These need nothing above the class. */
 const bare = /^(?:@loopback\/rest|@foal\/core)$/
 
-/** Where the classes of a program stand, as whoever starts it says. */
+/** The paths at which a program mounts its controllers when it starts. */
 interface Places {
   /** For all of which nothing else is said. */
   prefix: string

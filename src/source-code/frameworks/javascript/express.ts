@@ -72,7 +72,7 @@ function isGuard(tracer: Tracing, handlers: readonly Value[]): boolean {
   return next !== undefined && sourceOf(tracer, one).includes(`${next}()`)
 }
 
-/** What `app.set('auth', signedIn)` keeps for whoever gets the app. */
+/** The values that `app.set('auth', signedIn)` stores, for all code that has the app. */
 const settings = once((): Map<string, Value> => new Map<string, Value>())
 
 const keep: Native = ({ tracer, self, args: [name, value] }) => {

@@ -219,7 +219,7 @@ const route =
     return call.self
   }
 
-/** What a plugin of these adds belongs to whoever registers it: no prefix stands before that. */
+/** Plugins that add their routes to the instance that registers them, without a prefix. */
 const shared = once((): Set<FunctionCode> => new Set<FunctionCode>())
 
 /** Those around a plugin that is being loaded, the innermost last. */
@@ -240,7 +240,7 @@ const register: Native = (call) => {
   const isShared = one.is === 'function' && shared(tracer).has(one.code)
   const around = loading(tracer)
   const named = routerOf(call)
-  // Whatever a plugin registers stands within it, whoever it asks for that.
+  // Plugins that a plugin registers are nested in it, even if it registers them on an outer instance.
   const home = around.includes(named) ? around.at(-1)! : named
   const router = isShared ? home : Routers.of(tracer).make(style)
   if (!isShared) home.add({ is: 'router', path: pathIn(said.get('prefix')), router })

@@ -36,7 +36,7 @@ export interface App {
   prefix: string
   isVersioned: boolean
   versionPrefix: string
-  /** Those of whoever says none. */
+  /** The versions of controllers that declare none. */
   versions: string[]
   /** What the prefix does not stand before. */
   free: { path: string; method?: string | undefined }[]
@@ -249,7 +249,7 @@ function appOf({ tracer, self, module }: Call): App {
   return made
 }
 
-/** Whoever is handed an app may be followed without one: it tells nothing new where its starter has spoken. */
+/** Types of an app that a function takes. That may be followed on its own: a prefix that is already set stays. */
 const types = [
   app,
   '@nestjs/common.INestApplication',

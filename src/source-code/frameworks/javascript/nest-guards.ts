@@ -113,7 +113,7 @@ function ofBase({ meanings }: Tracing, guard: Value, answer: Value): Value {
 /** What a guard is called says no more than that it is one: `ThrottlerGuard` */
 const withoutGuard = (one: Outside): Outside => ({ ...one, path: one.path.replace(/(?<=\w)Guard\b/g, '') })
 
-/** `return this.limits.slowDown(request)` refuses nobody for who they are. */
+/** `return this.limits.slowDown(request)` may refuse a request, but not for a missing sign-in. */
 const isYes = (value: Value) =>
   isTrue(value) || (value.is === 'outside' && isHarmless(withoutGuard(value).path))
 /** `return request.user?.isAdmin`, where there is none */

@@ -9,19 +9,19 @@ import { allMethods, classOf } from '../marks'
 // Middleware and handlers of PHP are followed here with an anonymous request: it has no user, no session, and no header
 // that would show who sends it.
 
-/** How the way of a request may end: at the next handler, with a refusal for who sends it, another error, or an answer. */
+/** How a request may end: at the next handler, with a refusal for who sends it, another error, or an answer. */
 export type End = 'passes' | 'refuses' | 'fails' | 'answers'
 
 interface Fact {
-  /** What it is as a test. */
+  /** Whether it is truthy. */
   holds?: boolean
-  /** The text that it is. */
+  /** Its text. */
   said?: string
-  /** What would show who sends the request, or what code finds by that: nothing. */
+  /** A credential, or the result of a lookup with it: an anonymous request has neither. */
   isMissed?: true
   /** The next handler, which a middleware calls to hand the request on. */
   isNext?: true
-  /** As an answer. */
+  /** How the request ends if this is returned. */
   ends?: readonly End[]
 }
 
@@ -37,11 +37,11 @@ export interface Outcome {
   isShown: boolean
 }
 
-/** What only the framework of a program knows. */
+/** What depends on the framework. */
 export interface Known {
-  /** How users show a guard of this name who they are; the usual one has none. */
+  /** How users sign in to the guard of this name; without one, to the default guard. */
   signIn(tracer: Tracing, guard: string | undefined): SignIn
-  /** Whether what it permits under that name may be meant for all. */
+  /** Whether this ability may be granted to guests. */
   permitsGuests(tracer: Tracing, ability: string | undefined): boolean
   /** What a method of a package does with the request that a class of the program leaves to it: `parent::handle($request, $next)`. */
   above(tracer: Tracing, type: Located<'type'>): End[]
@@ -54,12 +54,12 @@ interface Walk {
   known: Known
   ends: Set<End>
   by: SignIn[]
-  /** The one that is asked from here on: `auth()->shouldUse('api')`. */
+  /** The default guard from here on: `auth()->shouldUse('api')`. */
   guard?: string | undefined
   depth: number
   isMiddleware: boolean
   isShown: boolean
-  /** The line that is being followed has ended the way of the request. */
+  /** How the current line has left the function, if it has. */
   left?: 'passed' | 'thrown' | undefined
 }
 
@@ -68,7 +68,7 @@ const steps = 5000
 
 /**
  * @param isMiddleware its second parameter hands the request on
- * @param said what a route says to it: `auth.api:true`
+ * @param said parameters of the middleware in a route: `auth.api:true`
  */
 export function anonymousIn(
   tracer: Tracing,
@@ -109,13 +109,13 @@ function followed(walk: Walk, code: Located<'function'>, given: readonly Fact[],
   walk.depth++
   const isOver = follow(walk, scope, facts, body, returned)
   walk.depth--
-  // Whatever way was taken, none has come back.
+  // No path through the function returns.
   const isLeft = isOver && returned.length === 0
   walk.left = isLeft ? (walk.ends.has('passes') ? 'passed' : 'thrown') : undefined
   return any(isOver ? returned : [...returned, { holds: false }])
 }
 
-/** One of these. */
+/** What is known if any of these may be the case. */
 function any(facts: readonly Fact[]): Fact {
   const [first] = facts
   const ends = facts.flatMap((one) => one.ends ?? [])
@@ -192,7 +192,7 @@ function choose(walk: Walk, scope: Scope, facts: Facts, ways: readonly Way[], re
   return false
 }
 
-/** What a way has changed may be so afterwards, or as it was. */
+/** After a block that may not run, a variable has its new or its old value. */
 function keep(facts: Facts, inner: Facts, isSure: boolean): void {
   for (const [name, now] of inner) {
     const before = facts.get(name)
@@ -224,7 +224,7 @@ function factOf(walk: Walk, scope: Scope, facts: Facts, one: Expression): Fact {
       return not(fact(one.of))
     case 'member':
     case 'item': {
-      // What nothing has is nothing.
+      // Members of null are null.
       if (one.is === 'member' && one.of.is === 'name' && one.of.name === 'this')
         return settled(walk, scope, one)
       const own = fact(one.of)
@@ -278,15 +278,15 @@ function factOf(walk: Walk, scope: Scope, facts: Facts, one: Expression): Fact {
 
 const withoutTest = ({ ends }: Fact): Fact => ({ ...(ends && { ends }) })
 
-/** What the program has put there, such as a setting. */
+/** The value of a property or a setting, as the program defines it. */
 function settled({ tracer }: Walk, scope: Scope, one: Expression): Fact {
   const value = oneOf(tracer.evaluate(one, scope))
   const said = value.is === 'constant' ? value.value : plainTextOf(value)
-  // Whoever installs a program fills in what is left out.
+  // A setting without a value is unknown: each installation may set it.
   return said === undefined || said === null ? {} : { holds: Boolean(said) }
 }
 
-/** Any of them may be taken. */
+/** Follows both operands, because the test is unknown. */
 function oneOfWays(walk: Walk, parts: readonly Expression[], fact: (part: Expression) => Fact): Fact {
   const ways = parts.map((part) => {
     const found = fact(part)
@@ -414,7 +414,7 @@ function askedFor(walk: Walk, scope: Scope, one: Called, args: Args): Fact | und
     walk.by.push(known.signIn(tracer, said))
     return demands.test(name) ? leave(walk, 'refuses') : { holds: isGuest }
   }
-  // What is sent to a handler is its matter: `$request->input('token')`
+  // Input of a handler is no credential: `$request->input('token')`
   const isHeader = /header|cookie/i.test(name) || /"name":"(?:headers|cookies)"/.test(of)
   const read = reads.test(name) && (isHeader || walk.isMiddleware) ? args()[0]?.said : undefined
   if (!read || !showsWho.test(read) || /[cx]srf/i.test(read)) return undefined

@@ -115,7 +115,7 @@ function foreignBase(tracer: Tracing, { code, module }: Pick<Located<'type'>, 'c
   return ''
 }
 
-/** Middleware of well-known packages that surely lets all requests pass, whoever sends them. */
+/** Middleware of well-known packages that surely lets all requests pass, even anonymous ones. */
 const letsAllPass =
   /^(?:web|api|guest|throttle\w*|cache\w*|cors|bindings|locale|localize\w*|set[-_.]?\w+|lang\w*|substitute\w*|start\w*|encrypt\w*|share\w*|(?:verify|validate)_?csrf\w*|csrf|trim\w*|convert\w*|handle\w*|trust\w*|json\w*|accept\w*|force\w*|log\w*|redirect\w*|doNotCacheResponse|honeypot|ProtectAgainstSpam|EnsureFrontend\w*|CreateFresh\w*|AuthenticateSession)(?![a-z])/i
 /** A role implies a signed-in user. */

@@ -191,7 +191,7 @@ function noteRules({ tracer }: Reading, model: Model): void {
     one ? tracer.program.excerpt(one.scope.module.path, one.code.line, one.code.lastLine) : ''
   const [asking, rules] = [find('authorize'), find('rules')]
   if (asking) notePermission(tracer, asking)
-  // `$this->merge(['order_id' => $this->route('order')])`: that is checked, but nobody sends it.
+  // `$this->merge(['order_id' => $this->route('order')])`: that is validated, but not sent.
   const found = sourceOf(find('prepareForValidation')).matchAll(/['"](\w+)['"]\s*=>\s*[^,\]]*->route\(/g)
   const own = new Set(Array.from(found, ([, name]) => name!))
   if (rules) checkedBy(tracer, tracer.call(rules, [], rules.scope.module), own)

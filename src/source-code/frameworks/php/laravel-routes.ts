@@ -60,7 +60,7 @@ function rootOf(tracer: Tracing, module: Module): Router {
   const router = Routers.of(tracer).make(style, true)
   const [, name] = /(?:^|\/)routes\/(\w+)\.php$/.exec(module.path) ?? []
   if (name === 'api') router.prefix = name
-  // Whoever loads any other file says what stands before it.
+  // The code that loads any other file decides its prefix and middleware.
   const guard = name === 'api' ? name : /(?:^|\/)routes\/(?!web\.php$)/.test(module.path) && unknownGuard
   if (guard) router.add({ is: 'guards', guards: [guardNamed(guard)] })
   roots(tracer).set(module, router)
@@ -137,7 +137,7 @@ const withRouting: Native = (call) => {
   return self
 }
 
-/** What providers say of files of routes holds, whoever reads those files first. */
+/** Reads first what providers say of route files, such as their prefix. */
 export function placeFiles(tracer: Tracing): void {
   const { program } = tracer
   const isProvider = (path: string) => /Provider\.php$|(?:^|\/)Providers\/[^/]+\.php$/.test(path)

@@ -15,7 +15,7 @@ const guardOf = ({ self }: Call): string | undefined => {
 /** `$request->user()`, `auth()->user()`, `Auth::guard('admin')->user()` */
 const user: Native = (call) => {
   const { tracer, args } = call
-  // What an anonymous request meets is decided where nobody has signed in.
+  // An anonymous request has no user whose model could be described.
   if (tracer.contract.isAnonymous || tracer.isStarting) return unknown
   const said = (name: string) => configured(tracer, name)
   const guard = plainTextOf(args[0]) ?? guardOf(call) ?? plainTextOf(said('auth.defaults.guard')) ?? 'web'

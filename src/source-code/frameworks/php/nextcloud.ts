@@ -179,7 +179,7 @@ const saysOthers =
 function readMethod(reading: Reading, handler: Located<'function'>, door: Door): void {
   const { contract, tracer } = reading
   const { code, scope } = handler
-  // Whoever has not signed in gets nothing, unless a method says that it is for all.
+  // Anonymous requests are refused, unless a method is marked as public.
   if (!code.marks.some(({ name }) => name === 'PublicPage')) contract.signedIn('basicAuth')
   else if (
     marksRefuse(

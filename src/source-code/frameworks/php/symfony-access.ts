@@ -71,7 +71,7 @@ export function accessAt(tracing: Tracing, method: string, path: string, name?: 
   return isUnsure ? 'some' : undefined
 }
 
-/** Whoever asks for this has signed in: how, the settings may say. */
+/** The route requires a sign-in; the settings of its firewall may say which. */
 export function noteSignIn({ contract, tracer, path }: Reading): void {
   const signIn = securityOf(tracer).firewalls.find((one) => one.isAt(path) && !one.isOff)?.signIn
   if (signIn) contract.signedInBy(signIn)

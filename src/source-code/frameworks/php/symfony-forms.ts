@@ -15,7 +15,7 @@ import { each } from '../../types/basics'
 import { schemasOf } from '../../types/schemas'
 import { formFields, formOf, holdsFile, prefixOf } from './symfony-form-fields'
 
-/** A form that is known by what it was made of, whoever hands it on. */
+/** A form, which keeps the arguments that it was created with. */
 const made =
   (how: string): Native =>
   ({ args }) =>

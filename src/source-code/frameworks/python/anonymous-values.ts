@@ -30,7 +30,7 @@ import {
 // What values are in an anonymous request, and which tests hold there.
 
 /**
- * What a value is then. `missing` is a credential or a user that isn't there, `anonymous` an object that stands for one.
+ * What is known of a value. `missing` is a credential or a user that isn't there, `anonymous` an object that stands for one.
  * `vain` is what code that isn't here makes of these: nothing, or an error.
  */
 export type Fact =
@@ -67,7 +67,7 @@ export interface Outcome {
 export interface End {
   does: 'refuses' | 'gives' | 'fails' | 'may refuse'
   fact?: Fact
-  /** An error of before is answered here. */
+  /** It ends within `except`. */
   isCaught: boolean
 }
 
@@ -87,7 +87,7 @@ export interface Place {
   enter(one: Located<'function'>, given: Facts): Outcome
   /** It has looked for a credential. */
   hasAsked: boolean
-  /** A test has sent signed-in users elsewhere. */
+  /** An earlier test has handled signed-in users. */
   isApart: boolean
   /** The last test looked at who sends the request. */
   isOfUser: boolean
@@ -108,7 +108,7 @@ export const nothing: Value = { is: 'constant', value: null, isSure: true }
 export const isNothing = (fact: Fact) => fact === 'nothing' || fact === 'missing' || fact === 'vain'
 export const isOfUser = (fact: Fact) => fact === 'missing' || fact === 'vain' || fact === 'anonymous'
 
-/** What the tracer knows of an expression; what names were given is worked out when somebody asks for them. */
+/** What the tracer knows of an expression; variables are evaluated only when they are read. */
 export function knownOf(place: Place, one: Expression): Value {
   fillIn(place, one)
   return place.tracer.evaluate(one, place.scope)
@@ -125,7 +125,7 @@ function fillIn(place: Place, one: Expression): void {
   }
 }
 
-/** What is written is the same for everybody. */
+/** Whether a literal is truthy. */
 export const plainFact = (one: Expression): Fact =>
   one.is === 'text' || one.is === 'constant' ? (one.value ? 'there' : 'nothing') : undefined
 
@@ -172,7 +172,7 @@ function noteAsked(place: Place, isAboutUser: boolean): void {
   place.hasAsked ||= isAboutUser
 }
 
-/** What a setting is unless somebody changes it. */
+/** The default of a setting. */
 function isSet(place: Place, when: Expression): boolean | undefined {
   const value = oneOf(knownOf(place, when))
   if (value.is === 'constant') return Boolean(value.value)
@@ -180,7 +180,7 @@ function isSet(place: Place, when: Expression): boolean | undefined {
   return isSwitchedOn(when)
 }
 
-/** `token is None`, `token != SECRET`: what is missing is like nothing else. */
+/** `token is None`, `token != SECRET`: a missing value equals no other. */
 function agree(left: Fact, right: Fact): boolean | undefined {
   const [one, other] = isNothing(left) ? [left, right] : [right, left]
   if (!isNothing(one)) return undefined
@@ -197,7 +197,7 @@ export function factOf(place: Place, one: Expression): Fact {
       return plainFact(one)
     case 'name':
       if (facts.has(one.name)) return facts.get(one.name)
-      // Whatever finds it for each request, in its own way.
+      // The user of the request, whichever library provides it.
       if (one.name === 'current_user') return anonymousVisitor(place)
       return factOfValue(place, knownOf(place, one))
     case 'member':
@@ -312,7 +312,7 @@ function itemOf(place: Place, of: Fact, at: Expression | undefined): Fact {
   }
   const key = name.replace(/^HTTP_/, '').replaceAll('_', '-')
   if (of === 'headers' && name) return isOwnHeader(key) ? asked(place, headerOf(place, key)) : undefined
-  // The session of an anonymous visitor holds nothing of his.
+  // An anonymous session holds no data of a user.
   if (of === 'session') return isForOthers.test(name) ? undefined : asked(place, ofVisitor)
   if (!showsWho(name || JSON.stringify(at))) return undefined
   return asked(place, of === 'cookies' && name ? signInWithCookie(name) : undefined)
@@ -320,7 +320,7 @@ function itemOf(place: Place, of: Fact, at: Expression | undefined): Fact {
 
 const holdsParts = /^(?:headers|cookies|session|state|query)$/
 
-/** What comes in `Authorization` the code around it tells. */
+/** The scheme of `Authorization` is found in the code around it. */
 function headerOf(place: Place, name: string): SignIn | undefined {
   const isAuthorization = /^authorization$/i.test(name)
   if (!isAuthorization && isSecret.test(name)) return signInWithHeader(name)
@@ -336,7 +336,7 @@ export const nameOfCall = (one: Expression): string =>
 const looksUp = /^(?:get|pop|has|getlist|get_all|setdefault|get_signed_cookie)$/
 /** Middleware hands a request on with these. */
 const handsOn = /^(?:dispatch|call_next|get_response|app|__call__)$/
-/** These packages refuse whoever has no token. */
+/** These functions refuse a request without a token. */
 const demandsToken = /^(?:verify_jwt_in_request|jwt_required|fresh_jwt_required|jwt_refresh_token_required)$/
 const readsToken = /^(?:get_jwt(?:_identity|_claims)?|get_current_user|current_identity|get_raw_jwt)$/
 
@@ -370,7 +370,7 @@ function called(place: Place, one: Extract<Expression, { is: 'call' }>): Fact {
     return refused(place, signInBy('bearerAuth'))
   }
   if (readsToken.test(name) && value.is === 'outside') return asked(place, signInBy('bearerAuth'))
-  // `if not has_required_scope(request, scopes)`: nobody lacks anything where none is required.
+  // `if not has_required_scope(request, scopes)`: it holds if no scope is required.
   if (name === 'has_required_scope') {
     const scopes = one.args[1] && oneOf(knownOf(place, one.args[1].value))
     return scopes?.is === 'list' && scopes.items.length === 0 && !scopes.open ? 'there' : asked(place)
@@ -381,7 +381,7 @@ function called(place: Place, one: Extract<Expression, { is: 'call' }>): Fact {
   if (guard?.does === 'asks') return refused(place, guard.by)
   if (around.is === 'function' && !around.within) return answered(place, around, place.given)
   if (handsOn.test(name)) return passed(place)
-  // `KeyChecker(key)` is there, whatever it was made with.
+  // `KeyChecker(key)` creates an object, even if `key` is missing.
   if (value.is === 'type') return undefined
   // `sso.check(request)` finds nothing, or refuses the request itself.
   const isOfNothing = given.some(isOfUser) || mentionsUser(place, one)
@@ -392,7 +392,7 @@ function called(place: Place, one: Extract<Expression, { is: 'call' }>): Fact {
   return isOfNothing || !isForAll ? 'vain' : undefined
 }
 
-/** What middleware does with an answer refuses nobody. */
+/** After the next handler has run, middleware refuses nothing. */
 function passed(place: Place): 'there' {
   place.ends.push({ does: 'gives', fact: 'there', isCaught: place.isCaught })
   place.isOver = true
@@ -435,7 +435,7 @@ function argumentsOf(
   return given
 }
 
-/** What a function that is called does with the request holds for whoever calls it. */
+/** The outcome of a called function counts for its caller, too. */
 function answered(place: Place, one: Located<'function'>, given: Facts): Fact {
   const found = place.enter(one, given)
   place.by ??= found.by

@@ -49,12 +49,12 @@ export function anonymousIn(tracer: Tracing, one: Located<'function'>, given: Fa
   }
 }
 
-/** One function mostly reads the user for all handlers. */
+/** Outcomes are kept, since mostly one function reads the user for all handlers. */
 const known = once((): Map<FunctionCode, Map<string, Outcome>> => new Map())
 
 function outcomeOf(walk: Walk, one: Located<'function'>, given: Facts): Outcome {
   const { tracer, around } = walk
-  // A function within another one may have other things at hand each time.
+  // A closure may capture other values each time.
   const isShared = one.scope === one.scope.module.scope && one.self?.is !== 'object'
   const own = known(tracer).get(one.code) ?? new Map<string, Outcome>()
   known(tracer).set(one.code, own)
@@ -68,7 +68,7 @@ function outcomeOf(walk: Walk, one: Located<'function'>, given: Facts): Outcome 
   around.push(one.code)
   const found = followed(walk, one, given)
   around.pop()
-  // Whoever looks at the address may do something else for another one.
+  // A function that reads the address may act differently for another one.
   if (!contract.isSeen) own.set(key, found)
   contract.isSeen ||= isSeen
   return found
@@ -95,7 +95,7 @@ function followed(walk: Walk, one: Located<'function'>, given: Facts): Outcome {
   return outcomeIn(place)
 }
 
-/** What a function that yields does until then. */
+/** The parser wraps the body of a generator in a `return`. */
 function bodyOf({ body }: FunctionCode): readonly Statement[] {
   const [only] = body
   return only?.is === 'return' && only.value?.is === 'block' && body.length === 1 ? only.value.body : body
@@ -123,13 +123,13 @@ function outcomeIn(place: Place): Outcome {
   }
 }
 
-/** What nobody has handed over: a request is called like that everywhere. */
+/** A parameter without an argument: the request, by its name, or the default value. */
 function usualFact({ name, type, value }: Parameter): Fact {
   const isRequest = !type || (type.is === 'named' && /(?:^|\.)(?:Http|WSGI|ASGI)?Request$/.test(type.name))
   return isRequest && /^_?(?:http_)?req(?:uest)?$/.test(name) ? 'request' : value && plainFact(value)
 }
 
-/** What somebody looks up is no refusal yet. */
+/** What a package returns for a variable is no refusal yet. */
 function foundBy(place: Place, value: Expression): Fact {
   const { askedOf } = place
   place.askedOf = new Set()
@@ -224,7 +224,7 @@ function choose(place: Place, ways: readonly Way[]): boolean {
     const { isApart, isOfUser: isAboutUser, hasAsked } = place
     if (place.isOver) return true
     if (holds === false) {
-      // Who has signed in is done with there.
+      // That branch has handled signed-in users.
       if (isAboutUser && leaves(body)) place.isApart = true
       continue
     }

@@ -7,9 +7,9 @@ import { allMethods } from '../marks'
 /** What code says beside itself. */
 export const wordsAside = /"""[\s\S]*?"""|'''[\s\S]*?'''|#.*$/gm
 
-// Whoever shows nothing is asked by all ways of signing in first: one that refuses him leaves nothing to the rules.
+// Authentication classes run before permissions: if one refuses an anonymous request, permissions don't matter.
 
-/** Those of packages go on with whoever shows nothing. */
+/** Authentication classes of packages let anonymous requests pass. */
 const isOfPackage =
   /^(?:rest_framework\w*|knox|oauth2_provider|dj_rest_auth|mozilla_django_oidc|allauth|social_django|rest_social_auth)\./
 

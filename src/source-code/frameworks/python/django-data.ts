@@ -282,7 +282,7 @@ export const djangoData: Knowledge = {
     ),
     'drf_writable_nested.WritableNestedModelSerializer': (type, own, tracer) =>
       modelSerializer(type, withMethods(type, own, tracer), tracer),
-    // Whoever builds on several kinds says in `Meta` which of them counts.
+    // A serializer with several bases is one of a model if its `Meta` names that.
     'rest_framework.serializers.Serializer': (type, own, tracer) => {
       const isOfModel = type.code.inner.some(
         ({ name, fields }) => name === 'Meta' && fields.some((one) => one.name === 'model'),

@@ -51,7 +51,7 @@ function methodsOf(tracer: Tracing, one: Value, module: Module): Located<'functi
   return made.is === 'function' ? [made] : []
 }
 
-/** One that sends away whoever has not signed in, unless the view itself is spared. */
+/** Middleware that refuses anonymous requests, except for views that are marked as open. */
 interface Middleware {
   /** The file that it stands in. */
   source: string

@@ -25,7 +25,7 @@ export function readAll(tracer: Tracing, modules: readonly Module[]): void {
     return paths && !included(tracer).has(module) ? [{ paths, all: partsOf(paths) }] : []
   })
   for (const { paths, all } of lists) {
-    // Whoever is a part of another is read there, whether that includes it or takes its paths: `[*users, *books]`.
+    // A list that is part of another is read there, whether that includes it or takes its paths: `[*users, *books]`.
     const isPart = lists.some(
       (other) => other.all.size > all.size && [...all].every((one) => other.all.has(one)),
     )

@@ -104,7 +104,7 @@ function readRules(
   const settings = membersOf(settingsOf(tracer))
   const module = moduleOf(reading, view)
   const said = mark ? tracer.evaluate(mark, module.scope) : view && rulesOf(reading, view, action)
-  // What Django itself puts above a view, or above all of a class, asks for whoever has signed in on a page.
+  // Django's own decorators, on a view or a class, require a session from the login page.
   const above = [...(code?.marks ?? []), ...(view ? marksAbove(tracer, view) : [])]
   if (
     above.some(({ name, args }) => asksOnPage.test(isForMethods.test(name) ? JSON.stringify(args) : name))

@@ -3,7 +3,7 @@ import { once } from '../../program/once'
 import { hole, object, oneOf, outside, plainTextOf, text, unknown, type Value } from '../../program/values'
 import { each } from '../../types/basics'
 
-/** Stands for what only whoever runs the program says. */
+/** Stands for settings that are only known at run time. */
 const unsaid = 'flask.unsaid'
 
 /** What applications are told before they start; those of one project share it. */

@@ -50,7 +50,7 @@ export const describedBy =
     const before = named.get('base_path') ?? args[1]
     const router = Routers.of(tracer).make(style)
     const said = before ? pathIn(before) : usual
-    // What only a setting says is written in the description for whoever tries it.
+    // If a setting decides the path, the description may have an example.
     const path = hasHole(said) ? usual || said : said
     Routers.of(tracer).behind(self, style).add({ is: 'router', path, router })
     for (const [place, all] of Object.entries(recordOf(about.paths))) {

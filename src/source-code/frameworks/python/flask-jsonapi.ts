@@ -54,7 +54,7 @@ const route =
         const handlers = [own.get(method) ?? unknown]
         const answer = (reading: Reading) => {
           read(reading, view)
-          // Whoever reads or writes the data for it may still send people away.
+          // The code that loads or saves its data may still refuse a request.
           if (reading.contract.security.size === 0) reading.contract.gaps.add('auth-unknown')
         }
         router.add({ is: 'route', route: { method, path, module, line, handlers, read: answer } })

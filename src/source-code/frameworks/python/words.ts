@@ -12,7 +12,7 @@ export const showsWho = (name: string): boolean => isCredential.test(name) && !i
 export const isKey =
   /^(?:(?:api|access|auth)[-_]?)?(?:key|token)$|^client_?(?:id|secret)$|^(?:jwt|bearer|auth)$/i
 
-/** Every request has these headers, or may have them, whoever sends it. */
+/** Headers that any request may have, even an anonymous one. */
 const isUsual =
   /^(?:accept|content|user-agent|host|origin|referer|if-|range|connection|x-forwarded|x-real-ip|x-request|forwarded|upgrade|date|cache|pragma|dnt|sec-|x-requested|x-http-method|via|cf-|x-github|x-gitlab|x-hub)/i
 export const isOwnHeader = (name: string): boolean => !isUsual.test(name) && !isForOthers.test(name)

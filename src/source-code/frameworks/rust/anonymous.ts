@@ -9,22 +9,22 @@ import { type Read, refuses, textOfCode } from './words'
 // What becomes of an anonymous request in a function of Rust. Its syntax says when a function is left, and what with:
 // `?`, `let Some(user) = … else { … }`, `ok_or`. A function is followed with a request that shows nothing of who sends it.
 
-/** What a thing is then. */
+/** What is known of a value in an anonymous request. */
 export interface Thing {
   is?: 'none' | 'error' | 'refusal' | 'request' | 'session' | 'true' | 'false' | 'there'
   /** What `Some` and `Ok` hold. */
   of?: Thing
   fields?: Map<string, Thing>
   type?: Located<'type'>
-  /** `"x-token"`, and what stands for it. */
+  /** The text of a literal or a constant: `"x-token"` */
   text?: string
 }
 
 interface End {
   thing: Thing
-  /** An error that is about something else, such as a store that is away. */
+  /** An error that is about something else, such as a database that is down. */
   isOther?: true
-  /** The request had been handed on by then, to whoever answers it. */
+  /** The request had been passed to the next handler by then. */
   isPassed: boolean
 }
 
@@ -32,7 +32,7 @@ interface Walk {
   tracer: Tracing
   code: Located<'function'>
   self: Located<'type'> | undefined
-  /** The ways that end by now. */
+  /** The ends that were found so far. */
   ends: End[]
   clues: Clues
   depth: number
@@ -52,7 +52,7 @@ export interface Clues {
   saysUnauthorized?: true
   /** The address that is asked for. */
   address?: string | undefined
-  /** They look at it: what was found holds for one alone. */
+  /** They read the address, so the outcome holds for this one only. */
   isOfAddress?: true
   steps: number
 }
@@ -62,9 +62,9 @@ export interface Outcome extends Clues {
   fails: boolean
   /** Some way refuses the request for who sends it. */
   mayRefuse: boolean
-  /** Whatever way it takes, it hands the request on to whoever answers it. */
+  /** It always passes the request to the next handler. */
   passes: boolean
-  /** It never does. */
+  /** It never passes the request on. */
   keeps: boolean
   /** What it gives back where it doesn't fail. */
   gives: Thing
@@ -75,7 +75,7 @@ const nothing: Thing = { is: 'none' }
 const deepest = 7
 const mostSteps = 20_000
 
-/** Stands for whether the request was handed on. */
+/** The name that tells whether the request was passed to the next handler. */
 const handedOn = '!'
 
 /** A function is left here. */
@@ -83,7 +83,7 @@ const left = Symbol('left')
 
 type Names = Map<string, Thing>
 
-/** An error that these words say. */
+/** The error that this source text describes. */
 function errorOf({ clues }: Walk, words: string): Thing {
   if (!refuses.test(words)) return { is: 'error' }
   if (/401|unauthor|unauthen/i.test(words)) clues.saysUnauthorized = true
@@ -206,7 +206,7 @@ function block(walk: Walk, names: Names, node: Syntax): Thing {
   }
 }
 
-/** Follows one of several ways, whichever it may be; what they leave behind holds if all agree. */
+/** Follows all branches; what they return and assign is known only where they agree. */
 function oneWayOf(_walk: Walk, names: Names, ways: readonly ((names: Names) => Thing)[]): Thing {
   const results: Thing[] = []
   const after: Names[] = []
@@ -228,7 +228,7 @@ function agreed(things: readonly Thing[]): Thing {
   const [first = unsure] = things
   if (things.every((one) => one === first || (one.is && one.is === first.is && !one.of && !first.of)))
     return first
-  // Whichever name a cookie has, it is one of these.
+  // Of several texts, such as names of a cookie, the first stands for all.
   if (things.every(({ text }) => text !== undefined)) return first
   return things.some(({ is, fields }) => is === 'refusal' || fields?.has('?')) ? mayBeRefused : unsure
 }
@@ -421,7 +421,7 @@ const asTyped = (thing: Thing, type: string): Thing =>
 
 /** `find(user)?` leaves with what went wrong. */
 function tried(walk: Walk, names: Names, thing: Thing): Thing {
-  // In a function that gives back a result, nothing is what such a result holds.
+  // `?` returns `None` only from a function that returns an `Option`.
   const { returns } = walk.code.code
   const isLeaving = thing.is === 'none' && returns?.is === 'named' && /Option$/.test(returns.name)
   if (isError(thing) || isLeaving) return leave(walk, names, thing)
@@ -478,7 +478,7 @@ function compared(walk: Walk, names: Names, node: Syntax): Thing {
   const other = evaluate(walk, names, node.get('right'))
   if (one.text !== undefined && other.text !== undefined)
     return (one.text === other.text) === (operator === '==') ? yes : no
-  // What is there is not what is missing.
+  // `Some` never equals `None`.
   const isApart = (one.is === 'none' && other.of) || (other.is === 'none' && one.of)
   if (!isApart) return unsure
   return operator === '==' ? no : operator === '!=' ? yes : unsure
@@ -487,7 +487,7 @@ function compared(walk: Walk, names: Names, node: Syntax): Thing {
 const keepsNothing =
   /^(?:finish|json|body|content_type|insert_header|append_header|map|and_then|filter|ok|cloned|copied|as_\w+|await|flatten|take|clone|to_\w+|into|into_\w+|map_err|and|transpose|inspect\w*|context|with_context|borrow|expose_secret)$/
 
-/** Functions and methods that everybody knows, of what may be missing. */
+/** The methods of `Option` and `Result`. */
 function ofWrapped(
   walk: Walk,
   names: Names,
@@ -516,7 +516,7 @@ function ofWrapped(
   return undefined
 }
 
-/** `if !settings.auth_required`: who installs a program for others leaves that on. */
+/** `if !settings.auth_required`: such a setting is taken to be on. */
 const asksIfSet = /^(?:(?:require|enable|use)[sd]?_?auth\w*|auth\w*_?(?:required|enabled))$/i
 
 const readsHeader =
@@ -525,7 +525,7 @@ const givesParts =
   /^(?:headers(?:_mut)?|extensions(?:_mut)?|cookies|jar|request|parts?|head|parts_mut|req_data|clone|inner|borrow|into_parts|as_ref|by_ref|deref)$/
 const userType = /user|claims|auth|session|identity|principal|account|token|member/i
 
-/** What layers put into all requests, whoever sends them. */
+/** Extensions that layers add to every request. */
 const extensions = once((): Map<TypeCode, Thing> => new Map())
 
 export const keptFor = (tracer: Tracing, type: Located<'type'> | undefined): Thing | undefined =>
@@ -604,7 +604,7 @@ const answersError =
 const leadsToSignIn =
   /^(?:\w+::)*(?:Redirect\b|HttpResponse::(?:SeeOther|Found)\b|(?:see_other|redirect\w*)\()[^;{}]*(?:log|sign)_?in/i
 
-/** `next.run(request)`, `service.call(req)`: whoever answers gets it. */
+/** `next.run(request)`, `service.call(req)`: these pass it to the next handler. */
 const handsOn = /^(?:run|call)$/
 const ofNext = /\b(?:next|service|srv|svc|inner)\b/
 
@@ -630,7 +630,7 @@ function called(walk: Walk, names: Names, node: Syntax): Thing {
   // `Authorization::<Bearer>::parse(request)`
   if (/\bAuthorization::<\s*(?:Bearer|Basic)/.test(path)) return readAs(walk, path)
   if (answersError.test(path)) return { is: 'error' }
-  // `cookies_of(&parts.headers)`: some read them on their own.
+  // `cookies_of(&parts.headers)`: a function of the program may read cookies.
   if (/cookies/i.test(last) && given.some(({ is }) => is === 'request')) return { is: 'request' }
   const code = functionAt(walk, to, path)
   if (code) return resultOf(walk, code, given, undefined)
@@ -710,7 +710,7 @@ function method(walk: Walk, names: Names, to: Syntax, types: string, args: reado
   const found = thing.type && oneOf(walk.tracer.member(thing.type, name, walk.code.scope.module))
   if (found?.is === 'function' && found.code.name === name) return resultOf(walk, found, given, thing)
   if (/^(?:clone|into_inner|as_ref|as_str|to_string|to_owned|borrow)$/.test(name)) return thing
-  // `workers.dispatch(request, next)` decides in our place.
+  // `workers.dispatch(request, next)` may refuse the request itself.
   if (given.some(({ is }) => is === 'request') && args.some(({ text }) => text === 'next'))
     walk.clues.isShown = true
   return refuses.test(name) ? errorOf(walk, name) : unsure
@@ -731,7 +731,7 @@ function textsCompared(
   return known.length === 0 || known.includes(undefined) ? undefined : known.includes(other.text) ? yes : no
 }
 
-/** What a function gives back, whichever way it takes. */
+/** What a function returns, as far as all its returns agree. */
 function resultOf(
   { tracer, clues, depth }: Walk,
   code: Located<'function'>,

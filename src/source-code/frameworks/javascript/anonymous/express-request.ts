@@ -6,20 +6,20 @@ import { type Asked, End, type Handed, type Way } from './way'
 
 // An anonymous request as Express hands it to middleware and handlers, and what answers it.
 
-/** Where programs put whom they have found, and what shows who that is. */
+/** Names under which programs keep the signed-in user and credentials. */
 export const isOfPeople =
   /^(?!.*(?:[cx]srf|agent|lang|locale|theme|count|max|min))\w*(?:user|account|auth|session|token|member|admin|claims|identity|jwt|permission|role|viewer|principal|api_?key|access|secret|credential|login)/i
 
 const showsWho =
   /^(?!.*(?:[cx]srf|idempotency|sec-))(?:.*(?:auth|token|key|secret|session|user(?!-agent)|signature)|cookie$)/i
 
-/** Shows who sends a request, wherever it stands. */
+/** Names of credentials in a query or a body. */
 export const isToken = /^(?:(?:access|auth)_?token|api_?key|auth)$/i
 
-/** Of an address, what stands for anything is nothing that a list of exceptions names. */
+/** Fills path parameters with a value that no list of exceptions names. */
 export const filled = (path: string) => path.replace(/\{[^}]*\}|:\w+(?:\([^)]*\))?[?*+]?/g, '1')
 
-/** What middleware has put there is no more than what it found of the request. */
+/** `res.locals.user`, which middleware sets, is missing in an anonymous request. */
 export const missesSignIn = (way: Way) => (name: string) =>
   isForAll.test(name) ? unknown : isOfPeople.test(name) ? way.look('user', name) : plain(undefined)
 const isForAll =
@@ -39,7 +39,7 @@ export function requestOf(way: Way, { method, path }: Asked): Of<'object'> {
   const cookies = objectOf({}, (name) =>
     isOfPeople.test(name) || /sid$/i.test(name) ? way.look('cookie', name) : unknown,
   )
-  // A handler may be sent a token for something else.
+  // A token in a handler's body may be for something else, such as a new password.
   const sent = (place: 'query' | 'body') =>
     objectOf({}, (name) => {
       const isKey = way.isLast
@@ -90,7 +90,7 @@ export const redirects = (way: Way): Thing =>
     throw new End(way.isForWho && refuses ? 'refused' : 'answered', '302')
   })
 
-/** What an answer says: words of a refusal may stand in one that calls itself a success. */
+/** The texts of a response: one with status 200 may still say that access is denied. */
 export function wordsIn(one: Thing | undefined, depth = 0): string {
   if (one?.is === 'plain') return String(one.value)
   if (one?.is === 'object' && depth < 3)

@@ -20,9 +20,9 @@ import {
 import { Thrown, type Way } from './way'
 import { webCalls } from './web-request'
 
-// What packages do with an anonymous request, and with what comes of it.
+// What functions of packages do with an anonymous request and what was read from it.
 
-/** They call what they are handed later, or when something else happens. */
+/** These run their callback later, or on an event. */
 const callsLater =
   /(?:^|\.)(?:on|once|off|addEventListener|set(?:Interval|Timeout|Immediate)|nextTick|queueMicrotask|waitUntil|finally)$/
 /** `jwt.verify(token, …)`: there is no token. */
@@ -49,7 +49,7 @@ export function callForeign(
   if (known) return known(way, args)
   // `routePath(c)`, `setCookie(c, name, value)`
   if (path.startsWith('hono/') && !callback && way.isRequest(first)) return unknown
-  // `getServerSession(options)`, `auth()`: nobody has signed in.
+  // `getServerSession(options)`, `auth()`: an anonymous request has no user.
   if (findsPerson.has(path)) return way.look('session', 'user')
   switch (path) {
     case 'require':
@@ -83,7 +83,7 @@ export function callForeign(
   if (/(?:^|passport\.|default\.)authenticate$/.test(path) && /passport/.test(path))
     return strategy(way, args)
   if (makesError.test(path)) return errorOf(path, args)
-  // `expressjwt({ secret })` is mostly made when the program starts.
+  // `expressjwt({ secret })` creates middleware, and isn't called with the request yet.
   const isLenient =
     first.is === 'object' && ['passthrough', 'credentialsRequired'].some((one) => first.members.has(one))
   if (/\bjwt\b/.test(path) && to && !isLenient && !args.some((one) => way.isRequest(one))) {
@@ -100,10 +100,10 @@ export function callForeign(
   const next = args.at(-1)
   if (to && way.isRequest(first) && next?.is === 'native') return way.meet(to, next)
   const isRequest = args.some((one) => way.isRequest(one))
-  // `sso.middleware(options)(request, next)`: nobody knows whom it lets pass.
+  // `sso.middleware(options)(request, next)`: it may refuse the request.
   way.isUnsure ||= !to && !method && way.isRequest(first) && next?.is === 'native'
   const isOther = isHarmless(path)
-  // Who only gets what answers it has something to say.
+  // Harmless functions, such as loggers, don't refuse a request.
   if (isRequest && !isOther) way.isShown = true
   // `sso.find(request)`, `users.findByToken(token)`: nothing is found.
   const lacks = args.some(lacksSomething)
@@ -111,7 +111,7 @@ export function callForeign(
     ? lacks && checks.test(path)
     : isRequest || lacks || (self !== undefined && isMissing(self))
   const found: Thing = isVain ? missing : unknown
-  // Whoever calls it is prepared for that.
+  // Within `try`, a check without a credential is taken to throw.
   if (isVain && way.isPrepared && checks.test(path)) {
     way.miss()
     throw new Thrown(noToken)
@@ -142,7 +142,7 @@ const existence = (one: Thing): Thing =>
 
 function fits(pattern: string | undefined, said: Thing): Thing {
   const [, source] = /^\/(.*)\/\w*$/s.exec(pattern ?? '') ?? [undefined, pattern]
-  // What whoever installs a program may put before its addresses is mostly nothing.
+  // Unknown parts of a pattern, such as a base path setting, are mostly empty.
   const test = source === undefined ? undefined : fitting(source.replace(holes, ''))
   if (isMissing(said)) return { ...plain(false), isMissed: true }
   return test && said.is === 'plain' ? plain(test(String(said.value))) : unknown
@@ -171,7 +171,7 @@ export function makeForeign(way: Way, to: Outside, args: Thing[]): Thing {
   return something
 }
 
-/** `new Promise((resolve, reject) => …)` gives what one of them is called with first. */
+/** `new Promise((resolve, reject) => …)` settles with the first call of either. */
 function promised(way: Way, executor: Thing | undefined): Thing {
   class Settled {
     constructor(readonly value: Thing) {}
@@ -206,7 +206,7 @@ export function strategy(way: Way, args: readonly Thing[]): Thing {
       way.miss()
     }
     way.isSigningIn ||= isFirst
-    // Whoever comes to sign in shows a password there.
+    // A login route is sent a password, so it may find a user.
     const user: Thing = isFirst ? unknown : { ...plain(false), isMissed: true }
     if (decides) return way.call(decides, [plain(null), user, isFirst ? unknown : missing])
     if (isFirst) return way.call(handed.at(-1) ?? unknown, [])

@@ -2,7 +2,7 @@ import { missesSignIn, redirects, requestOf } from './express-request'
 import { native, objectOf, type Thing, unknown } from './things'
 import { type Asked, End, type Handed, Thrown, type Way } from './way'
 
-// An anonymous request as Koa hands it on: one thing that holds it, and takes its answer.
+// An anonymous request as Koa passes it: one context holds the request and the response.
 
 export function koaRequest(way: Way, asked: Asked): Handed {
   const request = requestOf(way, asked)
@@ -30,7 +30,7 @@ export function koaRequest(way: Way, asked: Asked): Handed {
     },
     (name) => way.member(request, name),
   )
-  // What is put there answers it when all has come to its end.
+  // Koa sends what the context holds when all middleware has returned.
   const answer = (): End | undefined => {
     const response = context.members.get('response')
     const [status, body] = ['status', 'body'].map(

@@ -1,10 +1,10 @@
 import { isMissed, plain, something, type Thing, truthOf, unknown } from './things'
 
-// What operators make of things, some of which only the running program knows.
+// The results of operators, whose operands may be unknown values.
 
 const mayMiss: Thing = { is: 'unknown', isMissed: true }
 
-/** `!user && !settings.isOpen` may hold for who is there. */
+/** `!user && !settings.isOpen`: an unknown setting decides, too. */
 export function and(one: Thing, other: Thing): Thing {
   const holds = truthOf(one)
   if (holds !== undefined) {
@@ -41,12 +41,12 @@ export function same(one: Thing, other: Thing, isNot: boolean): Thing {
       left === right || (left !== undefined && right !== undefined && String(left) === String(right)),
     )
   }
-  // Those who install a program run it for good, and set little else.
+  // Only `production` is taken to be set in the environment.
   if (isUnset(one, other) || isUnset(other, one)) {
     const said = one.is === 'plain' ? one.value : other.is === 'plain' ? other.value : undefined
     return plain((said === 'production') !== isNot)
   }
-  // What isn't there is like nothing that is.
+  // `undefined` equals no value that is set.
   const plainOne = one.is === 'plain' ? one : other.is === 'plain' ? other : undefined
   const rest = plainOne === one ? other : one
   if (plainOne && (plainOne.value ?? undefined) === undefined && (plainOne.isMissed || truthOf(rest)))

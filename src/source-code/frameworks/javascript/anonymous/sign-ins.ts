@@ -15,7 +15,7 @@ import type { Looked, Way } from './way'
 
 const scheme = /bearer|\b(?:jwt|jsonwebtoken|basic)\b/i
 
-/** How requests are authenticated that a program refuses without that: any of these will do. */
+/** The ways to sign in to a program that refuses anonymous requests: any of them will do. */
 export function signInsOf(tracer: Tracing, walks: readonly Way[]): SignIn[] {
   const found = new Map<string, SignIn>()
   for (const walk of walks) {
@@ -30,7 +30,7 @@ export function signInsOf(tracer: Tracing, walks: readonly Way[]): SignIn[] {
   return [...found.values()].sort((one, another) => order.indexOf(one.name) - order.indexOf(another.name))
 }
 
-/** One function may take a token in a header where another one takes a name and a password. */
+/** One function may read a bearer token from `Authorization`, and another a name and a password. */
 function signInsAt(tracer: Tracing, walk: Way, one: Looked): (SignIn | undefined)[] {
   if (one.place !== 'header' || !/^authorization$/i.test(one.name)) return [signInAt(tracer, walk, one)]
   const schemes = [...walk.lookers].map((looker) => quoted.exec(sourceOf(tracer, looker))?.[1]?.toLowerCase())
@@ -57,10 +57,10 @@ function signInAt(tracer: Tracing, walk: Way, { place, name }: Looked): SignIn |
   return how ? signInBy(/basic/i.test(how) ? 'basicAuth' : 'bearerAuth') : signInWithHeader('Authorization')
 }
 
-/** `req.user`, which something out of sight has found. */
+/** The sign-in behind `req.user`, where code out of sight sets that. */
 function usual(tracer: Tracing, walks: readonly Way[]): SignIn | undefined {
   const cookie = sessionCookie(tracer)
-  // Either of them may have.
+  // With both tokens and a session cookie, either may have set the user.
   if (knowsTokens(tracer)) return cookie ? undefined : tokens(tracer)
   if (cookie) return signInWithCookie(cookie)
   return signInIn(walks.flatMap(({ lookers }) => [...lookers].map((one) => sourceOf(tracer, one))).join('\n'))

@@ -1,7 +1,7 @@
 import { isMissing, plain, something, type Thing, truthOf, unknown } from './things'
 import type { Way } from './way'
 
-// What texts and lists can do, as far as it may decide of a request.
+// Methods of strings and arrays that may decide about a request.
 
 type TextWork = (text: string, one: string) => string | boolean | number
 

@@ -1,17 +1,17 @@
 import type { FunctionCode } from '../../../code'
 import { type Located, oneOf, type Scope, type Value } from '../../../program/values'
 
-// What a script has in its hands while it answers one request.
+// The values of a script while it handles one request.
 
 export type Plain = string | number | boolean | null | undefined
 
 export type Thing =
-  /** `isMissed`: it is so only because the request shows nothing of who sends it. */
+  /** `isMissed`: it has this value only because the request is anonymous. */
   | { is: 'plain'; value: Plain; isMissed?: boolean }
   | {
       is: 'object'
       members: Map<string, Thing>
-      /** What else it has. */
+      /** Computes members that `members` lacks. */
       reads?: (name: string) => Thing | undefined
       type?: Located<'type'>
     }
@@ -21,15 +21,15 @@ export type Thing =
       code: FunctionCode
       names: Names
       self?: Thing
-      /** What it was put into, if it has no name of its own. */
+      /** The variable that holds it, if it has no name of its own. */
       name?: string
-      /** What of a package was put around it. */
+      /** The functions of packages that wrap it. */
       within?: string
     }
   | { is: 'native'; does: (args: Thing[]) => Thing }
-  /** The program has made it when it started. */
+  /** Created when the program started. */
   | { is: 'started'; value: Value }
-  /** `isThere`: whatever it is, it is something. `isMissed`: it may be so because the request shows nothing. */
+  /** `isThere`: unknown, but truthy. `isMissed`: it may depend on the request being anonymous. */
   | { is: 'unknown'; isThere?: true; isMissed?: true }
 
 export type Of<Kind extends Thing['is']> = Extract<Thing, { is: Kind }>
@@ -38,7 +38,7 @@ export const unknown: Thing = { is: 'unknown' }
 export const something: Thing = { is: 'unknown', isThere: true }
 export const plain = (value: Plain): Of<'plain'> => ({ is: 'plain', value })
 export const native = (does: (args: Thing[]) => Thing): Thing => ({ is: 'native', does })
-/** What an anonymous request lacks, and what comes of looking for something with that. */
+/** A credential that an anonymous request lacks, or the result of a lookup with it. */
 export const missing: Thing = { is: 'plain', value: undefined, isMissed: true }
 
 export const isMissing = (one: Thing | undefined): boolean =>
@@ -55,7 +55,7 @@ export class Names {
 
   constructor(
     readonly around: Names | Scope,
-    /** What `this` is. */
+    /** The value of `this`. */
     readonly self?: Thing,
   ) {}
 
@@ -71,7 +71,7 @@ export class Names {
     return this.own.get(name) ?? (this.around instanceof Names ? this.around.find(name) : undefined)
   }
 
-  /** Answers whether it was declared while the request was answered. */
+  /** Returns false for a variable that was declared when the program started. */
   set(name: string, value: Thing): boolean {
     if (this.own.has(name)) {
       this.own.set(name, value)
@@ -81,7 +81,7 @@ export class Names {
   }
 }
 
-/** @param isFixed whether it surely is what it was when the program started */
+/** @param isFixed whether it can't have changed since the program started */
 export function started(value: Value, isFixed: boolean): Thing {
   const one =
     value.is === 'either' && value.of.every(({ is }) => is !== 'text' && is !== 'constant')

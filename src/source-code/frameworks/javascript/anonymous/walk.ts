@@ -24,29 +24,29 @@ import {
 } from './things'
 import { End, Thrown, Way } from './way'
 
-// Follows a script with one request, on one way at a time: what only the running program knows is decided beforehand.
+// Follows a script with one anonymous request along one execution path: tests of unknown values are decided beforehand.
 
-/** The rest of this round of a loop is passed over. */
+/** Skips the rest of a loop's iteration. */
 class NextRound {}
 
-/** So much may be followed on one way. */
+/** Limits for following one execution path. */
 const mostSteps = 6000
 const deepest = 40
 const mostRounds = 20
 
-/** Where a program keeps what whoever installs it may change. */
+/** Names of settings, which each installation may change. */
 const isSetting = /config|settings?$|^env$|flags|features/i
 
-/** Nothing is found with nothing; but there may be an error that says so. */
+/** Members of a failed lookup that may still be set: they say why it failed. */
 const tellsOfError = /^(?:err(?:or)?s?|invalid|fail\w*|expired|reason|message|is(?:Anonymous|Guest))$/
 
-/** What the names of a program that has started mean. */
+/** Caches what the names of each scope evaluate to. */
 const meanings = new WeakMap<Scope, Map<string, Value>>()
 
 export class Walk extends Way {
   readonly #running: Of<'function'>[] = []
   readonly #put = new Map<unknown, Map<string, Thing>>()
-  /** Blocks around us whose errors somebody catches. */
+  /** How many `try` blocks surround the current code. */
   #attempts = 0
 
   protected get here(): Located<'function'> | undefined {
@@ -66,7 +66,7 @@ export class Walk extends Way {
     return this.#running.at(-1)!.names.scope.module
   }
 
-  /** Middleware of a package: its name says what it does. */
+  /** Calls middleware of a package, which is judged by its name. */
   meet(one: Value, next: Thing): Thing {
     if (one.is === 'outside' && one.path === 'passport.authenticate.named') {
       const names = (one.data as (string | undefined)[]).map((name) => plain(name))
@@ -130,7 +130,7 @@ export class Walk extends Way {
     return made
   }
 
-  /** Makes an object of a class; what a class of a package does with it is not known. */
+  /** Creates an instance of a class; what a base class of a package does is unknown. */
   #fill(made: Of<'object'>, type: Located<'type'>, args: Thing[]): void {
     const names = new Names(type.scope ?? type.module.scope, made)
     const maker = type.code.methods.find(({ name }) => name === 'constructor')
@@ -207,7 +207,7 @@ export class Walk extends Way {
     return started(found, value.is === 'object')
   }
 
-  /** `auth({ role })`, `options: Options = {}`: what was written there has no more members than that. */
+  /** `auth({ role })`, `options: Options = {}`: members that such a literal doesn't list are undefined. */
   #isWhole({ open, like, each, type }: Located<'object'>): boolean {
     const meaning = type && this.tracer.meanings.of(type)
     const isClass = meaning?.is === 'defined' && meaning.code.sort === 'class'
@@ -272,7 +272,7 @@ export class Walk extends Way {
     return unknown
   }
 
-  /** What it returns, if it does. */
+  /** The returned value, if these statements return. */
   #execute(body: readonly Statement[], names: Names): Thing | undefined {
     for (const one of body) {
       if (one.is === 'function') names.own.set(one.code.name, { is: 'function', code: one.code, names })
@@ -344,7 +344,7 @@ export class Walk extends Way {
     }
   }
 
-  /** `if (token) isValid = true`: it is not for the same reason that there is no token. */
+  /** `if (token) isValid = true`: it stays false because the request is anonymous. */
   #missSets(body: readonly Statement[], names: Names): void {
     for (const one of body) {
       if (one.is === 'block' || one.is === 'each') this.#missSets(one.body, names)
@@ -404,7 +404,7 @@ export class Walk extends Way {
       case 'joined': {
         const parts = one.parts.map((part) => this.evaluate(part, names))
         const said = parts.map((part) => (part.is === 'plain' ? String(part.value ?? '') : undefined))
-        // `decipher.update(token) + decipher.final()`: of nothing, there is nothing to read.
+        // `decipher.update(token) + decipher.final()`: without a token, the result is missing, too.
         if (parts.some(isMissing) && (said.includes(undefined) || parts.every(isMissing))) return missing
         return said.includes(undefined) ? something : plain(said.join(''))
       }
@@ -479,7 +479,7 @@ export class Walk extends Way {
     }
   }
 
-  /** `error instanceof NotFound`, where the error was made on this way */
+  /** `error instanceof NotFound`, for an error created on this execution path */
   #isOf([of, type]: readonly Thing[]): boolean | undefined {
     if (of?.is !== 'object' || type?.is !== 'started') return undefined
     const { value } = type
@@ -513,7 +513,7 @@ export class Walk extends Way {
         for (const part of found.value.members.keys()) made.members.set(part, this.member(found, part))
         if (!this.#isWhole(found.value)) made.members.set('...', found)
       }
-      // It may hold anything else.
+      // A spread unknown value may add any member.
       else if (!isMissing(found)) made.members.set('...', found)
     }
     return made
@@ -572,11 +572,11 @@ export class Walk extends Way {
   }
 }
 
-/** `sso.around(list)` may refuse a request before it calls what it was handed. */
+/** `sso.around(list)`: the wrapper may refuse a request before it calls `list`. */
 const isWithinGuard = (within = ''): boolean =>
   within.split(' ').some((name) => name !== '' && !wraps.test(name) && !isHarmless(name))
 
-/** `if (!check) { check = jwt(options) }`: had it been kept from an earlier request, it would be the same. */
+/** `if (!check) { check = jwt(options) }`: lazy initialisation gives every request the same value. */
 const fillsGap = (when: Expression, body: readonly Statement[]): boolean =>
   when.is === 'not' &&
   when.of.is === 'name' &&
@@ -599,7 +599,7 @@ const isLog = (one: Statement): boolean =>
     ? isLogging(one.value.to)
     : one.value.to.is === 'name' && one.value.to.name === 'debug')
 
-/** `if (header) return { token: header }; return { token: undefined }`: there is none because there is no header. */
+/** `if (header) return { token: header }; return { token: undefined }`: the token is missing because the header is. */
 function withoutSign(given: Thing): Thing {
   if (given.is === 'plain' && !given.value) return { ...given, isMissed: true }
   if (given.is === 'object' && !given.type)
@@ -615,17 +615,17 @@ function spread({ members, reads }: Of<'object'>, into: Of<'object'>): void {
   if (reads) into.reads = (name) => reads(name) ?? before?.(name)
 }
 
-/** What JavaScript looks at first stands first. */
+/** The operands in the order in which JavaScript evaluates them. */
 const inOrder = (one: Expression & { is: 'choice' }): readonly Expression[] =>
   one.holds === 'all' ? one.of.toReversed() : one.of
 
-/** What a function was called with is no setting: `routeConfig.allowsAdmins` */
+/** Whether this reads a setting; a parameter is none: `routeConfig.allowsAdmins` */
 const isOfSettings = (one: Expression, names: Names): boolean =>
   one.is === 'name'
     ? isSetting.test(one.name) && !names.find(one.name) && !names.scope.isGiven(one.name)
     : one.is === 'member' && (isSetting.test(one.name) || isOfSettings(one.of, names))
 
-/** Where a name was declared that the program has had since it started. */
+/** The scope that declares a name; without one, that of the module. */
 function ownerOf(name: string, scope: Scope): Scope {
   for (let one: Scope | undefined = scope; one; one = one.parent) if (one.names.has(name)) return one
   return scope.module.scope

@@ -3,7 +3,7 @@ import type { Tracing } from '../../../program/natives'
 import type { Located, Module, Value } from '../../../program/values'
 import { isMissed, missing, type Thing, truthOf } from './things'
 
-/** The request is over. */
+/** Thrown when the outcome of the request is known. */
 export class End {
   /** `refused` says that an error was answered, for whatever reason. */
   constructor(
@@ -12,7 +12,7 @@ export class End {
   ) {}
 }
 
-/** An error on its way to whoever catches it. */
+/** An error that the followed code throws. */
 export class Thrown {
   constructor(readonly error: Thing) {}
 }
@@ -22,10 +22,10 @@ export interface Asked {
   path: string
 }
 
-/** What a framework hands to middleware and handlers, before the function that hands the request on. */
+/** The arguments of middleware and handlers, without `next`, the last one. */
 export interface Handed {
   things: Thing[]
-  /** What is answered where they come to their end without a word. */
+  /** The response, where a framework reads it from the context after all handlers have returned. */
   answer?: () => End | undefined
 }
 
@@ -36,37 +36,37 @@ export interface Looked {
   name: string
 }
 
-/** One way that a request may take: what only the running program knows is decided beforehand. */
+/** One execution path of a request: tests of unknown values are decided beforehand. */
 export abstract class Way {
-  /** What was decided of each test, in their order. */
+  /** The decision for each test of an unknown value, in order. */
   readonly taken: boolean[] = []
-  /** How many of those came before the code last went on for what the request lacks. */
+  /** How many of those came before the last test that a missing credential decided. */
   missedAfter: number | undefined
   /** Code that can't be read was handed the whole request. */
   isShown = false
   /** Middleware that can't be read has let it pass: it may as well refuse it. */
   isUnsure = false
-  /** People come here with a password, and may be refused for that. */
+  /** It is a login route, which may refuse a wrong password. */
   isSigningIn = false
   /** The code looked at the address. */
   isOfAddress = false
-  /** It has come to the handler. */
+  /** The handler is reached. */
   isLast = false
-  /** What it sees of that where it stands. */
+  /** The address as the current middleware sees it, without the path it is mounted at. */
   below = ''
   /** Strategies of passport that refused it. */
   readonly signIns: (SignIn | undefined)[] = []
-  /** How a guard of a package wants people to sign in. */
+  /** The sign-in that a guard of a package asks for. */
   foreign: SignIn | undefined
   /** Where the code looked for something that shows who sends the request. */
   readonly looked: Looked[] = []
-  /** The functions that did, and those that found nothing. */
+  /** The functions that did, and those where a missing credential decided a test. */
   readonly lookers = new Set<Located<'function'>>()
-  /** Whatever is decided now, the request goes on. */
+  /** The current middleware always calls `next`, so its tests need no decisions. */
   isSettled = false
   protected misses = 0
 
-  /** What the framework has handed over: the request first. */
+  /** The arguments from the framework: the request first. */
   handed: readonly Thing[] = []
   steps = 0
 
@@ -77,12 +77,12 @@ export abstract class Way {
 
   abstract call(to: Thing, args: Thing[], self?: Thing): Thing
   abstract member(of: Thing, name: string): Thing
-  /** Middleware of a package: its name says what it does. */
+  /** Calls middleware of a package, which is judged by its name. */
   abstract meet(one: Value, next: Thing): Thing
   abstract get module(): Module
   /** Whether a function of such a name is being followed. */
   abstract isWithin(names: RegExp): boolean
-  /** Somebody catches what goes wrong here. */
+  /** Whether the current code is within `try`. */
   abstract get isPrepared(): boolean
 
   /** The function that is being followed. */
@@ -103,7 +103,7 @@ export abstract class Way {
     return one === this.handed[0]
   }
 
-  /** Whether what happens now is for what the request lacks. */
+  /** Whether a missing credential has led here, with no decision since. */
   get isForWho(): boolean {
     return this.missedAfter === this.taken.length
   }

@@ -14,13 +14,13 @@ import {
 } from './things'
 import { type Asked, End, type Handed, type Way } from './way'
 
-// An anonymous request as browsers and workers know it: handlers get it, and give back what answers it.
+// An anonymous request of the Fetch API: handlers take a `Request` and return a `Response`.
 
-/** `new Response(text, { status: 401 })`, `c.json({ error }, 401)`: whoever makes an answer will give it back. */
+/** `new Response(text, { status: 401 })`, `c.json({ error }, 401)`: a response that is created is taken as returned. */
 export function answered(way: Way, [said, init]: readonly Thing[]): never {
   const status = init?.is === 'object' ? way.member(init, 'status') : (init ?? plain(undefined))
   const code = status.is === 'plain' ? String(status.value ?? 200) : undefined
-  // `{ status: found.status }`, where something out of sight has looked for whoever sends the request
+  // `{ status: found.status }`, from code out of sight that has checked the credentials
   way.isUnsure ||= isMissing(status)
   const isError = code === undefined ? way.isForWho : code >= '400'
   const isTold = way.isForWho && refusal.test(wordsIn(said))
@@ -61,12 +61,12 @@ export function webRequest(way: Way, asked: Asked): Of<'object'> {
   return itself
 }
 
-/** Handlers of Next.js get the request, and the variables of its address. */
+/** Handlers of Next.js get the request and its path parameters. */
 export const nextRequest = (way: Way, asked: Asked): Handed => ({
   things: [webRequest(way, asked), objectOf({ params: something })],
 })
 
-/** Hono hands on one thing that holds the request, and makes its answer. */
+/** Hono passes one context, which holds the request and creates the response. */
 export function honoRequest(way: Way, asked: Asked): Handed {
   const raw = webRequest(way, asked)
   const headers = way.member(raw, 'headers')
@@ -111,7 +111,7 @@ export function honoRequest(way: Way, asked: Asked): Handed {
 
 const nameOf = (name: string) => (name.startsWith('basic') ? 'basicAuth' : 'bearerAuth')
 
-/** What packages do there with requests and answers, by their names. */
+/** A function of a package that reads the request or creates a response. */
 type Known = (way: Way, args: readonly Thing[]) => Thing
 
 const known: Record<string, Known> = {
@@ -146,7 +146,7 @@ const known: Record<string, Known> = {
   'hono/cookie.getSignedCookie': (way, [, , name]) => cookie(way, name),
 }
 
-/** By their names; a `Map` holds nothing that all objects have. */
+/** By their names; a `Map`, so that `toString` finds nothing. */
 export const webCalls: ReadonlyMap<string, Known> = new Map(Object.entries(known))
 
 function cookie(way: Way, name: Thing | undefined): Thing {

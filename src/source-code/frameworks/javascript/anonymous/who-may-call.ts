@@ -15,18 +15,18 @@ import { native, started, type Thing } from './things'
 import { Walk } from './walk'
 import { End, type HandsOver, Thrown } from './way'
 
-// Who may call a route of a script: its middleware and its handler are followed with an anonymous request, on one way
-// after another.
+// Who may call a route of a script: its middleware and its handler are followed with an anonymous request, along one
+// execution path after another.
 
 /**
  * Follows what a route does, and judges who may call it.
- * @param args what the framework hands over, for those who describe the request
+ * @param args the handler's arguments, from which the request is described
  */
 export function followScript(
   reading: Reading,
   args: () => Value[],
   handOver: HandsOver,
-  /** What a handler gives back, where that is an answer. */
+  /** Takes the handler's return value, where that is the response. */
   answer?: (value: Value) => void,
 ): void {
   const { contract, guards, route, path } = reading
@@ -41,7 +41,7 @@ export function followScript(
   const below = before.map((one) => one.below)
   const guard = whoMayCall({ ...reading, below }, chain, handOver)
   contract.guards.push(guard)
-  // What middleware puts there, such as `res.reply`, those that come after it find.
+  // What middleware sets, such as `res.reply`, is there for later handlers.
   const handed = args()
   const again = () => {
     for (const one of handed) for (const name of partsOfRequest) reading.tracer.put(one, name, undefined)
@@ -49,7 +49,7 @@ export function followScript(
     return handed
   }
   followHandlers(reading, again, answer)
-  // `?token=…` may be for something else, but not where its lack is refused like that.
+  // `?token=…` may be for something else, but not where the route also answers 401.
   const isKey = keyParameter(contract) && contract.replies.some(({ status }) => status === '401')
   if (guard.does === 'answers' && isKey) guard.does = 'unknown'
   contract.gaps.delete('auth-unknown')
@@ -58,31 +58,31 @@ export function followScript(
   if (described.length > 0) contract.guards.length = 0
 }
 
-/** `request.body.api_key`, which middleware has looked for, is no part of what the handler is sent. */
+/** `request.body.api_key`, read by middleware, is a credential and no part of the described body. */
 function forgetKeys({ body, bodyTypes }: Contract): void {
   const keys = [...body.members.keys()].filter((name) => isToken.test(name))
   for (const name of keys) body.members.delete(name)
   if (keys.length > 0 && !body.isUsed) bodyTypes.clear()
 }
 
-/** Whoever tidies or checks these puts them back: what they hold still came with the request. */
+/** Validating middleware may assign these anew; handlers still read what the client sent. */
 const partsOfRequest = 'body query params headers cookies file files method url path session'.split(' ')
 
-/** So many ways are tried, and no more once that has taken so many steps. */
+/** Limits: execution paths that are tried, and steps in all of them. */
 const [mostWays, mostSteps] = [32, 40_000]
 
 interface Outcome {
   how: End['how']
   status: string | undefined
   walk: Walk
-  /** It came to the handler. */
+  /** The request reached the handler. */
   isReached: boolean
 }
 
-/** All of them, unless there are too many. */
+/** `isCut`: there are more execution paths than were tried. */
 type Outcomes = Outcome[] & { isCut?: boolean }
 
-/** What becomes of an anonymous request in all of its middleware, and in the handler. */
+/** Judges what the middleware and the handler do with an anonymous request. */
 function whoMayCall(reading: Reading, chain: readonly Value[], handOver: HandsOver): Guard {
   const { tracer } = reading
   const { contract, thrown } = tracer
@@ -103,7 +103,7 @@ function whoMayCall(reading: Reading, chain: readonly Value[], handOver: HandsOv
   }
 }
 
-/** @param isOver whether no other way can change what the last one has told */
+/** @param isOver whether the outcomes so far settle the verdict */
 function waysThrough(
   follow: (decisions: readonly boolean[]) => Outcome,
   isOver: (last: Outcome, all: Outcomes) => boolean,
@@ -112,7 +112,7 @@ function waysThrough(
   const open: boolean[][] = [[]]
   let steps = 0
   while (open.length > 0 && ways.length < mostWays && steps < mostSteps) {
-    // Late decisions tell what a handler does, early ones what stands before it.
+    // Late decisions are mostly the handler's, early ones the middleware's.
     const decisions = (ways.length % 3 === 2 ? open.shift() : open.pop())!
     const way = follow(decisions)
     ways.push(way)
@@ -127,7 +127,7 @@ function waysThrough(
 
 const passing = new WeakMap<Tracing, Map<unknown, Map<unknown, boolean>>>()
 
-/** Whether a middleware hands on whatever comes: then nothing that it decides matters. */
+/** Whether a middleware always calls `next`, so that its decisions don't matter. */
 function letsAllPass(reading: Reading, one: Value, at: number, handOver: HandsOver): boolean {
   if (one.is !== 'function') return true
   const all = passing.get(reading.tracer) ?? new Map()
@@ -152,14 +152,14 @@ function letsAllPass(reading: Reading, one: Value, at: number, handOver: HandsOv
 
 function judged(tracer: Tracing, ways: Outcomes): Guard {
   const answered = ways.filter(({ how, isReached }) => how === 'answered' && isReached)
-  // `if (req.user) return next(); throw …` in middleware refuses whoever is not there, and so may a handler.
+  // `if (req.user) return next(); throw …` refuses an anonymous request, in middleware or a handler.
   const missed = ways.filter(
     ({ how, status, isReached, walk }) =>
       (walk.missedAfter !== undefined || /^40[13]$/.test(status ?? '')) &&
       (isReached ? how === 'refused' : how !== 'open'),
   )
   const isOpen = ways.some(({ how }) => how === 'open')
-  // Of a handler that has more ways than these, one may answer.
+  // If some execution paths of the handler weren't tried, one of them may answer.
   const isTold =
     !ways.isCut || missed.every(({ isReached, walk }) => !isReached || walk.isForWho) || isTriedOut(ways)
   if (answered.length === 0 && !isOpen && isTold && missed.length > 0) {
@@ -169,11 +169,11 @@ function judged(tracer: Tracing, ways: Outcomes): Guard {
     )
     return { does: 'asks', ...(by && { by, or }) }
   }
-  // A wrong password is refused, too: there, the same request would have been answered but for what isn't known.
+  // Where an unknown value decides between refusal and answer, as for a wrong password, no sign-in is missing.
   const isForWho = missed.some((one) =>
     answered.every((other) => parted(one, other) < (one.walk.missedAfter ?? 0)),
   )
-  // A handler that never looks who sends a request, and finds nothing to answer it with, refuses nobody for that.
+  // A handler that reads no credentials is public, even if it only answers errors such as 404.
   const asksNobody =
     !ways.isCut &&
     ways.every(
@@ -185,15 +185,15 @@ function judged(tracer: Tracing, ways: Outcomes): Guard {
 }
 
 /**
- * The first way is refused for who isn't there. Whatever it decided is decided otherwise on another one, and none of
- * them gets an answer: `catch (error) { return error instanceof Unavailable ? response.status(503) : … }`
+ * The first execution path answers 401 or 403, and reversing any of its decisions still ends with an error:
+ * `catch (error) { return error instanceof Unavailable ? response.status(503) : … }`
  */
 const isTriedOut = (ways: Outcomes): boolean =>
   /^40[13]$/.test(ways[0]!.status ?? '') &&
   ways.every(({ how }) => how === 'refused') &&
   ways[0]!.walk.taken.every((decision, at) => ways.some(({ walk }) => walk.taken[at] === !decision))
 
-/** Some get their answer, and something that can't be read, or isn't known, may refuse others. */
+/** Some execution paths answer, while unreadable code or an unknown value may refuse the request. */
 function isUntold(ways: Outcomes): boolean {
   const answered = ways.filter(({ how, isReached }) => how === 'answered' && isReached)
   const isKept = ({ status, isReached, walk }: Outcome) =>
@@ -201,13 +201,13 @@ function isUntold(ways: Outcomes): boolean {
   return answered.length > 0 && (ways.some(isKept) || answered.some(({ walk }) => walk.isUnsure))
 }
 
-/** After how many decisions two ways have parted. */
+/** The number of decisions that two execution paths share. */
 function parted(one: Outcome, other: Outcome): number {
   const at = one.walk.taken.findIndex((decision, index) => decision !== other.walk.taken[index])
   return at < 0 ? one.walk.taken.length : at
 }
 
-/** @param from where the first of these stands in the whole chain */
+/** @param from the index of the first of these in the whole chain */
 function follow(
   reading: Reading,
   chain: readonly Value[],
@@ -221,7 +221,7 @@ function follow(
   const { things, answer } = handOver(walk, { method: contract.method, path })
   walk.handed = things
   let at = 0
-  // Who catches the errors of all that comes after him answers them, and changes nothing.
+  // Errors of later handlers end the request here: a `catch` around `next()` doesn't see them.
   const handOn = (next: number): never => {
     throw endOf(() => run(next))
   }
@@ -240,17 +240,17 @@ function follow(
       if (error.is === 'plain' && /^route/.test(String(error.value))) throw new End('open')
       throw new Thrown(error)
     })
-    // `cors((request, give) => …)`: the function is asked for settings.
+    // `cors((request, give) => …)`: the function only provides settings.
     const around = one.is === 'function' && next < chain.length - 1 ? one.within?.split(' ')[0] : undefined
     const met = around && !wraps.test(around) ? outside(around) : one
     if (met.is !== 'function') {
       walk.meet(met, at === chain.length - 1 ? answers : goOn)
       throw new End('open')
     }
-    // A token of a form shows that it is ours, and not who sends it.
+    // A CSRF token protects a form, but doesn't identify the sender.
     if (/[cx]srf/i.test(met.name ?? met.code.name) && next < chain.length - 1) return run(next + 1)
     if (next < chain.length - 1 && isBlind(tracer, met)) return run(next + 1)
-    // Express hands errors to those with one parameter more.
+    // Express calls middleware with four parameters only for errors.
     if (met.code.parameters.length === 4 && things.length === 2) return run(next + 1)
     walk.call(started(met, true), [...things, goOn])
     const said = answer?.()
@@ -271,7 +271,7 @@ function endOf(run: () => void): End {
   } catch (error) {
     if (error instanceof End) return error
     if (error instanceof Thrown) return new End('refused', statusOf(error.error))
-    // What nobody here thought of costs what it tells, and not the route.
+    // An unexpected failure leaves the outcome open, and the route is still described.
   }
   return new End('open')
 }
