@@ -31,7 +31,7 @@ import {
 const selfOf = ({ self }: Call): Value => self ?? unknown
 export const itself: Native = selfOf
 
-/** What a test does with each item may say what a request brings. */
+/** The test is followed for each item: it may read parameters of the request. */
 export const tested =
   (result: Native): Native =>
   (call) => {
@@ -67,7 +67,7 @@ const testedFor =
     return said.includes(undefined) ? shaped({ type: 'boolean' }) : decided(!enough)
   }
 
-/** For each item: its result stands for any number of them. */
+/** The results for each known item; each stands for any number of items. */
 const mapped: Native = ({ tracer, self = unknown, args, module }) => {
   const one = oneOf(self)
   const isList = one.is === 'list'
@@ -108,7 +108,7 @@ const orThrow: Native = ({ self = unknown, args, tracer, module }) => {
   return self
 }
 
-/** What comes with a request is known by what the code makes of it. */
+/** Gives an input of the request the type that the code converts it to. */
 export const becomes =
   (schema: JsonObject): Native =>
   ({ args, self }) => {
@@ -157,13 +157,13 @@ const part: Native = ({ args: [of, first, last] }) => {
     return number.is === 'constant' && typeof number.value === 'number' ? number.value : undefined
   })
   if (start === undefined || (last && end === undefined)) return of
-  // One thing may stand there for any number of them.
+  // An item of an open list stands for any number of items: a part of the list is the same.
   if (one.is === 'list') return one.open ? one : list(one.items.slice(start, end))
   const said = plainTextOf(one)
   return said === undefined ? of : text(said.slice(start, end))
 }
 
-/** Only a text can do this: what came with the request is one. */
+/** Only texts have this method: called on an input of the request, it shows that this is a text. */
 const ofText: Native = ({ self }) => {
   const one = oneOf(self)
   if (one.is === 'input') one.input.resembles(text(''))

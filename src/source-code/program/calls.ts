@@ -34,7 +34,7 @@ import {
   wholesIn,
 } from './values'
 
-/** What an object does that is called like a function. */
+/** The method that runs when an object is called like a function. */
 const callable: Partial<Record<LanguageId, string>> = { php: '__invoke', python: '__call__' }
 
 const deepest = 30
@@ -58,12 +58,12 @@ interface Running {
   code: FunctionCode
   /** A function within another one is a new one each time, with a scope of its own. */
   scope: Scope
-  /** The first function that it was handed. */
+  /** The first function among its arguments. */
   handed: FunctionCode | undefined
 }
 
 interface Called {
-  /** With those of its decorators. */
+  /** Its names, with those of its decorators. */
   names: readonly string[]
   module: Module
 }
@@ -94,7 +94,7 @@ export class Calls {
   /** Functions that added nothing to the program when they were called, and so need not be followed again. */
   readonly #idle = new WeakMap<FunctionCode, Idle>()
   readonly #spent = new WeakMap<FunctionCode, number>()
-  /** What each function calls. */
+  /** The functions that each function calls. */
   readonly #inner = new WeakMap<FunctionCode, Map<FunctionCode, Called>>()
 
   constructor(
@@ -102,7 +102,7 @@ export class Calls {
     private readonly members: Members,
     private readonly natives: ReadonlyMap<string, Native>,
   ) {
-    // While a program starts, each thing gets parts of its own.
+    // While a program starts, no two instances count as the same: each may get routes of its own.
     const isPlain = (one: Located<'instance'>) =>
       one.typed.module.language === 'java' && !tracer.isStarting && !members.isChanged(one)
     this.#results = new Results(isPlain)
@@ -154,12 +154,12 @@ export class Calls {
         // `$post->response()` has nothing to do with the function `response()`.
         const isMethod = to.self && !to.path.includes('.') && !hasOwnNames(call.module)
         const [first, second] = isMethod ? [method, to.path] : [to.path, method]
-        // `new \Acme\App()` is what files mean that bring it in by its name.
+        // `new \Acme\App()` is the same as `new App()` in files that import it.
         const short = to.path.startsWith('\\') && to.path.slice(to.path.lastIndexOf('\\') + 1)
         const found =
           this.native(first, own) ?? this.native(second, own) ?? (short ? this.native(short, own) : undefined)
         if (found) return found
-        // `Route::macro('crud', …)`: a program may add to what packages can do.
+        // `Route::macro('crud', …)`: a program may add methods to packages.
         const added = this.tracer.added.get(to.path)
         if (added) return this.invoke(added, { ...call, self: undefined })
         const taught = to.self?.is === 'outside' ? this.#taught(to, to.self, call) : undefined
@@ -179,7 +179,7 @@ export class Calls {
     return made.is === 'outside' && made.path === self.path && !made.data ? self : made
   }
 
-  /** `super(…)` and `super.save()`: what the class above has under that name, done with the same object. */
+  /** `super(…)` and `super.save()`: the method of the base class, called on the same object. */
   #above({ path, self }: Outside, call: Call): Value | undefined {
     const object = self?.is === 'outside' ? self.self : self
     const name = path.split('.')[1]
@@ -206,7 +206,7 @@ export class Calls {
     return undefined
   }
 
-  /** `super().add_url_rule(rule)`, where what stands above comes from a package. */
+  /** `super().add_url_rule(rule)`, where the base class is of a package. */
   #ofPackage(meaning: Meaning & { is: 'defined' }, name: string, call: Call): Value | undefined {
     for (const typed of this.tracer.meanings.bases(meaning)) {
       const base = this.tracer.meanings.of(typed)
@@ -233,7 +233,7 @@ export class Calls {
     return meaning.is === 'defined' ? this.#ofPackage(meaning, code.name, { ...call, self }) : undefined
   }
 
-  /** `super({ prefix: '/users' })` makes a thing of a package, which the object is from now on. */
+  /** `super({ prefix: '/users' })`, where the base class is of a package: the object is an instance of that, too. */
   #builtOn(meaning: Meaning & { is: 'defined' }, object: Value | undefined, call: Call): Value | undefined {
     for (const typed of this.tracer.meanings.bases(meaning)) {
       const base = this.tracer.meanings.of(typed)
@@ -241,7 +241,7 @@ export class Calls {
         const made = this.#builtOn(base, object, call)
         if (made) return made
       }
-      // In Python, `str` and `dict` stand above types, too: they are things of no package.
+      // In Python, `str` and `dict` may be base classes, too: they are of no package.
       const isPart = base.is === 'foreign' && (call.module.language !== 'python' || base.name.includes('.'))
       const made = isPart ? this.native(base.name, { ...call, self: undefined }) : undefined
       if (made && object?.is === 'object') object.members.set('super', made)
@@ -318,7 +318,7 @@ export class Calls {
     if (other) return other
     if (self?.data !== undefined && givesItself[call.module.language]?.test(lastOf(to!.path))) return self
     const [first] = call.args
-    // A wrapper mostly gives back what it wraps.
+    // A wrapper mostly returns the function that it wraps.
     const isWhole = first?.is === 'function' || (!to && first?.is === 'type')
     if (call.args.length === 1 && isWhole)
       return to && first.is === 'function'
@@ -595,7 +595,7 @@ export class Calls {
       value === undefined && parameter.optional && !usual && scope.module.language === 'javascript'
     if (isLeftOut && this.tracer.contract.isAnswering) value = unset
     if (!isKnown(value)) value = this.tracer.given(parameter.marks, scope.module) ?? value
-    // `<T> Response answer(Optional<T> found)`: what it gets is more than that says.
+    // `<T> Response answer(Optional<T> found)`: the argument says more than the type of the parameter.
     const isOpen = type && isKnown(value) && open.some((one) => JSON.stringify(type).includes(`"${one}"`))
     // `prefix: str | None = None`: an argument that was not passed is surely None.
     const isNothing = value?.is === 'constant' && value.value === null && isText(type)
@@ -645,7 +645,7 @@ export class Calls {
     return converted
   }
 
-  /** What its fields hold from the beginning, those that it inherits first. */
+  /** Sets the initial values of the fields, first of inherited ones. */
   #fill(made: Located<'object'>, { code, module }: Located<'type'>, meaning: Meaning, depth = 0): void {
     const bases = meaning.is === 'defined' && depth < deepest ? this.tracer.meanings.bases(meaning) : []
     for (const base of bases) {
@@ -693,7 +693,7 @@ export class Calls {
     if (call.whole) call.whole.typed ??= typed
     const meaning = this.tracer.meanings.of(typed)
     this.#fill(made, to, meaning)
-    // `cls.path = path`: what a decorator puts into a class of Python, each of its objects has.
+    // `cls.path = path`: in Python, what a decorator sets on a class is a member of each instance.
     if (to.module.language === 'python') for (const [name, value] of to.statics) made.members.set(name, value)
     const maker =
       meaning.is === 'defined' ? this.members.method(meaning, /^(?:constructor|__init__)$/) : undefined
@@ -756,7 +756,7 @@ function ownerOf({ self }: Located<'function'>): string {
 
 /** `log.debug(…)`, whatever log that is */
 const logs = /(?:^|\.)(?:debug|info|warn|error|trace|silly|verbose)$/
-/** These write into what they are handed. */
+/** Functions with these names write into their arguments. */
 /** `httpjson.Decode(r, &order)` */
 const writesJson = /^(?:(?:Write|Respond|Reply|Send|Render)(?:With)?)?JSON$/i
 const readsBody = /^(?:Decode|Bind|Read|Parse|Unmarshal)(?:\w*(?:JSON|Json|Body))?$/

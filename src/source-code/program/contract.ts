@@ -67,12 +67,12 @@ export class Contract {
   /** `route.method != r.Method`: a value beside the answer says which method gets it. */
   isToldMethod = false
 
-  /** The names of what is called on the way to the answer. */
+  /** The names of all functions that are called on the way to the answer. */
   readonly called = new Set<string>()
   /** The functions of the program among these. */
   readonly helpers = new Map<FunctionCode, Module>()
 
-  /** The names of what the framework hands to a handler: a request, and what answers it. */
+  /** The names of a handler's arguments: the request and the response. */
   readonly handed = new Set<string>()
   /** The request and response went to code that can't be read. */
   isHandedOn = false
@@ -131,7 +131,7 @@ export class Contract {
     return sure(this.method)
   }
 
-  /** The address that is asked for, where the code may take it apart: what is a variable of it is a hole. */
+  /** The requested address, where the code may take it apart: its variables are holes. */
   address: string | undefined
   /** The code takes the address apart, and does not only log it. */
   isTakenApart = false
@@ -178,7 +178,7 @@ export class Contract {
   passesInSilence = false
   /** An exception was surely thrown: it ends the callers, too, unless they catch it. */
   isThrown = false
-  /** Code that can't be read was handed the request, or what it lacks, and may have refused it. */
+  /** The request, or its missing credentials, went to code that can't be read and may have refused it. */
   isShown = false
   /** The code looks for the session of its visitor. */
   asksSession = false

@@ -49,7 +49,7 @@ const saysUndefined = (one: Expression, { module }: Scope): boolean =>
 /** No address is longer than that. */
 const longestText = 20_000
 
-/** How a method calls what its type builds on. */
+/** How a method names its base class. */
 const above: Partial<Record<LanguageId, string>> = {
   javascript: 'super',
   python: 'super',
@@ -62,7 +62,7 @@ const above: Partial<Record<LanguageId, string>> = {
 const isInferred = (type: Type) =>
   type.is === 'named' && /\.(?:infer|output)$/.test(type.name) && type.of?.[0]?.is === 'named'
 
-/** What expressions come to. */
+/** Evaluates expressions. */
 export class Expressions {
   constructor(
     private readonly tracer: Following,
@@ -146,7 +146,7 @@ export class Expressions {
             !owner.each &&
             !owner.type &&
             !this.members.isUnsure(owner, name)
-          // What a table of a script leaves out is surely not there.
+          // In a script, a key that a whole object does not have is surely undefined.
           return found.is === 'unknown' && isWhole && scope.module.language === 'javascript' ? unset : found
         }
         if (owner.is === 'object') return owner.each ?? eitherOf([...owner.members.values()])
@@ -282,7 +282,7 @@ export class Expressions {
       case 'block': {
         const frame: Frame = { returned: one.leaves ? this.tracer.returned : [], given: [] }
         this.tracer.execute(one.body, new Scope(scope.module, scope), frame)
-        // A single one stands for any number of them.
+        // A single item stands for any number of them.
         if (one.gives === 'all') return list(frame.given, frame.given.length === 1)
         return eitherOf(frame.given)
       }
@@ -329,7 +329,7 @@ export class Expressions {
     return this.tracer.member(of, name, module)
   }
 
-  /** What a struct of Go leaves out is empty. */
+  /** Whether this is a field that a struct literal of Go leaves out: it is empty. */
   isEmpty(one: Expression, scope: Scope): boolean {
     if (scope.module.language !== 'go' || one.is !== 'member' || !this.isSettled(one, scope)) return false
     const owner = this.evaluate(one.of, scope)
@@ -409,7 +409,7 @@ export class Expressions {
     return this.tracer.names.siblings(scope.module).some(({ scope: own }) => own.isGiven(name))
   }
 
-  /** `group is null`, where a part of the framework was handed over. */
+  /** `group is null`, where `group` is a router or another part of a framework. */
   #isSomething(parts: readonly Expression[], sides: readonly Value[], scope: Scope): boolean {
     const nothing = sides.findIndex((one) => one.is === 'constant' && one.value === null)
     const other = sides[1 - nothing]
@@ -465,7 +465,7 @@ export class Expressions {
     if (holds !== undefined) return this.evaluate(one.of[holds ? 0 : 1]!, scope)
     const asked = one.when && this.evaluate(one.when, scope)
     const likely = allOf(asked)
-    // `version ? `/${version}` : ''`, where nothing was handed over.
+    // `version ? `/${version}` : ''`, where `version` was not passed.
     const isNothing = likely.length > 0 && likely.every((part) => part.is === 'constant' && !part.value)
     // `const start = env.PREFIX ? clean(env.PREFIX) : ''` is empty wherever it stands, so it has to be here, too.
     const isOther =
@@ -551,7 +551,7 @@ export class Expressions {
     return { is: 'text', text: pieces.join(''), ...(holds && !another && { holds }) }
   }
 
-  /** What a name stands for here. */
+  /** The value of a name in this scope. */
   look(name: string, scope: Scope, isOwner = false): Value {
     const found = this.#look(name, scope, isOwner)
     return isOwner ? this.#owner(found, name, scope.module) : found
@@ -795,7 +795,7 @@ const typeNameOf = (value: Value): string =>
 const isWritten = (value: Value): boolean =>
   value.is === 'text' || (value.is === 'constant' && typeof value.value === 'number')
 
-/** What a package has made may be anything. */
+/** Whether this is surely an object. A value that a package has made may be anything else. */
 const isObject = (value: Value | undefined) =>
   value?.is === 'object' ||
   value?.is === 'list' ||

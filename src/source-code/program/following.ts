@@ -2,7 +2,7 @@ import type { Expression, Pattern, Statement } from '../code'
 import type { Call, Tracing } from './natives'
 import type { Module, Scope, Typed, Value } from './values'
 
-/** What runs in a function: its results. */
+/** A function that is being followed, with its results. */
 export interface Frame {
   returned: Value[]
   given: Value[]
@@ -10,7 +10,7 @@ export interface Frame {
   isSplit?: boolean
 }
 
-/** What the parts of a tracer ask of each other. */
+/** The functions by which the parts of the tracer use each other. */
 export interface Following extends Tracing {
   /** Counts a step; false when the allowance is used up. */
   goesOn(): boolean
@@ -20,19 +20,19 @@ export interface Following extends Tracing {
   aside<Result>(module: Module, part: number, follow: () => Result): Result
   /** Steps so far. */
   readonly steps: number
-  /** How often frameworks were told or asked something. */
+  /** How often functions and properties of known packages were used. */
   readonly touches: number
-  /** How often that was about the program, and not about a request. */
+  /** How often that was about how the program is put together, and not about a request. */
   readonly parts: number
-  /** What the function gives back that we are in. */
+  /** What the current function has returned so far. */
   readonly returned: Value[]
   /** Answers whether nothing after these lines is reached. */
   execute(body: readonly Statement[], scope: Scope, frame: Frame): boolean
   /** The same for the whole of a function. */
   enter(body: readonly Statement[], scope: Scope, frame: Frame): boolean
-  /** Whether this is what a struct leaves out. */
+  /** Whether this is a field that a struct literal leaves out. */
   isEmpty(one: Expression, scope: Scope): boolean
-  /** Whether this surely is what we know of it. */
+  /** Whether its value is surely the known one. */
   isSettled(one: Expression, scope: Scope): boolean
   assign(to: Expression, value: Value, scope: Scope): void
   bind(to: Pattern, value: Value, scope: Scope, set: (name: string, value: Value) => void): void

@@ -135,7 +135,7 @@ export class Instances {
     // So does `Record<string, any>`.
     const isAnyMap = made.is === 'object' && made.members.size === 0 && isAnyValue(made.each)
     // In PHP, `: JsonResource` says less than one of the program's own, and so does the `@return Response` above most.
-    // `Collection|Order $data` is what it was handed.
+    // `Collection|Order $data`: the argument says which of the two it is.
     const isChoice = typed.type.is === 'either' && /^(?:instance|shaped)$/.test(one.is)
     const isPackaged =
       made.is === 'outside' &&
@@ -146,7 +146,7 @@ export class Instances {
     if (made.is === 'instance' && one.is === 'instance' && one.field) return { ...made, field: one.field }
     if (made.is === 'instance' && value?.is === 'instance' && this.#isWithin(made.typed, value.typed))
       return value
-    // What was put into it is still there.
+    // The arguments that the value was made with are kept.
     return made.is === 'outside' && one.is === 'outside' && one.args
       ? { ...made, args: one.args, maker: one.maker ?? one.path }
       : made

@@ -2,7 +2,7 @@ import type { Field, Type, TypeCode } from '../code'
 import { importsTypes, type Names } from './names'
 import type { Module, Typed, Value } from './values'
 
-/** What the words of a type stand for. */
+/** The meaning of a type as it is written. */
 export type Meaning =
   /** A type of the project. */
   | { is: 'defined'; code: TypeCode; module: Module; bound: ReadonlyMap<string, Typed> }
@@ -11,7 +11,7 @@ export type Meaning =
   /** No name, but a form: a list, a union. */
   | { is: 'form'; type: Exclude<Type, { is: 'named' }>; typed: Typed }
 
-/** Those of a type with a name, or of one that is written out where it is used. */
+/** The fields of a named type, or of one that is written out where it is used. */
 export const fieldsIn = (meaning: Meaning): readonly Field[] | undefined => {
   if (meaning.is === 'defined') return meaning.code.fields
   return meaning.is === 'form' && meaning.type.is === 'object' ? meaning.type.fields : undefined
@@ -95,7 +95,7 @@ export class Meanings {
         found = code && { is: 'type', code, module: found.module, statics: new Map() }
       } else if (found?.is === 'outside') found = { ...found, path: `${found.path}.${part}` }
       else {
-        // A whole path, as it may stand without an import.
+        // A full path, which needs no import.
         const last = rest.at(-1)!
         if (module.language === 'rust') {
           return this.names.brought(

@@ -30,14 +30,14 @@ const deepestBase = 10
 /** More functions than this in one field say little of any of them. */
 const mostKept = 5
 
-/** What the members of values are, as `value.name` means them. */
+/** Finds the members of values, as `value.name` does. */
 export class Members {
   readonly #put = new WeakMap<Value, Map<string, Value>>()
   /** Fields whose values are being worked out. */
   readonly #computed = new Set<Field>()
-  /** What the program has put into fields that hold functions. */
+  /** The functions that the program has set as values of fields. */
   readonly #functions = new Map<Field, Map<FunctionCode, Value>>()
-  /** Things of packages in fields of which only the type is known. */
+  /** Instances of packages' types in fields of which only the type is known. */
   readonly #outside = new WeakMap<Value, Map<Field, Value>>()
   readonly #unsure = new WeakMap<Map<string, Value>, Set<string>>()
 
@@ -108,7 +108,7 @@ export class Members {
       : undefined
   }
 
-  /** What all that a function or a class makes has in common: `Users.prototype.list = …`. */
+  /** The prototype of a function or a class: `Users.prototype.list = …`. */
   #prototype(maker: Located<'function' | 'type'>): Value {
     const made = object([])
     this.put(maker, 'prototype', made)
@@ -118,7 +118,7 @@ export class Members {
   /** Object literals of the current answer. Objects that a script keeps for longer may have got more members since. */
   readonly written = new WeakSet<object>()
 
-  /** Functions, lists and things of packages take members, too: `app.users = …`. */
+  /** Sets a member of a function, a list or an object of a package: `app.users = …`. */
   put(owner: Value, name: string, value: Value | undefined): void {
     const members = this.#put.get(owner) ?? new Map<string, Value>()
     this.#put.set(owner, members)
@@ -372,13 +372,13 @@ export class Members {
       return { is: 'instance', typed: { type: named(code.name), module: home }, variant: name }
     }
     if (field) {
-      // In Python, what a class holds is made once: all of its objects have the same.
+      // In Python, the value of a class attribute is made once: all instances share it.
       const type = home.language === 'python' && field.fixed ? home.types.get(code.name) : undefined
       return this.#field(field, type?.code === code ? type : self, home, bound)
     }
     const got = home.language === 'java' ? (getter(code, name) ?? setter(code, name)) : undefined
     if (got) return { is: 'function', code: got, scope: home.scope, self, bound }
-    // In Go, what a struct takes over whole is a member with the name of its type.
+    // In Go, an embedded struct is a member with the name of its type.
     const whole =
       home.language === 'go'
         ? code.bases.find((one) => one.is === 'named' && one.name.split('.').at(-1) === name)
@@ -400,7 +400,7 @@ export class Members {
       const made = self.is === 'type' ? this.#madeBase(of, base) : undefined
       const inherited = made && this.tracer.member(made, name, module)
       if (isKnown(inherited)) return inherited
-      // What a package's type does is known by that type's name.
+      // The methods of a package's type are known by that type's name.
       if (of.is !== 'foreign') continue
       const known = this.properties.get(`${of.name}.${name}`) ?? this.properties.get(`${of.name}.*`)
       const property = known?.(self, this.tracer, name)
@@ -509,7 +509,7 @@ export class Members {
     return field.value ? evaluate(field.value) : unknown
   }
 
-  /** What a package makes is one thing, however often its owner is asked for it: a router gets all of its routes. */
+  /** Reading a member twice gives the same object of a package: so a router gets all of its routes. */
   #same(owner: Value, field: Field, found: Value): Value {
     const known = this.#outside.get(owner) ?? new Map<Field, Value>()
     this.#outside.set(owner, known)

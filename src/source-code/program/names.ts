@@ -170,7 +170,7 @@ export class Names {
     const renamed = module.language === 'go' ? this.#renamedIn(module).get(name) : undefined
     if (renamed) return this.brought(module, renamed, kind)
     for (const one of imports.get('*') ?? []) {
-      // Only what has run by now has given its names.
+      // In Python, a file that has not run yet exports nothing.
       if (module.language === 'python' && this.moduleAt(one.from, module)?.state === 'fresh') continue
       const value = this.#among(module, name, one.from, kind)
       // `use actix_web::web::*`
@@ -264,7 +264,7 @@ export class Names {
     }
   }
 
-  /** What others get from a file under this name. */
+  /** The export of a file under this name. */
   exported(module: Module, name: string, kind: Kind): Value | undefined {
     this.run(module)
     const sort = kind === 'type' ? 'type for others' : 'value for others'

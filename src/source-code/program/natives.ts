@@ -24,7 +24,7 @@ export interface Tracing {
   /** What the program does when one of its commands is run. */
   readonly commands: (() => Value[])[]
   derived(base: string): Derived | undefined
-  /** What a package's type is in this program. */
+  /** The schema of a package's type, as this program uses it. */
   described(type: string, of?: readonly Typed[]): JsonObject | undefined
   /** The value that a framework injects where one of these annotations asks for it. */
   given(marks: readonly Mark[], module: Module, type?: Located<'type'>): Value | undefined
@@ -32,7 +32,7 @@ export interface Tracing {
   readonly isCertain: boolean
   /** How many ways lead here that may not be taken. */
   readonly doubts: number
-  /** What happens now answers for what went wrong. */
+  /** Whether an exception is being handled. */
   readonly isCatching: boolean
   /** Whether the program's start is followed, and not the answer to a request. */
   readonly isStarting: boolean
@@ -53,7 +53,7 @@ export interface Tracing {
   invoke(to: Value, call: Call): Value
 }
 
-/** Something is called: what with, and from where. */
+/** A call, with its arguments and where it comes from. */
 export interface Call {
   tracer: Tracing
   module: Module
@@ -63,7 +63,7 @@ export interface Call {
   args: Value[]
   named: ReadonlyMap<string, Value>
   types: readonly Typed[]
-  /** What came with a request and is handed over in its parts: `User(**data)`. */
+  /** An input of the request whose members are the arguments: `User(**data)`. */
   whole?: Input
   /** What was noted of the function itself. */
   data?: unknown
@@ -71,7 +71,7 @@ export interface Call {
   scope?: Scope
 }
 
-/** What calling something outside of the project does, as far as it matters here. */
+/** What calling a function outside of the project does, as far as it matters here. */
 export type Native = (call: Call) => Value | undefined
 
 /** A property that is more than a name. */

@@ -5,7 +5,7 @@ import type { Tracing } from './natives'
 import { isVague } from './vague'
 import { type Located, type Module, oneOf, type Typed, type Value } from './values'
 
-// Java and C# know methods of one name apart by what they take.
+// Java and C# tell methods of one name apart by the types of their parameters.
 
 interface Overload {
   code: FunctionCode
@@ -35,7 +35,7 @@ const isA = (tracer: Tracing, of: Meaning, wanted: Meaning & { is: 'defined' }, 
     (depth < mostAbove &&
       tracer.meanings.bases(of).some((base) => isA(tracer, tracer.meanings.of(base), wanted, depth + 1))))
 
-/** What a parameter takes, as far as it tells values apart. */
+/** The type of a parameter, as far as it tells overloads apart. */
 function kindTaken({ meanings }: Tracing, typed: Typed): string | Meaning | undefined {
   const { language } = typed.module
   if (isVague(typed.type)) return undefined
@@ -84,7 +84,7 @@ function fit(tracer: Tracing, value: Value | undefined, taken: string | Meaning 
   return taken.is === 'defined' && isA(tracer, kind, taken) ? 2 : 0
 }
 
-/** What a list of this type has in it. */
+/** The type of the items of a list. */
 function itemsTaken({ meanings }: Tracing, typed: Typed): Typed | undefined {
   const meaning = meanings.of(typed)
   if (meaning.is === 'form' && meaning.type.is === 'list') return { ...meaning.typed, type: meaning.type.of }
@@ -92,7 +92,7 @@ function itemsTaken({ meanings }: Tracing, typed: Typed): Typed | undefined {
   return held?.as === 'list' ? held.of : undefined
 }
 
-/** Lists are told apart by what stands in them. */
+/** Lists are told apart by their items. */
 function fitTo(tracer: Tracing, value: Value, typed: Typed): number {
   const whole = fit(tracer, value, kindTaken(tracer, typed))
   const items = whole === 2 ? itemsTaken(tracer, typed) : undefined
@@ -136,7 +136,7 @@ export function overloadFor(
   known.set(code.name, all.length < 2)
   if (all.length < 2 || !all.some((one) => one.code === code)) return to
   let best: { found: Overload; points: number } | undefined
-  // Of those that fit alike, the one that was found stays.
+  // Of overloads that fit equally well, the one that was passed is kept.
   for (const found of all.toSorted((one, other) => +(other.code === code) - +(one.code === code))) {
     const { parameters } = found.code
     const needed = parameters.filter(({ rest, value }) => !rest && !value).length

@@ -33,7 +33,7 @@ const builtOn: Partial<Record<LanguageId, RegExp>> = {
   java: /\b(?:class|record|enum|interface)\s+\w+[^{;]*?\b(?:implements|extends)\s([^{;]+)\{/g,
   csharp: /\b(?:class|record)\s+\w+(?:<[\w, ]+>)?(?:\([^{;]*?\))?\s*:\s*([^{;]+)[{;]/g,
   php: /\bclass\s+\w+[^{;]*?\b(?:implements|extends)\s([^{;]+)\{/g,
-  // In Go no type says what it builds on: its methods do.
+  // In Go, no type names its interfaces: they are found by its methods.
   go: /^func \(\w+ \*?\w+(?:\[\w+\])?\) (\w+)\(/gm,
 }
 
@@ -68,7 +68,7 @@ export class Program {
     this.#files = new Set(paths)
   }
 
-  /** Those that stand in a folder itself. */
+  /** The files directly in a folder. */
   filesIn(folder: string): readonly string[] {
     this.#folders ??= groupBy(this.paths, folderOf)
     return this.#folders.get(folder) ?? []
@@ -96,7 +96,7 @@ export class Program {
     if (!language) return
     for (const [, name, other] of source.matchAll(definitions[language] ?? /(?!)/g))
       this.#note(`${language} ${name ?? other}`, path)
-    // Those outside of any class are known to all files.
+    // Functions outside of any class can be called from all files.
     if (language === 'php') {
       for (const [, name] of source.matchAll(/^[ \t]*function\s+(\w+)/gm)) this.#note(`php ${name}()`, path)
     }

@@ -6,7 +6,7 @@ interface Result {
   to: Located<'function'>
   args: readonly Value[]
   value: Value
-  /** What it may throw with these. */
+  /** The exceptions that it may throw with these arguments. */
   thrown: readonly Value[]
 }
 

@@ -30,7 +30,7 @@ export interface Components {
   resolved(schema: JsonObject): JsonObject
 }
 
-/** Those of the program that is being followed. */
+/** The components of the program that is being followed. */
 export const components = new Noted<Components>()
 
 export const shapeValue = (path: string, shape: Shape): Outside => outside(path, { data: shape })
@@ -63,7 +63,7 @@ export function checked(value: Value | undefined, schema: JsonObject): Value {
       for (const [name, property] of Object.entries(properties)) {
         const member = input.get(name)
         member.schema = recordOf(property)
-        // What something stands for may be left out.
+        // A property with a default may be left out.
         member.required = required.has(name) && !Object.hasOwn(member.schema, 'default')
       }
       input.isWhole = true
@@ -113,7 +113,7 @@ function without(schema: JsonObject, members: ReadonlyMap<string, Value>): JsonO
   }
 }
 
-/** What a store of things gives back: one, many, or how many. */
+/** The results of a data store: one row, many, or their number. */
 export const stored = (schema: JsonObject): Record<'one' | 'many', Value> => ({
   one: shaped(schema),
   many: list([shaped(schema)], true),

@@ -40,7 +40,7 @@ import {
   wholesIn,
 } from './values'
 
-/** A loop over more things than this repeats itself. */
+/** More rounds of a loop than this say nothing new. */
 const mostRounds = 500
 
 /** What was made within a branch that may not be taken: inside of the branch, none of it is in doubt. */
@@ -58,7 +58,7 @@ class OwnWay {
 export class Statements {
   /** How many branches around the current statement may not be taken. */
   doubts = 0
-  /** How many `try` blocks are around the current statement, also those of callers. */
+  /** How many `catch` blocks are around the current statement, also those of callers. */
   catching = 0
 
   constructor(
@@ -66,7 +66,7 @@ export class Statements {
     private readonly members: Members,
   ) {}
 
-  /** The doubts since the current function began: its own variables are independent of the others. */
+  /** The same since the current function began: only these branches matter to its own variables. */
   #ownDoubts = 0
   /** The branch that is being followed in the current function. */
   #way = new OwnWay()
@@ -638,7 +638,7 @@ const isFirst = (to: Expression, scope: Scope): boolean =>
   !/^(?:_|this$|GLOBALS$)/.test(to.of.name) &&
   scope.find(to.of.name) === undefined
 
-/** What a file surely does not give. */
+/** A value that is surely missing. */
 const isNowhere = (value: Value): boolean =>
   value.is === 'constant' && value.value === null && value.isSure === true
 

@@ -504,7 +504,7 @@ export class Tracer implements Following {
     this.#members.put(owner, name, value)
   }
 
-  /** What a loop over a value goes through. */
+  /** The items that a loop over this value goes through. */
   itemsOf(value: Value): Value[] {
     const one = oneOf(value)
     if (one.is === 'list') return one.items

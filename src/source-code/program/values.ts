@@ -14,7 +14,7 @@ export interface Module {
   types: Map<string, Located<'type'>>
   /** Types of C# that differ only in what stands in their brackets, as `Endpoint\`2`. */
   generic: Map<string, Located<'type'>>
-  /** Methods that stand outside of their types, as `Type.method`. */
+  /** Methods that are defined outside of their types, as `Type.method`. */
   methods: Map<string, FunctionCode>
   /** Files run once, and some import each other while they do. */
   state: 'fresh' | 'running' | 'done'
@@ -31,7 +31,7 @@ export interface Module {
 export interface Typed {
   type: Type
   module: Module
-  /** What the names of generic parameters stand for. */
+  /** The types that type parameters stand for. */
   bound?: ReadonlyMap<string, Typed>
 }
 
@@ -122,7 +122,7 @@ export class Input {
       this.becomes({ type: typeof value.value === 'number' ? 'number' : 'boolean' })
   }
 
-  /** What was taken for several texts is one. */
+  /** The input is a single text, not a list of them. */
   single(): Value {
     this.item = undefined
     this.schema = texts
@@ -201,7 +201,7 @@ export type Value =
       within?: string
       /** The function whose name and parameters it shows as its own: `@functools.wraps(view)`. */
       wraps?: Located<'function'>
-      /** What the parameters of its type stand for. */
+      /** The types that its type parameters stand for. */
       bound?: ReadonlyMap<string, Typed>
     }
   /** A type that is defined in a function has the scope of that function. */
@@ -342,7 +342,7 @@ export const allOf = (value: Value | undefined): Value[] =>
 
 const [holeStart, holeEnd] = ['\u0001', '\u0002']
 
-/** Stands in a text for what only the running program knows. */
+/** A placeholder in a text for a part that is known only at run time. */
 export const hole = (name: string): string => `${holeStart}${name}${holeEnd}`
 export const holes = /\u0001([^\u0002]*)\u0002/g
 export const hasHole = (value: string): boolean => value.includes(holeStart)
@@ -429,7 +429,7 @@ export const isFalse = (value: Value | undefined): boolean => {
 /** Names and their values, within those around them. */
 export class Scope {
   readonly names = new Map<string, Value>()
-  /** Names of these that hold what they were given: arguments, and items of a loop. */
+  /** Names that were not assigned again: arguments, and items of a loop. */
   #given: Set<string> | undefined
   /** Names that can't be assigned again. */
   #fixed: Set<string> | undefined
@@ -442,12 +442,12 @@ export class Scope {
     private bound?: Typed['bound'],
   ) {}
 
-  /** What the name of a type stands for from here on. */
+  /** Gives the name of a type a meaning in this scope. */
   mean(name: string, typed: Typed): void {
     this.bound = new Map([...(this.types ?? []), [name, typed]])
   }
 
-  /** What the names of types stand for here. */
+  /** The meanings of type parameters in this scope. */
   get types(): Typed['bound'] {
     return this.bound ?? this.parent?.types
   }
@@ -460,7 +460,7 @@ export class Scope {
     return undefined
   }
 
-  /** Where it was declared, or here. */
+  /** Sets a variable in the scope that declares it, or in this one. */
   set(name: string, value: Value): void {
     for (let scope: Scope | undefined = this; scope; scope = scope.parent) {
       if (!scope.names.has(name)) continue
@@ -475,7 +475,7 @@ export class Scope {
     this.keep(name)
   }
 
-  /** Whatever is put there stays. */
+  /** Notes that a variable has the value that it was given, until it is assigned again. */
   keep(name: string): void {
     this.#given ??= new Set()
     this.#given.add(name)
@@ -502,7 +502,7 @@ export class Scope {
     return false
   }
 
-  /** What `this` is here, then what it is around that. */
+  /** The value of `this` in this scope, then in the scopes around it. */
   *objects(): Generator<Value> {
     for (let scope: Scope | undefined = this; scope; scope = scope.parent) if (scope.self) yield scope.self
   }

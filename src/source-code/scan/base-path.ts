@@ -56,7 +56,7 @@ export function placed(
   })
 }
 
-/** Takes away what most addresses begin with, where only the running program knows what it is. */
+/** Removes the beginning that most addresses share, where it is known only at run time. */
 export function withoutBase(routes: readonly BasedRoute[]): readonly BasedRoute[] {
   const starts = routes.map(({ path }) => leading.exec(path))
   const counts = new Map<string, number>()
@@ -130,7 +130,7 @@ export function whereCalled(
     if (!found && route.base && route.base !== 'basePath' && callers.ofApi)
       return { ...route, usual: callers.ofApi }
     if (!found) return route
-    // One that says its version stands below no other one.
+    // A path that begins with its own version is not mounted below another version.
     if (/\/v\d+$/.test(found.start) && /^\/?v\d+(?:\/|$)/.test(path)) return route
     const { base = 'basePath', isAdrift: _, ...rest } = route
     return found.isLikely
@@ -139,7 +139,7 @@ export function whereCalled(
   })
 }
 
-/** What stands below a setting may turn out to be an address that another route says as a whole. */
+/** A route below an unknown base path may have the same address as another route, which has it in full. */
 export function withoutRepeated(routes: readonly BasedRoute[]): readonly BasedRoute[] {
   const nameOf = (method: string, path: string) => `${method} ${path.replace(/(?<=.)\/+$/, '')}`
   const whole = new Set(routes.flatMap((one) => (one.base ? [] : [nameOf(one.route.method, one.path)])))
@@ -148,13 +148,13 @@ export function withoutRepeated(routes: readonly BasedRoute[]): readonly BasedRo
   )
 }
 
-/** Nothing stands before these. */
+/** Addresses that are complete: no beginning is missing. */
 const isWhole = /^\/(?:api|rest|v\d+)(?:\/|$)/
 
 /** Whether an address may lack its beginning. */
 export const isAdrift = (route: FoundRoute): boolean => route.isAdrift === true && !isWhole.test(route.path)
 
-/** Nothing stands for the root. */
+/** The server's URL with the base path as a variable; empty for the root. */
 export const serversAt = (base: string, usual = ''): Server[] => [
   { url: `{${base}}`, variables: { [base]: { default: usual } } },
 ]

@@ -2,9 +2,9 @@ import { isRecord, type JsonObject } from '../../base/record'
 import type { ScanOperation, ScanProject } from '../../codescan/model/records'
 import { isEmpty } from '../types/left-open'
 
-// What only all operations together say of each.
+// Details of an operation that only the others show.
 
-/** What one method makes of a variable of its path holds for the others. */
+/** The type of a path variable in one method holds for the other methods of the path. */
 export function shareVariables(operations: readonly ScanOperation[]): void {
   const known = new Map<string, unknown>()
   const keyOf = (path: string, name: unknown) => `${path.slice(0, path.indexOf(`{${name}}`))} ${name}`

@@ -125,7 +125,7 @@ function inputParameters(
   const said = isAnyHeader ? undefined : input.typed && schemas.resolved(schemas.ofType(input.typed))
   const properties = Object.entries(recordOf(said?.properties))
   const parameters = [...input.members].flatMap(([name, one]): Parameter[] => {
-    // What its type says is more than how it is used.
+    // The type of a parameter says more than its use.
     if (properties.some(([other]) => other === name)) return []
     if (place === 'header' && usualHeaders.test(name)) return []
     const schema = schemas.ofInput(one)
@@ -198,7 +198,7 @@ function responsesOf(contract: Contract, schemas: Schemas, note: Note): ScanResp
   for (const reply of contract.replies)
     byStatus.set(reply.status, [...(byStatus.get(reply.status) ?? []), reply])
   // Refusals alone are no answer.
-  // What is gone or was never built answers nothing else.
+  // 410 and 501 count as answers: such an operation has no other.
   const isAnswer = ([status, replies]: [string, Reply[]]) =>
     /^(?:[123d]|410|501)/.test(status) && !replies.every(({ isOfError }) => isOfError)
   note('response-unknown', ![...byStatus].some(isAnswer))
@@ -238,7 +238,7 @@ function contentOf(replies: readonly Reply[], schemas: Schemas, note: Note): Sca
 
 const sentenceEnd = /\n\s*\n|(?<=\.)\s/
 
-/** What a comment says first. */
+/** The first sentence of a comment. */
 export const firstSentence = (doc: string | undefined) =>
   doc?.split(sentenceEnd)[0]?.replace(/\s+/g, ' ').trim()
 
@@ -246,7 +246,7 @@ export const firstSentence = (doc: string | undefined) =>
 const lists =
   /^[ \t]*(?:(?:args|arguments|parameters|params|returns?|raises|throws|yields|responses?)[ \t]*:?[ \t]*$|:\w+|<\/?\w+|---)/im
 
-/** What it says after that. */
+/** The text after the first sentence. */
 function restOf(doc = ''): string | undefined {
   const end = sentenceEnd.exec(doc)
   const rest = end ? doc.slice(end.index + end[0].length) : ''

@@ -209,7 +209,7 @@ class Findings {
   readonly #leftOut = new Set<string>()
   /** The page keeps them with the result: of thousands of open operations, the last ones are shown without. */
   #helpersLeft = 4_000_000
-  /** What each program answers, by its folder. */
+  /** The operations of each program, by its folder. */
   readonly #answered = new Map<string, Set<string>>()
   #fresh: { method: string; path: string }[] = []
 
@@ -283,7 +283,7 @@ class Findings {
     const places = placed(routes, (module) =>
       using.map(({ framework }) => framework.standsAt?.(tracer, module, this.callers)).find(Boolean),
     )
-    // What one program has before its addresses says nothing of its neighbours.
+    // The base path of one program says nothing of other programs beside it.
     const ofPrograms = groupBy(places, ({ route }) => programAround(this.program, route.module.path))
     const based = [...ofPrograms.values()].flatMap(withoutBase)
     const found = withoutRepeated(whereCalled(based, this.callers, language, own))
@@ -404,7 +404,7 @@ class Findings {
     )
   }
 
-  /** What takes too long to follow is left where it stands. */
+  /** Reports functions that took too long to be followed to their end. */
   #tellCut({ left }: Tracer, modules: ReadonlySet<Module>, found: readonly FoundRoute[]): void {
     const added = groupBy(found, ({ route }) => route.module)
     const cut = left.filter(([{ line, lastLine }, module]) => {

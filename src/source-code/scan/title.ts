@@ -16,10 +16,10 @@ export function versionOf({ settings }: Program): string | undefined {
   return typeof version === 'string' && /^v?\d/.test(version) ? version : undefined
 }
 
-/** Without what the project builds on, and with. */
+/** What a `pom.xml` says of the project itself, and not of its parent, its dependencies or its build. */
 const ownPart = (pom = ''): string => pom.replace(/<(parent|dependencies|build)>[\s\S]*?<\/\1>/g, '')
 
-/** What the project calls itself. */
+/** The project's own name. */
 export function titleOf({ settings }: Program, root: string): string | undefined {
   const json = (name: string) => recordOf(tryJson(settings.get(name) ?? '')).name
   const named = json('package.json') ?? json('composer.json')

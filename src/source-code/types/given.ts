@@ -13,7 +13,7 @@ export const givenIn = (schema: JsonObject): readonly string[] => (schema as Mar
 export const withGiven = (names: readonly string[]): JsonObject =>
   names.length > 0 ? ({ [given]: names } as JsonObject) : {}
 
-/** What a request has to bring. */
+/** The properties that a request must have. */
 export const askedIn = (schema: JsonObject): unknown[] => {
   const names = givenIn(schema)
   return listOf(schema.required).filter((name) => !names.includes(String(name)))

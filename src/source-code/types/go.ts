@@ -39,7 +39,7 @@ export function goLimits(field: Field): JsonObject {
   const isList = field.type?.is === 'list'
   for (const check of checksOf(field)) {
     const [name, value = ''] = check.split('=')
-    // What follows is said of the items.
+    // Rules after `dive` are for the items.
     if (name === 'dive') break
     const limit = Number(value)
     const [least, most] = isText(field)
@@ -98,7 +98,7 @@ export const goTypes: TypeRules = {
   },
   holds: {},
   property(field, owner) {
-    // What comes with the address says so.
+    // Fields that are read from the path, the query or headers have a tag for that.
     const isApart = markOf(field, 'param', 'params', 'uri', 'query', 'header') && !markOf(field, 'json')
     const called = field.hidden || isApart ? undefined : goName(field, 'json')
     if (!called) return undefined

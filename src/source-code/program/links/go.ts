@@ -16,7 +16,7 @@ export function goFolder(program: Program, from: string): string | undefined {
 const known = new WeakMap<Program, readonly Named[]>()
 type Named = readonly [folder: string, name: string]
 
-/** `replace example.com/shop => ./`: what stands here has another name, too. */
+/** `replace example.com/shop => ./`: the folder has another name, too. */
 const replaced = /^(?:replace)?[ \t]*([^\s/]\S*)(?:\s+v\S+)?\s*=>\s*(\.{1,2}(?:\/\S*)?)\s*$/gm
 
 function modulesIn(program: Program): readonly Named[] {
