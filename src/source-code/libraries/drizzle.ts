@@ -188,7 +188,7 @@ const noteRelations: Native = ({ args: [of, says], tracer, module }) => {
 
 // ---- Questions
 
-/** Rows that were asked for without naming any columns: who joins others gets each table by its name. */
+/** Rows of a query that names no columns: after a join, they hold each table under its name. */
 const wholes = new WeakMap<Value, readonly (readonly [Table, boolean])[]>()
 
 const rows = (row: Value): Value => list([row], true)

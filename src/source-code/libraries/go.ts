@@ -96,7 +96,7 @@ const asText: Native = ({ args: [value = unknown] }) => {
   return data === undefined ? value : text(JSON.stringify(data))
 }
 
-/** That which is asked for, with a part that each caller writes in his own way. */
+/** The request address, if it has path parameters. */
 const isAddress = (one: Value | undefined): boolean =>
   one?.is === 'text' && one.isSure === true && hasHole(one.text)
 
@@ -200,7 +200,7 @@ const startsWith: Native = ({ tracer, args }) => {
   return start.startsWith(known) && hasHole(one.text) ? shaped(boolean) : decided(false)
 }
 
-/** Who looks for something at the end of an address answers there in another way. */
+/** Notes the endings that a handler tests for, since it answers those addresses differently. */
 const endsWith: Native = ({ tracer, args }) => {
   const one = oneOf(args[0])
   const end = plainTextOf(args[1])

@@ -28,7 +28,7 @@ const many: Native = (call) => list([entity(call)], true)
 const repositories =
   'JpaRepository CrudRepository PagingAndSortingRepository ListCrudRepository MongoRepository ReactiveCrudRepository R2dbcRepository PanacheRepository PageableRepository Repository'
 
-/** Who looks at the address that is asked for gets an answer. */
+/** Comparisons with the request address are decided, since that is known. */
 export const compared =
   (test: (whole: string, part: string) => boolean): Native =>
   ({ self, args }) => {

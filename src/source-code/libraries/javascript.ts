@@ -99,7 +99,7 @@ const kinds: Partial<Record<Value['is'], string>> = {
   object: 'object',
 }
 
-/** `typeof name === 'string'`: who asks for it has told what it should be, as `String(name)` does. */
+/** `typeof name === 'string'`: such a test tells the type of an input, as `String(name)` does. */
 const isOfType: Native = ({ tracer, args: [of, name] }) => {
   const wanted = plainTextOf(name) ?? ''
   const one = oneOf(of)

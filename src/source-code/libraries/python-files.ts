@@ -23,7 +23,7 @@ function folderAt({ program }: Tracing, said: string | undefined, { path }: Modu
   return [...foldersAbove(path)].map((one) => joined(one, said)).find((one) => one && program.isFolder(one))
 }
 
-/** A path as its program has it, who asked for that folder so: names of modules are made of those that are relative. */
+/** A path as the program gets it: relative if it asked for a relative folder, since module names are made of that. */
 function written(path: string, said: string, folder: string): string {
   const asked = said.startsWith('/') ? undefined : joined('', said)
   return asked === undefined ? `/${path}` : path.slice(within(folder, '').length - within(asked, '').length)

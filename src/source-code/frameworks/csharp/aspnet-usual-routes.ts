@@ -28,7 +28,7 @@ const sourcesOf = once(({ program }: Tracing): Source[] =>
   ),
 )
 
-/** Who says where the pages of a file stand: their area, else their project, else the whole program. */
+/** The files that define the routes of a page: those of its area, else its project, else the whole program. */
 function sourcesFor(tracer: Tracing, path: string): string[] {
   const all = sourcesOf(tracer).filter(({ text }) => /\bMap\w*Route\(/.test(text))
   const area = /^(?:.*\/)?Areas\/\w+\//.exec(path)?.[0]

@@ -268,7 +268,7 @@ export const serveWith: Native = ({ tracer, self, args, module }) => {
   return unknown
 }
 
-/** `r.URL.Path = …`: who first writes another address leaves out what it begins with. */
+/** `r.URL.Path = …`: the first such assignment removes the prefix that was tested before. */
 export const readdressed: Native = ({ tracer }) => {
   const served = servedNow.in(tracer)
   if (served) served.taken ||= tracer.contract.start

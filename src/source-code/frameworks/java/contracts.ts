@@ -20,7 +20,7 @@ interface Promised {
   /** Where each parameter comes from, by the name that the code has for it. */
   places: ReadonlyMap<string, { from: string; name: string }>
   hasBody: boolean
-  /** How those have to show who they are whom it is for. */
+  /** The sign-in that it requires. */
   scheme: string | undefined
   /** What all addresses of the document begin with. */
   base: string

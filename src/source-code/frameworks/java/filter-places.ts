@@ -43,7 +43,7 @@ function readServletModules(tracer: Tracing): void {
     }
 }
 
-/** What a filter is told at its start may be whom it lets pass. */
+/** Runs `init` of a filter, whose parameters may say which requests it lets pass. */
 function start(
   tracer: Tracing,
   filter: Value,

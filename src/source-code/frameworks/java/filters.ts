@@ -34,7 +34,7 @@ const readers = [
 /** These fill in parameters of controllers. */
 const resolvers = ['HandlerMethodArgumentResolver']
 
-/** `fail(response, 401, "…")` does it, too, and so does who sends people to a page where they sign in. */
+/** `fail(response, 401, "…")` refuses a request, too, and so does a redirect to a login page. */
 export const refuses =
   /\b(?:session|token|user|principal)\s*==\s*null\b[^;]*\b(?:sendError|setStatus)\(\s*(?:\w+\.)*(?:403|SC_FORBIDDEN)|\.write\(\s*"log_?(?:in|out)|\b(?:SC_)?UNAUTHORIZED\b|\b(?:sendError|setStatus|status|WebApplicationException)\(\s*401\b|\w\(\s*\w+,\s*401\b|\bnew\s+(?:Unauthorized|NotAuthorized|Authentication|NotLogin|Auth)\w*Exception\b|\b(?:NOT?_?LOGIN|NEED_?LOGIN|NOT_LOGGED_IN)/i
 
@@ -109,7 +109,7 @@ export const letsIn = (tracer: Tracing, file: string, mark: Mark): boolean =>
     !areWatched(tracer, file) ||
     isSaidIn(sources(tracer, file, [...filters, ...interceptors]), /\bPermitAll\b/))
 
-/** The code of all that looks at who comes, in its own way. */
+/** The source of all classes that read credentials. */
 export function* guardSources(tracer: Tracing, file: string): Generator<string> {
   yield* sources(tracer, file, [...readers, ...resolvers])
   const strict = [...sources(tracer, file, [...filters, ...interceptors])].filter((source) =>

@@ -12,7 +12,7 @@ import { noteWay } from './sign-in'
 
 // Who may ask a resource of JAX-RS: its marks mean what those make of them who stand before it.
 
-/** Dropwizard's feature puts who asks for a login before all methods that speak of roles, be it of all of them. */
+/** Dropwizard's feature requires a sign-in for all methods with an annotation for roles, even `@PermitAll`. */
 const feature = /\bAuthDynamicFeature\s*[<(.]/
 const speaksOfRoles = /^(?:RolesAllowed|PermitAll|DenyAll)$/
 const knowsRoles = new Noted<true>()

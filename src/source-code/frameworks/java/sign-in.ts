@@ -59,7 +59,7 @@ export const signInOf = onceAround((tracer, file): SignIn | undefined => {
   return strongest(read.length > 0 ? read : sessionOf(tracer, file))
 })
 
-/** Who looks for a session mostly leaves it to the server how that is found, or to something that reads a header. */
+/** A session is mostly found by the server's cookie, or by a library that reads a header. */
 function sessionOf(tracer: Tracing, file: string): SignIn[] {
   if ([...guardSources(tracer, file)].some((source) => /\bgetSession\(/.test(source)))
     return [signInWithCookie('JSESSIONID')]

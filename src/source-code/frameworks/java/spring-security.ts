@@ -83,7 +83,7 @@ export function readSecurity(tracer: Tracing, type: TypeCode, module: Module): v
       for (const way of chain.ways) noteWay(tracer, module.path, way)
     if (chain.rules.length === 0) continue
     chainsOf(tracer).push(chain)
-    // Its file names what looks at who comes, if the chain doesn't: `new BearerTokenExtractor()`.
+    // If the chain names no way to sign in, its file may do so: `new BearerTokenExtractor()`.
     const said =
       chain.ways.length === 0 && signInIn(tracer.program.excerpt(module.path, 1, Number.POSITIVE_INFINITY))
     if (said) chain.ways.push(said)
@@ -165,10 +165,10 @@ export function noteSecurity(reading: Reading): void {
   const hidden = chains.filter(({ scope }) => scope?.length === 0)
   const asked = [chosen, general, hidden].find((some) => some.length > 0) ?? []
   const meant = asked.flatMap(({ rules }) => rules.find(isMeant) ?? [])
-  // Who says whom it lets in says more than what stands before all.
+  // A rule for this address takes precedence over filters before all addresses.
   if (meant.length > 0) contract.isWatched = false
   const isForAll = ({ paths }: Rule) => paths.every((one) => isAll.test(one))
-  // Whom a rule names is let in, whatever else filters refuse.
+  // A rule that opens certain addresses holds, whatever filters refuse.
   const isNamed = meant.some((one) => !one.asks && !isForAll(one))
   const isAsked = meant.some(({ asks }) => asks) || (isRefused && !isNamed)
   // Where the filter lets all requests in, handlers mostly ask by themselves.

@@ -12,7 +12,7 @@ import { noteSecurity } from './spring-security'
 
 const registry = 'ViewControllerRegistry'
 
-/** Who configures a program adds them in a method of its own. */
+/** Configuration classes add them in a method that takes the registry. */
 export function serveViews(
   tracer: Tracing,
   type: TypeCode,

@@ -176,7 +176,7 @@ function readController(
   }
 }
 
-/** Who has an annotation for that, `@AnonymousAccess`, gathers what it stands above and lets all in there. */
+/** An annotation that the program defines, such as `@AnonymousAccess`, opens the routes that it marks. */
 const isSpared = (tracer: Tracing, { code, scope }: Located<'function'>): boolean =>
   code.marks.some(
     (mark) => opensToAll(mark) && tracer.names.find(scope.module, mark.name, 'type')?.is === 'type',

@@ -103,7 +103,7 @@ export function argumentFor(
       return part(contract.bodyAs('application/json'))
     case 'UploadedFile':
     case 'UploadedFiles': {
-      // Who takes them from the request says their names.
+      // The interceptors that read uploaded files name their fields.
       const takers = marks.all(code, 'UseInterceptors').flatMap((one) => allOf(marks.value(one)))
       const said = takers.flatMap((one) => (one.is === 'outside' ? [one.data as Files | undefined] : []))
       const { names, isList } = said.find(Boolean) ?? { names: ['file'], isList: false }

@@ -69,7 +69,7 @@ export function notePromised({ contract }: Reading, doc: Record<string, unknown>
   if (typeof doc.summary === 'string') contract.summary = doc.summary
   const asking = listOf(doc.security).flatMap((one) => Object.keys(recordOf(one)))
   if (asking.some((one) => /bearer/i.test(one) && !/optional/i.test(one))) contract.signedIn('bearerAuth')
-  // Who looks at requests is called by what is said here.
+  // Security handlers only run where the description has `security`.
   else if (isRecord(doc.responses) && !('security' in doc) && !asksAll) contract.isOpen = true
   const inputs = {
     query: contract.query,

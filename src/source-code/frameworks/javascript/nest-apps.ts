@@ -231,7 +231,7 @@ export function findApps(tracer: Tracing): (controller: TypeCode, module: Module
   }
 }
 
-/** Who starts a program only to look at it says less of its addresses. */
+/** How much an app sets for its addresses: one that is started only for inspection sets less. */
 const saysOf = ({ prefix, isVersioned, hosts }: App) => +(prefix !== '') + +isVersioned + +(hosts.size > 0)
 
 const app = 'nest.App'

@@ -78,7 +78,7 @@ export function readTables(
   if (tables.length === 0) return
   const routers = Routers.of(tracer)
   const known = new Map(routers.routes().map((one) => [`${one.route.method} ${one.path}`, one]))
-  // Who has made routes of some of them says where the others stand.
+  // Routes that were already made of some entries tell the prefix of the others.
   const made = tables.flatMap(({ method, path }) => {
     const found = [...known].find(([name]) => name.startsWith(`${method} `) && name.endsWith(path))?.[1]
     return found ? [{ start: found.path.slice(0, -path.length), module: found.route.module }] : []

@@ -64,7 +64,7 @@ export function accessAt(tracing: Tracing, method: string, path: string, name?: 
     if (!isNamed && (access === 'everybody' || !route.endsWith(name ?? ''))) continue
     const isMeant = isAt(path)
     if (isMeant === true) return isNamed && !(isUnsure && access === 'everybody') ? access : 'some'
-    // Who has to sign in at some addresses of a route may have to do so at all.
+    // If some addresses of a route require a sign-in, all of them may.
     if (access === 'signed in') isUnsure ||= isMeant !== false
     else if (isMeant === undefined) return 'some'
   }

@@ -50,7 +50,7 @@ function prefixesFor(tracer: Tracing, { path }: Module): string[] {
   const found = routeFiles(tracer).folders.filter(
     ({ type, folder }) => /^(?:attribute|annotation)s?$/.test(type) && isWithin(`/${path}`, `/${folder}`),
   )
-  // Who names the nearest folder means these controllers.
+  // The import that names the nearest folder applies to these controllers.
   const length = Math.max(...found.map(({ folder }) => folder.length))
   const nearest = found.filter(({ folder }) => folder.length === length)
   return nearest.length > 0 ? [...new Set(nearest.map(({ prefix }) => prefix))] : ['']

@@ -69,7 +69,7 @@ export function letsAnonymousIn(
     // A rule that doesn't look at the request treats anonymous ones like all others.
     if (!isSure) return looksAtRequest(tracer, own) ? undefined : 'some'
     if (value.value !== true) return undefined
-    // Who looks something up on the way may find that it isn't there for all.
+    // A permission that looks something up may not hold for all requests.
     return names.size > own.code.parameters.length ? 'some' : 'all'
   }
   const first = asked(named('has_permission'))
