@@ -1,0 +1,29 @@
+// @vitest-environment jsdom
+import { expect, test, vi } from 'vitest'
+import { getCachedChatSession, storeChatSession } from '../../chat/history/chat-sessions'
+import { documentRecords } from '../../documents/records/document-records'
+import { useDocumentStore } from '../../documents/use-document-store'
+import { appToaster } from '../../ui-kit/app-toaster'
+import { removeDocument } from './remove-document'
+
+test.each([
+  ['goes with the notice', false],
+  ['stays when it was opened again meanwhile', true],
+])('what belongs to a removed document %s', async (_, isOpenedAgain) => {
+  const create = vi.spyOn(appToaster, 'create').mockReturnValue('')
+  const forget = vi.spyOn(documentRecords, 'forget').mockResolvedValue()
+  const id = `pets ${isOpenedAgain}`
+  const pets = { id, name: 'Pets', path: '/pets.yaml', hash: '0', value: 'a: 1', dirty: false, closed: false }
+  useDocumentStore.setState({ documents: [pets], activeId: id })
+  storeChatSession(id, {
+    messages: [{ role: 'user', content: 'Add a pet' }],
+    memory: { summary: '', turns: [] },
+  })
+
+  await removeDocument(id)
+  expect(useDocumentStore.getState().documents).toEqual([])
+  if (isOpenedAgain) useDocumentStore.setState({ documents: [pets] })
+  create.mock.lastCall![0].onStatusChange!({ status: 'unmounted' })
+  expect(getCachedChatSession(id) !== null).toBe(isOpenedAgain)
+  expect(forget.mock.calls.flat().includes(id)).toBe(!isOpenedAgain)
+})
