@@ -16,7 +16,7 @@ test.each([
   const pets = { id, name: 'Pets', path: '/pets.yaml', hash: '0', value: 'a: 1', dirty: false, closed: false }
   useDocumentStore.setState({ documents: [pets], activeId: id })
   storeChatSession(id, {
-    messages: [{ role: 'user', content: 'Add a pet' }],
+    messages: [{ id: '1', role: 'user', content: 'Add a pet', timestamp: 1 }],
     memory: { summary: '', turns: [] },
   })
 
