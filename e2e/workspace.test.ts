@@ -203,8 +203,13 @@ test('whoever uses no pointer designs an API as well', async () => {
   await press('Enter')
   await page.waitForSelector('.kr-explorer')
   await tabTo(page, 'New quick request')
-  // A menu takes keys before it is painted.
-  await Promise.all([press('Enter'), press('Enter')])
+  // A menu takes keys before it is painted. Two presses: a key that is held would mean the button alone.
+  await Promise.all([
+    keyboard.down('Enter'),
+    keyboard.up('Enter'),
+    keyboard.down('Enter'),
+    keyboard.up('Enter'),
+  ])
   await page.waitForSelector('.kr-request-bar')
   await tabTo(page, 'More actions')
   await press('Enter')
