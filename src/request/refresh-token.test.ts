@@ -70,6 +70,18 @@ test('a pasted token is sent as it is, however soon the one before would end', a
   expect(asked).toEqual([])
 })
 
+test('a token that could not be renewed once, without a network, is renewed with the next request', async () => {
+  strictProvider(60_000)
+  const { refresh } = window.oauth2Api!
+  window.oauth2Api!.refresh = async () => {
+    throw new Error('getaddrinfo ENOTFOUND api.example')
+  }
+  const auth = signedIn('offline ann', 'refresh 0')
+  await expect(refreshExpiringOAuth2Token(auth, context)).rejects.toThrow('ENOTFOUND')
+  window.oauth2Api!.refresh = refresh
+  expect((await refreshExpiringOAuth2Token(auth, context)).parameters?.accessToken).toBe('ann 1')
+})
+
 test('a refused refresh says what to do', async () => {
   strictProvider(60_000)
   await expect(refreshExpiringOAuth2Token(signedIn('eve', 'stolen'), context)).rejects.toMatchObject({

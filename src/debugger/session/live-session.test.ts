@@ -653,6 +653,15 @@ test('a connection that stands outlives the time limit for opening it', async ()
   expect(host.names(), 'it is there already').toBe(before)
 })
 
+test('a connection ends with its tab', async () => {
+  const { open, closeDebugSession } = await page()
+  const { start, state } = open({ 'x-websocket': { url: 'ws://a.example' } }, '/live')
+  await start()
+  expect(pick(state(), 'running', 'connected')).toEqual([false, true])
+  closeDebugSession('d::/live::post')
+  expect([host.asked.at(-1)![0], host.listeners.size]).toEqual(['close', 0])
+})
+
 test('a request that becomes an operation takes its answer along, but nothing that still runs', async () => {
   const { open, passOnRun, closeDebugSession } = await page()
   const key = (path: string) => `d::/${path}::post`

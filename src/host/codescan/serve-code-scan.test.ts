@@ -108,6 +108,19 @@ test('a folder that only a document names is read when the user agrees', async (
   expect(questions).toEqual(Array(2).fill('hostQuestions.readFolder.title'))
 })
 
+test('who has chosen a folder has not chosen another whose name begins like it', async () => {
+  const root = project(pets)
+  const other = `${root}-private`
+  mkdirSync(other)
+  const { ask, questions } = scanner([[root], null])
+  await ask('code-scan:select-folder')
+  expect(await ask('code-scan:run', { root: other })).toEqual({
+    success: false,
+    error: 'The folder was not read.',
+  })
+  expect(questions).toHaveLength(2)
+})
+
 test('a window stops its own scan, and a folder without an API is no failure', async () => {
   const root = mkdtempSync(join(tmpdir(), 'empty-'))
   const { ask } = scanner([[root]])

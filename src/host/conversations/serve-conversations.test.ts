@@ -1,4 +1,4 @@
-import { readdir, readFile, writeFile } from 'node:fs/promises'
+import { mkdir, readdir, readFile, rename, rmdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { hostForTests } from '../test/host-for-tests'
@@ -73,6 +73,22 @@ test('a patch that fails half-way changes nothing', async () => {
   const upserts = { a: session('new'), b: unwritable }
   expect(await ask('chat-sessions:patch', { upserts, removed: [] })).toMatchObject({ success: false })
   expect((await start(home).ask('chat-sessions:read')).sessions).toEqual({ a: session('old') })
+})
+
+test('while the index can not be written, what it names stays', async () => {
+  const { ask, home, folder } = start()
+  await ask('chat-sessions:patch', { upserts: { a: session('old'), b: session('gone') }, removed: [] })
+  const index = join(folder, 'index.json')
+  await rename(index, `${index}.before`)
+  await mkdir(index)
+  const change = { upserts: { a: session('new') }, removed: ['b'] }
+  expect(await ask('chat-sessions:patch', change)).toMatchObject({ success: false })
+  await rmdir(index)
+  await rename(`${index}.before`, index)
+  expect((await start(home).ask('chat-sessions:read')).sessions).toEqual({
+    a: session('old'),
+    b: session('gone'),
+  })
 })
 
 test('a damaged index is made again from the conversations that can be read', async () => {

@@ -5,7 +5,9 @@ import {
   mkdir,
   readdir,
   readFile,
+  rename,
   rm,
+  rmdir,
   stat,
   symlink,
   utimes,
@@ -525,7 +527,7 @@ test('the settings tell what lies where, and how large it is', async () => {
   expect(shell.revealPath.mock.calls).toEqual([[path], [join(home, 'workspace.yaml')]])
 })
 
-test('a damaged index is set aside, an unreadable one is no empty workspace', async () => {
+test('a damaged index is set aside, an unreadable one is no empty workspace and is read again', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const damaged = start()
   await writeFile(join(damaged.home, 'workspace.yaml'), 'documents: [')
@@ -535,9 +537,16 @@ test('a damaged index is set aside, an unreadable one is no empty workspace', as
   })
   expect((await readdir(damaged.home)).join()).toMatch(/workspace\.damaged-\d+\.yaml/)
 
-  const locked = start()
-  await mkdir(join(locked.home, 'workspace.yaml'))
+  const { home, open } = start()
+  const { id } = await open('pets.yaml', 'a: 1')
+  const index = join(home, 'workspace.yaml')
+  await rename(index, `${index}.before`)
+  await mkdir(index)
+  const locked = start(home)
   expect(await locked.ask('workspace:list-documents', { lazy: true })).toMatchObject({ success: false })
+  await rmdir(index)
+  await rename(`${index}.before`, index)
+  expect(await locked.ask('workspace:list-documents', { lazy: true })).toMatchObject({ documents: [{ id }] })
 })
 
 test('the text of a file is stored for edits to come, in whole characters, and not once it has changed', async () => {

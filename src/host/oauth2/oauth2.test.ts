@@ -127,6 +127,19 @@ test('an answer to another question does not end the sign-in', async () => {
   expect(answers).toEqual([400, 400, 400])
 })
 
+test.each(['', '&state=guessed'])(
+  'in a window of the application only the answer to its own question signs in: "%s"',
+  async (state) => {
+    const { authorize, shell, server } = await openWindow()
+    const callbackUrl = 'https://app.example/back'
+    const signIn = async () => `${callbackUrl}?code=stolen${state}`
+    Object.assign(shell, { signIn })
+    const answer = authorize({ grantType: 'pkce', useBrowser: false, callbackUrl })
+    await expect(answer).rejects.toThrow('does not belong to this sign-in')
+    expect(server.requests).toEqual([])
+  },
+)
+
 test('cancelling, leaving and a second sign-in end the first, and free its port', async () => {
   const { ask, authorize, shell, leave } = await openWindow()
   let callback = ''

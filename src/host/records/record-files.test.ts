@@ -90,19 +90,25 @@ test('what a browser has kept comes in once, and never over what another page ha
   await write({ 'a/draft': 'first', 'b/draft': 'first', 'c/draft': 'first' }, 'one.1')
   await write({ 'b/draft': 'elsewhere' }, 'two.1')
   await write({ 'c/draft': 'later' }, 'one.10')
+  await write({ 'e/draft': 'newer' }, 'two.2')
   const kept = ['a/draft', 'b/draft', 'c/draft', 'd/draft'].map((key) => ({
     key,
     value: 'kept',
     revision: 'one.2',
     base: 'one.1',
   }))
-  for (let run = 0; run < 2; run++) expect(await files.bring(kept)).toEqual(['b/draft'])
+  const neverSeenHere = { key: 'e/draft', value: 'kept', revision: 'three.1' }
+  for (let run = 0; run < 2; run++) {
+    expect(await files.bring(kept)).toEqual(['b/draft'])
+    expect(await files.bring([neverSeenHere])).toEqual(['e/draft'])
+  }
   expect(await read()).toEqual({
     unread: 0,
     'a/draft': 'kept',
     'b/draft': 'elsewhere',
     'c/draft': 'later',
     'd/draft': 'kept',
+    'e/draft': 'newer',
   })
 })
 
@@ -125,8 +131,10 @@ test('what fails half-way changes nothing', async () => {
       throw new Error('no')
     },
   }
-  await expect(write({ 'a/draft': 'new', 'b/draft': unwritable })).rejects.toThrow('no')
-  expect(await read()).toEqual({ unread: 0, 'a/draft': 'old' })
+  for (const change of ['new', undefined]) {
+    await expect(write({ 'a/draft': change, 'b/draft': unwritable })).rejects.toThrow('no')
+    expect(await read()).toEqual({ unread: 0, 'a/draft': 'old' })
+  }
   expect(paths()).toHaveLength(1)
 })
 

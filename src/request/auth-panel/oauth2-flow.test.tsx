@@ -132,6 +132,24 @@ test('a flow ends with its panel, and its late token changes nothing', async () 
   expect(result.current.record.oauth2Token).toBeUndefined()
 })
 
+test('what is typed while the browser signs in is there when the token has come', async () => {
+  let answer = (_: { accessToken: string }) => {}
+  const authorize = vi.fn(() => new Promise<{ accessToken: string }>((resolve) => (answer = resolve)))
+  const { result } = open(ready, { authorize })
+  let flow: Promise<void>
+  act(() => {
+    flow = result.current.flow.acquire()
+  })
+  await expect.poll(() => authorize).toHaveBeenCalled()
+  act(() => result.current.flow.update({ scope: 'typed meanwhile' }))
+  await act(async () => {
+    answer({ accessToken: 'new' })
+    await flow
+  })
+  const { oauth2, parameters } = result.current.record
+  expect([oauth2?.scope, parameters?.accessToken]).toEqual(['typed meanwhile', 'new'])
+})
+
 test.each<[OAuth2Config['grantType'], string]>([
   ['implicit', 'tokenName callbackUrl authUrl clientId scope'],
   ['client_credentials', 'tokenName tokenUrl refreshUrl clientId clientSecret scope'],

@@ -22,7 +22,14 @@ export async function removeDocument(id: string): Promise<void> {
   const document = documents[place]
   if (!document || !(await remove(id))) return
   const variables = takeVariables(id)
-  let isTakenBack = false
+  let isKept = false
+  // Its file may also be opened again while the notice stands.
+  const stopWaiting = useDocumentStore.subscribe(() => {
+    if (!isListed(id)) return
+    stopWaiting()
+    isKept = true
+    giveBackVariables(variables)
+  })
   appToaster.create({
     type: 'info',
     title: i18n.t('shell.delete.removed', { name: document.name }),
@@ -30,13 +37,14 @@ export async function removeDocument(id: string): Promise<void> {
     action: {
       label: i18n.t('common.undo'),
       onClick: () => {
-        isTakenBack = true
-        void takeBack(document, place, variables)
+        isKept = true
+        void takeBack(document, place)
       },
     },
     onStatusChange: ({ status }) => {
-      // Its file may have been opened again meanwhile.
-      if (status === 'unmounted' && !isTakenBack && !isListed(id)) void forget(id)
+      if (status !== 'unmounted' || isKept) return
+      stopWaiting()
+      void forget(id)
     },
   })
 }
@@ -50,10 +58,13 @@ function takeVariables(documentId: string): Variable[] {
   return own
 }
 
-async function takeBack(document: WorkspaceDocument, place: number, own: readonly Variable[]): Promise<void> {
-  const { getState, setState } = useDocumentStore
+function giveBackVariables(own: readonly Variable[]) {
   const { variables, setVariables } = useVariablesStore.getState()
   if (own.length > 0) setVariables([...variables, ...own])
+}
+
+async function takeBack(document: WorkspaceDocument, place: number): Promise<void> {
+  const { getState, setState } = useDocumentStore
   try {
     const host = workspaceHost()
     const known = host && granted(await host.createDocument({ id: document.id })).document

@@ -141,6 +141,17 @@ test('an agent writes a scenario, learns why it fails, mends it, and runs it aga
   expect(await ask('list_scenarios')).toEqual({ total: 0, items: [] })
 })
 
+test('the rows of a saved scenario keep what anybody may read, and no password or token', async () => {
+  const call = await agentTools(engine, written(document), '', hostForTests())
+  const row = { item: 'tea', password: 'swordfish', pass: 'h7Gf53kLmn0Q', copy: 'h7Gf53kLmn0Q' }
+  const values = { header: { Authorization: 'Bearer {{pass}}' }, body: { item: '{{item}}' } }
+  const steps = [{ ref: 'POST /orders', request: { values, data: [row] } }]
+  await call('save_scenario', { name: 'Rows', scenario: { data: [row], steps } })
+  const saved = JSON.parse(await call('get_scenario', { name: 'Rows' }))
+  const open = [{ item: 'tea' }]
+  expect([saved.data, saved.steps[0].request]).toEqual([open, { values, data: open }])
+})
+
 test('a run that lasts too long tells what it knows by then', async () => {
   const silent = await serve(({ url }, response) => void (url === '/orders/1' || response.end('{}')))
   const call = await agentTools(engine, written(document), silent)

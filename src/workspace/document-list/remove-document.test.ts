@@ -1,0 +1,39 @@
+// @vitest-environment jsdom
+import { expect, test, vi } from 'vitest'
+import { getCachedChatSession, storeChatSession } from '../../chat/history/chat-sessions'
+import { documentRecords } from '../../documents/records/document-records'
+import { useDocumentStore } from '../../documents/use-document-store'
+import { useVariablesStore } from '../../documents/variables/variables-store'
+import { homeOfDocument, type Variable } from '../../request/model/variables'
+import { appToaster } from '../../ui-kit/app-toaster'
+import { removeDocument } from './remove-document'
+
+test.each([
+  ['goes with the notice', false],
+  ['stays when it was opened again meanwhile, even if that was removed, too', true],
+])('what belongs to a removed document %s', async (_, isOpenedAgain) => {
+  const create = vi.spyOn(appToaster, 'create').mockReturnValue('')
+  const forget = vi.spyOn(documentRecords, 'forget').mockResolvedValue()
+  const id = `pets ${isOpenedAgain}`
+  const pets = { id, name: 'Pets', path: '/pets.yaml', hash: '0', value: 'a: 1', dirty: false, closed: false }
+  useDocumentStore.setState({ documents: [pets], activeId: id })
+  storeChatSession(id, {
+    messages: [{ id: '1', role: 'user', content: 'Add a pet', timestamp: 1 }],
+    memory: { summary: '', turns: [] },
+  })
+  const token = { id: 'token', name: 'token', value: 'x', scope: 'environment', enabled: true } as const
+  const variables: Variable[] = [{ ...token, serverId: homeOfDocument(id) }]
+  useVariablesStore.setState({ variables })
+
+  await removeDocument(id)
+  expect(useDocumentStore.getState().documents).toEqual([])
+  expect(useVariablesStore.getState().variables).toEqual([])
+  if (isOpenedAgain) useDocumentStore.setState({ documents: [pets] })
+  expect(useVariablesStore.getState().variables).toEqual(isOpenedAgain ? variables : [])
+  const endNotice = create.mock.lastCall![0].onStatusChange!
+  // The notice of a second removal still offers to take it back.
+  if (isOpenedAgain) await removeDocument(id)
+  endNotice({ status: 'unmounted' })
+  expect(getCachedChatSession(id) !== null).toBe(isOpenedAgain)
+  expect(forget.mock.calls.flat().includes(id)).toBe(!isOpenedAgain)
+})
