@@ -142,7 +142,21 @@ describe.concurrent('an API written from an empty document', { timeout: 300_000 
     await page.keyboard.down('Control')
     await page.keyboard.press('z')
     await page.keyboard.up('Control')
-    await expect.poll(text).toBe(json.replace('"responses":{}}}}}', '"responses":}}}}'))
+    const undone = json.replace('"responses":{}}}}}', '"responses":}}}}')
+    await expect.poll(text).toBe(undone)
+
+    // What is cut is gone before the next key, and comes back where it is pasted.
+    await Promise.all([
+      page.keyboard.down('Control'),
+      page.keyboard.press('a'),
+      page.keyboard.press('x'),
+      page.keyboard.up('Control'),
+      page.keyboard.press('['),
+      page.keyboard.down('Control'),
+      page.keyboard.press('v'),
+      page.keyboard.up('Control'),
+    ])
+    await expect.poll(text).toBe(`[${undone}]`)
 
     // The field of its search lies within the editor.
     await page.keyboard.down('Control')

@@ -7,6 +7,7 @@ import { maxAnalysedLength } from '../engine/editor-mode'
 import './environment'
 import './languages'
 import './monaco.css'
+import { cutAtOnce } from './cut-at-once'
 import { stepOverEndQuote } from './end-quote'
 import { followSize } from './follow-size'
 import { leaveWithTab } from './leave-with-tab'
@@ -107,6 +108,7 @@ export function TextEditor({ value, onChange, language, options, documentId, onM
     stepOverEndQuote(created)
     replaceSurrounded(created)
     takeLettersTogether(created)
+    cutAtOnce(created)
     created.onDidBlurEditorText(follower.flush)
     // A shortcut such as "save" must find the whole text.
     created.onKeyDown(({ ctrlKey, metaKey }) => (ctrlKey || metaKey) && follower.flush())
