@@ -1,4 +1,4 @@
-import { once } from 'node:events'
+import { on, once } from 'node:events'
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { createServer, request } from 'node:http'
 import { type AddressInfo, connect } from 'node:net'
@@ -144,12 +144,15 @@ test('a long text goes to a page that was let in, until that has it, and waits f
       headers: { host },
       origin: `http://${host}`,
     })
+    // Several messages may come in one go.
+    const messages = on(socket, 'message')
     await once(socket, 'open')
     socket.send(JSON.stringify({ id: 1, channel: 'workspace:load-document', payload: { id } }))
-    let data: unknown
-    do [data] = await once(socket, 'message')
-    while (!String(data).includes('tickets'))
-    return { socket, ticket: JSON.parse(String(data)).tickets[0] as string }
+    for await (const [data] of messages) {
+      const { tickets } = JSON.parse(String(data))
+      if (tickets) return { socket, ticket: tickets[0] as string }
+    }
+    throw new Error('The line was closed.')
   }
   const fetchWith = (ticket: string, known: string | null) =>
     ask(port, `/text/${ticket}`, { host, authorization: `Bearer ${known}` })
@@ -158,8 +161,7 @@ test('a long text goes to a page that was let in, until that has it, and waits f
   expect((await fetchWith(ticket, 'x'.repeat(64))).status).toBe(403)
   for (const _ of ['broke on its way', 'arrived']) expect((await fetchWith(ticket, secret)).status).toBe(200)
   socket.send(JSON.stringify({ heard: 1 }))
-  await once(socket, 'message')
-  expect((await fetchWith(ticket, secret)).status).toBe(404)
+  await expect.poll(async () => (await fetchWith(ticket, secret)).status).toBe(404)
   socket.close()
 
   const fetchAfterLeaving = async () => {
