@@ -712,7 +712,8 @@ export class Expressions {
       line: one.line,
       self,
       types,
-      scope,
+      // `end(...rest)` has any number of arguments.
+      ...(!one.args.some(({ spread }) => spread) && { scope }),
       ...given,
     }
     return one.makes && to.is === 'function' ? this.#made(to, call) : this.tracer.invoke(to, call)

@@ -286,7 +286,8 @@ export const object = (members: Iterable<readonly [string, Value]>): Located<'ob
 export const isKnown = (value: Value | undefined): value is Value =>
   value !== undefined &&
   value.is !== 'unknown' &&
-  !(value.is === 'outside' && !value.data && value.path.includes('()'))
+  !(value.is === 'outside' && !value.data && value.path.includes('()')) &&
+  !(value.is === 'either' && !value.of.some(isKnown))
 
 /** The most alternatives that are kept of one value: each branch of a program could double them. */
 export const mostChoices = 24
