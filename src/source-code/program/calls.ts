@@ -462,6 +462,8 @@ export class Calls {
     })
     const frame: Frame = { returned: [], given: [] }
     this.followed.add(code)
+    const { contract } = this.tracer
+    const { length: replies } = contract.replies
     this.#running.push({ code, scope: to.scope, handed })
     if (isWalk) this.#walks++
     let isOver = false
@@ -500,8 +502,18 @@ export class Calls {
         ? withTold(this.tracer, said, frame.returned, { type: code.told, module: to.scope.module, bound })
         : said
     const isAnswer = this.tracer.contract.isAnswering || /^(?:constant|text|shaped)$/.test(result.is)
-    const isPlain = to.scope.module.language === 'python' && isAnswer
-    if (!isPlain || (code.returns && !isVague(code.returns)) || !isPartlyKnown(this.tracer, frame.returned))
+    // `if (!page) return status(400, 'Which page?')` has answered in another way.
+    const isScript =
+      to.scope.module.language === 'javascript' &&
+      !contract.isAnonymous &&
+      contract.replies.length === replies
+    const isPlain = (to.scope.module.language === 'python' || isScript) && isAnswer
+    if (
+      result !== said ||
+      !isPlain ||
+      (code.returns && !isVague(code.returns)) ||
+      !isPartlyKnown(this.tracer, frame.returned)
+    )
       return result
     const own = { ...result }
     partlyKnown(this.tracer).add(own)
