@@ -19,6 +19,7 @@ import { extensionBlock } from './csharp-extensions'
 import {
   binary,
   branches,
+  caught,
   docsOf,
   emptyFunction,
   emptyType,
@@ -317,7 +318,7 @@ function statement(node: Syntax): Statement[] {
     case 'try_statement':
       return [
         ...block(node.get('body')),
-        ...node.every('catch_clause').map((one) => maybe(block(one.get('body')))),
+        ...node.every('catch_clause').map((one) => caught(block(one.get('body')))),
         ...block(node.first('finally_clause')?.first('block')),
       ]
     case 'switch_statement':

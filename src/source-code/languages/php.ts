@@ -20,6 +20,7 @@ import { annotationsIn } from './php-annotations'
 import { commentsAbove, documented, propertiesIn } from './php-docs'
 import {
   binary,
+  caught,
   docsOf,
   emptyFunction,
   emptyType,
@@ -168,7 +169,7 @@ function statement(node: Syntax, doc?: string, comment?: string): Statement[] {
     case 'try_statement':
       return [
         ...block(node.get('body')),
-        ...node.every('catch_clause').map((one) => maybe(block(one.get('body')))),
+        ...node.every('catch_clause').map((one) => caught(block(one.get('body')))),
         ...block(node.first('finally_clause')?.get('body')),
       ]
     case 'switch_statement':

@@ -90,6 +90,9 @@ export const taken = ({ name }: Field): Statement => ({
 /** What may be passed over. */
 export const maybe = (body: Statement[]): Statement => ({ is: 'block', body, maybe: true })
 
+/** What runs when a line before it fails. */
+export const caught = (body: Statement[]): Statement => ({ is: 'block', body, maybe: true, catches: '' })
+
 /** `if`, and what else there is. */
 export const branches = (when: Expression, body: Statement[], rest: Statement[] | undefined): Statement => ({
   is: 'ways',

@@ -589,7 +589,11 @@ export class Calls {
           : (call.named.get(name) ?? call.args[index])
     // While a request is answered, an argument that is passed replaces the default, even if its value is unknown.
     const isHandedOver = value !== undefined && this.tracer.contract.isAnswering
+    // `respond()`, where it takes `$data = null`: what a call of PHP leaves out surely is that.
+    const isDefault = value === undefined && call.scope !== undefined && scope.module.language === 'php'
     if (!isKnown(value) && usual && !isHandedOver) value = this.tracer.evaluate(usual, scope)
+    if (isDefault && value?.is === 'constant' && this.tracer.contract.isAnswering)
+      value = { ...value, isSure: true }
     // `parseRequest(request)`, where a schema may be handed over, too
     const isLeftOut =
       value === undefined && parameter.optional && !usual && scope.module.language === 'javascript'

@@ -417,7 +417,9 @@ export class Expressions {
       isPartOfFramework(other) ||
       /^(?:text|list)$/.test(other?.is ?? '') ||
       (scope.module.language === 'go' && (other?.is === 'function' || isSureError(other))) ||
-      (scope.module.language === 'javascript' && isMade(other))
+      (/^(?:javascript|php)$/.test(scope.module.language) && isMade(other)) ||
+      (scope.module.language === 'php' &&
+        (other?.is === 'instance' || (other?.is === 'shaped' && typeof other.schema.type === 'string')))
     // `method.getAnnotation(Open.class) == null`, where it has one
     const isSure = other?.is === 'object' && other.isWhole && scope.module.language === 'java'
     return nothing >= 0 && (isSure || (isThere && this.isSettled(parts[1 - nothing]!, scope)))

@@ -31,6 +31,7 @@ import {
   object,
   oneOf,
   Scope,
+  sizeOf,
   text,
   textOf,
   typedIn,
@@ -116,7 +117,8 @@ export class Statements {
       }
       try {
         if (this.#step(one, scope, frame)) {
-          if (this.tracer.isSpent) this.#skip(body.slice(index + 1), scope)
+          if (!this.tracer.isSpent) return this.#catch(body.slice(index + 1), scope, frame)
+          this.#skip(body.slice(index + 1), scope)
           return true
         }
         if (this.tracer.contract.isThrown) return true
@@ -126,6 +128,20 @@ export class Statements {
       }
     }
     return false
+  }
+
+  /**
+   * `try { return find() } catch (Missing error) { return refuse() }`: a line before the `return` may have failed. Answers
+   * whether nothing after that is reached.
+   */
+  #catch(rest: readonly Statement[], scope: Scope, frame: Frame): boolean {
+    // In scripts, what is tried is a block of its own, and a `catch` further below belongs to another one.
+    const first = scope.module.language === 'javascript' ? -1 : rest.findIndex(isCatch)
+    if (first < 0) return true
+    const after = rest.findIndex((one, at) => at > first && !isCatch(one))
+    const clauses = rest.slice(first, after < 0 ? rest.length : after)
+    const ends = clauses.map((one) => one.is === 'block' && this.#block(one, scope, frame))
+    return !ends.includes(false) || (after >= 0 && this.execute(rest.slice(after), scope, frame))
   }
 
   /** Variables that skipped lines would have changed: their texts are unknown from here on. */
@@ -224,6 +240,8 @@ export class Statements {
       const enough = test.holds === 'any'
       return parts.includes(enough) ? enough : parts.includes(undefined) ? undefined : !enough
     }
+    const isThere = scope.module.language === 'php' ? this.#isHandedOver(test, scope) : undefined
+    if (isThere !== undefined) return isThere
     const value = this.tracer.evaluate(test, scope)
     const one = oneOf(value)
     this.tracer.contract.doubts(one)
@@ -249,6 +267,22 @@ export class Statements {
     if (this.tracer.isEmpty(test, scope)) return false
     const isChoice = value.is === 'constant' && typeof value.value === 'boolean'
     return isChoice && this.tracer.isSettled(test, scope) ? value.value === true : undefined
+  }
+
+  /** `if (! empty($errors))`, `$meta ? … : …`: a helper of PHP looks for what its caller has handed over. */
+  #isHandedOver(test: Expression, scope: Scope): boolean | undefined {
+    const asked = test.is === 'call' && test.to.is === 'name' ? test.to.name.replace(/^\\/, '') : ''
+    const [only, another] = test.is === 'call' ? test.args : []
+    if (/^(?:isset|filled)$/.test(asked) && only && !another) return this.#isHandedOver(only.value, scope)
+    if (/^(?:is_null|empty|blank)$/.test(asked) && only && !another) {
+      const isThere = this.#isHandedOver(only.value, scope)
+      return isThere === undefined ? undefined : !isThere
+    }
+    if (test.is !== 'name' || !scope.isGiven(test.name)) return undefined
+    const value = scope.find(test.name)!
+    if (value.is === 'constant' && value.value === null) return value.isSure ? false : undefined
+    if (value.is === 'text') return hasHole(value.text) || value.text === '' ? undefined : true
+    return value.is === 'object' || (value.is === 'list' && !value.open) ? sizeOf(value) > 0 : undefined
   }
 
   /** Something that a script has found for a request, and may change before it answers. */
@@ -303,23 +337,8 @@ export class Statements {
         this.tracer.contract.isThrown ||=
           this.tracer.contract.isAnonymous && this.doubts === 0 && scope.module.language === 'javascript'
         return true
-      case 'block': {
-        const inner = new Scope(scope.module, scope)
-        // `catch { body = {} }`: what was there before may still be.
-        const around = this.#way
-        const doubt = one.catches === undefined ? 0 : 1
-        if (doubt > 0) this.#way = new OwnWay()
-        this.#ownDoubts += doubt
-        this.catching += doubt
-        const isOver = this.execute(one.body, inner, frame)
-        this.catching -= doubt
-        this.#ownDoubts -= doubt
-        this.#way = around
-        // A `catch` may follow here.
-        this.tracer.contract.isThrown = false
-        keepNames(scope, [inner])
-        return isOver && !one.maybe
-      }
+      case 'block':
+        return this.#block(one, scope, frame) && !one.maybe
       case 'ways':
         return this.#choose(one.ways, scope, frame)
       case 'each': {
@@ -398,6 +417,25 @@ export class Statements {
         }
         return false
     }
+  }
+
+  /** Answers whether nothing after it is reached, if it runs. */
+  #block(one: Extract<Statement, { is: 'block' }>, scope: Scope, frame: Frame): boolean {
+    const inner = new Scope(scope.module, scope)
+    // `catch { body = {} }`: what was there before may still be.
+    const around = this.#way
+    const doubt = one.catches === undefined ? 0 : 1
+    if (doubt > 0) this.#way = new OwnWay()
+    this.#ownDoubts += doubt
+    this.catching += doubt
+    const isOver = this.execute(one.body, inner, frame)
+    this.catching -= doubt
+    this.#ownDoubts -= doubt
+    this.#way = around
+    // A `catch` may follow here.
+    this.tracer.contract.isThrown = false
+    keepNames(scope, [inner])
+    return isOver
   }
 
   #returned(given: Expression | undefined, scope: Scope, { returned }: Frame): Value {
@@ -628,6 +666,8 @@ function withoutMembers(value: Value, names: readonly string[]): Value {
   if (!/^(?:object|instance|shaped)$/.test(one.is)) return value
   return { is: 'object', members: new Map(names.map((name) => [name, unset])), like: [one] }
 }
+
+const isCatch = (one: Statement): boolean => one.is === 'block' && one.catches !== undefined
 
 const isFresh = ({ is }: Expression): boolean => is === 'object' || is === 'list' || is === 'joined'
 
