@@ -590,6 +590,7 @@ export class Names {
     const { space, imports } = module.code
     const farAway = ({ scope }: Located<'function'>) => {
       const other = scope.module.code.space
+      if (!isInReach(this.program, module.path, scope.module.path)) return 3
       if (!other || `${space}.`.startsWith(`${other}.`)) return 0
       return imports.some(({ from, local }) => local === '*' && from === other) ? 1 : 2
     }
