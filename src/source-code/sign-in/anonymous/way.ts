@@ -1,7 +1,9 @@
-import type { SignIn } from '../../../program/contract'
-import type { Tracing } from '../../../program/natives'
-import type { Located, Module, Value } from '../../../program/values'
-import { isMissed, missing, type Thing, truthOf } from './things'
+import type { Expression, FunctionCode } from '../../code'
+import type { SignIn } from '../../program/contract'
+import type { Tracing } from '../../program/natives'
+import type { Located, Module, Value } from '../../program/values'
+import type { Language } from './language'
+import { type Given, isMissed, missing, type Names, type Thing } from './things'
 
 /** Thrown when the outcome of the request is known. */
 export class End {
@@ -9,6 +11,8 @@ export class End {
   constructor(
     readonly how: 'answered' | 'refused' | 'passed' | 'open',
     readonly status: string | undefined = undefined,
+    /** What the followed function has returned. */
+    readonly value: Thing | undefined = undefined,
   ) {}
 }
 
@@ -22,11 +26,13 @@ export interface Asked {
   path: string
 }
 
-/** The arguments of middleware and handlers, without `next`, the last one. */
+/** An anonymous request as a framework hands it to middleware and handlers. */
 export interface Handed {
-  things: Thing[]
-  /** The response, where a framework reads it from the context after all handlers have returned. */
-  answer?: () => End | undefined
+  request: Thing
+  /** The arguments for one of them; `next` hands the request on. */
+  args(to: FunctionCode, next: Thing): Given
+  /** How the request ends when a function returns, if that says it. */
+  answer?(given: Thing): End | undefined
 }
 
 export type HandsOver = (way: Way, asked: Asked) => Handed
@@ -54,7 +60,7 @@ export abstract class Way {
   isLast = false
   /** The address as the current middleware sees it, without the path it is mounted at. */
   below = ''
-  /** Strategies of passport that refused it. */
+  /** How users sign in, where the code says it; undefined for a way that we can't describe. */
   readonly signIns: (SignIn | undefined)[] = []
   /** The sign-in that a guard of a package asks for. */
   foreign: SignIn | undefined
@@ -66,17 +72,20 @@ export abstract class Way {
   isSettled = false
   protected misses = 0
 
-  /** The arguments from the framework: the request first. */
-  handed: readonly Thing[] = []
+  request: Thing | undefined
   steps = 0
 
   constructor(
     readonly tracer: Tracing,
+    readonly language: Language,
     private readonly decisions: readonly boolean[],
   ) {}
 
-  abstract call(to: Thing, args: Thing[], self?: Thing): Thing
+  abstract call(to: Thing, args: Given, self?: Thing): Thing
   abstract member(of: Thing, name: string): Thing
+  abstract evaluate(one: Expression, names: Names): Thing
+  /** Something from the program's start, as it is in this request. */
+  abstract started(value: Value, isFixed: boolean): Thing
   /** Calls middleware of a package, which is judged by its name. */
   abstract meet(one: Value, next: Thing): Thing
   abstract get module(): Module
@@ -100,7 +109,7 @@ export abstract class Way {
   }
 
   isRequest(one: Thing): boolean {
-    return one === this.handed[0]
+    return one === this.request
   }
 
   /** Whether a missing credential has led here, with no decision since. */
@@ -114,9 +123,28 @@ export abstract class Way {
     this.#noteLooker()
   }
 
-  /** Whether a test holds. */
+  /** Whether a test of it holds; undefined where only the running program knows. */
+  truthOf(one: Thing): boolean | undefined {
+    switch (one.is) {
+      case 'plain':
+        return Boolean(one.value)
+      case 'unknown':
+        return one.isThere
+      case 'started':
+        // A setting, or what a package has made, may be anything.
+        return one.value.is === 'outside' && one.value.data === undefined ? undefined : true
+      case 'list':
+        return !this.language.isEmptyFalse || one.items.length > 0
+      case 'object':
+        return !this.language.isEmptyFalse || one.members.size > 0 || Boolean(one.reads ?? one.type)
+      default:
+        return true
+    }
+  }
+
+  /** Takes the branch for a test: the one that holds, or for unknown values the one of this execution path. */
   decide(one: Thing): boolean {
-    const holds = truthOf(one) ?? this.choose()
+    const holds = this.truthOf(one) ?? this.choose()
     if (isMissed(one)) this.miss()
     return holds
   }
