@@ -23,6 +23,9 @@ import { Thrown } from './way'
 /** Names of settings, which each installation may change. */
 const isSetting = /config|settings?$|^env$|flags|features/i
 
+/** How methods call the class that they are of. */
+const isOwnType = /^(?:self|Self|static)$/
+
 /** Caches what the names of each scope evaluate to. */
 const meanings = new WeakMap<Scope, Map<string, Value>>()
 
@@ -120,6 +123,9 @@ export class Expressions {
     if (name === 'this')
       return names.object ?? (scope.object ? this.way.started(scope.object, true) : unknown)
     if (name === 'undefined') return plain(undefined)
+    // `self::make()`
+    const type = isOwnType.test(name) ? this.members.typeOf(names.object) : undefined
+    if (type && type.module.language !== 'javascript') return { is: 'started', value: type }
     const kept = this.members.kept(ownerOf(name, scope), name)
     if (kept) return kept
     const { tracer, language } = this.way

@@ -23,10 +23,7 @@ export function judgeHandler(tracer: Tracing, language: Language, ways: Outcomes
     !ways.isCut || missed.every(({ isReached, way }) => !isReached || way.isForWho) || isTriedOut(ways)
   if (answered.length === 0 && !isOpen && isTold && missed.length > 0)
     return { does: 'asks', ...signInsOf(tracer, language, missed) }
-  // Where an unknown value decides between refusal and answer, as for a wrong password, no sign-in is missing.
-  const isForWho = missed.some((one) =>
-    answered.every((other) => parted(one, other) < (one.way.missedAfter ?? 0)),
-  )
+  const isForWho = isDecidedByMissing(missed, answered)
   // A handler that reads no credentials is public, even if it only answers errors such as 404.
   const asksNobody =
     !ways.isCut &&
@@ -37,6 +34,30 @@ export function judgeHandler(tracer: Tracing, language: Language, ways: Outcomes
   const isPublic = (answered.length > 0 || asksNobody) && !isForWho && !isUntold(ways)
   return { does: isPublic ? 'answers' : 'unknown' }
 }
+
+/** Judges middleware on its own: others answer what it lets pass. */
+export function judgeMiddleware(tracer: Tracing, language: Language, ways: Outcomes): Guard {
+  const passed = ways.filter(({ how }) => how === 'passed')
+  const kept = ways.filter(({ how }) => how !== 'passed' && how !== 'open')
+  const missed = kept.filter(({ status, way }) => way.missedAfter !== undefined || isRefusal(status))
+  const looking = ways.filter(({ way }) => way.looked.length + way.signIns.length > 0 || way.foreign)
+  const by = looking.length > 0 ? signInsOf(tracer, language, looking) : {}
+  const isTold = !ways.isCut || missed.every(({ way }) => way.isForWho)
+  if (kept.length === ways.length && isTold && missed.length > 0 && looking.length > 0)
+    return { does: 'asks', ...by }
+  // Without a look at who sends a request, it refuses others, such as those from elsewhere.
+  const mayAsk =
+    passed.length === 0 ||
+    kept.some(({ status }) => status === '401') ||
+    isDecidedByMissing(missed, passed) ||
+    // `if (sso.blocks(request)) …`: what can't be read may find more than we take it to.
+    passed.some(({ way }) => way.isUnsure || (way.isShown && way.missedAfter !== undefined))
+  return { does: mayAsk ? 'unknown' : 'passes', ...by }
+}
+
+/** Where an unknown value decides between refusal and answer, as for a wrong password, no sign-in is missing. */
+const isDecidedByMissing = (missed: Outcomes, fine: Outcomes): boolean =>
+  missed.some((one) => fine.every((other) => parted(one, other) < (one.way.missedAfter ?? 0)))
 
 /**
  * The first execution path answers 401 or 403, and reversing any of its decisions still ends with an error:

@@ -22,6 +22,8 @@ export interface ForeignCall {
 export interface Language {
   /** What a method calls the class that its own builds on: `super`, `parent`. */
   readonly above?: string
+  /** False where variables belong to the whole function, not to a block. */
+  readonly hasBlocks?: false
   /** Empty lists and maps are false. */
   readonly isEmptyFalse?: true
   /** What a function of a package gives, where more is known of it than its name says. */

@@ -10,6 +10,9 @@ const mostItems = 20
 /** Members of a failed lookup that may still be set: they say why it failed. */
 const tellsOfError = /^(?:err(?:or)?s?|invalid|fail\w*|expired|reason|message|is(?:Anonymous|Guest))$/
 
+/** `Abilities::EDIT` */
+const isConstant = /^[A-Z][A-Z\d_]+$/
+
 /** The members of objects while one request is handled: the program's own objects may change on the way. */
 export class Members {
   readonly #put = new Map<unknown, Map<string, Thing>>()
@@ -50,7 +53,7 @@ export class Members {
     const found = tracer.limited(200, () => tracer.member(value, name, module))
     if (found.is === 'function' && !found.self && value.is !== 'module')
       return this.way.started({ ...found, self: value }, true)
-    return this.way.started(found, value.is === 'object')
+    return this.way.started(found, value.is === 'object' || isConstant.test(name))
   }
 
   /** `auth({ role })`, `options: Options = {}`: members that such a literal doesn't list are undefined. */

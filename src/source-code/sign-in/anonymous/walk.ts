@@ -1,4 +1,5 @@
 import type { Expression, Pattern, Statement } from '../../code'
+import type { Guard } from '../../program/contract'
 import type { Located, Module, Value } from '../../program/values'
 import { foreignGuard } from '../foreign-guards'
 import { isHarmless, wraps } from '../names'
@@ -77,13 +78,16 @@ export class Walk extends Way {
   meet(one: Value, next: Thing): Thing {
     const known = this.language.meet?.(this, one, next)
     if (known) return known
-    const guard = foreignGuard(one)
-    this.foreign ??= guard.by
-    if (guard.does === 'asks') {
+    return this.obey(foreignGuard(one), next)
+  }
+
+  obey({ does, by }: Guard, next: Thing): Thing {
+    this.foreign ??= by
+    if (does === 'asks') {
       this.miss()
       throw new End('refused', '401')
     }
-    this.isUnsure ||= guard.does === 'unknown'
+    this.isUnsure ||= does === 'unknown'
     return this.call(next, [])
   }
 
@@ -193,9 +197,14 @@ export class Walk extends Way {
     }
   }
 
+  /** The names of a block: in some languages, variables belong to the whole function. */
+  #within(names: Names): Names {
+    return this.language.hasBlocks === false ? names : new Names(names)
+  }
+
   /** The value of a block within an expression. */
   block({ body }: Extract<Expression, { is: 'block' }>, names: Names): Thing {
-    return this.#execute(body, new Names(names)) ?? unknown
+    return this.#execute(body, this.#within(names)) ?? unknown
   }
 
   /** The returned value, if these statements return. */
@@ -219,10 +228,10 @@ export class Walk extends Way {
   ): Thing | undefined {
     this.#attempts++
     try {
-      return this.#execute(body, new Names(names))
+      return this.#execute(body, this.#within(names))
     } catch (error) {
       if (!(error instanceof Thrown)) throw error
-      const inner = new Names(names)
+      const inner = this.#within(names)
       if (handler.catches) inner.own.set(handler.catches, this.truthOf(error.error) ? error.error : something)
       return this.#execute(handler.body, inner)
     } finally {
@@ -250,7 +259,7 @@ export class Walk extends Way {
         throw one.value ? new Thrown(this.evaluate(one.value, names)) : new NextRound()
       case 'block':
         if (one.catches !== undefined || (one.maybe && !this.choose())) return undefined
-        return this.#execute(one.body, new Names(names))
+        return this.#execute(one.body, this.#within(names))
       case 'ways':
         return this.#branch(one, names)
       case 'each':
@@ -275,7 +284,7 @@ export class Walk extends Way {
         if (isMissed(test)) this.#missSets(body, names)
         continue
       }
-      return this.#execute(body, new Names(names))
+      return this.#execute(body, this.#within(names))
     }
     return undefined
   }
@@ -307,7 +316,7 @@ export class Walk extends Way {
     const items = over.is === 'list' ? over.items.slice(0, mostRounds) : undefined
     if (isMissing(over) || (!items && !this.choose())) return undefined
     for (const item of items ?? [unknown]) {
-      const inner = new Names(names)
+      const inner = this.#within(names)
       if (one.key) inner.own.set(one.key, unknown)
       this.#bind(one.to, item, inner)
       try {

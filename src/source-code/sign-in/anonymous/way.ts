@@ -1,5 +1,5 @@
-import type { Expression, FunctionCode } from '../../code'
-import type { SignIn } from '../../program/contract'
+import type { Expression } from '../../code'
+import type { Guard, SignIn } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
 import type { Located, Module, Value } from '../../program/values'
 import type { Language } from './language'
@@ -30,7 +30,9 @@ export interface Asked {
 export interface Handed {
   request: Thing
   /** The arguments for one of them; `next` hands the request on. */
-  args(to: FunctionCode, next: Thing): Given
+  args(to: Located<'function'>, next: Thing): Given
+  /** What they are methods of, if that is made for each request. */
+  self?: Thing
   /** How the request ends when a function returns, if that says it. */
   answer?(given: Thing): End | undefined
 }
@@ -88,6 +90,8 @@ export abstract class Way {
   abstract started(value: Value, isFixed: boolean): Thing
   /** Calls middleware of a package, which is judged by its name. */
   abstract meet(one: Value, next: Thing): Thing
+  /** Hands the request to middleware of which only this is known. */
+  abstract obey(guard: Guard, next: Thing): Thing
   abstract get module(): Module
   /** Whether a function of such a name is being followed. */
   abstract isWithin(names: RegExp): boolean

@@ -113,7 +113,7 @@ function follow(
   decisions: readonly boolean[],
 ): Outcome {
   const way = new Walk(tracer, language, decisions)
-  const { request, args, answer } = handOver(way, asked)
+  const { request, args, self, answer } = handOver(way, asked)
   way.request = request
   const last = functions.length - 1
   let at = 0
@@ -140,7 +140,7 @@ function follow(
       way.meet(one, way.isLast ? answers : goOn)
       throw new End('open')
     }
-    const given = way.call(started(one, true), args(one.code, goOn))
+    const given = way.call(started(one, true), args(one, goOn), self)
     throw answer?.(given) ?? new End(way.isLast && !way.isShown ? 'answered' : 'open', undefined, given)
   }
   const { how, status, value } = endOf(() => run(0))
