@@ -101,9 +101,9 @@ export type Statement =
   | { is: 'each'; to: Pattern; key?: string; over: Expression; body: Statement[] }
   /**
    * `maybe` when it may be passed over, like the body of a loop. One that `catches` runs when a line before it fails, and
-   * may have a name for the error.
+   * may have a name for the error; with `errors`, only for those of these types.
    */
-  | { is: 'block'; body: Statement[]; maybe?: boolean; catches?: string }
+  | { is: 'block'; body: Statement[]; maybe?: boolean; catches?: string; errors?: Type[] }
   /** The first way whose test holds is taken; one without a test always is. */
   | { is: 'ways'; ways: Way[] }
   | { is: 'function'; code: FunctionCode }

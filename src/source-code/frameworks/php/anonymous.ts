@@ -1,22 +1,24 @@
 import type { Guard, SignIn } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
-import { type Located, oneOf, plainTextOf, text } from '../../program/values'
+import type { Located } from '../../program/values'
+import { End, Thrown } from '../../sign-in/anonymous/ends'
 import { errorOf } from '../../sign-in/anonymous/foreign'
-import type { ForeignCall, Language } from '../../sign-in/anonymous/language'
 import { not } from '../../sign-in/anonymous/operators'
 import { callText, isAmong } from '../../sign-in/anonymous/texts'
 import {
   decided,
   isMissing,
+  mayMiss,
   native,
   type Of,
   objectOf,
   plain,
+  something,
   type Thing,
   textIn,
   unknown,
 } from '../../sign-in/anonymous/things'
-import { End, type Handed, Thrown, type Way } from '../../sign-in/anonymous/way'
+import type { ForeignCall, Handed, Language, Way } from '../../sign-in/anonymous/way'
 import { signInBy } from '../../sign-in/sign-ins'
 
 // An anonymous request as Laravel hands it to middleware and handlers, and what PHP and Laravel do with it.
@@ -109,8 +111,11 @@ function isNamed(known: Known, names: readonly Thing[]): Thing {
 
 /** The guard that `auth()->shouldUse('api')` has chosen. */
 const chosenGuard = new WeakMap<Way, string>()
+/** Requests that have brought a password, and so have a user now. */
+const signedIn = new WeakSet<Way>()
 
 function userOf(way: Way, known: Known, guard: string | undefined): Thing {
+  if (signedIn.has(way)) return something
   way.signIns.push(known.signIn(way.tracer, guard ?? chosenGuard.get(way)))
   return way.look('user', guard ?? '')
 }
@@ -119,7 +124,8 @@ function userOf(way: Way, known: Known, guard: string | undefined): Thing {
 function authOf(way: Way, known: Known, guard?: string): Thing {
   const user = native(() => userOf(way, known, guard))
   const demand = native(() => {
-    userOf(way, known, guard)
+    const found = userOf(way, known, guard)
+    if (!isMissing(found)) return found
     way.miss()
     return refuse()
   })
@@ -128,7 +134,18 @@ function authOf(way: Way, known: Known, guard?: string): Thing {
     way.miss()
     return responseOf([unknown, plain(401)])
   })
+  const signIn = native(() => {
+    signedIn.add(way)
+    return something
+  })
   const auth = objectOf({
+    ...Object.fromEntries('login loginUsingId onceUsingId setUser'.split(' ').map((name) => [name, signIn])),
+    attempt: native(() => {
+      way.isSigningIn = true
+      if (!way.choose()) return plain(false)
+      signedIn.add(way)
+      return something
+    }),
     ...Object.fromEntries(
       'user check id hasUser getUser viaRemember token getToken bearerToken'
         .split(' ')
@@ -137,10 +154,7 @@ function authOf(way: Way, known: Known, guard?: string): Thing {
     ...Object.fromEntries(
       'authenticate authorize userOrFail checkOrFail'.split(' ').map((name) => [name, demand]),
     ),
-    guest: native(() => {
-      userOf(way, known, guard)
-      return decided(true)
-    }),
+    guest: native(() => not(way, userOf(way, known, guard))),
     onceBasic: basic,
     basic,
     guard: native(([name]) => authOf(way, known, textIn(name))),
@@ -160,13 +174,8 @@ function authOf(way: Way, known: Known, guard?: string): Thing {
 /** `$this->authorize('update', $order)`, `Gate::allows('update', $order)` */
 function permission(way: Way, known: Known, [ability]: readonly Thing[], isDemanded: boolean): Thing {
   userOf(way, known, undefined)
-  if (known.permitsGuests(way.tracer, textIn(ability))) {
-    way.isUnsure = true
-    return unknown
-  }
-  if (!isDemanded) return decided(false)
-  way.miss()
-  return refuse()
+  const isPermitted = known.permitsGuests(way.tracer, textIn(ability)) ? mayMiss : decided(false)
+  return !isDemanded || way.decide(isPermitted) ? isPermitted : refuse()
 }
 
 /** A response, and what builds one: `response()->json($cars, 401)`. */
@@ -209,8 +218,9 @@ function endOf(way: Way, given: Thing): End {
   const part = (name: string) => (given.is === 'object' ? given.members.get(name) : undefined)
   const status = part('status')
   const code = status?.is === 'plain' ? String(status.value) : undefined
-  const isError = code !== undefined && code >= '400'
-  return new End(isError || (part('refuses') && way.isForWho) ? 'refused' : 'answered', code, given)
+  // Of middleware, that is a refusal; after a logout, it isn't.
+  if (part('refuses') && (way.isForWho || !way.isLast)) return new End('refused', '401', given)
+  return new End(code !== undefined && code >= '400' ? 'refused' : 'answered', code, given)
 }
 
 const isAuth = /^(?:Auth|JWTAuth|Sentinel|\w*Guard|AuthManager)$/
@@ -238,7 +248,7 @@ export const laravelLanguage = (known: Known): Language => ({
 })
 
 /** What functions of PHP and Laravel give. */
-function functionOf(way: Way, known: Known, { to, path, args }: ForeignCall): Thing | undefined {
+function functionOf(way: Way, known: Known, { path, args }: ForeignCall): Thing | undefined {
   const [first = unknown, second = unknown] = args
   switch (path.replace(/^\\/, '')) {
     case 'auth':
@@ -269,13 +279,6 @@ function functionOf(way: Way, known: Known, { to, path, args }: ForeignCall): Th
       return first.is === 'plain' && !isMissing(first)
         ? callText(String(first.value), path.slice('str_'.length), [second])
         : undefined
-    case 'config':
-    case 'Config.get': {
-      const value = to && oneOf(way.tracer.call(to, [text(textIn(first) ?? '')], way.module))
-      const said = value?.is === 'constant' ? value.value : plainTextOf(value)
-      // A setting without a value is unknown: each installation may set it.
-      return said === undefined || said === null ? unknown : plain(said)
-    }
     case 'abort':
       throw new Thrown(errorOf('abort', args))
     case 'abort_if':

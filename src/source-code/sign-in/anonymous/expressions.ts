@@ -1,5 +1,6 @@
 import type { Argument, Expression } from '../../code'
 import type { Scope, Value } from '../../program/values'
+import { Thrown } from './ends'
 import { callForeign } from './foreign'
 import type { Members } from './members'
 import { and, compared, not, or, same } from './operators'
@@ -17,8 +18,7 @@ import {
   type Thing,
   unknown,
 } from './things'
-import type { Walk } from './walk'
-import { Thrown } from './way'
+import type { Way } from './way'
 
 /** Names of settings, which each installation may change. */
 const isSetting = /config|settings?$|^env$|flags|features/i
@@ -34,7 +34,7 @@ type Call = Extract<Expression, { is: 'call' }>
 /** Evaluates expressions on one execution path. */
 export class Expressions {
   constructor(
-    private readonly way: Walk,
+    private readonly way: Way,
     private readonly members: Members,
   ) {}
 

@@ -1,6 +1,7 @@
 import { statusNamed } from '../../frameworks/status'
 import type { Outside } from '../../program/values'
 import { isHarmless } from '../names'
+import { Thrown } from './ends'
 import {
   type Given,
   isMissing,
@@ -12,7 +13,7 @@ import {
   type Thing,
   unknown,
 } from './things'
-import { Thrown, type Way } from './way'
+import type { Way } from './way'
 
 // What functions of packages do with an anonymous request and what was read from it, as far as their names say it.
 
@@ -74,11 +75,15 @@ export function callForeign(
   return found
 }
 
+/** `request.query.token ?? ''` */
+const isEmpty = (one: Thing): boolean =>
+  isMissing(one) || (one.is === 'plain' && one.isMissed === true && one.value === '')
+
 const lacksSomething = (one: Thing): boolean =>
-  isMissing(one) ||
+  isEmpty(one) ||
   (one.is === 'object' &&
     [...one.members.values()].some(
-      (part) => isMissing(part) || (part.is === 'object' && [...part.members.values()].some(isMissing)),
+      (part) => isEmpty(part) || (part.is === 'object' && [...part.members.values()].some(isEmpty)),
     ))
 
 /** `new CustomError('Unauthorized', 401)` of a package, `createError(401)` */

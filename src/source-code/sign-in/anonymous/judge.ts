@@ -1,7 +1,7 @@
 import type { Guard } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
-import type { Language } from './language'
 import { signInsOf } from './sign-ins'
+import type { Language } from './way'
 import type { Outcome, Outcomes } from './ways'
 
 // What code does with an anonymous request, judged by the outcomes of its execution paths.
@@ -50,8 +50,7 @@ export function judgeMiddleware(tracer: Tracing, language: Language, ways: Outco
     passed.length === 0 ||
     kept.some(({ status }) => status === '401') ||
     isDecidedByMissing(missed, passed) ||
-    // `if (sso.blocks(request)) …`: what can't be read may find more than we take it to.
-    passed.some(({ way }) => way.isUnsure || (way.isShown && way.missedAfter !== undefined))
+    passed.some(({ way }) => way.isUnsure)
   return { does: mayAsk ? 'unknown' : 'passes', ...by }
 }
 

@@ -1,7 +1,7 @@
-import type { FunctionCode } from '../../code'
+import type { FunctionCode, Type } from '../../code'
 import { classOf } from '../../frameworks/marks'
 import type { Located, Scope, Value } from '../../program/values'
-import { Names, type Of, plain, type Thing, unknown } from './things'
+import { Names, type Of, plain, type Thing, textIn, unknown } from './things'
 import type { Way } from './way'
 
 const deepestBase = 40
@@ -9,6 +9,9 @@ const mostItems = 20
 
 /** Members of a failed lookup that may still be set: they say why it failed. */
 const tellsOfError = /^(?:err(?:or)?s?|invalid|fail\w*|expired|reason|message|is(?:Anonymous|Guest))$/
+
+const catchesAll = /^(?:Throwable|(?:Base)?Exception|Error|RuntimeException)$/
+const shortName = (path: string) => path.split(/[.\\]/).at(-1)!
 
 /** `Abilities::EDIT` */
 const isConstant = /^[A-Z][A-Z\d_]+$/
@@ -109,6 +112,17 @@ export class Members {
       for (let one = this.typeOf(self); one; one = this.above(one))
         if (one.code.methods.includes(code)) return one
     return undefined
+  }
+
+  /** Whether `catch (NotFound error)` is for this error; any may be if its type is unknown. */
+  isCaught(error: Thing, types: readonly Type[] | undefined): boolean {
+    const own = error.is === 'object' ? error.members.get('name') : undefined
+    const thrown = this.typeOf(error)?.code.name ?? textIn(own)
+    if (!types || types.length === 0 || !thrown) return true
+    const names = types.map((one) => (one.is === 'named' ? shortName(one.name) : ''))
+    for (let one = this.typeOf(error); one; one = this.above(one))
+      if (names.includes(one.code.name)) return true
+    return names.includes(shortName(thrown)) || names.some((name) => catchesAll.test(name))
   }
 
   /** `error instanceof NotFound`, for an error created on this execution path */

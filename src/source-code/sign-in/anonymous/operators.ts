@@ -1,9 +1,7 @@
-import { decided, isMissed, plain, something, type Thing, unknown } from './things'
+import { decided, isMissed, mayMiss, plain, something, type Thing, unknown } from './things'
 import type { Way } from './way'
 
 // The results of operators, whose operands may be unknown values.
-
-const mayMiss: Thing = { is: 'unknown', isMissed: true }
 
 /** `!user && !settings.isOpen`: an unknown setting decides, too. */
 export function and(way: Way, one: Thing, other: Thing): Thing {

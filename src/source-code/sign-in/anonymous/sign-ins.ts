@@ -3,8 +3,7 @@ import { isKeyHeader } from '../../frameworks/ways-to-sign-in'
 import type { Guard, SignIn } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
 import { order, signInBy, signInIn, signInWithCookie, signInWithHeader, signInWithQuery } from '../sign-ins'
-import type { Language } from './language'
-import type { Looked, Way } from './way'
+import type { Language, Looked, Way } from './way'
 import type { Outcome } from './ways'
 
 const scheme = /bearer|\b(?:jwt|jsonwebtoken|basic)\b/i

@@ -39,6 +39,8 @@ export type Given = Thing[] & { named?: ReadonlyMap<string, Thing> }
 
 export const unknown: Thing = { is: 'unknown' }
 export const something: Thing = { is: 'unknown', isThere: true }
+/** It may depend on the request being anonymous. */
+export const mayMiss: Thing = { is: 'unknown', isMissed: true }
 export const plain = (value: Plain): Of<'plain'> => ({ is: 'plain', value })
 export const native = (does: (args: Given) => Thing): Thing => ({ is: 'native', does })
 /** A credential that an anonymous request lacks, or the result of a lookup with it. */

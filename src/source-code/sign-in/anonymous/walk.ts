@@ -4,6 +4,8 @@ import type { Located, Module, Value } from '../../program/values'
 import { foreignGuard } from '../foreign-guards'
 import { isHarmless, wraps } from '../names'
 import { checksSignature } from '../open-sign-ins'
+import { refusal } from '../refusing'
+import { End, Thrown } from './ends'
 import { Expressions, inOrder, isLogging, ownerOf } from './expressions'
 import { callForeign, makeForeign } from './foreign'
 import { Members } from './members'
@@ -20,7 +22,7 @@ import {
   type Thing,
   unknown,
 } from './things'
-import { End, Thrown, Way } from './way'
+import { Way } from './way'
 
 // Follows a program with one anonymous request along one execution path: tests of unknown values are decided beforehand.
 
@@ -214,26 +216,29 @@ export class Walk extends Way {
     }
     for (const [at, one] of body.entries()) {
       const next = body[at + 1]
-      const isCaught = one.is === 'block' && next?.is === 'block' && next.catches !== undefined
-      const given = isCaught ? this.#attempt(one, next, names) : this.#follow(one, names)
+      const isCaught = one.is === 'block' && !isCatch(one) && next && isCatch(next)
+      const given = isCaught ? this.#attempt(one.body, body.slice(at + 1), names) : this.#follow(one, names)
       if (given) return given
     }
     return undefined
   }
 
-  #attempt(
-    { body }: Extract<Statement, { is: 'block' }>,
-    handler: Extract<Statement, { is: 'block' }>,
-    names: Names,
-  ): Thing | undefined {
+  /** @param after the lines behind a `try`, which begin with what catches its errors */
+  #attempt(body: readonly Statement[], after: readonly Statement[], names: Names): Thing | undefined {
     this.#attempts++
     try {
       return this.#execute(body, this.#within(names))
     } catch (error) {
       if (!(error instanceof Thrown)) throw error
-      const inner = this.#within(names)
-      if (handler.catches) inner.own.set(handler.catches, this.truthOf(error.error) ? error.error : something)
-      return this.#execute(handler.body, inner)
+      for (const handler of after) {
+        if (!isCatch(handler)) break
+        if (!this.#members.isCaught(error.error, handler.errors)) continue
+        const inner = this.#within(names)
+        if (handler.catches)
+          inner.own.set(handler.catches, this.truthOf(error.error) ? error.error : something)
+        return this.#execute(handler.body, inner)
+      }
+      throw error
     } finally {
       this.#attempts--
     }
@@ -258,7 +263,7 @@ export class Walk extends Way {
       case 'throw':
         throw one.value ? new Thrown(this.evaluate(one.value, names)) : new NextRound()
       case 'block':
-        if (one.catches !== undefined || (one.maybe && !this.choose())) return undefined
+        if (isCatch(one) || (one.maybe && !this.choose())) return undefined
         return this.#execute(one.body, this.#within(names))
       case 'ways':
         return this.#branch(one, names)
@@ -281,7 +286,11 @@ export class Walk extends Way {
       const test = when && this.evaluate(when, names)
       const isFilled = test && this.truthOf(test) === undefined && fillsGap(when, body)
       if (test && !isFilled && !this.decide(test)) {
-        if (isMissed(test)) this.#missSets(body, names)
+        if (isMissed(test)) {
+          this.#missSets(body, names)
+          // `if (sso.blocks(request)) …`: what can't be read may find more than we take it to.
+          this.isUnsure ||= this.isShown && this.looked.length === 0 && refusal.test(JSON.stringify(body))
+        }
         continue
       }
       return this.#execute(body, this.#within(names))
@@ -339,6 +348,11 @@ export class Walk extends Way {
     }
   }
 }
+
+type Block = Extract<Statement, { is: 'block' }>
+
+const isCatch = (one: Statement): one is Block & { catches: string } =>
+  one.is === 'block' && one.catches !== undefined
 
 function itemOf(value: Thing, index: number): Thing {
   if (value.is === 'list') return value.items[index] ?? plain(undefined)

@@ -2,10 +2,10 @@ import { statusNamed } from '../../frameworks/status'
 import type { Tracing } from '../../program/natives'
 import { allOf, type Value } from '../../program/values'
 import { refusal } from '../refusing'
-import type { Language } from './language'
+import { End, Thrown } from './ends'
 import { native, started, type Thing } from './things'
 import { Walk } from './walk'
-import { type Asked, End, type HandsOver, Thrown, type Way } from './way'
+import type { Asked, HandsOver, Language, Way } from './way'
 
 // Follows middleware and handlers with an anonymous request, along one execution path after another.
 

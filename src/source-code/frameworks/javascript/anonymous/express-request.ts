@@ -1,4 +1,5 @@
 import { plainTextOf, type Value } from '../../../program/values'
+import { End } from '../../../sign-in/anonymous/ends'
 import {
   decided,
   native,
@@ -9,7 +10,7 @@ import {
   type Thing,
   unknown,
 } from '../../../sign-in/anonymous/things'
-import { type Asked, End, type Handed, type Way } from '../../../sign-in/anonymous/way'
+import type { Asked, Handed, Way } from '../../../sign-in/anonymous/way'
 import { refusal } from '../../../sign-in/refusing'
 import { statusNamed } from '../../status'
 

@@ -1,5 +1,6 @@
+import { End, Thrown } from '../../../sign-in/anonymous/ends'
 import { native, objectOf, type Thing, unknown } from '../../../sign-in/anonymous/things'
-import { type Asked, End, type Handed, Thrown, type Way } from '../../../sign-in/anonymous/way'
+import type { Asked, Handed, Way } from '../../../sign-in/anonymous/way'
 import { handed, missesSignIn, redirects, requestOf } from './express-request'
 
 // An anonymous request as Koa passes it: one context holds the request and the response.

@@ -7,8 +7,8 @@ import {
 } from '../../../libraries/script-sessions'
 import { fitting } from '../../../program/fitting-pattern'
 import { holes, outside, text, textOf } from '../../../program/values'
+import { Thrown } from '../../../sign-in/anonymous/ends'
 import { noToken } from '../../../sign-in/anonymous/foreign'
-import type { ForeignCall, Language } from '../../../sign-in/anonymous/language'
 import {
   decided,
   isMissed,
@@ -21,7 +21,7 @@ import {
   type Thing,
   unknown,
 } from '../../../sign-in/anonymous/things'
-import { Thrown, type Way } from '../../../sign-in/anonymous/way'
+import type { ForeignCall, Language, Way } from '../../../sign-in/anonymous/way'
 import { foreignGuard } from '../../../sign-in/foreign-guards'
 import { signInBy, signInWithCookie } from '../../../sign-in/sign-ins'
 import { webCalls } from './web-request'

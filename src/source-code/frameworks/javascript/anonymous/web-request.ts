@@ -1,3 +1,4 @@
+import { End } from '../../../sign-in/anonymous/ends'
 import {
   decided,
   isMissing,
@@ -10,7 +11,7 @@ import {
   type Thing,
   unknown,
 } from '../../../sign-in/anonymous/things'
-import { type Asked, End, type Handed, type Way } from '../../../sign-in/anonymous/way'
+import type { Asked, Handed, Way } from '../../../sign-in/anonymous/way'
 import { refusal } from '../../../sign-in/refusing'
 import { signIn } from '../../ways-to-sign-in'
 import { handed, missesSignIn, redirects, requestOf, wordsIn } from './express-request'
