@@ -729,7 +729,10 @@ export class Expressions {
 
   /** Where a type is only made with `new`, whatever is called by its name is something else: an inherited method. */
   #function({ to, makes }: Extract<Expression, { is: 'call' }>, scope: Scope): Value {
-    const found = this.evaluate(to, scope)
+    // `status(status)`: in Java, a variable can't be called.
+    const { module } = scope
+    const isHidden = module.language === 'java' && to.is === 'name' && scope.find(to.name)
+    const found = this.evaluate(to, isHidden ? new Scope(module, module.scope, scope.object) : scope)
     const isMethod = found.is === 'type' && to.is === 'name' && !makes && hasOwnNames(scope.module)
     const self = scope.object
     return isMethod ? outside(to.name, self ? { self } : {}) : found

@@ -5,10 +5,12 @@ import {
   named,
   type Pattern,
   type Statement,
+  type Type,
   type TypeCode,
   type Way,
 } from '../code'
 import { entriesOf } from './builtins'
+import { isCaught } from './caught'
 import type { Following, Frame } from './following'
 import { fieldsIn } from './meanings'
 import { hasOwnNames, type Members } from './members'
@@ -311,14 +313,16 @@ export class Statements {
         if (doubt > 0) this.#way = new OwnWay()
         this.#ownDoubts += doubt
         this.catching += doubt
+        const errors = this.tracer.thrown.length
         const isOver = this.execute(one.body, inner, frame)
+        if (one.failing) this.#catch(one.failing, errors)
         this.catching -= doubt
         this.#ownDoubts -= doubt
         this.#way = around
         // A `catch` may follow here.
         this.tracer.contract.isThrown = false
         keepNames(scope, [inner])
-        return isOver && !one.maybe
+        return isOver && !one.maybe && !one.failing
       }
       case 'ways':
         return this.#choose(one.ways, scope, frame)
@@ -398,6 +402,13 @@ export class Statements {
         }
         return false
     }
+  }
+
+  /** Of the errors that were thrown since, those of these types stay within. */
+  #catch(types: readonly Type[], since: number): void {
+    const { thrown, meanings } = this.tracer
+    const left = thrown.splice(since).filter((error) => !isCaught(meanings, error, types))
+    thrown.push(...left)
   }
 
   #returned(given: Expression | undefined, scope: Scope, { returned }: Frame): Value {
