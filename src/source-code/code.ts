@@ -66,9 +66,16 @@ export type Expression =
   | { is: 'block'; body: Statement[]; gives?: 'all'; leaves?: boolean }
   /**
    * Anything else: its parts still may do something. An operator that compares numbers is named; with `isIn`, whether the
-   * first is among those of the second.
+   * first is among those of the second, and with `isThing`, whether it is one of that class.
    */
-  | { is: 'other'; parts: Expression[]; gives?: 'boolean' | 'number'; compares?: string; isIn?: true }
+  | {
+      is: 'other'
+      parts: Expression[]
+      gives?: 'boolean' | 'number'
+      compares?: string
+      isIn?: true
+      isThing?: true
+    }
 
 export interface Argument {
   name?: string

@@ -530,6 +530,13 @@ export class Names {
           : (module.inner.get(name) ?? once(this.#crates, name, () => otherCrate(this.program, name)))
         return found && { is: 'module', modules: [found] }
       }
+      case 'javascript':
+        return kind === 'type'
+          ? this.program
+              .defining('javascript', `global ${name}`)
+              .map(({ types }) => types.get(name))
+              .find(Boolean)
+          : undefined
       default:
         return undefined
     }

@@ -529,9 +529,9 @@ export class Schemas {
       case 'instance':
         return this.ofType(value.typed, depth + 1)
       case 'type':
-        return this.#component(
-          { is: 'defined', code: value.code, module: value.module, bound: new Map() },
-          depth,
+        return (
+          this.#describedIn(value) ??
+          this.#component({ is: 'defined', code: value.code, module: value.module, bound: new Map() }, depth)
         )
       case 'list':
         return this.#once(value, () => ({
@@ -551,6 +551,16 @@ export class Schemas {
       default:
         return {}
     }
+  }
+
+  /** `class Held { static schema = schema }`, which a function makes for a schema, stands for what that describes. */
+  #describedIn(value: Located<'type'>): JsonObject | undefined {
+    const { scope, code, module } = value
+    const isMade = scope !== undefined && code.fields.every(({ fixed }) => fixed)
+    const held = (isMade ? code.fields : []).map(({ name }) =>
+      Shape.in(this.tracer.member(value, name, module)),
+    )
+    return held.find(Boolean)?.schema
   }
 
   #once(value: Value, write: () => JsonObject): JsonObject {
