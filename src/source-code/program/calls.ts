@@ -279,14 +279,17 @@ export class Calls {
     // `request.body.getReader()`
     if (call.module.language === 'javascript' && call.self?.is === 'input')
       for (const whole of wholesIn(call.self)) whole.isPassedOn = true
+    const { header } = this.tracer.contract
+    const isScript = call.module.language === 'javascript'
+    // `auth.api.getSession({ headers: request.headers })` looks for no header that a contract would name.
+    const isAside = (whole: Input) => isScript && whole === header && !readsHeaders.test(to?.path ?? '')
     for (const arg of [...call.args, ...call.named.values()]) {
       const one = oneOf(arg)
       // `log.debug('Got %o', request.body)` does nothing with it.
       const isLogged = to !== undefined && logs.test(to.path)
-      if (one.is === 'input') one.input.isPassedOn ||= !isLogged
+      if (one.is === 'input') one.input.isPassedOn ||= !isLogged && !isAside(one.input)
       if (call.module.language === 'java') leaveOpen(one)
-      else if (call.module.language === 'javascript' && !isLogged)
-        for (const whole of wholesIn(one)) whole.isPassedOn = true
+      else if (isScript && !isLogged) for (const whole of wholesIn(one)) whole.isPassedOn ||= !isAside(whole)
       if (to && fills.test(to.path)) this.members.doubt(one)
       // `log.NameOf(listUsers)`: what answers requests does nothing while the program starts.
       const isLater = one.is === 'function' && this.tracer.isStarting && takesRequest(one.code)
@@ -780,6 +783,9 @@ function ownerOf({ self }: Located<'function'>): string {
 /** Methods of a request's context that send something */
 const writes =
   /^(?:Data|File|Render|JSON|HTML|XML|YAML|TOML|Proto|Send|Write|Stream|Blob|Negotiate|Serve|Download|Attachment|Format)/i
+
+/** `webhook.verify(body, request.headers)` */
+const readsHeaders = /verif|valid|signature|webhook|pars/i
 
 /** `log.debug(…)`, whatever log that is */
 const logs = /(?:^|\.)(?:debug|info|warn|error|trace|silly|verbose)$/

@@ -227,6 +227,8 @@ export class Contract {
   /** Set before the reply that it belongs to. */
   status: string | undefined
   mediaType: string | undefined
+  /** What was written of an answer that has not ended. */
+  written: Value | undefined
   readonly security = new Map<string, { scheme: JsonObject; scopes: string[] }>()
   readonly gaps = new Set<GapCode>()
   summary: string | undefined

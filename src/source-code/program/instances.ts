@@ -294,6 +294,6 @@ const isOpenType = (value: Value, { module }: Typed): boolean =>
   value.is === 'outside' && module.language === 'java' && !value.data && parameter.test(value.path)
 
 /** `Map<String, String> headers` has all that came, and says nothing of which the code looks for. */
-const allInJava = /^(?:Multi\w*)?Map$/
+const allInJava = /Map$/
 const rawInJava =
   /^(?:String|byte\[\]|JsonNode|ObjectNode|ArrayNode|J(?:SON|son)(?:Object|Array|Element)|Map)$/
