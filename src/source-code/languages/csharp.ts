@@ -19,13 +19,13 @@ import { extensionBlock } from './csharp-extensions'
 import {
   binary,
   branches,
-  caught,
   docsOf,
   emptyFunction,
   emptyType,
   maybe,
   nameOnly,
   numberOf,
+  tried,
   unescaped,
 } from './reading'
 
@@ -317,8 +317,18 @@ function statement(node: Syntax): Statement[] {
       return [...declarations(node.first('variable_declaration')), ...block(node.get('body'))]
     case 'try_statement':
       return [
-        ...block(node.get('body')),
-        ...node.every('catch_clause').map((one) => caught(block(one.get('body')))),
+        ...tried(
+          block(node.get('body')),
+          node.every('catch_clause').map((one) => {
+            const error = one.first('catch_declaration')
+            const kind = error?.get('type')
+            return {
+              name: error?.get('name')?.text ?? '',
+              types: [kind ? type(kind) : named('Exception')],
+              body: block(one.get('body')),
+            }
+          }),
+        ),
         ...block(node.first('finally_clause')?.first('block')),
       ]
     case 'switch_statement':

@@ -1,5 +1,5 @@
 import { type Call, type Knowledge, methodsOf, type Native } from '../program/natives'
-import { oneOf, outside, plainTextOf, type Typed, unknown, type Value } from '../program/values'
+import { oneOf, outside, plainTextOf, shaped, type Typed, unknown, type Value } from '../program/values'
 import { boolean, double, each, integer, string } from '../types/basics'
 
 // Handlers of Java may take a body as text, and read from it what they need.
@@ -42,6 +42,12 @@ const partAs =
     return { is: 'input', input }
   }
 
+/** `MapUtils.getInteger(parameters, "page", 1)` */
+const partOfMap =
+  (schema: typeof string): Native =>
+  ({ args: [map, ...rest], ...call }) =>
+    oneOf(map).is === 'input' ? partAs(schema)({ ...call, self: map, args: rest }) : shaped(schema)
+
 /** A text that holds something as JSON. */
 export const jsonText = 'json.text'
 
@@ -61,6 +67,12 @@ export const javaJson: Knowledge['calls'] = {
     'any.readTree any.readValue any.convertValue any.fromJson JSON.parseObject JSONObject.parseObject JSON.parse JSONObject JSONUtil.parseObj JsonParser.parseString',
     parsed,
   ),
+  ...methodsOf(['MapUtils', 'MapUtil'], {
+    ...each('getString getStr', partOfMap(string)),
+    ...each('getInteger getIntValue getInt getLong getLongValue getShort', partOfMap(integer)),
+    ...each('getDouble getDoubleValue getFloat', partOfMap(double)),
+    ...each('getBoolean getBooleanValue getBool', partOfMap(boolean)),
+  }),
   ...methodsOf(['input'], {
     ...each(
       'path findValue getJSONObject getJSONArray getAsJsonObject getAsJsonArray opt',

@@ -5,14 +5,17 @@ import {
   named,
   type Pattern,
   type Statement,
+  type Type,
   type TypeCode,
   type Way,
 } from '../code'
 import { entriesOf } from './builtins'
+import { isCaught } from './caught'
 import type { Following, Frame } from './following'
 import { fieldsIn } from './meanings'
 import { hasOwnNames, type Members } from './members'
 import { addsTo } from './partly-known'
+import { maybeThere } from './shape'
 import {
   allOf,
   constant,
@@ -22,6 +25,7 @@ import {
   hole,
   type Input,
   isKnown,
+  isUndefined,
   keyOf,
   keysOf,
   type Located,
@@ -117,8 +121,7 @@ export class Statements {
       }
       try {
         if (this.#step(one, scope, frame)) {
-          if (!this.tracer.isSpent) return this.#catch(body.slice(index + 1), scope, frame)
-          this.#skip(body.slice(index + 1), scope)
+          if (this.tracer.isSpent) this.#skip(body.slice(index + 1), scope)
           return true
         }
         if (this.tracer.contract.isThrown) return true
@@ -128,20 +131,6 @@ export class Statements {
       }
     }
     return false
-  }
-
-  /**
-   * `try { return find() } catch (Missing error) { return refuse() }`: a line before the `return` may have failed. Answers
-   * whether nothing after that is reached.
-   */
-  #catch(rest: readonly Statement[], scope: Scope, frame: Frame): boolean {
-    // In scripts, what is tried is a block of its own, and a `catch` further below belongs to another one.
-    const first = scope.module.language === 'javascript' ? -1 : rest.findIndex(isCatch)
-    if (first < 0) return true
-    const after = rest.findIndex((one, at) => at > first && !isCatch(one))
-    const clauses = rest.slice(first, after < 0 ? rest.length : after)
-    const ends = clauses.map((one) => one.is === 'block' && this.#block(one, scope, frame))
-    return !ends.includes(false) || (after >= 0 && this.execute(rest.slice(after), scope, frame))
   }
 
   /** Variables that skipped lines would have changed: their texts are unknown from here on. */
@@ -211,6 +200,9 @@ export class Statements {
           contract.endStatus()
           contract.status = status
         }
+        // `if isDown { w.WriteHeader(503) }; write(w, state)` answers with either.
+        if (!ends && doubt > 0 && language === 'go' && contract.status !== status && contract.status)
+          contract.doubtStatus(status)
         if (!ends) taken.push(inner)
         isOver &&= ends
         isAny = holds === true
@@ -285,9 +277,42 @@ export class Statements {
     return value.is === 'object' || (value.is === 'list' && !value.open) ? sizeOf(value) > 0 : undefined
   }
 
-  /** Something that a script has found for a request, and may change before it answers. */
-  #isRow(name: string, { module }: Scope): boolean {
-    return module.language === 'javascript' && name !== 'this' && this.tracer.contract.isAnswering
+  /** What a script has found for a request, it may change before it answers. */
+  #isOfAnswer({ module }: Scope): boolean {
+    return module.language === 'javascript' && this.tracer.contract.isAnswering
+  }
+
+  /** `user.isNew = true`, `delete user.password`: from here on, that one has it, or has it no more. */
+  #rowWith(row: Value, name: string, value: Value, scope: Scope): Value {
+    const member = this.#ownDoubts > 0 ? this.#changedIn(row, name, value, scope) : value
+    return { is: 'object', members: new Map([[name, member]]), like: [row] }
+  }
+
+  /** On a branch that may not be taken, it may keep what it had there. */
+  #changedIn(row: Value, name: string, value: Value, { module }: Scope): Value {
+    const before = this.tracer.member(row, name, module)
+    if (value === unset) return maybeThere(before)
+    return isUndefined(before) || !isKnown(before) ? maybeThere(value) : eitherOf([value, before])
+  }
+
+  /** Puts something else where a changed row came from: `files[i].url = …`, `folder.files[i].url = …` */
+  #replace(place: Expression, value: Value, scope: Scope): void {
+    if (place.is === 'typed') this.#replace(place.of, value, scope)
+    else if (place.is === 'name' && place.name !== 'this') scope.set(place.name, value)
+    else if (place.is === 'member') this.assign(place, value, scope)
+    else if (place.is === 'item') {
+      const before = oneOf(this.tracer.evaluate(place, scope))
+      this.#replaceIn(place.of, new Map([[before, value]]), scope)
+    }
+  }
+
+  #replaceIn(place: Expression, changed: ReadonlyMap<Value, Value>, scope: Scope): void {
+    const all = oneOf(this.tracer.evaluate(place, scope))
+    // Of a row's own list, only its schema is known: `for (const file of folder.files) delete file.password`
+    const isOfRow = all.is === 'shaped' && all.schema.type === 'array'
+    if (isOfRow) this.#replace(place, list([...changed.values()], true), scope)
+    if (all.is === 'list' && all.items.some((one) => changed.has(one)))
+      this.#replace(place, { ...all, items: all.items.map((one) => changed.get(one) ?? one) }, scope)
   }
 
   /** `route.isPublic`, where nothing of that was written for this one. */
@@ -337,8 +362,25 @@ export class Statements {
         this.tracer.contract.isThrown ||=
           this.tracer.contract.isAnonymous && this.doubts === 0 && scope.module.language === 'javascript'
         return true
-      case 'block':
-        return this.#block(one, scope, frame) && !one.maybe
+      case 'block': {
+        const inner = new Scope(scope.module, scope)
+        // `catch { body = {} }`: what was there before may still be.
+        const around = this.#way
+        const doubt = one.catches === undefined ? 0 : 1
+        if (doubt > 0) this.#way = new OwnWay()
+        this.#ownDoubts += doubt
+        this.catching += doubt
+        const errors = this.tracer.thrown.length
+        const isOver = this.execute(one.body, inner, frame)
+        if (one.failing) this.#catch(one.failing, errors)
+        this.catching -= doubt
+        this.#ownDoubts -= doubt
+        this.#way = around
+        // A `catch` may follow here.
+        this.tracer.contract.isThrown = false
+        keepNames(scope, [inner])
+        return isOver && !one.maybe && !one.failing
+      }
       case 'ways':
         return this.#choose(one.ways, scope, frame)
       case 'each': {
@@ -368,6 +410,7 @@ export class Statements {
                     [isMapOf ? text(hole(one.key!)) : isCounted ? constant(index) : unknown, item] as const,
                 )
         const known = new Set(scope.names.keys())
+        const changed = new Map<Value, Value>()
         for (const [key, item] of items.slice(0, mostRounds)) {
           // Variables of one round do not exist in the next.
           for (const name of scope.names.keys()) if (!known.has(name)) scope.names.delete(name)
@@ -379,7 +422,11 @@ export class Statements {
           })
           this.execute(one.body, inner, frame)
           keepNames(scope, [inner])
+          // `for (const user of users) delete user.password`
+          const after = typeof one.to === 'string' ? inner.names.get(one.to) : undefined
+          if (after?.is === 'object' && after !== item && after.like) changed.set(item, after)
         }
+        if (changed.size > 0 && this.#isOfAnswer(scope)) this.#replaceIn(one.over, changed, scope)
         return false
       }
       case 'function': {
@@ -419,23 +466,11 @@ export class Statements {
     }
   }
 
-  /** Answers whether nothing after it is reached, if it runs. */
-  #block(one: Extract<Statement, { is: 'block' }>, scope: Scope, frame: Frame): boolean {
-    const inner = new Scope(scope.module, scope)
-    // `catch { body = {} }`: what was there before may still be.
-    const around = this.#way
-    const doubt = one.catches === undefined ? 0 : 1
-    if (doubt > 0) this.#way = new OwnWay()
-    this.#ownDoubts += doubt
-    this.catching += doubt
-    const isOver = this.execute(one.body, inner, frame)
-    this.catching -= doubt
-    this.#ownDoubts -= doubt
-    this.#way = around
-    // A `catch` may follow here.
-    this.tracer.contract.isThrown = false
-    keepNames(scope, [inner])
-    return isOver
+  /** Of the errors that were thrown since, those of these types stay within. */
+  #catch(types: readonly Type[], since: number): void {
+    const { thrown, meanings } = this.tracer
+    const left = thrown.splice(since).filter((error) => !isCaught(meanings, error, types))
+    thrown.push(...left)
   }
 
   #returned(given: Expression | undefined, scope: Scope, { returned }: Frame): Value {
@@ -574,6 +609,7 @@ export class Statements {
   }
 
   assign(to: Expression, value: Value, scope: Scope): void {
+    if (to.is === 'typed') this.assign(to.of, value, scope)
     if (to.is === 'name') {
       const isLocal = scope.find(to.name) !== undefined
       const home = isLocal ? undefined : this.tracer.names.holding(scope.module, to.name)
@@ -592,8 +628,10 @@ export class Statements {
     }
     if (to.is !== 'member' && to.is !== 'item') return
     // `settings.mail = request.body`: the body will be read from there.
-    if (scope.module.language === 'javascript') for (const whole of wholesIn(value)) whole.isPassedOn = true
-    const found = this.tracer.evaluate(to.of, scope)
+    if (scope.module.language === 'javascript')
+      for (const whole of wholesIn(value)) whole.isPassedOn ||= whole !== this.tracer.contract.header
+    // `(file as Shown).url = …`
+    const found = this.tracer.evaluate(to.of.is === 'typed' ? to.of.of : to.of, scope)
     const owner = oneOf(found)
     const at = to.is === 'member' ? text(to.name) : this.tracer.evaluate(to.at, scope)
     const name = textOf(at) ?? (owner.is === 'object' ? keyOf(at) : undefined)
@@ -622,7 +660,9 @@ export class Statements {
         owner.keys.set(name, at)
       }
       if (this.doubts > 0) this.members.doubt(owner, name)
-      if (name !== undefined && !isOwn && !owner.members.has(name)) {
+      const isChange =
+        owner.like !== undefined && name !== undefined && !owner.members.has(name) && this.#isOfAnswer(scope)
+      if (name !== undefined && !isOwn && !owner.members.has(name) && !isChange) {
         owner.optional ??= new Set()
         owner.optional.add(name)
       } else if (name !== undefined) owner.optional?.delete(name)
@@ -630,6 +670,7 @@ export class Statements {
       if (name === undefined && whole)
         owner.like = [...(owner.like ?? []), { is: 'input', input: whole.copied() }]
       else if (name === undefined) owner.open = true
+      else if (isChange && !isOwn) owner.members.set(name, this.#changedIn(owner, name, value, scope))
       else {
         // `New(w).WithStatus(201)`: both ways of saying so are as sure as each other.
         const isAlike = this.doubts <= (this.#givenAt.get(owner) ?? -1)
@@ -639,15 +680,11 @@ export class Statements {
         for (const one of allOf(found))
           if (one.is === 'object' && !one.members.has(name)) one.members.set(name, value)
       }
-    } else if (
-      name &&
-      to.of.is === 'name' &&
-      /^(?:shaped|instance)$/.test(owner.is) &&
-      this.#isRow(to.of.name, scope)
-    )
-      // `user.isNew = true`, `delete user.password`: from here on, that one has it, or has it no more.
-      scope.set(to.of.name, { is: 'object', members: new Map([[name, value]]), like: [owner] })
-    else if (owner.is === 'type' && name) owner.statics.set(name, value)
+    } else if (name && /^(?:shaped|instance)$/.test(owner.is) && this.#isOfAnswer(scope)) {
+      // `for (const name in row) row[name] = Number(row[name])` says nothing of a single one.
+      if (to.is === 'member' || to.at.is === 'text')
+        this.#replace(to.of, this.#rowWith(owner, name, value, scope), scope)
+    } else if (owner.is === 'type' && name) owner.statics.set(name, value)
     else if (owner.is === 'module' && name) owner.modules[0]?.scope.names.set(name, value)
     else if (owner.is === 'list' && to.is === 'item') owner.items.push(value)
     else if (name && /^(?:outside|function|list)$/.test(owner.is)) {
@@ -666,8 +703,6 @@ function withoutMembers(value: Value, names: readonly string[]): Value {
   if (!/^(?:object|instance|shaped)$/.test(one.is)) return value
   return { is: 'object', members: new Map(names.map((name) => [name, unset])), like: [one] }
 }
-
-const isCatch = (one: Statement): boolean => one.is === 'block' && one.catches !== undefined
 
 const isFresh = ({ is }: Expression): boolean => is === 'object' || is === 'list' || is === 'joined'
 

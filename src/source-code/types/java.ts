@@ -21,7 +21,7 @@ import {
   string,
   textArgument,
 } from './basics'
-import { choiceOfBean, kindsOfBean, writerOfBean, writtenAs, writtenOfBean } from './java-beans'
+import { choiceOfBean, kindsOfBean, serializerOf, writerOfBean, writtenAs, writtenOfBean } from './java-beans'
 import { javaPages } from './java-pages'
 import type { TypeRules } from './rules'
 
@@ -56,6 +56,14 @@ export function javaLimits(field: Field): JsonObject {
       said[least!] === undefined && { minLength: 1 }),
     ...limits(field, known),
   }
+}
+
+/** `@JsonIgnoreProperties({ "owner" })` above a class or a field */
+function namesIgnored(of: { marks: readonly Mark[] }): unknown[] {
+  const ignored = argumentOf(markOf(of, 'JsonIgnoreProperties'), 'value')
+  return (ignored?.is === 'list' ? ignored.items : [ignored])
+    .map(plain)
+    .filter((one) => typeof one === 'string')
 }
 
 export const javaTypes: TypeRules = {
@@ -100,13 +108,12 @@ export const javaTypes: TypeRules = {
   },
   written: writtenOfBean,
   writer: writerOfBean,
+  converter: serializerOf,
   kinds: kindsOfBean,
   property(field, owner) {
     if (field.fixed || field.hidden || markOf(field, 'JsonIgnore', 'JsonBackReference')) return undefined
     if (markOf(owner, 'JsonIgnoreProperties')) {
-      const ignored = argumentOf(markOf(owner, 'JsonIgnoreProperties'), 'value')
-      const names = ignored?.is === 'list' ? ignored.items.map(plain) : [plain(ignored)]
-      if (names.includes(field.name)) return undefined
+      if (namesIgnored(owner).includes(field.name)) return undefined
     }
     const access = markOf(field, 'JsonProperty')?.args.find(({ name }) => name === 'access')?.value
     const isWriteOnly = access?.is === 'member' && access.name === 'WRITE_ONLY'
@@ -121,7 +128,8 @@ export const javaTypes: TypeRules = {
     return {
       name: name ?? (isSnake ? field.name.replace(/[A-Z]/g, (one) => `_${one.toLowerCase()}`) : field.name),
       required: Boolean(markOf(field, 'NotNull', 'NotBlank', 'NotEmpty', 'NonNull')),
-      isFlat: Boolean(markOf(field, 'JsonUnwrapped')),
+      isFlat: Boolean(markOf(field, 'JsonUnwrapped', 'JsonAnyGetter')),
+      without: namesIgnored(field),
       ...writtenAs(field),
       ...(held && held !== field.type && { held }),
       schema: {

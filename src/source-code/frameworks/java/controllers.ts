@@ -12,6 +12,7 @@ import {
   isKnown,
   type Located,
   type Module,
+  membersOf,
   oneOf,
   outside,
   plainTextOf,
@@ -29,8 +30,9 @@ import type { Reading } from '../routes'
 import { statusNamed, statusOf } from '../status'
 import { asked } from './anonymous'
 import { areWrapped } from './answer-wraps'
+import { resolved, resolverFor } from './argument-resolvers'
 import { documentedBy } from './documented'
-import { areWatched, isCaller, letsIn } from './filters'
+import { areWatched, letsIn } from './filters'
 import { noteJackson } from './jackson'
 import { asksForSignIn, saysNo } from './marks'
 import { asksItself } from './own-checks'
@@ -68,6 +70,10 @@ export const builtIn = (value: Value | undefined): Built | undefined => {
   const one = oneOf(value)
   return one.is === 'outside' && one.path === 'response' ? (one.data as Built) : undefined
 }
+
+/** What only the running program knows says nothing of it. */
+export const withStatus = (status: string | undefined): Built =>
+  status === undefined ? { isUntold: true } : { status }
 
 export function readMethod(
   reading: Reading,
@@ -256,18 +262,20 @@ function argumentFor(
 ): Value {
   const { contract, tracer } = reading
   const typed: Typed | undefined = parameter.type && { type: parameter.type, module, bound }
-  const caller = isCaller(tracer, module.path, parameter)
-  if (caller) {
-    if (caller === 'surely') askForSignIn(reading)
-    else contract.gaps.add('auth-unknown')
+  const resolver = resolverFor(tracer, module.path, parameter)
+  if (resolver) {
+    if (resolver.caller === 'surely') askForSignIn(reading)
+    else if (resolver.caller) contract.gaps.add('auth-unknown')
+    else resolved(tracer, resolver)
     return typed ? tracer.instance(typed) : unknown
   }
-  const schema = typed ? schemasOf(reading.tracer).ofType(typed) : {}
+  const schemas = schemasOf(tracer)
+  const schema = typed ? schemas.ofType(typed) : {}
   const said = dialect.argument(parameter, marks, reading, schema)
   const { from, name = parameter.name, isOptional } = said
   const instance = typed ? tracer.instance(typed) : unknown
   const note = (input: Input): Value => {
-    const { type: kind, ...rest } = schema
+    const { type: kind, ...rest } = isOfText(from) ? asText(schema, schemas) : schema
     input.schema = {
       ...(kind !== undefined && { type: Array.isArray(kind) ? kind[0] : kind }),
       ...rest,
@@ -282,7 +290,7 @@ function argumentFor(
     case 'header':
     case 'cookie':
       // `@RequestParam Map<String, String> all` has whatever comes: asked for is what the code takes of it.
-      if (said.name === undefined && /^(?:Multi\w*)?Map$/.test(typeName(parameter.type)))
+      if (said.name === undefined && /Map$/.test(typeName(parameter.type)))
         return { is: 'input', input: contract[from] }
       return note(contract[from].get(name))
     case 'body': {
@@ -329,6 +337,15 @@ function argumentFor(
   }
 }
 
+const isOfText = (from: Argument['from']) => /^(?:path|query|header|cookie)$/.test(from)
+
+/** `@PathParam("name") ShopName name`: an object that is made of a text, there, is sent as that. */
+function asText(schema: JsonObject, schemas: Schemas): JsonObject {
+  const { type, items, properties, allOf, oneOf } = schemas.resolved(schema)
+  if (type === 'array') return { type, items: asText(recordOf(items), schemas) }
+  return isEmpty(schema) || properties || allOf || oneOf ? { type: 'string' } : schema
+}
+
 /** `Responses.orNotFound(user)`: what a helper of a package is given alone is what it answers with. */
 const wrapped = (value: Value): Value =>
   value.is === 'outside' && value.args?.length === 1 ? value.args[0]! : value
@@ -337,7 +354,8 @@ const wrapped = (value: Value): Value =>
 function replyToExceptions({ tracer, contract }: Reading): void {
   for (const error of [...tracer.thrown]) {
     const one = oneOf(error)
-    const built = builtIn(one)
+    // `class Missing extends WebApplicationException { Missing() { super(NOT_FOUND) } }`
+    const built = builtIn(one) ?? builtIn(membersOf(one).get('super'))
     const typed =
       one.is === 'object' || one.is === 'instance' ? (one.is === 'object' ? one.type : one.typed) : undefined
     const meaning = typed && tracer.meanings.of(typed)
@@ -362,10 +380,17 @@ function replyToExceptions({ tracer, contract }: Reading): void {
   tracer.thrown = []
 }
 
+/** Those of JAX-RS have the names of their statuses. */
+const usualErrors =
+  /^(?:BadRequest|Forbidden|InternalServerError|Not(?:Acceptable|Allowed|Authorized|Found|Supported)|ServiceUnavailable)Exception$/
+
 /** `class Taken extends ErrorResponseException { Taken() { super(HttpStatus.CONFLICT) } }`, and those below it */
 function statusOfBase(tracer: Tracing, type: Meaning, depth = 0): string | undefined {
   if (type.is !== 'defined' || depth > 5) return undefined
   const { code, module } = type
+  const ofPackage = code.bases.map(typeName).find((name) => usualErrors.test(name))
+  if (ofPackage && module.code.imports.some(({ from }) => from.endsWith('ws.rs')))
+    return statusNamed(ofPackage)
   if (code.bases.some((one) => /^(?:ErrorResponse|ResponseStatus)Exception$/.test(typeName(one)))) {
     const source = tracer.program.excerpt(module.path, code.line, code.lastLine)
     return statusNamed(/\bsuper\(\s*(?:HttpStatus\.)?([A-Z_]+)\b/.exec(source)?.[1] ?? '')

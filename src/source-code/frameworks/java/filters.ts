@@ -1,5 +1,5 @@
 import type { CodePlace } from '../../../codescan/model/records'
-import type { Expression, Mark, Parameter } from '../../code'
+import type { Expression, Mark } from '../../code'
 import type { Tracing } from '../../program/natives'
 import { Noted } from '../../program/once'
 import { type Module, plainTextOf } from '../../program/values'
@@ -153,38 +153,3 @@ export const areFilteredElsewhere = onceAround(
     addedGuard.in(tracer) === true ||
     isSaidIn(sources(tracer, file, ['WebFilter', 'ContainerRequestFilter', 'HttpServerFilter']), refuses),
 )
-
-interface Resolver {
-  /** The annotations of the parameters that it fills in, or their types. */
-  names: ReadonlySet<string>
-  refuses: boolean
-}
-
-/** `parameter.hasParameterAnnotation(Caller.class) && …`, or a type alone: `parameter.getParameterType() == User.class` */
-function namesIn(source: string): string[] {
-  const at = source.indexOf('supportsParameter')
-  const [own = ''] = source.slice(Math.max(at, 0)).split('resolveArgument', 1)
-  const marks = [...own.matchAll(/Annotation\w*\(\s*(\w+)\.class/g)]
-  return (marks.length > 0 ? marks : [...own.matchAll(/\b(\w+)\.class\b/g)]).map(([, name]) => name!)
-}
-
-/** The parts of a name are tokens as well, and each file has an author. */
-const asksWho = /token(?!s\b)|session|login|auth(?!or(?!i[sz]))|user/i
-
-const resolversOf = onceAround((tracer, file): readonly Resolver[] => {
-  const found = [...sources(tracer, file, resolvers)].flatMap((source): Resolver[] =>
-    asksWho.test(source) ? [{ names: new Set(namesIn(source)), refuses: refuses.test(source) }] : [],
-  )
-  return found
-})
-
-/** Whether a parameter is the signed-in user: `@Caller User user`; `surely`, if anonymous requests are refused. */
-export function isCaller(
-  tracer: Tracing,
-  file: string,
-  { marks, type }: Parameter,
-): 'surely' | 'maybe' | undefined {
-  const names = [...marks.map(({ name }) => name), ...(type?.is === 'named' ? [type.name] : [])]
-  const found = resolversOf(tracer, file).filter((one) => names.some((name) => one.names.has(name)))
-  return found.some((one) => one.refuses) ? 'surely' : found.length > 0 ? 'maybe' : undefined
-}

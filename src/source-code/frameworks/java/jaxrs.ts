@@ -20,6 +20,7 @@ import {
   type Dialect,
   noteHandlers,
   readMethod,
+  withStatus,
 } from './controllers'
 import { javaFilterPlaces, readWebFilters } from './filter-places'
 import { beanPlace } from './jaxrs-beans'
@@ -359,10 +360,10 @@ export const jaxrs: Framework = {
     'Response.notModified': begin('304'),
     'Response.temporaryRedirect': begin('307'),
     'Response.serverError': begin('500'),
-    'Response.status': ({ args }) => built({ status: statusOf(args[0]) ?? '200' }),
+    'Response.status': ({ args }) => built(withStatus(statusOf(args[0]))),
     ...methodsOf(['response'], {
       entity: ({ self, args }) => built({ ...builtIn(self), value: args[0] ?? unknown }),
-      status: ({ self, args }) => built({ ...builtIn(self), status: statusOf(args[0]) ?? '200' }),
+      status: ({ self, args }) => built({ ...builtIn(self), ...withStatus(statusOf(args[0])) }),
       ...each('build type header location cookie tag lastModified cacheControl', ({ self }: Call) => self),
     }),
     WebApplicationException: ({ args }) => {

@@ -9,6 +9,7 @@ import { braces, type PathStyle } from '../path-styles'
 import { joinPaths, Routers } from '../routes'
 import { statusOf } from '../status'
 import { settingsGiven } from './beans'
+import { saying } from './contracts'
 import {
   type Argument,
   askForSignIn,
@@ -45,6 +46,7 @@ const verbs: Record<string, string> = {
 function read(tracer: Tracing, module: Module): void {
   const marks = new Marks(tracer, module)
   for (const { code } of module.types.values()) {
+    if (handledBy(code)) noteHandlers(tracer, withHandler(code), module)
     const controller = marks.find(code, 'Controller')
     if (!controller) continue
     noteHandlers(tracer, withHandlers(code), module)
@@ -100,6 +102,21 @@ const withHandlers = (type: TypeCode): TypeCode => ({
       (mark): Mark => (mark.name === 'Error' ? { ...mark, name: 'ExceptionHandler' } : mark),
     ),
   })),
+})
+
+/** `class NotFoundHandler implements ExceptionHandler<NotFound, HttpResponse<?>>` */
+const handledBy = ({ bases }: TypeCode): boolean =>
+  bases.some((base) => base.is === 'named' && base.name === 'ExceptionHandler')
+
+/** Its method takes the request first, and then the error. */
+const withHandler = (type: TypeCode): TypeCode => ({
+  ...type,
+  methods: type.methods.map((code) => {
+    const [request, error] = code.parameters
+    return code.name === 'handle' && request && error
+      ? { ...code, parameters: [error, request], marks: [saying('ExceptionHandler')] }
+      : code
+  }),
 })
 
 const places: Record<string, Argument['from']> = {

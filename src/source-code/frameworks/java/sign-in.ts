@@ -36,7 +36,9 @@ function tokenNamed(settings: readonly string[]): SignIn | undefined {
   const own = settings.find((text) => /^[ \t]*sa-token[.:]/m.test(text))
   if (!own) return undefined
   const [, name = 'satoken'] = /^[\w. -]*token-name\s*[:=]\s*['"]?([\w-]+)/m.exec(own) ?? []
-  return signInWithHeader(name)
+  const isBearer =
+    /^authori[sz]ation$/i.test(name) && /^[\w. -]*token-prefix\s*[:=]\s*['"]?Bearer\b/im.test(own)
+  return isBearer ? signInBy('bearerAuth') : signInWithHeader(name)
 }
 
 /**

@@ -23,6 +23,7 @@ import { filteredAt } from './filter-outcomes'
 import { areFilteredElsewhere } from './filters'
 import { areUnplaced, interceptedAt, sourceOf } from './guards'
 import { goTogether, onceAround } from './modules'
+import { looksForUser } from './own-checks'
 import { settingNamed, withSettings } from './settings'
 import { noteWay, signInOf } from './sign-in'
 
@@ -40,7 +41,7 @@ interface Chain {
   scope?: readonly Rule[]
   /** The filter chain is switched off there. */
   isIgnored?: true
-  rules: (Rule & { asks: boolean })[]
+  rules: (Rule & { asks: boolean; maybe?: boolean })[]
   ways: SignIn[]
   /** How it knows people where nothing in the program says that. */
   usual?: SignIn
@@ -79,6 +80,8 @@ export function readSecurity(tracer: Tracing, type: TypeCode, module: Module): v
     // `return web -> web.ignoring().requestMatchers("/ping")`
     if (isCustomizer) tracer.call(made, [outside('WebSecurity')], module)
     chainNow.set(tracer, undefined)
+    const way = chain.ways.length === 0 && signInAbove(type)
+    if (way) chain.ways.push(way)
     if (chain.rules.length === 0 || speaksForAll(chain))
       for (const way of chain.ways) noteWay(tracer, module.path, way)
     if (chain.rules.length === 0) continue
@@ -89,6 +92,13 @@ export function readSecurity(tracer: Tracing, type: TypeCode, module: Module): v
     if (said) chain.ways.push(said)
   }
 }
+
+/** `class Security extends KeycloakWebSecurityConfigurerAdapter` */
+const signInAbove = ({ bases }: TypeCode): SignIn | undefined =>
+  bases.some((base) => base.is === 'named' && readsTokens.test(base.name))
+    ? signInBy('bearerAuth')
+    : undefined
+const readsTokens = /^(?:KeycloakWebSecurity|ResourceServer)ConfigurerAdapter$/
 
 const attribute = (tag: string, name: string) => new RegExp(`\\s${name}="([^"]*)"`).exec(tag)?.[1]
 
@@ -164,7 +174,12 @@ export function noteSecurity(reading: Reading): void {
   const general = chains.filter(({ scope }) => !scope)
   const hidden = chains.filter(({ scope }) => scope?.length === 0)
   const asked = [chosen, general, hidden].find((some) => some.length > 0) ?? []
-  const meant = asked.flatMap(({ rules }) => rules.find(isMeant) ?? [])
+  const found = asked.map(({ rules }) => untilSure(rules.filter(isMeant)))
+  if (found.some(areTorn) && !isRefused && !contract.isOpen) {
+    contract.gaps.add('auth-unknown')
+    return
+  }
+  const meant = found.flatMap((rules) => rules.at(-1) ?? [])
   // A rule for this address takes precedence over filters before all addresses.
   if (meant.length > 0) contract.isWatched = false
   const isForAll = ({ paths }: Rule) => paths.every((one) => isAll.test(one))
@@ -179,9 +194,10 @@ export function noteSecurity(reading: Reading): void {
     if (!contract.isOpen) contract.gaps.add('auth-unknown')
     return
   }
-  if (isLeft && !contract.isOpen) contract.gaps.add('auth-unknown')
+  const asksNobody = isClear && !looksForUser(reading)
+  if (isLeft && !contract.isOpen && !asksNobody) contract.gaps.add('auth-unknown')
   if (!isAsked && !contract.gaps.has('auth-unknown')) {
-    if (isClear && asked.length === 0) noteNoGuard(reading)
+    if (isLeft ? asksNobody : isClear && asked.length === 0) noteNoGuard(reading, chains.length > 0)
     return
   }
   const isSure = isRefused || meant.every(({ asks }) => asks)
@@ -202,23 +218,39 @@ export function noteSecurity(reading: Reading): void {
   } else if (contract.security.size === 0) contract.gaps.add('auth-unknown')
 }
 
+/** Of the rules that fit, the first holds; one that only may be there leaves the next ones a chance. */
+const untilSure = (rules: Chain['rules']): Chain['rules'] => {
+  const sure = rules.findIndex(({ maybe }) => !maybe)
+  return sure < 0 ? rules : rules.slice(0, sure + 1)
+}
+/** `if (settings.isOpen()) all.anyRequest().permitAll(); else …` */
+const areTorn = (rules: Chain['rules']): boolean =>
+  rules.some(({ asks }) => asks !== rules[0]!.asks) || (rules.at(-1)?.maybe === true && !rules[0]!.asks)
+
 /** Packages that may ask for a sign-in by themselves, as the build names them. */
 const guards =
-  /(?:starter-(?:security|oauth2|sso)|security-(?:web|config|oauth2)|shiro|sa-token|keycloak|pac4j|cas-client|sureness|jwt|[-.]sso)\b/i
-const hasGuards = onceAround(({ program }, file) =>
-  [...program.settings].some(
-    ([path, text]) =>
-      /(?:^|\/)(?:pom\.xml|build\.gradle(?:\.kts)?)$/.test(path) &&
-      goTogether(program, path, file) &&
-      guards.test(text),
-  ),
-)
+  /(?:shiro|sa-token|keycloak|pac4j|cas-client|sureness|(?:starter|spring|smallrye)[\w-]*jwt|[-.]sso)\b/i
+/** Spring Security does so until a program has rules of its own. */
+const springGuards = /(?:starter-(?:security|oauth2|sso)|security-(?:web|config|oauth2))\b/i
+const isBuiltWith = (words: RegExp) =>
+  onceAround(({ program }, file) =>
+    [...program.settings].some(
+      ([path, text]) =>
+        /(?:^|\/)(?:pom\.xml|build\.gradle(?:\.kts)?)$/.test(path) &&
+        goTogether(program, path, file) &&
+        words.test(text),
+    ),
+  )
+const hasGuards = isBuiltWith(guards)
+const hasSpringGuards = isBuiltWith(springGuards)
 
 /** Notes a handler as public if it has no guard and refuses no request itself. */
-function noteNoGuard({ tracer, contract, route }: Reading): void {
+function noteNoGuard({ tracer, contract, route }: Reading, hasRules: boolean): void {
+  const { path } = route.module
   const isRefusal = contract.replies.some(({ status }) => /^40[13]$/.test(status))
   if (contract.isOpen || contract.security.size > 0 || isRefusal) return
-  if (!hasGuards(tracer, route.module.path)) contract.guards.push({ does: 'answers' })
+  if (!hasGuards(tracer, path) && (hasRules || !hasSpringGuards(tracer, path)))
+    contract.guards.push({ does: 'answers' })
 }
 
 /** How people sign in at a few addresses says nothing of the others. */
@@ -250,26 +282,32 @@ const patternIn = (value: Value) => textOf(value)?.replace(holes, (_, __, at) =>
 const isOwnMatcher = (one: Value): boolean =>
   one.is === 'object' && one.type?.type.is === 'named' && /(?:Path|Url)\w*Matcher$/.test(one.type.type.name)
 
+/** `HttpMethod.GET`, or its name */
+const methodIn = (one: Value): string | undefined =>
+  one.is === 'outside'
+    ? /HttpMethod\.([A-Z]+)$/.exec(one.path)?.[1]
+    : /^(?:GET|HEAD|POST|PUT|PATCH|DELETE|OPTIONS)$/.exec(plainTextOf(one) ?? '')?.[0]
+
+/** One that says neither a path nor a method holds for something that is out of sight. */
+function ruleOf(values: readonly Value[]): Rule[] {
+  const method = values.map(methodIn).find(Boolean)
+  const paths = values.flatMap((one) => (methodIn(one) ? [] : (patternIn(one) ?? [])))
+  const isKnown = paths.length > 0 || (method !== undefined && values.length === 1)
+  return isKnown ? [{ paths, ...(method && { method }) }] : []
+}
+
 const match: Native = ({ args, tracer, module }) => {
   // `http.requestMatchers().antMatchers("/api/**")`, `http.securityMatchers(all -> all.requestMatchers("/api/**"))`
   if (args.length === 0) return matching
   if (oneOf(args[0]).is === 'function') tracer.call(args[0]!, [matching], module)
-  const values = args
-    .flatMap((one) => (one.is === 'list' ? one.items : [one]))
-    // `mvc.pattern("/users/**")`, `antMatcher("/users/**")`
-    .flatMap((one) =>
-      one.is === 'outside' && one.args ? one.args : isOwnMatcher(one) ? [...membersOf(one).values()] : [one],
-    )
-  const method = values
-    .map((one) => (one.is === 'outside' ? /HttpMethod\.([A-Z]+)$/.exec(one.path)?.[1] : undefined))
-    .find(Boolean)
-  const paths = values.flatMap((one) => patternIn(one) ?? [])
-  // One that says neither holds for something that is out of sight.
-  const isKnown = paths.length > 0 || (method !== undefined && values.length === 1)
-  return outside(
-    'spring.matched',
-    isKnown ? { data: [{ paths, ...(method && { method }) }] satisfies Rule[] } : {},
+  const values = args.flatMap((one) => (one.is === 'list' ? one.items : [one]))
+  // `mvc.pattern("/users/**")`, `antMatcher(GET, "/users/**")`: each has a method of its own.
+  const made = values.flatMap((one): (readonly Value[])[] =>
+    one.is === 'outside' && one.args ? [one.args] : isOwnMatcher(one) ? [[...membersOf(one).values()]] : [],
   )
+  const plain = values.filter((one) => !(one.is === 'outside' && one.args) && !isOwnMatcher(one))
+  const rules = [...ruleOf(plain), ...made.flatMap(ruleOf)]
+  return outside('spring.matched', rules.length > 0 ? { data: rules } : {})
 }
 
 const rulesIn = (value: Value | undefined): readonly Rule[] => {
@@ -311,7 +349,14 @@ const isAll = /^(?=.*\*)[/*]+$/
 const rule =
   (asks: boolean): Native =>
   (call) => {
-    for (const one of rulesIn(call.self)) chainIn(call)?.rules.push({ ...one, asks })
+    const rules = rulesIn(call.self)
+    for (const one of rules) {
+      // One that names its addresses is meant for them, whatever it depends on.
+      const maybe = !call.tracer.isCertain && one.paths.every((path) => isAll.test(path))
+      chainIn(call)?.rules.push({ ...one, asks, ...(maybe && { maybe }) })
+    }
+    // Any address may be one of those that are out of sight.
+    if (rules.length === 0 && asks) chainIn(call)?.rules.push({ paths: [], asks, maybe: true })
     return outside('spring.rules')
   }
 

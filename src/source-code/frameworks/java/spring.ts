@@ -20,7 +20,7 @@ import { noteWraps } from './answer-wraps'
 import { archivePlace } from './archives'
 import { settingsGiven } from './beans'
 import { type ContractWords, saying, withContract } from './contracts'
-import { type Built, built, builtIn, type Dialect, noteHandlers, readMethod } from './controllers'
+import { type Built, built, builtIn, type Dialect, noteHandlers, readMethod, withStatus } from './controllers'
 import { javaFilterPlaces, readWebFilters } from './filter-places'
 import { springInterceptors } from './guards'
 import { opensToAll, withMeanings, withMeaningsOf } from './marks'
@@ -328,10 +328,6 @@ const begin =
   (status: string): Native =>
   ({ args }) =>
     built({ status, ...(status !== '201' && args[0] && { value: args[0] }) })
-
-/** What only the running program knows says nothing of it. */
-const withStatus = (status: string | undefined): Built =>
-  status === undefined ? { isUntold: true } : { status }
 
 const found: Native = ({ args }) => ({
   is: 'either',
