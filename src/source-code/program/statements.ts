@@ -199,6 +199,9 @@ export class Statements {
           contract.endStatus()
           contract.status = status
         }
+        // `if isDown { w.WriteHeader(503) }; write(w, state)` answers with either.
+        if (!ends && doubt > 0 && language === 'go' && contract.status !== status && contract.status)
+          contract.doubtStatus(status)
         if (!ends) taken.push(inner)
         isOver &&= ends
         isAny = holds === true

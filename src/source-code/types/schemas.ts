@@ -805,6 +805,9 @@ function choiceOf(types: readonly Type[], part: (type: Type) => JsonObject): Jso
   return anyOf([...choice, ...rest])
 }
 
+const isBareInteger = (schema: JsonObject): boolean =>
+  schema.type === 'integer' && Object.keys(schema).length === 1
+
 const isHollowList = ({ type, items }: JsonObject): boolean =>
   type === 'array' && isEmpty(items ?? {}) && !isAnything(recordOf(items))
 
@@ -814,7 +817,11 @@ export function anyOf(schemas: readonly JsonObject[]): JsonObject {
   const isMore = schemas.some((one) => one.type === 'array' && !isHollowList(one))
   const telling = schemas.filter((one) => !isEmpty(one) && !(isMore && isHollowList(one)))
   const different = new Map(telling.map((one) => [canonicalJson(one), one]))
-  const all = [...different.values()]
+  const isNumbered = ({ type, format }: JsonObject) => type === 'integer' && format !== undefined
+  // `return 0, err` beside a number of a kind
+  const all = [...different.values()].filter(
+    (one) => !(isBareInteger(one) && [...different.values()].some(isNumbered)),
+  )
   // Only `null` is known, and there is more.
   const isOpen = all[0]?.type === 'null' && schemas.some(isEmpty)
   if (all.length <= 1) return (!isOpen && all[0]) || (schemas.find(isAnything) ?? {})
