@@ -426,7 +426,9 @@ export class Expressions {
       isPartOfFramework(other) ||
       /^(?:text|list)$/.test(other?.is ?? '') ||
       (scope.module.language === 'go' && (other?.is === 'function' || isSureError(other))) ||
-      (scope.module.language === 'javascript' && isMade(other))
+      (/^(?:javascript|php)$/.test(scope.module.language) && isMade(other)) ||
+      (scope.module.language === 'php' &&
+        (other?.is === 'instance' || (other?.is === 'shaped' && typeof other.schema.type === 'string')))
     // `method.getAnnotation(Open.class) == null`, where it has one
     const isSure = other?.is === 'object' && other.isWhole && scope.module.language === 'java'
     return nothing >= 0 && (isSure || (isThere && this.isSettled(parts[1 - nothing]!, scope)))
@@ -766,7 +768,10 @@ export class Expressions {
 
   /** Where a type is only made with `new`, whatever is called by its name is something else: an inherited method. */
   #function({ to, makes }: Extract<Expression, { is: 'call' }>, scope: Scope): Value {
-    const found = this.evaluate(to, scope)
+    // `status(status)`: in Java, a variable can't be called.
+    const { module } = scope
+    const isHidden = module.language === 'java' && to.is === 'name' && scope.find(to.name)
+    const found = this.evaluate(to, isHidden ? new Scope(module, module.scope, scope.object) : scope)
     const isMethod = found.is === 'type' && to.is === 'name' && !makes && hasOwnNames(scope.module)
     const self = scope.object
     return isMethod ? outside(to.name, self ? { self } : {}) : found

@@ -5,10 +5,12 @@ import {
   named,
   type Pattern,
   type Statement,
+  type Type,
   type TypeCode,
   type Way,
 } from '../code'
 import { entriesOf } from './builtins'
+import { isCaught } from './caught'
 import type { Following, Frame } from './following'
 import { fieldsIn } from './meanings'
 import { hasOwnNames, type Members } from './members'
@@ -33,6 +35,7 @@ import {
   object,
   oneOf,
   Scope,
+  sizeOf,
   text,
   textOf,
   typedIn,
@@ -197,6 +200,9 @@ export class Statements {
           contract.endStatus()
           contract.status = status
         }
+        // `if isDown { w.WriteHeader(503) }; write(w, state)` answers with either.
+        if (!ends && doubt > 0 && language === 'go' && contract.status !== status && contract.status)
+          contract.doubtStatus(status)
         if (!ends) taken.push(inner)
         isOver &&= ends
         isAny = holds === true
@@ -226,6 +232,8 @@ export class Statements {
       const enough = test.holds === 'any'
       return parts.includes(enough) ? enough : parts.includes(undefined) ? undefined : !enough
     }
+    const isThere = scope.module.language === 'php' ? this.#isHandedOver(test, scope) : undefined
+    if (isThere !== undefined) return isThere
     const value = this.tracer.evaluate(test, scope)
     const one = oneOf(value)
     this.tracer.contract.doubts(one)
@@ -251,6 +259,22 @@ export class Statements {
     if (this.tracer.isEmpty(test, scope)) return false
     const isChoice = value.is === 'constant' && typeof value.value === 'boolean'
     return isChoice && this.tracer.isSettled(test, scope) ? value.value === true : undefined
+  }
+
+  /** `if (! empty($errors))`, `$meta ? … : …`: a helper of PHP looks for what its caller has handed over. */
+  #isHandedOver(test: Expression, scope: Scope): boolean | undefined {
+    const asked = test.is === 'call' && test.to.is === 'name' ? test.to.name.replace(/^\\/, '') : ''
+    const [only, another] = test.is === 'call' ? test.args : []
+    if (/^(?:isset|filled)$/.test(asked) && only && !another) return this.#isHandedOver(only.value, scope)
+    if (/^(?:is_null|empty|blank)$/.test(asked) && only && !another) {
+      const isThere = this.#isHandedOver(only.value, scope)
+      return isThere === undefined ? undefined : !isThere
+    }
+    if (test.is !== 'name' || !scope.isGiven(test.name)) return undefined
+    const value = scope.find(test.name)!
+    if (value.is === 'constant' && value.value === null) return value.isSure ? false : undefined
+    if (value.is === 'text') return hasHole(value.text) || value.text === '' ? undefined : true
+    return value.is === 'object' || (value.is === 'list' && !value.open) ? sizeOf(value) > 0 : undefined
   }
 
   /** What a script has found for a request, it may change before it answers. */
@@ -346,14 +370,16 @@ export class Statements {
         if (doubt > 0) this.#way = new OwnWay()
         this.#ownDoubts += doubt
         this.catching += doubt
+        const errors = this.tracer.thrown.length
         const isOver = this.execute(one.body, inner, frame)
+        if (one.failing) this.#catch(one.failing, errors)
         this.catching -= doubt
         this.#ownDoubts -= doubt
         this.#way = around
         // A `catch` may follow here.
         this.tracer.contract.isThrown = false
         keepNames(scope, [inner])
-        return isOver && !one.maybe
+        return isOver && !one.maybe && !one.failing
       }
       case 'ways':
         return this.#choose(one.ways, scope, frame)
@@ -438,6 +464,13 @@ export class Statements {
         }
         return false
     }
+  }
+
+  /** Of the errors that were thrown since, those of these types stay within. */
+  #catch(types: readonly Type[], since: number): void {
+    const { thrown, meanings } = this.tracer
+    const left = thrown.splice(since).filter((error) => !isCaught(meanings, error, types))
+    thrown.push(...left)
   }
 
   #returned(given: Expression | undefined, scope: Scope, { returned }: Frame): Value {

@@ -9,7 +9,7 @@ import type { PathForm } from '../frameworks/path-styles'
 import type { FoundRoute } from '../frameworks/routes'
 import { phraseOf } from '../frameworks/status'
 import type { Contract, Reply } from '../program/contract'
-import { holdsWhole, type Input } from '../program/values'
+import { holdsWhole, type Input, texts } from '../program/values'
 import { binary } from '../types/basics'
 import { askedIn } from '../types/given'
 import { holdsUnknown, isEmpty, saysOnlyObject } from '../types/left-open'
@@ -116,7 +116,8 @@ function pathParameters(
     const used = onlyOne(input ? schemas.ofInput(input) : {})
     // `find(id: string | number)` says less of it than what declares it.
     const own = isRecord(said) && (isEmpty(used) || used.anyOf) ? said : used
-    const schema = withoutNull(isEmpty(own) ? (types[name] ?? own) : own)
+    const usual = contract.path.isWhole ? texts : own
+    const schema = withoutNull(isEmpty(own) ? (types[name] ?? usual) : own)
     note('path-param-untyped', isEmpty(schema))
     return { name, in: 'path', required: true, schema }
   })
@@ -199,7 +200,9 @@ function bodyOf(
   const schema = body.typed && needed.size > 0 ? schemas.asking(said, body.typed, needed) : said
   // Code that looks at the requests of all methods says nothing of those that have no body.
   if (!isUsual && isEmpty(schema)) return undefined
-  note('body-schema-unknown', holdsUnknown(schema, schemas) || saysOnlyObject(schemas.resolved(schema)))
+  // What a field of a request may be is all that its reader has to know: `Value any`.
+  const isOpen = holdsUnknown(schema, schemas, new Set(), 1)
+  note('body-schema-unknown', isOpen || saysOnlyObject(schemas.resolved(schema)))
   const content = [...contract.bodyTypes].map((mediaType): ScanMedia => ({ mediaType, schema }))
   return { required: contract.bodyRequired ?? true, content }
 }
