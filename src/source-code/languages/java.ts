@@ -85,7 +85,12 @@ function typeCode(node: Syntax, doc?: string): TypeCode {
   code.bases = parents.map(type)
   // The components of a record are its fields.
   for (const one of parametersOf(node.get('parameters'))) {
-    code.fields.push({ name: one.name, marks: one.marks, ...(one.type && { type: one.type }) })
+    code.fields.push({
+      name: one.name,
+      marks: one.marks,
+      exported: true,
+      ...(one.type && { type: one.type }),
+    })
   }
   const body = node.get('body')
   const parts = (body?.children ?? []).flatMap((one) =>
@@ -118,6 +123,7 @@ function fieldsOf(node: Syntax, doc: string | undefined, constant: boolean): Fie
     marks: marksOf(node),
     ...((constant || /\bstatic\b/.test(modifiers)) && { fixed: true }),
     ...(/\btransient\b/.test(modifiers) && { hidden: true }),
+    ...(/\bpublic\b/.test(modifiers) && { exported: true }),
     ...(doc && { doc }),
   }))
 }
@@ -226,8 +232,7 @@ function statement(node: Syntax): Statement[] {
         ...(node.get('resources')?.children ?? []).map((one): Statement => {
           return { is: 'let', to: one.get('name')?.text ?? '', value: expression(one.get('value')) }
         }),
-        ...block(node.get('body')),
-        ...node.every('catch_clause').map((one) => maybe(block(one.get('body')))),
+        ...tried(block(node.get('body')), node.every('catch_clause')),
         ...block(node.first('finally_clause')?.children[0]),
       ]
     case 'switch_expression':
@@ -240,6 +245,22 @@ function statement(node: Syntax): Statement[] {
     default:
       return isType(node) ? [{ is: 'type', code: typeCode(node) }] : []
   }
+}
+
+/** What may fail, and the clauses that catch that. */
+function tried(body: Statement[], clauses: readonly Syntax[]): Statement[] {
+  if (clauses.length === 0) return body
+  const typesOf = (clause: Syntax) =>
+    (clause.first('catch_formal_parameter')?.first('catch_type')?.children ?? []).map(type)
+  return [
+    { is: 'block', body, failing: clauses.flatMap(typesOf) },
+    ...clauses.map((clause): Statement => {
+      const name = clause.first('catch_formal_parameter')?.get('name')?.text ?? ''
+      const [only, another] = typesOf(clause)
+      const error: Statement[] = only && !another ? [{ is: 'let', to: name, type: only }] : []
+      return { is: 'block', body: [...error, ...block(clause.get('body'))], maybe: true, catches: name }
+    }),
+  ]
 }
 
 const argumentsOf = (node: Syntax | undefined): Argument[] =>

@@ -78,7 +78,10 @@ export function statements(node: Syntax | undefined, doc?: string, marks: Mark[]
       return [{ is: 'type', code: typeCode(node, doc, marks) }]
     case 'ambient_declaration':
     case 'export_statement':
-      return node.children.flatMap((child) => statements(child, doc))
+      // `declare global { … }` defines types for all files.
+      return node.children.flatMap((child) =>
+        child.type === 'statement_block' ? block(child) : statements(child, doc),
+      )
     case 'expression_statement': {
       const inner = node.children.find((child) => child.type !== 'comment')
       return inner ? fromExpression(inner) : []
@@ -159,7 +162,8 @@ function counted(node: Syntax): Statement | undefined {
   const test = said?.type === 'expression_statement' ? said.children[0] : said
   const [index, most] = [test?.get('left'), test?.get('right')]
   const over = most?.get('property')?.text === 'length' ? most.get('object') : undefined
-  if (index?.type !== 'identifier' || !over || test?.get('operator')?.text !== '<') return undefined
+  const isBelow = /^(?:<|!==?)$/.test(test?.get('operator')?.text ?? '')
+  if (index?.type !== 'identifier' || !over || !isBelow) return undefined
   const step = node.get('increment')?.text ?? ''
   if (step.replace('++', '') !== index.text) return undefined
   return { is: 'each', to: '', key: index.text, over: expression(over), body: block(node.get('body')) }
@@ -180,7 +184,22 @@ function casesOf(node: Syntax): Way[] {
   })
 }
 
+/** `users.forEach((user) => { delete user.password })` changes what it goes through, as a loop does. */
+function changing(node: Syntax): Statement | undefined {
+  const [to, given] = [node.get('function'), node.get('arguments')?.children ?? []]
+  const [change, another] = given.filter(({ type }) => type !== 'comment')
+  const isLoop = to?.get('property')?.text === 'forEach' && change?.type === 'arrow_function' && !another
+  const body = isLoop ? change.get('body') : undefined
+  const item = isLoop ? (change.get('parameter') ?? change.get('parameters')?.children[0]) : undefined
+  const name = item?.get('pattern')?.text ?? item?.text ?? ''
+  if (!body || !/^\w+$/.test(name) || /\breturn\b/.test(body.text)) return undefined
+  if (!new RegExp(`\\b${name}\\.\\w+ = |delete ${name}\\.`).test(body.text)) return undefined
+  return { is: 'each', to: name, over: expression(to?.get('object')), body: block(body) }
+}
+
 function fromExpression(node: Syntax): Statement[] {
+  const loop = node.type === 'call_expression' ? changing(node) : undefined
+  if (loop) return [loop]
   if (node.type === 'assignment_expression') {
     return [{ is: 'set', to: expression(node.get('left')), value: expression(node.get('right')) }]
   }
@@ -283,6 +302,7 @@ export function expression(node: Syntax | undefined): Expression {
       return (
         typeTest(node) ??
         memberTest(node) ??
+        thingTest(node) ??
         binary(node.get('operator')?.text ?? '', compared(node.get('left')), compared(node.get('right')))
       )
     case 'unary_expression': {
@@ -352,6 +372,13 @@ function memberTest(node: Syntax): Expression | undefined {
   const args = [expression(node.get('right')), expression(node.get('left'))].map((value) => ({ value }))
   const to: Expression = { is: 'member', of: { is: 'name', name: 'Object' }, name: 'hasOwn' }
   return { is: 'call', to, args, line: node.line }
+}
+
+/** `answer instanceof Buffer` */
+function thingTest(node: Syntax): Expression | undefined {
+  if (node.get('operator')?.text !== 'instanceof') return undefined
+  const parts = [expression(node.get('left')), expression(node.get('right'))]
+  return { is: 'other', parts, gives: 'boolean', isThing: true }
 }
 
 const argument = (node: Syntax): Argument => ({

@@ -87,6 +87,9 @@ export const typeNames = (node: Syntax): string[] =>
 export function aliasCode(code: TypeCode, of: Type): TypeCode {
   if (of.is === 'object') return { ...code, sort: 'interface', fields: of.fields }
   const parts = of.is === 'all' ? of.of : []
+  // `type UserId = string & { readonly brand: 'user' }` is a text.
+  const plain = parts.find((one) => one.is === 'named' && /^(?:string|number|bigint|boolean)$/.test(one.name))
+  if (plain) return { ...code, type: plain }
   const own = parts.filter((one) => one.is === 'object')
   const bases = parts.filter((one) => one.is === 'named')
   return own.length > 0 && own.length + bases.length === parts.length

@@ -167,8 +167,16 @@ function statement(node: Syntax, doc?: string, comment?: string): Statement[] {
       return [maybe(block(node.get('body')))]
     case 'try_statement':
       return [
-        ...block(node.get('body')),
-        ...node.every('catch_clause').map((one) => maybe(block(one.get('body')))),
+        { is: 'block', body: block(node.get('body')) },
+        ...node.every('catch_clause').map(
+          (one): Statement => ({
+            is: 'block',
+            body: block(one.get('body')),
+            maybe: true,
+            catches: bare(one.get('name')),
+            errors: (one.get('type')?.children ?? []).map(type),
+          }),
+        ),
         ...block(node.first('finally_clause')?.get('body')),
       ]
     case 'switch_statement':

@@ -104,6 +104,11 @@ const isOfType: Native = ({ tracer, args: [of, name] }) => {
   const wanted = plainTextOf(name) ?? ''
   const one = oneOf(of)
   if (one.is === 'input' && /^(?:string|number|boolean)$/.test(wanted)) one.input.becomes({ type: wanted })
+  // `typeof headers.get === 'function'` asks what kind of thing that is, and no header of that name.
+  const { header, query } = tracer.contract
+  if (one.is === 'input' && wanted === 'function')
+    for (const { members } of [header, query])
+      for (const [name, member] of members) if (member === one.input) members.delete(name)
   return agreed(
     tracer,
     of,

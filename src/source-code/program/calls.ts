@@ -120,6 +120,7 @@ export class Calls {
   }
 
   #cut({ code, scope }: Located<'function'>): void {
+    if (!this.tracer.isStarting) this.tracer.contract.isUnfinished = true
     // The handler, or a function that it calls directly, may do more than was followed.
     if (!this.tracer.isStarting && this.#running.length < 2) this.tracer.contract.isCut = true
     if (this.tracer.isStarting) this.#left.set(code, scope.module)
@@ -252,7 +253,14 @@ export class Calls {
 
   native(path: string, call: Call): Value | undefined {
     const native = this.natives.get(path)
-    return native ? (native(call) ?? unknown) : undefined
+    if (!native) return undefined
+    const { contract } = this.tracer
+    const { replies, status } = contract
+    const before = replies.length
+    const value = native(call) ?? unknown
+    const isAnswer = replies.length > before || contract.status !== status
+    if (isAnswer && this.tracer.isCertain) contract.isAnswered = true
+    return value
   }
 
   /** A function without known code: it may call the functions it is given, and may read the request unseen. */
@@ -271,14 +279,17 @@ export class Calls {
     // `request.body.getReader()`
     if (call.module.language === 'javascript' && call.self?.is === 'input')
       for (const whole of wholesIn(call.self)) whole.isPassedOn = true
+    const { header } = this.tracer.contract
+    const isScript = call.module.language === 'javascript'
+    // `auth.api.getSession({ headers: request.headers })` looks for no header that a contract would name.
+    const isAside = (whole: Input) => isScript && whole === header && !readsHeaders.test(to?.path ?? '')
     for (const arg of [...call.args, ...call.named.values()]) {
       const one = oneOf(arg)
       // `log.debug('Got %o', request.body)` does nothing with it.
       const isLogged = to !== undefined && logs.test(to.path)
-      if (one.is === 'input') one.input.isPassedOn ||= !isLogged
+      if (one.is === 'input') one.input.isPassedOn ||= !isLogged && !isAside(one.input)
       if (call.module.language === 'java') leaveOpen(one)
-      else if (call.module.language === 'javascript' && !isLogged)
-        for (const whole of wholesIn(one)) whole.isPassedOn = true
+      else if (isScript && !isLogged) for (const whole of wholesIn(one)) whole.isPassedOn ||= !isAside(whole)
       if (to && fills.test(to.path)) this.members.doubt(one)
       // `log.NameOf(listUsers)`: what answers requests does nothing while the program starts.
       const isLater = one.is === 'function' && this.tracer.isStarting && takesRequest(one.code)
@@ -303,12 +314,18 @@ export class Calls {
     const written = writesJson.test(name) ? this.natives.get('http.ResponseWriter.write')?.(call) : undefined
     if (read ?? written) return read ?? written!
     const { contract } = this.tracer
-    const whole = call.args.filter((one) => one.is === 'outside' && contract.handed.has(one.path))
+    const whole = call.args.filter(
+      (one) => one.is === 'outside' && contract.handed.has(one.path) && !this.#isPlain(one, call),
+    )
     if (whole.length > 1) {
       contract.isHandedOn = true
       contract.handedTo.add(to?.path ?? '')
     }
-    contract.isShown ||= whole.length > 0 || call.args.some((one) => one.is === 'input' && one.input.isAbsent)
+    // `c.DataFromReader(200, size, type, file, nil)`
+    const isAnswering =
+      to?.self?.is === 'outside' && contract.handed.has(to.self.path) && writes.test(lastOf(to.path))
+    contract.isShown ||=
+      isAnswering || whole.length > 0 || call.args.some((one) => one.is === 'input' && one.input.isAbsent)
     // `app.MapGet("/cars", all).RequireSso()`: a framework's own thing, and a method that isn't known.
     const self = to?.self?.is === 'outside' ? to.self : undefined
     const named = { ...call, data: lastOf(to?.path ?? '') }
@@ -337,6 +354,15 @@ export class Calls {
     const isAround = call.module.language === 'go' && to && /^(?:New|Wrap|Instrument)/.test(lastOf(to.path))
     if (isAround && first?.is === 'outside' && first.data !== undefined) return first
     return outside(`${to?.path.slice(-150) ?? ''}()`, { args: call.args, ...(to?.self && { self: to.self }) })
+  }
+
+  /** `func find(ctx context.Context, id int)` hands on the time that is left, and can't answer with it. */
+  #isPlain(context: Value, { scope, module }: Call): boolean {
+    const names = module.language === 'go' ? (this.running?.parameters ?? []) : []
+    return names.some(
+      ({ name, type }) =>
+        type?.is === 'named' && type.name === 'context.Context' && scope?.find(name) === context,
+    )
   }
 
   #follow(named: Located<'function'>, call: Call): Value {
@@ -753,6 +779,13 @@ function ownerOf({ self }: Located<'function'>): string {
   const typed = self?.is === 'instance' ? self.typed : self?.is === 'object' ? self.type : undefined
   return typed?.type.is === 'named' ? typed.type.name : ''
 }
+
+/** Methods of a request's context that send something */
+const writes =
+  /^(?:Data|File|Render|JSON|HTML|XML|YAML|TOML|Proto|Send|Write|Stream|Blob|Negotiate|Serve|Download|Attachment|Format)/i
+
+/** `webhook.verify(body, request.headers)` */
+const readsHeaders = /verif|valid|signature|webhook|pars/i
 
 /** `log.debug(…)`, whatever log that is */
 const logs = /(?:^|\.)(?:debug|info|warn|error|trace|silly|verbose)$/

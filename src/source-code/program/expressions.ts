@@ -46,6 +46,8 @@ import {
 const saysUndefined = (one: Expression, { module }: Scope): boolean =>
   one.is === 'name' && one.name === 'undefined' && module.language === 'javascript'
 
+const pathOf = (value: Value | undefined): string => (value?.is === 'outside' ? value.path : '')
+
 /** No address is longer than that. */
 const longestText = 20_000
 
@@ -294,6 +296,11 @@ export class Expressions {
         const [only] = parts
         if (one.gives === 'boolean' && parts.length === 1 && only?.is === 'constant' && only.isSure)
           return only
+        // A row of a store is no `Buffer`.
+        const isData =
+          one.isThing && only?.is === 'shaped' && (only.schema.properties ?? only.schema.$ref) !== undefined
+        if (isData && /^(?:Buffer|StreamableFile|(?:stream\.)?Readable|Stream|Blob)$/.test(pathOf(parts[1])))
+          return decided(false)
         return one.gives ? shaped({ type: one.gives }) : unknown
       }
     }
@@ -500,6 +507,10 @@ export class Expressions {
     )
       return unset
     if (one.holds === 'any' && start?.is === 'input') start.input.resembles(parts[1])
+    // `minutes || 5`, `filters ? conditionsOf(filters) : ''`
+    if (scope.module.language === 'javascript')
+      for (const part of one.when ? allOf(asked) : one.holds === 'any' ? [start] : [])
+        if (part?.is === 'input' && part.input.isPart) part.input.required ??= false
     // `items || []`: what was made right here for want of another has nothing in it.
     if (one.holds === 'any' && sizeOf(start) > 0 && parts.slice(1).every(isEmptyHolder)) return start!
     const outcome = one.holds && outcomeOf(parts, one.holds === 'any')
@@ -729,7 +740,10 @@ export class Expressions {
 
   /** Where a type is only made with `new`, whatever is called by its name is something else: an inherited method. */
   #function({ to, makes }: Extract<Expression, { is: 'call' }>, scope: Scope): Value {
-    const found = this.evaluate(to, scope)
+    // `status(status)`: in Java, a variable can't be called.
+    const { module } = scope
+    const isHidden = module.language === 'java' && to.is === 'name' && scope.find(to.name)
+    const found = this.evaluate(to, isHidden ? new Scope(module, module.scope, scope.object) : scope)
     const isMethod = found.is === 'type' && to.is === 'name' && !makes && hasOwnNames(scope.module)
     const self = scope.object
     return isMethod ? outside(to.name, self ? { self } : {}) : found

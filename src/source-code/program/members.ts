@@ -205,9 +205,11 @@ export class Members {
         const path = `${value.path}.${name}`
         const property =
           this.properties.get(path) ?? (isCalled ? undefined : this.properties.get(`${value.path}.*`))
+        const isCount = name === 'length' && module.language === 'javascript' && value.path.endsWith('()')
         return (
           property?.(value, this.tracer, name) ??
           this.tracer.names.reached(module, path) ??
+          (isCount && !isCalled ? shaped({ type: 'integer' }) : undefined) ??
           outside(path, { self: value })
         )
       }
@@ -238,6 +240,8 @@ export class Members {
         return isRecord(property) && !isMethod ? shaped(property) : outside(`shaped.${name}`, { self: value })
       }
       case 'unknown':
+        if (name === 'length' && module.language === 'javascript' && !isCalled)
+          return shaped({ type: 'integer' })
         return this.calls.has(`any.${name}`) ? outside(`any.${name}`, { self: value }) : unknown
       case 'object': {
         // A dictionary of Python keeps `'items'` apart from what it can do: `routers.items()`.
@@ -474,10 +478,11 @@ export class Members {
   #field(field: Field, self: Value, module: Module, bound: ReadonlyMap<string, Typed>): Value {
     // `Name => Parent.Name` asks for itself, if all that is known of a parent is its type.
     if (this.#computed.has(field)) return unknown
+    const around = (self.is === 'type' && self.scope) || module.scope
     const evaluate = (value: Expression) => {
       this.#computed.add(field)
       try {
-        return this.tracer.evaluate(value, new Scope(module, module.scope, self))
+        return this.tracer.evaluate(value, new Scope(module, around, self))
       } finally {
         this.#computed.delete(field)
       }

@@ -429,8 +429,9 @@ export class Schemas {
     const required: string[] = []
     const given: string[] = []
     const flat: JsonObject[] = []
+    let more: unknown
     const { written } = typeRules[language]
-    for (const field of written?.(owner) ?? owner.fields) {
+    for (const field of written?.(owner, this.habits) ?? owner.fields) {
       const property = typeRules[language].property(field, owner)
       if (!property) continue
       // `name: str = fields.Email()` is checked by what it is set to.
@@ -453,9 +454,12 @@ export class Schemas {
           : isOpen
             ? {}
             : this.ofValue(value, depth + 1))
-      const said = property.held && isEmpty(shown) ? this.ofType(at(property.held), depth + 1) : shown
+      const held = property.held && isEmpty(shown) ? this.ofType(at(property.held), depth + 1) : shown
+      const said = property.without?.length ? this.#without(held, property.without) : held
       if (property.isFlat) {
-        flat.push(this.resolved(said))
+        const { additionalProperties: any } = this.resolved(said)
+        if (any === undefined) flat.push(this.resolved(said))
+        else more = any
         continue
       }
       const whole = limited(said, property.schema)
@@ -468,8 +472,27 @@ export class Schemas {
       // A part that has to have something has to be there itself.
       if (property.isGiven && askedIn(this.resolved(whole)).length === 0) given.push(name)
     }
-    const own = { type: 'object', properties, ...(required.length > 0 && { required }), ...withGiven(given) }
+    const own = {
+      type: 'object',
+      properties,
+      ...(required.length > 0 && { required }),
+      ...withGiven(given),
+      ...(more !== undefined && { additionalProperties: more }),
+    }
     return flat.length > 0 ? joined([own, ...flat]) : own
+  }
+
+  /** The same without some members, also for each item of a list. */
+  #without(schema: JsonObject, names: readonly unknown[]): JsonObject {
+    if (schema.type === 'array') return { ...schema, items: this.#without(recordOf(schema.items), names) }
+    const { properties, required, ...rest } = this.resolved(schema)
+    const isKept = (name: unknown) => !names.includes(name)
+    if (!isRecord(properties) || Object.keys(properties).every(isKept)) return schema
+    return withProperties(
+      { ...rest, properties },
+      Object.entries(properties).filter(([name]) => isKept(name)),
+      listOf(required).filter(isKept),
+    )
   }
 
   #writtenIn(by: Writing | undefined, at: (type: Type) => Typed, isNullable = false): JsonObject | undefined {
@@ -506,9 +529,9 @@ export class Schemas {
       case 'instance':
         return this.ofType(value.typed, depth + 1)
       case 'type':
-        return this.#component(
-          { is: 'defined', code: value.code, module: value.module, bound: new Map() },
-          depth,
+        return (
+          this.#describedIn(value) ??
+          this.#component({ is: 'defined', code: value.code, module: value.module, bound: new Map() }, depth)
         )
       case 'list':
         return this.#once(value, () => ({
@@ -528,6 +551,16 @@ export class Schemas {
       default:
         return {}
     }
+  }
+
+  /** `class Held { static schema = schema }`, which a function makes for a schema, stands for what that describes. */
+  #describedIn(value: Located<'type'>): JsonObject | undefined {
+    const { scope, code, module } = value
+    const isMade = scope !== undefined && code.fields.every(({ fixed }) => fixed)
+    const held = (isMade ? code.fields : []).map(({ name }) =>
+      Shape.in(this.tracer.member(value, name, module)),
+    )
+    return held.find(Boolean)?.schema
   }
 
   #once(value: Value, write: () => JsonObject): JsonObject {
@@ -772,6 +805,9 @@ function choiceOf(types: readonly Type[], part: (type: Type) => JsonObject): Jso
   return anyOf([...choice, ...rest])
 }
 
+const isBareInteger = (schema: JsonObject): boolean =>
+  schema.type === 'integer' && Object.keys(schema).length === 1
+
 const isHollowList = ({ type, items }: JsonObject): boolean =>
   type === 'array' && isEmpty(items ?? {}) && !isAnything(recordOf(items))
 
@@ -781,7 +817,11 @@ export function anyOf(schemas: readonly JsonObject[]): JsonObject {
   const isMore = schemas.some((one) => one.type === 'array' && !isHollowList(one))
   const telling = schemas.filter((one) => !isEmpty(one) && !(isMore && isHollowList(one)))
   const different = new Map(telling.map((one) => [canonicalJson(one), one]))
-  const all = [...different.values()]
+  const isNumbered = ({ type, format }: JsonObject) => type === 'integer' && format !== undefined
+  // `return 0, err` beside a number of a kind
+  const all = [...different.values()].filter(
+    (one) => !(isBareInteger(one) && [...different.values()].some(isNumbered)),
+  )
   // Only `null` is known, and there is more.
   const isOpen = all[0]?.type === 'null' && schemas.some(isEmpty)
   if (all.length <= 1) return (!isOpen && all[0]) || (schemas.find(isAnything) ?? {})
