@@ -176,7 +176,7 @@ const methods: Record<string, Native> = {
     }),
   ),
   ...each(
-    'strict passthrough prefs preferences unknown strip catchall refine superRefine transform pipe brand readonly trim lowercase uppercase toLowerCase toUpperCase unknown options messages message label when custom strictObject noUnknown typeError test',
+    'startsWith endsWith includes strict passthrough prefs preferences unknown strip catchall refine superRefine transform pipe brand readonly trim lowercase uppercase toLowerCase toUpperCase unknown options messages message label when custom strictObject noUnknown typeError test',
     changed((shape) => shape),
   ),
   ...each('parse parseAsync validateSync validateAsync cast attempt', check),
@@ -339,8 +339,18 @@ const checkers: readonly Checker[] = [
   { names: ['joi', 'joi.default', '@hapi/joi', 'celebrate.Joi', 'yup'], isOptional: true },
 ]
 
+/** `class Order extends createZodDto(orderSchema) {}` */
+const classOfSchema = 'checker.class'
+
 export const checkerLibrary: Knowledge = {
   calls: {
+    ...each('nestjs-zod.createZodDto nestjs-zod/dto.createZodDto @anatine/zod-nestjs.createZodDto', (({
+      args,
+    }) => {
+      const shape = Shape.in(args[0])
+      return shape && shapeValue(classOfSchema, shape)
+    }) as Native),
+    [`${classOfSchema}.create`]: ({ data }) => (data instanceof Shape ? data.value : unknown),
     ...Object.assign({}, ...checkers.map((one) => methodsOf(one.names, makers(one)))),
     ...methodsOf([path], methods),
     // `z.string().cuid()`: a check that says nothing of how the data is built

@@ -12,7 +12,7 @@ export interface TypeRules {
   /** Generic types of packages that add something of their own: a page of users and how many there are. */
   wraps?: Record<string, (held: JsonObject) => JsonObject>
   /** The fields that are written of a type, where its methods matter, too. */
-  written?(owner: TypeCode): readonly Field[]
+  written?(owner: TypeCode, habits: Habits): readonly Field[]
   /** A field as a property of an object; undefined for one that stays inside. */
   property(field: Field, owner: TypeCode): Property | undefined
   /** How the names of all fields are spelled in JSON, where their type says it. */
@@ -67,6 +67,8 @@ export interface Habits {
   choices?: string
   /** Schemas that replace those of some types within an object, by the names of the types. */
   instead?: Record<string, JsonObject>
+  /** Java: also fields without a getter may be written. */
+  hasAllFields?: boolean
 }
 
 export type Holding = 'itself' | 'list' | 'map' | 'nullable'
@@ -89,4 +91,6 @@ export interface Property {
   choices?: string
   /** Its members belong to the object around it. */
   isFlat?: boolean
+  /** The members that are left out of what it holds. */
+  without?: readonly unknown[]
 }
