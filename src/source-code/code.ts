@@ -144,6 +144,8 @@ export interface Parameter {
   name: string
   to?: Pattern
   type?: Type
+  /** The same in its documentation. */
+  told?: Type
   value?: Expression
   optional?: boolean
   /** All other arguments, or all other named ones: `**options`. */
@@ -157,6 +159,8 @@ export interface FunctionCode {
   types?: string[]
   parameters: Parameter[]
   returns?: Type
+  /** What its documentation says that it returns, where the language has no types. */
+  told?: Type
   body: Statement[]
   marks: Mark[]
   doc?: string
