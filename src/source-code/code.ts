@@ -108,10 +108,17 @@ export type Statement =
   | { is: 'each'; to: Pattern; key?: string; over: Expression; body: Statement[] }
   /**
    * `maybe` when it may be passed over, like the body of a loop. One that `catches` runs when a line before it fails, and
-   * may have a name for the error. In `failing`, errors of these types are caught by what follows, which may be reached
-   * even if all of it returns.
+   * may have a name for the error; with `errors`, only for those of these types. In `failing`, errors of these types are
+   * caught by what follows, which may be reached even if all of it returns.
    */
-  | { is: 'block'; body: Statement[]; maybe?: boolean; catches?: string; failing?: Type[] }
+  | {
+      is: 'block'
+      body: Statement[]
+      maybe?: boolean
+      catches?: string
+      errors?: Type[]
+      failing?: Type[]
+    }
   /** The first way whose test holds is taken; one without a test always is. */
   | { is: 'ways'; ways: Way[] }
   | { is: 'function'; code: FunctionCode }
@@ -137,6 +144,8 @@ export interface Parameter {
   name: string
   to?: Pattern
   type?: Type
+  /** The same in its documentation. */
+  told?: Type
   value?: Expression
   optional?: boolean
   /** All other arguments, or all other named ones: `**options`. */
@@ -150,6 +159,8 @@ export interface FunctionCode {
   types?: string[]
   parameters: Parameter[]
   returns?: Type
+  /** What its documentation says that it returns, where the language has no types. */
+  told?: Type
   body: Statement[]
   marks: Mark[]
   doc?: string

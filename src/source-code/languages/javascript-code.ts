@@ -15,6 +15,7 @@ import {
   type Way,
 } from '../code'
 import type { Syntax } from '../syntax'
+import { fieldsToldIn, toldOf } from './javascript-docs'
 import {
   aliasCode,
   annotated,
@@ -454,13 +455,18 @@ function functionCode(node: Syntax, name: string, doc?: string): FunctionCode {
   const single = node.get('parameter')
   const body = node.get('body')
   const hidden = /private|protected/.test(node.first('accessibility_modifier')?.text ?? '')
+  const returns = annotated(node.get('return_type'))
+  const told = returns ? undefined : toldOf(node)
+  const parameters = single
+    ? [{ name: single.text, marks: [] }]
+    : (given?.children ?? []).filter(({ type }) => type !== 'comment').map(parameter)
+  for (const one of parameters) if (!one.type) one.told = told?.parameters.get(one.name)
   return {
     ...emptyFunction(node, name),
     types: typeNames(node),
-    parameters: single
-      ? [{ name: single.text, marks: [] }]
-      : (given?.children ?? []).filter(({ type }) => type !== 'comment').map(parameter),
-    returns: annotated(node.get('return_type')),
+    parameters,
+    returns,
+    ...(told?.returns && { told: told.returns }),
     body: body && body.type !== 'statement_block' ? [{ is: 'return', value: expression(body) }] : block(body),
     ...(doc && { doc }),
     ...(hidden && { hidden }),
@@ -546,6 +552,7 @@ function typeCode(node: Syntax, doc: string | undefined, outer: Mark[]): TypeCod
       const name = nameOf(part.get('name'))
       const method = functionCode(part, name, docs.get(part))
       const own = name === 'constructor' ? ownParameters(part) : []
+      if (name === 'constructor') code.fields.push(...fieldsToldIn(part))
       const body = [...own.map(taken), ...method.body]
       code.methods.push({ ...method, body, marks: [...marks, ...marksOf(part)], fixed: part.says('static') })
       code.fields.push(...own)

@@ -176,7 +176,7 @@ const methods: Record<string, Native> = {
     }),
   ),
   ...each(
-    'strict passthrough prefs preferences unknown strip catchall refine superRefine transform pipe brand readonly trim lowercase uppercase toLowerCase toUpperCase unknown options messages message label when custom strictObject noUnknown typeError test',
+    'startsWith endsWith includes strict passthrough prefs preferences unknown strip catchall refine superRefine transform pipe brand readonly trim lowercase uppercase toLowerCase toUpperCase unknown options messages message label when custom strictObject noUnknown typeError test',
     changed((shape) => shape),
   ),
   ...each('parse parseAsync validateSync validateAsync cast attempt', check),

@@ -8,6 +8,7 @@ import type { Call, Native } from './natives'
 import { overloadFor, refuses } from './overloads'
 import { isPartlyKnown, partlyKnown } from './partly-known'
 import { Results } from './results'
+import { withTold } from './told'
 import { isVague } from './vague'
 import {
   allOf,
@@ -484,6 +485,8 @@ export class Calls {
     })
     const frame: Frame = { returned: [], given: [] }
     this.followed.add(code)
+    const { contract } = this.tracer
+    const { length: replies } = contract.replies
     this.#running.push({ code, scope: to.scope, handed })
     if (isWalk) this.#walks++
     let isOver = false
@@ -519,10 +522,24 @@ export class Calls {
       this.tracer.contract.isAnonymous &&
       (/"boolean"/.test(JSON.stringify(code.returns ?? '')) ||
         (value.is === 'constant' && value.value === null))
-    const result = typed && !isRow && !isVerdict ? this.tracer.typed(value, typed) : value
+    const said = typed && !isRow && !isVerdict ? this.tracer.typed(value, typed) : value
+    const result =
+      code.told && this.tracer.contract.isAnswering && !this.tracer.contract.isAnonymous
+        ? withTold(this.tracer, said, frame.returned, { type: code.told, module: to.scope.module, bound })
+        : said
     const isAnswer = this.tracer.contract.isAnswering || /^(?:constant|text|shaped)$/.test(result.is)
-    const isPlain = to.scope.module.language === 'python' && isAnswer
-    if (!isPlain || (code.returns && !isVague(code.returns)) || !isPartlyKnown(this.tracer, frame.returned))
+    // `if (!page) return status(400, 'Which page?')` has answered in another way.
+    const isScript =
+      to.scope.module.language === 'javascript' &&
+      !contract.isAnonymous &&
+      contract.replies.length === replies
+    const isPlain = (to.scope.module.language === 'python' || isScript) && isAnswer
+    if (
+      result !== said ||
+      !isPlain ||
+      (code.returns && !isVague(code.returns)) ||
+      !isPartlyKnown(this.tracer, frame.returned)
+    )
       return result
     const own = { ...result }
     partlyKnown(this.tracer).add(own)
@@ -625,17 +642,29 @@ export class Calls {
           : (call.named.get(name) ?? call.args[index])
     // While a request is answered, an argument that is passed replaces the default, even if its value is unknown.
     const isHandedOver = value !== undefined && this.tracer.contract.isAnswering
+    // `respond()`, where it takes `$data = null`: what a call of PHP leaves out surely is that.
+    const isDefault = value === undefined && call.scope !== undefined && scope.module.language === 'php'
     if (!isKnown(value) && usual && !isHandedOver) value = this.tracer.evaluate(usual, scope)
+    if (isDefault && value?.is === 'constant' && this.tracer.contract.isAnswering)
+      value = { ...value, isSure: true }
     // `parseRequest(request)`, where a schema may be handed over, too
+    const isWritten = call.scope !== undefined
     const isLeftOut =
-      value === undefined && parameter.optional && !usual && scope.module.language === 'javascript'
+      value === undefined &&
+      (parameter.optional || isWritten) &&
+      !usual &&
+      scope.module.language === 'javascript'
     if (isLeftOut && this.tracer.contract.isAnswering) value = unset
     if (!isKnown(value)) value = this.tracer.given(parameter.marks, scope.module) ?? value
     // `<T> Response answer(Optional<T> found)`: the argument says more than the type of the parameter.
     const isOpen = type && isKnown(value) && open.some((one) => JSON.stringify(type).includes(`"${one}"`))
     // `prefix: str | None = None`: an argument that was not passed is surely None.
     const isNothing = value?.is === 'constant' && value.value === null && isText(type)
-    const typed = type && !isOpen && !isNothing ? typedIn(scope, type) : undefined
+    // What documentation says of a parameter counts for what the request brings, and for what is unknown.
+    const told = parameter.told && this.tracer.contract.isAnswering ? parameter.told : undefined
+    const isTold = told && !isVague(told) && (!isKnown(value) || (value.is === 'input' && value.input.isPart))
+    const own = type ?? (isTold ? told : undefined)
+    const typed = own && !isOpen && !isNothing ? typedIn(scope, own) : undefined
     // `func serve(h handler)`, called with a function: that has the methods of `handler` now.
     if (value?.is === 'function' && type?.is === 'named' && scope.module.language === 'go') {
       const meant = this.tracer.meanings.find(scope.module, type.name)

@@ -17,6 +17,10 @@ export const fieldsIn = (meaning: Meaning): readonly Field[] | undefined => {
   return meaning.is === 'form' && meaning.type.is === 'object' ? meaning.type.fields : undefined
 }
 
+/** One that a function made for somebody is known by what it was made with, and not by its code alone. */
+const asType = (value: Value | undefined): Value | undefined =>
+  value?.is === 'type' && !value.scope ? value : undefined
+
 /** An alias that leads to itself ends somewhere. */
 const mostAliases = 20
 
@@ -87,8 +91,12 @@ export class Meanings {
   /** The definition of a name such as `User` or `models.User`. */
   find(module: Module, name: string): Value | undefined {
     if (module.language === 'php' && name.includes('\\')) return this.#spaced(module, name.replace(/^\?/, ''))
+    const imported = /^import\(['"](.+?)['"]\)(?:\.(\w+))?$/.exec(name)
+    if (imported) return this.#among(module, imported[1]!, imported[2])
     const [first = '', ...rest] = name.replace(/^\\|\?$/g, '').split(/\.|::|\\/)
     let found = this.names.find(module, first, 'type')
+    // `const User = require('./user')`
+    if (!found && module.language === 'javascript') found = asType(this.names.find(module, first, 'value'))
     // `db.Model`: the type belongs to a value, which may have come from another file.
     if (rest.length > 0 && (!found || found.is === 'outside')) {
       found = this.names.find(module, first, 'value') ?? found
@@ -117,6 +125,12 @@ export class Meanings {
       }
     }
     return found
+  }
+
+  /** `import('./user').User`, and without a name what that file gives */
+  #among(module: Module, from: string, imported = '*'): Value {
+    const type = this.names.brought(module, { imported, from }, 'type')
+    return type.is === 'type' ? type : this.names.brought(module, { imported, from }, 'value')
   }
 
   /** `\\App\\Models\\User` is that one, `Models\\User` one below an import or below here. */

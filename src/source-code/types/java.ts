@@ -22,7 +22,7 @@ import {
   textArgument,
 } from './basics'
 import { choiceOfBean, kindsOfBean, serializerOf, writerOfBean, writtenAs, writtenOfBean } from './java-beans'
-import { javaPages } from './java-pages'
+import { javaPages, linked } from './java-pages'
 import type { TypeRules } from './rules'
 
 const isText = (field: Field) =>
@@ -93,15 +93,16 @@ export const javaTypes: TypeRules = {
     UUID: format('uuid'),
     ...each('URI URL', format('uri')),
     ...each('JsonNode ObjectNode', anyObject),
+    ...each('RepresentationModel ResourceSupport', linked),
   },
   wraps: javaPages,
   holds: {
     ...each(
-      'ResponseEntity HttpEntity HttpResponse MutableHttpResponse Mono Single Maybe CompletableFuture CompletionStage Future Callable DeferredResult Uni RestResponse EntityModel Optional',
+      'ResponseEntity HttpEntity HttpResponse MutableHttpResponse Mono Single Maybe CompletableFuture CompletionStage Future Callable DeferredResult Uni RestResponse Optional',
       'itself',
     ),
     ...each(
-      'List ArrayList Set HashSet Collection Iterable Flux Multi Flowable Stream Publisher SortedSet LinkedList CollectionModel',
+      'List ArrayList Set HashSet Collection Iterable Flux Multi Flowable Stream Publisher SortedSet LinkedList',
       'list',
     ),
     ...each('Map HashMap TreeMap LinkedHashMap', 'map'),

@@ -14,6 +14,7 @@ import type { Input } from '../program/values'
 import {
   allOf,
   atLeastNothing,
+  dataInText,
   type Located,
   lacking,
   type Module,
@@ -601,6 +602,7 @@ export class Schemas {
 
   #outside(value: Extract<Value, { is: 'outside' }>, depth: number): JsonObject {
     if (value.data instanceof Shape) return { ...value.data.schema }
+    if (dataInText(value)) return { type: 'string' }
     const held = heldIfThere(value)
     if (held) return this.ofValue(held, depth + 1)
     if (value.path === 'type' && value.types?.[0]) return this.ofType(value.types[0], depth + 1)

@@ -31,18 +31,8 @@ const asNumbers = (moment: JsonObject): Record<string, JsonObject> => ({
   ...each('LocalDate LocalTime LocalDateTime', { type: 'array', items: integer }),
 })
 
-/** Gson writes the fields of an object, whatever can be read of them. */
-const usesGson = (program: Program, file: string): boolean =>
-  [...program.settings].some(
-    ([path, text]) =>
-      /(?:^|\/)(?:pom\.xml|build\.gradle(?:\.kts)?)$/.test(path) &&
-      /\bgson\b/.test(text) &&
-      goTogether(program, path, file),
-  )
-
 export const noteJackson = onceAround((tracer, file): void => {
   const { program } = tracer
-  if (usesGson(program, file)) schemasOf(tracer).habits.hasAllFields = true
   const said = settings.flatMap((name) => settingNamed(program, name, file) ?? [])[0]
   const code = customizing(program, file)
   if (said === 'true' || (said === undefined && turnsOn.test(code)))

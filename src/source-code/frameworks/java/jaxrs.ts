@@ -18,6 +18,7 @@ import {
   built,
   builtIn,
   type Dialect,
+  nameIn,
   noteHandlers,
   readMethod,
   withStatus,
@@ -266,7 +267,7 @@ const dialect: Dialect = {
   argument(parameter, marks, reading) {
     const mark = isAboutFile(parameter) ? undefined : placeOf(parameter)
     const isOptional = parameter.marks.every(({ name }) => !/^Not(?:Null|Blank|Empty)$/.test(name))
-    if (mark) return { from: places[mark.name]!, name: marks.text(mark, 'value'), isOptional }
+    if (mark) return { from: places[mark.name]!, ...nameIn(marks, mark, 'value'), isOptional }
     if (parameter.marks.some(({ name }) => name === 'BeanParam')) {
       readBean(parameter, marks, reading)
       return { from: 'nothing' }

@@ -16,6 +16,7 @@ import {
   built,
   builtIn,
   type Dialect,
+  nameIn,
   noteHandlers,
   readMethod,
 } from './controllers'
@@ -136,7 +137,7 @@ const dialect: Dialect = {
       parameter.marks.some(({ name }) => name === 'Nullable') ||
       parameter.marks.some(({ args }) => args.some(({ name }) => name === 'defaultValue'))
     const mark = parameter.marks.find(({ name }) => Object.hasOwn(places, name))
-    if (mark) return { from: places[mark.name]!, name: marks.text(mark, 'value', 'name'), isOptional }
+    if (mark) return { from: places[mark.name]!, ...nameIn(marks, mark, 'value', 'name'), isOptional }
     if (/^(?:HttpRequest|HttpHeaders|Authentication|Principal|Cookies|Session)$/.test(type))
       return { from: 'nothing' }
     const { path } = reading.route

@@ -19,6 +19,7 @@ import { Marks, methodOf } from '../marks'
 import type { Reading } from '../routes'
 import { fits } from './anonymous'
 import { constraintsOf } from './constraints'
+import { credentialsIn, sourceWithNames } from './credentials'
 import { filteredAt } from './filter-outcomes'
 import { areFilteredElsewhere } from './filters'
 import { areUnplaced, interceptedAt, sourceOf } from './guards'
@@ -43,6 +44,8 @@ interface Chain {
   isIgnored?: true
   rules: (Rule & { asks: boolean; maybe?: boolean })[]
   ways: SignIn[]
+  /** It keeps no sessions: whoever has signed in shows it again each time. */
+  isStateless?: true
   /** How it knows people where nothing in the program says that. */
   usual?: SignIn
 }
@@ -80,9 +83,10 @@ export function readSecurity(tracer: Tracing, type: TypeCode, module: Module): v
     // `return web -> web.ignoring().requestMatchers("/ping")`
     if (isCustomizer) tracer.call(made, [outside('WebSecurity')], module)
     chainNow.set(tracer, undefined)
-    const way = chain.ways.length === 0 && signInAbove(type)
+    if (chain.isStateless) chain.ways = chain.ways.filter(({ name }) => name !== 'cookieAuth')
+    const way = chain.ways.length === 0 && signInAbove(tracer, type, module)
     if (way) chain.ways.push(way)
-    if (chain.rules.length === 0 || speaksForAll(chain))
+    if (chain.rules.length === 0 || (speaksForAll(chain) && !chain.scope))
       for (const way of chain.ways) noteWay(tracer, module.path, way)
     if (chain.rules.length === 0) continue
     chainsOf(tracer).push(chain)
@@ -93,12 +97,14 @@ export function readSecurity(tracer: Tracing, type: TypeCode, module: Module): v
   }
 }
 
-/** `class Security extends KeycloakWebSecurityConfigurerAdapter` */
-const signInAbove = ({ bases }: TypeCode): SignIn | undefined =>
-  bases.some((base) => base.is === 'named' && readsTokens.test(base.name))
-    ? signInBy('bearerAuth')
-    : undefined
-const readsTokens = /^(?:KeycloakWebSecurity|ResourceServer)ConfigurerAdapter$/
+/** `class Security extends KeycloakWebSecurityConfigurerAdapter`, unless it has an extractor of its own for tokens */
+function signInAbove(tracer: Tracing, type: TypeCode, module: Module): SignIn | undefined {
+  if (!type.bases.some((base) => base.is === 'named' && readsTokens.test(base.name))) return undefined
+  const [, own] = /\bnew\s+(\w+Extractor)\(/.exec(sourceOf(tracer, module, type)) ?? []
+  const [extractor] = own ? tracer.program.defining('java', own) : []
+  return extractor ? credentialsIn(sourceWithNames(tracer, extractor)) : signInBy('bearerAuth')
+}
+const readsTokens = /^(?:KeycloakWebSecurity|ResourceServer)Configurer(?:Adapter)?$/
 
 const attribute = (tag: string, name: string) => new RegExp(`\\s${name}="([^"]*)"`).exec(tag)?.[1]
 
@@ -204,16 +210,12 @@ export function noteSecurity(reading: Reading): void {
   const told = asked.flatMap((one) =>
     one.ways.length > 0 && (one.rules.some(isMeant) || speaksForAll(one)) ? [one.ways] : [],
   )
-  const how = !isSure
-    ? undefined
-    : told.length > 0
-      ? strongest(inAll(told))
-      : (signInOf(tracer, file) ?? strongest(asked.flatMap(({ usual }) => usual ?? [])))
-  if (how) {
+  const usual = signInOf(tracer, file) ?? strongest(asked.flatMap(({ usual }) => usual ?? []))
+  const ways = !isSure ? [] : told.length > 0 ? inAll(told) : usual ? [usual] : []
+  if (ways.length > 0) {
     // What its method asks for is shown as the chain before it says.
-    const usual = signInOf(tracer, file)
     if (usual) contract.security.delete(usual.name)
-    contract.signedInBy(how)
+    for (const one of ways) contract.signedInBy(one)
     contract.gaps.delete('auth-unknown')
   } else if (contract.security.size === 0) contract.gaps.add('auth-unknown')
 }
@@ -392,10 +394,17 @@ const signIn =
   (call) => {
     if (isDisabled(call.args[0])) return call.self
     const chain = chainIn(call)
-    if (chain) chain.ways.push(way)
-    else noteWay(call.tracer, call.module.path, way)
-    return call.self
+    if (!chain) noteWay(call.tracer, call.module.path, way)
+    else if (!chain.ways.some(({ name }) => name === way.name)) chain.ways.push(way)
+    return outside('spring.way', { data: way })
   }
+
+/** `http.formLogin().disable()` */
+const withoutWay: Native = (call) => {
+  const [one, chain] = [oneOf(call.self), chainIn(call)]
+  if (one.is === 'outside' && chain) chain.ways = chain.ways.filter((way) => way !== one.data)
+  return undefined
+}
 
 /** How one knows people who says who they are: `SecurityContextHolder.getContext().setAuthentication(…)`. */
 function readBy(tracer: Tracing, filter: Value | undefined): SignIn | undefined {
@@ -403,10 +412,13 @@ function readBy(tracer: Tracing, filter: Value | undefined): SignIn | undefined 
   const typed = one.is === 'object' ? one.type : one.is === 'instance' ? one.typed : undefined
   const meaning = typed && tracer.meanings.of(typed)
   if (meaning?.is !== 'defined') return undefined
-  const source = sourceOf(tracer, meaning.module, meaning.code)
+  const source = sourceWithNames(tracer, meaning.module)
   // One that spares some addresses says nothing of how people sign in at the others.
-  const isForAll = !source.includes('shouldNotFilter(')
-  return isForAll && source.includes('.setAuthentication(') ? signInIn(source) : undefined
+  if (source.includes('shouldNotFilter(')) return undefined
+  const way = credentialsIn(source)
+  // Another class may note who it is; other headers than this may say anything.
+  const isBearer = way?.name === 'bearerAuth' && /"Bearer\b/.test(source) && source.includes('getHeader(')
+  return isBearer || source.includes('.setAuthentication(') ? way : undefined
 }
 
 export const springSecurity: Record<string, Native> = {
@@ -445,6 +457,12 @@ export const springSecurity: Record<string, Native> = {
     chain.rules.push(shiroRule(plainTextOf(args[0]) ?? '/**', args[1]))
     return self
   },
+  'spring.way.disable': withoutWay,
+  'any.sessionCreationPolicy': (call) => {
+    const chain = chainIn(call)
+    if (chain && /\bSTATELESS$/.test(pathOf(call.args[0]))) chain.isStateless = true
+    return call.self
+  },
   ...each('any.oauth2ResourceServer any.opaqueToken', signIn(signInBy('bearerAuth'))),
   // `class Shop extends ResourceServerConfigurerAdapter` reads tokens, whatever else is said there.
   'any.httpBasic': (call) => {
@@ -456,6 +474,8 @@ export const springSecurity: Record<string, Native> = {
   // A filter of the project's own that looks at tokens.
   ...each('any.addFilterBefore any.addFilterAfter any.addFilterAt any.addFilter', (call: Call) => {
     const { tracer, module, line, self, args } = call
+    // Settings may ask for a second factor.
+    if (!tracer.isCertain) return self
     const isBearer = /jwt|bearer/i.test(tracer.program.excerpt(module.path, line, line))
     const way = isBearer ? signInBy('bearerAuth') : readBy(tracer, args[0])
     return way ? signIn(way)({ ...call, args: [] }) : self
