@@ -73,6 +73,9 @@ test('a patch that fails half-way changes nothing', async () => {
   const upserts = { a: session('new'), b: unwritable }
   expect(await ask('chat-sessions:patch', { upserts, removed: [] })).toMatchObject({ success: false })
   expect((await start(home).ask('chat-sessions:read')).sessions).toEqual({ a: session('old') })
+  // The next one finds room again.
+  await ask('chat-sessions:patch', { upserts: { a: session('newer') }, removed: [] })
+  expect((await start(home).ask('chat-sessions:read')).sessions).toEqual({ a: session('newer') })
 })
 
 test('while the index can not be written, what it names stays', async () => {
@@ -121,4 +124,13 @@ test('an old conversation comes without the documents that it holds, and is stor
   await ask('chat-sessions:patch', { upserts: { b: session('Hi') }, removed: [] })
   const again = start(home)
   expect((await again.ask('chat-sessions:read')).sessions).toEqual({ a: read.session, b: session('Hi') })
+
+  // What is said while it is being read stays.
+  await again.ask('chat-sessions:patch', { upserts: { a: old }, removed: [] })
+  await Promise.all([
+    again.ask('chat-sessions:patch', { upserts: { a: session('Go on') }, removed: [] }),
+    again.ask('chat-sessions:read-session', { id: 'a' }),
+  ])
+  await again.ask('chat-sessions:patch', { upserts: {}, removed: ['b'] })
+  expect((await again.ask('chat-sessions:read')).sessions).toEqual({ a: session('Go on') })
 })

@@ -58,12 +58,18 @@ test.each([
   },
 )
 
-test('a renewed token keeps the refresh token that the server does not repeat', async () => {
+test('a renewed token keeps the refresh token that the server does not repeat, and takes a new one', async () => {
   const { ask, config } = await openWindow()
   const refresh = (refreshToken: string) => ask('oauth2:refresh', { config, refreshToken })
   expect(await refresh('renew')).toMatchObject({ accessToken: 'refresh_token', refreshToken: 'renew' })
   await expect(refresh('old')).rejects.toThrow(/^Error: Token request failed: invalid_grant$/)
   await expect(refresh('')).rejects.toThrow('has no refresh token')
+  const changing = createServer((_, response) => {
+    response.end('{"access_token":"a","refresh_token":"next"}')
+  })
+  onTestFinished(() => void changing.close())
+  config.tokenUrl = await listenLocally(changing)
+  expect(await refresh('renew')).toMatchObject({ accessToken: 'a', refreshToken: 'next' })
 })
 
 test('a token address that points elsewhere gets no secret carried there', async () => {
