@@ -1,25 +1,26 @@
-import { mkdir, readdir, readFile, stat, writeFile } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
+import { existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { basename, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { serveKeptFiles } from './serve-kept-files'
 import { hostForTests } from './test/host-for-tests'
 
-test('a file that was chosen elsewhere is there until the program ends, and none of the last time', async () => {
+test('a file from another machine stays until the host ends, and none of an earlier run', async () => {
   const { host, ask, folder } = hostForTests()
-  const place = join(folder, 'chosen-files')
-  await mkdir(place)
-  for (let left = 0; left < 200; left++) await writeFile(join(place, `left ${left}`), 'old')
+  const kept = join(folder, 'chosen-files')
+  const old = join(kept, 'old')
+  mkdirSync(old, { recursive: true })
+  for (let number = 0; number < 200; number++) writeFileSync(join(old, `${number}`), 'of a crash')
   serveKeptFiles(host)
-  const keep = async (name: string, text: string) => {
-    const answer = await ask('shell:keep-file', { name, data: Buffer.from(text).toString('base64') })
-    return answer.success ? answer.path : answer.error
-  }
-  // At once, while those of the last time are still on their way out.
-  const paths = await Promise.all([keep('../a/b.txt', 'one'), keep('b.txt', 'two'), keep('b.txt', 'three')])
-  expect(paths.map((path) => path.slice(dirname(path).length + 1))).toEqual(['.._a_b.txt', 'b.txt', 'b.txt'])
-  expect(await Promise.all(paths.map((path) => readFile(path, 'utf8')))).toEqual(['one', 'two', 'three'])
-  expect((await stat(paths[0]!)).mode & 0o777).toBe(0o600)
-  expect(await readdir(place)).toHaveLength(3)
+  const data = Buffer.from('photo').toString('base64')
+  const names = ['a.png', 'a.png', '../../settings.json']
+  const answers = await Promise.all(names.map((name) => ask('shell:keep-file', { name, data })))
+  const paths = answers.map(({ path }) => path!)
+  expect(paths.map((path) => [basename(path), readFileSync(path, 'utf8')])).toEqual([
+    ['a.png', 'photo'],
+    ['a.png', 'photo'],
+    ['.._.._settings.json', 'photo'],
+  ])
+  expect([statSync(paths[0]!).mode & 0o077, existsSync(old)], 'nobody else reads it').toEqual([0, false])
   await host.shutdown()
-  await expect(stat(place)).rejects.toThrow('ENOENT')
+  expect(existsSync(kept)).toBe(false)
 })

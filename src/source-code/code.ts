@@ -66,9 +66,16 @@ export type Expression =
   | { is: 'block'; body: Statement[]; gives?: 'all'; leaves?: boolean }
   /**
    * Anything else: its parts still may do something. An operator that compares numbers is named; with `isIn`, whether the
-   * first is among those of the second.
+   * first is among those of the second, and with `isThing`, whether it is one of that class.
    */
-  | { is: 'other'; parts: Expression[]; gives?: 'boolean' | 'number'; compares?: string; isIn?: true }
+  | {
+      is: 'other'
+      parts: Expression[]
+      gives?: 'boolean' | 'number'
+      compares?: string
+      isIn?: true
+      isThing?: true
+    }
 
 export interface Argument {
   name?: string
@@ -101,9 +108,17 @@ export type Statement =
   | { is: 'each'; to: Pattern; key?: string; over: Expression; body: Statement[] }
   /**
    * `maybe` when it may be passed over, like the body of a loop. One that `catches` runs when a line before it fails, and
-   * may have a name for the error.
+   * may have a name for the error; with `errors`, only for those of these types. In `failing`, errors of these types are
+   * caught by what follows, which may be reached even if all of it returns.
    */
-  | { is: 'block'; body: Statement[]; maybe?: boolean; catches?: string }
+  | {
+      is: 'block'
+      body: Statement[]
+      maybe?: boolean
+      catches?: string
+      errors?: Type[]
+      failing?: Type[]
+    }
   /** The first way whose test holds is taken; one without a test always is. */
   | { is: 'ways'; ways: Way[] }
   | { is: 'function'; code: FunctionCode }
@@ -129,6 +144,8 @@ export interface Parameter {
   name: string
   to?: Pattern
   type?: Type
+  /** The same in its documentation. */
+  told?: Type
   value?: Expression
   optional?: boolean
   /** All other arguments, or all other named ones: `**options`. */
@@ -142,6 +159,8 @@ export interface FunctionCode {
   types?: string[]
   parameters: Parameter[]
   returns?: Type
+  /** What its documentation says that it returns, where the language has no types. */
+  told?: Type
   body: Statement[]
   marks: Mark[]
   doc?: string
@@ -189,6 +208,8 @@ export interface Field {
   optional?: boolean
   fixed?: boolean
   hidden?: boolean
+  /** Java: it is `public`, or a component of a record. */
+  exported?: boolean
   marks: Mark[]
   doc?: string
 }
@@ -208,7 +229,7 @@ export type Type =
   /** `User['name']`, and without a name what any member is: `(typeof kinds)[number]` */
   | { is: 'part'; of: Type; name?: string }
   /** A function that takes these. */
-  | { is: 'function'; of: Type[] }
+  | { is: 'function'; of: Type[]; gives?: Type }
   | { is: 'unknown' }
 
 export const named = (name: string, of: Type[] = []): Type => ({ is: 'named', name, of })

@@ -73,9 +73,6 @@ test('a patch that fails half-way changes nothing', async () => {
   const upserts = { a: session('new'), b: unwritable }
   expect(await ask('chat-sessions:patch', { upserts, removed: [] })).toMatchObject({ success: false })
   expect((await start(home).ask('chat-sessions:read')).sessions).toEqual({ a: session('old') })
-  // The next one finds room again.
-  await ask('chat-sessions:patch', { upserts: { a: session('newer') }, removed: [] })
-  expect((await start(home).ask('chat-sessions:read')).sessions).toEqual({ a: session('newer') })
 })
 
 test('while the index can not be written, what it names stays', async () => {
@@ -92,6 +89,8 @@ test('while the index can not be written, what it names stays', async () => {
     a: session('old'),
     b: session('gone'),
   })
+  expect(await ask('chat-sessions:patch', change), 'as soon as it can be').toEqual({ success: true })
+  expect((await start(home).ask('chat-sessions:read')).sessions).toEqual({ a: session('new') })
 })
 
 test('a damaged index is made again from the conversations that can be read', async () => {

@@ -24,6 +24,7 @@ import {
   emptyType,
   maybe,
   numberOf,
+  tried,
   unescaped,
 } from './reading'
 
@@ -85,7 +86,12 @@ function typeCode(node: Syntax, doc?: string): TypeCode {
   code.bases = parents.map(type)
   // The components of a record are its fields.
   for (const one of parametersOf(node.get('parameters'))) {
-    code.fields.push({ name: one.name, marks: one.marks, ...(one.type && { type: one.type }) })
+    code.fields.push({
+      name: one.name,
+      marks: one.marks,
+      exported: true,
+      ...(one.type && { type: one.type }),
+    })
   }
   const body = node.get('body')
   const parts = (body?.children ?? []).flatMap((one) =>
@@ -118,6 +124,7 @@ function fieldsOf(node: Syntax, doc: string | undefined, constant: boolean): Fie
     marks: marksOf(node),
     ...((constant || /\bstatic\b/.test(modifiers)) && { fixed: true }),
     ...(/\btransient\b/.test(modifiers) && { hidden: true }),
+    ...(/\bpublic\b/.test(modifiers) && { exported: true }),
     ...(doc && { doc }),
   }))
 }
@@ -226,8 +233,7 @@ function statement(node: Syntax): Statement[] {
         ...(node.get('resources')?.children ?? []).map((one): Statement => {
           return { is: 'let', to: one.get('name')?.text ?? '', value: expression(one.get('value')) }
         }),
-        ...block(node.get('body')),
-        ...node.every('catch_clause').map((one) => maybe(block(one.get('body')))),
+        ...tried(block(node.get('body')), node.every('catch_clause').map(clauseOf)),
         ...block(node.first('finally_clause')?.children[0]),
       ]
     case 'switch_expression':
@@ -239,6 +245,15 @@ function statement(node: Syntax): Statement[] {
       return [{ is: 'block', body: node.children.flatMap(statement) }]
     default:
       return isType(node) ? [{ is: 'type', code: typeCode(node) }] : []
+  }
+}
+
+const clauseOf = (node: Syntax) => {
+  const error = node.first('catch_formal_parameter')
+  return {
+    name: error?.get('name')?.text ?? '',
+    types: (error?.first('catch_type')?.children ?? []).map(type),
+    body: block(node.get('body')),
   }
 }
 

@@ -15,6 +15,7 @@ import {
   type Way,
 } from '../code'
 import type { Syntax } from '../syntax'
+import { fieldsToldIn, toldOf } from './javascript-docs'
 import {
   aliasCode,
   annotated,
@@ -78,7 +79,14 @@ export function statements(node: Syntax | undefined, doc?: string, marks: Mark[]
       return [{ is: 'type', code: typeCode(node, doc, marks) }]
     case 'ambient_declaration':
     case 'export_statement':
-      return node.children.flatMap((child) => statements(child, doc))
+      // `declare global { … }` defines types for all files; what it adds to those of packages stands in a namespace.
+      return node.children.flatMap((child) =>
+        child.type === 'statement_block'
+          ? child.children.flatMap((one) => (one.type === 'expression_statement' ? [] : statements(one)))
+          : statements(child, doc),
+      )
+    case 'internal_module':
+      return namespace(node)
     case 'expression_statement': {
       const inner = node.children.find((child) => child.type !== 'comment')
       return inner ? fromExpression(inner) : []
@@ -159,7 +167,8 @@ function counted(node: Syntax): Statement | undefined {
   const test = said?.type === 'expression_statement' ? said.children[0] : said
   const [index, most] = [test?.get('left'), test?.get('right')]
   const over = most?.get('property')?.text === 'length' ? most.get('object') : undefined
-  if (index?.type !== 'identifier' || !over || test?.get('operator')?.text !== '<') return undefined
+  const isBelow = /^(?:<|!==?)$/.test(test?.get('operator')?.text ?? '')
+  if (index?.type !== 'identifier' || !over || !isBelow) return undefined
   const step = node.get('increment')?.text ?? ''
   if (step.replace('++', '') !== index.text) return undefined
   return { is: 'each', to: '', key: index.text, over: expression(over), body: block(node.get('body')) }
@@ -180,7 +189,32 @@ function casesOf(node: Syntax): Way[] {
   })
 }
 
+/** `export namespace Shop { export type Order = … }`: a type with others in it, and what else it defines. */
+function namespace(node: Syntax): Statement[] {
+  const body = block(node.get('body'))
+  const inner = body.flatMap((one) => (one.is === 'type' ? [one.code] : []))
+  const name = node.get('name')?.text ?? ''
+  return inner.length > 0 && /^\w+$/.test(name)
+    ? [{ is: 'type', code: { ...emptyType(node, 'interface', name), inner } }, ...body]
+    : body
+}
+
+/** `users.forEach((user) => { delete user.password })` changes what it goes through, as a loop does. */
+function changing(node: Syntax): Statement | undefined {
+  const [to, given] = [node.get('function'), node.get('arguments')?.children ?? []]
+  const [change, another] = given.filter(({ type }) => type !== 'comment')
+  const isLoop = to?.get('property')?.text === 'forEach' && change?.type === 'arrow_function' && !another
+  const body = isLoop ? change.get('body') : undefined
+  const item = isLoop ? (change.get('parameter') ?? change.get('parameters')?.children[0]) : undefined
+  const name = item?.get('pattern')?.text ?? item?.text ?? ''
+  if (!body || !/^\w+$/.test(name) || /\breturn\b/.test(body.text)) return undefined
+  if (!new RegExp(`\\b${name}\\.\\w+ = |delete ${name}\\.`).test(body.text)) return undefined
+  return { is: 'each', to: name, over: expression(to?.get('object')), body: block(body) }
+}
+
 function fromExpression(node: Syntax): Statement[] {
+  const loop = node.type === 'call_expression' ? changing(node) : undefined
+  if (loop) return [loop]
   if (node.type === 'assignment_expression') {
     return [{ is: 'set', to: expression(node.get('left')), value: expression(node.get('right')) }]
   }
@@ -197,7 +231,7 @@ function fromExpression(node: Syntax): Statement[] {
     ]
   }
   if (node.type === 'parenthesized_expression' && node.children[0]) return fromExpression(node.children[0])
-  if (node.type === 'internal_module') return block(node.get('body'))
+  if (node.type === 'internal_module') return namespace(node)
   return [{ is: 'do', value: expression(node) }]
 }
 
@@ -283,6 +317,7 @@ export function expression(node: Syntax | undefined): Expression {
       return (
         typeTest(node) ??
         memberTest(node) ??
+        thingTest(node) ??
         binary(node.get('operator')?.text ?? '', compared(node.get('left')), compared(node.get('right')))
       )
     case 'unary_expression': {
@@ -352,6 +387,13 @@ function memberTest(node: Syntax): Expression | undefined {
   const args = [expression(node.get('right')), expression(node.get('left'))].map((value) => ({ value }))
   const to: Expression = { is: 'member', of: { is: 'name', name: 'Object' }, name: 'hasOwn' }
   return { is: 'call', to, args, line: node.line }
+}
+
+/** `answer instanceof Buffer` */
+function thingTest(node: Syntax): Expression | undefined {
+  if (node.get('operator')?.text !== 'instanceof') return undefined
+  const parts = [expression(node.get('left')), expression(node.get('right'))]
+  return { is: 'other', parts, gives: 'boolean', isThing: true }
 }
 
 const argument = (node: Syntax): Argument => ({
@@ -427,13 +469,18 @@ function functionCode(node: Syntax, name: string, doc?: string): FunctionCode {
   const single = node.get('parameter')
   const body = node.get('body')
   const hidden = /private|protected/.test(node.first('accessibility_modifier')?.text ?? '')
+  const returns = annotated(node.get('return_type'))
+  const told = returns ? undefined : toldOf(node)
+  const parameters = single
+    ? [{ name: single.text, marks: [] }]
+    : (given?.children ?? []).filter(({ type }) => type !== 'comment').map(parameter)
+  for (const one of parameters) if (!one.type) one.told = told?.parameters.get(one.name)
   return {
     ...emptyFunction(node, name),
     types: typeNames(node),
-    parameters: single
-      ? [{ name: single.text, marks: [] }]
-      : (given?.children ?? []).filter(({ type }) => type !== 'comment').map(parameter),
-    returns: annotated(node.get('return_type')),
+    parameters,
+    returns,
+    ...(told?.returns && { told: told.returns }),
     body: body && body.type !== 'statement_block' ? [{ is: 'return', value: expression(body) }] : block(body),
     ...(doc && { doc }),
     ...(hidden && { hidden }),
@@ -519,6 +566,7 @@ function typeCode(node: Syntax, doc: string | undefined, outer: Mark[]): TypeCod
       const name = nameOf(part.get('name'))
       const method = functionCode(part, name, docs.get(part))
       const own = name === 'constructor' ? ownParameters(part) : []
+      if (name === 'constructor') code.fields.push(...fieldsToldIn(part))
       const body = [...own.map(taken), ...method.body]
       code.methods.push({ ...method, body, marks: [...marks, ...marksOf(part)], fixed: part.says('static') })
       code.fields.push(...own)

@@ -31,6 +31,12 @@ export function type(node: Syntax | undefined): Type {
     case 'identifier':
     case 'nested_type_identifier':
       return named(node.text)
+    // `import('./user').User`
+    case 'member_expression':
+    case 'call_expression':
+      return named(node.text)
+    case 'flow_maybe_type':
+      return { is: 'nullable', of: type(node.children[0]) }
     case 'generic_type':
       return named(node.get('name')?.text ?? '', node.get('type_arguments')?.children.map(type))
     case 'array_type':
@@ -87,6 +93,9 @@ export const typeNames = (node: Syntax): string[] =>
 export function aliasCode(code: TypeCode, of: Type): TypeCode {
   if (of.is === 'object') return { ...code, sort: 'interface', fields: of.fields }
   const parts = of.is === 'all' ? of.of : []
+  // `type UserId = string & { readonly brand: 'user' }` is a text.
+  const plain = parts.find((one) => one.is === 'named' && /^(?:string|number|bigint|boolean)$/.test(one.name))
+  if (plain) return { ...code, type: plain }
   const own = parts.filter((one) => one.is === 'object')
   const bases = parts.filter((one) => one.is === 'named')
   return own.length > 0 && own.length + bases.length === parts.length

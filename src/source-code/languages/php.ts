@@ -27,6 +27,7 @@ import {
   maybe,
   numberOf,
   taken,
+  tried,
   unescaped,
 } from './reading'
 
@@ -167,8 +168,14 @@ function statement(node: Syntax, doc?: string, comment?: string): Statement[] {
       return [maybe(block(node.get('body')))]
     case 'try_statement':
       return [
-        ...block(node.get('body')),
-        ...node.every('catch_clause').map((one) => maybe(block(one.get('body')))),
+        ...tried(
+          block(node.get('body')),
+          node.every('catch_clause').map((one) => ({
+            name: bare(one.get('name')),
+            types: (one.get('type')?.children ?? []).map(type),
+            body: block(one.get('body')),
+          })),
+        ),
         ...block(node.first('finally_clause')?.get('body')),
       ]
     case 'switch_statement':

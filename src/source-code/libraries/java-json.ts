@@ -1,5 +1,5 @@
 import { type Call, type Knowledge, methodsOf, type Native } from '../program/natives'
-import { oneOf, outside, plainTextOf, type Typed, unknown, type Value } from '../program/values'
+import { oneOf, outside, plainTextOf, shaped, type Typed, unknown, type Value } from '../program/values'
 import { boolean, double, each, integer, string } from '../types/basics'
 
 // Handlers of Java may take a body as text, and read from it what they need.
@@ -42,18 +42,27 @@ const partAs =
     return { is: 'input', input }
   }
 
+/** `MapUtils.getInteger(parameters, "page", 1)` */
+const partOfMap =
+  (schema: typeof string): Native =>
+  ({ args: [map, ...rest], ...call }) =>
+    oneOf(map).is === 'input' ? partAs(schema)({ ...call, self: map, args: rest }) : shaped(schema)
+
 /** A text that holds something as JSON. */
 export const jsonText = 'json.text'
 
 /** `gson.toJson(cars)`, `mapper.writeValueAsString(cars)` */
-const written: Native = ({ args: [first, second] }) =>
-  // Some are told before how they write.
-  outside(jsonText, { data: (second && oneOf(first).is === 'outside' ? second : first) ?? unknown })
+const written =
+  (maker: 'gson' | 'jackson'): Native =>
+  ({ args: [first, second] }) =>
+    // Some are told before how they write.
+    outside(jsonText, { maker, data: (second && oneOf(first).is === 'outside' ? second : first) ?? unknown })
 
 export const javaJson: Knowledge['calls'] = {
+  'any.toJson': written('gson'),
   ...each(
-    'any.toJson any.writeValueAsString JSON.toJSONString JSONObject.toJSONString JSONUtil.toJsonStr JsonUtils.toJson',
-    written,
+    'any.writeValueAsString JSON.toJSONString JSONObject.toJSONString JSONUtil.toJsonStr JsonUtils.toJson',
+    written('jackson'),
   ),
   // `new TypeReference<List<Car>>() {}`
   ...each('TypeReference TypeToken', (({ types }) => outside('type', { types })) as Native),
@@ -61,6 +70,12 @@ export const javaJson: Knowledge['calls'] = {
     'any.readTree any.readValue any.convertValue any.fromJson JSON.parseObject JSONObject.parseObject JSON.parse JSONObject JSONUtil.parseObj JsonParser.parseString',
     parsed,
   ),
+  ...methodsOf(['MapUtils', 'MapUtil'], {
+    ...each('getString getStr', partOfMap(string)),
+    ...each('getInteger getIntValue getInt getLong getLongValue getShort', partOfMap(integer)),
+    ...each('getDouble getDoubleValue getFloat', partOfMap(double)),
+    ...each('getBoolean getBooleanValue getBool', partOfMap(boolean)),
+  }),
   ...methodsOf(['input'], {
     ...each(
       'path findValue getJSONObject getJSONArray getAsJsonObject getAsJsonArray opt',

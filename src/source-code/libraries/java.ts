@@ -160,6 +160,11 @@ export const javaLibrary: Knowledge = {
     'any.getMessage': () => shaped(string),
   },
   members: {
+    // `HttpHeaders.IF_MODIFIED_SINCE` is called like that in all packages.
+    'HttpHeaders.*': (_, __, name) =>
+      /^[A-Z][A-Z_]+$/.test(name)
+        ? text(name.toLowerCase().replace(/(?:^|_)[a-z]/g, (one) => one.replace('_', '-').toUpperCase()))
+        : undefined,
     'type.builder': (self) =>
       self.is === 'type' && self.code.marks.some(({ name }) => /^(?:Super)?Builder$/.test(name))
         ? outside('java.builder()', { self })

@@ -3,7 +3,9 @@ import { anItem, becomes, entriesOf, itself, mergedObject, tested } from '../pro
 import { type Call, type Knowledge, methodsOf, type Native, type Tracing } from '../program/natives'
 import {
   allOf,
+  asText,
   constant,
+  dataInText,
   decided,
   eitherOf,
   isKnown,
@@ -104,6 +106,11 @@ const isOfType: Native = ({ tracer, args: [of, name] }) => {
   const wanted = plainTextOf(name) ?? ''
   const one = oneOf(of)
   if (one.is === 'input' && /^(?:string|number|boolean)$/.test(wanted)) one.input.becomes({ type: wanted })
+  // `typeof headers.get === 'function'` asks what kind of thing that is, and no header of that name.
+  const { header, query } = tracer.contract
+  if (one.is === 'input' && wanted === 'function')
+    for (const { members } of [header, query])
+      for (const [name, member] of members) if (member === one.input) members.delete(name)
   return agreed(
     tracer,
     of,
@@ -288,8 +295,10 @@ export const scriptLibrary: Knowledge = {
       if (error) tracer.thrown.push(error)
       return unknown
     },
-    'JSON.stringify': ({ args }) => args[0],
+    'JSON.stringify': ({ args }) => args[0] && asText(args[0]),
     'JSON.parse': ({ tracer: { contract }, args: [written] }) => {
+      const data = dataInText(oneOf(written))
+      if (data) return data
       // `JSON.parse(await request.text())`
       const isBody = written?.is === 'input' && written.input === contract.body
       if (isBody && contract.bodyTypes.delete('text/plain')) contract.bodyAs('application/json')
@@ -304,7 +313,7 @@ export const scriptLibrary: Knowledge = {
         return { is: 'input', input: contract.body }
       }
       // What a column or a setting holds as a text may be anything.
-      const isText = written?.is === 'shaped' && written.schema.type === 'string'
+      const isText = allOf(written).some((one) => one.is === 'shaped' && one.schema.type === 'string')
       return isKnown(written) && !isText ? written : unknown
     },
     'Date.now': () => shaped({ type: 'integer' }),

@@ -8,6 +8,7 @@ import type { Call, Native } from './natives'
 import { overloadFor, refuses } from './overloads'
 import { isPartlyKnown, partlyKnown } from './partly-known'
 import { Results } from './results'
+import { withTold } from './told'
 import { isVague } from './vague'
 import {
   allOf,
@@ -120,6 +121,7 @@ export class Calls {
   }
 
   #cut({ code, scope }: Located<'function'>): void {
+    if (!this.tracer.isStarting) this.tracer.contract.isUnfinished = true
     // The handler, or a function that it calls directly, may do more than was followed.
     if (!this.tracer.isStarting && this.#running.length < 2) this.tracer.contract.isCut = true
     if (this.tracer.isStarting) this.#left.set(code, scope.module)
@@ -252,7 +254,14 @@ export class Calls {
 
   native(path: string, call: Call): Value | undefined {
     const native = this.natives.get(path)
-    return native ? (native(call) ?? unknown) : undefined
+    if (!native) return undefined
+    const { contract } = this.tracer
+    const { replies, status } = contract
+    const before = replies.length
+    const value = native(call) ?? unknown
+    const isAnswer = replies.length > before || contract.status !== status
+    if (isAnswer && this.tracer.isCertain) contract.isAnswered = true
+    return value
   }
 
   /** A function without known code: it may call the functions it is given, and may read the request unseen. */
@@ -271,14 +280,17 @@ export class Calls {
     // `request.body.getReader()`
     if (call.module.language === 'javascript' && call.self?.is === 'input')
       for (const whole of wholesIn(call.self)) whole.isPassedOn = true
+    const { header } = this.tracer.contract
+    const isScript = call.module.language === 'javascript'
+    // `auth.api.getSession({ headers: request.headers })` looks for no header that a contract would name.
+    const isAside = (whole: Input) => isScript && whole === header && !readsHeaders.test(to?.path ?? '')
     for (const arg of [...call.args, ...call.named.values()]) {
       const one = oneOf(arg)
       // `log.debug('Got %o', request.body)` does nothing with it.
       const isLogged = to !== undefined && logs.test(to.path)
-      if (one.is === 'input') one.input.isPassedOn ||= !isLogged
+      if (one.is === 'input') one.input.isPassedOn ||= !isLogged && !isAside(one.input)
       if (call.module.language === 'java') leaveOpen(one)
-      else if (call.module.language === 'javascript' && !isLogged)
-        for (const whole of wholesIn(one)) whole.isPassedOn = true
+      else if (isScript && !isLogged) for (const whole of wholesIn(one)) whole.isPassedOn ||= !isAside(whole)
       if (to && fills.test(to.path)) this.members.doubt(one)
       // `log.NameOf(listUsers)`: what answers requests does nothing while the program starts.
       const isLater = one.is === 'function' && this.tracer.isStarting && takesRequest(one.code)
@@ -303,12 +315,18 @@ export class Calls {
     const written = writesJson.test(name) ? this.natives.get('http.ResponseWriter.write')?.(call) : undefined
     if (read ?? written) return read ?? written!
     const { contract } = this.tracer
-    const whole = call.args.filter((one) => one.is === 'outside' && contract.handed.has(one.path))
+    const whole = call.args.filter(
+      (one) => one.is === 'outside' && contract.handed.has(one.path) && !this.#isPlain(one, call),
+    )
     if (whole.length > 1) {
       contract.isHandedOn = true
       contract.handedTo.add(to?.path ?? '')
     }
-    contract.isShown ||= whole.length > 0 || call.args.some((one) => one.is === 'input' && one.input.isAbsent)
+    // `c.DataFromReader(200, size, type, file, nil)`
+    const isAnswering =
+      to?.self?.is === 'outside' && contract.handed.has(to.self.path) && writes.test(lastOf(to.path))
+    contract.isShown ||=
+      isAnswering || whole.length > 0 || call.args.some((one) => one.is === 'input' && one.input.isAbsent)
     // `app.MapGet("/cars", all).RequireSso()`: a framework's own thing, and a method that isn't known.
     const self = to?.self?.is === 'outside' ? to.self : undefined
     const named = { ...call, data: lastOf(to?.path ?? '') }
@@ -337,6 +355,15 @@ export class Calls {
     const isAround = call.module.language === 'go' && to && /^(?:New|Wrap|Instrument)/.test(lastOf(to.path))
     if (isAround && first?.is === 'outside' && first.data !== undefined) return first
     return outside(`${to?.path.slice(-150) ?? ''}()`, { args: call.args, ...(to?.self && { self: to.self }) })
+  }
+
+  /** `func find(ctx context.Context, id int)` hands on the time that is left, and can't answer with it. */
+  #isPlain(context: Value, { scope, module }: Call): boolean {
+    const names = module.language === 'go' ? (this.running?.parameters ?? []) : []
+    return names.some(
+      ({ name, type }) =>
+        type?.is === 'named' && type.name === 'context.Context' && scope?.find(name) === context,
+    )
   }
 
   #follow(named: Located<'function'>, call: Call): Value {
@@ -458,6 +485,8 @@ export class Calls {
     })
     const frame: Frame = { returned: [], given: [] }
     this.followed.add(code)
+    const { contract } = this.tracer
+    const { length: replies } = contract.replies
     this.#running.push({ code, scope: to.scope, handed })
     if (isWalk) this.#walks++
     let isOver = false
@@ -481,6 +510,9 @@ export class Calls {
     // With more than one `return`, the value is not sure.
     const isOneOf = given.is === 'constant' && given.isSure && frame.returned.length > 1
     const value = isOneOf && code.returns && hasOwnNames(to.scope.module) ? constant(given.value) : given
+    // `func chain(h Handler, guards ...Guard) Handler`: what comes back can do what functions of that type can.
+    const converted = given.is === 'function' && this.#asReturned(given, code, to.scope.module)
+    if (converted) return converted
     // A function that is returned without a name is named after the one that made it.
     if (value.is === 'function' && !value.code.name) value.name ||= to.name || code.name
     // A row of a store has the columns that were asked for, whatever type a script gives it.
@@ -490,10 +522,24 @@ export class Calls {
       this.tracer.contract.isAnonymous &&
       (/"boolean"/.test(JSON.stringify(code.returns ?? '')) ||
         (value.is === 'constant' && value.value === null))
-    const result = typed && !isRow && !isVerdict ? this.tracer.typed(value, typed) : value
+    const said = typed && !isRow && !isVerdict ? this.tracer.typed(value, typed) : value
+    const result =
+      code.told && this.tracer.contract.isAnswering && !this.tracer.contract.isAnonymous
+        ? withTold(this.tracer, said, frame.returned, { type: code.told, module: to.scope.module, bound })
+        : said
     const isAnswer = this.tracer.contract.isAnswering || /^(?:constant|text|shaped)$/.test(result.is)
-    const isPlain = to.scope.module.language === 'python' && isAnswer
-    if (!isPlain || (code.returns && !isVague(code.returns)) || !isPartlyKnown(this.tracer, frame.returned))
+    // `if (!page) return status(400, 'Which page?')` has answered in another way.
+    const isScript =
+      to.scope.module.language === 'javascript' &&
+      !contract.isAnonymous &&
+      contract.replies.length === replies
+    const isPlain = (to.scope.module.language === 'python' || isScript) && isAnswer
+    if (
+      result !== said ||
+      !isPlain ||
+      (code.returns && !isVague(code.returns)) ||
+      !isPartlyKnown(this.tracer, frame.returned)
+    )
       return result
     const own = { ...result }
     partlyKnown(this.tracer).add(own)
@@ -540,13 +586,20 @@ export class Calls {
     const taken = this.tracer.meanings.of({ type, module })
     if (taken.is !== 'form' || taken.type.is !== 'function') return []
     const { bound } = taken.typed
-    return taken.type.of.flatMap((one, at): [string, Typed][] => {
-      const own = handed.code.parameters[at]?.type
-      if (!own || one.is !== 'named') return []
+    const found: [string, Typed][] = []
+    const compare = (one: Type | undefined, own: Type | undefined): void => {
+      if (!one || !own) return
+      if (one.is === 'tuple' && own.is === 'tuple')
+        one.of.forEach((part, at) => void compare(part, own.of[at]))
+      if (one.is !== 'named') return
       const outer = bound?.get(one.name)?.type ?? one
-      const isOpen = outer.is === 'named' && types.includes(outer.name)
-      return isOpen ? [[outer.name, typedIn(handed.scope, own)]] : []
-    })
+      const isOpen = own.is === 'named' && handed.scope.types?.has(own.name)
+      if (outer.is === 'named' && types.includes(outer.name) && !isOpen)
+        found.push([outer.name, typedIn(handed.scope, own)])
+    }
+    for (const [at, one] of taken.type.of.entries()) compare(one, handed.code.parameters[at]?.type)
+    compare(taken.type.gives, handed.code.returns)
+    return found
   }
 
   /** In Python, what the program registers at its start is the same for all requests. */
@@ -589,17 +642,29 @@ export class Calls {
           : (call.named.get(name) ?? call.args[index])
     // While a request is answered, an argument that is passed replaces the default, even if its value is unknown.
     const isHandedOver = value !== undefined && this.tracer.contract.isAnswering
+    // `respond()`, where it takes `$data = null`: what a call of PHP leaves out surely is that.
+    const isDefault = value === undefined && call.scope !== undefined && scope.module.language === 'php'
     if (!isKnown(value) && usual && !isHandedOver) value = this.tracer.evaluate(usual, scope)
+    if (isDefault && value?.is === 'constant' && this.tracer.contract.isAnswering)
+      value = { ...value, isSure: true }
     // `parseRequest(request)`, where a schema may be handed over, too
+    const isWritten = call.scope !== undefined
     const isLeftOut =
-      value === undefined && parameter.optional && !usual && scope.module.language === 'javascript'
+      value === undefined &&
+      (parameter.optional || isWritten) &&
+      !usual &&
+      scope.module.language === 'javascript'
     if (isLeftOut && this.tracer.contract.isAnswering) value = unset
     if (!isKnown(value)) value = this.tracer.given(parameter.marks, scope.module) ?? value
     // `<T> Response answer(Optional<T> found)`: the argument says more than the type of the parameter.
     const isOpen = type && isKnown(value) && open.some((one) => JSON.stringify(type).includes(`"${one}"`))
     // `prefix: str | None = None`: an argument that was not passed is surely None.
     const isNothing = value?.is === 'constant' && value.value === null && isText(type)
-    const typed = type && !isOpen && !isNothing ? typedIn(scope, type) : undefined
+    // What documentation says of a parameter counts for what the request brings, and for what is unknown.
+    const told = parameter.told && this.tracer.contract.isAnswering ? parameter.told : undefined
+    const isTold = told && !isVague(told) && (!isKnown(value) || (value.is === 'input' && value.input.isPart))
+    const own = type ?? (isTold ? told : undefined)
+    const typed = own && !isOpen && !isNothing ? typedIn(scope, own) : undefined
     // `func serve(h handler)`, called with a function: that has the methods of `handler` now.
     if (value?.is === 'function' && type?.is === 'named' && scope.module.language === 'go') {
       const meant = this.tracer.meanings.find(scope.module, type.name)
@@ -623,6 +688,14 @@ export class Calls {
     return isNothing && language === 'java' && this.tracer.isStarting
       ? { ...value, isSure: true }
       : meant(value)
+  }
+
+  #asReturned(given: Value, { returns }: FunctionCode, module: Module): Value | undefined {
+    const type =
+      module.language === 'go' && returns?.is === 'named'
+        ? this.tracer.meanings.find(module, returns.name)
+        : undefined
+    return type?.is === 'type' ? this.#converted(type, { args: [given] }) : undefined
   }
 
   /** `Handler(list)` is the function `list`, which can do now what functions of that type can. */
@@ -753,6 +826,13 @@ function ownerOf({ self }: Located<'function'>): string {
   const typed = self?.is === 'instance' ? self.typed : self?.is === 'object' ? self.type : undefined
   return typed?.type.is === 'named' ? typed.type.name : ''
 }
+
+/** Methods of a request's context that send something */
+const writes =
+  /^(?:Data|File|Render|JSON|HTML|XML|YAML|TOML|Proto|Send|Write|Stream|Blob|Negotiate|Serve|Download|Attachment|Format)/i
+
+/** `webhook.verify(body, request.headers)` */
+const readsHeaders = /verif|valid|signature|webhook|pars/i
 
 /** `log.debug(…)`, whatever log that is */
 const logs = /(?:^|\.)(?:debug|info|warn|error|trace|silly|verbose)$/

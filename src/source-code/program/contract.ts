@@ -1,7 +1,7 @@
 import type { JsonObject } from '../../base/record'
 import type { GapCode } from '../../codescan/model/gaps'
 import type { Field, FunctionCode } from '../code'
-import { Input, type Module, sure, type Typed, texts, type Value } from './values'
+import { dataInText, Input, type Module, sure, type Typed, texts, type Value } from './values'
 
 export interface Reply {
   status: string
@@ -220,9 +220,15 @@ export class Contract {
   /** The body is still a stream: its text has yet to be read. */
   isStreamed = false
   readonly replies: Reply[] = []
+  /** Whatever way was taken, something has answered. */
+  isAnswered = false
+  /** The connection is a WebSocket by now: nothing that follows is an answer. */
+  isUpgraded = false
   /** Set before the reply that it belongs to. */
   status: string | undefined
   mediaType: string | undefined
+  /** What was written of an answer that has not ended. */
+  written: Value | undefined
   readonly security = new Map<string, { scheme: JsonObject; scopes: string[] }>()
   readonly gaps = new Set<GapCode>()
   summary: string | undefined
@@ -232,7 +238,9 @@ export class Contract {
   deprecated = false
   /** The handler has handed on all of the request, and its body may be read there. */
   isBodyElsewhere = false
-  /** It was too long to be followed to its end. */
+  /** Something on the way was too long to be followed to its end. */
+  isUnfinished = false
+  /** The same of the handler itself, or of what it calls. */
   isCut = false
   /** The code that answers was there to be read. */
   isFollowed = false
@@ -261,6 +269,11 @@ export class Contract {
   /** What the status may be, too: `reply.status(result.status)`. */
   #others: readonly string[] = []
 
+  /** Some way has set a status, and another one may have left it as it was. */
+  doubtStatus(before: string | undefined): void {
+    this.#others = [...this.#others, before ?? '200']
+  }
+
   endStatus(): void {
     if (this.status !== undefined)
       this.replies.push(...[this.status, ...this.#others].map((status) => ({ status })))
@@ -277,12 +290,14 @@ export class Contract {
   }
 
   reply(reply: Partial<Reply> = {}): void {
+    if (this.isUpgraded) return
     const isUsual = reply.status === undefined && this.status === undefined
     const { status = this.status ?? '200', mediaType = this.mediaType, ...rest } = reply
     const others = reply.status === undefined ? this.#others : []
     const isOfError = this.status === 'default'
     this.status = undefined
     this.#others = []
+    const value = dataInText(reply.value)
     const hasBody = reply.mediaType ?? reply.value ?? reply.typed ?? reply.schema
     for (const one of [status, ...others]) {
       // These never have a body, whatever a program writes.
@@ -293,6 +308,7 @@ export class Contract {
       this.replies.push({
         status: one,
         ...rest,
+        ...(value && { value }),
         ...(isUsual && { isUsual }),
         ...(isOfError && { isOfError }),
         ...(hasBody !== undefined && {

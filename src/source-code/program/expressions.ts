@@ -7,11 +7,13 @@ import { heldBy } from './holding'
 import type { Meaning } from './meanings'
 import { hasOwnNames, type Members } from './members'
 import type { Call } from './natives'
+import { partlyKnown } from './partly-known'
 import { typeAround } from './program'
 import {
   allOf,
   changesText,
   constant,
+  dataInText,
   decided,
   eitherOf,
   hasHole,
@@ -45,6 +47,8 @@ import {
 /** In a script, `undefined` is surely nothing; elsewhere, a variable may have that name. */
 const saysUndefined = (one: Expression, { module }: Scope): boolean =>
   one.is === 'name' && one.name === 'undefined' && module.language === 'javascript'
+
+const pathOf = (value: Value | undefined): string => (value?.is === 'outside' ? value.path : '')
 
 /** No address is longer than that. */
 const longestText = 20_000
@@ -294,6 +298,11 @@ export class Expressions {
         const [only] = parts
         if (one.gives === 'boolean' && parts.length === 1 && only?.is === 'constant' && only.isSure)
           return only
+        // A row of a store is no `Buffer`.
+        const isData =
+          one.isThing && only?.is === 'shaped' && (only.schema.properties ?? only.schema.$ref) !== undefined
+        if (isData && /^(?:Buffer|StreamableFile|(?:stream\.)?Readable|Stream|Blob)$/.test(pathOf(parts[1])))
+          return decided(false)
         return one.gives ? shaped({ type: one.gives }) : unknown
       }
     }
@@ -417,7 +426,9 @@ export class Expressions {
       isPartOfFramework(other) ||
       /^(?:text|list)$/.test(other?.is ?? '') ||
       (scope.module.language === 'go' && (other?.is === 'function' || isSureError(other))) ||
-      (scope.module.language === 'javascript' && isMade(other))
+      (/^(?:javascript|php)$/.test(scope.module.language) && isMade(other)) ||
+      (scope.module.language === 'php' &&
+        (other?.is === 'instance' || (other?.is === 'shaped' && typeof other.schema.type === 'string')))
     // `method.getAnnotation(Open.class) == null`, where it has one
     const isSure = other?.is === 'object' && other.isWhole && scope.module.language === 'java'
     return nothing >= 0 && (isSure || (isThere && this.isSettled(parts[1 - nothing]!, scope)))
@@ -500,6 +511,10 @@ export class Expressions {
     )
       return unset
     if (one.holds === 'any' && start?.is === 'input') start.input.resembles(parts[1])
+    // `minutes || 5`, `filters ? conditionsOf(filters) : ''`
+    if (scope.module.language === 'javascript')
+      for (const part of one.when ? allOf(asked) : one.holds === 'any' ? [start] : [])
+        if (part?.is === 'input' && part.input.isPart) part.input.required ??= false
     // `items || []`: what was made right here for want of another has nothing in it.
     if (one.holds === 'any' && sizeOf(start) > 0 && parts.slice(1).every(isEmptyHolder)) return start!
     const outcome = one.holds && outcomeOf(parts, one.holds === 'any')
@@ -513,6 +528,15 @@ export class Expressions {
     // `hasKey && isOpen`: what is sure of one of them is not sure of both.
     const open = one.holds ? parts.map(unsure) : parts
     const found = made ?? eitherOf(isUnset ? [...open.slice(1), start] : open)
+    // `isShort ? { id } : await load(id)`: what is sent is more than what is written here.
+    const { isAnswering, isAnonymous } = this.tracer.contract
+    const isOfAnswer = one.when && scope.module.language === 'javascript' && isAnswering && !isAnonymous
+    const isMore = parts.some((part, at) => !isKnown(part) && !saysUndefined([first!, ...others][at]!, scope))
+    if (isOfAnswer && found.is === 'object' && isMore) {
+      const own = { ...found }
+      partlyKnown(this.tracer).add(own)
+      return own
+    }
     const nothing = parts.find((part) => part.is === 'constant' && part.value === null)
     // `$isOwner ? $payload->get('owner') : null` is null for some alone.
     const isOpen = one.when && nothing && scope.module.language === 'php' && !parts.every(isKnown)
@@ -544,7 +568,7 @@ export class Expressions {
     if (!isText) return unknown
     const [holds, another] = values.flatMap((part) => {
       if (part.is === 'text') return part.holds ?? []
-      return part.is === 'constant' ? [] : part
+      return part.is === 'constant' ? [] : (dataInText(part) ?? part)
     })
     // One that is added to itself in a loop would have no end.
     if (pieces.reduce((sum, piece) => sum + piece.length, 0) > longestText) return shaped({ type: 'string' })
@@ -655,6 +679,10 @@ export class Expressions {
         const called = at ? fields[Number(name.value)] : textOf(name)
         if (called === undefined) made.open = true
         else made.members.set(called, isStructIn(called) ? copyOf(found) : found)
+        if (called !== undefined && isOfAnswer && this.#mayBeMissing(value, found, scope)) {
+          made.optional ??= new Set()
+          made.optional.add(called)
+        }
         continue
       }
       const other = oneOf(found)
@@ -680,6 +708,16 @@ export class Expressions {
     return { ...made, type: typed }
   }
 
+  /** `{ owner: plan.owner ? { id } : undefined }`: what is undefined isn't sent. */
+  #mayBeMissing(one: Expression, value: Value, scope: Scope): boolean {
+    const isChoice = one.is === 'choice' && one.when !== undefined && !isUndefined(value)
+    return (
+      isChoice &&
+      one.of.some((part) => saysUndefined(part, scope)) &&
+      this.tracer.holds(one.when!, scope) === undefined
+    )
+  }
+
   #called(one: Extract<Expression, { is: 'call' }>, scope: Scope): Value {
     let to: Value
     let self: Value | undefined
@@ -701,7 +739,8 @@ export class Expressions {
       line: one.line,
       self,
       types,
-      scope,
+      // `end(...rest)` has any number of arguments.
+      ...(!one.args.some(({ spread }) => spread) && { scope }),
       ...given,
     }
     return one.makes && to.is === 'function' ? this.#made(to, call) : this.tracer.invoke(to, call)
@@ -729,7 +768,10 @@ export class Expressions {
 
   /** Where a type is only made with `new`, whatever is called by its name is something else: an inherited method. */
   #function({ to, makes }: Extract<Expression, { is: 'call' }>, scope: Scope): Value {
-    const found = this.evaluate(to, scope)
+    // `status(status)`: in Java, a variable can't be called.
+    const { module } = scope
+    const isHidden = module.language === 'java' && to.is === 'name' && scope.find(to.name)
+    const found = this.evaluate(to, isHidden ? new Scope(module, module.scope, scope.object) : scope)
     const isMethod = found.is === 'type' && to.is === 'name' && !makes && hasOwnNames(scope.module)
     const self = scope.object
     return isMethod ? outside(to.name, self ? { self } : {}) : found

@@ -8,6 +8,7 @@ import {
   isKnown,
   list,
   type Module,
+  type Outside,
   object,
   oneOf,
   outside,
@@ -92,6 +93,17 @@ export class Instances {
       if (!isVague(type) && !isRaw && !one.input.isSaid) one.input.typed ??= { ...typed, type }
       return one
     }
+    const handed = one.is === 'outside' && typed.module.language === 'go' ? this.#handedAs(one, typed) : one
+    if (handed !== one) return handed
+    if (typed.module.language === 'rust') {
+      // `let car: Car = found.into()`, `let cars: Vec<Car> = rows.map(Into::into).collect()`
+      const isOption = one.is === 'outside' && one.path === 'Option' && !one.data
+      const isOpen = one.is === 'list' && one.items.length > 0 && !one.items.some(isKnown)
+      const made = isOption || isOpen ? this.of(typed) : unknown
+      if (isKnown(made)) return made
+      // `-> Option<Value>` may be any JSON: what the function makes says more.
+      if (one.is === 'object' && saysJson(typed.type)) return value ?? unknown
+    }
     // A result and its error, each of a type of its own.
     if (one.is === 'list' && typed.type.is === 'tuple' && one.items.length === typed.type.of.length) {
       return list(typed.type.of.map((type, index) => this.typed(one.items[index], { ...typed, type })))
@@ -150,6 +162,18 @@ export class Instances {
     return made.is === 'outside' && one.is === 'outside' && one.args
       ? { ...made, args: one.args, maker: one.maker ?? one.path }
       : made
+  }
+
+  /** What a framework of Go has handed over, as another type of it: `c.(*Context)`. */
+  #handedAs(value: Outside, typed: Typed): Value {
+    const type = typed.type.is === 'nullable' ? typed.type.of : typed.type
+    const meaning = this.tracer.meanings.of({ ...typed, type })
+    if (meaning.is !== 'defined' || meaning.code.sort !== 'class') return value
+    // `type Context struct { echo.Context; User *User }` can do all that the framework's own can.
+    const held = meaning.code.bases.find((one) => one.is === 'named' && one.name === value.path)
+    if (held?.is !== 'named') return value
+    const own = { type: named(meaning.code.name), module: meaning.module }
+    return { ...object([[held.name.split('.').at(-1)!, value]]), open: true, type: own }
   }
 
   #note(value: Value & { is: 'object' }, typed: Typed): void {
@@ -271,6 +295,10 @@ export class Instances {
   }
 }
 
+const saysJson = (type: Type): boolean =>
+  type.is === 'named' &&
+  (/(?:^|::)Value$/.test(type.name) || (type.of[0] !== undefined && saysJson(type.of[0])))
+
 const isAnyValue = (value: Value | undefined): boolean =>
   value?.is === 'unknown' || (value?.is === 'outside' && /^(?:any|unknown)$/.test(value.path))
 
@@ -279,6 +307,6 @@ const isOpenType = (value: Value, { module }: Typed): boolean =>
   value.is === 'outside' && module.language === 'java' && !value.data && parameter.test(value.path)
 
 /** `Map<String, String> headers` has all that came, and says nothing of which the code looks for. */
-const allInJava = /^(?:Multi\w*)?Map$/
+const allInJava = /Map$/
 const rawInJava =
   /^(?:String|byte\[\]|JsonNode|ObjectNode|ArrayNode|J(?:SON|son)(?:Object|Array|Element)|Map)$/

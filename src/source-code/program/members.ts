@@ -205,9 +205,13 @@ export class Members {
         const path = `${value.path}.${name}`
         const property =
           this.properties.get(path) ?? (isCalled ? undefined : this.properties.get(`${value.path}.*`))
+        const isCount = name === 'length' && module.language === 'javascript' && value.path.endsWith('()')
+        const isWord = /^(?:message|stack)$/.test(name) && module.language === 'javascript'
         return (
           property?.(value, this.tracer, name) ??
           this.tracer.names.reached(module, path) ??
+          (isCount && !isCalled ? shaped({ type: 'integer' }) : undefined) ??
+          (isWord && !isCalled && isOfError.test(value.path) ? shaped({ type: 'string' }) : undefined) ??
           outside(path, { self: value })
         )
       }
@@ -238,6 +242,8 @@ export class Members {
         return isRecord(property) && !isMethod ? shaped(property) : outside(`shaped.${name}`, { self: value })
       }
       case 'unknown':
+        if (name === 'length' && module.language === 'javascript' && !isCalled)
+          return shaped({ type: 'integer' })
         return this.calls.has(`any.${name}`) ? outside(`any.${name}`, { self: value }) : unknown
       case 'object': {
         // A dictionary of Python keeps `'items'` apart from what it can do: `routers.items()`.
@@ -474,10 +480,11 @@ export class Members {
   #field(field: Field, self: Value, module: Module, bound: ReadonlyMap<string, Typed>): Value {
     // `Name => Parent.Name` asks for itself, if all that is known of a parent is its type.
     if (this.#computed.has(field)) return unknown
+    const around = (self.is === 'type' && self.scope) || module.scope
     const evaluate = (value: Expression) => {
       this.#computed.add(field)
       try {
-        return this.tracer.evaluate(value, new Scope(module, module.scope, self))
+        return this.tracer.evaluate(value, new Scope(module, around, self))
       } finally {
         this.#computed.delete(field)
       }
@@ -563,6 +570,9 @@ export class Members {
 const isWhole = (schema: JsonObject): boolean =>
   /^(?:string|number|integer|boolean)$/.test(String(schema.type)) ||
   (isRecord(schema.properties) && !schema.additionalProperties && !schema['x-discovery-incomplete'])
+
+/** What scripts call whatever was thrown: `error.message` is a text. */
+const isOfError = /(?:^|\.|\b)(?:e|ex|err|error|exception|\w+(?:Err|Error|Exception))(?:\(\))?$/
 
 /** Tests have types of their own in place of the real ones. */
 const standsIn = /mock|fake|stub/i

@@ -1,5 +1,5 @@
 import { groupBy } from '../../openapi/import/group-by'
-import { type Expression, type Import, named, type SourceCode, type TypeCode } from '../code'
+import { type Expression, type Import, named, type SourceCode, type Statement, type TypeCode } from '../code'
 import { packageName } from '../languages/go'
 import type { LanguageId } from '../languages/languages'
 import { valueOfData } from './data'
@@ -251,14 +251,19 @@ export class Names {
         if (type) return type
         // `import static shop.Paths.USERS`
         const [, place = '', owner] = /^(.*)\.([A-Z]\w*)$/.exec(from) ?? []
+        // `import static org.springframework.http.ResponseEntity.ok`
+        const whole = `${owner}.${imported}`
+        const isOfPackage = kind === 'value' && this.isFamiliar(whole)
         const holder =
           owner &&
-          (this.#named(module, owner, (space) => space === place) ?? this.#named(module, owner, () => true))
+          (this.#named(module, owner, (space) => space === place) ??
+            (isOfPackage ? undefined : this.#named(module, owner, () => true)))
         if (holder)
           return this.evaluate(
             { is: 'member', of: { is: 'name', name: owner }, name: imported },
             holder.module,
           )
+        if (isOfPackage) return outside(whole)
         return outside(imported === '*' ? from : imported)
       }
     }
@@ -293,7 +298,7 @@ export class Names {
     }
     // Languages that list what they pass on still show what they define.
     if (module.language !== 'javascript') return this.find(module, name, kind)
-    if (exports.length === 0) return kind === 'value' ? this.#commonJs(module, name) : undefined
+    if (exports.length === 0) return kind === 'value' ? this.#commonJs(module, name) : module.types.get(name)
     // `export * from '@prisma/client'`: what no file of the program gives comes from there.
     const [only, ...others] = exports.flatMap(({ as, from }) =>
       as === '*' && from !== undefined && !this.moduleAt(from, module) ? [from] : [],
@@ -525,6 +530,13 @@ export class Names {
           : (module.inner.get(name) ?? once(this.#crates, name, () => otherCrate(this.program, name)))
         return found && { is: 'module', modules: [found] }
       }
+      case 'javascript':
+        return kind === 'type'
+          ? this.program
+              .defining('javascript', `global ${name}`)
+              .map(({ types }) => types.get(name))
+              .find(Boolean)
+          : undefined
       default:
         return undefined
     }
@@ -561,11 +573,15 @@ export class Names {
     name: string,
     isRight: (space: string, path: string) => boolean,
   ): Located<'type'> | undefined {
+    let inner: Located<'type'> | undefined
     for (const other of this.program.defining(module.language, name.replace(/`\d+$/, ''))) {
       const type = isRight(other.code.space, other.path) ? typeIn(other, name) : undefined
-      if (type) return type
+      // In Java, a class within another one has a longer name.
+      const isInner = module.language === 'java' && !other.code.body.some(declares(type))
+      if (type && !isInner) return type
+      inner ??= type
     }
-    return undefined
+    return inner
   }
 
   /** `impl Paths for Scope` lets the types of packages do more. */
@@ -590,6 +606,7 @@ export class Names {
     const { space, imports } = module.code
     const farAway = ({ scope }: Located<'function'>) => {
       const other = scope.module.code.space
+      if (!isInReach(this.program, module.path, scope.module.path)) return 3
       if (!other || `${space}.`.startsWith(`${other}.`)) return 0
       return imports.some(({ from, local }) => local === '*' && from === other) ? 1 : 2
     }
@@ -601,6 +618,9 @@ export class Names {
     )
   }
 }
+
+const declares = (type: Located<'type'> | undefined) => (one: Statement) =>
+  one.is === 'type' && one.code === type?.code
 
 const extensionsIn = ({ scope }: Module, self: Located<'type'>, name: string): Located<'function'>[] =>
   self.code.methods

@@ -28,6 +28,13 @@ const traits = /^[ \t]*(?:pub(?:\([^)]*\))?\s+)?(?:unsafe\s+)?trait\s+(\w+)/gm
 
 const brackets = /\b(?:class|interface|struct|record)\s+(\w+)(?:<([^<>{]*)>)?/g
 
+/** `declare global { type UserId = … }`, and what stands in a declaration file that neither imports nor exports. */
+function globalTypes(path: string, source: string): Iterable<RegExpMatchArray> {
+  if (source.includes('declare global')) return source.matchAll(/^[ \t]+(?:export )?type (\w+)/gm)
+  const isForAll = path.endsWith('.d.ts') && !/^(?:import|export)\b/m.test(source)
+  return isForAll ? source.matchAll(/^(?:declare )?(?:type|interface|enum) (\w+)/gm) : []
+}
+
 /** What a type builds on stands between its name and its members. */
 const builtOn: Partial<Record<LanguageId, RegExp>> = {
   java: /\b(?:class|record|enum|interface)\s+\w+[^{;]*?\b(?:implements|extends)\s([^{;]+)\{/g,
@@ -96,6 +103,8 @@ export class Program {
     if (!language) return
     for (const [, name, other] of source.matchAll(definitions[language] ?? /(?!)/g))
       this.#note(`${language} ${name ?? other}`, path)
+    for (const [, name = ''] of language === 'javascript' ? globalTypes(path, source) : [])
+      this.#note(`javascript global ${name}`, path)
     // Functions outside of any class can be called from all files.
     if (language === 'php') {
       for (const [, name] of source.matchAll(/^[ \t]*function\s+(\w+)/gm)) this.#note(`php ${name}()`, path)

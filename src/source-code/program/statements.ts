@@ -5,14 +5,17 @@ import {
   named,
   type Pattern,
   type Statement,
+  type Type,
   type TypeCode,
   type Way,
 } from '../code'
 import { entriesOf } from './builtins'
+import { isCaught } from './caught'
 import type { Following, Frame } from './following'
 import { fieldsIn } from './meanings'
 import { hasOwnNames, type Members } from './members'
 import { addsTo } from './partly-known'
+import { maybeThere } from './shape'
 import {
   allOf,
   constant,
@@ -22,6 +25,7 @@ import {
   hole,
   type Input,
   isKnown,
+  isUndefined,
   keyOf,
   keysOf,
   type Located,
@@ -31,6 +35,7 @@ import {
   object,
   oneOf,
   Scope,
+  sizeOf,
   text,
   textOf,
   typedIn,
@@ -195,6 +200,9 @@ export class Statements {
           contract.endStatus()
           contract.status = status
         }
+        // `if isDown { w.WriteHeader(503) }; write(w, state)` answers with either.
+        if (!ends && doubt > 0 && language === 'go' && contract.status !== status && contract.status)
+          contract.doubtStatus(status)
         if (!ends) taken.push(inner)
         isOver &&= ends
         isAny = holds === true
@@ -224,6 +232,8 @@ export class Statements {
       const enough = test.holds === 'any'
       return parts.includes(enough) ? enough : parts.includes(undefined) ? undefined : !enough
     }
+    const isThere = scope.module.language === 'php' ? this.#isHandedOver(test, scope) : undefined
+    if (isThere !== undefined) return isThere
     const value = this.tracer.evaluate(test, scope)
     const one = oneOf(value)
     this.tracer.contract.doubts(one)
@@ -251,9 +261,58 @@ export class Statements {
     return isChoice && this.tracer.isSettled(test, scope) ? value.value === true : undefined
   }
 
-  /** Something that a script has found for a request, and may change before it answers. */
-  #isRow(name: string, { module }: Scope): boolean {
-    return module.language === 'javascript' && name !== 'this' && this.tracer.contract.isAnswering
+  /** `if (! empty($errors))`, `$meta ? … : …`: a helper of PHP looks for what its caller has handed over. */
+  #isHandedOver(test: Expression, scope: Scope): boolean | undefined {
+    const asked = test.is === 'call' && test.to.is === 'name' ? test.to.name.replace(/^\\/, '') : ''
+    const [only, another] = test.is === 'call' ? test.args : []
+    if (/^(?:isset|filled)$/.test(asked) && only && !another) return this.#isHandedOver(only.value, scope)
+    if (/^(?:is_null|empty|blank)$/.test(asked) && only && !another) {
+      const isThere = this.#isHandedOver(only.value, scope)
+      return isThere === undefined ? undefined : !isThere
+    }
+    if (test.is !== 'name' || !scope.isGiven(test.name)) return undefined
+    const value = scope.find(test.name)!
+    if (value.is === 'constant' && value.value === null) return value.isSure ? false : undefined
+    if (value.is === 'text') return hasHole(value.text) || value.text === '' ? undefined : true
+    return value.is === 'object' || (value.is === 'list' && !value.open) ? sizeOf(value) > 0 : undefined
+  }
+
+  /** What a script has found for a request, it may change before it answers. */
+  #isOfAnswer({ module }: Scope): boolean {
+    return module.language === 'javascript' && this.tracer.contract.isAnswering
+  }
+
+  /** `user.isNew = true`, `delete user.password`: from here on, that one has it, or has it no more. */
+  #rowWith(row: Value, name: string, value: Value, scope: Scope): Value {
+    const member = this.#ownDoubts > 0 ? this.#changedIn(row, name, value, scope) : value
+    return { is: 'object', members: new Map([[name, member]]), like: [row] }
+  }
+
+  /** On a branch that may not be taken, it may keep what it had there. */
+  #changedIn(row: Value, name: string, value: Value, { module }: Scope): Value {
+    const before = this.tracer.member(row, name, module)
+    if (value === unset) return maybeThere(before)
+    return isUndefined(before) || !isKnown(before) ? maybeThere(value) : eitherOf([value, before])
+  }
+
+  /** Puts something else where a changed row came from: `files[i].url = …`, `folder.files[i].url = …` */
+  #replace(place: Expression, value: Value, scope: Scope): void {
+    if (place.is === 'typed') this.#replace(place.of, value, scope)
+    else if (place.is === 'name' && place.name !== 'this') scope.set(place.name, value)
+    else if (place.is === 'member') this.assign(place, value, scope)
+    else if (place.is === 'item') {
+      const before = oneOf(this.tracer.evaluate(place, scope))
+      this.#replaceIn(place.of, new Map([[before, value]]), scope)
+    }
+  }
+
+  #replaceIn(place: Expression, changed: ReadonlyMap<Value, Value>, scope: Scope): void {
+    const all = oneOf(this.tracer.evaluate(place, scope))
+    // Of a row's own list, only its schema is known: `for (const file of folder.files) delete file.password`
+    const isOfRow = all.is === 'shaped' && all.schema.type === 'array'
+    if (isOfRow) this.#replace(place, list([...changed.values()], true), scope)
+    if (all.is === 'list' && all.items.some((one) => changed.has(one)))
+      this.#replace(place, { ...all, items: all.items.map((one) => changed.get(one) ?? one) }, scope)
   }
 
   /** `route.isPublic`, where nothing of that was written for this one. */
@@ -311,14 +370,16 @@ export class Statements {
         if (doubt > 0) this.#way = new OwnWay()
         this.#ownDoubts += doubt
         this.catching += doubt
+        const errors = this.tracer.thrown.length
         const isOver = this.execute(one.body, inner, frame)
+        if (one.failing) this.#catch(one.failing, errors)
         this.catching -= doubt
         this.#ownDoubts -= doubt
         this.#way = around
         // A `catch` may follow here.
         this.tracer.contract.isThrown = false
         keepNames(scope, [inner])
-        return isOver && !one.maybe
+        return isOver && !one.maybe && !one.failing
       }
       case 'ways':
         return this.#choose(one.ways, scope, frame)
@@ -349,6 +410,7 @@ export class Statements {
                     [isMapOf ? text(hole(one.key!)) : isCounted ? constant(index) : unknown, item] as const,
                 )
         const known = new Set(scope.names.keys())
+        const changed = new Map<Value, Value>()
         for (const [key, item] of items.slice(0, mostRounds)) {
           // Variables of one round do not exist in the next.
           for (const name of scope.names.keys()) if (!known.has(name)) scope.names.delete(name)
@@ -360,7 +422,11 @@ export class Statements {
           })
           this.execute(one.body, inner, frame)
           keepNames(scope, [inner])
+          // `for (const user of users) delete user.password`
+          const after = typeof one.to === 'string' ? inner.names.get(one.to) : undefined
+          if (after?.is === 'object' && after !== item && after.like) changed.set(item, after)
         }
+        if (changed.size > 0 && this.#isOfAnswer(scope)) this.#replaceIn(one.over, changed, scope)
         return false
       }
       case 'function': {
@@ -398,6 +464,13 @@ export class Statements {
         }
         return false
     }
+  }
+
+  /** Of the errors that were thrown since, those of these types stay within. */
+  #catch(types: readonly Type[], since: number): void {
+    const { thrown, meanings } = this.tracer
+    const left = thrown.splice(since).filter((error) => !isCaught(meanings, error, types))
+    thrown.push(...left)
   }
 
   #returned(given: Expression | undefined, scope: Scope, { returned }: Frame): Value {
@@ -536,6 +609,7 @@ export class Statements {
   }
 
   assign(to: Expression, value: Value, scope: Scope): void {
+    if (to.is === 'typed') this.assign(to.of, value, scope)
     if (to.is === 'name') {
       const isLocal = scope.find(to.name) !== undefined
       const home = isLocal ? undefined : this.tracer.names.holding(scope.module, to.name)
@@ -554,8 +628,10 @@ export class Statements {
     }
     if (to.is !== 'member' && to.is !== 'item') return
     // `settings.mail = request.body`: the body will be read from there.
-    if (scope.module.language === 'javascript') for (const whole of wholesIn(value)) whole.isPassedOn = true
-    const found = this.tracer.evaluate(to.of, scope)
+    if (scope.module.language === 'javascript')
+      for (const whole of wholesIn(value)) whole.isPassedOn ||= whole !== this.tracer.contract.header
+    // `(file as Shown).url = …`
+    const found = this.tracer.evaluate(to.of.is === 'typed' ? to.of.of : to.of, scope)
     const owner = oneOf(found)
     const at = to.is === 'member' ? text(to.name) : this.tracer.evaluate(to.at, scope)
     const name = textOf(at) ?? (owner.is === 'object' ? keyOf(at) : undefined)
@@ -584,7 +660,9 @@ export class Statements {
         owner.keys.set(name, at)
       }
       if (this.doubts > 0) this.members.doubt(owner, name)
-      if (name !== undefined && !isOwn && !owner.members.has(name)) {
+      const isChange =
+        owner.like !== undefined && name !== undefined && !owner.members.has(name) && this.#isOfAnswer(scope)
+      if (name !== undefined && !isOwn && !owner.members.has(name) && !isChange) {
         owner.optional ??= new Set()
         owner.optional.add(name)
       } else if (name !== undefined) owner.optional?.delete(name)
@@ -592,6 +670,7 @@ export class Statements {
       if (name === undefined && whole)
         owner.like = [...(owner.like ?? []), { is: 'input', input: whole.copied() }]
       else if (name === undefined) owner.open = true
+      else if (isChange && !isOwn) owner.members.set(name, this.#changedIn(owner, name, value, scope))
       else {
         // `New(w).WithStatus(201)`: both ways of saying so are as sure as each other.
         const isAlike = this.doubts <= (this.#givenAt.get(owner) ?? -1)
@@ -601,15 +680,11 @@ export class Statements {
         for (const one of allOf(found))
           if (one.is === 'object' && !one.members.has(name)) one.members.set(name, value)
       }
-    } else if (
-      name &&
-      to.of.is === 'name' &&
-      /^(?:shaped|instance)$/.test(owner.is) &&
-      this.#isRow(to.of.name, scope)
-    )
-      // `user.isNew = true`, `delete user.password`: from here on, that one has it, or has it no more.
-      scope.set(to.of.name, { is: 'object', members: new Map([[name, value]]), like: [owner] })
-    else if (owner.is === 'type' && name) owner.statics.set(name, value)
+    } else if (name && /^(?:shaped|instance)$/.test(owner.is) && this.#isOfAnswer(scope)) {
+      // `for (const name in row) row[name] = Number(row[name])` says nothing of a single one.
+      if (to.is === 'member' || to.at.is === 'text')
+        this.#replace(to.of, this.#rowWith(owner, name, value, scope), scope)
+    } else if (owner.is === 'type' && name) owner.statics.set(name, value)
     else if (owner.is === 'module' && name) owner.modules[0]?.scope.names.set(name, value)
     else if (owner.is === 'list' && to.is === 'item') owner.items.push(value)
     else if (name && /^(?:outside|function|list)$/.test(owner.is)) {

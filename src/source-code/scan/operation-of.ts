@@ -1,4 +1,5 @@
-import { isRecord, type JsonObject, recordOf } from '../../base/record'
+import { canonicalJson } from '../../base/canonical-json'
+import { isRecord, type JsonObject, listOf, recordOf } from '../../base/record'
 import { type GapCode, untoldResponse } from '../../codescan/model/gaps'
 import type { Confidence, ScanMedia, ScanOperation, ScanResponse } from '../../codescan/model/records'
 import type { Parameter } from '../../openapi/document'
@@ -8,7 +9,8 @@ import type { PathForm } from '../frameworks/path-styles'
 import type { FoundRoute } from '../frameworks/routes'
 import { phraseOf } from '../frameworks/status'
 import type { Contract, Reply } from '../program/contract'
-import { holdsWhole, type Input } from '../program/values'
+import { holdsWhole, type Input, texts } from '../program/values'
+import { binary } from '../types/basics'
 import { askedIn } from '../types/given'
 import { holdsUnknown, isEmpty, saysOnlyObject } from '../types/left-open'
 import { anyOf, type Schemas } from '../types/schemas'
@@ -91,7 +93,14 @@ function withEnvironment({ header, environment }: Contract): Input {
 
 /** `Array.isArray(id) ? id[0] : id`: an address has one of each. */
 const onlyOne = (schema: JsonObject): JsonObject =>
-  schema.type === 'array' && isRecord(schema.items) ? schema.items : schema
+  schema.type === 'array' && isRecord(schema.items) ? schema.items : oneOrMany(schema)
+
+/** `string | string[]`, as servers say it of any parameter, means one value for whoever sends it. */
+function oneOrMany(schema: JsonObject): JsonObject {
+  const [one, many, another] = listOf(schema.anyOf).map(recordOf)
+  const isEither = one && many && !another && many.type === 'array'
+  return isEither && canonicalJson(recordOf(many.items)) === canonicalJson(one) ? one : schema
+}
 
 function pathParameters(
   path: string,
@@ -104,10 +113,15 @@ function pathParameters(
   return templateNames(path).map((name) => {
     const input = contract.path.members.get(name)
     const said = recordOf(typed?.properties)[name]
-    const own = onlyOne(input ? schemas.ofInput(input) : isRecord(said) ? said : {})
-    const schema = withoutNull(isEmpty(own) ? (types[name] ?? own) : own)
+    const used = onlyOne(input ? schemas.ofInput(input) : {})
+    // `find(id: string | number)` says less of it than what declares it.
+    const own = isRecord(said) && (isEmpty(used) || used.anyOf) ? said : used
+    const usual = contract.path.isWhole ? texts : own
+    const schema = withoutNull(isEmpty(own) ? (types[name] ?? usual) : own)
     note('path-param-untyped', isEmpty(schema))
-    return { name, in: 'path', required: true, schema }
+    // A type that reads itself from an address has one text there.
+    const isWhole = schema.oneOf !== undefined || schemas.resolved(schema).properties !== undefined
+    return { name, in: 'path', required: true, schema: isWhole ? { ...texts } : schema }
   })
 }
 
@@ -137,9 +151,9 @@ function inputParameters(
     if (!said.properties) note(gap, true)
     for (const [name, property] of properties) {
       note(gap, isEmpty(property))
-      parameters.push(
-        withDescription({ name, in: place, required: required.has(name), schema: recordOf(property) }),
-      )
+      // `start || end ? between(query) : 'today'`, whatever the type of all parameters says
+      const isNeeded = required.has(name) && input.members.get(name)?.required !== false
+      parameters.push(withDescription({ name, in: place, required: isNeeded, schema: recordOf(property) }))
     }
   } else {
     // `for key := range query` looks for names that only it knows.
@@ -151,7 +165,7 @@ function inputParameters(
 
 /** What is said of a parameter stands beside its schema. */
 function withDescription({ schema, ...parameter }: Parameter): Parameter {
-  const { description, ...rest } = withoutNull(recordOf(schema))
+  const { description, ...rest } = oneOrMany(withoutNull(recordOf(schema)))
   return {
     ...parameter,
     ...(typeof description === 'string' && { description }),
@@ -188,7 +202,9 @@ function bodyOf(
   const schema = body.typed && needed.size > 0 ? schemas.asking(said, body.typed, needed) : said
   // Code that looks at the requests of all methods says nothing of those that have no body.
   if (!isUsual && isEmpty(schema)) return undefined
-  note('body-schema-unknown', holdsUnknown(schema, schemas) || saysOnlyObject(schemas.resolved(schema)))
+  // What a field of a request may be is all that its reader has to know: `Value any`.
+  const isOpen = holdsUnknown(schema, schemas, new Set(), 1)
+  note('body-schema-unknown', isOpen || saysOnlyObject(schemas.resolved(schema)))
   const content = [...contract.bodyTypes].map((mediaType): ScanMedia => ({ mediaType, schema }))
   return { required: contract.bodyRequired ?? true, content }
 }
@@ -209,12 +225,16 @@ function responsesOf(contract: Contract, schemas: Schemas, note: Note): ScanResp
       // `res.status(500).json({ error })`: the body of an error is often unclear, and no gap to report.
       const isOther = statusCode === 'default' && byStatus.size > 1
       const isError =
-        /^[45]/.test(statusCode) || (isOther && replies.every(({ value }) => value?.is === 'object'))
+        /^[45]/.test(statusCode) ||
+        (isOther && replies.every(({ value, isOfError }) => isOfError || value?.is === 'object'))
       const content = contentOf(replies, schemas, isError ? () => {} : note)
       const description = replies.find((one) => one.description)?.description ?? phraseOf(statusCode)
       return { statusCode, description, ...(content.length > 0 && { content }) }
     })
 }
+
+/** Such an answer has no parts to tell of. */
+const isOfBytes = /^(?:image|audio|video|font)\/|^application\/(?:octet-stream|pdf|zip|gzip)$/
 
 function contentOf(replies: readonly Reply[], schemas: Schemas, note: Note): ScanMedia[] {
   const byType = new Map<string, JsonObject[]>()
@@ -222,7 +242,14 @@ function contentOf(replies: readonly Reply[], schemas: Schemas, note: Note): Sca
     if (!reply.mediaType) continue
     const said = reply.schema ?? (reply.typed ? schemas.ofType(reply.typed) : schemas.ofValue(reply.value))
     const isText = /^text\/(?!event-stream)/.test(reply.mediaType)
-    const schema = isText && (isEmpty(said) || said.type === 'string') ? { type: 'string' } : said
+    const isPlain = isEmpty(said) || said.type === 'string'
+    const schema = !isPlain
+      ? said
+      : isText
+        ? { type: 'string' }
+        : isOfBytes.test(reply.mediaType)
+          ? binary
+          : said
     byType.set(reply.mediaType, [...(byType.get(reply.mediaType) ?? []), schema])
   }
   return [...byType].map(([mediaType, all]) => {

@@ -527,11 +527,13 @@ import org.springframework.web.bind.annotation.*;
   @Bean SecurityFilterChain rest(HttpSecurity http) { return http.authorizeHttpRequests(all -> all.requestMatchers("/pages/**", "/open/**").permitAll().anyRequest().authenticated()).build(); }
 }
 @RestController class Shop {
+  Store store;
   @GetMapping("/alerts") String all() { return store.all(); }
   @GetMapping("/pages/one") String page() { return store.page(); }
   @RequiresAuthority("staff") @PostMapping("/open/two") String change() { return store.change(); }
   @GetMapping("/open") String open() { return "a"; }
-}`,
+}
+class Store { String page() { return SecurityContextHolder.getContext().getAuthentication().getName(); } }`,
   ],
   [
     'somebody behind a door that lets all in',
@@ -547,9 +549,11 @@ import org.springframework.web.bind.annotation.*;
   }
 }
 @RestController class Shop {
+  Store store;
   @GetMapping("/alerts") String all() { return store.all(); }
   @GetMapping("/open") String open() { return "a"; }
-}`,
+}
+class Store { String all() { return SecurityContextHolder.getContext().getAuthentication().getName(); } }`,
   ],
   [
     'a filter before all resources',

@@ -1,4 +1,4 @@
-import type { JsonObject } from '../../base/record'
+import { isRecord, type JsonObject, listOf } from '../../base/record'
 import type { Argument, Expression, Field, Mark } from '../code'
 
 export const string: JsonObject = { type: 'string' }
@@ -87,4 +87,14 @@ export function respelled(name: string, style: string): string {
     default:
       return name
   }
+}
+
+/** The methods that code calls, however deep within. */
+export function* callsIn(code: unknown): Generator<{ name: string; args: readonly Argument[] }> {
+  if (Array.isArray(code)) for (const part of code) yield* callsIn(part)
+  if (!isRecord(code)) return
+  const { is, to, args } = code
+  if (is === 'call' && isRecord(to) && typeof to.name === 'string')
+    yield { name: to.name, args: listOf(args) as Argument[] }
+  for (const part of Object.values(code)) yield* callsIn(part)
 }

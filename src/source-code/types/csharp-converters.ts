@@ -1,6 +1,6 @@
-import { isRecord, type JsonObject, listOf } from '../../base/record'
+import type { JsonObject } from '../../base/record'
 import type { Argument, Expression, Mark, TypeCode } from '../code'
-import { argumentOf, integer, markOf, number, string } from './basics'
+import { argumentOf, callsIn, integer, markOf, number, string } from './basics'
 import type { Writing } from './rules'
 
 // `[JsonConverter(typeof(MoneyConverter))]`: a class that writes a property, or whatever has a type, in its own way.
@@ -43,13 +43,3 @@ const isText = (value: Expression | undefined): boolean =>
   value?.is === 'text' ||
   value?.is === 'joined' ||
   (value?.is === 'call' && value.to.is === 'member' && value.to.name === 'ToString')
-
-/** The methods that code calls, however deep within. */
-function* callsIn(code: unknown): Generator<{ name: string; args: readonly Argument[] }> {
-  if (Array.isArray(code)) for (const part of code) yield* callsIn(part)
-  if (!isRecord(code)) return
-  const { is, to, args } = code
-  if (is === 'call' && isRecord(to) && typeof to.name === 'string')
-    yield { name: to.name, args: listOf(args) as Argument[] }
-  for (const part of Object.values(code)) yield* callsIn(part)
-}

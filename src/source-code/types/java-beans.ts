@@ -1,8 +1,9 @@
 import type { JsonObject } from '../../base/record'
-import type { Field, FunctionCode, TypeCode } from '../code'
+import type { Argument, Field, FunctionCode, Mark, TypeCode } from '../code'
 import {
   argumentOf,
   boolean,
+  callsIn,
   format,
   markOf,
   namedArgument,
@@ -11,7 +12,7 @@ import {
   string,
   textArgument,
 } from './basics'
-import type { Kinds, Property } from './rules'
+import type { Habits, Kinds, Property, Writing } from './rules'
 
 // Jackson, which Spring and most servers of JAX-RS write JSON with, asks the getters of an object for what it holds.
 
@@ -31,8 +32,34 @@ function propertyOf({ name, parameters, returns, fixed, exported }: FunctionCode
 
 const sameName = (one: string, other: string) => one.toLowerCase() === other.toLowerCase()
 
+/** With one of these, JSON has all fields of a class, or this one. */
+const showsFields = /^(?:Data|Getter|Value|JsonAutoDetect|Xml\w+|Jsonb\w+)$/
+const showsField = /^(?:Getter|Json(?!Ignore)\w*|Xml(?!Transient)\w+|SerializedName|JSONField)$/
+
+/** A field that only its own class can read, as others have getters. */
+const isClosed = (field: Field, { marks }: TypeCode) =>
+  !field.exported &&
+  !marks.some(({ name }) => showsFields.test(name)) &&
+  !field.marks.some(({ name }) => showsField.test(name))
+
+const isSet = ({ name }: Field, { methods }: TypeCode) =>
+  methods.some((method) =>
+    method.name === 'constructor'
+      ? method.parameters.some((one) => one.name === name)
+      : sameName(method.name, `set${name}`),
+  )
+
+/** `@JsonProperty(access = WRITE_ONLY)` */
+const onlyTaken: Mark = {
+  name: 'JsonProperty',
+  args: [{ name: 'access', value: { is: 'member', of: { is: 'name', name: 'Access' }, name: 'WRITE_ONLY' } }],
+  line: 0,
+}
+
+const ignored: Mark = { name: 'JsonIgnore', args: [], line: 0 }
+
 /** All that is written of an object: a getter may say more of a field, or have none. */
-export function writtenOfBean(owner: TypeCode): readonly Field[] {
+export function writtenOfBean(owner: TypeCode, { hasAllFields }: Habits): readonly Field[] {
   const getters = owner.methods.flatMap((method) => {
     const name = propertyOf(method)
     return name === undefined ? [] : [{ name, method }]
@@ -48,12 +75,27 @@ export function writtenOfBean(owner: TypeCode): readonly Field[] {
     if (!getter) {
       const isRead = isLombok(owner) || isLombok(field)
       if (!isRead && markOf(field, 'Transient')) return { ...field, hidden: true }
+      if (!hasAllFields && getters.length > 0 && isClosed(field, owner))
+        return isSet(field, owner)
+          ? { ...field, marks: [...field.marks, onlyTaken] }
+          : { ...field, hidden: true }
       return open !== undefined && isRead ? renamed(field, open) : field
     }
     const { returns, marks } = getter.method
     told.add(getter.method)
+    // `@JsonIgnore` above a getter ends there where the field or its setter is named for JSON.
+    if (markOf(getter.method, 'JsonIgnore')) {
+      if (markOf(field, 'JsonProperty')) return field
+      const isTaken = owner.methods.some(
+        (one) => sameName(one.name, `set${field.name}`) && markOf(one, 'JsonProperty', 'JsonSetter'),
+      )
+      return { ...field, marks: [...field.marks, isTaken ? onlyTaken : ignored] }
+    }
     const { hidden: _, ...shown } = field
-    const whole = { ...shown, marks: [...field.marks, ...marks], ...(returns && { type: returns }) }
+    const own = markOf(getter.method, 'JsonProperty')
+      ? field.marks.filter(({ name }) => name !== 'JsonIgnore')
+      : field.marks
+    const whole = { ...shown, marks: [...own, ...marks], ...(returns && { type: returns }) }
     return sameName(getter.name, field.name) ? whole : renamed(whole, getter.name)
   })
   const more = getters.flatMap(({ name, method: { returns, marks, doc } }): Field[] =>
@@ -75,39 +117,106 @@ export const writerOfBean = (owner: TypeCode): { method: string } | undefined =>
   return method && { method: method.name }
 }
 
+/** The field that a method gives; undefined if it calls something. */
+const fieldGiven = ({ body }: FunctionCode): string | undefined => {
+  const [only] = body
+  const value = only?.is === 'return' ? only.value : undefined
+  return value?.is === 'name' || value?.is === 'member' ? value.name : undefined
+}
+
+/** Which argument a field gets when its object is made. */
+function argumentFor(given: string | undefined, { methods, fields }: TypeCode): number {
+  const maker = methods.find((one) => one.name === 'constructor')
+  if (!maker) return fields.filter(({ fixed }) => !fixed).findIndex(({ name }) => name === given)
+  const set = maker.body.find(
+    (one) => one.is === 'set' && (one.to.is === 'member' || one.to.is === 'name') && one.to.name === given,
+  )
+  const from = set?.is === 'set' && set.value.is === 'name' ? set.value.name : given
+  return maker.parameters.findIndex(({ name }) => name === from)
+}
+
 /** What stands for a choice: its name, or what `@JsonValue` means. */
 export function choiceOfBean({ name, value }: Field, owner: TypeCode): string | number | undefined {
   const method = valueIn(owner)
   const field = owner.fields.find((one) => markOf(one, 'JsonValue'))
   if (!method && !field) return name
-  const body = JSON.stringify(method?.body ?? '')
-  if (/"name":"toLowerCase"/.test(body)) return name.toLowerCase()
-  if (/"name":"(?:name|toString)"/.test(body)) return name
-  const [, given = field?.name] = /"name":"(\w+)"\}+\]$/.exec(body) ?? []
-  const maker = owner.methods.find((one) => one.name === 'constructor')
-  const names = maker?.parameters ?? owner.fields.filter(({ fixed }) => !fixed)
-  const at = names.findIndex((one) => one.name === given)
-  const said = value?.is === 'list' ? plain(value.items[at]) : undefined
-  return typeof said === 'string' || typeof said === 'number' ? said : undefined
+  const given = field?.name ?? (method && fieldGiven(method))
+  const said = given && value?.is === 'list' ? plain(value.items[argumentFor(given, owner)]) : undefined
+  if (typeof said === 'string' || typeof said === 'number') return said
+  const calls = [...callsIn(method?.body)].map((one) => one.name)
+  if (calls.includes('toLowerCase')) return name.toLowerCase()
+  return !given && calls.some((one) => one === 'name' || one === 'toString') ? name : undefined
 }
 
-/** `json.writeNumber(type.getCode())`, where a serializer writes nothing else */
+const kindsWritten: Record<string, JsonObject> = {
+  String: string,
+  Number: number,
+  Boolean: boolean,
+  Object: {},
+  POJO: {},
+}
+
+/** `json.writeNumber(type.getCode())`, where a serializer writes nothing else, or an object field by field */
 function writtenIn({ methods }: TypeCode): JsonObject {
-  const body = JSON.stringify(methods.find(({ name }) => name === 'serialize')?.body ?? '')
-  const written = new Set(Array.from(body.matchAll(/"name":"write(?!Null)(\w+)"/g), ([, what]) => what))
-  const [only, another] = written
-  if (another !== undefined) return {}
-  return only === 'String' ? string : only === 'Number' ? number : only === 'Boolean' ? boolean : {}
+  const body = methods.find(({ name }) => name === 'serialize')?.body
+  const calls = [...callsIn(body)].filter(({ name }) => /^write(?!Null$)/.test(name))
+  if (calls[0]?.name === 'writeStartObject') return objectIn(calls.slice(1))
+  const [only = {}, another] = new Set(
+    calls.map(({ name }) => kindsWritten[name.slice('write'.length)] ?? {}),
+  )
+  return another ? {} : only
 }
 
-/** `@JsonSerialize(using = ToStringSerializer.class)`, `@JsonFormat(pattern = "yyyy-MM-dd HH:mm")` */
-export function writtenAs(field: Field): Pick<Property, 'instead' | 'by'> {
-  const serializer = namedArgument(markOf(field, 'JsonSerialize')?.args ?? [], 'using')
-  if (serializer?.is === 'type') {
-    const { type } = serializer
-    const isText = type.is === 'named' && /^ToString(?:Serializer|SerializerBase)$/.test(type.name)
-    return isText ? { instead: string } : { by: { type, as: writtenIn } }
+/** `json.writeStringField("id", …)`, `json.writeFieldName("id"); json.writeString(…)` */
+function objectIn(calls: readonly { name: string; args: readonly Argument[] }[]): JsonObject {
+  const properties: Record<string, JsonObject> = {}
+  let named: string | undefined
+  for (const [at, { name, args }] of calls.entries()) {
+    if (name === 'writeEndObject') return at === calls.length - 1 ? { type: 'object', properties } : {}
+    const [, kind = '', isField] = /^write(\w+?)(Field)?$/.exec(name) ?? []
+    const said = plain(args[0]?.value)
+    if (name === 'writeFieldName' && typeof said === 'string') {
+      named = said
+      continue
+    }
+    const key = isField ? said : named
+    if (typeof key !== 'string' || !Object.hasOwn(kindsWritten, kind)) return {}
+    properties[key] = kindsWritten[kind]!
+    named = undefined
   }
+  return {}
+}
+
+/** `class ToText extends StdConverter<ShopName, String> { String convert(ShopName name) }` */
+function convertedIn({ methods }: TypeCode): JsonObject {
+  const type = methods.find(({ name }) => name === 'convert')?.returns
+  const name = type?.is === 'named' ? type.name : ''
+  if (name === 'String' || name === 'UUID') return string
+  return /^(?:Integer|Long|Double|BigDecimal)$/.test(name) ? number : name === 'Boolean' ? boolean : {}
+}
+
+/** `@JsonSerialize(using = MoneySerializer.class)`, `@JsonSerialize(converter = ToText.class)`, above a field or a class */
+export function serializerOf(of: { marks: readonly Mark[] }): Writing | undefined {
+  const args = markOf(of, 'JsonSerialize')?.args ?? []
+  for (const [name, as] of [
+    ['using', writtenIn],
+    ['converter', convertedIn],
+  ] as const) {
+    const said = namedArgument(args, name)
+    const type = said?.is === 'type' ? said.type : undefined
+    if (type?.is !== 'named' || writesAsUsual.test(type.name)) continue
+    return { type, as, ...(/^ToString(?:Serializer|SerializerBase)$/.test(type.name) && { known: string }) }
+  }
+  return undefined
+}
+/** Of the package that knows these types. */
+const writesAsUsual =
+  /^(?:LocalDate|LocalTime|LocalDateTime|Instant|ZonedDateTime|OffsetDateTime|Duration|UUID)Serializer$/
+
+/** `@JsonSerialize(…)`, `@JsonFormat(pattern = "yyyy-MM-dd HH:mm")` */
+export function writtenAs(field: Field): Pick<Property, 'instead' | 'by'> {
+  const by = serializerOf(field)
+  if (by) return { by }
   const pattern = textArgument(markOf(field, 'JsonFormat', 'JSONField'), 'pattern', 'format')
   if (pattern === undefined) return {}
   return { instead: pattern === 'yyyy-MM-dd' ? format('date') : string }

@@ -21,8 +21,8 @@ import {
   string,
   textArgument,
 } from './basics'
-import { choiceOfBean, kindsOfBean, writerOfBean, writtenAs, writtenOfBean } from './java-beans'
-import { javaPages } from './java-pages'
+import { choiceOfBean, kindsOfBean, serializerOf, writerOfBean, writtenAs, writtenOfBean } from './java-beans'
+import { javaPages, linked } from './java-pages'
 import type { TypeRules } from './rules'
 
 const isText = (field: Field) =>
@@ -58,6 +58,14 @@ export function javaLimits(field: Field): JsonObject {
   }
 }
 
+/** `@JsonIgnoreProperties({ "owner" })` above a class or a field */
+function namesIgnored(of: { marks: readonly Mark[] }): unknown[] {
+  const ignored = argumentOf(markOf(of, 'JsonIgnoreProperties'), 'value')
+  return (ignored?.is === 'list' ? ignored.items : [ignored])
+    .map(plain)
+    .filter((one) => typeof one === 'string')
+}
+
 export const javaTypes: TypeRules = {
   basics: {
     ...each('String CharSequence char Character Currency Locale ZoneId', string),
@@ -85,28 +93,28 @@ export const javaTypes: TypeRules = {
     UUID: format('uuid'),
     ...each('URI URL', format('uri')),
     ...each('JsonNode ObjectNode', anyObject),
+    ...each('RepresentationModel ResourceSupport', linked),
   },
   wraps: javaPages,
   holds: {
     ...each(
-      'ResponseEntity HttpEntity HttpResponse MutableHttpResponse Mono Single Maybe CompletableFuture CompletionStage Future Callable DeferredResult Uni RestResponse EntityModel Optional',
+      'ResponseEntity HttpEntity HttpResponse MutableHttpResponse Mono Single Maybe CompletableFuture CompletionStage Future Callable DeferredResult Uni RestResponse Optional',
       'itself',
     ),
     ...each(
-      'List ArrayList Set HashSet Collection Iterable Flux Multi Flowable Stream Publisher SortedSet LinkedList CollectionModel',
+      'List ArrayList Set HashSet Collection Iterable Flux Multi Flowable Stream Publisher SortedSet LinkedList',
       'list',
     ),
     ...each('Map HashMap TreeMap LinkedHashMap', 'map'),
   },
   written: writtenOfBean,
   writer: writerOfBean,
+  converter: serializerOf,
   kinds: kindsOfBean,
   property(field, owner) {
     if (field.fixed || field.hidden || markOf(field, 'JsonIgnore', 'JsonBackReference')) return undefined
     if (markOf(owner, 'JsonIgnoreProperties')) {
-      const ignored = argumentOf(markOf(owner, 'JsonIgnoreProperties'), 'value')
-      const names = ignored?.is === 'list' ? ignored.items.map(plain) : [plain(ignored)]
-      if (names.includes(field.name)) return undefined
+      if (namesIgnored(owner).includes(field.name)) return undefined
     }
     const access = markOf(field, 'JsonProperty')?.args.find(({ name }) => name === 'access')?.value
     const isWriteOnly = access?.is === 'member' && access.name === 'WRITE_ONLY'
@@ -121,7 +129,8 @@ export const javaTypes: TypeRules = {
     return {
       name: name ?? (isSnake ? field.name.replace(/[A-Z]/g, (one) => `_${one.toLowerCase()}`) : field.name),
       required: Boolean(markOf(field, 'NotNull', 'NotBlank', 'NotEmpty', 'NonNull')),
-      isFlat: Boolean(markOf(field, 'JsonUnwrapped')),
+      isFlat: Boolean(markOf(field, 'JsonUnwrapped', 'JsonAnyGetter')),
+      without: namesIgnored(field),
       ...writtenAs(field),
       ...(held && held !== field.type && { held }),
       schema: {

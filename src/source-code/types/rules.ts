@@ -1,5 +1,6 @@
 import type { JsonObject } from '../../base/record'
 import type { Field, Type, TypeCode } from '../code'
+import type { Value } from '../program/values'
 
 /** How a language writes its values as JSON. */
 export interface TypeRules {
@@ -12,7 +13,7 @@ export interface TypeRules {
   /** Generic types of packages that add something of their own: a page of users and how many there are. */
   wraps?: Record<string, (held: JsonObject) => JsonObject>
   /** The fields that are written of a type, where its methods matter, too. */
-  written?(owner: TypeCode): readonly Field[]
+  written?(owner: TypeCode, habits: Habits): readonly Field[]
   /** A field as a property of an object; undefined for one that stays inside. */
   property(field: Field, owner: TypeCode): Property | undefined
   /** How the names of all fields are spelled in JSON, where their type says it. */
@@ -22,7 +23,9 @@ export interface TypeRules {
   /** What stands for a choice of an enumeration. */
   choice(field: Field, owner: TypeCode, habits: Habits): string | number | undefined
   /** The method by which a type writes itself; an open one writes a text, others give what is written. */
-  writer?: Writer | ((owner: TypeCode) => Writer | undefined)
+  writer?: Writer | readonly Writer[] | ((owner: TypeCode) => Writer | undefined)
+  /** The type that all values of this one are turned into before they are written. */
+  writtenAs?(owner: TypeCode): Type | undefined
   /** The class that writes all that has a type. */
   converter?(owner: TypeCode): Writing | undefined
   /** The types that one stands for, each under a name of its own in a property that tells them apart. */
@@ -43,6 +46,10 @@ export interface Writing {
 interface Writer {
   method: string
   isOpen?: true
+  /** What its code writes, where the method gives something else back. */
+  gives?(value: Value): Value | undefined
+  /** The same, as far as the text of the method says it. */
+  says?(source: string): JsonObject | undefined
 }
 
 export interface Kinds {
@@ -67,6 +74,8 @@ export interface Habits {
   choices?: string
   /** Schemas that replace those of some types within an object, by the names of the types. */
   instead?: Record<string, JsonObject>
+  /** Java: also fields without a getter may be written. */
+  hasAllFields?: boolean
 }
 
 export type Holding = 'itself' | 'list' | 'map' | 'nullable'
@@ -89,4 +98,6 @@ export interface Property {
   choices?: string
   /** Its members belong to the object around it. */
   isFlat?: boolean
+  /** The members that are left out of what it holds. */
+  without?: readonly unknown[]
 }

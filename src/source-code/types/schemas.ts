@@ -14,6 +14,7 @@ import type { Input } from '../program/values'
 import {
   allOf,
   atLeastNothing,
+  dataInText,
   type Located,
   lacking,
   type Module,
@@ -55,6 +56,9 @@ export class Schemas {
   #parts = 0
   /** The same of the type that is being written, without types that have a component of their own. */
   #words = 0
+
+  /** Types whose own methods are being followed for what they write. */
+  readonly #writing = new Set<TypeCode>()
 
   constructor(private readonly tracer: Tracing) {}
 
@@ -229,6 +233,10 @@ export class Schemas {
 
   #component(meaning: Meaning & { is: 'defined' }, depth: number): JsonObject {
     const { code, module, bound } = meaning
+    const other = typeRules[module.language].writtenAs?.(code)
+    if (other) return this.ofType({ type: other, module, bound }, depth + 1)
+    // `type plain Order` within its own `MarshalJSON`
+    if (this.#writing.has(code)) return this.#defined(meaning, depth)
     const parts = [...bound.values()].map((typed) => this.ofType(typed, depth + 1))
     const key = `${module.path} ${code.name} ${code.line} ${JSON.stringify(parts)}`
     const known = this.#names.get(key)
@@ -268,15 +276,31 @@ export class Schemas {
     })
   }
 
+  #sourceOf({ code, scope }: Located<'function'>): string {
+    return this.tracer.program.excerpt(scope.module.path, code.line, code.lastLine)
+  }
+
   /** `toJSON()` returns what is written for an object; other types that write themselves stay unknown. */
   #writtenBy({ code, module, bound }: Meaning & { is: 'defined' }, depth: number): JsonObject | undefined {
     const said = typeRules[module.language].writer
-    const writer = typeof said === 'function' ? said(code) : said
-    if (!writer) return undefined
-    const self = this.tracer.instance({ type: named(code.name), module, bound })
-    const method = this.tracer.member(self, writer.method, module)
-    if (method.is !== 'function' || method.code.name.split('.').at(-1) !== writer.method) return undefined
-    return writer.isOpen ? {} : this.ofValue(this.tracer.call({ ...method, self }, [], module), depth + 1)
+    const writers = typeof said === 'function' ? (said(code) ?? []) : (said ?? [])
+    for (const writer of [writers].flat()) {
+      const self = this.tracer.instance({ type: named(code.name), module, bound })
+      const method = this.tracer.member(self, writer.method, module)
+      if (method.is !== 'function' || method.code.name.split('.').at(-1) !== writer.method) continue
+      if (writer.isOpen) return {}
+      const said = () => writer.says?.(this.#sourceOf(method)) ?? {}
+      if (writer.says && !writer.gives) return said()
+      this.#writing.add(code)
+      try {
+        const value = this.tracer.call({ ...method, self }, [], module)
+        const given = writer.gives ? writer.gives(value) : value
+        return given ? this.ofValue(given, depth + 1) : said()
+      } finally {
+        this.#writing.delete(code)
+      }
+    }
+    return undefined
   }
 
   #enum(
@@ -429,8 +453,9 @@ export class Schemas {
     const required: string[] = []
     const given: string[] = []
     const flat: JsonObject[] = []
+    let more: unknown
     const { written } = typeRules[language]
-    for (const field of written?.(owner) ?? owner.fields) {
+    for (const field of written?.(owner, this.habits) ?? owner.fields) {
       const property = typeRules[language].property(field, owner)
       if (!property) continue
       // `name: str = fields.Email()` is checked by what it is set to.
@@ -453,9 +478,12 @@ export class Schemas {
           : isOpen
             ? {}
             : this.ofValue(value, depth + 1))
-      const said = property.held && isEmpty(shown) ? this.ofType(at(property.held), depth + 1) : shown
+      const held = property.held && isEmpty(shown) ? this.ofType(at(property.held), depth + 1) : shown
+      const said = property.without?.length ? this.#without(held, property.without) : held
       if (property.isFlat) {
-        flat.push(this.resolved(said))
+        const { additionalProperties: any } = this.resolved(said)
+        if (any === undefined) flat.push(this.resolved(said))
+        else more = any
         continue
       }
       const whole = limited(said, property.schema)
@@ -468,8 +496,27 @@ export class Schemas {
       // A part that has to have something has to be there itself.
       if (property.isGiven && askedIn(this.resolved(whole)).length === 0) given.push(name)
     }
-    const own = { type: 'object', properties, ...(required.length > 0 && { required }), ...withGiven(given) }
+    const own = {
+      type: 'object',
+      properties,
+      ...(required.length > 0 && { required }),
+      ...withGiven(given),
+      ...(more !== undefined && { additionalProperties: more }),
+    }
     return flat.length > 0 ? joined([own, ...flat]) : own
+  }
+
+  /** The same without some members, also for each item of a list. */
+  #without(schema: JsonObject, names: readonly unknown[]): JsonObject {
+    if (schema.type === 'array') return { ...schema, items: this.#without(recordOf(schema.items), names) }
+    const { properties, required, ...rest } = this.resolved(schema)
+    const isKept = (name: unknown) => !names.includes(name)
+    if (!isRecord(properties) || Object.keys(properties).every(isKept)) return schema
+    return withProperties(
+      { ...rest, properties },
+      Object.entries(properties).filter(([name]) => isKept(name)),
+      listOf(required).filter(isKept),
+    )
   }
 
   #writtenIn(by: Writing | undefined, at: (type: Type) => Typed, isNullable = false): JsonObject | undefined {
@@ -506,9 +553,9 @@ export class Schemas {
       case 'instance':
         return this.ofType(value.typed, depth + 1)
       case 'type':
-        return this.#component(
-          { is: 'defined', code: value.code, module: value.module, bound: new Map() },
-          depth,
+        return (
+          this.#describedIn(value) ??
+          this.#component({ is: 'defined', code: value.code, module: value.module, bound: new Map() }, depth)
         )
       case 'list':
         return this.#once(value, () => ({
@@ -530,6 +577,16 @@ export class Schemas {
     }
   }
 
+  /** `class Held { static schema = schema }`, which a function makes for a schema, stands for what that describes. */
+  #describedIn(value: Located<'type'>): JsonObject | undefined {
+    const { scope, code, module } = value
+    const isMade = scope !== undefined && code.fields.every(({ fixed }) => fixed)
+    const held = (isMade ? code.fields : []).map(({ name }) =>
+      Shape.in(this.tracer.member(value, name, module)),
+    )
+    return held.find(Boolean)?.schema
+  }
+
   #once(value: Value, write: () => JsonObject): JsonObject {
     const known = this.#values.get(value)
     this.#parts += known?.parts ?? 0
@@ -545,6 +602,7 @@ export class Schemas {
 
   #outside(value: Extract<Value, { is: 'outside' }>, depth: number): JsonObject {
     if (value.data instanceof Shape) return { ...value.data.schema }
+    if (dataInText(value)) return { type: 'string' }
     const held = heldIfThere(value)
     if (held) return this.ofValue(held, depth + 1)
     if (value.path === 'type' && value.types?.[0]) return this.ofType(value.types[0], depth + 1)
@@ -605,13 +663,11 @@ export class Schemas {
     const isOpen = value.open || like.some((one) => !isRecord(one.properties))
     const properties = Object.fromEntries(
       [...value.members].flatMap(([name, member]) =>
-        member.is === 'function' || member === unset
-          ? []
-          : [[written(name), this.ofValue(member, depth + 1)]],
+        isMethod(member) || member === unset ? [] : [[written(name), this.ofValue(member, depth + 1)]],
       ),
     )
     const required = [...value.members].flatMap(([name, member]) =>
-      member.is === 'function' || member === unset || value.optional?.has(name) || heldIfThere(member)
+      isMethod(member) || member === unset || value.optional?.has(name) || heldIfThere(member)
         ? []
         : written(name),
     )
@@ -772,6 +828,13 @@ function choiceOf(types: readonly Type[], part: (type: Type) => JsonObject): Jso
   return anyOf([...choice, ...rest])
 }
 
+/** Only a script leaves out what it can call; elsewhere, a function stands for what it will make. */
+const isMethod = (member: Value): boolean =>
+  member.is === 'function' && member.scope.module.language === 'javascript'
+
+const isBareInteger = (schema: JsonObject): boolean =>
+  schema.type === 'integer' && Object.keys(schema).length === 1
+
 const isHollowList = ({ type, items }: JsonObject): boolean =>
   type === 'array' && isEmpty(items ?? {}) && !isAnything(recordOf(items))
 
@@ -781,7 +844,11 @@ export function anyOf(schemas: readonly JsonObject[]): JsonObject {
   const isMore = schemas.some((one) => one.type === 'array' && !isHollowList(one))
   const telling = schemas.filter((one) => !isEmpty(one) && !(isMore && isHollowList(one)))
   const different = new Map(telling.map((one) => [canonicalJson(one), one]))
-  const all = [...different.values()]
+  const isNumbered = ({ type, format }: JsonObject) => type === 'integer' && format !== undefined
+  // `return 0, err` beside a number of a kind
+  const all = [...different.values()].filter(
+    (one) => !(isBareInteger(one) && [...different.values()].some(isNumbered)),
+  )
   // Only `null` is known, and there is more.
   const isOpen = all[0]?.type === 'null' && schemas.some(isEmpty)
   if (all.length <= 1) return (!isOpen && all[0]) || (schemas.find(isAnything) ?? {})

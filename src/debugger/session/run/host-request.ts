@@ -37,6 +37,8 @@ export async function sendThroughHost(
     scriptReport: scripts ?? null,
     result: response,
     sent: run.sent ?? null,
+    // Together, or the page is drawn once more in between.
+    running: false,
     state: scripts?.passed === false ? 'Failed' : 'Complete',
   })
 }

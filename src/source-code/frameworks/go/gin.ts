@@ -147,7 +147,12 @@ export const gin: Framework = {
         )
         return unknown
       },
-      ...each('File FileAttachment', (({ tracer }) => {
+      DataFromReader: ({ tracer, args }) => {
+        const mediaType = plainTextOf(args[2]) ?? 'application/octet-stream'
+        replyWith(tracer.contract, args[0], { is: 'shaped', schema: binary }, mediaType)
+        return unknown
+      },
+      ...each('File FileAttachment FileFromFS', (({ tracer }) => {
         tracer.contract.reply({ schema: binary, mediaType: 'application/octet-stream' })
         return unknown
       }) as Native),
@@ -166,6 +171,11 @@ export const gin: Framework = {
       },
       Stream: ({ tracer, args, module }) => {
         tracer.call(args[0] ?? unknown, [], module)
+        return unknown
+      },
+      // Middleware makes an answer of what was collected there.
+      Error: ({ tracer, args }) => {
+        if (args[0]) tracer.thrown.push(args[0])
         return unknown
       },
       ...each('Get MustGet Set Next Abort', () => unknown),

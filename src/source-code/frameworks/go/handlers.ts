@@ -79,7 +79,9 @@ export const partNamed =
   (name: 'query' | 'path' | 'header' | 'cookie', at = 0): Native =>
   ({ tracer, args }) => {
     const called = plainTextOf(args[at])
-    return called === undefined ? unknown : { is: 'input', input: tracer.contract[name].get(called) }
+    if (called !== undefined) return { is: 'input', input: tracer.contract[name].get(called) }
+    if (name === 'path') tracer.contract.path.isPassedOn = true
+    return unknown
   }
 
 /** `r.Header.Set("user", name)` tells later handlers something; whatever a client sends there is lost. */
@@ -202,6 +204,16 @@ const page: Native = ({ tracer: { contract }, args }) => {
   return unknown
 }
 
+const isWriter = (one: Value): boolean => one.is === 'outside' && one.path === writer
+
+/** `upgrader.Upgrade(w, r, nil)`: from there on, a WebSocket is open. */
+const upgraded: Native = ({ tracer, args }) => {
+  if (!args.some(isWriter)) return undefined
+  tracer.contract.reply({ status: '101' })
+  tracer.contract.isUpgraded ||= tracer.isCertain
+  return list([unknown, unknown])
+}
+
 export const setHeader: Native = ({ tracer, args }) => {
   const [name, value] = args.map(plainTextOf)
   if (name?.toLowerCase() === 'content-type') tracer.contract.mediaType = value?.split(';')[0]?.trim()
@@ -234,7 +246,8 @@ export const httpKnowledge: Knowledge = {
       WriteHeader: ({ tracer, args }) => {
         const [status, ...others] = statusesOf(args[0])
         // Of so many, the one that it ends with may have been left out.
-        if (allOf(args[0]).length >= mostChoices) tracer.contract.gaps.add('response-unknown')
+        const isOfErrors = [status, ...others].every((one) => one && /^[45]/.test(one))
+        if (allOf(args[0]).length >= mostChoices && !isOfErrors) tracer.contract.gaps.add('response-unknown')
         tracer.contract.answers(status, others)
         return unknown
       },
@@ -282,6 +295,9 @@ export const httpKnowledge: Knowledge = {
     ),
     'any.ServeHTTP': serveWith,
     ...each('any.Execute any.ExecuteTemplate', page),
+    // `component.Render(r.Context(), w)`
+    'any.Render': (call) => page({ ...call, args: call.args.filter(isWriter) }),
+    ...each('any.Upgrade websocket.Accept', upgraded),
     'http.Request.URL.Path=': readdressed,
     'function.ServeHTTP': ({ tracer, self, args, module }) => self && tracer.call(self, args, module),
     'http.StripPrefix': stripped,

@@ -1,5 +1,5 @@
 import { isRecord, type JsonObject, recordOf } from '../../../base/record'
-import type { FunctionCode, Parameter, Type, TypeCode } from '../../code'
+import type { FunctionCode, Mark, Parameter, Type, TypeCode } from '../../code'
 import { jsonText } from '../../libraries/java-json'
 import type { Reply } from '../../program/contract'
 import type { Meaning } from '../../program/meanings'
@@ -12,6 +12,7 @@ import {
   isKnown,
   type Located,
   type Module,
+  membersOf,
   oneOf,
   outside,
   plainTextOf,
@@ -29,8 +30,9 @@ import type { Reading } from '../routes'
 import { statusNamed, statusOf } from '../status'
 import { asked } from './anonymous'
 import { areWrapped } from './answer-wraps'
+import { resolved, resolverFor } from './argument-resolvers'
 import { documentedBy } from './documented'
-import { areWatched, isCaller, letsIn } from './filters'
+import { areWatched, letsIn } from './filters'
 import { noteJackson } from './jackson'
 import { asksForSignIn, saysNo } from './marks'
 import { asksItself } from './own-checks'
@@ -43,7 +45,19 @@ import { signInOf } from './sign-in'
 export interface Argument {
   from: 'path' | 'query' | 'header' | 'cookie' | 'body' | 'form' | 'file' | 'fields' | 'nothing'
   name?: string | undefined
+  /** Its name is a constant of a package. */
+  isHidden?: boolean
   isOptional?: boolean
+}
+
+/** What an annotation calls a parameter. */
+export function nameIn(
+  marks: Marks,
+  mark: Mark | undefined,
+  ...names: string[]
+): Pick<Argument, 'name' | 'isHidden'> {
+  const name = marks.text(mark, ...names)
+  return { name, isHidden: name === undefined && marks.value(mark, ...names) !== undefined }
 }
 
 export interface Dialect {
@@ -68,6 +82,10 @@ export const builtIn = (value: Value | undefined): Built | undefined => {
   const one = oneOf(value)
   return one.is === 'outside' && one.path === 'response' ? (one.data as Built) : undefined
 }
+
+/** What only the running program knows says nothing of it. */
+export const withStatus = (status: string | undefined): Built =>
+  status === undefined ? { isUntold: true } : { status }
 
 export function readMethod(
   reading: Reading,
@@ -110,7 +128,7 @@ export function readMethod(
     answered(typed.type).is === 'named' &&
     /^(?:void|Void|Completable)$/.test((answered(typed.type) as { name: string }).name)
   const holds = (body: Value) => ({
-    ...(textAsJson(body, isText, mediaType) ?? holding(tracer, said, body)),
+    ...(textAsJson(tracer, body, isText, mediaType) ?? holding(tracer, said, body)),
     ...(mediaType && { mediaType }),
   })
   let isAnswered = false
@@ -151,10 +169,18 @@ const answered = (type: Type): Type =>
     : type
 
 /** `return gson.toJson(cars)`: a text that is sent as JSON holds what it was made of, if that is known. */
-function textAsJson(body: Value, isText: boolean, mediaType = ''): Pick<Reply, 'value'> | undefined {
+function textAsJson(
+  tracer: Tracing,
+  body: Value,
+  isText: boolean,
+  mediaType = '',
+): Pick<Reply, 'value'> | undefined {
   const one = oneOf(body)
   if (!isText || !mediaType.includes('json')) return undefined
-  return { value: one.is === 'outside' && one.path === jsonText ? (one.data as Value) : unknown }
+  if (one.is !== 'outside' || one.path !== jsonText) return { value: unknown }
+  // Gson asks no getters for what an object holds.
+  if (one.maker === 'gson') schemasOf(tracer).habits.hasAllFields = true
+  return { value: one.data as Value }
 }
 
 /** What an answer holds, and how Spring and its like send it where the method doesn't say that. */
@@ -256,18 +282,20 @@ function argumentFor(
 ): Value {
   const { contract, tracer } = reading
   const typed: Typed | undefined = parameter.type && { type: parameter.type, module, bound }
-  const caller = isCaller(tracer, module.path, parameter)
-  if (caller) {
-    if (caller === 'surely') askForSignIn(reading)
-    else contract.gaps.add('auth-unknown')
+  const resolver = resolverFor(tracer, module.path, parameter)
+  if (resolver) {
+    if (resolver.caller === 'surely') askForSignIn(reading)
+    else if (resolver.caller) contract.gaps.add('auth-unknown')
+    else resolved(tracer, resolver)
     return typed ? tracer.instance(typed) : unknown
   }
-  const schema = typed ? schemasOf(reading.tracer).ofType(typed) : {}
+  const schemas = schemasOf(tracer)
+  const schema = typed ? schemas.ofType(typed) : {}
   const said = dialect.argument(parameter, marks, reading, schema)
   const { from, name = parameter.name, isOptional } = said
   const instance = typed ? tracer.instance(typed) : unknown
   const note = (input: Input): Value => {
-    const { type: kind, ...rest } = schema
+    const { type: kind, ...rest } = isOfText(from) ? asText(schema, schemas) : schema
     input.schema = {
       ...(kind !== undefined && { type: Array.isArray(kind) ? kind[0] : kind }),
       ...rest,
@@ -281,8 +309,12 @@ function argumentFor(
     case 'query':
     case 'header':
     case 'cookie':
+      if (said.isHidden && from !== 'path') {
+        contract.gaps.add(from === 'header' ? 'header-unknown' : 'query-unknown')
+        return instance
+      }
       // `@RequestParam Map<String, String> all` has whatever comes: asked for is what the code takes of it.
-      if (said.name === undefined && /^(?:Multi\w*)?Map$/.test(typeName(parameter.type)))
+      if (said.name === undefined && /Map$/.test(typeName(parameter.type)))
         return { is: 'input', input: contract[from] }
       return note(contract[from].get(name))
     case 'body': {
@@ -329,6 +361,15 @@ function argumentFor(
   }
 }
 
+const isOfText = (from: Argument['from']) => /^(?:path|query|header|cookie)$/.test(from)
+
+/** `@PathParam("name") ShopName name`: an object that is made of a text, there, is sent as that. */
+function asText(schema: JsonObject, schemas: Schemas): JsonObject {
+  const { type, items, properties, allOf, oneOf } = schemas.resolved(schema)
+  if (type === 'array') return { type, items: asText(recordOf(items), schemas) }
+  return isEmpty(schema) || properties || allOf || oneOf ? { type: 'string' } : schema
+}
+
 /** `Responses.orNotFound(user)`: what a helper of a package is given alone is what it answers with. */
 const wrapped = (value: Value): Value =>
   value.is === 'outside' && value.args?.length === 1 ? value.args[0]! : value
@@ -337,7 +378,8 @@ const wrapped = (value: Value): Value =>
 function replyToExceptions({ tracer, contract }: Reading): void {
   for (const error of [...tracer.thrown]) {
     const one = oneOf(error)
-    const built = builtIn(one)
+    // `class Missing extends WebApplicationException { Missing() { super(NOT_FOUND) } }`
+    const built = builtIn(one) ?? builtIn(membersOf(one).get('super'))
     const typed =
       one.is === 'object' || one.is === 'instance' ? (one.is === 'object' ? one.type : one.typed) : undefined
     const meaning = typed && tracer.meanings.of(typed)
@@ -362,10 +404,17 @@ function replyToExceptions({ tracer, contract }: Reading): void {
   tracer.thrown = []
 }
 
+/** Those of JAX-RS have the names of their statuses. */
+const usualErrors =
+  /^(?:BadRequest|Forbidden|InternalServerError|Not(?:Acceptable|Allowed|Authorized|Found|Supported)|ServiceUnavailable)Exception$/
+
 /** `class Taken extends ErrorResponseException { Taken() { super(HttpStatus.CONFLICT) } }`, and those below it */
 function statusOfBase(tracer: Tracing, type: Meaning, depth = 0): string | undefined {
   if (type.is !== 'defined' || depth > 5) return undefined
   const { code, module } = type
+  const ofPackage = code.bases.map(typeName).find((name) => usualErrors.test(name))
+  if (ofPackage && module.code.imports.some(({ from }) => from.endsWith('ws.rs')))
+    return statusNamed(ofPackage)
   if (code.bases.some((one) => /^(?:ErrorResponse|ResponseStatus)Exception$/.test(typeName(one)))) {
     const source = tracer.program.excerpt(module.path, code.line, code.lastLine)
     return statusNamed(/\bsuper\(\s*(?:HttpStatus\.)?([A-Z_]+)\b/.exec(source)?.[1] ?? '')
@@ -400,10 +449,14 @@ export function noteHandlers(tracer: Tracing, type: TypeCode, module: Module): v
     )
     if (names.length === 0) names.push(typeName(code.parameters[0]?.type))
     let isTold = false
-    const answer = (...errors: Value[]): Built | undefined => {
+    const [parameter] = code.parameters
+    const usualError = parameter?.type ? tracer.instance({ type: parameter.type, module }) : unknown
+    const answer = (error?: Value): Built | undefined => {
+      // Several handlers may have one name: which of them is meant depends on what they are given.
+      const errors = parameter ? [error ?? usualError] : []
       const value = tracer.call(methodOf(code, type, module), errors, module)
       const response = allOf(value).map(builtIn).find(Boolean)
-      if (errors.length === 0) isTold = response?.isUntold === true
+      if (!error) isTold = response?.isUntold === true
       const status =
         response?.status ?? statusOf(marks.value(marks.find(code, 'ResponseStatus'), 'value', 'code'))
       const body = response ? response.value : value

@@ -1,9 +1,9 @@
 import type { CodePlace } from '../../../codescan/model/records'
-import type { Expression, Mark, Parameter } from '../../code'
+import type { Mark } from '../../code'
 import type { Tracing } from '../../program/natives'
 import { Noted } from '../../program/once'
-import { type Module, plainTextOf } from '../../program/values'
 import { isTestFile } from '../../test-files'
+import { sourceWithNames } from './credentials'
 import { opensToAll } from './marks'
 import { goTogether, onceAround } from './modules'
 
@@ -17,6 +17,7 @@ const filters = [
   'WebFilter',
   'ContainerRequestFilter',
   'HttpServerFilter',
+  'HttpAuthenticationMechanism',
 ]
 
 /** Filters that only read credentials. */
@@ -27,7 +28,6 @@ const readers = [
   'BasicAuthenticationFilter',
   'BasicHttpAuthenticationFilter',
   'AuthenticatingFilter',
-  'HttpAuthenticationMechanism',
   'AuthFilter',
 ]
 
@@ -63,22 +63,6 @@ function* sources(tracer: Tracing, file: string, names: readonly string[]): Gene
         yield sourceWithNames(tracer, module)
   }
 }
-
-/** The code of a file, with the names of the headers that it asks for: `request.getHeader(Shop.KEY_HEADER)`. */
-function sourceWithNames(tracer: Tracing, module: Module): string {
-  const source = tracer.program.excerpt(module.path, 1, Number.POSITIVE_INFINITY)
-  return source.replace(asksHeader, (asked, getter, name: string) => {
-    const [first = '', ...rest] = name.split('.')
-    const own = new RegExp(`\\b${rest.at(-1) ?? first}\\s*=\\s*"([^"]*)"`).exec(source)?.[1]
-    const value = rest.reduce<Expression>((of, name) => ({ is: 'member', of, name }), {
-      is: 'name',
-      name: first,
-    })
-    const said = own ?? plainTextOf(tracer.evaluate(value, module.scope))
-    return said === undefined ? asked : `${getter}("${said}")`
-  })
-}
-const asksHeader = /\b(getHeader(?:String)?)\(\s*((?:\w+\.)*[A-Z][A-Z\d_]+)\s*\)/g
 
 /** `new HttpServletRequestWrapper(request) { public String getRequestURI() { … } }`: routes see other addresses than callers write. */
 const changesAddress =
@@ -153,38 +137,3 @@ export const areFilteredElsewhere = onceAround(
     addedGuard.in(tracer) === true ||
     isSaidIn(sources(tracer, file, ['WebFilter', 'ContainerRequestFilter', 'HttpServerFilter']), refuses),
 )
-
-interface Resolver {
-  /** The annotations of the parameters that it fills in, or their types. */
-  names: ReadonlySet<string>
-  refuses: boolean
-}
-
-/** `parameter.hasParameterAnnotation(Caller.class) && …`, or a type alone: `parameter.getParameterType() == User.class` */
-function namesIn(source: string): string[] {
-  const at = source.indexOf('supportsParameter')
-  const [own = ''] = source.slice(Math.max(at, 0)).split('resolveArgument', 1)
-  const marks = [...own.matchAll(/Annotation\w*\(\s*(\w+)\.class/g)]
-  return (marks.length > 0 ? marks : [...own.matchAll(/\b(\w+)\.class\b/g)]).map(([, name]) => name!)
-}
-
-/** The parts of a name are tokens as well, and each file has an author. */
-const asksWho = /token(?!s\b)|session|login|auth(?!or(?!i[sz]))|user/i
-
-const resolversOf = onceAround((tracer, file): readonly Resolver[] => {
-  const found = [...sources(tracer, file, resolvers)].flatMap((source): Resolver[] =>
-    asksWho.test(source) ? [{ names: new Set(namesIn(source)), refuses: refuses.test(source) }] : [],
-  )
-  return found
-})
-
-/** Whether a parameter is the signed-in user: `@Caller User user`; `surely`, if anonymous requests are refused. */
-export function isCaller(
-  tracer: Tracing,
-  file: string,
-  { marks, type }: Parameter,
-): 'surely' | 'maybe' | undefined {
-  const names = [...marks.map(({ name }) => name), ...(type?.is === 'named' ? [type.name] : [])]
-  const found = resolversOf(tracer, file).filter((one) => names.some((name) => one.names.has(name)))
-  return found.some((one) => one.refuses) ? 'surely' : found.length > 0 ? 'maybe' : undefined
-}

@@ -18,8 +18,10 @@ import {
   built,
   builtIn,
   type Dialect,
+  nameIn,
   noteHandlers,
   readMethod,
+  withStatus,
 } from './controllers'
 import { javaFilterPlaces, readWebFilters } from './filter-places'
 import { beanPlace } from './jaxrs-beans'
@@ -265,7 +267,7 @@ const dialect: Dialect = {
   argument(parameter, marks, reading) {
     const mark = isAboutFile(parameter) ? undefined : placeOf(parameter)
     const isOptional = parameter.marks.every(({ name }) => !/^Not(?:Null|Blank|Empty)$/.test(name))
-    if (mark) return { from: places[mark.name]!, name: marks.text(mark, 'value'), isOptional }
+    if (mark) return { from: places[mark.name]!, ...nameIn(marks, mark, 'value'), isOptional }
     if (parameter.marks.some(({ name }) => name === 'BeanParam')) {
       readBean(parameter, marks, reading)
       return { from: 'nothing' }
@@ -359,10 +361,10 @@ export const jaxrs: Framework = {
     'Response.notModified': begin('304'),
     'Response.temporaryRedirect': begin('307'),
     'Response.serverError': begin('500'),
-    'Response.status': ({ args }) => built({ status: statusOf(args[0]) ?? '200' }),
+    'Response.status': ({ args }) => built(withStatus(statusOf(args[0]))),
     ...methodsOf(['response'], {
       entity: ({ self, args }) => built({ ...builtIn(self), value: args[0] ?? unknown }),
-      status: ({ self, args }) => built({ ...builtIn(self), status: statusOf(args[0]) ?? '200' }),
+      status: ({ self, args }) => built({ ...builtIn(self), ...withStatus(statusOf(args[0])) }),
       ...each('build type header location cookie tag lastModified cacheControl', ({ self }: Call) => self),
     }),
     WebApplicationException: ({ args }) => {

@@ -9,12 +9,14 @@ import { braces, type PathStyle } from '../path-styles'
 import { joinPaths, Routers } from '../routes'
 import { statusOf } from '../status'
 import { settingsGiven } from './beans'
+import { saying } from './contracts'
 import {
   type Argument,
   askForSignIn,
   built,
   builtIn,
   type Dialect,
+  nameIn,
   noteHandlers,
   readMethod,
 } from './controllers'
@@ -45,6 +47,7 @@ const verbs: Record<string, string> = {
 function read(tracer: Tracing, module: Module): void {
   const marks = new Marks(tracer, module)
   for (const { code } of module.types.values()) {
+    if (handledBy(code)) noteHandlers(tracer, withHandler(code), module)
     const controller = marks.find(code, 'Controller')
     if (!controller) continue
     noteHandlers(tracer, withHandlers(code), module)
@@ -102,6 +105,21 @@ const withHandlers = (type: TypeCode): TypeCode => ({
   })),
 })
 
+/** `class NotFoundHandler implements ExceptionHandler<NotFound, HttpResponse<?>>` */
+const handledBy = ({ bases }: TypeCode): boolean =>
+  bases.some((base) => base.is === 'named' && base.name === 'ExceptionHandler')
+
+/** Its method takes the request first, and then the error. */
+const withHandler = (type: TypeCode): TypeCode => ({
+  ...type,
+  methods: type.methods.map((code) => {
+    const [request, error] = code.parameters
+    return code.name === 'handle' && request && error
+      ? { ...code, parameters: [error, request], marks: [saying('ExceptionHandler')] }
+      : code
+  }),
+})
+
 const places: Record<string, Argument['from']> = {
   PathVariable: 'path',
   QueryValue: 'query',
@@ -119,7 +137,7 @@ const dialect: Dialect = {
       parameter.marks.some(({ name }) => name === 'Nullable') ||
       parameter.marks.some(({ args }) => args.some(({ name }) => name === 'defaultValue'))
     const mark = parameter.marks.find(({ name }) => Object.hasOwn(places, name))
-    if (mark) return { from: places[mark.name]!, name: marks.text(mark, 'value', 'name'), isOptional }
+    if (mark) return { from: places[mark.name]!, ...nameIn(marks, mark, 'value', 'name'), isOptional }
     if (/^(?:HttpRequest|HttpHeaders|Authentication|Principal|Cookies|Session)$/.test(type))
       return { from: 'nothing' }
     const { path } = reading.route

@@ -1,4 +1,5 @@
 import type { Expression, FunctionCode, Statement } from '../../code'
+import type { Reading } from '../routes'
 
 /** What is false for every anonymous request. */
 const isUser =
@@ -27,3 +28,13 @@ export function asksItself({ body }: Pick<FunctionCode, 'body'>): boolean {
   }
   return false
 }
+
+/** What code asks that wants to know who has signed in. */
+const asksForUser =
+  /\b(?:SecurityContext(?:Holder)?|SecurityUtils|StpUtil|Principal|Authentication|getUserPrincipal|getRemoteUser|getSession|\w*(?:[cC]urrent|[lL]ogin|[sS]igned[iI]n|[aA]uthenticated)_?(?:User|Account|Member|Id)\w*)\b|getHeader\(\s*"?(?:\w+\.)*(?:authori[sz]ation|[\w-]*token)/i
+
+/** Whether a handler, or what it calls, looks for a signed-in user: it may refuse all others. */
+export const looksForUser = ({ tracer, contract }: Pick<Reading, 'tracer' | 'contract'>): boolean =>
+  [...contract.helpers].some(([{ line, lastLine }, { path }]) =>
+    asksForUser.test(tracer.program.excerpt(path, line, lastLine)),
+  )

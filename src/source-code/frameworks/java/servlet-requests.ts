@@ -1,5 +1,5 @@
 import { type Call, type Knowledge, methodsOf, type Native } from '../../program/natives'
-import { list, plainTextOf, unknown, type Value } from '../../program/values'
+import { list, outside, plainTextOf, unknown, type Value } from '../../program/values'
 import { each } from '../../types/basics'
 
 // What code reads from the request itself, wherever it got that: `request.getParameter("page")`.
@@ -51,5 +51,6 @@ export const servletRequests: Knowledge['calls'] = methodsOf(
     ...each('getFile getFiles getPart', file),
     ...each('getFileMap getMultiFileMap getFileNames getParts', files),
     ...each('getReader getInputStream', body),
+    getNativeRequest: () => outside('HttpServletRequest'),
   },
 )

@@ -1,8 +1,9 @@
 import type { SignIn } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
 import { once } from '../../program/once'
-import { signInBy, signInIn, signInWithCookie, signInWithHeader, strongest } from '../../sign-in/sign-ins'
+import { signInBy, signInWithCookie, signInWithHeader, strongest } from '../../sign-in/sign-ins'
 import { isTestFile } from '../../test-files'
+import { credentialsIn } from './credentials'
 import { guardSources } from './filters'
 import { goTogether, onceAround } from './modules'
 import { settingsBelow } from './settings'
@@ -36,7 +37,9 @@ function tokenNamed(settings: readonly string[]): SignIn | undefined {
   const own = settings.find((text) => /^[ \t]*sa-token[.:]/m.test(text))
   if (!own) return undefined
   const [, name = 'satoken'] = /^[\w. -]*token-name\s*[:=]\s*['"]?([\w-]+)/m.exec(own) ?? []
-  return signInWithHeader(name)
+  const isBearer =
+    /^authori[sz]ation$/i.test(name) && /^[\w. -]*token-prefix\s*[:=]\s*['"]?Bearer\b/im.test(own)
+  return isBearer ? signInBy('bearerAuth') : signInWithHeader(name)
 }
 
 /**
@@ -55,7 +58,7 @@ export const signInOf = onceAround((tracer, file): SignIn | undefined => {
     bySettings.find(([words]) => settings.some((text) => words.every((word) => word.test(text)))) ?? []
   const isOpenId = settingsBelow(program, 'quarkus.oidc.').size > 0
   const set = said ?? (isOpenId ? signInBy('bearerAuth') : tokenNamed(settings))
-  const read = set ? [set] : [...guardSources(tracer, file)].flatMap((source) => signInIn(source) ?? [])
+  const read = set ? [set] : [...guardSources(tracer, file)].flatMap((source) => credentialsIn(source) ?? [])
   return strongest(read.length > 0 ? read : sessionOf(tracer, file))
 })
 

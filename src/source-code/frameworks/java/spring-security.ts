@@ -19,10 +19,12 @@ import { Marks, methodOf } from '../marks'
 import type { Reading } from '../routes'
 import { fits } from './anonymous'
 import { constraintsOf } from './constraints'
+import { credentialsIn, sourceWithNames } from './credentials'
 import { filteredAt } from './filter-outcomes'
 import { areFilteredElsewhere } from './filters'
 import { areUnplaced, interceptedAt, sourceOf } from './guards'
 import { goTogether, onceAround } from './modules'
+import { looksForUser } from './own-checks'
 import { settingNamed, withSettings } from './settings'
 import { noteWay, signInOf } from './sign-in'
 
@@ -40,8 +42,10 @@ interface Chain {
   scope?: readonly Rule[]
   /** The filter chain is switched off there. */
   isIgnored?: true
-  rules: (Rule & { asks: boolean })[]
+  rules: (Rule & { asks: boolean; maybe?: boolean })[]
   ways: SignIn[]
+  /** It keeps no sessions: whoever has signed in shows it again each time. */
+  isStateless?: true
   /** How it knows people where nothing in the program says that. */
   usual?: SignIn
 }
@@ -79,7 +83,10 @@ export function readSecurity(tracer: Tracing, type: TypeCode, module: Module): v
     // `return web -> web.ignoring().requestMatchers("/ping")`
     if (isCustomizer) tracer.call(made, [outside('WebSecurity')], module)
     chainNow.set(tracer, undefined)
-    if (chain.rules.length === 0 || speaksForAll(chain))
+    if (chain.isStateless) chain.ways = chain.ways.filter(({ name }) => name !== 'cookieAuth')
+    const way = chain.ways.length === 0 && signInAbove(tracer, type, module)
+    if (way) chain.ways.push(way)
+    if (chain.rules.length === 0 || (speaksForAll(chain) && !chain.scope))
       for (const way of chain.ways) noteWay(tracer, module.path, way)
     if (chain.rules.length === 0) continue
     chainsOf(tracer).push(chain)
@@ -89,6 +96,15 @@ export function readSecurity(tracer: Tracing, type: TypeCode, module: Module): v
     if (said) chain.ways.push(said)
   }
 }
+
+/** `class Security extends KeycloakWebSecurityConfigurerAdapter`, unless it has an extractor of its own for tokens */
+function signInAbove(tracer: Tracing, type: TypeCode, module: Module): SignIn | undefined {
+  if (!type.bases.some((base) => base.is === 'named' && readsTokens.test(base.name))) return undefined
+  const [, own] = /\bnew\s+(\w+Extractor)\(/.exec(sourceOf(tracer, module, type)) ?? []
+  const [extractor] = own ? tracer.program.defining('java', own) : []
+  return extractor ? credentialsIn(sourceWithNames(tracer, extractor)) : signInBy('bearerAuth')
+}
+const readsTokens = /^(?:KeycloakWebSecurity|ResourceServer)Configurer(?:Adapter)?$/
 
 const attribute = (tag: string, name: string) => new RegExp(`\\s${name}="([^"]*)"`).exec(tag)?.[1]
 
@@ -164,7 +180,12 @@ export function noteSecurity(reading: Reading): void {
   const general = chains.filter(({ scope }) => !scope)
   const hidden = chains.filter(({ scope }) => scope?.length === 0)
   const asked = [chosen, general, hidden].find((some) => some.length > 0) ?? []
-  const meant = asked.flatMap(({ rules }) => rules.find(isMeant) ?? [])
+  const found = asked.map(({ rules }) => untilSure(rules.filter(isMeant)))
+  if (found.some(areTorn) && !isRefused && !contract.isOpen) {
+    contract.gaps.add('auth-unknown')
+    return
+  }
+  const meant = found.flatMap((rules) => rules.at(-1) ?? [])
   // A rule for this address takes precedence over filters before all addresses.
   if (meant.length > 0) contract.isWatched = false
   const isForAll = ({ paths }: Rule) => paths.every((one) => isAll.test(one))
@@ -179,46 +200,59 @@ export function noteSecurity(reading: Reading): void {
     if (!contract.isOpen) contract.gaps.add('auth-unknown')
     return
   }
-  if (isLeft && !contract.isOpen) contract.gaps.add('auth-unknown')
+  const asksNobody = isClear && !looksForUser(reading)
+  if (isLeft && !contract.isOpen && !asksNobody) contract.gaps.add('auth-unknown')
   if (!isAsked && !contract.gaps.has('auth-unknown')) {
-    if (isClear && asked.length === 0) noteNoGuard(reading)
+    if (isLeft ? asksNobody : isClear && asked.length === 0) noteNoGuard(reading, chains.length > 0)
     return
   }
   const isSure = isRefused || meant.every(({ asks }) => asks)
   const told = asked.flatMap((one) =>
     one.ways.length > 0 && (one.rules.some(isMeant) || speaksForAll(one)) ? [one.ways] : [],
   )
-  const how = !isSure
-    ? undefined
-    : told.length > 0
-      ? strongest(inAll(told))
-      : (signInOf(tracer, file) ?? strongest(asked.flatMap(({ usual }) => usual ?? [])))
-  if (how) {
+  const usual = signInOf(tracer, file) ?? strongest(asked.flatMap(({ usual }) => usual ?? []))
+  const ways = !isSure ? [] : told.length > 0 ? inAll(told) : usual ? [usual] : []
+  if (ways.length > 0) {
     // What its method asks for is shown as the chain before it says.
-    const usual = signInOf(tracer, file)
     if (usual) contract.security.delete(usual.name)
-    contract.signedInBy(how)
+    for (const one of ways) contract.signedInBy(one)
     contract.gaps.delete('auth-unknown')
   } else if (contract.security.size === 0) contract.gaps.add('auth-unknown')
 }
 
+/** Of the rules that fit, the first holds; one that only may be there leaves the next ones a chance. */
+const untilSure = (rules: Chain['rules']): Chain['rules'] => {
+  const sure = rules.findIndex(({ maybe }) => !maybe)
+  return sure < 0 ? rules : rules.slice(0, sure + 1)
+}
+/** `if (settings.isOpen()) all.anyRequest().permitAll(); else …` */
+const areTorn = (rules: Chain['rules']): boolean =>
+  rules.some(({ asks }) => asks !== rules[0]!.asks) || (rules.at(-1)?.maybe === true && !rules[0]!.asks)
+
 /** Packages that may ask for a sign-in by themselves, as the build names them. */
 const guards =
-  /(?:starter-(?:security|oauth2|sso)|security-(?:web|config|oauth2)|shiro|sa-token|keycloak|pac4j|cas-client|sureness|jwt|[-.]sso)\b/i
-const hasGuards = onceAround(({ program }, file) =>
-  [...program.settings].some(
-    ([path, text]) =>
-      /(?:^|\/)(?:pom\.xml|build\.gradle(?:\.kts)?)$/.test(path) &&
-      goTogether(program, path, file) &&
-      guards.test(text),
-  ),
-)
+  /(?:shiro|sa-token|keycloak|pac4j|cas-client|sureness|(?:starter|spring|smallrye)[\w-]*jwt|[-.]sso)\b/i
+/** Spring Security does so until a program has rules of its own. */
+const springGuards = /(?:starter-(?:security|oauth2|sso)|security-(?:web|config|oauth2))\b/i
+const isBuiltWith = (words: RegExp) =>
+  onceAround(({ program }, file) =>
+    [...program.settings].some(
+      ([path, text]) =>
+        /(?:^|\/)(?:pom\.xml|build\.gradle(?:\.kts)?)$/.test(path) &&
+        goTogether(program, path, file) &&
+        words.test(text),
+    ),
+  )
+const hasGuards = isBuiltWith(guards)
+const hasSpringGuards = isBuiltWith(springGuards)
 
 /** Notes a handler as public if it has no guard and refuses no request itself. */
-function noteNoGuard({ tracer, contract, route }: Reading): void {
+function noteNoGuard({ tracer, contract, route }: Reading, hasRules: boolean): void {
+  const { path } = route.module
   const isRefusal = contract.replies.some(({ status }) => /^40[13]$/.test(status))
   if (contract.isOpen || contract.security.size > 0 || isRefusal) return
-  if (!hasGuards(tracer, route.module.path)) contract.guards.push({ does: 'answers' })
+  if (!hasGuards(tracer, path) && (hasRules || !hasSpringGuards(tracer, path)))
+    contract.guards.push({ does: 'answers' })
 }
 
 /** How people sign in at a few addresses says nothing of the others. */
@@ -250,26 +284,32 @@ const patternIn = (value: Value) => textOf(value)?.replace(holes, (_, __, at) =>
 const isOwnMatcher = (one: Value): boolean =>
   one.is === 'object' && one.type?.type.is === 'named' && /(?:Path|Url)\w*Matcher$/.test(one.type.type.name)
 
+/** `HttpMethod.GET`, or its name */
+const methodIn = (one: Value): string | undefined =>
+  one.is === 'outside'
+    ? /HttpMethod\.([A-Z]+)$/.exec(one.path)?.[1]
+    : /^(?:GET|HEAD|POST|PUT|PATCH|DELETE|OPTIONS)$/.exec(plainTextOf(one) ?? '')?.[0]
+
+/** One that says neither a path nor a method holds for something that is out of sight. */
+function ruleOf(values: readonly Value[]): Rule[] {
+  const method = values.map(methodIn).find(Boolean)
+  const paths = values.flatMap((one) => (methodIn(one) ? [] : (patternIn(one) ?? [])))
+  const isKnown = paths.length > 0 || (method !== undefined && values.length === 1)
+  return isKnown ? [{ paths, ...(method && { method }) }] : []
+}
+
 const match: Native = ({ args, tracer, module }) => {
   // `http.requestMatchers().antMatchers("/api/**")`, `http.securityMatchers(all -> all.requestMatchers("/api/**"))`
   if (args.length === 0) return matching
   if (oneOf(args[0]).is === 'function') tracer.call(args[0]!, [matching], module)
-  const values = args
-    .flatMap((one) => (one.is === 'list' ? one.items : [one]))
-    // `mvc.pattern("/users/**")`, `antMatcher("/users/**")`
-    .flatMap((one) =>
-      one.is === 'outside' && one.args ? one.args : isOwnMatcher(one) ? [...membersOf(one).values()] : [one],
-    )
-  const method = values
-    .map((one) => (one.is === 'outside' ? /HttpMethod\.([A-Z]+)$/.exec(one.path)?.[1] : undefined))
-    .find(Boolean)
-  const paths = values.flatMap((one) => patternIn(one) ?? [])
-  // One that says neither holds for something that is out of sight.
-  const isKnown = paths.length > 0 || (method !== undefined && values.length === 1)
-  return outside(
-    'spring.matched',
-    isKnown ? { data: [{ paths, ...(method && { method }) }] satisfies Rule[] } : {},
+  const values = args.flatMap((one) => (one.is === 'list' ? one.items : [one]))
+  // `mvc.pattern("/users/**")`, `antMatcher(GET, "/users/**")`: each has a method of its own.
+  const made = values.flatMap((one): (readonly Value[])[] =>
+    one.is === 'outside' && one.args ? [one.args] : isOwnMatcher(one) ? [[...membersOf(one).values()]] : [],
   )
+  const plain = values.filter((one) => !(one.is === 'outside' && one.args) && !isOwnMatcher(one))
+  const rules = [...ruleOf(plain), ...made.flatMap(ruleOf)]
+  return outside('spring.matched', rules.length > 0 ? { data: rules } : {})
 }
 
 const rulesIn = (value: Value | undefined): readonly Rule[] => {
@@ -311,7 +351,14 @@ const isAll = /^(?=.*\*)[/*]+$/
 const rule =
   (asks: boolean): Native =>
   (call) => {
-    for (const one of rulesIn(call.self)) chainIn(call)?.rules.push({ ...one, asks })
+    const rules = rulesIn(call.self)
+    for (const one of rules) {
+      // One that names its addresses is meant for them, whatever it depends on.
+      const maybe = !call.tracer.isCertain && one.paths.every((path) => isAll.test(path))
+      chainIn(call)?.rules.push({ ...one, asks, ...(maybe && { maybe }) })
+    }
+    // Any address may be one of those that are out of sight.
+    if (rules.length === 0 && asks) chainIn(call)?.rules.push({ paths: [], asks, maybe: true })
     return outside('spring.rules')
   }
 
@@ -347,10 +394,17 @@ const signIn =
   (call) => {
     if (isDisabled(call.args[0])) return call.self
     const chain = chainIn(call)
-    if (chain) chain.ways.push(way)
-    else noteWay(call.tracer, call.module.path, way)
-    return call.self
+    if (!chain) noteWay(call.tracer, call.module.path, way)
+    else if (!chain.ways.some(({ name }) => name === way.name)) chain.ways.push(way)
+    return outside('spring.way', { data: way })
   }
+
+/** `http.formLogin().disable()` */
+const withoutWay: Native = (call) => {
+  const [one, chain] = [oneOf(call.self), chainIn(call)]
+  if (one.is === 'outside' && chain) chain.ways = chain.ways.filter((way) => way !== one.data)
+  return undefined
+}
 
 /** How one knows people who says who they are: `SecurityContextHolder.getContext().setAuthentication(…)`. */
 function readBy(tracer: Tracing, filter: Value | undefined): SignIn | undefined {
@@ -358,10 +412,13 @@ function readBy(tracer: Tracing, filter: Value | undefined): SignIn | undefined 
   const typed = one.is === 'object' ? one.type : one.is === 'instance' ? one.typed : undefined
   const meaning = typed && tracer.meanings.of(typed)
   if (meaning?.is !== 'defined') return undefined
-  const source = sourceOf(tracer, meaning.module, meaning.code)
+  const source = sourceWithNames(tracer, meaning.module)
   // One that spares some addresses says nothing of how people sign in at the others.
-  const isForAll = !source.includes('shouldNotFilter(')
-  return isForAll && source.includes('.setAuthentication(') ? signInIn(source) : undefined
+  if (source.includes('shouldNotFilter(')) return undefined
+  const way = credentialsIn(source)
+  // Another class may note who it is; other headers than this may say anything.
+  const isBearer = way?.name === 'bearerAuth' && /"Bearer\b/.test(source) && source.includes('getHeader(')
+  return isBearer || source.includes('.setAuthentication(') ? way : undefined
 }
 
 export const springSecurity: Record<string, Native> = {
@@ -400,6 +457,12 @@ export const springSecurity: Record<string, Native> = {
     chain.rules.push(shiroRule(plainTextOf(args[0]) ?? '/**', args[1]))
     return self
   },
+  'spring.way.disable': withoutWay,
+  'any.sessionCreationPolicy': (call) => {
+    const chain = chainIn(call)
+    if (chain && /\bSTATELESS$/.test(pathOf(call.args[0]))) chain.isStateless = true
+    return call.self
+  },
   ...each('any.oauth2ResourceServer any.opaqueToken', signIn(signInBy('bearerAuth'))),
   // `class Shop extends ResourceServerConfigurerAdapter` reads tokens, whatever else is said there.
   'any.httpBasic': (call) => {
@@ -411,6 +474,8 @@ export const springSecurity: Record<string, Native> = {
   // A filter of the project's own that looks at tokens.
   ...each('any.addFilterBefore any.addFilterAfter any.addFilterAt any.addFilter', (call: Call) => {
     const { tracer, module, line, self, args } = call
+    // Settings may ask for a second factor.
+    if (!tracer.isCertain) return self
     const isBearer = /jwt|bearer/i.test(tracer.program.excerpt(module.path, line, line))
     const way = isBearer ? signInBy('bearerAuth') : readBy(tracer, args[0])
     return way ? signIn(way)({ ...call, args: [] }) : self

@@ -20,7 +20,16 @@ import { noteWraps } from './answer-wraps'
 import { archivePlace } from './archives'
 import { settingsGiven } from './beans'
 import { type ContractWords, saying, withContract } from './contracts'
-import { type Built, built, builtIn, type Dialect, noteHandlers, readMethod } from './controllers'
+import {
+  type Built,
+  built,
+  builtIn,
+  type Dialect,
+  nameIn,
+  noteHandlers,
+  readMethod,
+  withStatus,
+} from './controllers'
 import { javaFilterPlaces, readWebFilters } from './filter-places'
 import { springInterceptors } from './guards'
 import { opensToAll, withMeanings, withMeaningsOf } from './marks'
@@ -233,7 +242,7 @@ const dialect: Dialect = {
       (required.is === 'constant' && required.value === false) ||
       marks.named(mark, 'defaultValue') !== undefined ||
       type === 'Optional'
-    const said = { name: marks.text(mark, 'value', 'name'), isOptional }
+    const said = { ...nameIn(marks, mark, 'value', 'name'), isOptional }
     const isFile = JSON.stringify(schema).includes('"format":"binary"')
     switch (mark?.name) {
       case 'PathVariable':
@@ -328,10 +337,6 @@ const begin =
   (status: string): Native =>
   ({ args }) =>
     built({ status, ...(status !== '201' && args[0] && { value: args[0] }) })
-
-/** What only the running program knows says nothing of it. */
-const withStatus = (status: string | undefined): Built =>
-  status === undefined ? { isUntold: true } : { status }
 
 const found: Native = ({ args }) => ({
   is: 'either',

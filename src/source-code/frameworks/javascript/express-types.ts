@@ -1,6 +1,7 @@
 import { type JsonObject, listOf, recordOf } from '../../../base/record'
 import type { Tracing } from '../../program/natives'
-import { oneOf, type Typed, unknown, type Value } from '../../program/values'
+import { type Input, oneOf, type Typed, unknown, type Value } from '../../program/values'
+import { askedIn } from '../../types/given'
 import { isEmpty } from '../../types/left-open'
 import { schemasOf } from '../../types/schemas'
 import { fill } from '../documented-answers'
@@ -20,8 +21,21 @@ export function noteTypes({ contract, tracer }: Reading, handler: Value): void {
   if (isSaid(3)) contract.query.typed ??= typed[3]
 }
 
+/** A query with all that its type names: its parameters may be left out where the code has something else for them. */
+export function tellMembers({ tracer }: Reading, input: Input, typed: Typed | undefined): void {
+  if (!typed) return
+  const schemas = schemasOf(tracer)
+  const said = schemas.resolved(schemas.ofType(typed))
+  input.isWhole ||= said.properties !== undefined
+  for (const [name, schema] of Object.entries(recordOf(said.properties))) {
+    const member = input.get(name)
+    if (!member.isSaid) member.schema = recordOf(schema)
+    member.required ??= askedIn(said).includes(name)
+  }
+}
+
 /** What a parameter of a handler says of Express' own type, also through one of the program's. */
-function typesOf(tracer: Tracing, handler: Value, index: number, name: string): Typed[] {
+export function typesOf(tracer: Tracing, handler: Value, index: number, name: string): Typed[] {
   const one = oneOf(handler)
   const type = one.is === 'function' ? one.code.parameters[index]?.type : undefined
   const within = (typed: Typed, depth: number): Typed[] => {

@@ -5,6 +5,7 @@ import {
   allOf,
   constant,
   isPath,
+  isUndefined,
   itemsOf,
   type Located,
   type Module,
@@ -253,8 +254,11 @@ const reply: Record<string, Native> = {
     tracer.contract.reply({ status: statusOf(args[0]) ?? 'default' })
     return unknown
   },
-  end: ({ tracer }) => {
-    if (tracer.contract.mediaType !== 'text/event-stream') tracer.contract.reply()
+  end: ({ tracer: { contract }, args: [last] }) => {
+    if (contract.mediaType === 'text/event-stream') return unknown
+    const value = last && oneOf(last).is !== 'function' && !isUndefined(last) ? last : contract.written
+    contract.written = undefined
+    contract.reply(value && { value })
     return unknown
   },
   redirect: ({ tracer, args }) => {
@@ -274,7 +278,10 @@ const reply: Record<string, Native> = {
     return self
   }),
   write: ({ tracer: { contract }, args }) => {
-    if (contract.mediaType !== 'text/event-stream') return unknown
+    if (contract.mediaType !== 'text/event-stream') {
+      contract.written ??= args[0]
+      return unknown
+    }
     const stream = contract.replies.find(({ mediaType }) => mediaType === contract.mediaType)
     const event = eventIn(args[0])
     if (!stream) contract.reply({ value: event })

@@ -32,14 +32,16 @@ import { colons } from '../path-styles'
 import { keepPromises } from '../replies'
 import { joinPaths, type Reading, Router, Routers, routerValue, routerWith } from '../routes'
 import { errorNames, statusesOf, statusNamed, statusOf } from '../status'
+import { tellMembers, typesOf } from './express-types'
 import { contractCalls } from './ts-rest'
 
 const style = colons()
 const instance = 'fastify.FastifyInstance'
 const routerOf = routerWith(style)
 
-/** `app.get<{ Body: NewUser }>('/users', …)` */
-function noteTypes({ contract, tracer, route }: Reading, types: readonly Typed[]): void {
+/** `app.get<{ Body: NewUser }>('/users', …)`; the type of the query is given back. */
+function noteTypes({ contract, tracer, route }: Reading, types: readonly Typed[]): Typed | undefined {
+  let query: Typed | undefined
   const [said] = types
   const meaning = said && tracer.meanings.of(said)
   const fields =
@@ -53,11 +55,12 @@ function noteTypes({ contract, tracer, route }: Reading, types: readonly Typed[]
     if (!type) continue
     const typed = { type, module }
     if (name === 'Body') contract.bodyAs('application/json').typed = typed
-    else if (name === 'Querystring') contract.query.typed = typed
+    else if (name === 'Querystring') query = typed
     else if (name === 'Params') contract.path.typed = typed
     else if (name === 'Headers') contract.header.typed = typed
     else if (name === 'Reply') contract.replies.push({ status: '200', mediaType: 'application/json', typed })
   }
+  return query
 }
 
 /**
@@ -184,10 +187,12 @@ const add = (
   const read = (reading: Reading) => {
     const { contract } = reading
     contract.passesInSilence = true
-    noteTypes(reading, call.types)
+    const own = answering ? typesOf(call.tracer, answering, 0, 'FastifyRequest') : []
+    const query = noteTypes(reading, call.types.length > 0 ? call.types : own)
     noteSchema(reading, said.get('schema'))
-    const own = withDecorations(saysOpen(said.get('config')) ? withoutAsking(reading) : reading)
-    keepPromises(contract, () => followHandlers(own, given, answerWith(contract)))
+    const around = withDecorations(saysOpen(said.get('config')) ? withoutAsking(reading) : reading)
+    keepPromises(contract, () => followHandlers(around, given, answerWith(contract)))
+    tellMembers(reading, contract.query, query)
   }
   routerOf(call).add({
     is: 'route',

@@ -86,7 +86,7 @@ function guardFacts(reading: Reading, guard: Value): Guard[] {
   })
   // `organization-id` isn't how people sign in, but the guard wants it.
   for (const name of outcome.contract.header.members.keys())
-    if (!isKeyHeader.test(name)) reading.contract.header.get(name)
+    if (!isKeyHeader.test(name) && /^[\w-]+$/.test(name)) reading.contract.header.get(name)
   const answers = allOf(outcome.value).map((answer) => ofBase(tracer, one, answer))
   const passes = answers.some(isYes)
   const refuses = outcome.isRefused || answers.some(isNo)

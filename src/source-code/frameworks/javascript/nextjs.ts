@@ -1,4 +1,3 @@
-import { recordOf } from '../../../base/record'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
 import {
   constant,
@@ -14,8 +13,6 @@ import {
   type Value,
 } from '../../program/values'
 import { each, string } from '../../types/basics'
-import { askedIn } from '../../types/given'
-import { schemasOf } from '../../types/schemas'
 import { answerWith } from '../answered-value'
 import type { Framework } from '../framework'
 import { handlersIn } from '../handler-code'
@@ -26,6 +23,7 @@ import { expressRequest } from './anonymous/express-request'
 import { nextRequest } from './anonymous/web-request'
 import { followScript } from './anonymous/who-may-call'
 import { express } from './express'
+import { tellMembers } from './express-types'
 import { middlewareBefore } from './nextjs-middleware'
 import { basePathOf, rootOf } from './nextjs-settings'
 import { opensProcedures, procedureCalls } from './procedures'
@@ -79,28 +77,18 @@ function read(tracer: Tracing, module: Module): void {
 
 const readPage = (reading: Reading) => {
   const { contract, route } = reading
+  const { query } = contract
   const given = ['next.NextApiRequest', 'express.Response', 'express.NextFunction']
   followScript(reading, () => given.map((name) => outside(name)), expressRequest)
-  tellMembers(reading)
+  // `req.query as { team: string }`: some of it is in the path.
+  tellMembers(reading, query, query.typed)
+  query.typed = undefined
   // The variables of the path were read from the query.
   for (const [, name = ''] of route.path.matchAll(variables)) {
-    const input = contract.query.members.get(name)
+    const input = query.members.get(name)
     if (input) contract.path.members.set(name, input)
-    contract.query.members.delete(name)
+    query.members.delete(name)
   }
-}
-
-/** `req.query as { team: string }`: all that its type names, of which some is in the path. */
-function tellMembers({ tracer, contract: { query } }: Reading): void {
-  if (!query.typed) return
-  const schemas = schemasOf(tracer)
-  const said = schemas.resolved(schemas.ofType(query.typed))
-  for (const [name, schema] of Object.entries(recordOf(said.properties))) {
-    const input = query.get(name)
-    input.schema = recordOf(schema)
-    input.required = askedIn(said).includes(name)
-  }
-  query.typed = undefined
 }
 
 /** `export const GET = handle(app)`: another framework's app answers there, and says what. */

@@ -1,439 +1,310 @@
-import type { Expression, Statement, Way } from '../../code'
-import type { SignIn } from '../../program/contract'
+import type { Guard, SignIn } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
-import { type Located, oneOf, plainTextOf, Scope, typedIn } from '../../program/values'
-import { refusal } from '../../sign-in/refusing'
-import { signInBy, signInWithHeader, signInWithQuery, strongest } from '../../sign-in/sign-ins'
-import { allMethods, classOf } from '../marks'
+import type { Located } from '../../program/values'
+import { End, Thrown } from '../../sign-in/anonymous/ends'
+import { errorOf } from '../../sign-in/anonymous/foreign'
+import { not } from '../../sign-in/anonymous/operators'
+import { callText, isAmong } from '../../sign-in/anonymous/texts'
+import {
+  decided,
+  isMissing,
+  mayMiss,
+  native,
+  type Of,
+  objectOf,
+  plain,
+  something,
+  type Thing,
+  textIn,
+  unknown,
+} from '../../sign-in/anonymous/things'
+import type { ForeignCall, Handed, Language, Way } from '../../sign-in/anonymous/way'
+import { signInBy } from '../../sign-in/sign-ins'
 
-// Middleware and handlers of PHP are followed here with an anonymous request: it has no user, no session, and no header
-// that would show who sends it.
+// An anonymous request as Laravel hands it to middleware and handlers, and what PHP and Laravel do with it.
 
-/** How a request may end: at the next handler, with a refusal for who sends it, another error, or an answer. */
-export type End = 'passes' | 'refuses' | 'fails' | 'answers'
-
-interface Fact {
-  /** Whether it is truthy. */
-  holds?: boolean
-  /** Its text. */
-  said?: string
-  /** A credential, or the result of a lookup with it: an anonymous request has neither. */
-  isMissed?: true
-  /** The next handler, which a middleware calls to hand the request on. */
-  isNext?: true
-  /** How the request ends if this is returned. */
-  ends?: readonly End[]
-}
-
-type Facts = Map<string, Fact>
-
-export interface Outcome {
-  ends: ReadonlySet<End>
-  /** What the code looks at to know who sends the request. */
-  by?: SignIn
-  /** What the function gives back, if that is sure. */
-  holds?: boolean
-  /** Code that we can't read was handed the request. */
-  isShown: boolean
-}
-
-/** What depends on the framework. */
+/** What the program's settings and policies say. */
 export interface Known {
   /** How users sign in to the guard of this name; without one, to the default guard. */
   signIn(tracer: Tracing, guard: string | undefined): SignIn
   /** Whether this ability may be granted to guests. */
   permitsGuests(tracer: Tracing, ability: string | undefined): boolean
-  /** What a method of a package does with the request that a class of the program leaves to it: `parent::handle($request, $next)`. */
-  above(tracer: Tracing, type: Located<'type'>): End[]
+  /** What middleware of a package does that a class of the program builds on. */
+  above(tracer: Tracing, type: Located<'type'>): Guard
   /** Whether the route that is asked for has one of these names. */
-  isNamed?(names: readonly string[]): boolean | undefined
+  isNamed(names: readonly string[]): boolean | undefined
 }
 
-interface Walk {
-  tracer: Tracing
-  known: Known
-  ends: Set<End>
-  by: SignIn[]
-  /** The default guard from here on: `auth()->shouldUse('api')`. */
-  guard?: string | undefined
-  depth: number
-  isMiddleware: boolean
-  isShown: boolean
-  /** How the current line has left the function, if it has. */
-  left?: 'passed' | 'thrown' | undefined
+const refuse = (): never => {
+  throw new Thrown(errorOf('unauthorized', [plain(401)]))
 }
 
-const deepest = 6
-const steps = 5000
+const showsWho = /^(?!.*[cx]srf).*(?:auth|token|key|secret|signature|user(?!_?agent))/i
 
-/**
- * @param isMiddleware its second parameter hands the request on
- * @param said parameters of the middleware in a route: `auth.api:true`
- */
-export function anonymousIn(
-  tracer: Tracing,
+/** @param more what a route says to its middleware: `auth.api:true` */
+export function laravelRequest(
+  way: Way,
   known: Known,
-  code: Located<'function'>,
-  isMiddleware: boolean,
-  said: readonly string[] = [],
-): Outcome {
-  const walk: Walk = { tracer, known, ends: new Set(), by: [], depth: 0, isMiddleware, isShown: false }
-  const more = said.map((one): Fact => ({ holds: one !== '' && one !== '0', said: one }))
-  const given: Fact[] = isMiddleware ? [{}, { isNext: true }, ...more] : []
-  const { contract } = tracer
-  tracer.contract = contract.anonymous()
-  try {
-    const { holds, ends } = tracer.limited(steps, () => followed(walk, code, given))
-    if (!walk.left) for (const end of ends ?? ['answers' as const]) walk.ends.add(end)
-    const by = strongest(walk.by)
-    return {
-      ends: walk.ends,
-      isShown: walk.isShown,
-      ...(by && { by }),
-      ...(holds !== undefined && { holds }),
-    }
-  } finally {
-    tracer.contract = contract
-  }
-}
-
-function followed(walk: Walk, code: Located<'function'>, given: readonly Fact[], around?: Facts): Fact {
-  const { parameters, body } = code.code
-  const scope = new Scope(code.scope.module, code.scope, code.self)
-  const facts: Facts = new Map(around)
-  parameters.forEach(({ name, type, value }, index) => {
-    if (type) scope.names.set(name, walk.tracer.instance(typedIn(scope, type)))
-    facts.set(name, given[index] ?? (value ? factOf(walk, scope, facts, value) : {}))
+  more: readonly string[] = [],
+): Handed & { request: Of<'object'> } {
+  const reading = (place: 'header' | 'cookie' | 'query') =>
+    native(([name]) => {
+      const said = textIn(name)
+      // Input of a handler is no credential: `$request->input('token')`
+      const isKey = said !== undefined && showsWho.test(said) && (place !== 'query' || !way.isLast)
+      return isKey ? way.look(place, said) : unknown
+    })
+  const [header, cookie, query] = [reading('header'), reading('cookie'), reading('query')]
+  const named = native((names) => isNamed(known, names))
+  const request = objectOf({
+    user: native(([guard]) => userOf(way, known, textIn(guard))),
+    bearerToken: native(() => {
+      way.signIns.push(signInBy('bearerAuth'))
+      return way.look('header', 'Authorization')
+    }),
+    header,
+    hasHeader: header,
+    headers: objectOf({ get: header, has: header }),
+    cookie,
+    hasCookie: cookie,
+    cookies: objectOf({ get: cookie, has: cookie }),
+    ...Object.fromEntries(
+      'query input get post has filled server string'.split(' ').map((name) => [name, query]),
+    ),
+    routeIs: named,
+    // Other members are of the program, or came with the request.
+    '...': unknown,
   })
-  const returned: Fact[] = []
-  walk.depth++
-  const isOver = follow(walk, scope, facts, body, returned)
-  walk.depth--
-  // No path through the function returns.
-  const isLeft = isOver && returned.length === 0
-  walk.left = isLeft ? (walk.ends.has('passes') ? 'passed' : 'thrown') : undefined
-  return any(isOver ? returned : [...returned, { holds: false }])
-}
-
-/** What is known if any of these may be the case. */
-function any(facts: readonly Fact[]): Fact {
-  const [first] = facts
-  const ends = facts.flatMap((one) => one.ends ?? [])
-  const holds = facts.every((one) => one.holds === first?.holds) ? first?.holds : undefined
-  return { ...(holds !== undefined && { holds }), ...(ends.length > 0 && { ends }) }
-}
-
-const leave = (walk: Walk, end: End): Fact => {
-  walk.ends.add(end)
-  walk.left = end === 'passes' ? 'passed' : 'thrown'
-  return {}
-}
-
-/** Follows statements; answers whether all ways have ended. */
-function follow(
-  walk: Walk,
-  scope: Scope,
-  facts: Facts,
-  body: readonly Statement[],
-  returned: Fact[],
-): boolean {
-  const fact = (one: Expression) => factOf(walk, scope, facts, one)
-  for (const [index, one] of body.entries()) {
-    const before = new Set(walk.ends)
-    let isOver = false
-    if (one.is === 'let' || one.is === 'set') {
-      const found: Fact = one.value ? fact(one.value) : {}
-      const name = one.is === 'let' ? one.to : one.to.is === 'name' ? one.to.name : undefined
-      if (typeof name === 'string' && one.value) {
-        facts.set(name, found)
-        scope.names.set(name, walk.tracer.evaluate(one.value, scope))
-      }
-    } else if (one.is === 'do') fact(one.value)
-    else if (one.is === 'return') {
-      const found = one.value ? fact(one.value) : { holds: false }
-      if (!walk.left) returned.push(found)
-      isOver = true
-    } else if (one.is === 'throw') leave(walk, errorOf(one))
-    else if (one.is === 'ways') isOver = choose(walk, scope, facts, one.ways, returned)
-    else if (one.is === 'block' || one.is === 'each') {
-      const isSure = one.is === 'block' && !one.maybe
-      const inner = new Map(facts)
-      const ends = follow(walk, scope, inner, one.body, returned)
-      isOver = isSure && ends
-      keep(facts, inner, isSure)
-    }
-    if (!walk.left && !isOver) continue
-    // `try { … } catch (…) { … }`: what comes next may catch what was thrown.
-    const caught = walk.left === 'thrown' ? body.slice(index + 1).findIndex(isMaybe) : -1
-    walk.left = undefined
-    if (caught < 0) return true
-    walk.ends = before
-    const [clause, ...rest] = body.slice(index + 1 + caught)
-    const inside = clause?.is === 'block' ? clause.body : []
-    return follow(walk, scope, facts, [...inside, ...rest], returned)
-  }
-  return false
-}
-
-const isMaybe = (one: Statement): boolean => one.is === 'block' && one.maybe === true
-
-function choose(walk: Walk, scope: Scope, facts: Facts, ways: readonly Way[], returned: Fact[]): boolean {
-  let isOver = true
-  for (const { when, body } of ways) {
-    const holds = when ? factOf(walk, scope, facts, when).holds : true
-    if (walk.left) return true
-    if (holds === false) continue
-    const inner = new Map(facts)
-    const ends = follow(walk, scope, inner, body, returned)
-    isOver &&= ends
-    if (!ends) keep(facts, inner, holds === true)
-    if (holds) return isOver
-  }
-  return false
-}
-
-/** After a block that may not run, a variable has its new or its old value. */
-function keep(facts: Facts, inner: Facts, isSure: boolean): void {
-  for (const [name, now] of inner) {
-    const before = facts.get(name)
-    if (now !== before) facts.set(name, isSure || !before ? now : any([before, now]))
+  return {
+    request,
+    self: request,
+    args({ code, scope }, next) {
+      if (!way.isLast) return [request, next, ...more.map((one) => plain(one))]
+      return code.parameters.map(({ name, type }) => {
+        const meaning = type && way.tracer.meanings.of({ type, module: scope.module })
+        const isRequest = name === 'request' || (meaning?.is === 'foreign' && /Request$/.test(meaning.name))
+        if (!isRequest) return unknown
+        if (meaning?.is === 'defined')
+          request.type = { is: 'type', code: meaning.code, module: meaning.module, statics: new Map() }
+        return request
+      })
+    },
+    answer: (given) => endOf(way, given),
   }
 }
 
-const wordsOf = (one: Statement | Expression): string => JSON.stringify(one)
-/** `redirect()->guest('/')`, `redirect('/login')` */
-const leadsToSignIn = /"(?:guest|[^"]*(?:log[-_]?in|sign[-_]?in)[^"]*)"/i
-const endOf = (one: Statement | Expression): End =>
-  refusal.test(wordsOf(one)) || leadsToSignIn.test(wordsOf(one)) ? 'refuses' : 'answers'
-const errorOf = (one: Statement | Expression): End => (endOf(one) === 'refuses' ? 'refuses' : 'fails')
-
-const not = ({ holds }: Fact): Fact => (holds === undefined ? {} : { holds: !holds })
-
-function factOf(walk: Walk, scope: Scope, facts: Facts, one: Expression): Fact {
-  const fact = (part: Expression) => factOf(walk, scope, facts, part)
-  switch (one.is) {
-    case 'constant':
-      return { holds: Boolean(one.value) }
-    case 'text':
-      return { holds: Boolean(one.value), said: one.value }
-    case 'name':
-      return facts.get(one.name) ?? {}
-    case 'typed':
-      return fact(one.of)
-    case 'not':
-      return not(fact(one.of))
-    case 'member':
-    case 'item': {
-      // Members of null are null.
-      if (one.is === 'member' && one.of.is === 'name' && one.of.name === 'this')
-        return settled(walk, scope, one)
-      const own = fact(one.of)
-      return own.holds === false ? own : {}
-    }
-    case 'same': {
-      const sides = [fact(one.left), fact(one.right)]
-      const [left, right] = sides.map(({ holds }) => holds)
-      // `$request->header('X-Key') !== config('shop.key')`
-      if (sides.some(({ isMissed }) => isMissed) && sides.some(({ holds }) => holds !== false))
-        return { holds: one.not === true }
-      if (left === undefined || right === undefined || (left && right)) return {}
-      return { holds: (left === right) !== Boolean(one.not) }
-    }
-    case 'choice': {
-      const { holds } = one.when ? fact(one.when) : {}
-      const [first, second] = one.of
-      if (holds !== undefined) return fact((holds ? first : second)!)
-      if (!one.holds) return oneOfWays(walk, one.of, fact)
-      const enough = one.holds === 'any'
-      const found: Fact[] = []
-      for (const part of enough ? one.of : one.of.toReversed()) {
-        const own = fact(part)
-        if (walk.left || own.holds === enough) return own
-        found.push(own)
-      }
-      return found.every(({ holds }) => holds === !enough) ? { holds: !enough } : any(found.map(withoutTest))
-    }
-    case 'put': {
-      const found = fact(one.value)
-      if (one.to.is === 'name') facts.set(one.to.name, found)
-      return found
-    }
-    case 'call':
-      return called(walk, scope, facts, one)
-    case 'function': {
-      // `$basic->handle($request, fn ($request) => $next($request))`
-      const source = JSON.stringify(one.code.body)
-      const handsOn = [...facts].some(([name, { isNext }]) => isNext && source.includes(`"name":"${name}"`))
-      return handsOn ? { isNext: true } : {}
-    }
-    case 'block': {
-      const isOver = follow(walk, scope, facts, one.body, [])
-      walk.left = isOver ? 'thrown' : undefined
-      return {}
-    }
-    default:
-      return {}
+/** A form request, whose `authorize()` says whether it may be made. */
+export function formRequest(way: Way, known: Known, type: Located<'type'> | undefined): Handed {
+  const handed = laravelRequest(way, known)
+  if (type) handed.request.type = type
+  return {
+    ...handed,
+    args: () => [],
+    answer: (given) => (way.decide(given) ? new End('passed') : new End('refused', '401')),
   }
 }
 
-const withoutTest = ({ ends }: Fact): Fact => ({ ...(ends && { ends }) })
-
-/** The value of a property or a setting, as the program defines it. */
-function settled({ tracer }: Walk, scope: Scope, one: Expression): Fact {
-  const value = oneOf(tracer.evaluate(one, scope))
-  const said = value.is === 'constant' ? value.value : plainTextOf(value)
-  // A setting without a value is unknown: each installation may set it.
-  return said === undefined || said === null ? {} : { holds: Boolean(said) }
+function isNamed(known: Known, names: readonly Thing[]): Thing {
+  const holds = known.isNamed(names.map((one) => textIn(one) ?? '*'))
+  return holds === undefined ? unknown : plain(holds)
 }
 
-/** Follows both operands, because the test is unknown. */
-function oneOfWays(walk: Walk, parts: readonly Expression[], fact: (part: Expression) => Fact): Fact {
-  const ways = parts.map((part) => {
-    const found = fact(part)
-    const { left } = walk
-    walk.left = undefined
-    return { found, left }
+/** The guard that `auth()->shouldUse('api')` has chosen. */
+const chosenGuard = new WeakMap<Way, string>()
+/** Requests that have brought a password, and so have a user now. */
+const signedIn = new WeakSet<Way>()
+
+function userOf(way: Way, known: Known, guard: string | undefined): Thing {
+  if (signedIn.has(way)) return something
+  way.signIns.push(known.signIn(way.tracer, guard ?? chosenGuard.get(way)))
+  return way.look('user', guard ?? '')
+}
+
+/** `auth()`, `Auth::guard('api')`, `$this->auth` */
+function authOf(way: Way, known: Known, guard?: string): Thing {
+  const user = native(() => userOf(way, known, guard))
+  const demand = native(() => {
+    const found = userOf(way, known, guard)
+    if (!isMissing(found)) return found
+    way.miss()
+    return refuse()
   })
-  const back = ways.filter(({ left }) => !left)
-  if (back.length === 0) walk.left = ways[0]?.left
-  return any(back.map(({ found }) => found))
+  const basic = native(() => {
+    way.signIns.push(signInBy('basicAuth'))
+    way.miss()
+    return responseOf([unknown, plain(401)])
+  })
+  const signIn = native(() => {
+    signedIn.add(way)
+    return something
+  })
+  const auth = objectOf({
+    ...Object.fromEntries('login loginUsingId onceUsingId setUser'.split(' ').map((name) => [name, signIn])),
+    attempt: native(() => {
+      way.isSigningIn = true
+      if (!way.choose()) return plain(false)
+      signedIn.add(way)
+      return something
+    }),
+    ...Object.fromEntries(
+      'user check id hasUser getUser viaRemember token getToken bearerToken'
+        .split(' ')
+        .map((name) => [name, user]),
+    ),
+    ...Object.fromEntries(
+      'authenticate authorize userOrFail checkOrFail'.split(' ').map((name) => [name, demand]),
+    ),
+    guest: native(() => not(way, userOf(way, known, guard))),
+    onceBasic: basic,
+    basic,
+    guard: native(([name]) => authOf(way, known, textIn(name))),
+    shouldUse: native(([name]) => {
+      chosenGuard.set(way, textIn(name) ?? '')
+      return unknown
+    }),
+    parseToken: native(() => {
+      way.signIns.push(signInBy('bearerAuth'))
+      return auth
+    }),
+    '...': unknown,
+  })
+  return auth
 }
 
-type Called = Extract<Expression, { is: 'call' }>
+/** `$this->authorize('update', $order)`, `Gate::allows('update', $order)` */
+function permission(way: Way, known: Known, [ability]: readonly Thing[], isDemanded: boolean): Thing {
+  userOf(way, known, undefined)
+  const isPermitted = known.permitsGuests(way.tracer, textIn(ability)) ? mayMiss : decided(false)
+  return !isDemanded || way.decide(isPermitted) ? isPermitted : refuse()
+}
 
-function called(walk: Walk, scope: Scope, facts: Facts, one: Called): Fact {
-  const { to } = one
-  const args = () => one.args.map(({ value }) => factOf(walk, scope, facts, value))
-  if (to.is === 'name' && facts.get(to.name)?.isNext) return leave(walk, 'passes')
-  const of = to.is === 'member' ? factOf(walk, scope, facts, to.of) : {}
-  // `$user?->isAdmin()`, where there is no user
-  if (walk.left || of.holds === false) return of
-  const own = walk.depth < deepest ? functionAt(walk, scope, to) : undefined
-  if (own) return followed(walk, own, args())
-  const known = to.is === 'name' ? calledByName(walk, scope, one, args) : undefined
-  if (known) return known
-  if (to.is === 'member') {
-    const asked = askedFor(walk, scope, one, args)
-    if (asked) return asked
-    if (of.ends) return of
-    if (to.of.is === 'name' && to.of.name === 'parent') return leftToParent(walk, scope, to.name, args())
-  }
-  // `->then(fn ($request) => $next($request))` may be called, or not.
-  for (const { value } of one.args) {
-    if (value.is !== 'function') continue
-    followed(walk, { is: 'function', code: value.code, scope }, [], facts)
-    walk.left = undefined
-  }
-  walk.isShown ||= one.args.some(({ value }) => isRequest.test(JSON.stringify(value)))
-  // `Device::where('key', $request->header('X-Key'))->first()`
-  const isVain = one.args.some(
-    ({ value }) => value.is !== 'function' && factOf(walk, scope, facts, value).isMissed,
+/** A response, and what builds one: `response()->json($cars, 401)`. */
+function responseOf([said = unknown, status = plain(200)]: readonly Thing[]): Of<'object'> {
+  const made = native((args) => responseOf(args))
+  const response: Of<'object'> = objectOf(
+    {
+      said,
+      status,
+      json: made,
+      make: made,
+      noContent: native(() => response),
+      view: native(([, data, code]) => responseOf([data ?? unknown, ...(code ? [code] : [])])),
+      setStatusCode: native(([code = unknown]) => {
+        response.members.set('status', code)
+        return response
+      }),
+    },
+    () => native(() => response),
   )
-  return isVain ? { holds: false, isMissed: true } : {}
+  return response
 }
 
-/** `$request`, `$request->input('pin')`, but not `$request->ip()` */
-const isRequest =
-  /^\{"is":"name","name":"request"\}$|"name":"request"\},"name":"(?:header|cookie|input|query|get|all|post)"/i
+const leadsToSignIn = /log[-_]?in|sign[-_]?in/i
 
-/** A function or a method of the program's own. */
-function functionAt({ tracer }: Walk, scope: Scope, to: Expression): Located<'function'> | undefined {
-  const find = () => {
-    if (to.is === 'name') return tracer.names.find(scope.module, to.name.replace(/^\\/, ''), 'value')
-    const owner = to.is === 'member' ? oneOf(tracer.evaluate(to.of, scope)) : undefined
-    const isOwn = owner && /^(?:type|object|instance)$/.test(owner.is)
-    return isOwn && to.is === 'member' ? tracer.member(owner, to.name, scope.module) : undefined
-  }
-  const found = oneOf(find())
-  return found.is === 'function' ? found : undefined
+/** `redirect('/login')`, `redirect()->guest('/')` */
+function redirection(way: Way, to: Thing | undefined): Thing {
+  const given = textIn(to)
+  const response = responseOf([unknown, plain(302)])
+  if (given !== undefined && leadsToSignIn.test(given)) response.members.set('refuses', plain(true))
+  response.reads = (name) =>
+    native(([next]) => {
+      if (/^(?:with|header|cookie)/.test(name)) return response
+      return redirection(way, name === 'guest' ? plain('login') : next)
+    })
+  return response
 }
 
-type Args = () => Fact[]
-
-/** What functions of PHP and of the framework do. */
-function calledByName(walk: Walk, scope: Scope, one: Called, args: Args): Fact | undefined {
-  const name = one.to.is === 'name' ? one.to.name.replace(/^\\/, '') : ''
-  if (/^(?:is_null|empty|blank)$/.test(name)) return not(args()[0] ?? {})
-  if (/^(?:isset|filled|boolval|optional|count|trim|strtolower)$/.test(name)) return args()[0] ?? {}
-  // `$user instanceof User`, where there is none
-  if (name === 'instanceof') return args()[0]?.holds === false ? { holds: false } : {}
-  if (name === 'config') return settled(walk, scope, one)
-  if (name === 'abort') return leave(walk, errorOf(one))
-  if (/^(?:abort|throw)_(?:if|unless)$/.test(name)) {
-    const [{ holds } = {}] = args()
-    if (holds === undefined) walk.ends.add(errorOf(one))
-    else if (holds === name.endsWith('_if')) leave(walk, errorOf(one))
-    return {}
-  }
-  return /^(?:redirect|to_route|response|view|\w*Response)$/.test(name) ? { ends: [endOf(one)] } : undefined
+function endOf(way: Way, given: Thing): End {
+  const part = (name: string) => (given.is === 'object' ? given.members.get(name) : undefined)
+  const status = part('status')
+  const code = status?.is === 'plain' ? String(status.value) : undefined
+  // Of middleware, that is a refusal; after a logout, it isn't.
+  if (part('refuses') && (way.isForWho || !way.isLast)) return new End('refused', '401', given)
+  return new End(code !== undefined && code >= '400' ? 'refused' : 'answered', code, given)
 }
 
-/** `$request`, `auth()`, `Auth`, `$this->guard()` */
-const knowsUser = /"name":"\w*(?:auth(?!or(?!i[sz]))|guard|request|jwt|sentinel)\w*"/i
-const thisObject = JSON.stringify({ is: 'name', name: 'this' })
-/** `auth('api')`, `Auth::guard('api')` */
-const guardNamed = /"name":"(?:auth|guard)"\},"args":\[\{"value":\{"is":"text","value":"([^"]+)"/
-const demands = /^(?:authenticate|authorize\w*|userOrFail|checkOrFail)$/
-const reads = /^(?:header|hasHeader|cookie|hasCookie|query|input|get|post|has|filled|server|string)$/
-const showsWho = /auth|token|key|secret|signature|user(?!_?agent)/i
+const isAuth = /^(?:Auth|JWTAuth|Sentinel|\w*Guard|AuthManager)$/
+const soundsLikeAuth = /auth(?!or(?!i[sz]))|guard|jwt|sentinel/i
+const lastOf = (path: string) => path.split(/[.\\]/).at(-1)!
 
-/** What methods find that look for the user, or for something that shows who sends the request. */
-function askedFor(walk: Walk, scope: Scope, one: Called, args: Args): Fact | undefined {
-  const { tracer, known } = walk
-  if (one.to.is !== 'member') return undefined
-  const { name } = one.to
-  const of = JSON.stringify(one.to.of)
-  const isOwn = of === thisObject
-  if (of.includes('"name":"Gate"') || (isOwn && /^authorize\w*$/.test(name))) {
-    walk.by.push(known.signIn(tracer, undefined))
-    const demanded = /^(?:authorize\w*)$/.test(name)
-    const ability = one.args[0] && plainTextOf(tracer.evaluate(one.args[0].value, scope))
-    if (!known.permitsGuests(tracer, ability))
-      return demanded ? leave(walk, 'refuses') : { holds: /^(?:denies|none)$/.test(name) }
-    if (demanded) walk.ends.add('refuses')
-    return {}
+export const laravelLanguage = (known: Known): Language => ({
+  above: 'parent',
+  hasBlocks: false,
+  isEmptyFalse: true,
+  kept(way, path) {
+    if (isAuth.test(lastOf(path)) || path.endsWith('Auth\\Factory')) return authOf(way, known)
+    return path === 'Request' || path === 'laravel.Request' ? way.request : undefined
+  },
+  named: (way, name) => (soundsLikeAuth.test(name) ? authOf(way, known) : undefined),
+  call: (way, call) => functionOf(way, known, call) ?? methodOf(way, known, call),
+  make(_, { path, args }) {
+    return /Response$/.test(path) ? responseOf(args) : undefined
+  },
+  inherited(way, type, _, args) {
+    const next = args.find(({ is }) => is === 'native')
+    return next && way.obey(known.above(way.tracer, type), next)
+  },
+  session: (tracer) => known.signIn(tracer, undefined),
+})
+
+/** What functions of PHP and Laravel give. */
+function functionOf(way: Way, known: Known, { path, args }: ForeignCall): Thing | undefined {
+  const [first = unknown, second = unknown] = args
+  switch (path.replace(/^\\/, '')) {
+    case 'auth':
+      return authOf(way, known, textIn(first))
+    case 'request':
+      return args.length > 0 ? way.call(way.member(way.request!, 'input'), args) : way.request
+    case 'is_null':
+    case 'empty':
+    case 'blank':
+      return not(way, first)
+    case 'isset':
+    case 'filled':
+    case 'boolval':
+    case 'optional':
+    case 'trim':
+    case 'strtolower':
+    case 'route':
+    case 'url':
+      return first
+    case 'count':
+      return first.is === 'list' ? plain(first.items.length) : first
+    case 'instanceof':
+      return isMissing(first) ? decided(false) : undefined
+    case 'in_array':
+      return second.is === 'list' ? isAmong(first, second.items) : undefined
+    case 'str_starts_with':
+    case 'str_contains':
+      return first.is === 'plain' && !isMissing(first)
+        ? callText(String(first.value), path.slice('str_'.length), [second])
+        : undefined
+    case 'abort':
+      throw new Thrown(errorOf('abort', args))
+    case 'abort_if':
+    case 'abort_unless':
+    case 'throw_if':
+    case 'throw_unless':
+      if (way.decide(first) === path.endsWith('_if'))
+        throw new Thrown(second.is === 'object' ? second : errorOf('abort', args.slice(1)))
+      return unknown
+    case 'response':
+    case 'view':
+      return responseOf(path === 'view' ? [] : args)
+    case 'redirect':
+    case 'to_route':
+      return redirection(way, first)
+    default:
+      return undefined
   }
-  // `$request->routeIs('admin.login')`, `Route::is('admin.login')`
-  if (name === 'routeIs' || (name === 'is' && of.includes('"name":"Route"'))) {
-    const holds = known.isNamed?.(args().flatMap(({ said }) => said ?? '*'))
-    return holds === undefined ? {} : { holds }
-  }
-  if (/"name":"(?:redirect|response)"/i.test(of) || /^redirect/.test(name)) return { ends: [endOf(one)] }
-  if (!knowsUser.test(of) && !(isOwn && name === 'user')) return undefined
-  // `Auth::onceBasic() ?: $next($request)`: what it gives is the refusal.
-  if (/^(?:onceBasic|basic)$/.test(name)) {
-    walk.by.push(signInBy('basicAuth'))
-    return { holds: true, ends: ['refuses'] }
-  }
-  if (/^(?:bearerToken|parseToken)$/.test(name)) walk.by.push(signInBy('bearerAuth'))
-  const isFound = /^(?:user|check|id|hasUser|getUser|viaRemember|bearerToken|token)$/.test(name)
-  if (name === 'shouldUse') walk.guard = args()[0]?.said
-  const isGuest = name === 'guest' && one.args.length === 0
-  if (isFound || isGuest || demands.test(name)) {
-    const said = guardNamed.exec(of)?.[1] ?? (name === 'user' ? args()[0]?.said : undefined) ?? walk.guard
-    walk.by.push(known.signIn(tracer, said))
-    return demands.test(name) ? leave(walk, 'refuses') : { holds: isGuest }
-  }
-  // Input of a handler is no credential: `$request->input('token')`
-  const isHeader = /header|cookie/i.test(name) || /"name":"(?:headers|cookies)"/.test(of)
-  const read = reads.test(name) && (isHeader || walk.isMiddleware) ? args()[0]?.said : undefined
-  if (!read || !showsWho.test(read) || /[cx]srf/i.test(read)) return undefined
-  walk.by.push(isHeader ? inHeader(read) : signInWithQuery(read))
-  return { holds: false, isMissed: true }
 }
 
-const inHeader = (name: string): SignIn =>
-  /^authorization$/i.test(name) ? signInBy('bearerAuth') : signInWithHeader(name)
-
-/** `parent::handle($request, $next)` */
-function leftToParent(walk: Walk, scope: Scope, name: string, args: Fact[]): Fact {
-  const type = classOf(walk.tracer, scope.object)
-  if (!type) return {}
-  const above = { ...type, code: { ...type.code, methods: [] } }
-  const next = allMethods(walk.tracer, above).find(({ code }) => code.name === name)
-  if (next) return followed(walk, next, args)
-  if (!args.some(({ isNext }) => isNext)) return {}
-  const ends = walk.known.above(walk.tracer, type)
-  if (!ends.includes('passes')) walk.by.push(walk.known.signIn(walk.tracer, undefined))
-  return { ends }
+/** What methods do that the program doesn't define. */
+function methodOf(way: Way, known: Known, { path, args }: ForeignCall): Thing | undefined {
+  const name = lastOf(path)
+  if (/^(?:authorize\w*)$/.test(name)) return permission(way, known, args, true)
+  if (!/^Gate\b/.test(path)) return path === 'Route.is' ? isNamed(known, args) : undefined
+  return /^(?:denies|none)$/.test(name)
+    ? not(way, permission(way, known, args, false))
+    : permission(way, known, args, false)
 }

@@ -3,10 +3,12 @@ import type { Guard, SignIn } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
 import { once } from '../../program/once'
 import { type Located, membersOf, oneOf, outside, plainTextOf, text, type Value } from '../../program/values'
+import { judgeHandler, judgeMiddleware } from '../../sign-in/anonymous/judge'
+import { type Chain, waysThrough } from '../../sign-in/anonymous/ways'
 import { signInBy, signInWithCookie, signInWithHeader, signInWithQuery } from '../../sign-in/sign-ins'
 import { allMethods, classOf } from '../marks'
 import type { Reading, Route } from '../routes'
-import { anonymousIn, type End, type Known, type Outcome } from './anonymous'
+import { formRequest, type Known, laravelLanguage, laravelRequest } from './anonymous'
 import { type Standing, standingFor, typeAt } from './laravel-middleware'
 
 // What the middleware before a route does with an anonymous request, and then what answers it.
@@ -42,23 +44,29 @@ export function noteGuards({ contract, tracer, route, guards }: Reading, own: re
 /** Whatever follows never meets an anonymous request. */
 const isRefusedBefore = ({ contract }: Tracing) => contract.guards.some(({ does }) => does === 'asks')
 
+const chainOf = (tracer: Tracing, one: Located<'function'>, known: Known): Chain => ({
+  language: laravelLanguage(known),
+  handOver: (way) => laravelRequest(way, known),
+  asked: { method: tracer.contract.method, path: '' },
+  functions: [one],
+  hasHandler: true,
+})
+
 /** Whether a form request permits it: `return $this->user() !== null`. */
-export function notePermission(tracer: Tracing, authorize: Located<'function'>): void {
+export function notePermission(tracer: Tracing, { self, ...authorize }: Located<'function'>): void {
   if (isRefusedBefore(tracer)) return
-  const { ends, by, holds } = anonymousIn(tracer, laravel, authorize, false)
-  const isRefused = holds === false || !ends.has('answers')
-  tracer.contract.guards.push({ does: isRefused ? 'asks' : holds ? 'passes' : 'unknown', ...(by && { by }) })
+  const ways = waysThrough(tracer, {
+    ...chainOf(tracer, authorize, laravel),
+    handOver: (way) => formRequest(way, laravel, classOf(tracer, self)),
+    hasHandler: false,
+  })
+  tracer.contract.guards.push(judgeMiddleware(tracer, laravelLanguage(laravel), ways))
 }
 
 export function noteAnswer(tracer: Tracing, handler: Located<'function'>): void {
   if (isRefusedBefore(tracer)) return
-  const { ends, by } = anonymousIn(tracer, laravel, handler, false)
-  // `abort_if(! $request->user(), 404)`
-  const isClosed = by !== undefined && !ends.has('answers')
-  // A wrong password is refused, too, so a refusal only counts if the code reads credentials.
-  const isUnclear = by !== undefined && ends.has('refuses')
-  const does = isClosed ? 'asks' : isUnclear ? 'unknown' : 'answers'
-  tracer.contract.guards.push({ does, ...(by && { by }) })
+  const chain = chainOf(tracer, handler, laravel)
+  tracer.contract.guards.push(judgeHandler(tracer, chain.language, waysThrough(tracer, chain)))
 }
 
 const known = once((): Map<string, Guard> => new Map())
@@ -88,19 +96,16 @@ function guardAt(tracer: Tracing, standing: Standing, laravel: Known): Guard {
   if (!type || type.module.code.space.startsWith('Illuminate\\')) return ofPackage(tracer, standing)
   const handle = allMethods(tracer, type).find(({ code }) => code.name === 'handle')
   if (!handle) return ofPackage(tracer, { ...standing, path: foreignBase(tracer, type) })
-  const outcome = anonymousIn(tracer, laravel, handle, true, standing.args)
-  const { by } = outcome
+  const chain = chainOf(tracer, handle, laravel)
+  const ways = waysThrough(tracer, {
+    ...chain,
+    handOver: (way) => laravelRequest(way, laravel, standing.args),
+    hasHandler: false,
+  })
+  const guard = judgeMiddleware(tracer, chain.language, ways)
   // `if (!user()->hasAccess()) …`: what has this name asks for a sign-in, whatever settings may spare.
-  const isSignIn = /authenticate(?!d)/i.test(type.code.name) && outcome.ends.size > 1
-  return { does: isSignIn ? 'asks' : doneBy(outcome), ...(by && { by }) }
-}
-
-function doneBy({ ends, by, isShown }: Outcome): Guard['does'] {
-  // `if (!Auth::check()) return redirect('/start')`
-  if (!ends.has('passes')) return by ? 'asks' : ends.has('refuses') ? 'unknown' : 'answers'
-  // `abort_unless(in_array($request->ip(), $allowed), 403)` has nothing to do with who signs in.
-  const isUnclear = by ? ends.size > 1 : isShown && ends.has('refuses')
-  return isUnclear ? 'unknown' : 'passes'
+  const isSignIn = /authenticate(?!d)/i.test(type.code.name) && guard.does === 'unknown'
+  return isSignIn ? { ...guard, does: 'asks' } : guard
 }
 
 /** `class Authenticate extends Middleware` */
@@ -165,17 +170,18 @@ const permitsGuests = (tracer: Tracing, ability: string | undefined): boolean =>
 const laravel: Known = {
   signIn: signInAt,
   permitsGuests,
-  above(tracer, type): End[] {
-    const { does } = ofPackage(tracer, { path: foreignBase(tracer, type), args: [] })
-    return does === 'unknown' ? ['passes', 'refuses'] : [does === 'asks' ? 'refuses' : 'passes']
-  },
+  above: (tracer, type) => ofPackage(tracer, { path: foreignBase(tracer, type), args: [] }),
+  isNamed: () => undefined,
 }
 
 /** How users show a guard who they are: `config/auth.php` says it. */
 function signInAt(tracing: Tracing, guard: string | undefined): SignIn {
   const settings = (name: string) => configured(tracing, name)
-  const name = guard ?? plainTextOf(settings('auth.defaults.guard')) ?? 'web'
-  const driver = plainTextOf(membersOf(membersOf(settings('auth.guards')).get(name)).get('driver'))
+  const guards = membersOf(settings('auth.guards'))
+  // A package brings its guard with it.
+  const isKnown = guard !== undefined && (guards.size === 0 || guards.has(guard) || guard === 'sanctum')
+  const name = isKnown ? guard : (plainTextOf(settings('auth.defaults.guard')) ?? 'web')
+  const driver = plainTextOf(membersOf(guards.get(name)).get('driver'))
   const own = driver && ofOwnDriver(tracing, driver)
   if (own) return own
   if (driver ? !/session/.test(driver) : name !== 'web') return signInBy('bearerAuth')

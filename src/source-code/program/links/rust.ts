@@ -44,7 +44,7 @@ function names(program: Program, path: string, name: string): boolean {
   const files = named.get(program) ?? new Map<string, ReadonlySet<string>>()
   named.set(program, files)
   const text = files.has(path) ? '' : program.excerpt(path, 1, Number.MAX_SAFE_INTEGER)
-  const all = files.get(path) ?? new Set(Array.from(text.matchAll(/\bmod (\w+)\s*;/g), ([, one]) => one!))
+  const all = files.get(path) ?? new Set(Array.from(text.matchAll(/\bmod (\w+)\s*[;{]/g), ([, one]) => one!))
   files.set(path, all)
   return all.has(name)
 }
@@ -61,9 +61,17 @@ function isRoot(program: Program, path: string): boolean {
 function childOf(program: Program, module: Module, name: string): Module | undefined {
   const inner = module.inner.get(name)
   if (inner) return inner
-  const isFolders = /(?:^|\/)mod\.rs$/.test(module.path) || isRoot(program, module.path)
-  const folder = isFolders ? folderOf(module.path) : module.path.replace(/\.rs$/, '')
+  const folder = homeOf(program, module)
   return program.module(within(folder, `${name}.rs`)) ?? program.module(within(folder, `${name}/mod.rs`))
+}
+
+/** Where the modules stand that one declares: `mod pages { mod shop; }` means `pages/shop.rs`. */
+function homeOf(program: Program, module: Module): string {
+  const { path, parent } = module
+  const [name] = [...(parent?.inner ?? [])].find(([, inner]) => inner === module) ?? []
+  if (parent && name) return within(homeOf(program, parent), name)
+  const isFolders = /(?:^|\/)mod\.rs$/.test(path) || isRoot(program, path)
+  return isFolders ? folderOf(path) : path.replace(/\.rs$/, '')
 }
 
 /** The module that a file says is one of its own: `mod users;` */

@@ -1,8 +1,18 @@
 import { plainTextOf, type Value } from '../../../program/values'
+import { End } from '../../../sign-in/anonymous/ends'
+import {
+  decided,
+  native,
+  type Of,
+  objectOf,
+  plain,
+  something,
+  type Thing,
+  unknown,
+} from '../../../sign-in/anonymous/things'
+import type { Asked, Handed, Way } from '../../../sign-in/anonymous/way'
 import { refusal } from '../../../sign-in/refusing'
 import { statusNamed } from '../../status'
-import { native, type Of, objectOf, plain, something, type Thing, unknown } from './things'
-import { type Asked, End, type Handed, type Way } from './way'
 
 // An anonymous request as Express hands it to middleware and handlers, and what answers it.
 
@@ -16,18 +26,20 @@ const showsWho =
 /** Names of credentials in a query or a body. */
 export const isToken = /^(?:(?:access|auth)_?token|api_?key|auth)$/i
 
-/** Fills path parameters with a value that no list of exceptions names. */
-export const filled = (path: string) => path.replace(/\{[^}]*\}|:\w+(?:\([^)]*\))?[?*+]?/g, '1')
-
 /** `res.locals.user`, which middleware sets, is missing in an anonymous request. */
 export const missesSignIn = (way: Way) => (name: string) =>
   isForAll.test(name) ? unknown : isOfPeople.test(name) ? way.look('user', name) : plain(undefined)
 const isForAll =
   /^(?:db|log|config|setting|i18n|lang|locale|t$|id$|trace|start|body|valid|csrf|csp|nonce|layout|title)/i
 
-export const expressRequest = (way: Way, asked: Asked): Handed => ({
-  things: [requestOf(way, asked), responseOf(way)],
+/** Middleware of scripts gets the request, mostly other arguments, and then `next`. */
+export const handed = (request: Thing, ...others: Thing[]): Handed => ({
+  request,
+  args: (_, next) => [request, ...others, next],
 })
+
+export const expressRequest = (way: Way, asked: Asked): Handed =>
+  handed(requestOf(way, asked), responseOf(way))
 
 export function requestOf(way: Way, { method, path }: Asked): Of<'object'> {
   const header = (name: string) => (showsWho.test(name) ? way.look('header', name) : unknown)
@@ -64,15 +76,15 @@ export function requestOf(way: Way, { method, path }: Asked): Of<'object'> {
     body: sent('body'),
     method: plain(method),
     baseUrl: unknown,
-    isUnauthenticated: native(() => ({ ...plain(true), isMissed: true })),
+    isUnauthenticated: native(() => decided(true)),
   }
   return objectOf({}, (name) => {
     if (name === 'isAuthenticated')
       return native(() => {
         way.look('session', 'user')
-        return { ...plain(false), isMissed: true }
+        return decided(false)
       })
-    if (name === 'originalUrl') return address(filled(path))
+    if (name === 'originalUrl') return address(path)
     if (name === 'path' || name === 'url') return address(way.below)
     return (
       (Object.hasOwn(known, name) ? known[name] : undefined) ??

@@ -1,6 +1,7 @@
-import { missesSignIn, redirects, requestOf } from './express-request'
-import { native, objectOf, type Thing, unknown } from './things'
-import { type Asked, End, type Handed, Thrown, type Way } from './way'
+import { End, Thrown } from '../../../sign-in/anonymous/ends'
+import { native, objectOf, type Thing, unknown } from '../../../sign-in/anonymous/things'
+import type { Asked, Handed, Way } from '../../../sign-in/anonymous/way'
+import { handed, missesSignIn, redirects, requestOf } from './express-request'
 
 // An anonymous request as Koa passes it: one context holds the request and the response.
 
@@ -42,5 +43,5 @@ export function koaRequest(way: Way, asked: Asked): Handed {
     return new End(code >= '400' ? 'refused' : 'answered', code)
   }
   context.members.set('response', objectOf({}))
-  return { things: [context], answer }
+  return { ...handed(context), answer }
 }

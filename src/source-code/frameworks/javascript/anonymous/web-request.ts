@@ -1,7 +1,6 @@
-import { refusal } from '../../../sign-in/refusing'
-import { signIn } from '../../ways-to-sign-in'
-import { missesSignIn, redirects, requestOf, wordsIn } from './express-request'
+import { End } from '../../../sign-in/anonymous/ends'
 import {
+  decided,
   isMissing,
   missing,
   native,
@@ -11,8 +10,11 @@ import {
   something,
   type Thing,
   unknown,
-} from './things'
-import { type Asked, End, type Handed, type Way } from './way'
+} from '../../../sign-in/anonymous/things'
+import type { Asked, Handed, Way } from '../../../sign-in/anonymous/way'
+import { refusal } from '../../../sign-in/refusing'
+import { signIn } from '../../ways-to-sign-in'
+import { handed, missesSignIn, redirects, requestOf, wordsIn } from './express-request'
 
 // An anonymous request of the Fetch API: handlers take a `Request` and return a `Response`.
 
@@ -32,10 +34,9 @@ const readBy = (way: Way, all: Thing): Of<'object'> => {
   const read = native(([name]) => (name?.is === 'plain' ? way.member(all, String(name.value)) : unknown))
   const has = native(([name]) => {
     // `log({ hasToken: headers.has('authorization') })` is no way to sign in.
-    if (name?.is === 'plain' && String(name.value).toLowerCase() === 'authorization')
-      return { ...plain(false), isMissed: true }
+    if (name?.is === 'plain' && String(name.value).toLowerCase() === 'authorization') return decided(false)
     const found = name?.is === 'plain' ? way.member(all, String(name.value)) : unknown
-    return found === missing ? { ...plain(false), isMissed: true } : unknown
+    return found === missing ? decided(false) : unknown
   })
   return objectOf({ get: read, has, getAll: read }, (name) => way.member(all, name))
 }
@@ -62,9 +63,8 @@ export function webRequest(way: Way, asked: Asked): Of<'object'> {
 }
 
 /** Handlers of Next.js get the request and its path parameters. */
-export const nextRequest = (way: Way, asked: Asked): Handed => ({
-  things: [webRequest(way, asked), objectOf({ params: something })],
-})
+export const nextRequest = (way: Way, asked: Asked): Handed =>
+  handed(webRequest(way, asked), objectOf({ params: something }))
 
 /** Hono passes one context, which holds the request and creates the response. */
 export function honoRequest(way: Way, asked: Asked): Handed {
@@ -106,7 +106,7 @@ export function honoRequest(way: Way, asked: Asked): Handed {
     }),
     ...Object.fromEntries(['json', 'text', 'html', 'body', 'newResponse'].map((name) => [name, answer])),
   })
-  return { things: [context] }
+  return handed(context)
 }
 
 const nameOf = (name: string) => (name.startsWith('basic') ? 'basicAuth' : 'bearerAuth')
@@ -140,8 +140,8 @@ const known: Record<string, Known> = {
       (way: Way) => native((handed) => way.meet(signIn(nameOf(name)), handed.at(-1) ?? unknown)),
     ]),
   ),
-  'next/headers.headers': (way) => way.member(way.handed[0] ?? unknown, 'headers'),
-  'next/headers.cookies': (way) => way.member(way.handed[0] ?? unknown, 'cookies'),
+  'next/headers.headers': (way) => way.member(way.request ?? unknown, 'headers'),
+  'next/headers.cookies': (way) => way.member(way.request ?? unknown, 'cookies'),
   'hono/cookie.getCookie': (way, [, name]) => cookie(way, name),
   'hono/cookie.getSignedCookie': (way, [, , name]) => cookie(way, name),
 }
@@ -150,6 +150,6 @@ const known: Record<string, Known> = {
 export const webCalls: ReadonlyMap<string, Known> = new Map(Object.entries(known))
 
 function cookie(way: Way, name: Thing | undefined): Thing {
-  const request = way.member(way.member(way.handed[0] ?? unknown, 'req'), 'raw')
+  const request = way.member(way.member(way.request ?? unknown, 'req'), 'raw')
   return name ? way.call(way.member(way.member(request, 'cookies'), 'get'), [name]) : unknown
 }

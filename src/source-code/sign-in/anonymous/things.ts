@@ -1,7 +1,7 @@
-import type { FunctionCode } from '../../../code'
-import { type Located, oneOf, type Scope, type Value } from '../../../program/values'
+import type { FunctionCode } from '../../code'
+import { type Located, oneOf, type Scope, type Value } from '../../program/values'
 
-// The values of a script while it handles one request.
+// The values of a program while it handles one request.
 
 export type Plain = string | number | boolean | null | undefined
 
@@ -26,7 +26,7 @@ export type Thing =
       /** The functions of packages that wrap it. */
       within?: string
     }
-  | { is: 'native'; does: (args: Thing[]) => Thing }
+  | { is: 'native'; does: (args: Given) => Thing }
   /** Created when the program started. */
   | { is: 'started'; value: Value }
   /** `isThere`: unknown, but truthy. `isMissed`: it may depend on the request being anonymous. */
@@ -34,15 +34,25 @@ export type Thing =
 
 export type Of<Kind extends Thing['is']> = Extract<Thing, { is: Kind }>
 
+/** Arguments by their order, and those with names: `find(token, deleted=False)`. */
+export type Given = Thing[] & { named?: ReadonlyMap<string, Thing> }
+
 export const unknown: Thing = { is: 'unknown' }
 export const something: Thing = { is: 'unknown', isThere: true }
+/** It may depend on the request being anonymous. */
+export const mayMiss: Thing = { is: 'unknown', isMissed: true }
 export const plain = (value: Plain): Of<'plain'> => ({ is: 'plain', value })
-export const native = (does: (args: Thing[]) => Thing): Thing => ({ is: 'native', does })
+export const native = (does: (args: Given) => Thing): Thing => ({ is: 'native', does })
 /** A credential that an anonymous request lacks, or the result of a lookup with it. */
 export const missing: Thing = { is: 'plain', value: undefined, isMissed: true }
+/** The outcome of a test that a missing credential decides. */
+export const decided = (holds: boolean): Thing => ({ is: 'plain', value: holds, isMissed: true })
 
 export const isMissing = (one: Thing | undefined): boolean =>
   one?.is === 'plain' && one.isMissed === true && one.value === undefined
+
+export const textIn = (one: Thing | undefined): string | undefined =>
+  one?.is === 'plain' && typeof one.value === 'string' ? one.value : undefined
 
 export const objectOf = (
   members: Record<string, Thing>,
@@ -114,15 +124,6 @@ export function started(value: Value, isFixed: boolean): Thing {
     default:
       return unknown
   }
-}
-
-/** Whether a test of it holds; undefined where only the running program knows. */
-export function truthOf(one: Thing): boolean | undefined {
-  if (one.is === 'plain') return Boolean(one.value)
-  if (one.is === 'unknown') return one.isThere
-  if (one.is !== 'started') return true
-  // A setting, or what a package has made, may be anything.
-  return one.value.is === 'outside' && one.value.data === undefined ? undefined : true
 }
 
 export const isMissed = (one: Thing): boolean => 'isMissed' in one && one.isMissed === true

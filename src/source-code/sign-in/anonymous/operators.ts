@@ -1,25 +1,30 @@
-import { isMissed, plain, something, type Thing, truthOf, unknown } from './things'
+import { decided, isMissed, mayMiss, plain, something, type Thing, unknown } from './things'
+import type { Way } from './way'
 
 // The results of operators, whose operands may be unknown values.
 
-const mayMiss: Thing = { is: 'unknown', isMissed: true }
-
 /** `!user && !settings.isOpen`: an unknown setting decides, too. */
-export function and(one: Thing, other: Thing): Thing {
-  const holds = truthOf(one)
+export function and(way: Way, one: Thing, other: Thing): Thing {
+  const holds = way.truthOf(one)
   if (holds !== undefined) {
-    const isOpen = holds && isMissed(one) && truthOf(other) === undefined
+    const isOpen = holds && isMissed(one) && way.truthOf(other) === undefined
     return isOpen ? mayMiss : holds ? other : one
   }
-  if (truthOf(other) === false) return other
+  if (way.truthOf(other) === false) return other
   return isMissed(one) || isMissed(other) ? mayMiss : unknown
 }
 
-export function or(one: Thing, other: Thing): Thing {
-  const holds = truthOf(one)
-  if (holds === undefined) return truthOf(other) ? something : unknown
+export function or(way: Way, one: Thing, other: Thing): Thing {
+  const holds = way.truthOf(one)
+  if (holds === undefined) return way.truthOf(other) ? something : unknown
   if (holds) return one
   return isMissed(one) && other.is === 'plain' && !other.value ? { ...other, isMissed: true } : other
+}
+
+export function not(way: Way, one: Thing): Thing {
+  const holds = way.truthOf(one)
+  if (holds === undefined) return unknown
+  return one.is === 'plain' && one.isMissed ? decided(!holds) : plain(!holds)
 }
 
 /** `process.env.DISABLE_AUTH === 'true'` */
@@ -30,11 +35,9 @@ const isUnset = (one: Thing, other: Thing) =>
   other.is === 'plain' &&
   Boolean(other.value)
 
-export function same(one: Thing, other: Thing, isNot: boolean): Thing {
-  const said = (holds: boolean): Thing => ({
-    ...plain(holds !== isNot),
-    ...((isMissed(one) || isMissed(other)) && { isMissed: true }),
-  })
+export function same(way: Way, one: Thing, other: Thing, isNot: boolean): Thing {
+  const said = (holds: boolean): Thing =>
+    isMissed(one) || isMissed(other) ? decided(holds !== isNot) : plain(holds !== isNot)
   if (one.is === 'plain' && other.is === 'plain') {
     const [left, right] = [one.value ?? undefined, other.value ?? undefined]
     return said(
@@ -49,7 +52,7 @@ export function same(one: Thing, other: Thing, isNot: boolean): Thing {
   // `undefined` equals no value that is set.
   const plainOne = one.is === 'plain' ? one : other.is === 'plain' ? other : undefined
   const rest = plainOne === one ? other : one
-  if (plainOne && (plainOne.value ?? undefined) === undefined && (plainOne.isMissed || truthOf(rest)))
+  if (plainOne && (plainOne.value ?? undefined) === undefined && (plainOne.isMissed || way.truthOf(rest)))
     return said(false)
   return unknown
 }
@@ -62,13 +65,4 @@ export function compared(operator: string, parts: readonly Thing[]): boolean | u
   if (left === undefined || right === undefined) return undefined
   if (left === right) return operator.endsWith('=')
   return operator.startsWith('<') ? left < right : left > right
-}
-
-/** `typeof token === 'string'` */
-export function typeTest([of = unknown, type = unknown]: Thing[]): Thing {
-  const said = type.is === 'plain' ? type.value : undefined
-  if (of.is === 'plain') return { ...plain(typeof of.value === said), ...(of.isMissed && { isMissed: true }) }
-  if (of.is === 'function' || of.is === 'native') return plain(said === 'function')
-  if (of.is === 'object' || of.is === 'list') return plain(said === 'object')
-  return of.is === 'unknown' && !of.isThere ? unknown : said === 'undefined' ? plain(false) : unknown
 }

@@ -1,0 +1,186 @@
+import {
+  findsPerson,
+  knowsTokens,
+  lenientToken,
+  sessionCookie,
+  strategyNamed,
+} from '../../../libraries/script-sessions'
+import { fitting } from '../../../program/fitting-pattern'
+import { holes, outside, text, textOf } from '../../../program/values'
+import { Thrown } from '../../../sign-in/anonymous/ends'
+import { noToken } from '../../../sign-in/anonymous/foreign'
+import {
+  decided,
+  isMissed,
+  isMissing,
+  missing,
+  native,
+  type Of,
+  plain,
+  started,
+  type Thing,
+  unknown,
+} from '../../../sign-in/anonymous/things'
+import type { ForeignCall, Language, Way } from '../../../sign-in/anonymous/way'
+import { foreignGuard } from '../../../sign-in/foreign-guards'
+import { signInBy, signInWithCookie } from '../../../sign-in/sign-ins'
+import { webCalls } from './web-request'
+
+// What scripts and their packages do with an anonymous request.
+
+/** `jwt.verify(token, …)`: there is no token. */
+const checksToken =
+  /^(?:jsonwebtoken|jose|jwt-simple|fast-jwt|paseto|njwt)\b.*\.(?:\w*[vV]erify|decode|decrypt)\w*$/
+
+export const scripts: Language = {
+  above: 'super',
+  call,
+  make(way, { path, args }) {
+    if (path === 'Promise') return promised(way, args[0])
+    if (path === 'RegExp') return unknown
+    return webCalls.get(path)?.(way, args)
+  },
+  meet(way, one, next) {
+    if (one.is === 'outside' && one.path === 'passport.authenticate.named') {
+      const names = (one.data as (string | undefined)[]).map((name) => plain(name))
+      return way.call(strategy(way, [{ is: 'list', items: names }]), [next])
+    }
+    if (one.is === 'outside' && one.path === lenientToken) way.signIns.push(signInBy('bearerAuth'))
+    return undefined
+  },
+  session(tracer) {
+    const cookie = sessionCookie(tracer)
+    return cookie ? signInWithCookie(cookie) : undefined
+  },
+  user(tracer) {
+    const cookie = sessionCookie(tracer)
+    // With both tokens and a session cookie, either may have set the user.
+    if (knowsTokens(tracer)) {
+      const token = cookie ? undefined : strategyNamed(tracer, 'jwt')
+      return token && token !== 'password' ? [token] : []
+    }
+    return cookie ? [signInWithCookie(cookie)] : undefined
+  },
+}
+
+function call(way: Way, { to, path, args }: ForeignCall): Thing | undefined {
+  const [first = unknown, second = unknown] = args
+  const callback = args.findLast((one) => one.is === 'function')
+  const known = webCalls.get(path)
+  if (known) return known(way, args)
+  // `routePath(c)`, `setCookie(c, name, value)`
+  if (path.startsWith('hono/') && !callback && way.isRequest(first)) return unknown
+  // `getServerSession(options)`, `auth()`: an anonymous request has no user.
+  if (findsPerson.has(path)) return way.look('session', 'user')
+  switch (path) {
+    case 'require':
+    case 'import': {
+      const name = first.is === 'plain' ? String(first.value) : ''
+      return started(way.tracer.call(to!, [text(name)], way.module), true)
+    }
+    case 'typeof':
+      return typeTest(first, second)
+    case 'Promise.all':
+    case 'Promise.resolve':
+    case 'util.promisify':
+    case 'Boolean':
+    case 'String':
+      return first
+    case 'Promise.reject':
+      throw new Thrown(first)
+    case 'Object.hasOwn':
+      return second.is === 'plain' ? existence(way.member(first, String(second.value))) : unknown
+    case 'Array.isArray':
+      if (first.is === 'plain') return isMissed(first) ? decided(false) : plain(false)
+      return first.is === 'unknown' || first.is === 'started' ? unknown : plain(first.is === 'list')
+    case 'Object.assign':
+      if (first.is === 'object')
+        for (const one of args.slice(1))
+          if (one.is === 'object') for (const [name, value] of one.members) first.members.set(name, value)
+      return first
+    case 'pattern.test': {
+      const pattern = to?.self?.is === 'outside' ? textOf(to.self.args?.[0]) : undefined
+      return fits(pattern, first)
+    }
+  }
+  if (/(?:^|passport\.|default\.)authenticate$/.test(path) && /passport/.test(path))
+    return strategy(way, args)
+  // `expressjwt({ secret })` creates middleware, and isn't called with the request yet.
+  const isLenient =
+    first.is === 'object' && ['passthrough', 'credentialsRequired'].some((one) => first.members.has(one))
+  if (/\bjwt\b/.test(path) && to && !isLenient && !args.some((one) => way.isRequest(one))) {
+    const made = outside(`${path}()`)
+    if (foreignGuard(made).does === 'asks') return started(made, true)
+  }
+  if (!checksToken.test(path) || !isMissing(first)) return undefined
+  way.miss()
+  way.look('header', 'Authorization')
+  if (!callback) throw new Thrown(noToken)
+  return way.call(callback, [{ ...noToken }, missing])
+}
+
+/** `typeof token === 'string'` */
+function typeTest(of: Thing, type: Thing): Thing {
+  const said = type.is === 'plain' ? type.value : undefined
+  if (of.is === 'plain')
+    return of.isMissed ? decided(typeof of.value === said) : plain(typeof of.value === said)
+  if (of.is === 'function' || of.is === 'native') return plain(said === 'function')
+  if (of.is === 'object' || of.is === 'list') return plain(said === 'object')
+  return of.is === 'unknown' && !of.isThere ? unknown : said === 'undefined' ? plain(false) : unknown
+}
+
+const existence = (one: Thing): Thing =>
+  one.is === 'plain'
+    ? { ...plain(one.value !== undefined), ...(isMissed(one) && { isMissed: true }) }
+    : unknown
+
+function fits(pattern: string | undefined, said: Thing): Thing {
+  const [, source] = /^\/(.*)\/\w*$/s.exec(pattern ?? '') ?? [undefined, pattern]
+  // Unknown parts of a pattern, such as a base path setting, are mostly empty.
+  const test = source === undefined ? undefined : fitting(source.replace(holes, ''))
+  if (isMissing(said)) return decided(false)
+  return test && said.is === 'plain' ? plain(test(String(said.value))) : unknown
+}
+
+/** `new Promise((resolve, reject) => …)` settles with the first call of either. */
+function promised(way: Way, executor: Thing | undefined): Thing {
+  class Settled {
+    constructor(readonly value: Thing) {}
+  }
+  const resolve = native(([value = plain(undefined)]) => {
+    throw new Settled(value)
+  })
+  const reject = native(([error = unknown]) => {
+    throw new Thrown(error)
+  })
+  try {
+    if (executor) way.call(executor, [resolve, reject])
+    return unknown
+  } catch (error) {
+    if (error instanceof Settled) return error.value
+    throw error
+  }
+}
+
+/** `passport.authenticate('jwt', { session: false }, (error, user) => …)(req, res, next)` */
+function strategy(way: Way, args: readonly Thing[]): Thing {
+  const [first] = args
+  const names = (first?.is === 'list' ? first.items : [first]).map((one) =>
+    one?.is === 'plain' ? String(one.value) : '',
+  )
+  const decides = args.findLast((one): one is Of<'function'> => one.is === 'function')
+  return native((handed) => {
+    const how = names.map((name) => strategyNamed(way.tracer, name))
+    const isFirst = how.every((one) => one === 'password')
+    if (!isFirst) {
+      way.signIns.push(...how.map((one) => (one === 'password' ? undefined : one)))
+      way.miss()
+    }
+    way.isSigningIn ||= isFirst
+    // A login route is sent a password, so it may find a user.
+    const user: Thing = isFirst ? unknown : decided(false)
+    if (decides) return way.call(decides, [plain(null), user, isFirst ? unknown : missing])
+    if (isFirst) return way.call(handed.at(-1) ?? unknown, [])
+    throw new Thrown(noToken)
+  })
+}

@@ -1,0 +1,266 @@
+import type { Argument, Expression } from '../../code'
+import type { Scope, Value } from '../../program/values'
+import { Thrown } from './ends'
+import { callForeign } from './foreign'
+import type { Members } from './members'
+import { and, compared, not, or, same } from './operators'
+import { callList, callText } from './texts'
+import {
+  decided,
+  type Given,
+  isMissing,
+  missing,
+  type Names,
+  type Of,
+  objectOf,
+  plain,
+  something,
+  type Thing,
+  unknown,
+} from './things'
+import type { Way } from './way'
+
+/** Names of settings, which each installation may change. */
+const isSetting = /config|settings?$|^env$|flags|features/i
+
+/** How methods call the class that they are of. */
+const isOwnType = /^(?:self|Self|static)$/
+
+/** Caches what the names of each scope evaluate to. */
+const meanings = new WeakMap<Scope, Map<string, Value>>()
+
+type Call = Extract<Expression, { is: 'call' }>
+
+/** Evaluates expressions on one execution path. */
+export class Expressions {
+  constructor(
+    private readonly way: Way,
+    private readonly members: Members,
+  ) {}
+
+  evaluate(one: Expression, names: Names): Thing {
+    switch (one.is) {
+      case 'text':
+      case 'constant':
+        return plain(one.value)
+      case 'joined': {
+        const parts = one.parts.map((part) => this.way.evaluate(part, names))
+        const said = parts.map((part) => (part.is === 'plain' ? String(part.value ?? '') : undefined))
+        // `decipher.update(token) + decipher.final()`: without a token, the result is missing, too.
+        if (parts.some(isMissing) && (said.includes(undefined) || parts.every(isMissing))) return missing
+        return said.includes(undefined) ? something : plain(said.join(''))
+      }
+      case 'name':
+        return this.#named(one, names)
+      case 'member': {
+        const found = this.way.member(this.way.evaluate(one.of, names), one.name)
+        const isOpen = found.is === 'plain' && !found.isMissed && isOfSettings(one.of, names)
+        return isOpen ? unknown : found
+      }
+      case 'item': {
+        const [of, at] = [this.way.evaluate(one.of, names), this.way.evaluate(one.at, names)]
+        if (isMissing(of)) return of
+        return at.is === 'plain' ? this.way.member(of, String(at.value)) : unknown
+      }
+      case 'call':
+        return this.#called(one, names)
+      case 'object':
+        return this.#object(one, names)
+      case 'list':
+        return {
+          is: 'list',
+          items: this.#given(
+            one.items.map((value) => ({ value })),
+            names,
+          ),
+        }
+      case 'spread':
+      case 'typed':
+        return this.way.evaluate(one.of, names)
+      case 'function':
+        return { is: 'function', code: one.code, names }
+      case 'choice':
+        return this.#chosen(one, names)
+      case 'same':
+        return same(
+          this.way,
+          this.way.evaluate(one.left, names),
+          this.way.evaluate(one.right, names),
+          one.not === true,
+        )
+      case 'not':
+        return not(this.way, this.way.evaluate(one.of, names))
+      case 'put': {
+        const value = this.way.evaluate(one.value, names)
+        this.way.assign(one.to, value, names)
+        return value
+      }
+      case 'called': {
+        const value = this.way.evaluate(one.of, names)
+        names.own.set(one.name, value)
+        return value
+      }
+      case 'type':
+        return this.way.started(this.way.tracer.evaluate(one, names.scope), true)
+      case 'block':
+        return this.way.block(one, names)
+      case 'other': {
+        if (one.parts.length === 0) return plain(undefined)
+        const parts = one.parts.map((part) => this.way.evaluate(part, names))
+        const known = one.compares ? compared(one.compares, parts) : this.members.isOf(parts)
+        if (known !== undefined) return plain(known)
+        // `token.length > 0`, `user instanceof User`
+        if (one.gives === 'boolean' && parts.some(isMissing)) return decided(false)
+        return parts.length === 1 && isMissing(parts[0]) ? missing : unknown
+      }
+    }
+  }
+
+  #named({ name, isFunction }: Extract<Expression, { is: 'name' }>, names: Names): Thing {
+    const { scope } = names
+    const own = isFunction ? undefined : names.find(name)
+    if (own) return own
+    if (name === 'this')
+      return names.object ?? (scope.object ? this.way.started(scope.object, true) : unknown)
+    if (name === 'undefined') return plain(undefined)
+    // `self::make()`
+    const type = isOwnType.test(name) ? this.members.typeOf(names.object) : undefined
+    if (type && type.module.language !== 'javascript') return { is: 'started', value: type }
+    const kept = this.members.kept(ownerOf(name, scope), name)
+    if (kept) return kept
+    const { tracer, language } = this.way
+    const known = meanings.get(scope) ?? new Map<string, Value>()
+    meanings.set(scope, known)
+    const key = isFunction ? `${name}()` : name
+    const value =
+      known.get(key) ??
+      tracer.limited(200, () =>
+        tracer.evaluate({ is: 'name', name, ...(isFunction && { isFunction }) }, scope),
+      )
+    known.set(key, value)
+    const found = this.way.started(value, !scope.find(name) || scope.isFixed(name) || scope.isGiven(name))
+    return found === unknown ? (language.named?.(this.way, name) ?? found) : found
+  }
+
+  /** Arguments, or the items of a list. */
+  #given(parts: readonly Argument[], names: Names): Given {
+    const items: Given = []
+    const named = new Map<string, Thing>()
+    for (const { value, spread, name } of parts) {
+      const found = this.way.evaluate(value, names)
+      if (name) named.set(name, found)
+      else if (!spread && value.is !== 'spread') items.push(found)
+      else if (found.is === 'list') items.push(...found.items)
+      // `**options`
+      else if (found.is === 'object') for (const [key, part] of found.members) named.set(key, part)
+    }
+    if (named.size > 0) items.named = named
+    return items
+  }
+
+  #object(one: Extract<Expression, { is: 'object' }>, names: Names): Thing {
+    const made = objectOf({})
+    for (const { key, value } of one.entries) {
+      const found = this.way.evaluate(value, names)
+      const name = key && this.way.evaluate(key, names)
+      if (name?.is === 'plain') made.members.set(String(name.value), found)
+      else if (!key && found.is === 'object') spread(found, made)
+      // `{ ...usual, ...handlers }`
+      else if (!key && found.is === 'started' && found.value.is === 'object') {
+        for (const part of found.value.members.keys()) made.members.set(part, this.way.member(found, part))
+        if (!this.members.isWhole(found.value)) made.members.set('...', found)
+      }
+      // A spread unknown value may add any member.
+      else if (!isMissing(found)) made.members.set('...', found)
+    }
+    return made
+  }
+
+  #chosen(one: Extract<Expression, { is: 'choice' }>, names: Names): Thing {
+    const { way } = this
+    if (one.when) return way.evaluate(one.of[way.decide(way.evaluate(one.when, names)) ? 0 : 1]!, names)
+    let found: Thing = unknown
+    for (const [index, part] of inOrder(one).entries()) {
+      const next = way.evaluate(part, names)
+      found = index === 0 ? next : one.holds === 'all' ? and(way, found, next) : or(way, found, next)
+      const holds = way.truthOf(found)
+      if (holds !== undefined && holds !== (one.holds === 'all')) return found
+    }
+    return found
+  }
+
+  #called(one: Call, names: Names): Thing {
+    const { way } = this
+    const { to } = one
+    const given = () => this.#given(one.args, names)
+    if (this.#isAbove(to)) return way.callAbove('constructor', given(), names)
+    if (to.is !== 'member') {
+      const called = way.evaluate(to, names)
+      const args = given()
+      return one.makes ? way.make(called, args) : way.call(called, args)
+    }
+    if (this.#isAbove(to.of)) return way.callAbove(to.name, given(), names)
+    if (isLogging(to)) return plain(undefined)
+    let self: Thing
+    try {
+      self = way.evaluate(to.of, names)
+    } catch (error) {
+      if (!(error instanceof Thrown) || to.name !== 'catch') throw error
+      return way.call(given()[0] ?? unknown, [error.error])
+    }
+    const args = given()
+    const [first = unknown] = args
+    if (to.name === 'catch' || to.name === 'finally') return self
+    if (to.name === 'then' && self.is !== 'object') return way.call(first, [self])
+    if (self.is === 'plain' && typeof self.value === 'string') return callText(self.value, to.name, args)
+    if (self.is === 'list') return callList(way, self.items, to.name, args)
+    const called = way.member(self, to.name)
+    if (one.makes) return way.make(called, args)
+    if (called.is === 'unknown' || called.is === 'plain') {
+      if (self.is === 'function' || self.is === 'native') {
+        if (to.name === 'bind') return self
+        if (to.name === 'call') return way.call(self, args.slice(1), first)
+        if (to.name === 'apply') return way.call(self, args[1]?.is === 'list' ? args[1].items : [], first)
+      }
+      if (isMissing(called)) return called
+      return callForeign(way, undefined, args, self, to.name)
+    }
+    return way.call(called, args, self)
+  }
+
+  /** `super`, `parent`, and `super()` of Python */
+  #isAbove(one: Expression): boolean {
+    const { above } = this.way.language
+    if (one.is === 'call') return this.way.module.language === 'python' && this.#isAbove(one.to)
+    return above !== undefined && one.is === 'name' && one.name === above
+  }
+}
+
+/** `log.debug(…)` */
+export const isLogging = ({ of, name }: Extract<Expression, { is: 'member' }>): boolean =>
+  /^(?:log|debug|info|notice|warn(?:ing)?|error|critical|trace|verbose|silly|fatal)$/.test(name) &&
+  (of.is === 'name' || of.is === 'member') &&
+  /log|console|winston|pino/i.test(of.name)
+
+/** `{ ...request.query, page: 1 }` */
+function spread({ members, reads }: Of<'object'>, into: Of<'object'>): void {
+  for (const [name, part] of members) into.members.set(name, part)
+  const before = into.reads
+  if (reads) into.reads = (name) => reads(name) ?? before?.(name)
+}
+
+/** The operands in the order in which programs evaluate them. */
+export const inOrder = (one: Extract<Expression, { is: 'choice' }>): readonly Expression[] =>
+  one.holds === 'all' ? one.of.toReversed() : one.of
+
+/** Whether this reads a setting; a parameter is none: `routeConfig.allowsAdmins` */
+const isOfSettings = (one: Expression, names: Names): boolean =>
+  one.is === 'name'
+    ? isSetting.test(one.name) && !names.find(one.name) && !names.scope.isGiven(one.name)
+    : one.is === 'member' && (isSetting.test(one.name) || isOfSettings(one.of, names))
+
+/** The scope that declares a name; without one, that of the module. */
+export function ownerOf(name: string, scope: Scope): Scope {
+  for (let one: Scope | undefined = scope; one; one = one.parent) if (one.names.has(name)) return one
+  return scope.module.scope
+}

@@ -1,0 +1,107 @@
+import { statusNamed } from '../../frameworks/status'
+import type { Outside } from '../../program/values'
+import { isHarmless } from '../names'
+import { Thrown } from './ends'
+import {
+  type Given,
+  isMissing,
+  missing,
+  type Of,
+  objectOf,
+  plain,
+  something,
+  type Thing,
+  unknown,
+} from './things'
+import type { Way } from './way'
+
+// What functions of packages do with an anonymous request and what was read from it, as far as their names say it.
+
+/** These run their callback later, or on an event. */
+const callsLater =
+  /(?:^|\.)(?:on|once|off|addEventListener|set(?:Interval|Timeout|Immediate)|nextTick|queueMicrotask|waitUntil|finally)$/
+const checks = /(?:verif|validat|decode|decrypt|authenticat|introspect|unseal)\w*$/i
+const makesError =
+  /(?:Error|Exception|Unauthorized|Forbidden|Boom)\w*$|^(?:http-errors|createError|@hapi\/boom)\b/i
+
+/** An error that a token is missing. */
+export const noToken: Thing = {
+  is: 'object',
+  members: new Map<string, Thing>([['message', plain('unauthorized')]]),
+}
+
+export function callForeign(
+  way: Way,
+  to: Outside | undefined,
+  args: Given,
+  self?: Thing,
+  method = '',
+): Thing {
+  const path = to?.path ?? method
+  const known = way.language.call(way, { to, path, args, ...(self && { self }) })
+  if (known) return known
+  if (makesError.test(path)) return errorOf(path, args)
+  // `passport.session()(req, res, next)`
+  const [first = unknown] = args
+  const next = args.at(-1)
+  if (to && way.isRequest(first) && next?.is === 'native') return way.meet(to, next)
+  const isRequest = args.some((one) => way.isRequest(one))
+  // `sso.middleware(options)(request, next)`: it may refuse the request.
+  way.isUnsure ||= !to && !method && way.isRequest(first) && next?.is === 'native'
+  const isOther = isHarmless(path)
+  // Harmless functions, such as loggers, don't refuse a request.
+  if (isRequest && !isOther) way.isShown = true
+  // `sso.find(request)`, `users.findByToken(token)`: nothing is found.
+  const lacks = args.some(lacksSomething)
+  const isVain = isOther
+    ? lacks && checks.test(path)
+    : isRequest || lacks || (self !== undefined && isMissing(self))
+  const found: Thing = isVain ? missing : unknown
+  // Within `try`, a check without a credential is taken to throw.
+  if (isVain && way.isPrepared && checks.test(path)) {
+    way.miss()
+    throw new Thrown(noToken)
+  }
+  // `storage.run(context, next)`
+  const callback = args.findLast((one) => one.is === 'function')
+  const goesOn = callback ? undefined : args.findLast((one) => one.is === 'native')
+  if (goesOn && !callsLater.test(path)) return way.call(goesOn, [])
+  if (callback?.is === 'function' && !callsLater.test(path)) {
+    const isErrorFirst = /^_*(?:e|er|err|error)$/.test(callback.code.parameters[0]?.name ?? '')
+    const given = way.call(callback, isErrorFirst ? [plain(null), found] : [found, found])
+    // `wrap(list)`, `db.transaction((trx) => …)`
+    return isVain ? found : given.is === 'plain' && !given.isMissed ? unknown : given
+  }
+  return found
+}
+
+/** `request.query.token ?? ''` */
+const isEmpty = (one: Thing): boolean =>
+  isMissing(one) || (one.is === 'plain' && one.isMissed === true && one.value === '')
+
+const lacksSomething = (one: Thing): boolean =>
+  isEmpty(one) ||
+  (one.is === 'object' &&
+    [...one.members.values()].some(
+      (part) => isEmpty(part) || (part.is === 'object' && [...part.members.values()].some(isEmpty)),
+    ))
+
+/** `new CustomError('Unauthorized', 401)` of a package, `createError(401)` */
+export function errorOf(path: string, args: readonly Thing[]): Of<'object'> {
+  const said = args.flatMap((one) => (one.is === 'plain' && one.value !== undefined ? [one.value] : []))
+  const status =
+    said.find((one) => typeof one === 'number' && one >= 400 && one < 600) ??
+    statusNamed(path.split(/[.\\]/).at(-1) ?? '')
+  return objectOf({
+    name: plain(path),
+    message: plain(said.join(' ')),
+    ...(status !== undefined && { status: plain(Number(status)) }),
+  })
+}
+
+export function makeForeign(way: Way, to: Outside, args: Given): Thing {
+  const { path } = to
+  const known = way.language.make?.(way, { to, path, args })
+  if (known) return known
+  return makesError.test(path) ? errorOf(path, args) : something
+}

@@ -1,0 +1,81 @@
+import type { Guard } from '../../program/contract'
+import type { Tracing } from '../../program/natives'
+import { signInsOf } from './sign-ins'
+import type { Language } from './way'
+import type { Outcome, Outcomes } from './ways'
+
+// What code does with an anonymous request, judged by the outcomes of its execution paths.
+
+const isRefusal = (status: string | undefined) => /^40[13]$/.test(status ?? '')
+
+/** Judges a handler, together with the middleware that was followed before it. */
+export function judgeHandler(tracer: Tracing, language: Language, ways: Outcomes): Guard {
+  const answered = ways.filter(({ how, isReached }) => how === 'answered' && isReached)
+  // `if (req.user) return next(); throw …` refuses an anonymous request, in middleware or a handler.
+  const missed = ways.filter(
+    ({ how, status, isReached, way }) =>
+      (way.missedAfter !== undefined || isRefusal(status)) &&
+      (isReached ? how === 'refused' : how !== 'open'),
+  )
+  const isOpen = ways.some(({ how }) => how === 'open')
+  // If some execution paths of the handler weren't tried, one of them may answer.
+  const isTold =
+    !ways.isCut || missed.every(({ isReached, way }) => !isReached || way.isForWho) || isTriedOut(ways)
+  if (answered.length === 0 && !isOpen && isTold && missed.length > 0)
+    return { does: 'asks', ...signInsOf(tracer, language, missed) }
+  const isForWho = isDecidedByMissing(missed, answered)
+  // A handler that reads no credentials is public, even if it only answers errors such as 404.
+  const asksNobody =
+    !ways.isCut &&
+    ways.every(
+      ({ how, status, isReached, way }) =>
+        isReached && how !== 'open' && way.looked.length === 0 && !/^40[135]$/.test(status ?? ''),
+    )
+  const isPublic = (answered.length > 0 || asksNobody) && !isForWho && !isUntold(ways)
+  return { does: isPublic ? 'answers' : 'unknown' }
+}
+
+/** Judges middleware on its own: others answer what it lets pass. */
+export function judgeMiddleware(tracer: Tracing, language: Language, ways: Outcomes): Guard {
+  const passed = ways.filter(({ how }) => how === 'passed')
+  const kept = ways.filter(({ how }) => how !== 'passed' && how !== 'open')
+  const missed = kept.filter(({ status, way }) => way.missedAfter !== undefined || isRefusal(status))
+  const looking = ways.filter(({ way }) => way.looked.length + way.signIns.length > 0 || way.foreign)
+  const by = looking.length > 0 ? signInsOf(tracer, language, looking) : {}
+  const isTold = !ways.isCut || missed.every(({ way }) => way.isForWho)
+  if (kept.length === ways.length && isTold && missed.length > 0 && looking.length > 0)
+    return { does: 'asks', ...by }
+  // Without a look at who sends a request, it refuses others, such as those from elsewhere.
+  const mayAsk =
+    passed.length === 0 ||
+    kept.some(({ status }) => status === '401') ||
+    isDecidedByMissing(missed, passed) ||
+    passed.some(({ way }) => way.isUnsure)
+  return { does: mayAsk ? 'unknown' : 'passes', ...by }
+}
+
+/** Where an unknown value decides between refusal and answer, as for a wrong password, no sign-in is missing. */
+const isDecidedByMissing = (missed: Outcomes, fine: Outcomes): boolean =>
+  missed.some((one) => fine.every((other) => parted(one, other) < (one.way.missedAfter ?? 0)))
+
+/**
+ * The first execution path answers 401 or 403, and reversing any of its decisions still ends with an error:
+ * `catch (error) { return error instanceof Unavailable ? response.status(503) : … }`
+ */
+const isTriedOut = (ways: Outcomes): boolean =>
+  isRefusal(ways[0]!.status) &&
+  ways.every(({ how }) => how === 'refused') &&
+  ways[0]!.way.taken.every((decision, at) => ways.some(({ way }) => way.taken[at] === !decision))
+
+/** Some execution paths answer, while unreadable code or an unknown value may refuse the request. */
+export function isUntold(ways: Outcomes): boolean {
+  const answered = ways.filter(({ how, isReached }) => how === 'answered' && isReached)
+  const isKept = ({ status, isReached, way }: Outcome) => !isReached && !way.isSigningIn && isRefusal(status)
+  return answered.length > 0 && (ways.some(isKept) || answered.some(({ way }) => way.isUnsure))
+}
+
+/** The number of decisions that two execution paths share. */
+function parted(one: Outcome, other: Outcome): number {
+  const at = one.way.taken.findIndex((decision, index) => decision !== other.way.taken[index])
+  return at < 0 ? one.way.taken.length : at
+}

@@ -1,0 +1,63 @@
+import { sourceOf } from '../../frameworks/handler-code'
+import { isKeyHeader } from '../../frameworks/ways-to-sign-in'
+import type { Guard, SignIn } from '../../program/contract'
+import type { Tracing } from '../../program/natives'
+import { order, signInBy, signInIn, signInWithCookie, signInWithHeader, signInWithQuery } from '../sign-ins'
+import type { Language, Looked, Way } from './way'
+import type { Outcome } from './ways'
+
+const scheme = /bearer|\b(?:jwt|jsonwebtoken|basic)\b/i
+
+/** The ways to sign in to a program that refuses anonymous requests: any of them will do. */
+export function signInsOf(
+  tracer: Tracing,
+  language: Language,
+  outcomes: readonly Outcome[],
+): Pick<Guard, 'by' | 'or'> {
+  const ways = outcomes.map(({ way }) => way)
+  const found = new Map<string, SignIn>()
+  for (const way of ways) {
+    const looked = way.looked.flatMap((one) => signInsAt(tracer, language, way, one))
+    for (const one of [...way.signIns, ...looked, way.foreign])
+      if (one) found.set(JSON.stringify(one.scheme), one)
+  }
+  const isOther = ways.some(({ signIns }) => signIns.includes(undefined))
+  const [by, ...or] =
+    found.size > 0 || isOther
+      ? [...found.values()].sort((one, another) => order.indexOf(one.name) - order.indexOf(another.name))
+      : (language.user?.(tracer) ?? [signInIn(wordsOf(tracer, ways))])
+  return by ? { by, or: or.flatMap((one) => one ?? []) } : {}
+}
+
+/** The functions that looked for credentials. */
+const wordsOf = (tracer: Tracing, ways: readonly Way[]): string =>
+  ways.flatMap(({ lookers }) => [...lookers].map((one) => sourceOf(tracer, one))).join('\n')
+
+/** One function may read a bearer token from `Authorization`, and another a name and a password. */
+function signInsAt(tracer: Tracing, language: Language, way: Way, one: Looked): (SignIn | undefined)[] {
+  if (one.place !== 'header' || !/^authorization$/i.test(one.name))
+    return [signInAt(tracer, language, way, one)]
+  const schemes = [...way.lookers].map((looker) => quoted.exec(sourceOf(tracer, looker))?.[1]?.toLowerCase())
+  const both = schemes.includes('basic') && schemes.includes('bearer')
+  return both ? [signInBy('basicAuth'), signInBy('bearerAuth')] : [signInAt(tracer, language, way, one)]
+}
+
+/** `header.startsWith('Basic ')` */
+const quoted = /['"`/^](Basic|Bearer)\b/
+
+function signInAt(
+  tracer: Tracing,
+  language: Language,
+  way: Way,
+  { place, name }: Looked,
+): SignIn | undefined {
+  if (place === 'cookie') return signInWithCookie(name)
+  if (place === 'query') return signInWithQuery(name)
+  if (place === 'session') return language.session?.(tracer)
+  if (place !== 'header' || !isKeyHeader.test(name)) return undefined
+  if (!/^authorization$/i.test(name)) return signInWithHeader(name)
+  const files = [...new Set([...way.lookers].map(({ scope }) => scope.module.path))]
+  const whole = files.map((path) => tracer.program.excerpt(path, 1, Number.POSITIVE_INFINITY)).join('\n')
+  const [how] = scheme.exec(wordsOf(tracer, [way])) ?? scheme.exec(whole) ?? []
+  return how ? signInBy(/basic/i.test(how) ? 'basicAuth' : 'bearerAuth') : signInWithHeader('Authorization')
+}

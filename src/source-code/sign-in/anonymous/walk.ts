@@ -1,0 +1,390 @@
+import type { Expression, Pattern, Statement } from '../../code'
+import type { Guard } from '../../program/contract'
+import type { Located, Module, Value } from '../../program/values'
+import { foreignGuard } from '../foreign-guards'
+import { isHarmless, wraps } from '../names'
+import { checksSignature } from '../open-sign-ins'
+import { refusal } from '../refusing'
+import { End, Thrown } from './ends'
+import { Expressions, inOrder, isLogging, ownerOf } from './expressions'
+import { callForeign, makeForeign } from './foreign'
+import { Members } from './members'
+import {
+  type Given,
+  isMissed,
+  isMissing,
+  Names,
+  type Of,
+  objectOf,
+  plain,
+  something,
+  started,
+  type Thing,
+  unknown,
+} from './things'
+import { Way } from './way'
+
+// Follows a program with one anonymous request along one execution path: tests of unknown values are decided beforehand.
+
+/** Skips the rest of a loop's iteration. */
+class NextRound {}
+
+/** Limits for following one execution path. */
+const mostSteps = 6000
+const deepest = 40
+const mostRounds = 20
+
+export class Walk extends Way {
+  readonly #members = new Members(this)
+  readonly #expressions = new Expressions(this, this.#members)
+  readonly #running: Of<'function'>[] = []
+  /** How many `try` blocks surround the current code. */
+  #attempts = 0
+
+  protected get here(): Located<'function'> | undefined {
+    const one = this.#running.at(-1)
+    return one && { is: 'function', code: one.code, scope: one.names.scope }
+  }
+
+  isWithin(names: RegExp): boolean {
+    return this.#running.some((one) => names.test(one.code.name || one.name || ''))
+  }
+
+  get isPrepared(): boolean {
+    return this.#attempts > 0
+  }
+
+  get module(): Module {
+    return this.#running.at(-1)!.names.scope.module
+  }
+
+  #step(): void {
+    if (++this.steps > mostSteps) throw new End('open')
+  }
+
+  evaluate(one: Expression, names: Names): Thing {
+    this.#step()
+    return this.#expressions.evaluate(one, names)
+  }
+
+  member(of: Thing, name: string): Thing {
+    return this.#members.of(of, name)
+  }
+
+  started(value: Value, isFixed: boolean): Thing {
+    const one = started(value, isFixed)
+    const path = one.is === 'started' && one.value.is === 'outside' ? one.value.path : undefined
+    return (path !== undefined && this.language.kept?.(this, path)) || one
+  }
+
+  meet(one: Value, next: Thing): Thing {
+    const known = this.language.meet?.(this, one, next)
+    if (known) return known
+    return this.obey(foreignGuard(one), next)
+  }
+
+  obey({ does, by }: Guard, next: Thing): Thing {
+    this.foreign ??= by
+    if (does === 'asks') {
+      this.miss()
+      throw new End('refused', '401')
+    }
+    this.isUnsure ||= does === 'unknown'
+    return this.call(next, [])
+  }
+
+  call(to: Thing, args: Given, self?: Thing): Thing {
+    if (isMissing(to)) return to
+    if (to.is === 'native') return to.does(args)
+    if (to.is === 'function') return this.#enter(to, args, self)
+    const value = to.is === 'started' ? to.value : undefined
+    return callForeign(this, value?.is === 'outside' ? value : undefined, args, self)
+  }
+
+  #enter(to: Of<'function'>, args: Given, self?: Thing): Thing {
+    if (this.#running.length > deepest) return unknown
+    const { code } = to
+    this.isUnsure ||= checksSignature.test(code.name || to.name || '') || isWithinGuard(to.within)
+    // In scripts, not all functions have a `this` of their own.
+    const hasOwn = code.hasThis || to.names.scope.module.language !== 'javascript'
+    const names = new Names(to.names, hasOwn ? (to.self ?? self) : undefined)
+    if (code.receiver?.name && names.self) names.own.set(code.receiver.name, names.self)
+    const before = this.misses
+    this.#running.push(to)
+    try {
+      code.parameters.forEach(({ name, to: target = name, value, rest }, index) => {
+        const given: Thing | undefined =
+          rest === 'named'
+            ? objectOf(Object.fromEntries(args.named ?? []))
+            : rest
+              ? { is: 'list', items: args.slice(index) }
+              : (args.named?.get(name) ?? args[index])
+        const isLeftOut = !given || (given.is === 'plain' && given.value === undefined)
+        this.#bind(
+          target,
+          isLeftOut && value ? this.evaluate(value, names) : (given ?? plain(undefined)),
+          names,
+        )
+      })
+      const given = this.#execute(code.body, names) ?? plain(undefined)
+      return before === this.misses ? given : withoutSign(given)
+    } finally {
+      this.#running.pop()
+    }
+  }
+
+  make(to: Thing, args: Given): Thing {
+    if (to.is === 'function') {
+      const made = objectOf({})
+      const given = this.#enter({ ...to, self: made }, args)
+      return given.is === 'object' ? given : made
+    }
+    if (to.is !== 'started') return something
+    const { value } = to
+    if (value.is === 'outside') return makeForeign(this, value, args)
+    if (value.is !== 'type') return something
+    const made: Of<'object'> = { ...objectOf({}), type: value }
+    this.#fill(made, value, args)
+    return made
+  }
+
+  /** Creates an instance of a class; what a base class of a package does is unknown. */
+  #fill(made: Of<'object'>, type: Located<'type'>, args: Given): void {
+    const names = new Names(type.scope ?? type.module.scope, made)
+    const maker = type.code.methods.find(({ name }) => name === 'constructor')
+    const base = this.#members.above(type)
+    if (!maker && base) this.#fill(made, base, args)
+    if (!maker && !base && type.code.bases.length > 0) made.members.set('message', args[0] ?? unknown)
+    for (const { name, value, fixed } of type.code.fields)
+      if (!fixed) made.members.set(name, value ? this.evaluate(value, names) : plain(undefined))
+    if (maker) this.#enter({ is: 'function', code: maker, names, self: made }, args)
+  }
+
+  /** `super(…)`, `super.list(…)` */
+  callAbove(name: string, args: Given, names: Names): Thing {
+    const self = names.object
+    const type = this.#members.definer(
+      self,
+      this.#running.map(({ code }) => code),
+    )
+    const base = type && this.#members.above(type)
+    if (self?.is === 'object' && name === 'constructor') {
+      if (base) this.#fill(self, base, args)
+      else self.members.set('message', args[0] ?? unknown)
+      return self
+    }
+    const method = this.#members.methodOf(base, name)
+    if (self && method) return this.#enter({ ...method, self }, args)
+    return (type && this.language.inherited?.(this, type, name, args)) ?? unknown
+  }
+
+  #bind(to: Pattern, value: Thing, names: Names): void {
+    if (typeof to === 'string') {
+      if (to) names.own.set(to, value)
+    } else if ('items' in to) {
+      to.items.forEach((one, index) => {
+        if (!one) return
+        const isRest = to.rest && index === to.items.length - 1
+        const rest =
+          value.is === 'list' ? ({ is: 'list', items: value.items.slice(index) } as const) : unknown
+        this.#bind(one, isRest ? rest : itemOf(value, index), names)
+      })
+    } else {
+      for (const { key, to: inner, value: usual } of to.fields) {
+        const found = this.member(value, key)
+        const isLeftOut = found.is === 'plain' && found.value === undefined
+        this.#bind(inner, isLeftOut && usual ? this.evaluate(usual, names) : found, names)
+      }
+      if (to.rest) names.own.set(to.rest, value)
+    }
+  }
+
+  /** The names of a block: in some languages, variables belong to the whole function. */
+  #within(names: Names): Names {
+    return this.language.hasBlocks === false ? names : new Names(names)
+  }
+
+  /** The value of a block within an expression. */
+  block({ body }: Extract<Expression, { is: 'block' }>, names: Names): Thing {
+    return this.#execute(body, this.#within(names)) ?? unknown
+  }
+
+  /** The returned value, if these statements return. */
+  #execute(body: readonly Statement[], names: Names): Thing | undefined {
+    for (const one of body) {
+      if (one.is === 'function') names.own.set(one.code.name, { is: 'function', code: one.code, names })
+    }
+    for (const [at, one] of body.entries()) {
+      const next = body[at + 1]
+      const isCaught = one.is === 'block' && !isCatch(one) && next && isCatch(next)
+      const given = isCaught ? this.#attempt(one.body, body.slice(at + 1), names) : this.#follow(one, names)
+      if (given) return given
+    }
+    return undefined
+  }
+
+  /** @param after the lines behind a `try`, which begin with what catches its errors */
+  #attempt(body: readonly Statement[], after: readonly Statement[], names: Names): Thing | undefined {
+    this.#attempts++
+    try {
+      return this.#execute(body, this.#within(names))
+    } catch (error) {
+      if (!(error instanceof Thrown)) throw error
+      for (const handler of after) {
+        if (!isCatch(handler)) break
+        if (!this.#members.isCaught(error.error, handler.errors)) continue
+        const inner = this.#within(names)
+        if (handler.catches)
+          inner.own.set(handler.catches, this.truthOf(error.error) ? error.error : something)
+        return this.#execute(handler.body, inner)
+      }
+      throw error
+    } finally {
+      this.#attempts--
+    }
+  }
+
+  #follow(one: Statement, names: Names): Thing | undefined {
+    this.#step()
+    switch (one.is) {
+      case 'let':
+        this.#bind(one.to, one.value ? this.evaluate(one.value, names) : plain(undefined), names)
+        return undefined
+      case 'set':
+        this.assign(one.to, this.evaluate(one.value, names), names)
+        return undefined
+      case 'do':
+        this.#do(one.value, names)
+        return undefined
+      case 'return':
+        return one.value ? this.evaluate(one.value, names) : plain(undefined)
+      case 'give':
+        return this.evaluate(one.value, names)
+      case 'throw':
+        throw one.value ? new Thrown(this.evaluate(one.value, names)) : new NextRound()
+      case 'block':
+        if (isCatch(one) || (one.maybe && !this.choose())) return undefined
+        return this.#execute(one.body, this.#within(names))
+      case 'ways':
+        return this.#branch(one, names)
+      case 'each':
+        return this.#each(one, names)
+      case 'type': {
+        const { scope } = names
+        const value: Value = { is: 'type', code: one.code, module: scope.module, statics: new Map(), scope }
+        names.own.set(one.code.name, { is: 'started', value })
+        return undefined
+      }
+      default:
+        return undefined
+    }
+  }
+
+  #branch({ ways }: Extract<Statement, { is: 'ways' }>, names: Names): Thing | undefined {
+    if (ways.every(({ body }) => body.every(isLog))) return undefined
+    for (const { when, body } of ways) {
+      const test = when && this.evaluate(when, names)
+      const isFilled = test && this.truthOf(test) === undefined && fillsGap(when, body)
+      if (test && !isFilled && !this.decide(test)) {
+        if (isMissed(test)) {
+          this.#missSets(body, names)
+          // `if (sso.blocks(request)) …`: what can't be read may find more than we take it to.
+          this.isUnsure ||= this.isShown && this.looked.length === 0 && refusal.test(JSON.stringify(body))
+        }
+        continue
+      }
+      return this.#execute(body, this.#within(names))
+    }
+    return undefined
+  }
+
+  /** `if (token) isValid = true`: it stays false because the request is anonymous. */
+  #missSets(body: readonly Statement[], names: Names): void {
+    for (const one of body) {
+      if (one.is === 'block' || one.is === 'each') this.#missSets(one.body, names)
+      else if (one.is === 'ways') for (const way of one.ways) this.#missSets(way.body, names)
+      else if (one.is === 'set' && (one.to.is === 'name' || one.to.is === 'member')) {
+        const isOwn = one.to.is === 'name' ? names.find(one.to.name) : true
+        const now = isOwn ? this.evaluate(one.to, names) : unknown
+        if (now.is === 'plain') this.assign(one.to, { ...now, isMissed: true }, names)
+      }
+    }
+  }
+
+  /** `isAllowed && next()` */
+  #do(one: Expression, names: Names): void {
+    if (one.is === 'choice' && one.holds) {
+      const [first, ...rest] = inOrder(one)
+      const isMet = this.decide(this.evaluate(first!, names))
+      if (isMet === (one.holds === 'all')) for (const part of rest) this.#do(part, names)
+    } else this.evaluate(one, names)
+  }
+
+  #each(one: Extract<Statement, { is: 'each' }>, names: Names): Thing | undefined {
+    const over = this.evaluate(one.over, names)
+    const items = over.is === 'list' ? over.items.slice(0, mostRounds) : undefined
+    if (isMissing(over) || (!items && !this.choose())) return undefined
+    for (const item of items ?? [unknown]) {
+      const inner = this.#within(names)
+      if (one.key) inner.own.set(one.key, unknown)
+      this.#bind(one.to, item, inner)
+      try {
+        const given = this.#execute(one.body, inner)
+        if (given) return given
+      } catch (error) {
+        if (!(error instanceof NextRound)) throw error
+      }
+    }
+    return undefined
+  }
+
+  assign(to: Expression, value: Thing, names: Names): void {
+    if (to.is === 'name') {
+      if (!names.set(to.name, value)) this.#members.keep(ownerOf(to.name, names.scope), to.name, value)
+    } else if (to.is === 'member') this.#members.put(this.evaluate(to.of, names), to.name, value)
+    else if (to.is === 'item') {
+      const at = this.evaluate(to.at, names)
+      if (at.is === 'plain') this.#members.put(this.evaluate(to.of, names), String(at.value), value)
+    }
+  }
+}
+
+type Block = Extract<Statement, { is: 'block' }>
+
+const isCatch = (one: Statement): one is Block & { catches: string } =>
+  one.is === 'block' && one.catches !== undefined
+
+function itemOf(value: Thing, index: number): Thing {
+  if (value.is === 'list') return value.items[index] ?? plain(undefined)
+  return isMissing(value) ? value : unknown
+}
+
+/** `sso.around(list)`: the wrapper may refuse a request before it calls `list`. */
+const isWithinGuard = (within = ''): boolean =>
+  within.split(' ').some((name) => name !== '' && !wraps.test(name) && !isHarmless(name))
+
+/** `if (!check) { check = jwt(options) }`: lazy initialisation gives every request the same value. */
+const fillsGap = (when: Expression, body: readonly Statement[]): boolean =>
+  when.is === 'not' &&
+  when.of.is === 'name' &&
+  body.some((one) => {
+    const put = one.is === 'set' ? one : one.is === 'do' && one.value.is === 'put' ? one.value : undefined
+    return put?.to.is === 'name' && put.to.name === (when.of as { name: string }).name
+  })
+
+/** `if (isVerbose()) log.debug(…)` */
+const isLog = (one: Statement): boolean =>
+  one.is === 'do' &&
+  one.value.is === 'call' &&
+  (one.value.to.is === 'member'
+    ? isLogging(one.value.to)
+    : one.value.to.is === 'name' && one.value.to.name === 'debug')
+
+/** `if (header) return { token: header }; return { token: undefined }`: the token is missing because the header is. */
+function withoutSign(given: Thing): Thing {
+  if (given.is === 'plain' && !given.value) return { ...given, isMissed: true }
+  if (given.is === 'object' && !given.type)
+    for (const [name, part] of given.members)
+      if (part.is === 'plain' && !part.value) given.members.set(name, { ...part, isMissed: true })
+  return given
+}

@@ -1,0 +1,193 @@
+import type { Expression } from '../../code'
+import type { Guard, SignIn } from '../../program/contract'
+import type { Tracing } from '../../program/natives'
+import type { Located, Module, Outside, Value } from '../../program/values'
+import type { End } from './ends'
+import { type Given, isMissed, missing, type Names, type Thing } from './things'
+
+export interface Asked {
+  method: string
+  path: string
+}
+
+/** An anonymous request as a framework hands it to middleware and handlers. */
+export interface Handed {
+  request: Thing
+  /** The arguments for one of them; `next` hands the request on. */
+  args(to: Located<'function'>, next: Thing): Given
+  /** What they are methods of, if that is made for each request. */
+  self?: Thing
+  /** How the request ends when a function returns, if that says it. */
+  answer?(given: Thing): End | undefined
+}
+
+export type HandsOver = (way: Way, asked: Asked) => Handed
+
+export interface Looked {
+  place: 'header' | 'cookie' | 'query' | 'body' | 'session' | 'user'
+  name: string
+}
+
+/** A call of something that the program does not define. */
+export interface ForeignCall {
+  /** The function or type, where the program's start says what it is. */
+  to: Outside | undefined
+  /** Its path, as `jwt.verify`, or only the name of a method. */
+  path: string
+  args: Given
+  /** What a method is called on. */
+  self?: Thing
+}
+
+/**
+ * What differs between languages: what their packages do with an anonymous request, and how their programs name its
+ * parts. All else is followed alike: see `walk.ts`.
+ */
+export interface Language {
+  /** What a method calls the class that its own builds on: `super`, `parent`. */
+  readonly above?: string
+  /** False where variables belong to the whole function, not to a block. */
+  readonly hasBlocks?: false
+  /** Empty lists and maps are false. */
+  readonly isEmptyFalse?: true
+  /** What a function of a package gives, where more is known of it than its name says. */
+  call(way: Way, call: ForeignCall): Thing | undefined
+  /** The same for `new Problem(401)`. */
+  make?(way: Way, call: ForeignCall): Thing | undefined
+  /** What a package keeps for each request: `flask.session`, `Auth`. */
+  kept?(way: Way, path: string): Thing | undefined
+  /** What a variable or a member is, where only its name says something: `$this->auth`. */
+  named?(way: Way, name: string): Thing | undefined
+  /** Hands the request to middleware of a package, where more is known of that than its name says. */
+  meet?(way: Way, one: Value, next: Thing): Thing | undefined
+  /** What a method of a package's class does that a class of the program builds on: `parent::handle($request, $next)`. */
+  inherited?(way: Way, type: Located<'type'>, name: string, args: Given): Thing | undefined
+  /** How users sign in where the code reads only their session. */
+  session?(tracer: Tracing): SignIn | undefined
+  /** How they do where it reads only what other code has found: `request.user`. None, if it may be any of several. */
+  user?(tracer: Tracing): readonly SignIn[] | undefined
+}
+
+/** One execution path of a request: tests of unknown values are decided beforehand. */
+export abstract class Way {
+  /** The decision for each test of an unknown value, in order. */
+  readonly taken: boolean[] = []
+  /** How many of those came before the last test that a missing credential decided. */
+  missedAfter: number | undefined
+  /** Code that can't be read was handed the whole request. */
+  isShown = false
+  /** Middleware that can't be read has let it pass: it may as well refuse it. */
+  isUnsure = false
+  /** It is a login route, which may refuse a wrong password. */
+  isSigningIn = false
+  /** The code looked at the address. */
+  isOfAddress = false
+  /** The handler is reached. */
+  isLast = false
+  /** The address as the current middleware sees it, without the path it is mounted at. */
+  below = ''
+  /** How users sign in, where the code says it; undefined for a way that we can't describe. */
+  readonly signIns: (SignIn | undefined)[] = []
+  /** The sign-in that a guard of a package asks for. */
+  foreign: SignIn | undefined
+  /** Where the code looked for something that shows who sends the request. */
+  readonly looked: Looked[] = []
+  /** The functions that did, and those where a missing credential decided a test. */
+  readonly lookers = new Set<Located<'function'>>()
+  /** The current middleware always calls `next`, so its tests need no decisions. */
+  isSettled = false
+  protected misses = 0
+
+  request: Thing | undefined
+  steps = 0
+
+  constructor(
+    readonly tracer: Tracing,
+    readonly language: Language,
+    private readonly decisions: readonly boolean[],
+  ) {}
+
+  abstract call(to: Thing, args: Given, self?: Thing): Thing
+  abstract member(of: Thing, name: string): Thing
+  /** Creates an instance: `new Problem(401)`. */
+  abstract make(to: Thing, args: Given): Thing
+  /** `super(…)`, `super.list(…)` */
+  abstract callAbove(name: string, args: Given, names: Names): Thing
+  abstract evaluate(one: Expression, names: Names): Thing
+  abstract assign(to: Expression, value: Thing, names: Names): void
+  /** The value of a block within an expression. */
+  abstract block(one: Extract<Expression, { is: 'block' }>, names: Names): Thing
+  /** Something from the program's start, as it is in this request. */
+  abstract started(value: Value, isFixed: boolean): Thing
+  /** Calls middleware of a package, which is judged by its name. */
+  abstract meet(one: Value, next: Thing): Thing
+  /** Hands the request to middleware of which only this is known. */
+  abstract obey(guard: Guard, next: Thing): Thing
+  abstract get module(): Module
+  /** Whether a function of such a name is being followed. */
+  abstract isWithin(names: RegExp): boolean
+  /** Whether the current code is within `try`. */
+  abstract get isPrepared(): boolean
+
+  /** The function that is being followed. */
+  protected abstract get here(): Located<'function'> | undefined
+
+  look(place: Looked['place'], name: string): Thing {
+    this.looked.push({ place, name })
+    this.#noteLooker()
+    return missing
+  }
+
+  #noteLooker(): void {
+    const one = this.here
+    if (one) this.lookers.add(one)
+  }
+
+  isRequest(one: Thing): boolean {
+    return one === this.request
+  }
+
+  /** Whether a missing credential has led here, with no decision since. */
+  get isForWho(): boolean {
+    return this.missedAfter === this.taken.length
+  }
+
+  miss(): void {
+    this.misses++
+    this.missedAfter = this.taken.length
+    this.#noteLooker()
+  }
+
+  /** Whether a test of it holds; undefined where only the running program knows. */
+  truthOf(one: Thing): boolean | undefined {
+    switch (one.is) {
+      case 'plain':
+        return Boolean(one.value)
+      case 'unknown':
+        return one.isThere
+      case 'started':
+        // A setting, or what a package has made, may be anything.
+        return one.value.is === 'outside' && one.value.data === undefined ? undefined : true
+      case 'list':
+        return !this.language.isEmptyFalse || one.items.length > 0
+      case 'object':
+        return !this.language.isEmptyFalse || one.members.size > 0 || Boolean(one.reads ?? one.type)
+      default:
+        return true
+    }
+  }
+
+  /** Takes the branch for a test: the one that holds, or for unknown values the one of this execution path. */
+  decide(one: Thing): boolean {
+    const holds = this.truthOf(one) ?? this.choose()
+    if (isMissed(one)) this.miss()
+    return holds
+  }
+
+  choose(): boolean {
+    if (this.isSettled) return false
+    const decision = this.decisions[this.taken.length] ?? false
+    this.taken.push(decision)
+    return decision
+  }
+}

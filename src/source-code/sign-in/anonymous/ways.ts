@@ -1,0 +1,176 @@
+import { statusNamed } from '../../frameworks/status'
+import type { Tracing } from '../../program/natives'
+import { allOf, type Value } from '../../program/values'
+import { refusal } from '../refusing'
+import { End, Thrown } from './ends'
+import { native, started, type Thing } from './things'
+import { Walk } from './walk'
+import type { Asked, HandsOver, Language, Way } from './way'
+
+// Follows middleware and handlers with an anonymous request, along one execution path after another.
+
+/** Limits: execution paths that are tried, and steps in all of them. */
+const [mostWays, mostSteps] = [32, 40_000]
+
+/** Middleware before a handler, or a function on its own. */
+export interface Chain {
+  language: Language
+  handOver: HandsOver
+  asked: Asked
+  /** In the order in which a request meets them. */
+  functions: readonly Value[]
+  /** What each sees of the address, without the path it is mounted at. */
+  below?: readonly string[]
+  /** The last function answers all requests that reach it. */
+  hasHandler: boolean
+}
+
+export interface Outcome {
+  how: End['how']
+  status: string | undefined
+  /** What the function has returned, if that is all that it did. */
+  value: Thing | undefined
+  way: Way
+  /** The request reached the last function. */
+  isReached: boolean
+}
+
+/** `isCut`: there are more execution paths than were tried. */
+export type Outcomes = Outcome[] & { isCut?: boolean }
+
+/** @param isOver whether the outcomes so far settle the verdict */
+export function waysThrough(
+  tracer: Tracing,
+  chain: Chain,
+  isOver: (last: Outcome, all: Outcomes) => boolean = () => false,
+): Outcomes {
+  const { contract, thrown } = tracer
+  tracer.contract = contract.anonymous()
+  try {
+    const last = chain.functions.length - 1
+    const settled = chain.functions.map(
+      (one, at) => at < last && allOf(one).every((each) => letsAllPass(tracer, chain, each, at)),
+    )
+    return allWays((decisions) => follow(tracer, chain, settled, decisions), isOver)
+  } finally {
+    tracer.contract = contract
+    tracer.thrown = thrown
+  }
+}
+
+function allWays(
+  follow: (decisions: readonly boolean[]) => Outcome,
+  isOver: (last: Outcome, all: Outcomes) => boolean,
+): Outcomes {
+  const ways: Outcomes = []
+  const open: boolean[][] = [[]]
+  let steps = 0
+  while (open.length > 0 && ways.length < mostWays && steps < mostSteps) {
+    // Late decisions are mostly the handler's, early ones the middleware's.
+    const decisions = (ways.length % 3 === 2 ? open.shift() : open.pop())!
+    const one = follow(decisions)
+    ways.push(one)
+    if (isOver(one, ways)) break
+    steps += one.way.steps
+    const { taken } = one.way
+    for (let at = decisions.length; at < taken.length; at++) open.push([...taken.slice(0, at), !taken[at]])
+  }
+  ways.isCut = open.length > 0
+  return ways
+}
+
+const passing = new WeakMap<Tracing, Map<unknown, Map<unknown, boolean>>>()
+
+/** Whether a middleware always calls `next`, so that its decisions don't matter. */
+function letsAllPass(tracer: Tracing, chain: Chain, one: Value, at: number): boolean {
+  if (one.is !== 'function') return true
+  const all = passing.get(tracer) ?? new Map()
+  passing.set(tracer, all)
+  const known = all.get(one.code) ?? new Map<unknown, boolean>()
+  all.set(one.code, known)
+  const found = known.get(one.scope)
+  if (found !== undefined) return found
+  const below = chain.below?.slice(at, at + 1)
+  const alone: Chain = { ...chain, functions: [one], hasHandler: false, ...(below && { below }) }
+  let isOfAddress = false
+  const ways = allWays(
+    (decisions) => {
+      const found = follow(tracer, alone, [false], decisions)
+      isOfAddress ||= found.way.isOfAddress
+      return found
+    },
+    ({ how }) => how !== 'passed',
+  )
+  const passes = ways.every(({ how }) => how === 'passed')
+  if (!isOfAddress) known.set(one.scope, passes)
+  return passes
+}
+
+function follow(
+  tracer: Tracing,
+  { language, handOver, asked, functions, below, hasHandler }: Chain,
+  settled: readonly boolean[],
+  decisions: readonly boolean[],
+): Outcome {
+  const way = new Walk(tracer, language, decisions)
+  const { request, args, self, answer } = handOver(way, asked)
+  way.request = request
+  const last = functions.length - 1
+  let at = 0
+  // Errors of later handlers end the request here: a `catch` around `next()` doesn't see them.
+  const handOn = (next: number): never => {
+    throw endOf(() => run(next))
+  }
+  const run = (next: number): never => {
+    if (next > last) throw new End('passed')
+    at = next
+    way.missedAfter = undefined
+    way.isSettled = settled[at] === true
+    way.isLast = hasHandler && at === last
+    // `isStrict ? refuse : check(options)`
+    const all = allOf(functions[next])
+    const one = all.find((_, index) => index === all.length - 1 || way.choose())!
+    way.below = below?.[at] ?? asked.path
+    const goOn = native(([error]) => {
+      if (!error || way.isRequest(error) || (error.is === 'plain' && !error.value)) return handOn(next + 1)
+      if (error.is === 'plain' && /^route/.test(String(error.value))) throw new End('open')
+      throw new Thrown(error)
+    })
+    if (one.is !== 'function') {
+      way.meet(one, way.isLast ? answers : goOn)
+      throw new End('open')
+    }
+    const given = way.call(started(one, true), args(one, goOn), self)
+    throw answer?.(given) ?? new End(way.isLast && !way.isShown ? 'answered' : 'open', undefined, given)
+  }
+  const { how, status, value } = endOf(() => run(0))
+  return { how, status, value, way, isReached: at === last }
+}
+
+const answers = native(() => {
+  throw new End('answered')
+})
+
+function endOf(run: () => void): End {
+  try {
+    run()
+  } catch (error) {
+    if (error instanceof End) return error
+    if (error instanceof Thrown) return new End('refused', statusOf(error.error))
+    // An unexpected failure leaves the outcome open, and the route is still described.
+  }
+  return new End('open')
+}
+
+/** The status of an error that a program throws. */
+function statusOf(error: Thing): string | undefined {
+  if (error.is !== 'object') return undefined
+  for (const name of ['status', 'statusCode', 'code', 'httpStatus']) {
+    const value = error.members.get(name)
+    if (value?.is === 'plain' && /^[45]\d\d$/.test(String(value.value))) return String(value.value)
+  }
+  const name = error.type?.code.name ?? ''
+  const message = error.members.get('message')
+  if (refusal.test(`${name} ${message?.is === 'plain' ? message.value : ''}`)) return '401'
+  return statusNamed(name) ?? '500'
+}
