@@ -55,7 +55,7 @@ test('while a run lasts it is signed in and followed, and can be stopped; afterw
   await vi.waitFor(() => expect(api.run).toHaveBeenCalled())
   await vi.advanceTimersByTimeAsync(10_000)
   expect(api.signIn.mock.lastCall![0].signIns).toMatchObject([{ oauth2Token: { accessToken: 'token-2' } }])
-  const step = { index: 0, ref: 'GET /pets', status: 'passed' as const }
+  const step = { index: 0, ref: 'GET /pets', name: 'List', status: 'passed' as const }
   tell({ type: 'step:finish', step: { ...step, status: 'failed' } }, 'another run')
   tell({ type: 'step:finish', step })
   await vi.advanceTimersByTimeAsync(100)
