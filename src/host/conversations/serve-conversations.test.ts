@@ -89,6 +89,8 @@ test('while the index can not be written, what it names stays', async () => {
     a: session('old'),
     b: session('gone'),
   })
+  expect(await ask('chat-sessions:patch', change), 'as soon as it can be').toEqual({ success: true })
+  expect((await start(home).ask('chat-sessions:read')).sessions).toEqual({ a: session('new') })
 })
 
 test('a damaged index is made again from the conversations that can be read', async () => {
