@@ -229,7 +229,7 @@ export type Type =
   /** `User['name']`, and without a name what any member is: `(typeof kinds)[number]` */
   | { is: 'part'; of: Type; name?: string }
   /** A function that takes these. */
-  | { is: 'function'; of: Type[] }
+  | { is: 'function'; of: Type[]; gives?: Type }
   | { is: 'unknown' }
 
 export const named = (name: string, of: Type[] = []): Type => ({ is: 'named', name, of })

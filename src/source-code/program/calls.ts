@@ -510,6 +510,9 @@ export class Calls {
     // With more than one `return`, the value is not sure.
     const isOneOf = given.is === 'constant' && given.isSure && frame.returned.length > 1
     const value = isOneOf && code.returns && hasOwnNames(to.scope.module) ? constant(given.value) : given
+    // `func chain(h Handler, guards ...Guard) Handler`: what comes back can do what functions of that type can.
+    const converted = given.is === 'function' && this.#asReturned(given, code, to.scope.module)
+    if (converted) return converted
     // A function that is returned without a name is named after the one that made it.
     if (value.is === 'function' && !value.code.name) value.name ||= to.name || code.name
     // A row of a store has the columns that were asked for, whatever type a script gives it.
@@ -583,13 +586,20 @@ export class Calls {
     const taken = this.tracer.meanings.of({ type, module })
     if (taken.is !== 'form' || taken.type.is !== 'function') return []
     const { bound } = taken.typed
-    return taken.type.of.flatMap((one, at): [string, Typed][] => {
-      const own = handed.code.parameters[at]?.type
-      if (!own || one.is !== 'named') return []
+    const found: [string, Typed][] = []
+    const compare = (one: Type | undefined, own: Type | undefined): void => {
+      if (!one || !own) return
+      if (one.is === 'tuple' && own.is === 'tuple')
+        one.of.forEach((part, at) => void compare(part, own.of[at]))
+      if (one.is !== 'named') return
       const outer = bound?.get(one.name)?.type ?? one
-      const isOpen = outer.is === 'named' && types.includes(outer.name)
-      return isOpen ? [[outer.name, typedIn(handed.scope, own)]] : []
-    })
+      const isOpen = own.is === 'named' && handed.scope.types?.has(own.name)
+      if (outer.is === 'named' && types.includes(outer.name) && !isOpen)
+        found.push([outer.name, typedIn(handed.scope, own)])
+    }
+    for (const [at, one] of taken.type.of.entries()) compare(one, handed.code.parameters[at]?.type)
+    compare(taken.type.gives, handed.code.returns)
+    return found
   }
 
   /** In Python, what the program registers at its start is the same for all requests. */
@@ -678,6 +688,14 @@ export class Calls {
     return isNothing && language === 'java' && this.tracer.isStarting
       ? { ...value, isSure: true }
       : meant(value)
+  }
+
+  #asReturned(given: Value, { returns }: FunctionCode, module: Module): Value | undefined {
+    const type =
+      module.language === 'go' && returns?.is === 'named'
+        ? this.tracer.meanings.find(module, returns.name)
+        : undefined
+    return type?.is === 'type' ? this.#converted(type, { args: [given] }) : undefined
   }
 
   /** `Handler(list)` is the function `list`, which can do now what functions of that type can. */

@@ -1,6 +1,6 @@
 import type { Field, Type, TypeCode } from '../code'
 import { importsTypes, type Names } from './names'
-import type { Module, Typed, Value } from './values'
+import type { Located, Module, Typed, Value } from './values'
 
 /** The meaning of a type as it is written. */
 export type Meaning =
@@ -61,7 +61,7 @@ export class Meanings {
         return one ? [[name, one]] : []
       }),
     )
-    if (code.sort === 'alias' && code.type && aliases < mostAliases) {
+    if (code.sort === 'alias' && code.type && aliases < mostAliases && !this.#writesItself(found)) {
       const meant = { type: code.type, module: found.module, bound: names }
       // `type Result<T> = std::result::Result<T, Error>` stands for the one whose name it takes.
       if (code.type.is === 'named' && code.type.name === code.name) {
@@ -71,6 +71,14 @@ export class Meanings {
       return this.of(meant, aliases + 1)
     }
     return { is: 'defined', code, module: found.module, bound: names }
+  }
+
+  /** `struct CarId(u64)` with an `impl Serialize`, `type Kind int` with a `MarshalText`: more than that number. */
+  #writesItself({ code, module }: Located<'type'>): boolean {
+    const has = (method: string) => this.names.methodOf(module, `${code.name}.${method}`) !== undefined
+    if (module.language === 'go') return has('MarshalJSON') || has('MarshalText')
+    if (module.language !== 'rust' || JSON.stringify(code.marks).includes('Serialize')) return false
+    return has('serialize') || this.names.implementing(module, code.name, 'serialize') !== undefined
   }
 
   /** `class LoginView(LoginView)` builds on the one that it takes the name of. */
