@@ -298,7 +298,7 @@ export class Names {
     }
     // Languages that list what they pass on still show what they define.
     if (module.language !== 'javascript') return this.find(module, name, kind)
-    if (exports.length === 0) return kind === 'value' ? this.#commonJs(module, name) : undefined
+    if (exports.length === 0) return kind === 'value' ? this.#commonJs(module, name) : module.types.get(name)
     // `export * from '@prisma/client'`: what no file of the program gives comes from there.
     const [only, ...others] = exports.flatMap(({ as, from }) =>
       as === '*' && from !== undefined && !this.moduleAt(from, module) ? [from] : [],
