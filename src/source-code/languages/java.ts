@@ -253,12 +253,13 @@ function tried(body: Statement[], clauses: readonly Syntax[]): Statement[] {
   const typesOf = (clause: Syntax) =>
     (clause.first('catch_formal_parameter')?.first('catch_type')?.children ?? []).map(type)
   return [
-    { is: 'block', body, failing: clauses.flatMap(typesOf) },
+    { is: 'block', body },
     ...clauses.map((clause): Statement => {
       const name = clause.first('catch_formal_parameter')?.get('name')?.text ?? ''
       const [only, another] = typesOf(clause)
       const error: Statement[] = only && !another ? [{ is: 'let', to: name, type: only }] : []
-      return { is: 'block', body: [...error, ...block(clause.get('body'))], maybe: true, catches: name }
+      const body = [...error, ...block(clause.get('body'))]
+      return { is: 'block', body, maybe: true, catches: name, errors: typesOf(clause) }
     }),
   ]
 }
@@ -396,6 +397,14 @@ function expression(node: Syntax | undefined): Expression {
         expression(node.get('left')),
         expression(node.get('right')),
       )
+    case 'instanceof_expression': {
+      // `handler instanceof HandlerMethod method`
+      const [name, noted] = [node.get('name'), node.get('right')]
+      const left = expression(node.get('left'))
+      const of: Expression =
+        name && noted ? { is: 'called', name: name.text, of: left, type: type(noted) } : left
+      return { is: 'other', parts: [of, { is: 'type', type: type(noted) }], gives: 'boolean' }
+    }
     case 'unary_expression':
       return node.get('operator')?.text === '!'
         ? { is: 'not', of: expression(node.get('operand')) }
