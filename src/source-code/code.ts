@@ -142,6 +142,8 @@ export interface Parameter {
   name: string
   to?: Pattern
   type?: Type
+  /** The same in its documentation. */
+  told?: Type
   value?: Expression
   optional?: boolean
   /** All other arguments, or all other named ones: `**options`. */
@@ -155,6 +157,8 @@ export interface FunctionCode {
   types?: string[]
   parameters: Parameter[]
   returns?: Type
+  /** What its documentation says that it returns, where the language has no types. */
+  told?: Type
   body: Statement[]
   marks: Mark[]
   doc?: string
@@ -223,7 +227,7 @@ export type Type =
   /** `User['name']`, and without a name what any member is: `(typeof kinds)[number]` */
   | { is: 'part'; of: Type; name?: string }
   /** A function that takes these. */
-  | { is: 'function'; of: Type[] }
+  | { is: 'function'; of: Type[]; gives?: Type }
   | { is: 'unknown' }
 
 export const named = (name: string, of: Type[] = []): Type => ({ is: 'named', name, of })

@@ -219,6 +219,8 @@ test('GraphQL, WebSocket, gRPC, MCP and A2A: the answer to one message', async (
   const socket = await started(startWebSocketServer())
   const echoed = await call({ 'x-websocket': { url: socket.url } }, { values: { body: 'hello' } })
   expect(echoed.response).toMatchObject({ status: 101, body: 'hello' })
+  // Nobody else would hang up.
+  await expect.poll(socket.connections).toBe(0)
 
   const grpc = await started(startGrpcServer())
   const shop = (method: string) => ({ 'x-grpc': { address: grpc.address, service: 'shop.v1.Shop', method } })

@@ -89,6 +89,8 @@ test('while the index can not be written, what it names stays', async () => {
     a: session('old'),
     b: session('gone'),
   })
+  expect(await ask('chat-sessions:patch', change), 'as soon as it can be').toEqual({ success: true })
+  expect((await start(home).ask('chat-sessions:read')).sessions).toEqual({ a: session('new') })
 })
 
 test('a damaged index is made again from the conversations that can be read', async () => {
@@ -121,4 +123,13 @@ test('an old conversation comes without the documents that it holds, and is stor
   await ask('chat-sessions:patch', { upserts: { b: session('Hi') }, removed: [] })
   const again = start(home)
   expect((await again.ask('chat-sessions:read')).sessions).toEqual({ a: read.session, b: session('Hi') })
+
+  // What is said while it is being read stays.
+  await again.ask('chat-sessions:patch', { upserts: { a: old }, removed: [] })
+  await Promise.all([
+    again.ask('chat-sessions:patch', { upserts: { a: session('Go on') }, removed: [] }),
+    again.ask('chat-sessions:read-session', { id: 'a' }),
+  ])
+  await again.ask('chat-sessions:patch', { upserts: {}, removed: ['b'] })
+  expect((await again.ask('chat-sessions:read')).sessions).toEqual({ a: session('Go on') })
 })

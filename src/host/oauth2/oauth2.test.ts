@@ -1,4 +1,5 @@
 import { createServer, get } from 'node:http'
+import { text } from 'node:stream/consumers'
 import { expect, onTestFinished, test } from 'vitest'
 import { oauthClient, startOAuthServer } from '../../../e2e/servers/oauth'
 import type { OAuth2Request } from '../../bridge/services/oauth2'
@@ -64,6 +65,24 @@ test('a renewed token keeps the refresh token that the server does not repeat', 
   expect(await refresh('renew')).toMatchObject({ accessToken: 'refresh_token', refreshToken: 'renew' })
   await expect(refresh('old')).rejects.toThrow(/^Error: Token request failed: invalid_grant$/)
   await expect(refresh('')).rejects.toThrow('has no refresh token')
+})
+
+test('a server has its own address for renewals, and gives a new refresh token with each', async () => {
+  const { ask, authorize, config, server } = await openWindow()
+  const given: (string | null)[] = []
+  const renewals = createServer(async (request, response) => {
+    const refreshToken = new URLSearchParams(await text(request)).get('refresh_token')
+    given.push(refreshToken)
+    response.end(JSON.stringify({ access_token: 'renewed', refresh_token: `${refreshToken}+` }))
+  })
+  const refreshUrl = await listenLocally(renewals)
+  onTestFinished(() => void renewals.close())
+  const own = { ...config, grantType: 'password', refreshUrl } as const
+  let { refreshToken } = await authorize(own)
+  for (let times = 0; times < 2; times++)
+    ({ refreshToken } = await ask('oauth2:refresh', { config: own, refreshToken: refreshToken! }))
+  expect([refreshToken, given]).toEqual(['renew++', ['renew', 'renew+']])
+  expect(server.requests).toHaveLength(1)
 })
 
 test('a token address that points elsewhere gets no secret carried there', async () => {
@@ -139,6 +158,17 @@ test.each(['', '&state=guessed'])(
     expect(server.requests).toEqual([])
   },
 )
+
+test('what another page calls off or leaves is its own sign-in', async () => {
+  const { host, authorize, shell } = await openWindow()
+  const other = windowOf(host)
+  shell.openExternal.mockImplementation(async (url: string) => {
+    await other.ask('oauth2:cancel')
+    other.leave()
+    return (await fetch(url)).ok
+  })
+  expect(await authorize({ grantType: 'pkce' })).toMatchObject({ accessToken: 'authorization_code' })
+})
 
 test('cancelling, leaving and a second sign-in end the first, and free its port', async () => {
   const { ask, authorize, shell, leave } = await openWindow()

@@ -24,6 +24,7 @@ import {
   emptyType,
   maybe,
   numberOf,
+  tried,
   unescaped,
 } from './reading'
 
@@ -232,7 +233,7 @@ function statement(node: Syntax): Statement[] {
         ...(node.get('resources')?.children ?? []).map((one): Statement => {
           return { is: 'let', to: one.get('name')?.text ?? '', value: expression(one.get('value')) }
         }),
-        ...tried(block(node.get('body')), node.every('catch_clause')),
+        ...tried(block(node.get('body')), node.every('catch_clause').map(clauseOf)),
         ...block(node.first('finally_clause')?.children[0]),
       ]
     case 'switch_expression':
@@ -247,21 +248,13 @@ function statement(node: Syntax): Statement[] {
   }
 }
 
-/** What may fail, and the clauses that catch that. */
-function tried(body: Statement[], clauses: readonly Syntax[]): Statement[] {
-  if (clauses.length === 0) return body
-  const typesOf = (clause: Syntax) =>
-    (clause.first('catch_formal_parameter')?.first('catch_type')?.children ?? []).map(type)
-  return [
-    { is: 'block', body },
-    ...clauses.map((clause): Statement => {
-      const name = clause.first('catch_formal_parameter')?.get('name')?.text ?? ''
-      const [only, another] = typesOf(clause)
-      const error: Statement[] = only && !another ? [{ is: 'let', to: name, type: only }] : []
-      const body = [...error, ...block(clause.get('body'))]
-      return { is: 'block', body, maybe: true, catches: name, errors: typesOf(clause) }
-    }),
-  ]
+const clauseOf = (node: Syntax) => {
+  const error = node.first('catch_formal_parameter')
+  return {
+    name: error?.get('name')?.text ?? '',
+    types: (error?.first('catch_type')?.children ?? []).map(type),
+    body: block(node.get('body')),
+  }
 }
 
 const argumentsOf = (node: Syntax | undefined): Argument[] =>

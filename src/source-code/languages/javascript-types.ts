@@ -31,6 +31,12 @@ export function type(node: Syntax | undefined): Type {
     case 'identifier':
     case 'nested_type_identifier':
       return named(node.text)
+    // `import('./user').User`
+    case 'member_expression':
+    case 'call_expression':
+      return named(node.text)
+    case 'flow_maybe_type':
+      return { is: 'nullable', of: type(node.children[0]) }
     case 'generic_type':
       return named(node.get('name')?.text ?? '', node.get('type_arguments')?.children.map(type))
     case 'array_type':

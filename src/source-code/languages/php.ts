@@ -27,6 +27,7 @@ import {
   maybe,
   numberOf,
   taken,
+  tried,
   unescaped,
 } from './reading'
 
@@ -167,15 +168,13 @@ function statement(node: Syntax, doc?: string, comment?: string): Statement[] {
       return [maybe(block(node.get('body')))]
     case 'try_statement':
       return [
-        { is: 'block', body: block(node.get('body')) },
-        ...node.every('catch_clause').map(
-          (one): Statement => ({
-            is: 'block',
+        ...tried(
+          block(node.get('body')),
+          node.every('catch_clause').map((one) => ({
+            name: bare(one.get('name')),
+            types: (one.get('type')?.children ?? []).map(type),
             body: block(one.get('body')),
-            maybe: true,
-            catches: bare(one.get('name')),
-            errors: (one.get('type')?.children ?? []).map(type),
-          }),
+          })),
         ),
         ...block(node.first('finally_clause')?.get('body')),
       ]

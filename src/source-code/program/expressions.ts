@@ -7,11 +7,13 @@ import { heldBy } from './holding'
 import type { Meaning } from './meanings'
 import { hasOwnNames, type Members } from './members'
 import type { Call } from './natives'
+import { partlyKnown } from './partly-known'
 import { typeAround } from './program'
 import {
   allOf,
   changesText,
   constant,
+  dataInText,
   decided,
   eitherOf,
   hasHole,
@@ -424,7 +426,9 @@ export class Expressions {
       isPartOfFramework(other) ||
       /^(?:text|list)$/.test(other?.is ?? '') ||
       (scope.module.language === 'go' && (other?.is === 'function' || isSureError(other))) ||
-      (scope.module.language === 'javascript' && isMade(other))
+      (/^(?:javascript|php)$/.test(scope.module.language) && isMade(other)) ||
+      (scope.module.language === 'php' &&
+        (other?.is === 'instance' || (other?.is === 'shaped' && typeof other.schema.type === 'string')))
     // `method.getAnnotation(Open.class) == null`, where it has one
     const isSure = other?.is === 'object' && other.isWhole && scope.module.language === 'java'
     return nothing >= 0 && (isSure || (isThere && this.isSettled(parts[1 - nothing]!, scope)))
@@ -524,6 +528,15 @@ export class Expressions {
     // `hasKey && isOpen`: what is sure of one of them is not sure of both.
     const open = one.holds ? parts.map(unsure) : parts
     const found = made ?? eitherOf(isUnset ? [...open.slice(1), start] : open)
+    // `isShort ? { id } : await load(id)`: what is sent is more than what is written here.
+    const { isAnswering, isAnonymous } = this.tracer.contract
+    const isOfAnswer = one.when && scope.module.language === 'javascript' && isAnswering && !isAnonymous
+    const isMore = parts.some((part, at) => !isKnown(part) && !saysUndefined([first!, ...others][at]!, scope))
+    if (isOfAnswer && found.is === 'object' && isMore) {
+      const own = { ...found }
+      partlyKnown(this.tracer).add(own)
+      return own
+    }
     const nothing = parts.find((part) => part.is === 'constant' && part.value === null)
     // `$isOwner ? $payload->get('owner') : null` is null for some alone.
     const isOpen = one.when && nothing && scope.module.language === 'php' && !parts.every(isKnown)
@@ -555,7 +568,7 @@ export class Expressions {
     if (!isText) return unknown
     const [holds, another] = values.flatMap((part) => {
       if (part.is === 'text') return part.holds ?? []
-      return part.is === 'constant' ? [] : part
+      return part.is === 'constant' ? [] : (dataInText(part) ?? part)
     })
     // One that is added to itself in a loop would have no end.
     if (pieces.reduce((sum, piece) => sum + piece.length, 0) > longestText) return shaped({ type: 'string' })
@@ -666,6 +679,10 @@ export class Expressions {
         const called = at ? fields[Number(name.value)] : textOf(name)
         if (called === undefined) made.open = true
         else made.members.set(called, isStructIn(called) ? copyOf(found) : found)
+        if (called !== undefined && isOfAnswer && this.#mayBeMissing(value, found, scope)) {
+          made.optional ??= new Set()
+          made.optional.add(called)
+        }
         continue
       }
       const other = oneOf(found)
@@ -691,6 +708,16 @@ export class Expressions {
     return { ...made, type: typed }
   }
 
+  /** `{ owner: plan.owner ? { id } : undefined }`: what is undefined isn't sent. */
+  #mayBeMissing(one: Expression, value: Value, scope: Scope): boolean {
+    const isChoice = one.is === 'choice' && one.when !== undefined && !isUndefined(value)
+    return (
+      isChoice &&
+      one.of.some((part) => saysUndefined(part, scope)) &&
+      this.tracer.holds(one.when!, scope) === undefined
+    )
+  }
+
   #called(one: Extract<Expression, { is: 'call' }>, scope: Scope): Value {
     let to: Value
     let self: Value | undefined
@@ -712,7 +739,8 @@ export class Expressions {
       line: one.line,
       self,
       types,
-      scope,
+      // `end(...rest)` has any number of arguments.
+      ...(!one.args.some(({ spread }) => spread) && { scope }),
       ...given,
     }
     return one.makes && to.is === 'function' ? this.#made(to, call) : this.tracer.invoke(to, call)

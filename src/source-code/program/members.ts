@@ -206,10 +206,12 @@ export class Members {
         const property =
           this.properties.get(path) ?? (isCalled ? undefined : this.properties.get(`${value.path}.*`))
         const isCount = name === 'length' && module.language === 'javascript' && value.path.endsWith('()')
+        const isWord = /^(?:message|stack)$/.test(name) && module.language === 'javascript'
         return (
           property?.(value, this.tracer, name) ??
           this.tracer.names.reached(module, path) ??
           (isCount && !isCalled ? shaped({ type: 'integer' }) : undefined) ??
+          (isWord && !isCalled && isOfError.test(value.path) ? shaped({ type: 'string' }) : undefined) ??
           outside(path, { self: value })
         )
       }
@@ -568,6 +570,9 @@ export class Members {
 const isWhole = (schema: JsonObject): boolean =>
   /^(?:string|number|integer|boolean)$/.test(String(schema.type)) ||
   (isRecord(schema.properties) && !schema.additionalProperties && !schema['x-discovery-incomplete'])
+
+/** What scripts call whatever was thrown: `error.message` is a text. */
+const isOfError = /(?:^|\.|\b)(?:e|ex|err|error|exception|\w+(?:Err|Error|Exception))(?:\(\))?$/
 
 /** Tests have types of their own in place of the real ones. */
 const standsIn = /mock|fake|stub/i

@@ -35,6 +35,7 @@ import {
   object,
   oneOf,
   Scope,
+  sizeOf,
   text,
   textOf,
   typedIn,
@@ -247,6 +248,8 @@ export class Statements {
       const enough = test.holds === 'any'
       return parts.includes(enough) ? enough : parts.includes(undefined) ? undefined : !enough
     }
+    const isThere = scope.module.language === 'php' ? this.#isHandedOver(test, scope) : undefined
+    if (isThere !== undefined) return isThere
     const value = this.tracer.evaluate(test, scope)
     const one = oneOf(value)
     this.tracer.contract.doubts(one)
@@ -272,6 +275,22 @@ export class Statements {
     if (this.tracer.isEmpty(test, scope)) return false
     const isChoice = value.is === 'constant' && typeof value.value === 'boolean'
     return isChoice && this.tracer.isSettled(test, scope) ? value.value === true : undefined
+  }
+
+  /** `if (! empty($errors))`, `$meta ? … : …`: a helper of PHP looks for what its caller has handed over. */
+  #isHandedOver(test: Expression, scope: Scope): boolean | undefined {
+    const asked = test.is === 'call' && test.to.is === 'name' ? test.to.name.replace(/^\\/, '') : ''
+    const [only, another] = test.is === 'call' ? test.args : []
+    if (/^(?:isset|filled)$/.test(asked) && only && !another) return this.#isHandedOver(only.value, scope)
+    if (/^(?:is_null|empty|blank)$/.test(asked) && only && !another) {
+      const isThere = this.#isHandedOver(only.value, scope)
+      return isThere === undefined ? undefined : !isThere
+    }
+    if (test.is !== 'name' || !scope.isGiven(test.name)) return undefined
+    const value = scope.find(test.name)!
+    if (value.is === 'constant' && value.value === null) return value.isSure ? false : undefined
+    if (value.is === 'text') return hasHole(value.text) || value.text === '' ? undefined : true
+    return value.is === 'object' || (value.is === 'list' && !value.open) ? sizeOf(value) > 0 : undefined
   }
 
   /** What a script has found for a request, it may change before it answers. */

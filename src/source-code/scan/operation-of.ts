@@ -119,7 +119,9 @@ function pathParameters(
     const usual = contract.path.isWhole ? texts : own
     const schema = withoutNull(isEmpty(own) ? (types[name] ?? usual) : own)
     note('path-param-untyped', isEmpty(schema))
-    return { name, in: 'path', required: true, schema }
+    // A type that reads itself from an address has one text there.
+    const isWhole = schema.oneOf !== undefined || schemas.resolved(schema).properties !== undefined
+    return { name, in: 'path', required: true, schema: isWhole ? { ...texts } : schema }
   })
 }
 
