@@ -178,7 +178,7 @@ export class Walk extends Way {
     }
     const method = this.#members.methodOf(base, name)
     if (self && method) return this.#enter({ ...method, self }, args)
-    return (type && this.language.inherited?.(this, type, name, args)) ?? unknown
+    return (type && this.language.inherited?.(this, type, name, args, self)) ?? unknown
   }
 
   #bind(to: Pattern, value: Thing, names: Names): void {

@@ -60,9 +60,9 @@ export function requestOf(way: Way, { method, path }: Asked): Of<'object'> {
       return isKey ? way.look(place, name) : unknown
     })
   const readsHeader = native(([name]) => (name?.is === 'plain' ? header(String(name.value)) : unknown))
-  const address = (whole: string) => {
-    way.isOfAddress = true
-    return plain(whole || '/')
+  const ofRoute = (said: string) => {
+    way.isOfRoute = true
+    return plain(said)
   }
   const known: Record<string, Thing> = {
     headers: objectOf({}, header),
@@ -74,7 +74,6 @@ export function requestOf(way: Way, { method, path }: Asked): Of<'object'> {
     query: sent('query'),
     params: something,
     body: sent('body'),
-    method: plain(method),
     baseUrl: unknown,
     isUnauthenticated: native(() => decided(true)),
   }
@@ -84,8 +83,9 @@ export function requestOf(way: Way, { method, path }: Asked): Of<'object'> {
         way.look('session', 'user')
         return decided(false)
       })
-    if (name === 'originalUrl') return address(path)
-    if (name === 'path' || name === 'url') return address(way.below)
+    if (name === 'method') return ofRoute(method)
+    if (name === 'originalUrl') return ofRoute(path || '/')
+    if (name === 'path' || name === 'url') return ofRoute(way.below || '/')
     return (
       (Object.hasOwn(known, name) ? known[name] : undefined) ??
       (isOfPeople.test(name) ? way.look('user', name) : unknown)

@@ -24,6 +24,7 @@ import {
 import type { ForeignCall, Language, Way } from '../../../sign-in/anonymous/way'
 import { foreignGuard } from '../../../sign-in/foreign-guards'
 import { signInBy, signInWithCookie } from '../../../sign-in/sign-ins'
+import { callGuard, inheritedGuard, meetGuard, readMetadata } from './nest-request'
 import { webCalls } from './web-request'
 
 // What scripts and their packages do with an anonymous request.
@@ -46,8 +47,9 @@ export const scripts: Language = {
       return way.call(strategy(way, [{ is: 'list', items: names }]), [next])
     }
     if (one.is === 'outside' && one.path === lenientToken) way.signIns.push(signInBy('bearerAuth'))
-    return undefined
+    return meetGuard(way, one, next)
   },
+  inherited: inheritedGuard,
   session(tracer) {
     const cookie = sessionCookie(tracer)
     return cookie ? signInWithCookie(cookie) : undefined
@@ -68,6 +70,8 @@ function call(way: Way, { to, path, args }: ForeignCall): Thing | undefined {
   const callback = args.findLast((one) => one.is === 'function')
   const known = webCalls.get(path)
   if (known) return known(way, args)
+  const said = readMetadata(way, { to, path, args }) ?? callGuard(way, { to, path, args })
+  if (said) return said
   // `routePath(c)`, `setCookie(c, name, value)`
   if (path.startsWith('hono/') && !callback && way.isRequest(first)) return unknown
   // `getServerSession(options)`, `auth()`: an anonymous request has no user.
