@@ -662,7 +662,10 @@ export class Statements {
       return
     }
     // `$order->count = $request->input('count')`: it is what the model has there.
-    const kept = value.is === 'input' && name !== undefined && (owner.is === 'object' ? owner.type : true)
+    const kept =
+      value.is === 'input' &&
+      name !== undefined &&
+      (owner.is === 'object' ? (owner.type ?? owner.like) : true)
     if (kept && scope.module.language === 'php') {
       const column = oneOf(this.tracer.member(owner, name, scope.module))
       if (column.is === 'shaped') value.input.becomes(column.schema)
@@ -694,6 +697,11 @@ export class Statements {
         for (const one of allOf(found))
           if (one.is === 'object' && !one.members.has(name)) one.members.set(name, value)
       }
+    } else if (name && owner.is === 'instance' && scope.module.language === 'php' && to.is === 'member') {
+      // `$order->total = …` of a model that has no such column; the class of the thing itself has a field for it.
+      const isHeld = isKnown(this.tracer.member(owner, name, scope.module))
+      if (!isHeld && this.tracer.contract.isAnswering)
+        this.#replace(to.of, this.#rowWith(owner, name, value, scope), scope)
     } else if (name && /^(?:shaped|instance)$/.test(owner.is) && this.#isOfAnswer(scope)) {
       // `for (const name in row) row[name] = Number(row[name])` says nothing of a single one.
       if (to.is === 'member' || to.at.is === 'text')
