@@ -4,12 +4,14 @@ import { type Call, methodsOf, type Native, type Tracing } from '../../program/n
 import { Noted, once } from '../../program/once'
 import {
   holes,
+  type Located,
   type Module,
   membersOf,
   oneOf,
   outside,
   plainTextOf,
   textOf,
+  unknown,
   type Value,
 } from '../../program/values'
 import { signInBy, signInIn, signInWithCookie, strongest } from '../../sign-in/sign-ins'
@@ -17,14 +19,14 @@ import { isTestFile } from '../../test-files'
 import { each } from '../../types/basics'
 import { Marks, methodOf } from '../marks'
 import type { Reading } from '../routes'
-import { fits } from './anonymous'
 import { constraintsOf } from './constraints'
 import { credentialsIn, sourceWithNames } from './credentials'
-import { filteredAt } from './filter-outcomes'
+import { filteredAt, metAt } from './filter-outcomes'
 import { areFilteredElsewhere } from './filters'
-import { areUnplaced, interceptedAt, sourceOf } from './guards'
+import { areUnplaced, guardIn, interceptedAt, sourceOf } from './guards'
 import { goTogether, onceAround } from './modules'
 import { looksForUser } from './own-checks'
+import { fits } from './path-patterns'
 import { settingNamed, withSettings } from './settings'
 import { noteWay, signInOf } from './sign-in'
 
@@ -42,7 +44,7 @@ interface Chain {
   scope?: readonly Rule[]
   /** The filter chain is switched off there. */
   isIgnored?: true
-  rules: (Rule & { asks: boolean; maybe?: boolean })[]
+  rules: (Rule & { asks: boolean; maybe?: boolean; by?: string })[]
   ways: SignIn[]
   /** It keeps no sessions: whoever has signed in shows it again each time. */
   isStateless?: true
@@ -157,14 +159,16 @@ export function noteSecurity(reading: Reading): void {
   const isMeant = ({ method, paths }: Rule) =>
     (!method || method === contract.method) &&
     (paths.length === 0 || paths.some((one) => own.some((path) => fits(one, path))))
+  const named = namedFilters(tracer)
   const intercepted = [...interceptedAt(reading, isMeant), ...filteredAt(reading)]
-  const isRefused = intercepted.includes(true) && !contract.isOpen
+  const outcomes = intercepted.map(({ refuses }) => refuses)
+  const isRefused = outcomes.includes(true) && !contract.isOpen
   const isElsewhere = areFilteredElsewhere(tracer, file) || areUnplaced(tracer, file)
-  const isClear = !intercepted.includes(undefined) && !isElsewhere
-  const isSpared = intercepted.length > 0 && isClear && !intercepted.includes(true)
+  const isClear = !outcomes.includes(undefined) && !isElsewhere
+  const isSpared = intercepted.length > 0 && isClear && !outcomes.includes(true)
   // If an annotation opens the route, the guard that reads it lets the request pass.
   if (isClear || contract.isOpen) contract.isWatched = false
-  else contract.isWatched ||= intercepted.includes(undefined)
+  else contract.isWatched ||= outcomes.includes(undefined)
   if (all.length > 0 && chains.length === 0 && !isSpared && !isRefused) {
     // Its neighbours ask who people are; how it does is out of sight.
     if (!contract.isOpen && contract.security.size === 0) contract.gaps.add('auth-unknown')
@@ -211,7 +215,11 @@ export function noteSecurity(reading: Reading): void {
     one.ways.length > 0 && (one.rules.some(isMeant) || speaksForAll(one)) ? [one.ways] : [],
   )
   const usual = signInOf(tracer, file) ?? strongest(asked.flatMap(({ usual }) => usual ?? []))
-  const ways = !isSure ? [] : told.length > 0 ? inAll(told) : usual ? [usual] : []
+  const filters = (meant.at(-1)?.by?.split(',') ?? []).flatMap((name) => named.get(name.trim()) ?? [])
+  const read = [...filters.flatMap((one) => metAt(reading, one, usualOfShiro)), ...intercepted].find(
+    ({ by }) => by,
+  )?.by
+  const ways = !isSure ? [] : told.length > 0 ? inAll(told) : (read ?? (usual ? [usual] : []))
   if (ways.length > 0) {
     // What its method asks for is shown as the chain before it says.
     if (usual) contract.security.delete(usual.name)
@@ -363,13 +371,27 @@ const rule =
   }
 
 /** `"/users/**" = "authc"`, as Shiro has it: the first that fits holds there, too. */
-const shiroRule = (path: string, filters: Value | undefined): Chain['rules'][number] => ({
-  paths: [path],
-  asks: !/^\s*anon\b/.test(plainTextOf(filters) ?? ''),
-})
+function shiroRule(path: string, filters: Value | undefined): Chain['rules'][number] {
+  const by = plainTextOf(filters)
+  return { paths: [path], asks: !/^\s*anon\b/.test(by ?? ''), ...(by && { by }) }
+}
+
+/** `factory.setFilters(Map.of("jwt", new JwtFilter()))`: they only stand where rules name them. */
+const shiroFilters = once((): [Value, Module][] => [])
+const namedFilters = once(
+  (tracer: Tracing): Map<string, Located<'function'>> =>
+    new Map(
+      shiroFilters(tracer).flatMap(([all, module]) =>
+        [...membersOf(all)].flatMap(([name, value]): [string, Located<'function'>][] => {
+          const { filter } = guardIn({ tracer, module }, value, /^doFilter/) ?? {}
+          return filter ? [[name, filter]] : []
+        }),
+      ),
+    ),
+)
 
 /** Shiro authenticates by session, unless a filter of the program does it otherwise. */
-const usual = signInWithCookie('JSESSIONID')
+const usualOfShiro = signInWithCookie('JSESSIONID')
 
 /** `/users/** = authc` below `[urls]` */
 export function readShiroFiles(tracer: Tracing): void {
@@ -379,7 +401,7 @@ export function readShiroFiles(tracer: Tracing): void {
     const rules = [...urls.matchAll(/^(\/[^\s=]*)[ \t]*=[ \t]*(\S.*)$/gm)].map(([, path, filters]) =>
       shiroRule(path!, { is: 'text', text: filters! }),
     )
-    if (rules.length > 0) chainsOf(tracer).push({ file, rules, ways: [], usual })
+    if (rules.length > 0) chainsOf(tracer).push({ file, rules, ways: [], usual: usualOfShiro })
   }
 }
 
@@ -443,14 +465,18 @@ export const springSecurity: Record<string, Native> = {
   }),
   'any.setFilterChainDefinitionMap': ({ tracer, args, self, module }) => {
     const rules = [...membersOf(args[0])].map(([path, filters]) => shiroRule(path, filters))
-    if (rules.length > 0) chainsOf(tracer).push({ file: module.path, rules, ways: [], usual })
+    if (rules.length > 0) chainsOf(tracer).push({ file: module.path, rules, ways: [], usual: usualOfShiro })
+    return self
+  },
+  'any.setFilters': ({ tracer, args, self, module }) => {
+    if (/Shiro/.test(pathOf(self))) shiroFilters(tracer).push([args[0] ?? unknown, module])
     return self
   },
   'any.addPathDefinition': ({ tracer, args, self }) => {
     const chain: Chain = ofShiro.in(tracer) ?? {
       rules: [],
       ways: [],
-      usual,
+      usual: usualOfShiro,
     }
     if (chain.rules.length === 0) chainsOf(tracer).push(chain)
     ofShiro.set(tracer, chain)

@@ -15,7 +15,6 @@ import type { Framework } from '../framework'
 import { Marks, meantIn, methodsOfType } from '../marks'
 import { joinPaths, Routers } from '../routes'
 import { statusOf } from '../status'
-import { anonymousRequests } from './anonymous'
 import { noteWraps } from './answer-wraps'
 import { archivePlace } from './archives'
 import { settingsGiven } from './beans'
@@ -353,7 +352,7 @@ export const spring: Framework = {
   readAll,
   standsAt: archivePlace,
   given: settingsGiven,
-  requests: { ...servletRequests, ...anonymousRequests },
+  requests: servletRequests ?? {},
   members: statusNumbers.members ?? {},
   calls: {
     ...statusNumbers.calls,

@@ -1,4 +1,4 @@
-import type { Expression, Pattern, Statement } from '../../code'
+import type { Expression, Pattern, Statement, Type } from '../../code'
 import type { Guard } from '../../program/contract'
 import type { Located, Module, Value } from '../../program/values'
 import { foreignGuard } from '../foreign-guards'
@@ -107,6 +107,9 @@ export class Walk extends Way {
   #enter(to: Of<'function'>, args: Given, self?: Thing): Thing {
     if (this.#running.length > deepest) return unknown
     const { code } = to
+    // What stands behind a method of an interface isn't known.
+    if (code.body.length === 0 && code.returns && !isNothing(code.returns))
+      return callForeign(this, undefined, args, self, code.name)
     this.isUnsure ||= checksSignature.test(code.name || to.name || '') || isWithinGuard(to.within)
     // In scripts, not all functions have a `this` of their own.
     const hasOwn = code.hasThis || to.names.scope.module.language !== 'javascript'
@@ -351,6 +354,8 @@ export class Walk extends Way {
     }
   }
 }
+
+const isNothing = (type: Type): boolean => type.is === 'named' && /^[vV]oid$/.test(type.name)
 
 type Block = Extract<Statement, { is: 'block' }>
 
