@@ -262,7 +262,11 @@ export const inOrder = (one: Extract<Expression, { is: 'choice' }>): readonly Ex
 const isOfSettings = (one: Expression, names: Names): boolean =>
   one.is === 'name'
     ? isSetting.test(one.name) && !names.find(one.name) && !names.scope.isGiven(one.name)
-    : one.is === 'member' && (isSetting.test(one.name) || isOfSettings(one.of, names))
+    : one.is === 'member' && !saysOfRoute(one) && (isSetting.test(one.name) || isOfSettings(one.of, names))
+
+/** `request.routeOptions.config`: the program says it beside the route. */
+const saysOfRoute = ({ of, name }: Extract<Expression, { is: 'member' }>): boolean =>
+  name === 'config' && of.is === 'member' && /^(?:routeOptions|context)$/.test(of.name)
 
 /** The scope that declares a name; without one, that of the module. */
 export function ownerOf(name: string, scope: Scope): Scope {

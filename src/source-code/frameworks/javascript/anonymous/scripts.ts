@@ -6,7 +6,7 @@ import {
   strategyNamed,
 } from '../../../libraries/script-sessions'
 import { fitting } from '../../../program/fitting-pattern'
-import { holes, outside, text, textOf } from '../../../program/values'
+import { holes, outside, text, textOf, unset, type Value } from '../../../program/values'
 import { Thrown } from '../../../sign-in/anonymous/ends'
 import { noToken } from '../../../sign-in/anonymous/foreign'
 import {
@@ -16,6 +16,7 @@ import {
   missing,
   native,
   type Of,
+  objectOf,
   plain,
   started,
   type Thing,
@@ -36,8 +37,10 @@ const checksToken =
 export const scripts: Language = {
   above: 'super',
   call,
-  make(way, { path, args }) {
+  make(way, { to, path, args }) {
     if (path === 'Promise') return promised(way, args[0])
+    // `createError('NO_BADGE', 'Who are you?', 401)` makes a class of errors.
+    if (path === 'fastify.Error') return objectOf({ statusCode: started((to?.data as Value) ?? unset, true) })
     if (path === 'RegExp') return unknown
     return webCalls.get(path)?.(way, args)
   },
