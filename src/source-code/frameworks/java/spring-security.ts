@@ -74,6 +74,7 @@ const takesRules = /^(?:(?:Server)?Http|Web)Security$/
 
 export function readSecurity(tracer: Tracing, type: TypeCode, module: Module): void {
   if (isSwitchedOff(tracer, type, module)) return
+  noteUsualRules(tracer, type, module)
   for (const code of type.methods) {
     const names = [code.returns, ...code.parameters.map((one) => one.type)]
     const isCustomizer = names[0]?.is === 'named' && names[0].name === 'WebSecurityCustomizer'
@@ -97,6 +98,26 @@ export function readSecurity(tracer: Tracing, type: TypeCode, module: Module): v
       chain.ways.length === 0 && signInIn(tracer.program.excerpt(module.path, 1, Number.POSITIVE_INFINITY))
     if (said) chain.ways.push(said)
   }
+}
+
+/** A server of resources without rules of its own asks everybody for a token. */
+function noteUsualRules(tracer: Tracing, type: TypeCode, module: Module): void {
+  const isOne = (code: TypeCode) =>
+    code.bases.some((base) => base.is === 'named' && base.name === 'ResourceServerConfigurerAdapter')
+  const hasRules = (code: TypeCode) =>
+    code.methods.some(
+      ({ parameters: [one] }) => one?.type?.is === 'named' && one.type.name === 'HttpSecurity',
+    )
+  const isNoted = type.marks.some(({ name }) => name === 'EnableResourceServer')
+  const isElsewhere = tracer.program
+    .building('java', 'ResourceServerConfigurerAdapter')
+    .some((other) => goTogether(tracer.program, other.path, module.path))
+  if (isOne(type) ? hasRules(type) : !isNoted || isElsewhere) return
+  chainsOf(tracer).push({
+    file: module.path,
+    rules: [{ paths: [], asks: true }],
+    ways: [signInBy('bearerAuth')],
+  })
 }
 
 /** `class Security extends KeycloakWebSecurityConfigurerAdapter`, unless it has an extractor of its own for tokens */
@@ -239,7 +260,7 @@ const areTorn = (rules: Chain['rules']): boolean =>
 
 /** Packages that may ask for a sign-in by themselves, as the build names them. */
 const guards =
-  /(?:shiro|sa-token|keycloak|pac4j|cas-client|sureness|(?:starter|spring|smallrye)[\w-]*jwt|[-.]sso)\b/i
+  /(?:shiro|sa-token|keycloak|pac4j|cas-client|sureness|hsweb-authorization|(?:starter|spring|smallrye)[\w-]*jwt|[-.]sso)\b/i
 /** Spring Security does so until a program has rules of its own. */
 const springGuards = /(?:starter-(?:security|oauth2|sso)|security-(?:web|config|oauth2))\b/i
 const isBuiltWith = (words: RegExp) =>
