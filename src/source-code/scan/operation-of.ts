@@ -239,12 +239,14 @@ function responsesOf(contract: Contract, schemas: Schemas, note: Note): ScanResp
 /** Such an answer has no parts to tell of. */
 const isOfBytes = /^(?:image|audio|video|font)\/|^application\/(?:octet-stream|pdf|zip|gzip)$/
 
+const isOfText = /^text\/(?!event-stream)|^application\/(?:javascript|xml)$|\+xml$/
+
 function contentOf(replies: readonly Reply[], schemas: Schemas, note: Note): ScanMedia[] {
   const byType = new Map<string, JsonObject[]>()
   for (const reply of replies) {
     if (!reply.mediaType) continue
     const said = reply.schema ?? (reply.typed ? schemas.ofType(reply.typed) : schemas.ofValue(reply.value))
-    const isText = /^text\/(?!event-stream)/.test(reply.mediaType)
+    const isText = isOfText.test(reply.mediaType)
     const isPlain = isEmpty(said) || said.type === 'string'
     const schema = !isPlain
       ? said
