@@ -20,7 +20,7 @@ import type { Way } from './way'
 /** These run their callback later, or on an event. */
 const callsLater =
   /(?:^|\.)(?:on|once|off|addEventListener|set(?:Interval|Timeout|Immediate)|nextTick|queueMicrotask|waitUntil|finally)$/
-const checks = /(?:verif|validat|decode|decrypt|authenticat|introspect|unseal)\w*$/i
+const checks = /(?:verif|validat|decode|decrypt|authenticat|introspect|unseal)\w*$|(?:^|\.)auth$/i
 const makesError =
   /(?:Error|Exception|Unauthorized|Forbidden|Boom)\w*$|^(?:http-errors|createError|@hapi\/boom)\b/i
 
