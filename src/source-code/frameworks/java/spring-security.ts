@@ -74,6 +74,7 @@ const takesRules = /^(?:(?:Server)?Http|Web)Security$/
 
 export function readSecurity(tracer: Tracing, type: TypeCode, module: Module): void {
   if (isSwitchedOff(tracer, type, module)) return
+  noteUsualRules(tracer, type, module)
   for (const code of type.methods) {
     const names = [code.returns, ...code.parameters.map((one) => one.type)]
     const isCustomizer = names[0]?.is === 'named' && names[0].name === 'WebSecurityCustomizer'
@@ -97,6 +98,26 @@ export function readSecurity(tracer: Tracing, type: TypeCode, module: Module): v
       chain.ways.length === 0 && signInIn(tracer.program.excerpt(module.path, 1, Number.POSITIVE_INFINITY))
     if (said) chain.ways.push(said)
   }
+}
+
+/** A server of resources without rules of its own asks everybody for a token. */
+function noteUsualRules(tracer: Tracing, type: TypeCode, module: Module): void {
+  const isOne = (code: TypeCode) =>
+    code.bases.some((base) => base.is === 'named' && base.name === 'ResourceServerConfigurerAdapter')
+  const hasRules = (code: TypeCode) =>
+    code.methods.some(
+      ({ parameters: [one] }) => one?.type?.is === 'named' && one.type.name === 'HttpSecurity',
+    )
+  const isNoted = type.marks.some(({ name }) => name === 'EnableResourceServer')
+  const isElsewhere = tracer.program
+    .building('java', 'ResourceServerConfigurerAdapter')
+    .some((other) => goTogether(tracer.program, other.path, module.path))
+  if (isOne(type) ? hasRules(type) : !isNoted || isElsewhere) return
+  chainsOf(tracer).push({
+    file: module.path,
+    rules: [{ paths: [], asks: true }],
+    ways: [signInBy('bearerAuth')],
+  })
 }
 
 /** `class Security extends KeycloakWebSecurityConfigurerAdapter`, unless it has an extractor of its own for tokens */
@@ -239,7 +260,7 @@ const areTorn = (rules: Chain['rules']): boolean =>
 
 /** Packages that may ask for a sign-in by themselves, as the build names them. */
 const guards =
-  /(?:shiro|sa-token|keycloak|pac4j|cas-client|sureness|(?:starter|spring|smallrye)[\w-]*jwt|[-.]sso)\b/i
+  /(?:shiro|sa-token|keycloak|pac4j|cas-client|sureness|hsweb-authorization|(?:starter|spring|smallrye)[\w-]*jwt|[-.]sso)\b/i
 /** Spring Security does so until a program has rules of its own. */
 const springGuards = /(?:starter-(?:security|oauth2|sso)|security-(?:web|config|oauth2))\b/i
 const isBuiltWith = (words: RegExp) =>
@@ -298,8 +319,12 @@ const methodIn = (one: Value): string | undefined =>
     ? /HttpMethod\.([A-Z]+)$/.exec(one.path)?.[1]
     : /^(?:GET|HEAD|POST|PUT|PATCH|DELETE|OPTIONS)$/.exec(plainTextOf(one) ?? '')?.[0]
 
+/** `EndpointRequest.toAnyEndpoint()` means what Spring itself answers. */
+const isOfEndpoints = (one: Value): boolean => one.is === 'outside' && /\bEndpointRequest\./.test(one.path)
+
 /** One that says neither a path nor a method holds for something that is out of sight. */
 function ruleOf(values: readonly Value[]): Rule[] {
+  if (values.some(isOfEndpoints)) return [{ paths: ['/actuator/**'] }]
   const method = values.map(methodIn).find(Boolean)
   const paths = values.flatMap((one) => (methodIn(one) ? [] : (patternIn(one) ?? [])))
   const isKnown = paths.length > 0 || (method !== undefined && values.length === 1)
@@ -313,9 +338,15 @@ const match: Native = ({ args, tracer, module }) => {
   const values = args.flatMap((one) => (one.is === 'list' ? one.items : [one]))
   // `mvc.pattern("/users/**")`, `antMatcher(GET, "/users/**")`: each has a method of its own.
   const made = values.flatMap((one): (readonly Value[])[] =>
-    one.is === 'outside' && one.args ? [one.args] : isOwnMatcher(one) ? [[...membersOf(one).values()]] : [],
+    one.is === 'outside' && one.args && !isOfEndpoints(one)
+      ? [one.args]
+      : isOwnMatcher(one)
+        ? [[...membersOf(one).values()]]
+        : [],
   )
-  const plain = values.filter((one) => !(one.is === 'outside' && one.args) && !isOwnMatcher(one))
+  const plain = values.filter(
+    (one) => isOfEndpoints(one) || (!(one.is === 'outside' && one.args) && !isOwnMatcher(one)),
+  )
   const rules = [...ruleOf(plain), ...made.flatMap(ruleOf)]
   return outside('spring.matched', rules.length > 0 ? { data: rules } : {})
 }

@@ -54,8 +54,11 @@ export class Expressions {
       case 'name':
         return this.#named(one, names)
       case 'member': {
-        const found = this.way.member(this.way.evaluate(one.of, names), one.name)
-        const isOpen = found.is === 'plain' && !found.isMissed && isOfSettings(one.of, names)
+        const of = this.way.evaluate(one.of, names)
+        const found = this.way.member(of, one.name)
+        // Constants of a class are no settings: `ConfigNames.TOKEN_HEADER`.
+        const isOfClass = of.is === 'started' && of.value.is === 'type'
+        const isOpen = found.is === 'plain' && !found.isMissed && !isOfClass && isOfSettings(one.of, names)
         return isOpen ? unknown : found
       }
       case 'item': {
@@ -262,7 +265,11 @@ export const inOrder = (one: Extract<Expression, { is: 'choice' }>): readonly Ex
 const isOfSettings = (one: Expression, names: Names): boolean =>
   one.is === 'name'
     ? isSetting.test(one.name) && !names.find(one.name) && !names.scope.isGiven(one.name)
-    : one.is === 'member' && (isSetting.test(one.name) || isOfSettings(one.of, names))
+    : one.is === 'member' && !saysOfRoute(one) && (isSetting.test(one.name) || isOfSettings(one.of, names))
+
+/** `request.routeOptions.config`: the program says it beside the route. */
+const saysOfRoute = ({ of, name }: Extract<Expression, { is: 'member' }>): boolean =>
+  name === 'config' && of.is === 'member' && /^(?:routeOptions|context)$/.test(of.name)
 
 /** The scope that declares a name; without one, that of the module. */
 export function ownerOf(name: string, scope: Scope): Scope {

@@ -98,6 +98,9 @@ export class Walk extends Way {
     if (to.is === 'native') return to.does(args)
     if (to.is === 'function') return this.#enter(to, args, self)
     const value = to.is === 'started' ? to.value : undefined
+    // `app.decorate('authenticate', …)`
+    const added = value?.is === 'outside' ? this.tracer.added.get(value.path) : undefined
+    if (added?.is === 'function') return this.call(this.started(added, true), args, self)
     return callForeign(this, value?.is === 'outside' ? value : undefined, args, self)
   }
 
