@@ -64,6 +64,36 @@ test('a connection that another one overtakes changes nothing', async () => {
   })
 })
 
+test('what was asked of the connection before comes too late, whatever it was', async () => {
+  let answer = () => {}
+  const later = new Promise<void>((resolve) => (answer = resolve))
+  const slowly =
+    <Answer>(value: Answer) =>
+    (id: string) =>
+      id === 'shop' ? later.then(() => value) : Promise.resolve(value)
+  const users = { name: 'users' }
+  const listTables = vi.fn<Host['listTables']>(async () => ({ success: true, tables: [users] }))
+  const state = await start(
+    serving([], {
+      listTables,
+      tableColumns: slowly({ success: true as const, columns }),
+      tableSample: slowly({ success: true as const, rows }),
+      listForeignKeys: slowly({ success: true as const, foreignKeys: [{} as never] }),
+    }),
+  )
+  await state().connect('shop')
+  const { ensureColumns, loadSample, ensureForeignKeys, refresh } = state()
+  const asked = [ensureColumns(users), loadSample(users), ensureForeignKeys()]
+  listTables.mockImplementationOnce(slowly({ success: true as const, tables: [{ name: 'of the shop' }] }))
+  const refreshed = refresh()
+  await state().connect('other')
+  const before = state()
+  answer()
+  expect(await Promise.all(asked)).toEqual([undefined, undefined, []])
+  await refreshed
+  expect(state()).toEqual(before)
+})
+
 test('the last connection that worked is remembered, until the user leaves or deletes it', async () => {
   const host = serving([], {
     listTables: async (id) =>

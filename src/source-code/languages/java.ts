@@ -390,6 +390,14 @@ function expression(node: Syntax | undefined): Expression {
         expression(node.get('left')),
         expression(node.get('right')),
       )
+    case 'instanceof_expression': {
+      // `handler instanceof HandlerMethod method`
+      const [name, noted] = [node.get('name'), node.get('right')]
+      const left = expression(node.get('left'))
+      const of: Expression =
+        name && noted ? { is: 'called', name: name.text, of: left, type: type(noted) } : left
+      return { is: 'other', parts: [of, { is: 'type', type: type(noted) }], gives: 'boolean' }
+    }
     case 'unary_expression':
       return node.get('operator')?.text === '!'
         ? { is: 'not', of: expression(node.get('operand')) }

@@ -485,7 +485,7 @@ function functionCode(node: Syntax, name: string, doc?: string): FunctionCode {
     ...(doc && { doc }),
     ...(hidden && { hidden }),
     ...(node.type === 'method_definition' && node.says('get') && { computed: true }),
-    ...(node.type !== 'arrow_function' && /\bthis\b/.test(body?.text ?? '') && { hasThis: true }),
+    ...(node.type !== 'arrow_function' && /\b(?:this|super)\b/.test(body?.text ?? '') && { hasThis: true }),
   }
 }
 

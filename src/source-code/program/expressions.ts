@@ -1,3 +1,4 @@
+import { listOf } from '../../base/record'
 import { type Argument, type Expression, type Field, named, type Type } from '../code'
 import type { LanguageId } from '../languages/languages'
 import { mergedObject } from './builtins'
@@ -21,6 +22,7 @@ import {
   holes,
   type Input,
   isKnown,
+  isNothing,
   isSureError,
   isUndefined,
   keyOf,
@@ -313,7 +315,7 @@ export class Expressions {
     const found = this.#member(of, name, scope)
     if (isLent && found.is !== 'object') this.members.doubt(of, name)
     const [home] = isOwner && of.is === 'module' ? of.modules : []
-    return home ? this.#owner(found, name, home) : found
+    return home ? this.#owner(found, name, home) : ifThere(one, of, found)
   }
 
   /** `mod router; pub fn router() { router::build() }`: no function has anything in it. */
@@ -743,7 +745,8 @@ export class Expressions {
       ...(!one.args.some(({ spread }) => spread) && { scope }),
       ...given,
     }
-    return one.makes && to.is === 'function' ? this.#made(to, call) : this.tracer.invoke(to, call)
+    const found = one.makes && to.is === 'function' ? this.#made(to, call) : this.tracer.invoke(to, call)
+    return one.to.is === 'member' ? ifThere(one.to, self, found) : found
   }
 
   /** What a handler reads only to log it is no parameter of the operation. That it has a body is still noted. */
@@ -902,3 +905,15 @@ const unsure = (value: Value): Value =>
 
 const copyOf = (value: Value): Value =>
   value.is === 'object' ? { ...value, members: new Map(value.members) } : value
+
+/** What `?->` finds: nothing, where there may be nothing to look in. */
+function ifThere(
+  { isIfThere }: Extract<Expression, { is: 'member' }>,
+  of: Value | undefined,
+  found: Value,
+): Value {
+  const mayLack = (value: Value) =>
+    value.is === 'shaped' ? listOf(value.schema.type).includes('null') : isNothing(value)
+  if (!isIfThere || !isKnown(found) || !allOf(of).some(mayLack) || allOf(found).some(isNothing)) return found
+  return { is: 'either', of: [...allOf(found), constant(null)] }
+}

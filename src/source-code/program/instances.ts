@@ -122,6 +122,9 @@ export class Instances {
       if (thing?.is === 'outside' && thing.data !== undefined) return thing
       // An object of this type keeps what is known of its members.
       if (one.is === 'object') this.#note(one, typed)
+      // So does a row of a store, with what was loaded beside it.
+      const row = one.is === 'object' && !one.type ? oneOf(one.like?.[0]) : unknown
+      if (row.is === 'instance' && this.#isWithin(typed, row.typed)) return value
       if (one.is === 'object' && !isVague(typed.type) && this.#saysMore(typed, one.type)) {
         // `{ user } | { error }`: each of them may come.
         const all = allOf(value).map((each) => (each.is === 'object' ? { ...each, type: typed } : each))

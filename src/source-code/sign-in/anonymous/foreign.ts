@@ -47,7 +47,7 @@ export function callForeign(
   if (to && way.isRequest(first) && next?.is === 'native') return way.meet(to, next)
   const isRequest = args.some((one) => way.isRequest(one))
   // `sso.middleware(options)(request, next)`: it may refuse the request.
-  way.isUnsure ||= !to && !method && way.isRequest(first) && next?.is === 'native'
+  way.isUnsure ||= !to && !isHarmless(method) && way.isRequest(first) && next?.is === 'native'
   const isOther = isHarmless(path)
   // Harmless functions, such as loggers, don't refuse a request.
   if (isRequest && !isOther) way.isShown = true
@@ -89,8 +89,13 @@ const lacksSomething = (one: Thing): boolean =>
 /** `new CustomError('Unauthorized', 401)` of a package, `createError(401)` */
 export function errorOf(path: string, args: readonly Thing[]): Of<'object'> {
   const said = args.flatMap((one) => (one.is === 'plain' && one.value !== undefined ? [one.value] : []))
+  // `HttpStatus.FORBIDDEN`
+  const names = args.flatMap((one) =>
+    one.is === 'started' && one.value.is === 'outside' ? [one.value.path] : [],
+  )
   const status =
     said.find((one) => typeof one === 'number' && one >= 400 && one < 600) ??
+    names.map((one) => statusNamed(one.split('.').at(-1)!)).find(Boolean) ??
     statusNamed(path.split(/[.\\]/).at(-1) ?? '')
   return objectOf({
     name: plain(path),

@@ -6,7 +6,7 @@ import {
   strategyNamed,
 } from '../../../libraries/script-sessions'
 import { fitting } from '../../../program/fitting-pattern'
-import { holes, outside, text, textOf } from '../../../program/values'
+import { holes, outside, text, textOf, unset, type Value } from '../../../program/values'
 import { Thrown } from '../../../sign-in/anonymous/ends'
 import { noToken } from '../../../sign-in/anonymous/foreign'
 import {
@@ -16,6 +16,7 @@ import {
   missing,
   native,
   type Of,
+  objectOf,
   plain,
   started,
   type Thing,
@@ -24,6 +25,7 @@ import {
 import type { ForeignCall, Language, Way } from '../../../sign-in/anonymous/way'
 import { foreignGuard } from '../../../sign-in/foreign-guards'
 import { signInBy, signInWithCookie } from '../../../sign-in/sign-ins'
+import { callGuard, inheritedGuard, meetGuard, readMetadata } from './nest-request'
 import { webCalls } from './web-request'
 
 // What scripts and their packages do with an anonymous request.
@@ -35,8 +37,10 @@ const checksToken =
 export const scripts: Language = {
   above: 'super',
   call,
-  make(way, { path, args }) {
+  make(way, { to, path, args }) {
     if (path === 'Promise') return promised(way, args[0])
+    // `createError('NO_BADGE', 'Who are you?', 401)` makes a class of errors.
+    if (path === 'fastify.Error') return objectOf({ statusCode: started((to?.data as Value) ?? unset, true) })
     if (path === 'RegExp') return unknown
     return webCalls.get(path)?.(way, args)
   },
@@ -46,8 +50,9 @@ export const scripts: Language = {
       return way.call(strategy(way, [{ is: 'list', items: names }]), [next])
     }
     if (one.is === 'outside' && one.path === lenientToken) way.signIns.push(signInBy('bearerAuth'))
-    return undefined
+    return meetGuard(way, one, next)
   },
+  inherited: inheritedGuard,
   session(tracer) {
     const cookie = sessionCookie(tracer)
     return cookie ? signInWithCookie(cookie) : undefined
@@ -68,6 +73,8 @@ function call(way: Way, { to, path, args }: ForeignCall): Thing | undefined {
   const callback = args.findLast((one) => one.is === 'function')
   const known = webCalls.get(path)
   if (known) return known(way, args)
+  const said = readMetadata(way, { to, path, args }) ?? callGuard(way, { to, path, args })
+  if (said) return said
   // `routePath(c)`, `setCookie(c, name, value)`
   if (path.startsWith('hono/') && !callback && way.isRequest(first)) return unknown
   // `getServerSession(options)`, `auth()`: an anonymous request has no user.
