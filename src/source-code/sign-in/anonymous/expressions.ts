@@ -54,8 +54,11 @@ export class Expressions {
       case 'name':
         return this.#named(one, names)
       case 'member': {
-        const found = this.way.member(this.way.evaluate(one.of, names), one.name)
-        const isOpen = found.is === 'plain' && !found.isMissed && isOfSettings(one.of, names)
+        const of = this.way.evaluate(one.of, names)
+        const found = this.way.member(of, one.name)
+        // Constants of a class are no settings: `ConfigNames.TOKEN_HEADER`.
+        const isOfClass = of.is === 'started' && of.value.is === 'type'
+        const isOpen = found.is === 'plain' && !found.isMissed && !isOfClass && isOfSettings(one.of, names)
         return isOpen ? unknown : found
       }
       case 'item': {

@@ -24,6 +24,7 @@ import {
 } from '../../../sign-in/anonymous/things'
 import type { ForeignCall, Language, Way } from '../../../sign-in/anonymous/way'
 import { foreignGuard } from '../../../sign-in/foreign-guards'
+import { isHarmless } from '../../../sign-in/names'
 import { signInBy, signInWithCookie } from '../../../sign-in/sign-ins'
 import { callGuard, inheritedGuard, meetGuard, readMetadata } from './nest-request'
 import { webCalls } from './web-request'
@@ -110,7 +111,7 @@ function call(way: Way, { to, path, args }: ForeignCall): Thing | undefined {
       return fits(pattern, first)
     }
   }
-  if (/(?:^|passport\.|default\.)authenticate$/.test(path) && /passport/.test(path))
+  if (/(?:^|passport\.|default\.)auth(?:enticate|orize)$/.test(path) && /passport/.test(path))
     return strategy(way, args)
   // `expressjwt({ secret })` creates middleware, and isn't called with the request yet.
   const isLenient =
@@ -119,6 +120,9 @@ function call(way: Way, { to, path, args }: ForeignCall): Thing | undefined {
     const made = outside(`${path}()`)
     if (foreignGuard(made).does === 'asks') return started(made, true)
   }
+  // `logger('short')(request, response, next)`
+  const isOfRequest = args.some((one) => way.isRequest(one) || isMissing(one))
+  if (to && !callback && !isOfRequest && isHarmless(path)) return started(outside(`${path}()`), true)
   if (!checksToken.test(path) || !isMissing(first)) return undefined
   way.miss()
   way.look('header', 'Authorization')
