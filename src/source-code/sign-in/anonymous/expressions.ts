@@ -2,9 +2,10 @@ import type { Argument, Expression } from '../../code'
 import type { Scope, Value } from '../../program/values'
 import { Thrown } from './ends'
 import { callForeign } from './foreign'
-import type { Members } from './members'
+import { isConstant, type Members } from './members'
 import { and, compared, not, or, same } from './operators'
-import { callList, callText } from './texts'
+import { wordsIn } from './responses'
+import { callList, callText, isAmong } from './texts'
 import {
   decided,
   type Given,
@@ -14,7 +15,6 @@ import {
   type Of,
   objectOf,
   plain,
-  something,
   type Thing,
   unknown,
 } from './things'
@@ -22,6 +22,8 @@ import type { Way } from './way'
 
 /** Names of settings, which each installation may change. */
 const isSetting = /config|settings?$|^env$|flags|features/i
+
+const readsSetting = /^(?:name|member|item|call)$/
 
 /** How methods call the class that they are of. */
 const isOwnType = /^(?:self|Self|static)$/
@@ -39,6 +41,12 @@ export class Expressions {
   ) {}
 
   evaluate(one: Expression, names: Names): Thing {
+    const found = this.#valueOf(one, names)
+    if (!readsSetting.test(one.is) || this.way.truthOf(found) !== undefined) return found
+    return this.way.language.setting?.(this.way, one, names) ?? found
+  }
+
+  #valueOf(one: Expression, names: Names): Thing {
     switch (one.is) {
       case 'text':
       case 'constant':
@@ -48,7 +56,9 @@ export class Expressions {
         const said = parts.map((part) => (part.is === 'plain' ? String(part.value ?? '') : undefined))
         // `decipher.update(token) + decipher.final()`: without a token, the result is missing, too.
         if (parts.some(isMissing) && (said.includes(undefined) || parts.every(isMissing))) return missing
-        return said.includes(undefined) ? something : plain(said.join(''))
+        return said.includes(undefined)
+          ? { is: 'unknown', isThere: true, says: parts.map((part) => wordsIn(part)).join('') }
+          : plain(said.join(''))
       }
       case 'name':
         return this.#named(one, names)
@@ -105,9 +115,11 @@ export class Expressions {
       case 'block':
         return this.way.block(one, names)
       case 'other': {
-        if (one.parts.length === 0) return plain(undefined)
+        if (one.parts.length === 0) return one.gives ? unknown : plain(undefined)
         const parts = one.parts.map((part) => this.way.evaluate(part, names))
-        const known = one.compares ? compared(one.compares, parts) : this.members.isOf(parts)
+        const [left, right] = parts
+        if (one.isIn && left && right?.is === 'list') return isAmong(left, right.items)
+        const known = one.compares ? compared(one.compares, parts) : this.way.isOf(left, right)
         if (known !== undefined) return plain(known)
         // `token.length > 0`, `user instanceof User`
         if (one.gives === 'boolean' && parts.some(isMissing)) return decided(false)
@@ -138,7 +150,8 @@ export class Expressions {
         tracer.evaluate({ is: 'name', name, ...(isFunction && { isFunction }) }, scope),
       )
     known.set(key, value)
-    const found = this.way.started(value, !scope.find(name) || scope.isFixed(name) || scope.isGiven(name))
+    const isFixed = !scope.find(name) || scope.isFixed(name) || scope.isGiven(name) || isConstant.test(name)
+    const found = this.way.started(value, isFixed)
     return found === unknown ? (language.named?.(this.way, name) ?? found) : found
   }
 
@@ -193,7 +206,11 @@ export class Expressions {
     const { way } = this
     const { to } = one
     const given = () => this.#given(one.args, names)
-    if (this.#isAbove(to)) return way.callAbove('constructor', given(), names)
+    // `super()` of Python is the object itself.
+    if (this.#isAbove(to))
+      return way.module.language === 'python'
+        ? (names.object ?? unknown)
+        : way.callAbove('constructor', given(), names)
     if (to.is !== 'member') {
       const called = way.evaluate(to, names)
       const args = given()

@@ -2,6 +2,7 @@ import { statusNamed } from '../../frameworks/status'
 import type { Outside } from '../../program/values'
 import { isHarmless } from '../names'
 import { Thrown } from './ends'
+import { statusIn } from './responses'
 import {
   type Given,
   isMissing,
@@ -87,10 +88,11 @@ const lacksSomething = (one: Thing): boolean =>
     ))
 
 /** `new CustomError('Unauthorized', 401)` of a package, `createError(401)` */
-export function errorOf(path: string, args: readonly Thing[]): Of<'object'> {
-  const said = args.flatMap((one) => (one.is === 'plain' && one.value !== undefined ? [one.value] : []))
+export function errorOf(path: string, args: Given): Of<'object'> {
+  const all = [...args, ...(args.named?.values() ?? [])]
+  const said = all.flatMap((one) => (one.is === 'plain' && one.value !== undefined ? [one.value] : []))
   const status =
-    said.find((one) => typeof one === 'number' && one >= 400 && one < 600) ??
+    all.map(statusIn).find((one) => one !== undefined && one >= '400') ??
     statusNamed(path.split(/[.\\]/).at(-1) ?? '')
   return objectOf({
     name: plain(path),

@@ -14,7 +14,7 @@ const catchesAll = /^(?:Throwable|(?:Base)?Exception|Error|RuntimeException)$/
 const shortName = (path: string) => path.split(/[.\\]/).at(-1)!
 
 /** `Abilities::EDIT` */
-const isConstant = /^[A-Z][A-Z\d_]+$/
+export const isConstant = /^[A-Z][A-Z\d_]+$/
 
 /** The members of objects while one request is handled: the program's own objects may change on the way. */
 export class Members {
@@ -39,6 +39,9 @@ export class Members {
         const method = this.methodOf(of.type, name)
         if (method?.code.computed) return this.way.call({ ...method, self: of }, [])
         if (method) return { ...method, self: of }
+        // `status_code = 401` in the class of an error
+        const shared = of.type?.code.fields.find((field) => field.name === name && field.fixed)
+        if (shared?.value) return this.way.evaluate(shared.value, new Names(of.type!.module.scope))
         return of.type || of.members.has('...') ? unknown : plain(undefined)
       }
       case 'list':
@@ -126,7 +129,7 @@ export class Members {
   }
 
   /** `error instanceof NotFound`, for an error created on this execution path */
-  isOf([of, type]: readonly Thing[]): boolean | undefined {
+  isOf(of: Thing | undefined, type: Thing | undefined): boolean | undefined {
     if (of?.is !== 'object' || type?.is !== 'started') return undefined
     const { value } = type
     if (value.is === 'type') {

@@ -2,6 +2,7 @@ import { sourceOf } from '../../frameworks/handler-code'
 import { isKeyHeader } from '../../frameworks/ways-to-sign-in'
 import type { Guard, SignIn } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
+import type { Located } from '../../program/values'
 import { order, signInBy, signInIn, signInWithCookie, signInWithHeader, signInWithQuery } from '../sign-ins'
 import type { Language, Looked, Way } from './way'
 import type { Outcome } from './ways'
@@ -25,13 +26,16 @@ export function signInsOf(
   const [by, ...or] =
     found.size > 0 || isOther
       ? [...found.values()].sort((one, another) => order.indexOf(one.name) - order.indexOf(another.name))
-      : (language.user?.(tracer) ?? [signInIn(wordsOf(tracer, ways))])
+      : (language.user?.(tracer, lookersOf(ways)) ?? [signInIn(wordsOf(tracer, ways))])
   return by ? { by, or: or.flatMap((one) => one ?? []) } : {}
 }
 
 /** The functions that looked for credentials. */
+const lookersOf = (ways: readonly Way[]): Located<'function'>[] => ways.flatMap(({ lookers }) => [...lookers])
 const wordsOf = (tracer: Tracing, ways: readonly Way[]): string =>
-  ways.flatMap(({ lookers }) => [...lookers].map((one) => sourceOf(tracer, one))).join('\n')
+  lookersOf(ways)
+    .map((one) => sourceOf(tracer, one))
+    .join('\n')
 
 /** One function may read a bearer token from `Authorization`, and another a name and a password. */
 function signInsAt(tracer: Tracing, language: Language, way: Way, one: Looked): (SignIn | undefined)[] {

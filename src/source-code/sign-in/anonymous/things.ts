@@ -29,8 +29,11 @@ export type Thing =
   | { is: 'native'; does: (args: Given) => Thing }
   /** Created when the program started. */
   | { is: 'started'; value: Value }
-  /** `isThere`: unknown, but truthy. `isMissed`: it may depend on the request being anonymous. */
-  | { is: 'unknown'; isThere?: true; isMissed?: true }
+  /**
+   * `isThere`: unknown, but truthy. `isMissed`: it may depend on the request being anonymous. `says`: the known parts of
+   * a text.
+   */
+  | { is: 'unknown'; isThere?: true; isMissed?: true; says?: string }
 
 export type Of<Kind extends Thing['is']> = Extract<Thing, { is: Kind }>
 
@@ -47,6 +50,9 @@ export const native = (does: (args: Given) => Thing): Thing => ({ is: 'native', 
 export const missing: Thing = { is: 'plain', value: undefined, isMissed: true }
 /** The outcome of a test that a missing credential decides. */
 export const decided = (holds: boolean): Thing => ({ is: 'plain', value: holds, isMissed: true })
+
+/** The outcome of a test; unknown where only the running program knows. */
+export const tested = (holds: boolean | undefined): Thing => (holds === undefined ? unknown : plain(holds))
 
 export const isMissing = (one: Thing | undefined): boolean =>
   one?.is === 'plain' && one.isMissed === true && one.value === undefined
