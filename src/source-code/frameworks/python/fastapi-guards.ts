@@ -14,14 +14,14 @@ import {
   typedIn,
   type Value,
 } from '../../program/values'
+import { missing, unknown } from '../../sign-in/anonymous/things'
 import { foreignGuard } from '../../sign-in/foreign-guards'
 import { signInBy, signInWithCookie, signInWithHeader } from '../../sign-in/sign-ins'
 import { showAddress } from '../addresses-seen'
 import type { Reading } from '../routes'
-import { anonymousIn } from './anonymous'
-import type { Fact, Facts } from './anonymous-values'
+import { answererOf, type Fact, type Facts, outcomeOf } from './anonymous'
 import { aboveOf, askedBy, calledOf, dependedOn, parametersOf, sourceOf } from './fastapi-dependencies'
-import { answererOf, decoratorsOf, guardOf, nameSession } from './guards'
+import { decoratorsOf, nameSession } from './guards'
 import { followMiddleware, middlewareIn } from './middleware'
 import { showsWho } from './words'
 
@@ -110,7 +110,7 @@ function meetAll(reading: Reading, own: readonly Value[], handler: Value): void 
   const { code, scope } = shownBy(handler)
   const facts = factsFor(reading, code.parameters, scope)
   contract.guards.push(...decoratorsOf(tracer, handler))
-  if (!isDone()) contract.guards.push(answererOf(anonymousIn(tracer, handler, facts)))
+  if (!isDone()) contract.guards.push(answererOf(tracer, handler, facts))
 }
 
 /** Follows something that a handler depends on with an anonymous request; gives back what the handler gets of it. */
@@ -121,30 +121,29 @@ function meet(reading: Reading, value: Value, typed?: Typed, of?: Parameter): Fa
   if (scheme) {
     const { by, isOptional } = scheme
     contract.guards.push({ does: isOptional ? 'passes' : 'asks', ...(by && { by }) })
-    return 'missing'
+    return missing
   }
   if (on.is === 'outside') {
     if (!isOfFramework(on)) contract.guards.push(foreignGuard(on))
-    return undefined
+    return unknown
   }
   if (on.is === 'type') {
     factsFor(reading, parametersOf(reading, on), on.module.scope)
-    return undefined
+    return unknown
   }
   const to = on.is === 'function' ? on : calledOf(reading, on)
   if (!to) {
     contract.guards.push({ does: 'unknown' })
-    return undefined
+    return unknown
   }
   const before = contract.guards.length
   const facts = factsFor(reading, askedBy(to.code), to.scope, true)
-  const outcome = anonymousIn(reading.tracer, to, facts)
+  const { guard, gives } = outcomeOf(reading.tracer, to, facts)
   // A scheme of the framework says more than what is read besides.
-  const by = contract.guards.slice(before).find((one) => one.by)?.by ?? outcome.by
-  const guard = guardOf(outcome)
+  const by = contract.guards.slice(before).find((one) => one.by)?.by ?? guard.by
   const isHidden = guard.does === 'passes' && askedBy(to.code) !== to.code.parameters
   contract.guards.push({ does: isHidden ? 'unknown' : guard.does, ...(by && { by }) })
-  return outcome.gives
+  return gives
 }
 
 const isOfFramework = ({ path }: Outside) => /^(?:fastapi|starlette)\b/.test(path)
@@ -184,7 +183,7 @@ function factsFor(
       if (!by) continue
       const isRequired = source.args[0]?.value.is === 'other' || (source.args.length === 0 && !one.optional)
       contract.guards.push({ does: isRequired && one.type?.is !== 'nullable' ? 'asks' : 'passes', by })
-      facts.set(one.name, 'missing')
+      facts.set(one.name, missing)
     }
   }
   return facts

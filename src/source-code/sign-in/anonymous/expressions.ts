@@ -1,11 +1,11 @@
 import type { Argument, Expression } from '../../code'
-import type { Scope, Value } from '../../program/values'
+import { oneOf, type Scope, type Value } from '../../program/values'
 import { Thrown } from './ends'
 import { callForeign } from './foreign'
 import { isConstant, type Members } from './members'
 import { and, compared, not, or, same } from './operators'
 import { wordsIn } from './responses'
-import { callList, callText, isAmong } from './texts'
+import { callList, callMissing, callText, isAmong } from './texts'
 import {
   decided,
   type Given,
@@ -31,6 +31,9 @@ const isOwnType = /^(?:self|Self|static)$/
 /** Caches what the names of each scope evaluate to. */
 const meanings = new WeakMap<Scope, Map<string, Value>>()
 
+/** Caches what calls evaluate to. */
+const started = new WeakMap<Call, Value>()
+
 type Call = Extract<Expression, { is: 'call' }>
 
 /** Evaluates expressions on one execution path. */
@@ -43,7 +46,18 @@ export class Expressions {
   evaluate(one: Expression, names: Names): Thing {
     const found = this.#valueOf(one, names)
     if (!readsSetting.test(one.is) || this.way.truthOf(found) !== undefined) return found
-    return this.way.language.setting?.(this.way, one, names) ?? found
+    const setting = this.way.language.setting?.(this.way, one, names)
+    if (setting || found !== unknown || one.is !== 'call' || !isOfStart(one, names)) return setting ?? found
+    return this.#started(one, names.scope)
+  }
+
+  /** `plugins.get(settings.SIGN_IN)`: what the program has made at its start says more than this path. */
+  #started(one: Call, scope: Scope): Thing {
+    const { tracer } = this.way
+    const known = started.get(one) ?? tracer.limited(1000, () => tracer.evaluate(one, scope))
+    started.set(one, known)
+    const value = oneOf(known)
+    return /^(?:instance|object)$/.test(value.is) ? this.way.started(value, false) : unknown
   }
 
   #valueOf(one: Expression, names: Names): Thing {
@@ -121,6 +135,8 @@ export class Expressions {
         if (one.isIn && left && right?.is === 'list') return isAmong(left, right.items)
         const known = one.compares ? compared(one.compares, parts) : this.way.isOf(left, right)
         if (known !== undefined) return plain(known)
+        // `'id' in order`
+        if (one.gives === 'boolean' && parts.length === 1 && left?.is === 'plain') return left
         // `token.length > 0`, `user instanceof User`
         if (one.gives === 'boolean' && parts.some(isMissing)) return decided(false)
         return parts.length === 1 && isMissing(parts[0]) ? missing : unknown
@@ -229,7 +245,10 @@ export class Expressions {
     const [first = unknown] = args
     if (to.name === 'catch' || to.name === 'finally') return self
     if (to.name === 'then' && self.is !== 'object') return way.call(first, [self])
-    if (self.is === 'plain' && typeof self.value === 'string') return callText(self.value, to.name, args)
+    if (self.is === 'plain' && typeof self.value === 'string')
+      return self.isMissed && self.value === ''
+        ? callMissing(self, to.name, args)
+        : callText(self.value, to.name, args)
     if (self.is === 'list') return callList(way, self.items, to.name, args)
     const called = way.member(self, to.name)
     if (one.makes) return way.make(called, args)
@@ -251,6 +270,15 @@ export class Expressions {
     if (one.is === 'call') return this.way.module.language === 'python' && this.#isAbove(one.to)
     return above !== undefined && one.is === 'name' && one.name === above
   }
+}
+
+/** Whether an expression has no variables of a function that is followed. */
+function isOfStart(one: Expression, names: Names): boolean {
+  if (one.is === 'name') return one.name !== 'this' && !names.find(one.name)
+  if (one.is === 'member') return isOfStart(one.of, names)
+  if (one.is === 'call')
+    return isOfStart(one.to, names) && one.args.every(({ value }) => isOfStart(value, names))
+  return one.is === 'text' || one.is === 'constant'
 }
 
 /** `log.debug(…)` */

@@ -6,13 +6,13 @@ import { statusIn } from './responses'
 import {
   type Given,
   isMissing,
-  missing,
   type Of,
   objectOf,
   plain,
   something,
   type Thing,
   unknown,
+  vain,
 } from './things'
 import type { Way } from './way'
 
@@ -22,7 +22,7 @@ import type { Way } from './way'
 const callsLater =
   /(?:^|\.)(?:on|once|off|addEventListener|set(?:Interval|Timeout|Immediate)|nextTick|queueMicrotask|waitUntil|finally)$/
 const checks = /(?:verif|validat|decode|decrypt|authenticat|introspect|unseal)\w*$/i
-const makesError =
+export const makesError =
   /(?:Error|Exception|Unauthorized|Forbidden|Boom)\w*$|^(?:http-errors|createError|@hapi\/boom)\b/i
 
 /** An error that a token is missing. */
@@ -57,7 +57,7 @@ export function callForeign(
   const isVain = isOther
     ? lacks && checks.test(path)
     : isRequest || lacks || (self !== undefined && isMissing(self))
-  const found: Thing = isVain ? missing : unknown
+  const found: Thing = isVain ? vain : unknown
   // Within `try`, a check without a credential is taken to throw.
   if (isVain && way.isPrepared && checks.test(path)) {
     way.miss()

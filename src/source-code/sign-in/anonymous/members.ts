@@ -4,6 +4,9 @@ import type { Located, Scope, Value } from '../../program/values'
 import { Names, type Of, plain, type Thing, textIn, unknown } from './things'
 import type { Way } from './way'
 
+/** Caches what the members of each value are. */
+const meanings = new WeakMap<Value, Map<string, Value>>()
+
 const deepestBase = 40
 const mostItems = 20
 
@@ -55,11 +58,21 @@ export class Members {
 
   #ofStarted(value: Value, name: string): Thing {
     if (value.is === 'object' && !value.members.has(name) && this.isWhole(value)) return plain(undefined)
-    const { tracer, module } = this.way
-    const found = tracer.limited(200, () => tracer.member(value, name, module))
+    const found = this.#meant(value, name)
     if (found.is === 'function' && !found.self && value.is !== 'module')
       return this.way.started({ ...found, self: value }, true)
     return this.way.started(found, value.is === 'object' || isConstant.test(name))
+  }
+
+  #meant(value: Value, name: string): Value {
+    const { tracer, module } = this.way
+    const find = () => tracer.limited(200, () => tracer.member(value, name, module))
+    if (value.is === 'outside') return find()
+    const known = meanings.get(value) ?? new Map<string, Value>()
+    meanings.set(value, known)
+    const found = known.get(name) ?? find()
+    known.set(name, found)
+    return found
   }
 
   /** `auth({ role })`, `options: Options = {}`: members that such a literal doesn't list are undefined. */

@@ -1,7 +1,7 @@
 import { statusOf } from '../../frameworks/status'
 import { refusal } from '../refusing'
 import { End } from './ends'
-import { type Of, objectOf, plain, type Thing, unknown } from './things'
+import { type Of, objectOf, plain, type Thing, unknown, vain } from './things'
 import type { Way } from './way'
 
 // Responses that count when a function returns them.
@@ -39,6 +39,8 @@ export function endWith(way: Way, given: Thing): End {
   // Of middleware, that is a refusal; after a logout, it isn't.
   if (isSignIn.test(wordsIn(part('leads'))) && (way.isForWho || !way.isLast))
     return new End('refused', '401', given)
+  // `return JsonResponse(find(token))`
+  way.isUnsure ||= said === vain
   const isTold = way.isForWho && refusal.test(wordsIn(said))
   return new End(isTold || (status !== undefined && status >= '400') ? 'refused' : 'answered', status, given)
 }

@@ -7,7 +7,7 @@ import { order, signInBy, signInIn, signInWithCookie, signInWithHeader, signInWi
 import type { Language, Looked, Way } from './way'
 import type { Outcome } from './ways'
 
-const scheme = /bearer|\b(?:jwt|jsonwebtoken|basic)\b/i
+const scheme = /bearer|\b(?:jwt|jsonwebtoken|basic)\b|\bbasic_?auth/i
 
 /** The ways to sign in to a program that refuses anonymous requests: any of them will do. */
 export function signInsOf(
@@ -41,13 +41,16 @@ const wordsOf = (tracer: Tracing, ways: readonly Way[]): string =>
 function signInsAt(tracer: Tracing, language: Language, way: Way, one: Looked): (SignIn | undefined)[] {
   if (one.place !== 'header' || !/^authorization$/i.test(one.name))
     return [signInAt(tracer, language, way, one)]
-  const schemes = [...way.lookers].map((looker) => quoted.exec(sourceOf(tracer, looker))?.[1]?.toLowerCase())
+  const schemes = Array.from(wordsOf(tracer, [way]).matchAll(quoted), ([, found]) => found!.toLowerCase())
   const both = schemes.includes('basic') && schemes.includes('bearer')
   return both ? [signInBy('basicAuth'), signInBy('bearerAuth')] : [signInAt(tracer, language, way, one)]
 }
 
+/** `scheme != "nostr"`, `header.removeprefix("ShopToken ")` */
+const ownScheme = /\bscheme\S*\s*[!=]==?\s*['"](?!bearer|basic)\w|prefix\(\s*['"](?!bearer|basic)[a-z]\w*\s/i
+
 /** `header.startsWith('Basic ')` */
-const quoted = /['"`/^](Basic|Bearer)\b/
+const quoted = /['"`/^](Basic|Bearer)\b/gi
 
 function signInAt(
   tracer: Tracing,
@@ -60,6 +63,7 @@ function signInAt(
   if (place === 'session') return language.session?.(tracer)
   if (place !== 'header' || !isKeyHeader.test(name)) return undefined
   if (!/^authorization$/i.test(name)) return signInWithHeader(name)
+  if (ownScheme.test(wordsOf(tracer, [way]))) return signInWithHeader('Authorization')
   const files = [...new Set([...way.lookers].map(({ scope }) => scope.module.path))]
   const whole = files.map((path) => tracer.program.excerpt(path, 1, Number.POSITIVE_INFINITY)).join('\n')
   const [how] = scheme.exec(wordsOf(tracer, [way])) ?? scheme.exec(whole) ?? []

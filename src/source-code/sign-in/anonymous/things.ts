@@ -48,6 +48,8 @@ export const plain = (value: Plain): Of<'plain'> => ({ is: 'plain', value })
 export const native = (does: (args: Given) => Thing): Thing => ({ is: 'native', does })
 /** A credential that an anonymous request lacks, or the result of a lookup with it. */
 export const missing: Thing = { is: 'plain', value: undefined, isMissed: true }
+/** What a package finds for a missing credential: nothing, if it doesn't refuse the request. */
+export const vain: Thing = { ...missing }
 /** The outcome of a test that a missing credential decides. */
 export const decided = (holds: boolean): Thing => ({ is: 'plain', value: holds, isMissed: true })
 
@@ -118,7 +120,8 @@ export function started(value: Value, isFixed: boolean): Thing {
         ...(one.within && { within: one.within }),
       }
     case 'list':
-      return one.open
+      // One that was empty then may have been filled since.
+      return one.open || one.sure === 0 || one.items.length === 0
         ? unknown
         : { is: 'list', items: one.items.slice(0, one.sure).map((item) => started(item, isFixed)) }
     case 'object':

@@ -117,8 +117,8 @@ export class Walk extends Way {
     this.isUnsure ||= checksSignature.test(code.name || to.name || '')
     for (const path of to.within?.split(' ') ?? []) this.#passAround(path)
     // In scripts, not all functions have a `this` of their own.
-    const hasOwn = code.hasThis || to.names.scope.module.language !== 'javascript'
-    const names = new Names(to.names, hasOwn ? (to.self ?? self) : undefined)
+    const isScript = to.names.scope.module.language === 'javascript'
+    const names = new Names(to.names, code.hasThis || !isScript ? (to.self ?? self) : undefined)
     if (code.receiver?.name && names.self) names.own.set(code.receiver.name, names.self)
     const before = this.misses
     this.#running.push(to)
@@ -130,7 +130,8 @@ export class Walk extends Way {
             : rest
               ? { is: 'list', items: args.slice(index) }
               : (args.named?.get(name) ?? args[index])
-        const isLeftOut = !given || (given.is === 'plain' && given.value === undefined)
+        // In scripts, the default also replaces `undefined`.
+        const isLeftOut = !given || (isScript && given.is === 'plain' && given.value === undefined)
         this.#bind(
           target,
           isLeftOut && value ? this.evaluate(value, names) : (given ?? plain(undefined)),
