@@ -219,7 +219,7 @@ export const laravelLanguage = (known: Known): Language => ({
     if (isAuth.test(lastOf(path)) || path.endsWith('Auth\\Factory')) return authOf(way, known)
     return path === 'Request' || path === 'laravel.Request' ? way.request : undefined
   },
-  named: (way, name) => (soundsLikeAuth.test(name) ? authOf(way, known) : undefined),
+  named: (way, name, isFound) => (!isFound && soundsLikeAuth.test(name) ? authOf(way, known) : undefined),
   call: (way, call) => functionOf(way, known, call) ?? methodOf(way, known, call),
   make(_, { path, args }) {
     return /Response$/.test(path) ? responseOf(args) : undefined

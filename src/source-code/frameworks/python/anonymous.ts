@@ -6,7 +6,7 @@ import { End, Thrown } from '../../sign-in/anonymous/ends'
 import { errorOf, makesError } from '../../sign-in/anonymous/foreign'
 import { judgeHandler, judgeMiddleware } from '../../sign-in/anonymous/judge'
 import { keptFor } from '../../sign-in/anonymous/kept'
-import { endWith, responseWith, statusIn } from '../../sign-in/anonymous/responses'
+import { endWith, responseWith, statusIn, wordsIn } from '../../sign-in/anonymous/responses'
 import {
   decided,
   type Given,
@@ -173,7 +173,7 @@ function mapOf(read: (name: string, isKnown?: boolean) => Thing): Of<'object'> {
 
 /** The text of a key; of a constant that isn't here, its name: `settings.COOKIE_NAME`. */
 const keyIn = (key: Thing | undefined): string =>
-  textIn(key) ?? (key?.is === 'started' && key.value.is === 'outside' ? key.value.path : '')
+  textIn(key) ?? (key?.is === 'started' && key.value.is === 'outside' ? key.value.path : wordsIn(key))
 
 /** What a request holds; parts that middleware has put there are read by their names, too. */
 function requestOf(way: Way): Of<'object'> {
@@ -243,13 +243,14 @@ export const python: Language = {
   setting(way, one, names) {
     if (!isSetting(one)) return undefined
     const value = oneOf(way.tracer.limited(200, () => way.tracer.evaluate(one, names.scope)))
-    if (value.is === 'constant') return plain(value.value)
     // `settings.is_allowed(method)` is more than a switch.
     const isOn =
       one.is === 'call' && one.to.is === 'member' && one.args.length > 0 && !isRead.test(one.to.name)
         ? undefined
         : isSwitchedOn(one)
-    return isOn === undefined ? undefined : plain(isOn)
+    if (value.is !== 'constant') return isOn === undefined ? undefined : plain(isOn)
+    // A default that opens what its name would close says little of an installation.
+    return isOn === undefined || Boolean(value.value) === isOn ? plain(value.value) : undefined
   },
   inherited: (way, _, name) => (handsOn.test(name) ? passOn(way) : undefined),
   session: () => ofVisitor,

@@ -14,7 +14,7 @@ import {
   typedIn,
   type Value,
 } from '../../program/values'
-import { missing, unknown } from '../../sign-in/anonymous/things'
+import { missing } from '../../sign-in/anonymous/things'
 import { foreignGuard } from '../../sign-in/foreign-guards'
 import { signInBy, signInWithCookie, signInWithHeader } from '../../sign-in/sign-ins'
 import { showAddress } from '../addresses-seen'
@@ -114,7 +114,7 @@ function meetAll(reading: Reading, own: readonly Value[], handler: Value): void 
 }
 
 /** Follows something that a handler depends on with an anonymous request; gives back what the handler gets of it. */
-function meet(reading: Reading, value: Value, typed?: Typed, of?: Parameter): Fact {
+function meet(reading: Reading, value: Value, typed?: Typed, of?: Parameter): Fact | undefined {
   const { contract } = reading
   const on = dependedOn(reading, value, typed, of)
   const scheme = schemeOf(on) ?? schemeOf(aboveOf(on))
@@ -125,24 +125,25 @@ function meet(reading: Reading, value: Value, typed?: Typed, of?: Parameter): Fa
   }
   if (on.is === 'outside') {
     if (!isOfFramework(on)) contract.guards.push(foreignGuard(on))
-    return unknown
+    return undefined
   }
   if (on.is === 'type') {
     factsFor(reading, parametersOf(reading, on), on.module.scope)
-    return unknown
+    return undefined
   }
   const to = on.is === 'function' ? on : calledOf(reading, on)
   if (!to) {
     contract.guards.push({ does: 'unknown' })
-    return unknown
+    return undefined
   }
   const before = contract.guards.length
   const facts = factsFor(reading, askedBy(to.code), to.scope, true)
   const { guard, gives } = outcomeOf(reading.tracer, to, facts)
   // A scheme of the framework says more than what is read besides.
-  const by = contract.guards.slice(before).find((one) => one.by)?.by ?? guard.by
+  const named = contract.guards.slice(before).find((one) => one.by)?.by
   const isHidden = guard.does === 'passes' && askedBy(to.code) !== to.code.parameters
-  contract.guards.push({ does: isHidden ? 'unknown' : guard.does, ...(by && { by }) })
+  const does = isHidden ? 'unknown' : guard.does
+  contract.guards.push(named ? { does, by: named } : { ...guard, does })
   return gives
 }
 
@@ -174,7 +175,9 @@ function factsFor(
     const source = sourceOf(one.value, scope.module, meaning, tracer)
     if (source && /^(?:Depends|Security)$/.test(source.name)) {
       const value = tracer.evaluate(source.value, source.module.scope)
-      facts.set(one.name, meet(reading, value, typed, one))
+      const gives = meet(reading, value, typed, one)
+      // Of a package, only the default is known: `user: MaybeUser = None`.
+      if (gives) facts.set(one.name, gives)
     } else if (meaning?.is === 'foreign' && /\b(?:Request|HTTPConnection)$/.test(meaning.name))
       facts.set(one.name, 'request')
     else if (showsWho(one.name) && source && (isDependency || source.name !== 'Query')) {

@@ -11,7 +11,11 @@ import { foreignDecorator, ofVisitor } from './foreign-decorators'
 
 /** Guards that look at the session of a visitor mean this cookie. */
 export function nameSession({ guards }: Contract, session: SignIn): void {
-  for (const guard of guards) if (guard.by === ofVisitor) guard.by = session
+  const named = (one: SignIn) => (one === ofVisitor ? session : one)
+  for (const guard of guards) {
+    if (guard.by) guard.by = named(guard.by)
+    if (guard.or) guard.or = guard.or.map(named)
+  }
 }
 
 /** What stands in the decorators above a handler. */

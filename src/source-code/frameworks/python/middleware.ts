@@ -56,7 +56,9 @@ function guardFor(tracer: Tracing, of: Value, backend: Value | undefined): Guard
   // A CSRF token protects a form, but doesn't identify the sender.
   const type = classOf(tracer, of)
   if (/[cx]srf/i.test(type?.code.name ?? one?.code.name ?? '')) return { does: 'passes' }
-  if (!one) return of.is === 'outside' ? foreignOf(of) : { does: 'passes' }
+  // `def limited(app): return RateLimit(app, …)` makes it.
+  if (!one || (of.is === 'function' && one.code.parameters[0]?.name === 'app'))
+    return of.is === 'outside' ? foreignOf(of) : { does: 'passes' }
   const [first] = one.code.parameters
   const given = first && [[first.name, first.name === 'scope' ? 'scope' : 'request'] as const]
   const facts = new Map<string, Fact>(given)

@@ -45,10 +45,12 @@ export class Expressions {
 
   evaluate(one: Expression, names: Names): Thing {
     const found = this.#valueOf(one, names)
-    if (!readsSetting.test(one.is) || this.way.truthOf(found) !== undefined) return found
+    if (found.is === 'plain' || !readsSetting.test(one.is)) return found
     const setting = this.way.language.setting?.(this.way, one, names)
-    if (setting || found !== unknown || one.is !== 'call' || !isOfStart(one, names)) return setting ?? found
-    return this.#started(one, names.scope)
+    if (setting || found !== unknown) return setting ?? found
+    if (one.is === 'call' && isOfStart(one, names)) return this.#started(one, names.scope)
+    // `cookies.get(settings.SESSION_COOKIE)`: its name says something, too.
+    return 'name' in one && isConstant.test(one.name) ? { is: 'unknown', says: one.name } : found
   }
 
   /** `plugins.get(settings.SIGN_IN)`: what the program has made at its start says more than this path. */
@@ -168,7 +170,7 @@ export class Expressions {
     known.set(key, value)
     const isFixed = !scope.find(name) || scope.isFixed(name) || scope.isGiven(name) || isConstant.test(name)
     const found = this.way.started(value, isFixed)
-    return found === unknown ? (language.named?.(this.way, name) ?? found) : found
+    return language.named?.(this.way, name, found !== unknown) ?? found
   }
 
   /** Arguments, or the items of a list. */

@@ -5,6 +5,7 @@ import { Thrown } from './ends'
 import { statusIn } from './responses'
 import {
   type Given,
+  isEmpty,
   isMissing,
   type Of,
   objectOf,
@@ -75,10 +76,6 @@ export function callForeign(
   }
   return found
 }
-
-/** `request.query.token ?? ''` */
-const isEmpty = (one: Thing): boolean =>
-  isMissing(one) || (one.is === 'plain' && one.isMissed === true && one.value === '')
 
 const lacksSomething = (one: Thing): boolean =>
   isEmpty(one) ||

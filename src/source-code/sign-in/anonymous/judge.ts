@@ -25,14 +25,12 @@ export function judgeHandler(tracer: Tracing, language: Language, ways: Outcomes
     return { does: 'asks', ...signInsOf(tracer, language, missed) }
   const isForWho = isDecidedByMissing(missed, answered)
   // A handler that reads no credentials is public, even if it only answers errors such as 404.
-  const asksNobody = ways.every(
-    ({ how, status, isReached, way }) =>
-      isReached &&
-      how !== 'open' &&
-      way.looked.length === 0 &&
-      !(ways.isCut && way.isShown) &&
-      !/^40[135]$/.test(status ?? ''),
-  )
+  const asksNobody =
+    !ways.isCut &&
+    ways.every(
+      ({ how, status, isReached, way }) =>
+        isReached && how !== 'open' && way.looked.length === 0 && !/^40[135]$/.test(status ?? ''),
+    )
   const isPublic = (answered.length > 0 || asksNobody) && !isForWho && !isUntold(ways)
   return { does: isPublic ? 'answers' : 'unknown' }
 }
@@ -47,10 +45,13 @@ export function judgeMiddleware(tracer: Tracing, language: Language, ways: Outco
   )
   const by = looking.length > 0 ? signInsOf(tracer, language, looking) : {}
   const isTold = !ways.isCut || missed.every(({ way }) => way.isForWho)
-  if (kept.length === ways.length && isTold && missed.length > 0 && looking.length > 0)
+  // Some answer anonymous requests in another way.
+  const isRefused = missed.every(({ how, status }) => how === 'refused' || /^3/.test(status ?? ''))
+  if (kept.length === ways.length && isRefused && isTold && missed.length > 0 && looking.length > 0)
     return { does: 'asks', ...by }
   // Without a look at who sends a request, it refuses others, such as those from elsewhere.
   const mayAsk =
+    (passed.length === 0 && kept.length < ways.length) ||
     kept.some(({ status }) => status === '401') ||
     isDecidedByMissing(missed, passed) ||
     passed.some(({ way }) => way.isUnsure)

@@ -1,7 +1,7 @@
 import type { FunctionCode, Type } from '../../code'
 import { classOf } from '../../frameworks/marks'
 import type { Located, Scope, Value } from '../../program/values'
-import { Names, type Of, plain, type Thing, textIn, unknown } from './things'
+import { isEmpty, missing, Names, type Of, plain, type Thing, textIn, unknown } from './things'
 import type { Way } from './way'
 
 /** Caches what the members of each value are. */
@@ -48,7 +48,9 @@ export class Members {
         return of.type || of.members.has('...') ? unknown : plain(undefined)
       }
       case 'list':
-        return name === 'length' ? plain(of.items.length) : (of.items[Number(name)] ?? unknown)
+        if (name === 'length') return plain(of.items.length)
+        // `(headers.authorization ?? '').split(' ')[1]`
+        return of.items[Number(name)] ?? (isEmpty(of.items[0]) ? missing : unknown)
       case 'started':
         return this.#put.get(of.value)?.get(name) ?? this.#ofStarted(of.value, name)
       default:

@@ -29,7 +29,7 @@ export function statusIn(one: Thing | undefined): string | undefined {
   return /^[1-5]\d\d$/.test(said) ? said : undefined
 }
 
-const isSignIn = /log[-_]?in|sign[-_]?in|\bsso\b|authenticate/i
+export const isSignIn = /log[-_]?in|sign[-_]?in|\bsso\b|authenticate/i
 
 /** How a request ends with what a function returns: a response, a text, or a body with its status. */
 export function endWith(way: Way, given: Thing): End {

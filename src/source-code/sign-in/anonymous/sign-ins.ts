@@ -25,10 +25,13 @@ export function signInsOf(
   const isOther = ways.some(({ signIns }) => signIns.includes(undefined))
   const [by, ...or] =
     found.size > 0 || isOther
-      ? [...found.values()].sort((one, another) => order.indexOf(one.name) - order.indexOf(another.name))
+      ? [...found.values()].sort((one, another) => rankOf(one) - rankOf(another))
       : (language.user?.(tracer, lookersOf(ways)) ?? [signInIn(wordsOf(tracer, ways))])
   return by ? { by, or: or.flatMap((one) => one ?? []) } : {}
 }
+
+/** Programs call an API with the first ones. */
+const rankOf = ({ name }: SignIn): number => (order.includes(name) ? order.indexOf(name) : order.length)
 
 /** The functions that looked for credentials. */
 const lookersOf = (ways: readonly Way[]): Located<'function'>[] => ways.flatMap(({ lookers }) => [...lookers])

@@ -44,6 +44,11 @@ export const unknown: Thing = { is: 'unknown' }
 export const something: Thing = { is: 'unknown', isThere: true }
 /** It may depend on the request being anonymous. */
 export const mayMiss: Thing = { is: 'unknown', isMissed: true }
+/**
+ * `if (request.user || isOpen)`: an unknown value decides in place of a missing credential. Put into a variable, it is
+ * just unknown.
+ */
+export const elseMissed: Thing = { is: 'unknown', isMissed: true }
 export const plain = (value: Plain): Of<'plain'> => ({ is: 'plain', value })
 export const native = (does: (args: Given) => Thing): Thing => ({ is: 'native', does })
 /** A credential that an anonymous request lacks, or the result of a lookup with it. */
@@ -58,6 +63,10 @@ export const tested = (holds: boolean | undefined): Thing => (holds === undefine
 
 export const isMissing = (one: Thing | undefined): boolean =>
   one?.is === 'plain' && one.isMissed === true && one.value === undefined
+
+/** `request.query.token ?? ''` */
+export const isEmpty = (one: Thing | undefined): boolean =>
+  isMissing(one) || (one?.is === 'plain' && one.isMissed === true && one.value === '')
 
 export const textIn = (one: Thing | undefined): string | undefined =>
   one?.is === 'plain' && typeof one.value === 'string' ? one.value : undefined

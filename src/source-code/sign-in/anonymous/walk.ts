@@ -11,6 +11,7 @@ import { Expressions, inOrder, isLogging, ownerOf } from './expressions'
 import { callForeign, makeForeign } from './foreign'
 import { Members } from './members'
 import {
+  elseMissed,
   type Given,
   isMissed,
   isMissing,
@@ -203,7 +204,7 @@ export class Walk extends Way {
 
   #bind(to: Pattern, value: Thing, names: Names): void {
     if (typeof to === 'string') {
-      if (to) names.own.set(to, value)
+      if (to) names.own.set(to, value === elseMissed ? unknown : value)
     } else if ('items' in to) {
       to.items.forEach((one, index) => {
         if (!one) return

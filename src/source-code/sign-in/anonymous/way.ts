@@ -56,8 +56,8 @@ export interface Language {
   make?(way: Way, call: ForeignCall): Thing | undefined
   /** What a package keeps for each request: `flask.session`, `Auth`. */
   kept?(way: Way, path: string): Thing | undefined
-  /** What a variable or a member is, where only its name says something: `$this->auth`. */
-  named?(way: Way, name: string): Thing | undefined
+  /** What a variable or a member is by its name: `$this->auth`. It `isFound` if the program says more of it. */
+  named?(way: Way, name: string, isFound?: boolean): Thing | undefined
   /** What a setting is taken to be that only an installation knows: `settings.REQUIRE_LOGIN`. */
   setting?(way: Way, one: Expression, names: Names): Thing | undefined
   /** What a function of a package does that is put around one of the program: `login_required(list)`. */

@@ -3,7 +3,7 @@ import type { Tracing } from '../../program/natives'
 import { allOf, type Value } from '../../program/values'
 import { refusal } from '../refusing'
 import { End, Thrown } from './ends'
-import { statusIn } from './responses'
+import { isSignIn, statusIn, wordsIn } from './responses'
 import { native, started, type Thing } from './things'
 import { Walk } from './walk'
 import type { Asked, HandsOver, Language, Way } from './way'
@@ -173,6 +173,8 @@ function statusOf(error: Thing): string | undefined {
   }
   const name = error.type?.code.name ?? ''
   const message = error.members.get('message')
+  // `raise Redirect(url_for('authenticate'))`
+  if (/redirect/i.test(name) && isSignIn.test(wordsIn(message))) return '401'
   if (refusal.test(`${name} ${message?.is === 'plain' ? message.value : ''}`)) return '401'
   return statusNamed(name) ?? '500'
 }
