@@ -201,7 +201,7 @@ test('what fails once works the next time: a page without the key store, a brows
 test('no browser keeps what opens the door, and the page loads nothing from elsewhere', async () => {
   const { session, headersOf } = await open()
   session.letsIn(secretOf('mine'), session.newKey())
-  for (const path of ['/', '/seal', '/known-browser', '/enter?a', '/text/none'])
+  for (const path of ['/', '/seal', '/known-browser', '/enter?a', '/text/none', '/missing-while-updating.js'])
     expect((await headersOf(path, secretOf('mine')))['cache-control'], path).toBe('no-store')
   const page = await headersOf('/')
   expect(page).toMatchObject({ 'x-content-type-options': 'nosniff', 'referrer-policy': 'no-referrer' })

@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { openPageDatabase } from './page-database'
 
 test('batches of changes are there for the next page', async () => {
@@ -20,6 +20,22 @@ test('batches of changes are there for the next page', async () => {
   const second = openPageDatabase('batches')
   expect(await second.keys()).toEqual(['b', 'c'])
   expect(await second.read(['c', 'a', 'b'])).toEqual(['new', undefined, { text: 'ü' }])
+})
+
+test('a database that its browser has closed, or did not open at once, is opened again', async () => {
+  const opening = vi.spyOn(indexedDB, 'open').mockImplementationOnce(() => {
+    const request = { error: new Error('The browser is busy.') } as unknown as IDBOpenDBRequest
+    queueMicrotask(() => request.onerror!(new Event('error')))
+    return request
+  })
+  const database = openPageDatabase('closed')
+  await expect(database.write(new Map([['a', 1]]))).rejects.toThrow('busy')
+  await database.write(new Map([['a', 1]]))
+  const { result } = opening.mock.results.at(-1)!.value as IDBOpenDBRequest
+  result.close()
+  result.onclose!(new Event('close'))
+  await database.write(new Map([['b', 2]]))
+  expect(await database.read(['a', 'b'])).toEqual([1, 2])
 })
 
 test('a batch that can not be written whole is not written at all', async () => {

@@ -13,3 +13,11 @@ test('a password that is a word of the document hides nothing of it', async () =
     ...['available', 'example1'],
   ])
 })
+
+test('of thousands of tokens, those that were met last stay known', async () => {
+  const token = (number: number) => `token-${number}-of-today`
+  for (let number = 0; number < 6000; number++)
+    rememberSecrets(number === 4000 ? [token(number), token(0)] : [token(number)])
+  const { secrets } = await secretsAndWords()
+  expect([token(0), token(5999), token(1)].map((each) => secrets.has(each))).toEqual([true, true, false])
+})

@@ -84,6 +84,16 @@ test('of the texts that come while one is read, only the newest counts', async (
   expect(shown).toHaveLength(2)
 })
 
+test('a worker that has crashed loses one text, and the next ones are read again', async () => {
+  const show = vi.fn()
+  const reader = openSpecReader(show, { text: 'a: 0', document: { a: 0 } })
+  reader.read('a: 1')
+  WorkerHere.last.onerror!()
+  expect(show.mock.calls).toEqual([[null, 'a: 1']])
+  reader.read('a: 2\nb: 1')
+  await expect.poll(() => show.mock.lastCall).toEqual([{ a: 2, b: 1 }, 'a: 2\nb: 1'])
+})
+
 test('where no worker starts there is no document', async () => {
   vi.stubGlobal('Worker', undefined)
   const show = vi.fn()

@@ -8,7 +8,7 @@ import { Splitter, SplitterHandle, SplitterPanel } from '../ui-kit/splitter'
 import './request-response.css'
 import { useCompactWidth } from '../ui-kit/use-compact-width'
 import { SettingFocusContext, SettingFocusProvider } from './setting-focus'
-import { LastRunContext } from './submit-request'
+import { LacksValueContext, LastRunContext } from './submit-request'
 
 const limits = { minSize: 20, maxSize: 80 }
 
@@ -36,7 +36,8 @@ function Panes({ request, response, className }: RequestResponseProps) {
   const takeTurns = low && orientation === 'vertical'
 
   const [front, setFront] = useState<'request' | 'response'>('request')
-  const { sentAt, lacksValue } = useContext(LastRunContext)
+  const { sentAt } = useContext(LastRunContext)
+  const lacksValue = useContext(LacksValueContext)
   const { target, open } = useContext(SettingFocusContext)
   const [followed, setFollowed] = useState({ sentAt, target })
   if (followed.sentAt !== sentAt || followed.target !== target) {

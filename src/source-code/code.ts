@@ -39,7 +39,8 @@ export type Expression =
    * something: `&options.Port`. In PHP, the function `response()` has nothing to do with a variable `$response`.
    */
   | { is: 'name'; name: string; isOwner?: true; isLent?: true; isFunction?: true }
-  | { is: 'member'; of: Expression; name: string; isOwner?: true; isLent?: true }
+  /** In PHP, `$order?->customer` is nothing where there is no order. */
+  | { is: 'member'; of: Expression; name: string; isOwner?: true; isLent?: true; isIfThere?: true }
   | { is: 'item'; of: Expression; at: Expression }
   | { is: 'call'; to: Expression; args: Argument[]; types?: Type[]; makes?: boolean; line: number }
   | { is: 'object'; entries: Entry[]; type?: Type }
@@ -109,8 +110,7 @@ export type Statement =
   | { is: 'each'; to: Pattern; key?: string; over: Expression; body: Statement[] }
   /**
    * `maybe` when it may be passed over, like the body of a loop. One that `catches` runs when a line before it fails, and
-   * may have a name for the error; with `errors`, only for those of these types. In `failing`, errors of these types are
-   * caught by what follows, which may be reached even if all of it returns.
+   * may have a name for the error; with `errors`, only for those of these types, which then stay within.
    */
   | {
       is: 'block'
@@ -118,7 +118,6 @@ export type Statement =
       maybe?: boolean
       catches?: string
       errors?: Type[]
-      failing?: Type[]
     }
   /** The first way whose test holds is taken; one without a test always is. */
   | { is: 'ways'; ways: Way[] }
@@ -145,6 +144,8 @@ export interface Parameter {
   name: string
   to?: Pattern
   type?: Type
+  /** The same in its documentation. */
+  told?: Type
   value?: Expression
   optional?: boolean
   /** All other arguments, or all other named ones: `**options`. */
@@ -158,6 +159,8 @@ export interface FunctionCode {
   types?: string[]
   parameters: Parameter[]
   returns?: Type
+  /** What its documentation says that it returns, where the language has no types. */
+  told?: Type
   body: Statement[]
   marks: Mark[]
   doc?: string
@@ -226,7 +229,7 @@ export type Type =
   /** `User['name']`, and without a name what any member is: `(typeof kinds)[number]` */
   | { is: 'part'; of: Type; name?: string }
   /** A function that takes these. */
-  | { is: 'function'; of: Type[] }
+  | { is: 'function'; of: Type[]; gives?: Type }
   | { is: 'unknown' }
 
 export const named = (name: string, of: Type[] = []): Type => ({ is: 'named', name, of })

@@ -40,6 +40,18 @@ export class Syntax {
     return this.source.lineAt(this.end)
   }
 
+  /** The comment for documentation that ends right above the node's first line. */
+  get commentAbove(): string | undefined {
+    const { text } = this.source
+    let end = text.lastIndexOf('\n', this.start - 1)
+    // What stands before it on its line belongs to it: `exports.list = async`.
+    if (text.slice(end + 1, this.start).includes('=>')) return undefined
+    while (end > 0 && /\s/.test(text[end - 1]!)) end--
+    if (text.slice(end - 2, end) !== '*/') return undefined
+    const start = text.lastIndexOf('/*', end - 2)
+    return text.startsWith('/**', start) ? text.slice(start, end) : undefined
+  }
+
   get(field: string): Syntax | undefined {
     return this.children.find((child) => child.field === field)
   }

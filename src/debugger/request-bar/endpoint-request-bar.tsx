@@ -57,8 +57,9 @@ export interface EndpointRequestBarProps {
 export function EndpointRequestBar(props: EndpointRequestBarProps) {
   const { method, protocols, url, isDirty, isSending, isPending, sendDisabled = false } = props
   const { t } = useTranslation()
-  // Most answers are there before anybody could read "Stop".
+  // Most answers are there before anybody could read "Stop", and many before anybody misses a sign of life.
   const showsStop = useDebouncedValue(isSending, 200) && isSending
+  const showsWork = useDebouncedValue(isPending, 100) && isPending
   const button = useRef<HTMLButtonElement>(null)
   const stopping = useRef<HTMLButtonElement>(null)
   const isLocked = isSending && !isPending
@@ -136,7 +137,7 @@ export function EndpointRequestBar(props: EndpointRequestBarProps) {
             {props.stopLabel ?? t('debug.stop')}
           </Button>
         )}
-        {isPending && <div role="progressbar" aria-label={sendLabel} />}
+        {showsWork && <div role="progressbar" aria-label={sendLabel} />}
       </div>
       <IconButton
         ref={saving}
@@ -152,7 +153,7 @@ export function EndpointRequestBar(props: EndpointRequestBarProps) {
         ref={button}
         className="kr-request-send"
         variant="primary"
-        leadingIcon={isPending ? <Spinner /> : <Send />}
+        leadingIcon={showsWork ? <Spinner /> : <Send />}
         disabled={sendDisabled || showsStop}
         title={sendTitle}
         // A double click means one request, also where the first has its answer by then.

@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { memo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { textOf } from '../../base/record'
 import { openInText } from '../../documents/active-document/current-operation'
@@ -29,8 +29,13 @@ interface Action extends Omit<DropdownMenuItem, 'value'> {
   run: () => void
 }
 
+interface RequestMenuProps {
+  session: DebugSession
+  shell: ShellInfo
+}
+
 /** What an open request is, and what else can be made of it. Its name stands on its tab. */
-export function RequestMenu({ session, shell }: { session: DebugSession; shell: ShellInfo }) {
+export const RequestMenu = memo(function RequestMenu({ session, shell }: RequestMenuProps) {
   const { t } = useTranslation()
   const { store, protocol, parsed } = session
   const summary = useDebugSessionStore(store, (state) => state.summary)
@@ -117,4 +122,4 @@ export function RequestMenu({ session, shell }: { session: DebugSession; shell: 
       />
     </>
   )
-}
+})

@@ -9,7 +9,7 @@ import type { DebugResponse } from '../../request/model/debug-response'
 import { redactSecrets } from '../../request/model/redact-secrets'
 import { runStateLabel, transportNoticeText } from '../../request/model/run-state-label'
 import { holdsCredentials } from '../../request/model/without-credentials'
-import { LastRunContext, SubmitRequest } from '../../request/submit-request'
+import { LacksValueContext, LastRunContext, SubmitRequest } from '../../request/submit-request'
 import { RequestBase } from '../../request/use-server-variables'
 import { consoleRequestErrorEntry } from '../../tools/console/console-entry'
 import { useConsoleStore } from '../../tools/console/console-store'
@@ -39,17 +39,16 @@ export function RequestShell({ session, shell, children, ...bar }: RequestShellP
   const sendAsItIs = useCallback(() => void session.start(true), [session])
   const lastRun = useDebugSessionStore(
     store,
-    useShallow(({ startedAt, errorCode, isHeldBack }) => ({
+    useShallow(({ startedAt, isHeldBack }) => ({
       sentAt: startedAt,
-      lacksValue: errorCode === 'missing_value' || isHeldBack,
       sendAsItIs: isHeldBack ? sendAsItIs : undefined,
     })),
   )
-  const warnings = useDebugSessionStore(store, (state) => state.warnings)
-  const runState = useDebugSessionStore(store, (state) => state.state)
-  const answered = useDebugSessionStore(store, ({ state, result }) =>
-    /^(Complete|Failed)/.test(state) && result?.status !== undefined ? answerInWords(result) : undefined,
+  const lacksValue = useDebugSessionStore(
+    store,
+    ({ errorCode, isHeldBack }) => errorCode === 'missing_value' || isHeldBack,
   )
+  const warnings = useDebugSessionStore(store, (state) => state.warnings)
   const error = useDebugSessionStore(store, (state) => state.error)
   const isVisible = useKeepAliveVisible()
   // Whoever looks at the request reads it there.
@@ -118,18 +117,32 @@ export function RequestShell({ session, shell, children, ...bar }: RequestShellP
           onSave={() => void save()}
           actions={<RequestMenu session={session} shell={shell} />}
         />
-        <p role="status" className="kr-visually-hidden">
-          {answered ?? runStateLabel(runState, t)}
-        </p>
+        <SpokenState store={store} />
         {shell.isGone && <Notice variant="warning">{t('debug.operationGone')}</Notice>}
         {warnings.map((warning) => (
           <Notice key={warning}>{transportNoticeText(warning, t)}</Notice>
         ))}
         <SubmitRequest value={send}>
-          <LastRunContext value={lastRun}>{children}</LastRunContext>
+          <LastRunContext value={lastRun}>
+            <LacksValueContext value={lacksValue}>{children}</LacksValueContext>
+          </LastRunContext>
         </SubmitRequest>
       </div>
     </RequestBase>
+  )
+}
+
+/** For those who don't see it. */
+function SpokenState({ store }: Pick<DebugSession, 'store'>) {
+  const { t } = useTranslation()
+  const runState = useDebugSessionStore(store, (state) => state.state)
+  const answered = useDebugSessionStore(store, ({ state, result }) =>
+    /^(Complete|Failed)/.test(state) && result?.status !== undefined ? answerInWords(result) : undefined,
+  )
+  return (
+    <p role="status" className="kr-visually-hidden">
+      {answered ?? runStateLabel(runState, t)}
+    </p>
   )
 }
 

@@ -18,6 +18,7 @@ test('an environment leaves without its secrets and comes back with everything e
     variable('tenant', 'other', { enabled: false }),
     variable('', ''),
     variable('apiKey', 's3cret'),
+    variable('feed', 'https://a.example/feed?key=s3cret'),
     variable('pin', '1234', { secret: true, enabled: false }),
     variable('elsewhere', 'x', { serverId: 'other' }),
     variable('global', 'x', { scope: 'globals', serverId: undefined }),
@@ -29,6 +30,7 @@ test('an environment leaves without its secrets and comes back with everything e
       { key: 'tenant', value: 'acme', enabled: true, type: 'default' },
       { key: 'tenant', value: 'other', enabled: false, type: 'default' },
       { key: 'apiKey', value: '', enabled: true, type: 'secret' },
+      { key: 'feed', value: '', enabled: true, type: 'secret' },
       { key: 'pin', value: '', enabled: false, type: 'secret' },
       { key: 'baseUrl', value: 'https://a.example/v1', enabled: true, type: 'default' },
     ],
@@ -39,6 +41,7 @@ test('an environment leaves without its secrets and comes back with everything e
     ['tenant', false, true],
     ['tenant', false, false],
     ['apiKey', true, true],
+    ['feed', true, true],
     ['pin', true, false],
     ['baseUrl', false, true],
   ])

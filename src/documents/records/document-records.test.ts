@@ -36,6 +36,23 @@ test('a change writes its own record soon, and what was made before a document i
   expect(write.mock.calls).toEqual([[new Map([['d/quick/a', 'newer']])]])
 })
 
+test('what one reader can not read keeps nobody from the rest, and nothing from being written', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const { records, storage } = open()
+  storage.entries.set('d/auth/a', 'damaged')
+  storage.entries.set('d/quick/a', 'sound')
+  records.follow('auth', (_, all) => {
+    if (all.size > 0) throw new TypeError('It is damaged.')
+  })
+  const reader = vi.fn()
+  records.follow('quick', reader)
+  await records.fill('d')
+  expect(reader).toHaveBeenCalledWith('d', new Map([['a', 'sound']]))
+  records.keep('d/quick/a', 'new')
+  await records.written()
+  expect(Object.fromEntries(storage.entries)).toEqual({ 'd/auth/a': 'damaged', 'd/quick/a': 'new' })
+})
+
 test('on a slow disk, what changes during each write is written with the next one', async () => {
   const { records, write, storage } = open()
   let writing = 0

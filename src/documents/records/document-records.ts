@@ -93,8 +93,13 @@ export function createDocumentRecords(
   let isTelling = false
   function tell(reader: Reader, documentId: string, kind: KindBeside) {
     isTelling = true
-    reader(documentId, recordsOf(documentId, kind))
-    isTelling = false
+    try {
+      reader(documentId, recordsOf(documentId, kind))
+    } catch (error) {
+      console.error(`[records] of a document, "${kind}" can't be read:`, error)
+    } finally {
+      isTelling = false
+    }
   }
 
   function keep(key: string, value: unknown) {

@@ -16,7 +16,7 @@ vi.mock('../page-database', () => ({
     return {
       ...database,
       keys: async () => (await read(name)) ?? database.keys(),
-      write: async (changes: Map<string, unknown>) => (await write()) ?? database.write(changes),
+      write: async (changes: Map<string, unknown>) => (await write(name)) ?? database.write(changes),
     }
   },
 }))
@@ -32,6 +32,11 @@ test('nothing is read before what earlier versions have left is there, and who a
   const { keptRecords } = await import('./kept-records')
   await expect(keptRecords.read(['draft'])).rejects.toThrow('busy')
   read.mockReset()
+  write.mockImplementation(async (name) => {
+    if (name === 'korrindal.records.v1') throw new Error('The disk is full.')
+  })
+  await expect(keptRecords.read(['draft'])).rejects.toThrow('full')
+  write.mockReset()
   expect([...(await keptRecords.read(['draft', 'text'])).keys()].sort()).toEqual(['a/draft', 'a/text/x'])
   expect(storageOf(old).entries.size).toBe(0)
 })

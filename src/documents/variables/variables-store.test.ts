@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { Variable } from '../../request/model/variables'
 
 const key = 'korrindal.request.variables.v1'
@@ -66,28 +66,55 @@ test('a refused write is told, and made up for at the next occasion', async () =
   host.full = false
   await flush()
   expect([failed(), host.stored]).toEqual([false, record(make('a', '1'))])
+
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  host.full = true
+  state().setVariables([make('a', '2')])
+  await expect(flush()).rejects.toThrow('Environment changes have not been saved.')
+  host.full = false
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect([failed(), host.stored], 'by itself, too').toEqual([false, record(make('a', '2'))])
 })
 
 test.each([
   [
     'the host has what it had',
+    0,
     [make('a', '1'), make('b', '1')],
     [make('a', '2'), make('b', '1'), make('c', '1')],
   ],
-  ['another page has changed it since', [make('b', '3')], [make('b', '3'), make('a', '2'), make('c', '1')]],
-])('changes that never reached the host come with the next page: %s', async (_, stored, expected) => {
-  const host = { stored: record(make('a', '1'), make('b', '1')) }
-  const { state, write } = await open(host)
-  write.mockReturnValue(new Promise(() => {}))
-  state().setVariables([make('a', '2'), make('b', '1')])
-  state().setVariables([...state().variables, make('c', '1')])
+  [
+    'the first of them has arrived',
+    1,
+    [make('a', '2'), make('b', '1')],
+    [make('a', '2'), make('b', '1'), make('c', '1')],
+  ],
+  [
+    'another page has changed it since',
+    0,
+    [make('b', '3')],
+    [make('b', '3'), make('a', '2'), make('c', '1')],
+  ],
+])(
+  'changes that never reached the host come with the next page: %s',
+  async (_, arrived, stored, expected) => {
+    const host = { stored: record(make('a', '1'), make('b', '1')) }
+    const { state, write } = await open(host)
+    write.mockReturnValue(new Promise(() => {}))
+    if (arrived) write.mockResolvedValueOnce({ success: true })
+    state().setVariables([make('a', '2'), make('b', '1')])
+    await Promise.resolve()
+    state().setVariables([...state().variables, make('c', '1')])
+    await vi.waitFor(() => expect(write).toHaveBeenCalledTimes(arrived + 1))
 
-  host.stored = record(...stored)
-  const next = await open(host)
-  expect(next.state().variables).toEqual(expected)
-  await next.flush()
-  expect([host.stored, localStorage.length]).toEqual([record(...expected), 0])
-})
+    host.stored = record(...stored)
+    const next = await open(host)
+    expect(next.state().variables).toEqual(expected)
+    await next.flush()
+    expect([host.stored, localStorage.length]).toEqual([record(...expected), 0])
+  },
+)
 
 test('variables of an early version move from the page to the host', async () => {
   localStorage.setItem(key, record(make('a', '1')))

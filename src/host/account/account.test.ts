@@ -1,6 +1,7 @@
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { listenLocally } from '../listen-locally'
 import { hostForTests } from '../test/host-for-tests'
 import { serveAccount } from './serve-account'
 
@@ -38,6 +39,20 @@ test('the account is shown until the user signs out', async () => {
     success: false,
     error: 'The hosted AI service answered 401.',
   })
+})
+
+test('a service that never answers is given up', async () => {
+  const server = createServer(() => {})
+  const silent = await listenLocally(server)
+  onTestFinished(() => {
+    server.closeAllConnections()
+    server.close()
+  })
+  const timeout = AbortSignal.timeout.bind(AbortSignal)
+  vi.spyOn(AbortSignal, 'timeout').mockImplementation((ms) => timeout(ms / 1000))
+  const { host, ask } = hostForTests()
+  serveAccount(host, silent)
+  expect(await ask('account:summary')).toMatchObject({ success: false })
 })
 
 test('without a service the answer says so', async () => {

@@ -204,6 +204,10 @@ test('secrets in what is asked stay here', async () => {
   expect(model.requests[1]!.body.messages[0]!.content).toBe(
     'Try Bearer [redacted] or [redacted] on \ufffd, not sorrel',
   )
+  variables.push({ name: 'new', secret: true, value: 'bergamot' })
+  await ask('environment-storage:write', { value: JSON.stringify({ state: { variables } }) })
+  await chat({ messages: [{ role: 'user', content: 'Try bergamot' }] })
+  expect(model.requests[2]!.body.messages[0]!.content, 'typed since').toBe('Try [redacted]')
 })
 
 test('with a hosted service everything is its own affair', async () => {

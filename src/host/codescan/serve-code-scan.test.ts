@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { beforeAll, expect, test, vi } from 'vitest'
@@ -36,14 +36,14 @@ const noModel: AiTransport = { post: async () => httpResponse(503, 'Service Unav
 
 /** A host with a window whose user answers each question as `answers` says. */
 function scanner(answers: (string[] | null)[], model = noModel) {
-  const { host } = hostForTests()
+  const { host, folder } = hostForTests()
   serveCodeScan(host, model, { program })
   const questions: string[] = []
   host.ask = async (_, question) => {
     questions.push(question.title)
     return answers.shift() ?? null
   }
-  return { ...windowOf(host), questions }
+  return { ...windowOf(host), folder, questions }
 }
 
 test('a folder that was chosen is scanned, and its snapshot is there the next time', async () => {
@@ -108,17 +108,27 @@ test('a folder that only a document names is read when the user agrees', async (
   expect(questions).toEqual(Array(2).fill('hostQuestions.readFolder.title'))
 })
 
-test('who has chosen a folder has not chosen another whose name begins like it', async () => {
+test('who has chosen a folder has chosen what lies in it, not what is called alike or linked there', async () => {
   const root = project(pets)
-  const other = `${root}-private`
-  mkdirSync(other)
-  const { ask, questions } = scanner([[root], null])
+  const alike = `${root}-private`
+  mkdirSync(alike)
+  symlinkSync(alike, join(root, 'linked'))
+  const before = Array.from({ length: 200 }, (_, index) => `/earlier/${index}`)
+  const { ask, folder, questions } = scanner([[root]])
+  writeFileSync(join(folder, 'scanned-folders.json'), JSON.stringify({ folders: before }))
   await ask('code-scan:select-folder')
-  expect(await ask('code-scan:run', { root: other })).toEqual({
-    success: false,
-    error: 'The folder was not read.',
+  const { sidecar } = await ask('code-scan:run', { root })
+  for (const other of [alike, join(root, 'linked')]) {
+    const refused = { success: false, error: 'The folder was not read.' }
+    expect(await ask('code-scan:run', { root: other })).toEqual(refused)
+    expect(await ask('code-scan:write-sidecar', { root: other, sidecar: sidecar! })).toEqual(refused)
+  }
+  expect(readdirSync(alike), 'nothing is written where nobody has agreed').toEqual([])
+  expect(questions).toHaveLength(5)
+  expect(await ask('code-scan:write-sidecar', { root: join(root, 'src'), sidecar: sidecar! })).toEqual({
+    success: true,
   })
-  expect(questions).toHaveLength(2)
+  expect(questions).toHaveLength(5)
 })
 
 test('a window stops its own scan, and a folder without an API is no failure', async () => {

@@ -29,16 +29,19 @@ test("a company's script chooses the proxy for each address, and can't hold us u
 })
 
 test("at home the company's script can't be reached; back at work it counts at once", async () => {
-  let isAtWork = false
+  let answer: string | undefined
   const server = createServer((_, response) => {
-    if (isAtWork) response.end("function FindProxyForURL() { return 'PROXY proxy.corp.example:8080' }")
+    if (answer) response.end(answer)
     else response.destroy()
   })
   onTestFinished(() => void server.close())
   const script = `${await listenLocally(server)}/proxy.pac`
   const proxy = () => proxyByScript(new URL('http://a.example'), script)
   expect(await proxy()).toBeUndefined()
-  isAtWork = true
+  // As hotels answer whatever they are asked.
+  answer = '<html>Welcome! Please sign in.</html>'
+  await expect(proxy()).rejects.toThrow('Name the proxy in the settings.')
+  answer = "function FindProxyForURL() { return 'PROXY proxy.corp.example:8080' }"
   expect(await proxy()).toBe('http://proxy.corp.example:8080')
 })
 

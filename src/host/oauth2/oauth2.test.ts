@@ -1,4 +1,5 @@
 import { createServer, get } from 'node:http'
+import { text } from 'node:stream/consumers'
 import { expect, onTestFinished, test } from 'vitest'
 import { oauthClient, startOAuthServer } from '../../../e2e/servers/oauth'
 import type { OAuth2Request } from '../../bridge/services/oauth2'
@@ -66,6 +67,24 @@ test('a renewed token keeps the refresh token that the server does not repeat', 
   await expect(refresh('')).rejects.toThrow('has no refresh token')
 })
 
+test('a server has its own address for renewals, and gives a new refresh token with each', async () => {
+  const { ask, authorize, config, server } = await openWindow()
+  const given: (string | null)[] = []
+  const renewals = createServer(async (request, response) => {
+    const refreshToken = new URLSearchParams(await text(request)).get('refresh_token')
+    given.push(refreshToken)
+    response.end(JSON.stringify({ access_token: 'renewed', refresh_token: `${refreshToken}+` }))
+  })
+  const refreshUrl = await listenLocally(renewals)
+  onTestFinished(() => void renewals.close())
+  const own = { ...config, grantType: 'password', refreshUrl } as const
+  let { refreshToken } = await authorize(own)
+  for (let times = 0; times < 2; times++)
+    ({ refreshToken } = await ask('oauth2:refresh', { config: own, refreshToken: refreshToken! }))
+  expect([refreshToken, given]).toEqual(['renew++', ['renew', 'renew+']])
+  expect(server.requests).toHaveLength(1)
+})
+
 test('a token address that points elsewhere gets no secret carried there', async () => {
   const heard: unknown[] = []
   const other = createServer((request, response) => {
@@ -97,6 +116,42 @@ test('a browser comes back to this machine alone, and a renewal that is under wa
   await ask('oauth2:cancel')
   answer()
   expect(await renewed, 'its token is used up').toMatchObject({ accessToken: 'renewed' })
+})
+
+test('a sign-in that comes to nothing says why, and frees its port', async () => {
+  const { authorize, shell } = await openWindow()
+  const openPort = async () => {
+    const taken = createServer()
+    const { port } = new URL(await listenLocally(taken))
+    await new Promise((done) => taken.close(done))
+    return `http://127.0.0.1:${port}/`
+  }
+  const callbackUrl = await openPort()
+  const come = (answer: string) => async (url: string) => {
+    const { searchParams } = new URL(url)
+    return (await fetch(`${searchParams.get('redirect_uri')}?state=${searchParams.get('state')}&${answer}`))
+      .ok
+  }
+  const silent = createServer(() => {})
+  const page = createServer((_, response) => response.end('<!doctype html><title>Welcome</title>'))
+  const [silentUrl, pageUrl] = await Promise.all([silent, page].map((server) => listenLocally(server)))
+  onTestFinished(() => {
+    for (const server of [silent, page]) {
+      server.closeAllConnections()
+      server.close()
+    }
+  })
+  const cases: [(url: string) => Promise<boolean>, OAuth2Request, string][] = [
+    [async () => false, {}, 'The system browser could not be opened.'],
+    [come('error=access_denied&error_description=Ann+said+no.'), {}, 'Authorization failed: Ann said no.'],
+    [come('error=access_denied'), {}, 'Authorization failed: access_denied'],
+    [come('code=a'), { tokenUrl: pageUrl }, 'a web page came back in place of a token'],
+    [come('code=a'), { tokenUrl: silentUrl, timeoutMs: 50 }, 'it timed out after 50 ms.'],
+  ]
+  for (const [open, more, said] of cases) {
+    shell.openExternal.mockImplementation(open)
+    await expect(authorize({ grantType: 'pkce', callbackUrl, ...more })).rejects.toThrow(said)
+  }
 })
 
 test('whatever else knocks at the callback is sent away', async () => {
@@ -139,6 +194,17 @@ test.each(['', '&state=guessed'])(
     expect(server.requests).toEqual([])
   },
 )
+
+test('what another page calls off or leaves is its own sign-in', async () => {
+  const { host, authorize, shell } = await openWindow()
+  const other = windowOf(host)
+  shell.openExternal.mockImplementation(async (url: string) => {
+    await other.ask('oauth2:cancel')
+    other.leave()
+    return (await fetch(url)).ok
+  })
+  expect(await authorize({ grantType: 'pkce' })).toMatchObject({ accessToken: 'authorization_code' })
+})
 
 test('cancelling, leaving and a second sign-in end the first, and free its port', async () => {
   const { ask, authorize, shell, leave } = await openWindow()

@@ -209,6 +209,10 @@ test('choices survive: a skipped version is not offered again, the next one is',
   publish('1.10.0', keys.privateKey, 'beta')
   const updater = await startUpdater()
   expect((await updater.choose({ channel: 'beta' })).settings.channel).toBe('beta')
+  expect((await updater.check()).status).toBe('available')
+  await updater.choose({ channel: 'stable' })
+  expect(updater.download(), 'who goes back gets no beta').toMatchObject({ status: 'idle' })
+  await updater.choose({ channel: 'beta' })
   await updater.check()
   expect((await updater.choose({ skipped: '1.10.0' })).status).toBe('idle')
 

@@ -23,7 +23,7 @@ import { ScriptEditor } from '../scripts/script-editor'
 import { SettingFocusContext, type SettingPlace } from '../setting-focus'
 import { RequestSettings } from '../settings/request-settings'
 import { TransportSections } from '../settings/transport-sections'
-import { LastRunContext } from '../submit-request'
+import { LacksValueContext } from '../submit-request'
 import './http-request.css'
 import { JsonBody } from './json-body'
 import { locationsOf, ParameterPane } from './parameter-pane'
@@ -306,7 +306,7 @@ function useShownIssues(
   parameters: readonly Parameter[],
   values: ParameterValues,
 ): readonly ParameterIssue[] {
-  const { lacksValue: wasHeld } = useContext(LastRunContext)
+  const wasHeld = useContext(LacksValueContext)
   return useMemo(() => {
     if (wasHeld) return issues
     const keys = parameterKeys(parameters)

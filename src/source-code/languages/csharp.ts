@@ -25,6 +25,7 @@ import {
   maybe,
   nameOnly,
   numberOf,
+  tried,
   unescaped,
 } from './reading'
 
@@ -316,8 +317,18 @@ function statement(node: Syntax): Statement[] {
       return [...declarations(node.first('variable_declaration')), ...block(node.get('body'))]
     case 'try_statement':
       return [
-        ...block(node.get('body')),
-        ...node.every('catch_clause').map((one) => maybe(block(one.get('body')))),
+        ...tried(
+          block(node.get('body')),
+          node.every('catch_clause').map((one) => {
+            const error = one.first('catch_declaration')
+            const kind = error?.get('type')
+            return {
+              name: error?.get('name')?.text ?? '',
+              types: [kind ? type(kind) : named('Exception')],
+              body: block(one.get('body')),
+            }
+          }),
+        ),
         ...block(node.first('finally_clause')?.first('block')),
       ]
     case 'switch_statement':

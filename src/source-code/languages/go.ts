@@ -552,6 +552,7 @@ function type(node: Syntax | undefined): Type {
           const said = type(one.get('type'))
           return one.all('name').length > 1 ? one.all('name').map(() => said) : [said]
         }),
+        ...(node.get('result') && { gives: resultType(node.get('result')!) }),
       }
     }
     case 'struct_type': {

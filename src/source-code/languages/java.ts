@@ -24,6 +24,7 @@ import {
   emptyType,
   maybe,
   numberOf,
+  tried,
   unescaped,
 } from './reading'
 
@@ -232,7 +233,7 @@ function statement(node: Syntax): Statement[] {
         ...(node.get('resources')?.children ?? []).map((one): Statement => {
           return { is: 'let', to: one.get('name')?.text ?? '', value: expression(one.get('value')) }
         }),
-        ...tried(block(node.get('body')), node.every('catch_clause')),
+        ...tried(block(node.get('body')), node.every('catch_clause').map(clauseOf)),
         ...block(node.first('finally_clause')?.children[0]),
       ]
     case 'switch_expression':
@@ -247,20 +248,13 @@ function statement(node: Syntax): Statement[] {
   }
 }
 
-/** What may fail, and the clauses that catch that. */
-function tried(body: Statement[], clauses: readonly Syntax[]): Statement[] {
-  if (clauses.length === 0) return body
-  const typesOf = (clause: Syntax) =>
-    (clause.first('catch_formal_parameter')?.first('catch_type')?.children ?? []).map(type)
-  return [
-    { is: 'block', body, failing: clauses.flatMap(typesOf) },
-    ...clauses.map((clause): Statement => {
-      const name = clause.first('catch_formal_parameter')?.get('name')?.text ?? ''
-      const [only, another] = typesOf(clause)
-      const error: Statement[] = only && !another ? [{ is: 'let', to: name, type: only }] : []
-      return { is: 'block', body: [...error, ...block(clause.get('body'))], maybe: true, catches: name }
-    }),
-  ]
+const clauseOf = (node: Syntax) => {
+  const error = node.first('catch_formal_parameter')
+  return {
+    name: error?.get('name')?.text ?? '',
+    types: (error?.first('catch_type')?.children ?? []).map(type),
+    body: block(node.get('body')),
+  }
 }
 
 const argumentsOf = (node: Syntax | undefined): Argument[] =>
@@ -288,6 +282,24 @@ function filledIn(body: Syntax | undefined): Expression | undefined {
   if (added.length > 0 && added.length === calls.length)
     return { is: 'list', items: added.flatMap(([one]) => one?.value ?? []) }
   return put.length > 0 && put.length === calls.length ? mapOf(put.flat()) : undefined
+}
+
+/** `CarDto::new` makes one of whatever it is given. */
+function maker(node: Syntax): Expression {
+  const [made] = node.children
+  const name = made?.type === 'generic_type' ? made.children[0] : made
+  const given = 'given'
+  const code = emptyFunction(node, '')
+  code.parameters = [{ name: given, rest: true, marks: [] }]
+  const value: Expression = {
+    is: 'call',
+    to: { is: 'name', name: name?.text ?? '' },
+    args: [{ value: { is: 'name', name: given }, spread: true }],
+    makes: true,
+    line: node.line,
+  }
+  code.body = [{ is: 'return', value }]
+  return { is: 'function', code }
 }
 
 function expression(node: Syntax | undefined): Expression {
@@ -320,6 +332,7 @@ function expression(node: Syntax | undefined): Expression {
     case 'field_access':
       return { is: 'member', of: expression(node.get('object')), name: node.get('field')?.text ?? '' }
     case 'method_reference':
+      if (node.children.length === 1) return maker(node)
       return { is: 'member', of: expression(node.children[0]), name: node.children[1]?.text ?? 'new' }
     case 'array_access':
       return { is: 'item', of: expression(node.get('array')), at: expression(node.get('index')) }
@@ -396,6 +409,14 @@ function expression(node: Syntax | undefined): Expression {
         expression(node.get('left')),
         expression(node.get('right')),
       )
+    case 'instanceof_expression': {
+      // `handler instanceof HandlerMethod method`
+      const [name, noted] = [node.get('name'), node.get('right')]
+      const left = expression(node.get('left'))
+      const of: Expression =
+        name && noted ? { is: 'called', name: name.text, of: left, type: type(noted) } : left
+      return { is: 'other', parts: [of, { is: 'type', type: type(noted) }], gives: 'boolean' }
+    }
     case 'unary_expression':
       return node.get('operator')?.text === '!'
         ? { is: 'not', of: expression(node.get('operand')) }

@@ -15,6 +15,7 @@ import {
   type Way,
 } from '../code'
 import type { Syntax } from '../syntax'
+import { fieldsToldIn, toldOf } from './javascript-docs'
 import {
   aliasCode,
   annotated,
@@ -78,10 +79,14 @@ export function statements(node: Syntax | undefined, doc?: string, marks: Mark[]
       return [{ is: 'type', code: typeCode(node, doc, marks) }]
     case 'ambient_declaration':
     case 'export_statement':
-      // `declare global { … }` defines types for all files.
+      // `declare global { … }` defines types for all files; what it adds to those of packages stands in a namespace.
       return node.children.flatMap((child) =>
-        child.type === 'statement_block' ? block(child) : statements(child, doc),
+        child.type === 'statement_block'
+          ? child.children.flatMap((one) => (one.type === 'expression_statement' ? [] : statements(one)))
+          : statements(child, doc),
       )
+    case 'internal_module':
+      return namespace(node)
     case 'expression_statement': {
       const inner = node.children.find((child) => child.type !== 'comment')
       return inner ? fromExpression(inner) : []
@@ -184,6 +189,16 @@ function casesOf(node: Syntax): Way[] {
   })
 }
 
+/** `export namespace Shop { export type Order = … }`: a type with others in it, and what else it defines. */
+function namespace(node: Syntax): Statement[] {
+  const body = block(node.get('body'))
+  const inner = body.flatMap((one) => (one.is === 'type' ? [one.code] : []))
+  const name = node.get('name')?.text ?? ''
+  return inner.length > 0 && /^\w+$/.test(name)
+    ? [{ is: 'type', code: { ...emptyType(node, 'interface', name), inner } }, ...body]
+    : body
+}
+
 /** `users.forEach((user) => { delete user.password })` changes what it goes through, as a loop does. */
 function changing(node: Syntax): Statement | undefined {
   const [to, given] = [node.get('function'), node.get('arguments')?.children ?? []]
@@ -216,7 +231,7 @@ function fromExpression(node: Syntax): Statement[] {
     ]
   }
   if (node.type === 'parenthesized_expression' && node.children[0]) return fromExpression(node.children[0])
-  if (node.type === 'internal_module') return block(node.get('body'))
+  if (node.type === 'internal_module') return namespace(node)
   return [{ is: 'do', value: expression(node) }]
 }
 
@@ -454,18 +469,23 @@ function functionCode(node: Syntax, name: string, doc?: string): FunctionCode {
   const single = node.get('parameter')
   const body = node.get('body')
   const hidden = /private|protected/.test(node.first('accessibility_modifier')?.text ?? '')
+  const returns = annotated(node.get('return_type'))
+  const told = returns ? undefined : toldOf(node)
+  const parameters = single
+    ? [{ name: single.text, marks: [] }]
+    : (given?.children ?? []).filter(({ type }) => type !== 'comment').map(parameter)
+  for (const one of parameters) if (!one.type) one.told = told?.parameters.get(one.name)
   return {
     ...emptyFunction(node, name),
     types: typeNames(node),
-    parameters: single
-      ? [{ name: single.text, marks: [] }]
-      : (given?.children ?? []).filter(({ type }) => type !== 'comment').map(parameter),
-    returns: annotated(node.get('return_type')),
+    parameters,
+    returns,
+    ...(told?.returns && { told: told.returns }),
     body: body && body.type !== 'statement_block' ? [{ is: 'return', value: expression(body) }] : block(body),
     ...(doc && { doc }),
     ...(hidden && { hidden }),
     ...(node.type === 'method_definition' && node.says('get') && { computed: true }),
-    ...(node.type !== 'arrow_function' && /\bthis\b/.test(body?.text ?? '') && { hasThis: true }),
+    ...(node.type !== 'arrow_function' && /\b(?:this|super)\b/.test(body?.text ?? '') && { hasThis: true }),
   }
 }
 
@@ -546,6 +566,7 @@ function typeCode(node: Syntax, doc: string | undefined, outer: Mark[]): TypeCod
       const name = nameOf(part.get('name'))
       const method = functionCode(part, name, docs.get(part))
       const own = name === 'constructor' ? ownParameters(part) : []
+      if (name === 'constructor') code.fields.push(...fieldsToldIn(part))
       const body = [...own.map(taken), ...method.body]
       code.methods.push({ ...method, body, marks: [...marks, ...marksOf(part)], fixed: part.says('static') })
       code.fields.push(...own)

@@ -31,6 +31,12 @@ export function type(node: Syntax | undefined): Type {
     case 'identifier':
     case 'nested_type_identifier':
       return named(node.text)
+    // `import('./user').User`
+    case 'member_expression':
+    case 'call_expression':
+      return named(node.text)
+    case 'flow_maybe_type':
+      return { is: 'nullable', of: type(node.children[0]) }
     case 'generic_type':
       return named(node.get('name')?.text ?? '', node.get('type_arguments')?.children.map(type))
     case 'array_type':
@@ -110,7 +116,7 @@ export function fieldsOf(body: Syntax | undefined): Field[] {
       {
         name: nameOf(part.get('name')),
         type: annotated(part.get('type')),
-        ...(isOptional(part) && { optional: true }),
+        ...((isOptional(part) || mayLack(part)) && { optional: true }),
         marks: [],
         ...(doc && { doc }),
       },
@@ -123,6 +129,12 @@ const withoutMarks = (node: Syntax) =>
 
 /** `name?: …` */
 export const isOptional = (node: Syntax): boolean => /^[^:=]*\?\s*(?::|;|$)/.test(withoutMarks(node))
+
+/** `name: string | undefined`: JSON leaves it out. */
+function mayLack(node: Syntax): boolean {
+  const [of] = node.get('type')?.children ?? []
+  return of?.type === 'union_type' && /(?:^|\|)\s*undefined\s*(?:\||$)/.test(of.text)
+}
 
 /** `typeof limits.most` */
 const valueNamed = (path: string): Expression => {

@@ -1,6 +1,7 @@
 import type { Export, Import, Pattern, SourceCode, Statement } from '../code'
 import type { Syntax } from '../syntax'
 import { expression, marksOf, statements } from './javascript-code'
+import { typesDefinedIn } from './javascript-docs'
 import { isDoc, stringOf } from './javascript-types'
 import { docsOf } from './reading'
 
@@ -24,6 +25,7 @@ export function readJavaScript(root: Syntax): SourceCode {
       exports.push(...exportsOf(node, inner))
     } else body.push(...statements(node, docs.get(node)))
   }
+  body.push(...typesDefinedIn(root).map((code): Statement => ({ is: 'type', code })))
   renameMarks(body, imports)
   return { space: '', imports, body, exports }
 }

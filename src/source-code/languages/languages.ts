@@ -59,6 +59,8 @@ export function grammarsFor(paths: Iterable<string>): Set<string> {
   for (const path of paths) {
     const found = languageOf(path)
     if (found) names.add(found.grammar)
+    // Comments of scripts write types as TypeScript does.
+    if (found?.grammar === 'javascript') names.add('typescript')
     // The JSON in a program of Rust is read as a script.
     if (found?.id === 'rust') names.add('javascript')
   }

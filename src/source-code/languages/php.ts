@@ -27,6 +27,7 @@ import {
   maybe,
   numberOf,
   taken,
+  tried,
   unescaped,
 } from './reading'
 
@@ -167,15 +168,13 @@ function statement(node: Syntax, doc?: string, comment?: string): Statement[] {
       return [maybe(block(node.get('body')))]
     case 'try_statement':
       return [
-        { is: 'block', body: block(node.get('body')) },
-        ...node.every('catch_clause').map(
-          (one): Statement => ({
-            is: 'block',
+        ...tried(
+          block(node.get('body')),
+          node.every('catch_clause').map((one) => ({
+            name: bare(one.get('name')),
+            types: (one.get('type')?.children ?? []).map(type),
             body: block(one.get('body')),
-            maybe: true,
-            catches: bare(one.get('name')),
-            errors: (one.get('type')?.children ?? []).map(type),
-          }),
+          })),
         ),
         ...block(node.first('finally_clause')?.get('body')),
       ]
@@ -449,7 +448,12 @@ function expression(node: Syntax | undefined): Expression {
       return nothing
     case 'member_access_expression':
     case 'nullsafe_member_access_expression':
-      return { is: 'member', of: expression(node.get('object')), name: bare(node.get('name')) }
+      return {
+        is: 'member',
+        of: expression(node.get('object')),
+        name: bare(node.get('name')),
+        ...(node.type.startsWith('nullsafe') && { isIfThere: true }),
+      }
     case 'scoped_property_access_expression':
       return { is: 'member', of: expression(node.get('scope')), name: node.get('name')?.text ?? '' }
     case 'class_constant_access_expression': {
@@ -483,7 +487,12 @@ function expression(node: Syntax | undefined): Expression {
       }
       return {
         is: 'call',
-        to: { is: 'member', of: expression(node.get('object') ?? node.get('scope')), name: member },
+        to: {
+          is: 'member',
+          of: expression(node.get('object') ?? node.get('scope')),
+          name: member,
+          ...(node.type.startsWith('nullsafe') && { isIfThere: true }),
+        },
         args: argumentsOf(node.get('arguments')),
         line: (name ?? node).line,
       }

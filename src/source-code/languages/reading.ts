@@ -1,4 +1,4 @@
-import type { Expression, Field, FunctionCode, Mark, Statement, TypeCode } from '../code'
+import type { Expression, Field, FunctionCode, Mark, Statement, Type, TypeCode } from '../code'
 import type { Syntax } from '../syntax'
 
 /** What all readers of languages do alike. */
@@ -89,6 +89,26 @@ export const taken = ({ name }: Field): Statement => ({
 
 /** What may be passed over. */
 export const maybe = (body: Statement[]): Statement => ({ is: 'block', body, maybe: true })
+
+interface Clause {
+  /** What the error is called there. */
+  name: string
+  types: Type[]
+  body: Statement[]
+}
+
+/** What may fail, and the clauses that catch that. */
+export function tried(body: Statement[], clauses: readonly Clause[]): Statement[] {
+  if (clauses.length === 0) return body
+  return [
+    { is: 'block', body },
+    ...clauses.map(({ name, types, body }): Statement => {
+      const [only, another] = types
+      const error: Statement[] = name && only && !another ? [{ is: 'let', to: name, type: only }] : []
+      return { is: 'block', body: [...error, ...body], maybe: true, catches: name, errors: types }
+    }),
+  ]
+}
 
 /** `if`, and what else there is. */
 export const branches = (when: Expression, body: Statement[], rest: Statement[] | undefined): Statement => ({

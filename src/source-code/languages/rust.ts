@@ -394,8 +394,15 @@ function typeCode(node: Syntax, marks: Mark[], doc?: string): TypeCode {
     }
   }
   if (inner?.type === 'ordered_field_declaration_list')
-    return { ...code, sort: 'alias', type: membersOf(inner) }
+    return { ...code, sort: 'alias', type: typeSent(code.marks) ?? membersOf(inner) }
   return { ...code, fields: fieldsOf(inner) }
+}
+
+/** `#[serde(into = "ShortId")] struct CarId(u64)` */
+function typeSent(marks: readonly Mark[]): Type | undefined {
+  const said = marks.filter(({ name }) => name === 'serde').flatMap(({ args }) => args)
+  const into = said.find(({ name }) => name === 'into')?.value
+  return into?.is === 'text' ? named(into.value) : undefined
 }
 
 function membersOf(node: Syntax): Type {

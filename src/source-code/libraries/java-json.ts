@@ -52,14 +52,17 @@ const partOfMap =
 export const jsonText = 'json.text'
 
 /** `gson.toJson(cars)`, `mapper.writeValueAsString(cars)` */
-const written: Native = ({ args: [first, second] }) =>
-  // Some are told before how they write.
-  outside(jsonText, { data: (second && oneOf(first).is === 'outside' ? second : first) ?? unknown })
+const written =
+  (maker: 'gson' | 'jackson'): Native =>
+  ({ args: [first, second] }) =>
+    // Some are told before how they write.
+    outside(jsonText, { maker, data: (second && oneOf(first).is === 'outside' ? second : first) ?? unknown })
 
 export const javaJson: Knowledge['calls'] = {
+  'any.toJson': written('gson'),
   ...each(
-    'any.toJson any.writeValueAsString JSON.toJSONString JSONObject.toJSONString JSONUtil.toJsonStr JsonUtils.toJson',
-    written,
+    'any.writeValueAsString JSON.toJSONString JSONObject.toJSONString JSONUtil.toJsonStr JsonUtils.toJson',
+    written('jackson'),
   ),
   // `new TypeReference<List<Car>>() {}`
   ...each('TypeReference TypeToken', (({ types }) => outside('type', { types })) as Native),

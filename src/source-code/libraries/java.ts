@@ -157,9 +157,20 @@ export const javaLibrary: Knowledge = {
       const type = one.is === 'instance' && one.typed.type.is === 'named' ? one.typed.type.of[0] : undefined
       return type && one.is === 'instance' ? list([tracer.instance({ ...one.typed, type })], true) : unknown
     }) as Native),
+    // What an `Optional`, a `Future` or a `Supplier` holds.
+    'any.get': ({ self, args, tracer, module }) => {
+      if (args.length > 0 || module.language !== 'java') return undefined
+      const one = oneOf(self)
+      return one.is === 'function' ? tracer.call(one, [], module) : self
+    },
     'any.getMessage': () => shaped(string),
   },
   members: {
+    // `HttpHeaders.IF_MODIFIED_SINCE` is called like that in all packages.
+    'HttpHeaders.*': (_, __, name) =>
+      /^[A-Z][A-Z_]+$/.test(name)
+        ? text(name.toLowerCase().replace(/(?:^|_)[a-z]/g, (one) => one.replace('_', '-').toUpperCase()))
+        : undefined,
     'type.builder': (self) =>
       self.is === 'type' && self.code.marks.some(({ name }) => /^(?:Super)?Builder$/.test(name))
         ? outside('java.builder()', { self })

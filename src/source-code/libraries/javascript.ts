@@ -3,7 +3,9 @@ import { anItem, becomes, entriesOf, itself, mergedObject, tested } from '../pro
 import { type Call, type Knowledge, methodsOf, type Native, type Tracing } from '../program/natives'
 import {
   allOf,
+  asText,
   constant,
+  dataInText,
   decided,
   eitherOf,
   isKnown,
@@ -293,8 +295,10 @@ export const scriptLibrary: Knowledge = {
       if (error) tracer.thrown.push(error)
       return unknown
     },
-    'JSON.stringify': ({ args }) => args[0],
+    'JSON.stringify': ({ args }) => args[0] && asText(args[0]),
     'JSON.parse': ({ tracer: { contract }, args: [written] }) => {
+      const data = dataInText(oneOf(written))
+      if (data) return data
       // `JSON.parse(await request.text())`
       const isBody = written?.is === 'input' && written.input === contract.body
       if (isBody && contract.bodyTypes.delete('text/plain')) contract.bodyAs('application/json')
@@ -309,7 +313,7 @@ export const scriptLibrary: Knowledge = {
         return { is: 'input', input: contract.body }
       }
       // What a column or a setting holds as a text may be anything.
-      const isText = written?.is === 'shaped' && written.schema.type === 'string'
+      const isText = allOf(written).some((one) => one.is === 'shaped' && one.schema.type === 'string')
       return isKnown(written) && !isText ? written : unknown
     },
     'Date.now': () => shaped({ type: 'integer' }),

@@ -28,12 +28,14 @@ import { rustSettings } from './rust-settings'
 import { containerLibrary } from './script-containers'
 import { fileLibrary } from './script-files'
 import { loaderLibrary } from './script-loaders'
+import { resultLibrary } from './script-results'
 import { sessionLibrary } from './script-sessions'
 import { settingsLibrary } from './script-settings'
 import { scriptStores } from './script-stores'
 
 const libraries: Record<LanguageId, readonly Knowledge[]> = {
   javascript: [
+    resultLibrary,
     scriptLibrary,
     containerLibrary,
     settingsLibrary,

@@ -168,6 +168,9 @@ export const phpLibrary: Knowledge = {
         return shaped(isNullable ? orNull(string) : string)
       }) as Native,
     ),
+    // `catch (Exception $error) { … $error->getMessage() … }`
+    ...each('any.getMessage any.getTraceAsString any.getFile', () => shaped(string)),
+    ...each('any.getLine', () => shaped(integer)),
     is_array: ({ args }) => {
       const one = oneOf(args[0])
       if (one.is === 'list') return decided(true)

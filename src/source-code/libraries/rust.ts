@@ -1,7 +1,20 @@
 import { named } from '../code'
 import { becomes, changedText, reduced } from '../program/builtins'
-import { type Knowledge, methodsOf, type Native } from '../program/natives'
-import { decided, list, object, outside, plainTextOf, shaped, text, textOf, unknown } from '../program/values'
+import { type Knowledge, methodsOf, type Native, type Tracing } from '../program/natives'
+import {
+  decided,
+  isKnown,
+  list,
+  object,
+  oneOf,
+  outside,
+  plainTextOf,
+  shaped,
+  text,
+  textOf,
+  unknown,
+  type Value,
+} from '../program/values'
 import { boolean, each, format, integer, number, string } from '../types/basics'
 import { asks, beginsWith } from './text-questions'
 
@@ -19,6 +32,31 @@ const withoutStart = (whole: string, part: string): string =>
 const withoutEnd = (whole: string, part: string): string =>
   part && whole.endsWith(part) ? withoutEnd(whole.slice(0, -part.length), part) : whole
 
+/** `find(id).await?.ok_or(Error::NotFound)?`: what is in there, where only its type is known. */
+export const insideOf = (tracer: Tracing, value: Value | undefined): Value => {
+  const one = oneOf(value)
+  const [typed] = one.is === 'outside' && one.path === 'Option' && !one.data ? (one.types ?? []) : []
+  return typed ? tracer.instance(typed) : (value ?? unknown)
+}
+
+const inside: Native = ({ tracer, self }) => insideOf(tracer, self)
+const changed: Native = ({ tracer, self, args, module }) =>
+  tracer.call(args[0] ?? unknown, [insideOf(tracer, self)], module)
+
+/** `names.iter().flat_map(find)`, whose function may give nothing for some. */
+const changedEach: Native = ({ tracer, self = unknown, args, module }) =>
+  list(
+    tracer.itemsOf(self).map((one) => insideOf(tracer, tracer.call(args[0] ?? unknown, [one], module))),
+    true,
+  )
+
+/** `.collect::<Vec<Car>>()` */
+const collected: Native = ({ tracer, self = unknown, types, module }) => {
+  const [typed] = types
+  const isOpen = typed && module.language === 'rust' && !tracer.itemsOf(self).some(isKnown)
+  return isOpen ? tracer.instance(typed) : self
+}
+
 export const rustLibrary: Knowledge = {
   calls: {
     ...each('Vec.new Vec.with_capacity Vec.from', () => list([], true)),
@@ -29,6 +67,23 @@ export const rustLibrary: Knowledge = {
         return { ...object([]), type: { type: named(self.code.name), module: self.module } }
       return self?.is === 'outside' ? outside(`${self.path}.default()`, { self }) : unknown
     },
+    ...methodsOf(['Option'], {
+      ...each('unwrap expect unwrap_or unwrap_or_else unwrap_or_default cloned copied', inside),
+      ...each('map and_then', changed),
+    }),
+    ...methodsOf(['list'], {
+      ...each('flat_map filter_map', changedEach),
+      ...each('collect try_collect', collected),
+      ...each(
+        'collect_vec rev take skip sorted sorted_by sorted_by_key dedup unique_by peekable as_slice',
+        (({ self }) => self) as Native,
+      ),
+    }),
+    // `db.run(move |connection| find(connection, id))` gives what its function does.
+    ...each('any.run any.interact any.transaction actix_web.web.block tokio.task.spawn_blocking', ((call) => {
+      const [first] = call.args
+      return first?.is === 'function' ? call.tracer.call(first, [unknown], call.module) : undefined
+    }) as Native),
     // What is shared or locked is still the same thing.
     ...each(holders.map((name) => `${name}.new`).join(' '), (({ args }) => args[0] ?? unknown) as Native),
     ...each(
@@ -36,9 +91,15 @@ export const rustLibrary: Knowledge = {
       (({ self }) => self ?? unknown) as Native,
     ),
     ...each(
-      'any.into any.to_owned any.as_str any.fetch_all any.fetch_one any.fetch_optional any.get any.as_deref any.cloned any.copied',
+      'any.to_owned any.as_str any.fetch_all any.fetch_one any.fetch_optional any.get any.as_deref any.cloned any.copied',
       (({ self }) => self ?? unknown) as Native,
     ),
+    // Where it is put says what it becomes.
+    ...each('Into.into From.from', () => unknown),
+    'any.into': ({ tracer, self = unknown }) => {
+      const one = oneOf(self)
+      return one.is === 'instance' && tracer.meanings.of(one.typed).is === 'defined' ? unknown : self
+    },
     // What a part of a body is taken for says what it is.
     ...methodsOf(['input'], {
       as_str: becomes(string),
@@ -85,5 +146,11 @@ export const rustLibrary: Knowledge = {
     ...each('uuid.Uuid.new_v4 Uuid.new_v4', () => shaped(format('uuid'))),
     ...each('any.len', () => shaped(integer)),
     ...methodsOf(['std.env'], { var: ({ args }) => text(`\u0001${textOf(args[0]) ?? 'value'}\u0002`) }),
+  },
+  members: {
+    'Option.*': (one, tracer, name) => {
+      const held = insideOf(tracer, one)
+      return held.is === 'instance' ? tracer.member(held, name, held.typed.module) : undefined
+    },
   },
 }

@@ -13,6 +13,7 @@ import {
   type Input,
   isFalse,
   isTrue,
+  itemsOf,
   type Located,
   list,
   membersOf,
@@ -42,9 +43,16 @@ const answers = (entity: (call: Call) => Value): Record<string, Native> => {
       one,
     ),
     ...each(
-      'find findAll findMany findBy all query insertMany bulkCreate createManyAndReturn aggregate findAndCount',
+      'find findAll findMany findBy all query insertMany bulkCreate createManyAndReturn findAndCount',
       many,
     ),
+    // What comes out of a pipeline has other fields, unless it only chooses.
+    aggregate: (call) => {
+      const stages = itemsOf(call.args[0]).flatMap((one) => [...membersOf(one).keys()])
+      const isChoice =
+        stages.length > 0 && stages.every((one) => /^\$(?:match|sort|limit|skip|sample)$/.test(one))
+      return isChoice ? many(call) : list([unknown], true)
+    },
     findAndCountAll: (call) => ({
       is: 'object',
       members: new Map([
@@ -97,10 +105,10 @@ const taking =
   }
 
 /** What a store keeps, where it hands out something else. */
-const kept = ({ self, data }: Call): JsonObject | undefined => {
+const kept = ({ tracer, self, data }: Call): JsonObject | undefined => {
   const one = oneOf(self)
-  const own = data ?? (one.is === 'outside' ? one.data : undefined)
-  return isRecord(own) && isRecord(own.kept) ? own.kept : undefined
+  const own = modelIn({ tracer }, data ?? (one.is === 'outside' ? one.data : undefined))
+  return isRecord(own.kept) ? own.kept : undefined
 }
 
 /** What a store is given to keep. */
@@ -214,28 +222,42 @@ function writtenBy(shape: Shape, schema: JsonObject): JsonObject {
   }
 }
 
+/** Models by their names: `mongoose.model('User')` gives the one that another file has made. */
+const mongooseModels = once((): Map<string, JsonObject> => new Map<string, JsonObject>())
+
+/** What is known of a model that may have been asked for before it was made. */
+const modelIn = ({ tracer }: Pick<Call, 'tracer'>, data: unknown): JsonObject => {
+  const own = recordOf(data)
+  return typeof own.named === 'string' ? (mongooseModels(tracer).get(own.named) ?? {}) : own
+}
+
 /** A model is a component of its own name; each of its things has a key. */
 const mongooseModel: Native = (call) => {
   const { args, types } = call
   const shape = Shape.in(args[1])
   const name = plainTextOf(args[0])
   const schemas = schemasOf(call.tracer)
-  if (types[0]) return outside('mongoose.Model', { data: { schema: schemas.ofType(types[0]) } })
+  const made = (data: JsonObject) => {
+    if (name) mongooseModels(call.tracer).set(name, data)
+    return outside('mongoose.Model', { data })
+  }
+  const typed = types[0] ? schemas.ofType(types[0]) : {}
+  if (Object.keys(typed).length > 0) return made({ schema: typed })
+  if (name && args.length === 1) return outside('mongoose.Model', { data: { named: name } })
   const schema = shape && {
     ...shape.schema,
     properties: { _id: string, ...recordOf(shape.schema.properties) },
   }
   if (!schema || !name) return outside('mongoose.Model')
   const written = writtenBy(shape, schema)
-  return outside('mongoose.Model', {
-    data: { schema: schemas.named(name, written), ...(written !== schema && { kept: schema }) },
-  })
+  return made({ schema: schemas.named(name, written), ...(written !== schema && { kept: schema }) })
 }
 
-const dataOf = ({ self, data: own }: Call): Value => {
+const dataOf = ({ tracer, self, data: own }: Call): Value => {
   const one = oneOf(self)
-  const data = isRecord(own) ? own : one.is === 'outside' ? one.data : undefined
-  return isRecord(data) && isRecord(data.schema) ? shaped(data.schema) : unknown
+  const data = modelIn({ tracer }, isRecord(own) ? own : one.is === 'outside' ? one.data : undefined)
+  // A thing of a store may have got more than its columns.
+  return isRecord(data.schema) ? { is: 'shaped', schema: data.schema, isTyped: true } : unknown
 }
 
 // ---- Sequelize

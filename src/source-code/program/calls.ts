@@ -8,6 +8,7 @@ import type { Call, Native } from './natives'
 import { overloadFor, refuses } from './overloads'
 import { isPartlyKnown, partlyKnown } from './partly-known'
 import { Results } from './results'
+import { withTold } from './told'
 import { isVague } from './vague'
 import {
   allOf,
@@ -204,7 +205,10 @@ export class Calls {
       }
       meaning = next
     }
-    return undefined
+    // `new Wrapper(request) { String getParameter(String name) { return super.getParameter(name); } }`
+    return meaning?.is === 'foreign' && name
+      ? this.native(`${meaning.name}.${name}`, { ...call, ...(object && { self: object }) })
+      : undefined
   }
 
   /** `super().add_url_rule(rule)`, where the base class is of a package. */
@@ -484,6 +488,8 @@ export class Calls {
     })
     const frame: Frame = { returned: [], given: [] }
     this.followed.add(code)
+    const { contract } = this.tracer
+    const { length: replies } = contract.replies
     this.#running.push({ code, scope: to.scope, handed })
     if (isWalk) this.#walks++
     let isOver = false
@@ -507,6 +513,9 @@ export class Calls {
     // With more than one `return`, the value is not sure.
     const isOneOf = given.is === 'constant' && given.isSure && frame.returned.length > 1
     const value = isOneOf && code.returns && hasOwnNames(to.scope.module) ? constant(given.value) : given
+    // `func chain(h Handler, guards ...Guard) Handler`: what comes back can do what functions of that type can.
+    const converted = given.is === 'function' && this.#asReturned(given, code, to.scope.module)
+    if (converted) return converted
     // A function that is returned without a name is named after the one that made it.
     if (value.is === 'function' && !value.code.name) value.name ||= to.name || code.name
     // A row of a store has the columns that were asked for, whatever type a script gives it.
@@ -516,10 +525,24 @@ export class Calls {
       this.tracer.contract.isAnonymous &&
       (/"boolean"/.test(JSON.stringify(code.returns ?? '')) ||
         (value.is === 'constant' && value.value === null))
-    const result = typed && !isRow && !isVerdict ? this.tracer.typed(value, typed) : value
+    const said = typed && !isRow && !isVerdict ? this.tracer.typed(value, typed) : value
+    const result =
+      code.told && this.tracer.contract.isAnswering && !this.tracer.contract.isAnonymous
+        ? withTold(this.tracer, said, frame.returned, { type: code.told, module: to.scope.module, bound })
+        : said
     const isAnswer = this.tracer.contract.isAnswering || /^(?:constant|text|shaped)$/.test(result.is)
-    const isPlain = to.scope.module.language === 'python' && isAnswer
-    if (!isPlain || (code.returns && !isVague(code.returns)) || !isPartlyKnown(this.tracer, frame.returned))
+    // `if (!page) return status(400, 'Which page?')` has answered in another way.
+    const isScript =
+      to.scope.module.language === 'javascript' &&
+      !contract.isAnonymous &&
+      contract.replies.length === replies
+    const isPlain = (to.scope.module.language === 'python' || isScript) && isAnswer
+    if (
+      result !== said ||
+      !isPlain ||
+      (code.returns && !isVague(code.returns)) ||
+      !isPartlyKnown(this.tracer, frame.returned)
+    )
       return result
     const own = { ...result }
     partlyKnown(this.tracer).add(own)
@@ -566,13 +589,20 @@ export class Calls {
     const taken = this.tracer.meanings.of({ type, module })
     if (taken.is !== 'form' || taken.type.is !== 'function') return []
     const { bound } = taken.typed
-    return taken.type.of.flatMap((one, at): [string, Typed][] => {
-      const own = handed.code.parameters[at]?.type
-      if (!own || one.is !== 'named') return []
+    const found: [string, Typed][] = []
+    const compare = (one: Type | undefined, own: Type | undefined): void => {
+      if (!one || !own) return
+      if (one.is === 'tuple' && own.is === 'tuple')
+        one.of.forEach((part, at) => void compare(part, own.of[at]))
+      if (one.is !== 'named') return
       const outer = bound?.get(one.name)?.type ?? one
-      const isOpen = outer.is === 'named' && types.includes(outer.name)
-      return isOpen ? [[outer.name, typedIn(handed.scope, own)]] : []
-    })
+      const isOpen = own.is === 'named' && handed.scope.types?.has(own.name)
+      if (outer.is === 'named' && types.includes(outer.name) && !isOpen)
+        found.push([outer.name, typedIn(handed.scope, own)])
+    }
+    for (const [at, one] of taken.type.of.entries()) compare(one, handed.code.parameters[at]?.type)
+    compare(taken.type.gives, handed.code.returns)
+    return found
   }
 
   /** In Python, what the program registers at its start is the same for all requests. */
@@ -615,17 +645,29 @@ export class Calls {
           : (call.named.get(name) ?? call.args[index])
     // While a request is answered, an argument that is passed replaces the default, even if its value is unknown.
     const isHandedOver = value !== undefined && this.tracer.contract.isAnswering
+    // `respond()`, where it takes `$data = null`: what a call of PHP leaves out surely is that.
+    const isDefault = value === undefined && call.scope !== undefined && scope.module.language === 'php'
     if (!isKnown(value) && usual && !isHandedOver) value = this.tracer.evaluate(usual, scope)
+    if (isDefault && value?.is === 'constant' && this.tracer.contract.isAnswering)
+      value = { ...value, isSure: true }
     // `parseRequest(request)`, where a schema may be handed over, too
+    const isWritten = call.scope !== undefined
     const isLeftOut =
-      value === undefined && parameter.optional && !usual && scope.module.language === 'javascript'
+      value === undefined &&
+      (parameter.optional || isWritten) &&
+      !usual &&
+      scope.module.language === 'javascript'
     if (isLeftOut && this.tracer.contract.isAnswering) value = unset
     if (!isKnown(value)) value = this.tracer.given(parameter.marks, scope.module) ?? value
     // `<T> Response answer(Optional<T> found)`: the argument says more than the type of the parameter.
     const isOpen = type && isKnown(value) && open.some((one) => JSON.stringify(type).includes(`"${one}"`))
     // `prefix: str | None = None`: an argument that was not passed is surely None.
     const isNothing = value?.is === 'constant' && value.value === null && isText(type)
-    const typed = type && !isOpen && !isNothing ? typedIn(scope, type) : undefined
+    // What documentation says of a parameter counts for what the request brings, and for what is unknown.
+    const told = parameter.told && this.tracer.contract.isAnswering ? parameter.told : undefined
+    const isTold = told && !isVague(told) && (!isKnown(value) || (value.is === 'input' && value.input.isPart))
+    const own = type ?? (isTold ? told : undefined)
+    const typed = own && !isOpen && !isNothing ? typedIn(scope, own) : undefined
     // `func serve(h handler)`, called with a function: that has the methods of `handler` now.
     if (value?.is === 'function' && type?.is === 'named' && scope.module.language === 'go') {
       const meant = this.tracer.meanings.find(scope.module, type.name)
@@ -649,6 +691,14 @@ export class Calls {
     return isNothing && language === 'java' && this.tracer.isStarting
       ? { ...value, isSure: true }
       : meant(value)
+  }
+
+  #asReturned(given: Value, { returns }: FunctionCode, module: Module): Value | undefined {
+    const type =
+      module.language === 'go' && returns?.is === 'named'
+        ? this.tracer.meanings.find(module, returns.name)
+        : undefined
+    return type?.is === 'type' ? this.#converted(type, { args: [given] }) : undefined
   }
 
   /** `Handler(list)` is the function `list`, which can do now what functions of that type can. */

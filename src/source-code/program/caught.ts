@@ -5,7 +5,7 @@ import { oneOf, type Value } from './values'
 // `try { … } catch (NotFound error) { … }`: which errors stay within.
 
 const mostAbove = 10
-const lastOf = (name: string) => name.slice(name.lastIndexOf('.') + 1)
+const lastOf = (name: string) => name.split(/[.\\]/).at(-1)!
 
 /** The name of an error's type, and of all above that. */
 function* namesOf(meanings: Meanings, meaning: Meaning, depth = 0): Generator<string> {

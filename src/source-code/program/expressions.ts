@@ -1,3 +1,4 @@
+import { listOf } from '../../base/record'
 import { type Argument, type Expression, type Field, named, type Type } from '../code'
 import type { LanguageId } from '../languages/languages'
 import { mergedObject } from './builtins'
@@ -7,11 +8,13 @@ import { heldBy } from './holding'
 import type { Meaning } from './meanings'
 import { hasOwnNames, type Members } from './members'
 import type { Call } from './natives'
+import { partlyKnown } from './partly-known'
 import { typeAround } from './program'
 import {
   allOf,
   changesText,
   constant,
+  dataInText,
   decided,
   eitherOf,
   hasHole,
@@ -19,6 +22,7 @@ import {
   holes,
   type Input,
   isKnown,
+  isNothing,
   isSureError,
   isUndefined,
   keyOf,
@@ -311,7 +315,7 @@ export class Expressions {
     const found = this.#member(of, name, scope)
     if (isLent && found.is !== 'object') this.members.doubt(of, name)
     const [home] = isOwner && of.is === 'module' ? of.modules : []
-    return home ? this.#owner(found, name, home) : found
+    return home ? this.#owner(found, name, home) : ifThere(one, of, found)
   }
 
   /** `mod router; pub fn router() { router::build() }`: no function has anything in it. */
@@ -424,7 +428,9 @@ export class Expressions {
       isPartOfFramework(other) ||
       /^(?:text|list)$/.test(other?.is ?? '') ||
       (scope.module.language === 'go' && (other?.is === 'function' || isSureError(other))) ||
-      (scope.module.language === 'javascript' && isMade(other))
+      (/^(?:javascript|php)$/.test(scope.module.language) && isMade(other)) ||
+      (scope.module.language === 'php' &&
+        (other?.is === 'instance' || (other?.is === 'shaped' && typeof other.schema.type === 'string')))
     // `method.getAnnotation(Open.class) == null`, where it has one
     const isSure = other?.is === 'object' && other.isWhole && scope.module.language === 'java'
     return nothing >= 0 && (isSure || (isThere && this.isSettled(parts[1 - nothing]!, scope)))
@@ -524,6 +530,15 @@ export class Expressions {
     // `hasKey && isOpen`: what is sure of one of them is not sure of both.
     const open = one.holds ? parts.map(unsure) : parts
     const found = made ?? eitherOf(isUnset ? [...open.slice(1), start] : open)
+    // `isShort ? { id } : await load(id)`: what is sent is more than what is written here.
+    const { isAnswering, isAnonymous } = this.tracer.contract
+    const isOfAnswer = one.when && scope.module.language === 'javascript' && isAnswering && !isAnonymous
+    const isMore = parts.some((part, at) => !isKnown(part) && !saysUndefined([first!, ...others][at]!, scope))
+    if (isOfAnswer && found.is === 'object' && isMore) {
+      const own = { ...found }
+      partlyKnown(this.tracer).add(own)
+      return own
+    }
     const nothing = parts.find((part) => part.is === 'constant' && part.value === null)
     // `$isOwner ? $payload->get('owner') : null` is null for some alone.
     const isOpen = one.when && nothing && scope.module.language === 'php' && !parts.every(isKnown)
@@ -555,7 +570,7 @@ export class Expressions {
     if (!isText) return unknown
     const [holds, another] = values.flatMap((part) => {
       if (part.is === 'text') return part.holds ?? []
-      return part.is === 'constant' ? [] : part
+      return part.is === 'constant' ? [] : (dataInText(part) ?? part)
     })
     // One that is added to itself in a loop would have no end.
     if (pieces.reduce((sum, piece) => sum + piece.length, 0) > longestText) return shaped({ type: 'string' })
@@ -666,6 +681,10 @@ export class Expressions {
         const called = at ? fields[Number(name.value)] : textOf(name)
         if (called === undefined) made.open = true
         else made.members.set(called, isStructIn(called) ? copyOf(found) : found)
+        if (called !== undefined && isOfAnswer && this.#mayBeMissing(value, found, scope)) {
+          made.optional ??= new Set()
+          made.optional.add(called)
+        }
         continue
       }
       const other = oneOf(found)
@@ -691,6 +710,16 @@ export class Expressions {
     return { ...made, type: typed }
   }
 
+  /** `{ owner: plan.owner ? { id } : undefined }`: what is undefined isn't sent. */
+  #mayBeMissing(one: Expression, value: Value, scope: Scope): boolean {
+    const isChoice = one.is === 'choice' && one.when !== undefined && !isUndefined(value)
+    return (
+      isChoice &&
+      one.of.some((part) => saysUndefined(part, scope)) &&
+      this.tracer.holds(one.when!, scope) === undefined
+    )
+  }
+
   #called(one: Extract<Expression, { is: 'call' }>, scope: Scope): Value {
     let to: Value
     let self: Value | undefined
@@ -712,10 +741,12 @@ export class Expressions {
       line: one.line,
       self,
       types,
-      scope,
+      // `end(...rest)` has any number of arguments.
+      ...(!one.args.some(({ spread }) => spread) && { scope }),
       ...given,
     }
-    return one.makes && to.is === 'function' ? this.#made(to, call) : this.tracer.invoke(to, call)
+    const found = one.makes && to.is === 'function' ? this.#made(to, call) : this.tracer.invoke(to, call)
+    return one.to.is === 'member' ? ifThere(one.to, self, found) : found
   }
 
   /** What a handler reads only to log it is no parameter of the operation. That it has a body is still noted. */
@@ -874,3 +905,15 @@ const unsure = (value: Value): Value =>
 
 const copyOf = (value: Value): Value =>
   value.is === 'object' ? { ...value, members: new Map(value.members) } : value
+
+/** What `?->` finds: nothing, where there may be nothing to look in. */
+function ifThere(
+  { isIfThere }: Extract<Expression, { is: 'member' }>,
+  of: Value | undefined,
+  found: Value,
+): Value {
+  const mayLack = (value: Value) =>
+    value.is === 'shaped' ? listOf(value.schema.type).includes('null') : isNothing(value)
+  if (!isIfThere || !isKnown(found) || !allOf(of).some(mayLack) || allOf(found).some(isNothing)) return found
+  return { is: 'either', of: [...allOf(found), constant(null)] }
+}

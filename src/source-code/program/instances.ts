@@ -95,6 +95,15 @@ export class Instances {
     }
     const handed = one.is === 'outside' && typed.module.language === 'go' ? this.#handedAs(one, typed) : one
     if (handed !== one) return handed
+    if (typed.module.language === 'rust') {
+      // `let car: Car = found.into()`, `let cars: Vec<Car> = rows.map(Into::into).collect()`
+      const isOption = one.is === 'outside' && one.path === 'Option' && !one.data
+      const isOpen = one.is === 'list' && one.items.length > 0 && !one.items.some(isKnown)
+      const made = isOption || isOpen ? this.of(typed) : unknown
+      if (isKnown(made)) return made
+      // `-> Option<Value>` may be any JSON: what the function makes says more.
+      if (one.is === 'object' && saysJson(typed.type)) return value ?? unknown
+    }
     // A result and its error, each of a type of its own.
     if (one.is === 'list' && typed.type.is === 'tuple' && one.items.length === typed.type.of.length) {
       return list(typed.type.of.map((type, index) => this.typed(one.items[index], { ...typed, type })))
@@ -113,6 +122,9 @@ export class Instances {
       if (thing?.is === 'outside' && thing.data !== undefined) return thing
       // An object of this type keeps what is known of its members.
       if (one.is === 'object') this.#note(one, typed)
+      // So does a row of a store, with what was loaded beside it.
+      const row = one.is === 'object' && !one.type ? oneOf(one.like?.[0]) : unknown
+      if (row.is === 'instance' && this.#isWithin(typed, row.typed)) return value
       if (one.is === 'object' && !isVague(typed.type) && this.#saysMore(typed, one.type)) {
         // `{ user } | { error }`: each of them may come.
         const all = allOf(value).map((each) => (each.is === 'object' ? { ...each, type: typed } : each))
@@ -285,6 +297,10 @@ export class Instances {
     return isVague(type) ? unknown : { is: 'instance', typed: meaning.typed }
   }
 }
+
+const saysJson = (type: Type): boolean =>
+  type.is === 'named' &&
+  (/(?:^|::)Value$/.test(type.name) || (type.of[0] !== undefined && saysJson(type.of[0])))
 
 const isAnyValue = (value: Value | undefined): boolean =>
   value?.is === 'unknown' || (value?.is === 'outside' && /^(?:any|unknown)$/.test(value.path))

@@ -1,6 +1,6 @@
 import type { Field, Type, TypeCode } from '../code'
 import { importsTypes, type Names } from './names'
-import type { Module, Typed, Value } from './values'
+import type { Located, Module, Typed, Value } from './values'
 
 /** The meaning of a type as it is written. */
 export type Meaning =
@@ -16,6 +16,10 @@ export const fieldsIn = (meaning: Meaning): readonly Field[] | undefined => {
   if (meaning.is === 'defined') return meaning.code.fields
   return meaning.is === 'form' && meaning.type.is === 'object' ? meaning.type.fields : undefined
 }
+
+/** One that a function made for somebody is known by what it was made with, and not by its code alone. */
+const asType = (value: Value | undefined): Value | undefined =>
+  value?.is === 'type' && !value.scope ? value : undefined
 
 /** An alias that leads to itself ends somewhere. */
 const mostAliases = 20
@@ -57,7 +61,7 @@ export class Meanings {
         return one ? [[name, one]] : []
       }),
     )
-    if (code.sort === 'alias' && code.type && aliases < mostAliases) {
+    if (code.sort === 'alias' && code.type && aliases < mostAliases && !this.#writesItself(found)) {
       const meant = { type: code.type, module: found.module, bound: names }
       // `type Result<T> = std::result::Result<T, Error>` stands for the one whose name it takes.
       if (code.type.is === 'named' && code.type.name === code.name) {
@@ -67,6 +71,14 @@ export class Meanings {
       return this.of(meant, aliases + 1)
     }
     return { is: 'defined', code, module: found.module, bound: names }
+  }
+
+  /** `struct CarId(u64)` with an `impl Serialize`, `type Kind int` with a `MarshalText`: more than that number. */
+  #writesItself({ code, module }: Located<'type'>): boolean {
+    const has = (method: string) => this.names.methodOf(module, `${code.name}.${method}`) !== undefined
+    if (module.language === 'go') return has('MarshalJSON') || has('MarshalText')
+    if (module.language !== 'rust' || JSON.stringify(code.marks).includes('Serialize')) return false
+    return has('serialize') || this.names.implementing(module, code.name, 'serialize') !== undefined
   }
 
   /** `class LoginView(LoginView)` builds on the one that it takes the name of. */
@@ -79,8 +91,12 @@ export class Meanings {
   /** The definition of a name such as `User` or `models.User`. */
   find(module: Module, name: string): Value | undefined {
     if (module.language === 'php' && name.includes('\\')) return this.#spaced(module, name.replace(/^\?/, ''))
+    const imported = /^import\(['"](.+?)['"]\)(?:\.(\w+))?$/.exec(name)
+    if (imported) return this.#among(module, imported[1]!, imported[2])
     const [first = '', ...rest] = name.replace(/^\\|\?$/g, '').split(/\.|::|\\/)
     let found = this.names.find(module, first, 'type')
+    // `const User = require('./user')`
+    if (!found && module.language === 'javascript') found = asType(this.names.find(module, first, 'value'))
     // `db.Model`: the type belongs to a value, which may have come from another file.
     if (rest.length > 0 && (!found || found.is === 'outside')) {
       found = this.names.find(module, first, 'value') ?? found
@@ -109,6 +125,12 @@ export class Meanings {
       }
     }
     return found
+  }
+
+  /** `import('./user').User`, and without a name what that file gives */
+  #among(module: Module, from: string, imported = '*'): Value {
+    const type = this.names.brought(module, { imported, from }, 'type')
+    return type.is === 'type' ? type : this.names.brought(module, { imported, from }, 'value')
   }
 
   /** `\\App\\Models\\User` is that one, `Models\\User` one below an import or below here. */

@@ -298,7 +298,7 @@ export class Names {
     }
     // Languages that list what they pass on still show what they define.
     if (module.language !== 'javascript') return this.find(module, name, kind)
-    if (exports.length === 0) return kind === 'value' ? this.#commonJs(module, name) : undefined
+    if (exports.length === 0) return kind === 'value' ? this.#commonJs(module, name) : module.types.get(name)
     // `export * from '@prisma/client'`: what no file of the program gives comes from there.
     const [only, ...others] = exports.flatMap(({ as, from }) =>
       as === '*' && from !== undefined && !this.moduleAt(from, module) ? [from] : [],
@@ -606,6 +606,7 @@ export class Names {
     const { space, imports } = module.code
     const farAway = ({ scope }: Located<'function'>) => {
       const other = scope.module.code.space
+      if (!isInReach(this.program, module.path, scope.module.path)) return 3
       if (!other || `${space}.`.startsWith(`${other}.`)) return 0
       return imports.some(({ from, local }) => local === '*' && from === other) ? 1 : 2
     }

@@ -67,7 +67,7 @@ export interface Call {
   whole?: Input
   /** What was noted of the function itself. */
   data?: unknown
-  /** The names that are in scope at the call. */
+  /** The names that are in scope at the call, where all of its arguments are written out. */
   scope?: Scope
 }
 

@@ -35,6 +35,7 @@ import {
   object,
   oneOf,
   Scope,
+  sizeOf,
   text,
   textOf,
   typedIn,
@@ -46,6 +47,16 @@ import {
 
 /** More rounds of a loop than this say nothing new. */
 const mostRounds = 500
+
+/** The errors that the lines behind a `try` catch. */
+function errorsAfter(body: readonly Statement[], at: number): Type[] {
+  const found: Type[] = []
+  for (const one of body.slice(at + 1)) {
+    if (one.is !== 'block' || one.catches === undefined) break
+    found.push(...(one.errors ?? []))
+  }
+  return found
+}
 
 /** What was made within a branch that may not be taken: inside of the branch, none of it is in doubt. */
 class OwnWay {
@@ -119,7 +130,13 @@ export class Statements {
         return true
       }
       try {
-        if (this.#step(one, scope, frame)) {
+        const isTried = one.is === 'block' && one.catches === undefined
+        const caught = isTried ? errorsAfter(body, index) : []
+        const errors = this.tracer.thrown.length
+        const isOver = this.#step(one, scope, frame)
+        // What catches an error may be reached even if all of this returns.
+        if (caught.length > 0) this.#catch(caught, errors)
+        else if (isOver) {
           if (this.tracer.isSpent) this.#skip(body.slice(index + 1), scope)
           return true
         }
@@ -231,6 +248,8 @@ export class Statements {
       const enough = test.holds === 'any'
       return parts.includes(enough) ? enough : parts.includes(undefined) ? undefined : !enough
     }
+    const isThere = scope.module.language === 'php' ? this.#isHandedOver(test, scope) : undefined
+    if (isThere !== undefined) return isThere
     const value = this.tracer.evaluate(test, scope)
     const one = oneOf(value)
     this.tracer.contract.doubts(one)
@@ -256,6 +275,22 @@ export class Statements {
     if (this.tracer.isEmpty(test, scope)) return false
     const isChoice = value.is === 'constant' && typeof value.value === 'boolean'
     return isChoice && this.tracer.isSettled(test, scope) ? value.value === true : undefined
+  }
+
+  /** `if (! empty($errors))`, `$meta ? … : …`: a helper of PHP looks for what its caller has handed over. */
+  #isHandedOver(test: Expression, scope: Scope): boolean | undefined {
+    const asked = test.is === 'call' && test.to.is === 'name' ? test.to.name.replace(/^\\/, '') : ''
+    const [only, another] = test.is === 'call' ? test.args : []
+    if (/^(?:isset|filled)$/.test(asked) && only && !another) return this.#isHandedOver(only.value, scope)
+    if (/^(?:is_null|empty|blank)$/.test(asked) && only && !another) {
+      const isThere = this.#isHandedOver(only.value, scope)
+      return isThere === undefined ? undefined : !isThere
+    }
+    if (test.is !== 'name' || !scope.isGiven(test.name)) return undefined
+    const value = scope.find(test.name)!
+    if (value.is === 'constant' && value.value === null) return value.isSure ? false : undefined
+    if (value.is === 'text') return hasHole(value.text) || value.text === '' ? undefined : true
+    return value.is === 'object' || (value.is === 'list' && !value.open) ? sizeOf(value) > 0 : undefined
   }
 
   /** What a script has found for a request, it may change before it answers. */
@@ -351,16 +386,14 @@ export class Statements {
         if (doubt > 0) this.#way = new OwnWay()
         this.#ownDoubts += doubt
         this.catching += doubt
-        const errors = this.tracer.thrown.length
         const isOver = this.execute(one.body, inner, frame)
-        if (one.failing) this.#catch(one.failing, errors)
         this.catching -= doubt
         this.#ownDoubts -= doubt
         this.#way = around
         // A `catch` may follow here.
         this.tracer.contract.isThrown = false
         keepNames(scope, [inner])
-        return isOver && !one.maybe && !one.failing
+        return isOver && !one.maybe
       }
       case 'ways':
         return this.#choose(one.ways, scope, frame)
@@ -629,7 +662,10 @@ export class Statements {
       return
     }
     // `$order->count = $request->input('count')`: it is what the model has there.
-    const kept = value.is === 'input' && name !== undefined && (owner.is === 'object' ? owner.type : true)
+    const kept =
+      value.is === 'input' &&
+      name !== undefined &&
+      (owner.is === 'object' ? (owner.type ?? owner.like) : true)
     if (kept && scope.module.language === 'php') {
       const column = oneOf(this.tracer.member(owner, name, scope.module))
       if (column.is === 'shaped') value.input.becomes(column.schema)
@@ -661,6 +697,11 @@ export class Statements {
         for (const one of allOf(found))
           if (one.is === 'object' && !one.members.has(name)) one.members.set(name, value)
       }
+    } else if (name && owner.is === 'instance' && scope.module.language === 'php' && to.is === 'member') {
+      // `$order->total = …` of a model that has no such column; the class of the thing itself has a field for it.
+      const isHeld = isKnown(this.tracer.member(owner, name, scope.module))
+      if (!isHeld && this.tracer.contract.isAnswering)
+        this.#replace(to.of, this.#rowWith(owner, name, value, scope), scope)
     } else if (name && /^(?:shaped|instance)$/.test(owner.is) && this.#isOfAnswer(scope)) {
       // `for (const name in row) row[name] = Number(row[name])` says nothing of a single one.
       if (to.is === 'member' || to.at.is === 'text')

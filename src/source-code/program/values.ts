@@ -139,6 +139,12 @@ export class Input {
   }
 }
 
+const written = 'data as text'
+/** `JSON.stringify(order)`: a text, unless it is the whole of an answer or is read again. */
+export const asText = (value: Value): Value => outside(written, { data: value })
+export const dataInText = (value: Value | undefined): Value | undefined =>
+  value?.is === 'outside' && value.path === written ? (value.data as Value) : undefined
+
 /** All that a request brings in one place, within something else: `{ body: JSON.stringify(order) }`. */
 export function wholesIn(value: Value | undefined, depth = 0): Input[] {
   if (value?.is === 'input') return value.input.isPart || value.input.holder ? [] : [value.input]
@@ -150,7 +156,7 @@ export function wholesIn(value: Value | undefined, depth = 0): Input[] {
         : value.of
       : value.is === 'object'
         ? [...value.members.values(), ...(value.like ?? [])]
-        : []
+        : [dataInText(value)]
   return parts.flatMap((one) => wholesIn(one, depth + 1))
 }
 export const holdsWhole = (value: Value | undefined, input: Input): boolean => wholesIn(value).includes(input)
@@ -229,6 +235,8 @@ export interface Outside {
   maker?: string
   /** What the code for a framework or a library has noted of it. */
   data?: unknown
+  /** What a loop over it goes through. */
+  each?: Value
   types?: readonly Typed[]
 }
 
@@ -286,12 +294,14 @@ export const object = (members: Iterable<readonly [string, Value]>): Located<'ob
 export const isKnown = (value: Value | undefined): value is Value =>
   value !== undefined &&
   value.is !== 'unknown' &&
-  !(value.is === 'outside' && !value.data && value.path.includes('()'))
+  !(value.is === 'outside' && !value.data && value.path.includes('()')) &&
+  !(value.is === 'either' && !value.of.some(isKnown))
 
 /** The most alternatives that are kept of one value: each branch of a program could double them. */
 export const mostChoices = 24
 
-const isNothing = (value: Value | undefined) => value?.is === 'constant' && value.value === null
+export const isNothing = (value: Value | undefined): boolean =>
+  value?.is === 'constant' && value.value === null
 
 /** `return nil, err`, `return "", err`: a function that puts a program together has many of these. */
 const isFailure = ({ items }: Located<'list'>) =>

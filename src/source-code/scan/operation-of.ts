@@ -51,7 +51,10 @@ export function operationOf(
       (!contract.isFollowed || contract.isBodyElsewhere || contract.body.isPassedOn),
   )
   const responses = responsesOf(contract, schemas, note)
-  note('response-schema-unknown', contract.isCut && contract.replies.some(({ value }) => value))
+  note(
+    'response-schema-unknown',
+    contract.isCut && contract.replies.some(({ status, value }) => value && /^(?:2|default)/.test(status)),
+  )
   const isDynamic = /\{[^}]*\?\}/.test(path)
   const name = contract.operationId ?? nameIn(handler?.name ?? code?.name)
   const summary = firstSentence(code?.doc) ?? contract.summary ?? (name && sentenceOf(name))
@@ -119,7 +122,9 @@ function pathParameters(
     const usual = contract.path.isWhole ? texts : own
     const schema = withoutNull(isEmpty(own) ? (types[name] ?? usual) : own)
     note('path-param-untyped', isEmpty(schema))
-    return { name, in: 'path', required: true, schema }
+    // A type that reads itself from an address has one text there.
+    const isWhole = schema.oneOf !== undefined || schemas.resolved(schema).properties !== undefined
+    return { name, in: 'path', required: true, schema: isWhole ? { ...texts } : schema }
   })
 }
 

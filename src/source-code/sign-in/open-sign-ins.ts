@@ -12,7 +12,7 @@ export const signsIn =
 
 /** Words near a route that speak of a signed-in user. */
 const speaksOfIt =
-  /auth(?!or(?!i[sz]))|\bsecured\b|signed_?in|logged_?in|require_?(?:user|login)|current_?user|\bUser\.(?:Identity|Claims|Find|IsInRole)|(?:session|req(?:uest)?|ctx|context)[._]?(?:get_?)?user(?:_?id)?\b|\b_?admin\w*\s*:|:\s*admin\w*|permission|privileg|forbidden|\b40[13]\b|is_?admin|admin_?access|restricted|signature|(?<!\b(?:const|let|var)\s(?:mut\s)?)\b(?:user|session|account|claims|identity)\s*:\s*&?(?:\w+::)*\w*(?:User|Session|Account|Claims|Identity)\b/i
+  /auth(?!or(?!i[sz]))|\bsecured\b|signed_?in|logged_?in|require_?(?:user|login)|current_?user|(?:session|req(?:uest)?|ctx|context)[._]?(?:get_?)?user(?:_?id)?\b|\b_?admin\w*\s*:|:\s*admin\w*|permission|privileg|forbidden|\b40[13]\b|is_?admin|admin_?access|restricted|signature|(?<!\b(?:const|let|var)\s(?:mut\s)?)\b(?:user|session|account|claims|identity)\s*:\s*&?(?:\w+::)*\w*(?:User|Session|Account|Claims|Identity)\b/i
 
 /** `@requires('edit')` and `@login_required` leave no doubt. */
 const requires = new RegExp(`@(?:\\w+\\.)*(?:requires\\b|authorize\\w*\\b|\\w*${demandsUser.source})`, 'i')
@@ -52,15 +52,9 @@ const setsRefusal = /\bSC_(?:UNAUTHORIZED|FORBIDDEN)\b/
 /** `if (!session) …`, whatever its answer is then */
 const missesSession = /(?:!|\bnot\s+)session\b/i
 
-/**
- * `if (!User.Identity.IsAuthenticated) return Redirect("/login")`: the middleware lets the request in, and the handler refuses it.
- * So does `if (!hasRole(req.user, 'editor'))`.
- */
+/** `if (!hasRole(req.user, 'editor'))`: the middleware lets the request in, and the handler refuses it. */
 const refusesAnonymous =
   /['"]\w+['"]\s+not\s+in\s+session\b|(?:!|\bnot\s+)\s*(?:(?:\w+\??(?:\.|->))*is_?(?:authenticated|logged_?in|signed_?in)\b|(?:\w+\.)*\w+\(\s*(?:req(?:uest)?|ctx|c)\.(?:state\.)?user\b)/i
-
-/** `if (!await users.MatchesPolicy(policy)) return Forbid()`: a password is no policy, so the user is known already. */
-const asksPolicy = /\b(?:authorize_?async|(?:match(?:es)?|satisf(?:y|ies)|meets?)_?polic(?:y|ies))\w*\(/i
 
 /** `jwt.verify(idToken, …)`: a callback from a login provider may require a token. */
 const checksToken = /\bverify\w*\(\s*\w*token/i
@@ -198,7 +192,6 @@ function kindOf(
     !impliesUser &&
     !wantsSession &&
     !isGuess &&
-    !(refuses && asksPolicy.test(words)) &&
     !(/callback\/*$/i.test(own) && checksToken.test(words)) &&
     !/\badmins?\b/i.test(own)
   )

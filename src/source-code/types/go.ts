@@ -1,5 +1,6 @@
 import type { JsonObject } from '../../base/record'
 import type { Field, TypeCode } from '../code'
+import { allOf, constant, shaped, type Value } from '../program/values'
 import {
   anyObject,
   anything,
@@ -14,6 +15,7 @@ import {
   int64,
   integer,
   markOf,
+  number,
   string,
   textArgument,
 } from './basics'
@@ -68,8 +70,48 @@ const isAlwaysWritten = (field: Field, owner: Pick<TypeCode, 'fields'>, rest: re
 
 const orNone = ({ type, ...rest }: JsonObject): JsonObject => ({ type: [type, 'null'], ...rest })
 
+/** `return json.Marshal(…)`, `return []byte(`"open"`), nil` */
+function marshalled(value: Value): Value | undefined {
+  const written = allOf(value).flatMap((one) => allOf(one.is === 'list' ? one.items[0] : one))
+  const texts = written.flatMap((one) =>
+    one.is === 'text' ? (/^"([^"\u0001]*)"$/.exec(one.text)?.[1] ?? []) : [],
+  )
+  const said = written.flatMap((one): (Value | undefined)[] => {
+    if (one.is === 'outside' && one.path === 'json.text') return [one.data as Value]
+    if (one.is === 'constant' && one.value === null) return []
+    if (one.is !== 'text') return [undefined]
+    return one.text === 'null' ? [constant(null)] : one.text.startsWith('"') ? [] : [undefined]
+  })
+  const choice = texts.length > 0 ? [shaped({ ...string, enum: [...new Set(texts)] })] : []
+  const all = [...choice, ...said]
+  return all.length > 0 && !all.includes(undefined) ? { is: 'either', of: all as Value[] } : undefined
+}
+
+/** The same by its words: `return []byte(strconv.Itoa(int(k))), nil` */
+function marshalledAs(source: string): JsonObject | undefined {
+  if (/\bstrconv\.(?:Itoa|Format(?:Int|Uint))\(/.test(source))
+    return /`null`|"null"/.test(source) ? orNone(integer) : integer
+  if (/\btime\.Time\(|\.Time\.MarshalJSON\(|RFC3339/.test(source)) return format('date-time')
+  return /\bstrconv\.Quote\(|"\\"|`"%|\.String\(\)/.test(source) ? string : undefined
+}
+
+const address = { type: 'object', properties: { Name: string, Address: string } }
+const row = {
+  type: 'object',
+  properties: {
+    ID: integer,
+    CreatedAt: format('date-time'),
+    UpdatedAt: format('date-time'),
+    DeletedAt: orNone(format('date-time')),
+  },
+  required: ['ID', 'CreatedAt', 'UpdatedAt', 'DeletedAt'],
+}
+
 export const goTypes: TypeRules = {
-  writer: { method: 'MarshalJSON', isOpen: true },
+  writer: [
+    { method: 'MarshalJSON', gives: marshalled, says: marshalledAs },
+    { method: 'MarshalText', says: () => string },
+  ],
   basics: {
     ...each('string error', string),
     bool: boolean,
@@ -94,6 +136,20 @@ export const goTypes: TypeRules = {
     ...each('json.RawMessage types.JSONText datatypes.JSON null.JSON', anything),
     ...each('pq.StringArray', { type: 'array', items: string }),
     ...each('pq.Int64Array pq.Int32Array', { type: 'array', items: integer }),
+    'gorm.Model': row,
+    'mail.Address': address,
+    ...each(
+      'net.IP netip.Addr netip.Prefix netip.AddrPort template.HTML ulid.ULID xid.ID semver.Version language.Tag',
+      string,
+    ),
+    ...each('json.Number', number),
+    ...each('big.Int time.Month time.Weekday os.FileMode fs.FileMode', integer),
+    ...each('http.Header url.Values', {
+      type: 'object',
+      additionalProperties: { type: 'array', items: string },
+    }),
+    ...each('bson.M datatypes.JSONMap', anyObject),
+    ...each('uuid.NullUUID', orNone(format('uuid'))),
     'gorm.DeletedAt': { type: ['string', 'null'], format: 'date-time' },
   },
   holds: {},

@@ -117,20 +117,35 @@ export const writerOfBean = (owner: TypeCode): { method: string } | undefined =>
   return method && { method: method.name }
 }
 
+/** The field that a method gives; undefined if it calls something. */
+const fieldGiven = ({ body }: FunctionCode): string | undefined => {
+  const [only] = body
+  const value = only?.is === 'return' ? only.value : undefined
+  return value?.is === 'name' || value?.is === 'member' ? value.name : undefined
+}
+
+/** Which argument a field gets when its object is made. */
+function argumentFor(given: string | undefined, { methods, fields }: TypeCode): number {
+  const maker = methods.find((one) => one.name === 'constructor')
+  if (!maker) return fields.filter(({ fixed }) => !fixed).findIndex(({ name }) => name === given)
+  const set = maker.body.find(
+    (one) => one.is === 'set' && (one.to.is === 'member' || one.to.is === 'name') && one.to.name === given,
+  )
+  const from = set?.is === 'set' && set.value.is === 'name' ? set.value.name : given
+  return maker.parameters.findIndex(({ name }) => name === from)
+}
+
 /** What stands for a choice: its name, or what `@JsonValue` means. */
 export function choiceOfBean({ name, value }: Field, owner: TypeCode): string | number | undefined {
   const method = valueIn(owner)
   const field = owner.fields.find((one) => markOf(one, 'JsonValue'))
   if (!method && !field) return name
-  const body = JSON.stringify(method?.body ?? '')
-  if (/"name":"toLowerCase"/.test(body)) return name.toLowerCase()
-  if (/"name":"(?:name|toString)"/.test(body)) return name
-  const [, given = field?.name] = /"name":"(\w+)"\}+\]$/.exec(body) ?? []
-  const maker = owner.methods.find((one) => one.name === 'constructor')
-  const names = maker?.parameters ?? owner.fields.filter(({ fixed }) => !fixed)
-  const at = names.findIndex((one) => one.name === given)
-  const said = value?.is === 'list' ? plain(value.items[at]) : undefined
-  return typeof said === 'string' || typeof said === 'number' ? said : undefined
+  const given = field?.name ?? (method && fieldGiven(method))
+  const said = given && value?.is === 'list' ? plain(value.items[argumentFor(given, owner)]) : undefined
+  if (typeof said === 'string' || typeof said === 'number') return said
+  const calls = [...callsIn(method?.body)].map((one) => one.name)
+  if (calls.includes('toLowerCase')) return name.toLowerCase()
+  return !given && calls.some((one) => one === 'name' || one === 'toString') ? name : undefined
 }
 
 const kindsWritten: Record<string, JsonObject> = {
@@ -142,9 +157,12 @@ const kindsWritten: Record<string, JsonObject> = {
 }
 
 /** `json.writeNumber(type.getCode())`, where a serializer writes nothing else, or an object field by field */
-function writtenIn({ methods }: TypeCode): JsonObject {
+export function writtenIn({ methods }: TypeCode): JsonObject {
   const body = methods.find(({ name }) => name === 'serialize')?.body
-  const calls = [...callsIn(body)].filter(({ name }) => /^write(?!Null$)/.test(name))
+  const all = [...callsIn(body)]
+  // `super.serialize(…)` may write something else.
+  if (all.some(({ name }) => name === 'serialize')) return {}
+  const calls = all.filter(({ name }) => /^write(?!Null$)/.test(name))
   if (calls[0]?.name === 'writeStartObject') return objectIn(calls.slice(1))
   const [only = {}, another] = new Set(
     calls.map(({ name }) => kindsWritten[name.slice('write'.length)] ?? {}),

@@ -1,7 +1,27 @@
 import type { JsonObject } from '../../base/record'
-import { boolean, each, int64, integer } from './basics'
+import { boolean, each, int64, integer, string } from './basics'
 
 // Pages of the packages that most stores of Java have.
+
+/** `"_links": { "self": { "href": "/cars/1" } }` */
+const links: JsonObject = {
+  type: 'object',
+  additionalProperties: { type: 'object', properties: { href: string } },
+}
+/** What a class has that builds on one of Spring's for resources with links. */
+export const linked: JsonObject = { type: 'object', properties: { _links: links } }
+
+/** Each kind of item has a name there: `carList`. */
+const embedded = (more: JsonObject) => (of: JsonObject) => ({
+  type: 'object',
+  properties: {
+    _embedded: { type: 'object', additionalProperties: { type: 'array', items: of } },
+    _links: links,
+    ...more,
+  },
+})
+
+const sort: JsonObject = { type: 'object', properties: each('empty sorted unsorted', boolean) }
 
 const page = (items: string, more: JsonObject) => (of: JsonObject) => ({
   type: 'object',
@@ -10,20 +30,34 @@ const page = (items: string, more: JsonObject) => (of: JsonObject) => ({
 
 const ofMybatis = page('records', { total: int64, size: int64, current: int64, pages: int64 })
 
+const ofSlice: JsonObject = {
+  pageable: {
+    type: 'object',
+    properties: {
+      pageNumber: integer,
+      pageSize: integer,
+      offset: int64,
+      ...each('paged unpaged', boolean),
+      sort,
+    },
+  },
+  sort,
+  ...each('number size numberOfElements', integer),
+  ...each('first last empty', boolean),
+}
+
+const metadata: JsonObject = {
+  type: 'object',
+  properties: each('size number totalElements totalPages', int64),
+}
+
 export const javaPages = {
-  ...each(
-    'Page Slice',
-    page('content', {
-      number: integer,
-      size: integer,
-      numberOfElements: integer,
-      totalElements: int64,
-      totalPages: integer,
-      first: boolean,
-      last: boolean,
-      empty: boolean,
-    }),
-  ),
+  Page: page('content', { ...ofSlice, totalElements: int64, totalPages: integer }),
+  Slice: page('content', ofSlice),
+  EntityModel: (of: JsonObject) => ({ allOf: [of, linked] }),
+  CollectionModel: embedded({}),
+  PagedModel: embedded({ page: metadata }),
+  'org.springframework.data.web.PagedModel': page('content', { page: metadata }),
   IPage: ofMybatis,
   'com.baomidou.mybatisplus.extension.plugins.pagination.Page': ofMybatis,
   PageInfo: page('list', {

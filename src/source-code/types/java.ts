@@ -22,7 +22,7 @@ import {
   textArgument,
 } from './basics'
 import { choiceOfBean, kindsOfBean, serializerOf, writerOfBean, writtenAs, writtenOfBean } from './java-beans'
-import { javaPages } from './java-pages'
+import { javaPages, linked } from './java-pages'
 import type { TypeRules } from './rules'
 
 const isText = (field: Field) =>
@@ -84,7 +84,10 @@ export const javaTypes: TypeRules = {
     ),
     LocalDate: format('date'),
     LocalTime: format('time'),
-    ...each('Date LocalDateTime Instant ZonedDateTime OffsetDateTime Timestamp', format('date-time')),
+    ...each(
+      'Date DateTime LocalDateTime Instant ZonedDateTime OffsetDateTime Timestamp',
+      format('date-time'),
+    ),
     DayOfWeek: {
       type: 'string',
       enum: 'MONDAY TUESDAY WEDNESDAY THURSDAY FRIDAY SATURDAY SUNDAY'.split(' '),
@@ -93,15 +96,16 @@ export const javaTypes: TypeRules = {
     UUID: format('uuid'),
     ...each('URI URL', format('uri')),
     ...each('JsonNode ObjectNode', anyObject),
+    ...each('RepresentationModel ResourceSupport', linked),
   },
   wraps: javaPages,
   holds: {
     ...each(
-      'ResponseEntity HttpEntity HttpResponse MutableHttpResponse Mono Single Maybe CompletableFuture CompletionStage Future Callable DeferredResult Uni RestResponse EntityModel Optional',
+      'ResponseEntity HttpEntity HttpResponse MutableHttpResponse Mono Single Maybe CompletableFuture CompletionStage Future Callable DeferredResult Uni RestResponse Optional',
       'itself',
     ),
     ...each(
-      'List ArrayList Set HashSet Collection Iterable Flux Multi Flowable Stream Publisher SortedSet LinkedList CollectionModel',
+      'List ArrayList Set HashSet Collection Iterable Flux Multi Flowable Stream Publisher SortedSet LinkedList',
       'list',
     ),
     ...each('Map HashMap TreeMap LinkedHashMap', 'map'),

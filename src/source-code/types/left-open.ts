@@ -32,11 +32,12 @@ export function holdsUnknown(
   }
   if (isEmpty(schema)) return !isAnything(schema) && !(depth > nearest && isSomeObject(schema))
   if (schema['x-discovery-incomplete']) return true
-  if (schema.type === 'array' && schema.maxItems === 0) return false
+  const isList = schema.type === 'array' || listOf(schema.type).includes('array')
+  if (isList && schema.maxItems === 0) return false
   const parts = [
     ...Object.values(recordOf(schema.properties)),
     ...['oneOf', 'anyOf', 'allOf', 'prefixItems'].flatMap((name) => listOf(schema[name])),
-    ...(schema.type === 'array' && !schema.prefixItems ? [schema.items ?? {}] : []),
+    ...(isList && !schema.prefixItems ? [schema.items ?? {}] : []),
     ...(isRecord(schema.additionalProperties) ? [schema.additionalProperties] : []),
   ]
   return parts.some((part) => holdsUnknown(part, schemas, seen, depth + 1))

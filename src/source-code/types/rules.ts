@@ -1,5 +1,6 @@
 import type { JsonObject } from '../../base/record'
 import type { Field, Type, TypeCode } from '../code'
+import type { Value } from '../program/values'
 
 /** How a language writes its values as JSON. */
 export interface TypeRules {
@@ -22,7 +23,9 @@ export interface TypeRules {
   /** What stands for a choice of an enumeration. */
   choice(field: Field, owner: TypeCode, habits: Habits): string | number | undefined
   /** The method by which a type writes itself; an open one writes a text, others give what is written. */
-  writer?: Writer | ((owner: TypeCode) => Writer | undefined)
+  writer?: Writer | readonly Writer[] | ((owner: TypeCode) => Writer | undefined)
+  /** The type that all values of this one are turned into before they are written. */
+  writtenAs?(owner: TypeCode): Type | undefined
   /** The class that writes all that has a type. */
   converter?(owner: TypeCode): Writing | undefined
   /** The types that one stands for, each under a name of its own in a property that tells them apart. */
@@ -43,6 +46,10 @@ export interface Writing {
 interface Writer {
   method: string
   isOpen?: true
+  /** What its code writes, where the method gives something else back. */
+  gives?(value: Value): Value | undefined
+  /** The same, as far as the text of the method says it. */
+  says?(source: string): JsonObject | undefined
 }
 
 export interface Kinds {

@@ -1,5 +1,5 @@
 import type { JsonObject } from '../../base/record'
-import type { Field, Mark } from '../code'
+import { type Field, type Mark, named } from '../code'
 import {
   anything,
   binary,
@@ -64,8 +64,49 @@ const nameOf = (field: Field, style: string | true | undefined) => {
   return typeof style === 'string' ? respelled(field.name, style) : field.name.replace(/^r#/, '')
 }
 
+const typeNamed = (name: string | true | undefined) =>
+  typeof name === 'string' && /^[\w:]+$/.test(name) ? named(name) : undefined
+
+/** `serializer.serialize_str(&self.name())` */
+function serialized(source: string): JsonObject | undefined {
+  const kinds = new Set(
+    Array.from(
+      source.matchAll(/\b(?:serialize|collect)_(\w+)\(|\bto_string\(\)\s*\.(serialize)\(/g),
+      ([, kind, text]) =>
+        text || kind === 'str'
+          ? 'text'
+          : /^[iu]\d+$/.test(kind!)
+            ? 'whole'
+            : /^f\d+$/.test(kind!)
+              ? 'number'
+              : kind,
+    ),
+  )
+  const [only = '', another] = kinds
+  return another === undefined ? written[only] : undefined
+}
+const written: Record<string, JsonObject> = { text: string, whole: int64, number: double, bool: boolean }
+
+/** `#[serde(with = "chrono::serde::ts_seconds")]`: a field that is written in another way than its type. */
+function writtenWith(field: Field): JsonObject | undefined {
+  const by = serde(field, 'with') ?? serde(field, 'serialize_with')
+  if (typeof by !== 'string' || /untagged|double_option/.test(by)) return undefined
+  const one = /\bts_(?:\w+)?seconds|\btimestamp\b/.test(by)
+    ? int64
+    : /\b(?:rfc3339|iso8601|rfc2822)\b/.test(by)
+      ? format('date-time')
+      : /\bfloat/.test(by)
+        ? double
+        : /\b(?:\w*hex|\w*base64\w*|humantime_serde|\w*regex|\w*(?:string|str))\b/.test(by)
+          ? string
+          : {}
+  const isOption = field.type?.is === 'named' && field.type.name === 'Option'
+  return isOption && one.type ? { ...one, type: [one.type, 'null'] } : one
+}
+
 export const rustTypes: TypeRules = {
-  writer: { method: 'serialize', isOpen: true },
+  writer: { method: 'serialize', says: serialized },
+  writtenAs: (owner) => typeNamed(serde(owner, 'into') ?? serde(owner, 'from')),
   basics: {
     ...each('String str char Cow PathBuf SecretString secrecy.SecretString', string),
     ...each('TempFile rocket.fs.TempFile actix_multipart.form.tempfile.TempFile', binary),
@@ -97,10 +138,12 @@ export const rustTypes: TypeRules = {
   property(field, owner) {
     if (serde(field, 'skip')) return undefined
     const isOption = field.type?.is === 'named' && field.type.name === 'Option'
+    const instead = writtenWith(field)
     return {
       name: nameOf(field, serde(owner, 'rename_all')),
       required: !isOption && !serde(field, 'default') && !serde(owner, 'default'),
       isFlat: Boolean(serde(field, 'flatten')),
+      ...(instead && { instead }),
       schema: {
         ...described(field.doc),
         ...validated(field),

@@ -14,6 +14,7 @@ import type { Input } from '../program/values'
 import {
   allOf,
   atLeastNothing,
+  dataInText,
   type Located,
   lacking,
   type Module,
@@ -55,6 +56,9 @@ export class Schemas {
   #parts = 0
   /** The same of the type that is being written, without types that have a component of their own. */
   #words = 0
+
+  /** Types whose own methods are being followed for what they write. */
+  readonly #writing = new Set<TypeCode>()
 
   constructor(private readonly tracer: Tracing) {}
 
@@ -229,6 +233,10 @@ export class Schemas {
 
   #component(meaning: Meaning & { is: 'defined' }, depth: number): JsonObject {
     const { code, module, bound } = meaning
+    const other = typeRules[module.language].writtenAs?.(code)
+    if (other) return this.ofType({ type: other, module, bound }, depth + 1)
+    // `type plain Order` within its own `MarshalJSON`
+    if (this.#writing.has(code)) return this.#defined(meaning, depth)
     const parts = [...bound.values()].map((typed) => this.ofType(typed, depth + 1))
     const key = `${module.path} ${code.name} ${code.line} ${JSON.stringify(parts)}`
     const known = this.#names.get(key)
@@ -268,15 +276,31 @@ export class Schemas {
     })
   }
 
+  #sourceOf({ code, scope }: Located<'function'>): string {
+    return this.tracer.program.excerpt(scope.module.path, code.line, code.lastLine)
+  }
+
   /** `toJSON()` returns what is written for an object; other types that write themselves stay unknown. */
   #writtenBy({ code, module, bound }: Meaning & { is: 'defined' }, depth: number): JsonObject | undefined {
     const said = typeRules[module.language].writer
-    const writer = typeof said === 'function' ? said(code) : said
-    if (!writer) return undefined
-    const self = this.tracer.instance({ type: named(code.name), module, bound })
-    const method = this.tracer.member(self, writer.method, module)
-    if (method.is !== 'function' || method.code.name.split('.').at(-1) !== writer.method) return undefined
-    return writer.isOpen ? {} : this.ofValue(this.tracer.call({ ...method, self }, [], module), depth + 1)
+    const writers = typeof said === 'function' ? (said(code) ?? []) : (said ?? [])
+    for (const writer of [writers].flat()) {
+      const self = this.tracer.instance({ type: named(code.name), module, bound })
+      const method = this.tracer.member(self, writer.method, module)
+      if (method.is !== 'function' || method.code.name.split('.').at(-1) !== writer.method) continue
+      if (writer.isOpen) return {}
+      const said = () => writer.says?.(this.#sourceOf(method)) ?? {}
+      if (writer.says && !writer.gives) return said()
+      this.#writing.add(code)
+      try {
+        const value = this.tracer.call({ ...method, self }, [], module)
+        const given = writer.gives ? writer.gives(value) : value
+        return given ? this.ofValue(given, depth + 1) : said()
+      } finally {
+        this.#writing.delete(code)
+      }
+    }
+    return undefined
   }
 
   #enum(
@@ -578,6 +602,7 @@ export class Schemas {
 
   #outside(value: Extract<Value, { is: 'outside' }>, depth: number): JsonObject {
     if (value.data instanceof Shape) return { ...value.data.schema }
+    if (dataInText(value)) return { type: 'string' }
     const held = heldIfThere(value)
     if (held) return this.ofValue(held, depth + 1)
     if (value.path === 'type' && value.types?.[0]) return this.ofType(value.types[0], depth + 1)
@@ -638,13 +663,11 @@ export class Schemas {
     const isOpen = value.open || like.some((one) => !isRecord(one.properties))
     const properties = Object.fromEntries(
       [...value.members].flatMap(([name, member]) =>
-        member.is === 'function' || member === unset
-          ? []
-          : [[written(name), this.ofValue(member, depth + 1)]],
+        isMethod(member) || member === unset ? [] : [[written(name), this.ofValue(member, depth + 1)]],
       ),
     )
     const required = [...value.members].flatMap(([name, member]) =>
-      member.is === 'function' || member === unset || value.optional?.has(name) || heldIfThere(member)
+      isMethod(member) || member === unset || value.optional?.has(name) || heldIfThere(member)
         ? []
         : written(name),
     )
@@ -804,6 +827,10 @@ function choiceOf(types: readonly Type[], part: (type: Type) => JsonObject): Jso
       : []
   return anyOf([...choice, ...rest])
 }
+
+/** Only a script leaves out what it can call; elsewhere, a function stands for what it will make. */
+const isMethod = (member: Value): boolean =>
+  member.is === 'function' && member.scope.module.language === 'javascript'
 
 const isBareInteger = (schema: JsonObject): boolean =>
   schema.type === 'integer' && Object.keys(schema).length === 1

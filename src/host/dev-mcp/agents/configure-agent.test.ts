@@ -84,6 +84,22 @@ test('a table of a TOML file comes and goes, however it is written', async () =>
   expect(textOf(agent)).toBe('[mcp_servers]\na.command = "x"\n\n\n[z]\ny = 1 # z\n')
 })
 
+test('what an agent writes into its file at the same moment stays', async () => {
+  const theirs = '{ "theme": "dark" }'
+  const agent = agentWith('{}')
+  const meanwhile: AgentServer = {
+    command: 'node',
+    get args() {
+      writeFileSync(agent.path, theirs)
+      return ['a']
+    },
+  }
+  await expect(configureAgent(agent, meanwhile)).rejects.toThrow('changed at the same moment')
+  expect(textOf(agent)).toBe(theirs)
+  await configureAgent(agent, server)
+  expect(textOf(agent)).toContain('dark')
+})
+
 test.each([
   ['mcp.json', '{ "mcpServers": { "a": '],
   ['mcp.json', '[]'],

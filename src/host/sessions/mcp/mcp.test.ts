@@ -195,14 +195,15 @@ test('a local program starts only as the policy allows', async () => {
   )
 
   const inside = join(folder, 'inside')
-  mkdirSync(inside)
+  const alike = `${inside}-of-others`
+  for (const each of [inside, alike]) mkdirSync(each)
   allow({ enabled: true, allowCommands: [process.execPath], allowEnv: ['TOKEN'], allowCwdRoots: [inside] })
   expect(await refused({ command: 'node' })).toContain('the command "node"')
   expect(await refused({ env: { TOKEN: 'a', NODE_OPTIONS: '--x' } })).toContain(
     'the environment variable NODE_OPTIONS',
   )
   expect(await refused({ cwd: join(inside, '..') })).toContain('the working directory')
-  expect(await refused({ cwd: homedir() })).toContain('the working directory')
+  for (const cwd of [homedir(), alike]) expect(await refused({ cwd }), cwd).toContain('the working directory')
   expect(await refused({ cwd: inside, env: { TOKEN: 'a' } })).toBeUndefined()
 })
 

@@ -118,6 +118,14 @@ test('only what is no secret may be written down', () => {
     oauth2Token: { accessToken: secret },
     oauth2Tokens: [{ id: '1', name: 'Old', accessToken: secret, config: {} }],
   }
+  // Those that are not shown just now, and those of another key.
+  const beside = { type: 'none', others: { basic: { type: 'basic', username: 'ann', password: secret } } }
+  const kept = { type: 'basic', username: 'ann' }
+  expect(sanitizeStoredAuth({ ...beside, keys: beside.others })).toEqual({
+    type: 'none',
+    others: { basic: kept },
+    keys: { basic: kept },
+  })
   expect(sanitizeStoredAuth(oauth2)).toEqual({
     type: 'oauth2',
     parameters: { headerPrefix: 'Bearer', addTokenTo: 'header' },

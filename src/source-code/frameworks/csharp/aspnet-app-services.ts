@@ -137,7 +137,7 @@ export function readAppService(tracer: Tracing, code: TypeCode, module: Module):
         handlers,
         read: (reading) => {
           reading.contract.tags = [name]
-          noteSignIn(reading, says('Authorize'), says('AllowAnonymous'))
+          noteSignIn(reading, { isAsked: says('Authorize'), isOpen: says('AllowAnonymous') })
           read(reading)
         },
       },

@@ -5,6 +5,7 @@ import { each } from '../../types/basics'
 import { braces, type PathStyle } from '../path-styles'
 import { Router, Routers, routerValue } from '../routes'
 import { readHandler } from './aspnet-handlers'
+import { noteSignIn } from './aspnet-sign-in'
 import { withVersions } from './aspnet-versions'
 
 // `app.Map("/admin", branch => …)`: all that a part of a program answers stands below a path.
@@ -72,7 +73,10 @@ const run: Native = (call) => {
         module,
         line,
         handlers: [handler],
-        read: (reading) => readHandler(reading, handler),
+        read: (reading) => {
+          noteSignIn(reading, { isAsked: false, isOpen: false, isFiltered: false })
+          readHandler(reading, handler)
+        },
       },
     })
   return unknown

@@ -76,16 +76,16 @@ export const map =
             contract.operationId = said.name
             const above = handler.is === 'function' ? handler.code.marks : []
             const says = (mark: string) => above.some(({ name }) => name === mark)
-            noteSignIn(
-              reading,
-              said.isAuthorized || says('Authorize') || around.some((one) => one?.isAuthorized),
-              said.isOpen || says('AllowAnonymous') || around.some((one) => one?.isOpen),
-              false,
-            )
+            noteSignIn(reading, {
+              isAsked: said.isAuthorized || says('Authorize') || around.some((one) => one?.isAuthorized),
+              isOpen: said.isOpen || says('AllowAnonymous') || around.some((one) => one?.isOpen),
+              isFiltered: false,
+              marks: above,
+            })
             const isUnread =
               [said, ...around].some((one) => one?.mayAsk) ||
               (!says('AllowAnonymous') && above.some((one) => isUnreadMark(reading.tracer, module, one)))
-            if (isUnread && contract.security.size === 0) contract.gaps.add('auth-unknown')
+            if (isUnread) contract.guards.push({ does: 'unknown' })
             for (const reply of said.replies) contract.reply(reply)
             const before = contract.replies.length
             if (handler.is === 'function') readHandler(reading, handler)

@@ -24,6 +24,7 @@ import { Marks } from '../marks'
 import { replyToErrors } from '../replies'
 import type { Reading, Route } from '../routes'
 import { statusOf } from '../status'
+import { noteHandler } from './aspnet-sign-in'
 
 /** Something of the program makes answers of errors. */
 export const answersErrors = new Noted<true>()
@@ -355,6 +356,7 @@ export function readHandler(reading: Reading, handler: Located<'function'>, sent
   tracer.thrown = []
   const value = tracer.call(handler, args, module)
   contract.isFollowed = true
+  noteHandler(reading, handler)
   noteAnswers(reading, handler, value, said)
   noteDocumented(contract, schemasOf(tracer), unsaid)
 }

@@ -1,6 +1,7 @@
 import type { JsonObject } from '../../../base/record'
 import type { Call } from '../../program/natives'
 import { unknown } from '../../program/values'
+import { signInBy } from '../../sign-in/sign-ins'
 import type { Router } from '../routes'
 
 // `app.MapIdentityApi<User>()` adds what people sign up and sign in with.
@@ -52,7 +53,8 @@ export function addIdentity(router: Router, { module, line }: Call): void {
         line,
         handlers: [unknown],
         read: ({ contract }) => {
-          if (path.startsWith('/manage')) contract.signedIn('bearerAuth')
+          const by = signInBy('bearerAuth')
+          contract.guards.push(path.startsWith('/manage') ? { does: 'asks', by } : { does: 'answers' })
           if (body) contract.bodyAs('application/json').schema = body
           for (const name of query) contract.query.get(name).required = true
           contract.reply({ status: '200' })

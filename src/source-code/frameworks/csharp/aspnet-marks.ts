@@ -58,7 +58,8 @@ export function groupOf(
   return route && pathIn(route)
 }
 
-const typeOf = (tracer: Tracing, module: Module, name: string): Value | undefined =>
+/** The class of an attribute. */
+export const typeOf = (tracer: Tracing, module: Module, name: string): Value | undefined =>
   tracer.names.find(module, `${name}Attribute`, 'type') ?? tracer.names.find(module, name, 'type')
 
 /** What stands in brackets after `typeof` names the filter: `[TypeFilter(typeof(SignedInAttribute))]`. */

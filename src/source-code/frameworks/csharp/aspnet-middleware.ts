@@ -1,13 +1,13 @@
-import type { SignIn } from '../../program/contract'
+import type { Guard } from '../../program/contract'
 import { type Call, methodsOf, type Property } from '../../program/natives'
-import { Noted, once } from '../../program/once'
 import { type Located, oneOf, outside } from '../../program/values'
 import { type MiddlewareWords, outcomeAt } from '../../sign-in/outcome-at'
-import { signInIn, strongest } from '../../sign-in/sign-ins'
+import { signInIn } from '../../sign-in/sign-ins'
 import { methodOf } from '../marks'
 import { type Reading, Router, Routers } from '../routes'
+import { OfProgram } from './aspnet-programs'
 
-// Middleware of a program's own that sends away who has not signed in.
+// Middleware of a program's own that refuses anonymous requests.
 
 const visit = 'aspnet.visit'
 
@@ -20,7 +20,12 @@ const words: MiddlewareWords = {
   args: [outside(visit)],
 }
 
-const middlewareOf = once((): Located<'function'>[] => [])
+interface Added {
+  all: Located<'function'>[]
+  /** A setting can switch authentication off. */
+  isLenient: boolean
+}
+const added = new OfProgram((): Added => ({ all: [], isLenient: false }))
 
 const sourceOf = ({ program }: Reading['tracer'], { code, scope }: Located<'function'>) =>
   program.excerpt(scope.module.path, code.line, code.lastLine)
@@ -29,9 +34,8 @@ const sourceOf = ({ program }: Reading['tracer'], { code, scope }: Located<'func
 const letsInBySetting =
   /\bif\s*\(\s*!?\s*[\w.]*(?:settings|options|config)[\w.]*(?:log_?in|auth(?!or(?!i[sz]))|password|anonymous)\w*\s*\)(?:(?!\breturn\b|\b401\b|nauthorized)[\s\S]){0,600}?\b_?next(?:\.Invoke)?\(/i
 
-const lenient = new Noted<true>()
-/** Whether a setting can switch authentication off. */
-export const isLenient = (tracer: Reading['tracer']): boolean => lenient.in(tracer) === true
+export const isLenient = ({ tracer, route }: Reading): boolean =>
+  added.around(tracer, route.module).some((one) => one.isLenient)
 
 /** Some only mean what has a mark of theirs. */
 const asksForMark = /\bGet(?:Metadata|CustomAttributes?)<(?!I?AllowAnonymous)/
@@ -52,26 +56,24 @@ export function noteMiddleware({ tracer, self, args, types }: Call): void {
   const middleware = method ? methodOf(method, meaning.code, meaning.module) : oneOf(args[0])
   if (middleware.is !== 'function') return
   const source = sourceOf(tracer, middleware)
-  if (letsInBySetting.test(source)) lenient.set(tracer, true)
+  if (letsInBySetting.test(source)) added.now(tracer).isLenient = true
   const mayRefuse = /\b401\b|Unauthorized|ChallengeAsync/.test(source) || leavesToOthers.test(source)
-  if (mayRefuse && !asksForMark.test(source)) middlewareOf(tracer).push(middleware)
+  if (mayRefuse && !asksForMark.test(source)) added.now(tracer).all.push(middleware)
 }
 
-/** Whether one of them surely refuses an anonymous request here. */
-export function isClosedBefore(reading: Reading, isOpen: boolean): boolean {
-  const { tracer, contract } = reading
-  const outcomes = middlewareOf(tracer)
-    .filter((middleware) => !isOpen || !/AllowAnonymous|GetEndpoint/.test(sourceOf(tracer, middleware)))
-    .map((middleware) =>
-      leavesToOthers.test(sourceOf(tracer, middleware)) ? 'unknown' : outcomeAt(reading, middleware, words),
-    )
-  contract.isWatched ||= !isOpen && outcomes.includes('unknown')
-  return outcomes.includes('refused')
-}
-
-/** How people show them who they are. */
-export const signInOfMiddleware = (tracer: Reading['tracer']): SignIn | undefined =>
-  strongest(middlewareOf(tracer).flatMap((middleware) => signInIn(sourceOf(tracer, middleware)) ?? []))
+/** What each of them does with an anonymous request for this address. */
+export const middlewareGuards = (reading: Reading, isOpen: boolean): Guard[] =>
+  added
+    .around(reading.tracer, reading.route.module)
+    .flatMap(({ all }) => all)
+    .map((middleware): Guard => {
+      const source = sourceOf(reading.tracer, middleware)
+      if (isOpen && /AllowAnonymous|GetEndpoint/.test(source)) return { does: 'passes' }
+      const outcome = leavesToOthers.test(source) ? 'unknown' : outcomeAt(reading, middleware, words)
+      if (outcome === 'passed' || (outcome === 'unknown' && isOpen)) return { does: 'passes' }
+      const by = signInIn(source)
+      return { does: outcome === 'refused' ? 'asks' : 'unknown', ...(by && { by }) }
+    })
 
 const request = `${visit}.Request`
 export const middlewareMembers: Record<string, Property> = {

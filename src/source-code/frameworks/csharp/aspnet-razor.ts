@@ -1,11 +1,14 @@
-import type { TypeCode } from '../../code'
+import type { Field, TypeCode } from '../../code'
+import { formType, type Reply } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
 import { once } from '../../program/once'
 import { moduleOf } from '../../program/program'
 import type { Module } from '../../program/values'
 import { readCode } from '../../read-source'
+import { string } from '../../types/basics'
+import { schemasOf } from '../../types/schemas'
 import { Marks, methodsOfType } from '../marks'
-import { joinPaths, Routers } from '../routes'
+import { joinPaths, type Reading, Routers } from '../routes'
 import { style } from './aspnet-branches'
 import { readHandler } from './aspnet-handlers'
 import { noteSignIn } from './aspnet-sign-in'
@@ -121,6 +124,21 @@ export function readPage(tracer: Tracing, module: Module): void {
     readPageOf(tracer, module, tracer.program.excerpt(module.path.replace(/\.cs$/, ''), 1, 100))
 }
 
+const page: Reply = { status: '200', schema: string, mediaType: 'text/html' }
+
+/** `[BindProperty] public Order Order { get; set; }` is filled from the form that is sent. */
+function noteBound({ contract, tracer }: Reading, marks: Marks, field: Field): void {
+  const mark = marks.find(field, 'BindProperty')
+  if (!mark || !field.type) return
+  const typed = { type: field.type, module: marks.scope.module }
+  const schema = schemasOf(tracer).ofType(typed)
+  const hasFile = JSON.stringify(schemasOf(tracer).resolved(schema)).includes('"format":"binary"')
+  const isMultipart = hasFile || contract.bodyTypes.has('multipart/form-data')
+  if (isMultipart) contract.bodyTypes.clear()
+  const body = contract.bodyAs(isMultipart ? 'multipart/form-data' : formType)
+  body.get(marks.text(mark, 'Name') ?? field.name).schema = schema
+}
+
 function readPageOf(tracer: Tracing, module: Module, markup: string): void {
   const place = placeOf(module, markup)
   const model = place && modelOf(module, markup)
@@ -154,8 +172,13 @@ function readPageOf(tracer: Tracing, module: Module, markup: string): void {
         handlers: method ? [method] : [],
         read: (reading) => {
           reading.contract.tags = ['Pages']
-          noteSignIn(reading, isAsked, isOpen)
+          noteSignIn(reading, { isAsked, isOpen })
+          for (const field of verb === 'POST' ? model.fields : []) noteBound(reading, marks, field)
           if (method) readHandler(reading, method)
+          // Without a result of its own, the page itself is shown.
+          const { contract } = reading
+          const isShown = !contract.replies.some(({ status, mediaType }) => status !== '200' || mediaType)
+          if (isShown) contract.replies.splice(0, contract.replies.length, page)
         },
       },
     })

@@ -1,24 +1,47 @@
 import type { Mark } from '../../code'
-import type { SignIn } from '../../program/contract'
-import type { Call, Native, Tracing } from '../../program/natives'
-import { Noted, once } from '../../program/once'
-import { type Module, membersOf, oneOf, outside, plainTextOf, unknown } from '../../program/values'
+import type { Guard, SignIn } from '../../program/contract'
+import { type Call, methodsOf, type Native, type Property, type Tracing } from '../../program/natives'
+import { once } from '../../program/once'
+import {
+  isTrue,
+  type Located,
+  type Module,
+  membersOf,
+  oneOf,
+  outside,
+  plainTextOf,
+  unknown,
+  type Value,
+} from '../../program/values'
 import { signInBy, signInIn, signInWithCookie, signInWithHeader, strongest } from '../../sign-in/sign-ins'
 import { isTestFile } from '../../test-files'
 import { namedArgument } from '../../types/basics'
 import type { Reading } from '../routes'
-import { describes, filterSource, refuses } from './aspnet-marks'
-import { isClosedBefore, isLenient, noteMiddleware, signInOfMiddleware } from './aspnet-middleware'
+import { describes, filterSource, refuses, typeOf } from './aspnet-marks'
+import { isLenient, middlewareGuards, noteMiddleware } from './aspnet-middleware'
+import { OfProgram } from './aspnet-programs'
 
 // Who has to sign in to a program of ASP.NET, and how it knows them.
 
-const said = new Noted<SignIn>()
+interface Said {
+  /** The schemes that a program adds. */
+  ways: SignIn[]
+  /** That of its pages, which others may stand beside. */
+  cookie?: SignIn
+  /** Whether `[Authorize]` means the cookie, where the program names its usual scheme. */
+  isByCookie?: boolean
+  /** All that it answers asks for a sign-in, unless it says otherwise. */
+  isClosed?: true
+  /** Its controllers do. */
+  isFiltered?: true
+  /** `app.MapControllers().RequireSso()`: a package that isn't here may ask before them. */
+  isUnread?: true
+}
+const said = new OfProgram((): Said => ({ ways: [] }))
 
-const remember = (tracer: Tracing, signIn: SignIn | undefined): void =>
-  said.set(tracer, strongest([said.in(tracer), signIn].filter((one) => one !== undefined)))
-
-/** That of the pages, where a program has other ways as well. */
-const cookie = new Noted<SignIn>()
+const remember = (tracer: Tracing, signIn: SignIn | undefined): void => {
+  if (signIn) said.now(tracer).ways.push(signIn)
+}
 
 type Look = (call: Call) => void
 
@@ -40,19 +63,25 @@ const byClass: Look = ({ tracer, types }) => {
 /** `UseMiddleware<TokenReader>()` tells how requests are authenticated where no scheme does. */
 export const lookAtMiddleware: Look = (call) => {
   noteMiddleware(call)
-  if (!said.in(call.tracer)) byClass(call)
+  if (said.now(call.tracer).ways.length === 0) byClass(call)
 }
 
 /** `AddCookie("Shop", options => options.Cookie.Name = "shop")`; without one, its scheme names it. */
 const byCookie =
   (usual: string): Look =>
   ({ tracer, args, module }) => {
-    const signIn = signInWithCookie(`.AspNetCore.${plainTextOf(args[0]) ?? usual}`)
-    cookie.set(tracer, signIn)
-    remember(tracer, signIn)
+    const own = said.now(tracer)
+    own.cookie = signInWithCookie(`.AspNetCore.${plainTextOf(args[0]) ?? usual}`)
     const change = args.find((one) => one.is === 'function')
     if (change) tracer.call(change, [outside('CookieAuthenticationOptions')], module)
   }
+
+/** `AddAuthentication(JwtBearerDefaults.AuthenticationScheme)`, `options.DefaultScheme = "Cookies"` */
+const noteUsual = (tracer: Tracing, scheme: Value | undefined): void => {
+  const one = oneOf(scheme)
+  const name = plainTextOf(one) ?? (one.is === 'outside' ? one.path : '')
+  if (name) said.now(tracer).isByCookie = /cookie|identity|openid/i.test(name)
+}
 
 /** `AddSecurityDefinition("Key", new OpenApiSecurityScheme { In = ParameterLocation.Header, Name = "X-Key", … })` */
 const byDescription: Look = ({ tracer, args }) => {
@@ -81,53 +110,115 @@ const each = (names: string, look: Look): Record<string, Native> =>
     ]),
   )
 
-/** `[Authorize]` and its like, on a method, its class or the route. */
-/** @param isFiltered whether the filters of controllers stand before it, too */
-export function noteSignIn(reading: Reading, isAsked: boolean, isOpen = false, isFiltered = true): void {
-  const { contract, tracer } = reading
-  const areAllAsked = closed.in(tracer) || (isFiltered && filtered.in(tracer))
-  const isClosed = isClosedBefore(reading, isOpen)
-  contract.isOpen = isOpen && !isClosed
-  if (!isClosed && (isOpen || !(isAsked || areAllAsked))) {
-    if (!isOpen && isFiltered && unread.in(tracer)) contract.gaps.add('auth-unknown')
-    contract.isUnmarked = !contract.isWatched
-    return
-  }
-  if (isLenient(tracer)) {
-    contract.gaps.add('auth-unknown')
-    return
-  }
-  const how = said.in(tracer) ?? writtenSignIn(tracer) ?? signInOfMiddleware(tracer)
-  if (how) contract.signedInBy(how)
-  else contract.gaps.add('auth-unknown')
+/** What stands above a handler or is said of its route. */
+export interface Asked {
+  isAsked: boolean
+  isOpen: boolean
+  /** Whether the filters of controllers stand before it, too. */
+  isFiltered?: boolean
+  marks?: readonly Mark[]
 }
 
-/** `[AllowAnonymous, TypeFilter(typeof(NeedsKey))]`: filters that don't look for the former ask all the same. */
-export function noteFilters({ contract, tracer }: Reading, module: Module, marks: readonly Mark[]): void {
-  const sources = marks
-    .map((one) => filterSource(tracer, module, one))
-    .filter((one) => /\bOnActionExecuting/.test(one) && /Unauthorized|\b401\b/.test(one))
-    .filter((one) => !/AllowAnonymous/.test(one))
-  if (sources.length === 0) return
-  const how = strongest(sources.flatMap((one) => signInIn(one) ?? []))
-  contract.isOpen = false
-  contract.isUnmarked = false
-  if (how) contract.signedInBy(how)
-  else contract.gaps.add('auth-unknown')
+/** What all that stands before a handler does with an anonymous request. */
+export function noteSignIn(
+  reading: Reading,
+  { isAsked, isOpen, isFiltered = true, marks = [] }: Asked,
+): void {
+  const { contract, tracer, route } = reading
+  contract.isOpen = isOpen
+  const around = said.around(tracer, route.module)
+  const isClosed = around.some((one) => one.isClosed || (isFiltered && one.isFiltered))
+  const isUnread = isFiltered && around.some((one) => one.isUnread)
+  const how = () => wayFor(tracer, route.module, around, marks)
+  const rule = (): Guard => {
+    if (isOpen) return { does: 'passes' }
+    if (!isAsked && !isClosed) return { does: isUnread ? 'unknown' : 'passes' }
+    const by = isLenient(reading) ? undefined : how()
+    return { does: isLenient(reading) ? 'unknown' : 'asks', ...(by && { by }) }
+  }
+  const before = middlewareGuards(reading, isOpen).map((guard): Guard => {
+    const by = guard.does === 'asks' && !guard.by ? how() : undefined
+    return { ...guard, ...(by && { by }) }
+  })
+  contract.guards.push(...before, rule())
+  if (isOpen) contract.guards.push(...filterGuards(tracer, route.module, marks))
 }
 
 /** `[Authorize(AuthenticationSchemes = "Cookies")]` says more than what the rest of the program accepts. */
-export function noteScheme({ contract, tracer }: Reading, marks: readonly Mark[]): void {
-  const schemes = marks.flatMap(({ name, args }) =>
-    name === 'Authorize' ? (namedArgument(args, 'AuthenticationSchemes') ?? []) : [],
-  )
-  const isByCookie = schemes.length > 0 && schemes.every((one) => /cookie/i.test(JSON.stringify(one)))
-  if (!isByCookie || contract.security.size === 0) return
-  contract.security.clear()
-  const how = cookie.in(tracer)
-  if (how) contract.signedInBy(how)
-  else contract.gaps.add('auth-unknown')
+function wayFor(
+  tracer: Tracing,
+  module: Module,
+  around: readonly Said[],
+  marks: readonly Mark[],
+): SignIn | undefined {
+  const schemes = marks.flatMap((mark) => schemeIn(tracer, module, mark))
+  const own = around.find((one) => one.cookie || one.ways.length > 0)
+  const other = strongest(own?.ways ?? [])
+  if (schemes.length > 0) return schemes.every((one) => /cookie/i.test(one)) ? own?.cookie : other
+  const isByCookie = around.find((one) => one.isByCookie !== undefined)?.isByCookie
+  if (own?.cookie && (isByCookie || !other)) return own.cookie
+  return other ?? writtenSignIn(tracer)
 }
+
+/** Also what an attribute of the program's own says of itself: `AuthenticationSchemes = Schemes.Api;` */
+function schemeIn(tracer: Tracing, module: Module, { name, args }: Mark): string[] {
+  const said = name === 'Authorize' ? namedArgument(args, 'AuthenticationSchemes') : undefined
+  if (said) return [JSON.stringify(said)]
+  const type = typeOf(tracer, module, name)
+  if (type?.is !== 'type') return []
+  const source = tracer.program.excerpt(type.module.path, type.code.line, type.code.lastLine)
+  const own = /\bAuthenticationSchemes\s*=\s*([^;]+);/.exec(source)?.slice(1)
+  const above = type.code.bases.flatMap((one) =>
+    one.is === 'named' && one.name !== type.code.name ? one.name.replace(/Attribute$/, '') : [],
+  )
+  return own ?? above.flatMap((one) => schemeIn(tracer, type.module, { name: one, args: [], line: 0 }))
+}
+
+/** `[AllowAnonymous, TypeFilter(typeof(NeedsKey))]`: filters that don't look for the former ask all the same. */
+const filterGuards = (tracer: Tracing, module: Module, marks: readonly Mark[]): Guard[] =>
+  marks
+    .map((one) => filterSource(tracer, module, one))
+    .filter((one) => /\bOnActionExecuting/.test(one) && /Unauthorized|\b401\b/.test(one))
+    .filter((one) => !/AllowAnonymous/.test(one))
+    .map((source) => {
+      const by = signInIn(source)
+      return { does: 'asks', ...(by && { by }) }
+    })
+
+const refusesItself =
+  /\b(?:Unauthorized|Forbid|Challenge)\w*\(|\bStatus40[13]|\b40[13]\b|StatusCode\.(?:Unauthorized|Forbidden)|\bRedirect\w*\([^;]*log_?-?in/i
+const looksForUser = /IsAuthenticated|current_?user|\.User\b|\((?:\w+,\s*)*User[,)]|\bpolic(?:y|ies)\(/i
+/** `if (GetUserId() is null) return Challenge();`, `if (!await users.MatchesPolicy(policy)) return Forbid()` */
+const refusesAnonymous =
+  /\bif\s*\([^;{]*(?:\buserId\b|\bUser\.|GetUserId\(|IsAuthenticated|Polic(?:y|ies)\w*\()[^;{]*\)\s*\{?\s*return\s+(?:new\s+)?(?:Forbid|Challenge|Unauthorized)/
+/** `Sso.Who(context)`, `Request.Headers["X-Key"]` */
+const looksAtRequest = /\bHeaders\b|\b(?:Forbid|Challenge)\w*\(|\(\s*(?:http\w*|context|ctx|Request)\s*[,)]/i
+
+/**
+ * A handler may refuse requests itself: then only running it tells which. Where the program lets all come in, a refusal
+ * may mean a wrong password.
+ */
+export function noteHandler({ tracer, contract }: Reading, { code, scope }: Located<'function'>): void {
+  const places = [[code, scope.module] as const, ...contract.helpers]
+  const source = places
+    .map(([{ line, lastLine }, { path }]) => tracer.program.excerpt(path, line, lastLine))
+    .join('\n')
+  const isRefusing = refusesItself.test(source)
+  const looks = contract.asksSession || looksForUser.test(source)
+  const isUnclear = contract.isOpen
+    ? refusesAnonymous.test(source)
+    : looks || (isRefusing && looksAtRequest.test(source))
+  contract.guards.push({ does: isUnclear ? 'unknown' : 'answers' })
+}
+
+/** `User` of a controller or a request is who has signed in. */
+const user: Property = (_, { contract }) => {
+  contract.asksSession = true
+  return outside('ClaimsPrincipal')
+}
+export const userMembers = methodsOf<Property>(['HttpContext', 'ControllerBase', 'Controller', 'PageModel'], {
+  User: user,
+})
 
 /** The way to sign in that stands in code of which no call was found. */
 const writtenSignIn = once(({ program }: Tracing): SignIn | undefined => {
@@ -141,17 +232,18 @@ const writtenSignIn = once(({ program }: Tracing): SignIn | undefined => {
   return strongest(ways)
 })
 
-const closed = new Noted<true>()
-/** Controllers alone are. */
-const filtered = new Noted<true>()
-/** `app.MapControllers().RequireSso()`: a package that isn't here may ask before them. */
-const unread = new Noted<true>()
-const closing =
-  (what: Noted<true>): Native =>
+const says =
+  (change: (said: Said) => void): Native =>
   ({ tracer, self }) => {
-    what.set(tracer, true)
+    change(said.now(tracer))
     return self
   }
+const closing = says((one) => {
+  one.isClosed = true
+})
+const filtering = says((one) => {
+  one.isFiltered = true
+})
 
 /** `options.Filters.Add<PermissionFilter>()` stands before all controllers. */
 const addFilter: Native = ({ tracer, args, types, module }) => {
@@ -162,7 +254,7 @@ const addFilter: Native = ({ tracer, args, types, module }) => {
   const name = one.is === 'type' ? one.code.name : type?.is === 'named' ? type.name : ''
   const asks =
     /auth|permission|log_?in|token/i.test(name) && refuses(tracer, module, { name, args: [], line: 0 })
-  if (isUsual || asks) filtered.set(tracer, true)
+  if (isUsual || asks) said.now(tracer).isFiltered = true
   return undefined
 }
 
@@ -170,8 +262,7 @@ export const signingIn: Record<string, Native> = {
   'MvcOptions.Filters.Add': addFilter,
   ...each('AddJwt', ({ tracer, named }) => {
     remember(tracer, signInBy('bearerAuth'))
-    const all = oneOf(named.get('enableGlobalAuthorize'))
-    if (all.is === 'constant' && all.value === true) closed.set(tracer, true)
+    if (isTrue(named.get('enableGlobalAuthorize'))) said.now(tracer).isClosed = true
   }),
   ...each(
     'AddJwtBearer AddBearerToken AddAuthenticationJwtBearer AddMicrosoftIdentityWebApi AddMicrosoftIdentityWebApiAuthentication AddOAuth2Introspection AddIdentityServerAuthentication AddIdentityServerJwt AddIdentityApiEndpoints',
@@ -180,15 +271,31 @@ export const signingIn: Record<string, Native> = {
   ...each('AddBasic AddBasicAuthentication', by(signInBy('basicAuth'))),
   ...each('AddScheme', byClass),
   ...each('AddSecurityDefinition', byDescription),
-  ...each('AddCookie AddOpenIdConnect AddMicrosoftIdentityWebApp', byCookie('Cookies')),
-  ...each(
-    'AddIdentity AddDefaultIdentity AddIdentityCookies ConfigureApplicationCookie',
-    byCookie('Identity.Application'),
+  ...each('AddCookie', byCookie('Cookies')),
+  ...each('AddOpenIdConnect AddMicrosoftIdentityWebApp', ({ tracer }) => {
+    said.now(tracer).cookie ??= signInWithCookie('.AspNetCore.Cookies')
+  }),
+  ...each('AddIdentity AddDefaultIdentity', (call) => {
+    byCookie('Identity.Application')({ ...call, args: [] })
+    said.now(call.tracer).isByCookie ??= true
+  }),
+  ...each('AddIdentityCookies ConfigureApplicationCookie', byCookie('Identity.Application')),
+  ...each('AddAuthentication', ({ tracer, args: [scheme], module }) => {
+    if (scheme?.is === 'function') tracer.call(scheme, [outside('AuthenticationOptions')], module)
+    else noteUsual(tracer, scheme)
+  }),
+  ...Object.fromEntries(
+    ['DefaultScheme', 'DefaultAuthenticateScheme'].map((name): [string, Native] => [
+      `AuthenticationOptions.${name}=`,
+      ({ tracer, args }) => {
+        noteUsual(tracer, args[0])
+        return undefined
+      },
+    ]),
   ),
   'CookieAuthenticationOptions.Cookie.Name=': ({ tracer, args }) => {
     const name = plainTextOf(args[0])
-    if (name) cookie.set(tracer, signInWithCookie(name))
-    if (name && said.in(tracer)?.name === 'cookieAuth') said.set(tracer, signInWithCookie(name))
+    if (name) said.now(tracer).cookie = signInWithCookie(name)
     return undefined
   },
   // A fallback policy asks for a sign-in on all endpoints that don't say otherwise.
@@ -196,8 +303,13 @@ export const signingIn: Record<string, Native> = {
     if (args[0]) tracer.call(args[0], [outside('AuthorizationOptions')], module)
     return self
   },
-  'AuthorizationOptions.FallbackPolicy=': closing(closed),
-  'any.SetFallbackPolicy': closing(closed),
-  'aspnet.Controllers.RequireAuthorization': closing(filtered),
-  'aspnet.Controllers.*': (call) => (describes(String(call.data)) ? call.self : closing(unread)(call)),
+  'AuthorizationOptions.FallbackPolicy=': closing,
+  'any.SetFallbackPolicy': closing,
+  'aspnet.Controllers.RequireAuthorization': filtering,
+  'aspnet.Controllers.*': (call) =>
+    describes(String(call.data))
+      ? call.self
+      : says((one) => {
+          one.isUnread = true
+        })(call),
 }

@@ -28,7 +28,7 @@ import { besidePage, readLonePages, readPage } from './aspnet-razor'
 import { wholeRequests } from './aspnet-requests'
 import { readServiceBase, serviceBases, serviceMembers } from './aspnet-service-bases'
 import { settings } from './aspnet-settings'
-import { lookAtMiddleware, noteFilters, noteScheme, noteSignIn, signingIn } from './aspnet-sign-in'
+import { lookAtMiddleware, noteSignIn, signingIn, userMembers } from './aspnet-sign-in'
 import {
   isOfWebApi,
   isWebApiAction,
@@ -142,13 +142,12 @@ function read(tracer: Tracing, module: Module): void {
                   const says = (mark: string) => all.some((one) => one.name === mark)
                   const isAsked = says('Authorize') || all.some((one) => refuses(tracer, module, one))
                   const isOpen = says('AllowAnonymous')
-                  noteSignIn(reading, isAsked, isOpen)
-                  noteScheme(reading, all)
-                  if (isOpen) noteFilters(reading, module, all)
+                  noteSignIn(reading, { isAsked, isOpen, marks: all })
                   // `[AuthorizeAdmin]`, a filter that can't be seen through.
                   const isUnread = (one: Mark) =>
                     one.name.startsWith('Authorize') || isUnreadMark(tracer, module, one)
-                  if (!isAsked && !isOpen && all.some(isUnread)) reading.contract.gaps.add('auth-unknown')
+                  if (!isAsked && !isOpen && all.some(isUnread))
+                    reading.contract.guards.push({ does: 'unknown' })
                   const sent = isWebApi || isOData ? undefined : 'form'
                   readHandler(reading, handler, says('ApiController') ? 'body' : sent)
                 },
@@ -286,6 +285,7 @@ export const aspnet: Framework = {
     ...settings.members,
     ...wholeRequests.members,
     ...middlewareMembers,
+    ...userMembers,
     ...serviceMembers,
     ...Object.fromEntries(
       'Get Post Put Patch Delete Head Options'

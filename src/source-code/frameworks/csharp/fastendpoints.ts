@@ -25,7 +25,7 @@ import { statusOf } from '../status'
 import { promised } from './aspnet-handlers'
 import { verbs } from './aspnet-marks'
 import { pathBase, usePathBase } from './aspnet-path-base'
-import { noteSignIn, signingIn } from './aspnet-sign-in'
+import { noteHandler, noteSignIn, signingIn } from './aspnet-sign-in'
 
 const style = braces()
 
@@ -164,7 +164,7 @@ function readEndpoint(
   contract.description = said.description
   contract.operationId = code.name.replace(/Endpoint$/, '')
   // Everything is closed unless an endpoint opens itself.
-  noteSignIn(reading, true, said.isOpen && !said.isAsked)
+  noteSignIn(reading, { isAsked: true, isOpen: said.isOpen && !said.isAsked })
   if (request) {
     const typed = { type: request, module }
     const schema = schemas.resolved(schemas.ofType(typed))
@@ -202,6 +202,7 @@ function readEndpoint(
   const arg = request ? tracer.instance({ type: request, module }) : unknown
   const value = tracer.call(handler, [arg], module)
   contract.isFollowed = handler.is === 'function'
+  if (handler.is === 'function') noteHandler(reading, handler)
   const isAnswered = contract.replies.some(({ status }) => status.startsWith('2'))
   if (isAnswered) return
   const all = promised(response)

@@ -1,5 +1,5 @@
 import { isRecord, type JsonObject, recordOf } from '../../../base/record'
-import type { FunctionCode, Parameter, Type, TypeCode } from '../../code'
+import type { FunctionCode, Mark, Parameter, Type, TypeCode } from '../../code'
 import { jsonText } from '../../libraries/java-json'
 import type { Reply } from '../../program/contract'
 import type { Meaning } from '../../program/meanings'
@@ -28,10 +28,10 @@ import { noteDocumented } from '../documented-answers'
 import { Marks, methodOf } from '../marks'
 import type { Reading } from '../routes'
 import { statusNamed, statusOf } from '../status'
-import { asked } from './anonymous'
 import { areWrapped } from './answer-wraps'
 import { resolved, resolverFor } from './argument-resolvers'
 import { documentedBy } from './documented'
+import { annotated } from './filter-outcomes'
 import { areWatched, letsIn } from './filters'
 import { noteJackson } from './jackson'
 import { asksForSignIn, saysNo } from './marks'
@@ -45,7 +45,19 @@ import { signInOf } from './sign-in'
 export interface Argument {
   from: 'path' | 'query' | 'header' | 'cookie' | 'body' | 'form' | 'file' | 'fields' | 'nothing'
   name?: string | undefined
+  /** Its name is a constant of a package. */
+  isHidden?: boolean
   isOptional?: boolean
+}
+
+/** What an annotation calls a parameter. */
+export function nameIn(
+  marks: Marks,
+  mark: Mark | undefined,
+  ...names: string[]
+): Pick<Argument, 'name' | 'isHidden'> {
+  const name = marks.text(mark, ...names)
+  return { name, isHidden: name === undefined && marks.value(mark, ...names) !== undefined }
 }
 
 export interface Dialect {
@@ -87,7 +99,7 @@ export function readMethod(
   const marks = new Marks(tracer, module, type)
   noteJackson(tracer, module.path)
   noteWords(reading, marks, type, code)
-  asked.set(tracer, { method: code.marks, type: type.marks })
+  annotated.set(tracer, { method: code.marks, type: type.marks })
   contract.isWatched =
     areWatched(tracer, module.path) && !code.marks.some((mark) => letsIn(tracer, module.path, mark))
   const consumes = dialect.consumes(code, type, marks)
@@ -116,7 +128,7 @@ export function readMethod(
     answered(typed.type).is === 'named' &&
     /^(?:void|Void|Completable)$/.test((answered(typed.type) as { name: string }).name)
   const holds = (body: Value) => ({
-    ...(textAsJson(body, isText, mediaType) ?? holding(tracer, said, body)),
+    ...(textAsJson(tracer, body, isText, mediaType) ?? holding(tracer, said, body)),
     ...(mediaType && { mediaType }),
   })
   let isAnswered = false
@@ -157,10 +169,18 @@ const answered = (type: Type): Type =>
     : type
 
 /** `return gson.toJson(cars)`: a text that is sent as JSON holds what it was made of, if that is known. */
-function textAsJson(body: Value, isText: boolean, mediaType = ''): Pick<Reply, 'value'> | undefined {
+function textAsJson(
+  tracer: Tracing,
+  body: Value,
+  isText: boolean,
+  mediaType = '',
+): Pick<Reply, 'value'> | undefined {
   const one = oneOf(body)
   if (!isText || !mediaType.includes('json')) return undefined
-  return { value: one.is === 'outside' && one.path === jsonText ? (one.data as Value) : unknown }
+  if (one.is !== 'outside' || one.path !== jsonText) return { value: unknown }
+  // Gson asks no getters for what an object holds.
+  if (one.maker === 'gson') schemasOf(tracer).habits.hasAllFields = true
+  return { value: one.data as Value }
 }
 
 /** What an answer holds, and how Spring and its like send it where the method doesn't say that. */
@@ -289,6 +309,10 @@ function argumentFor(
     case 'query':
     case 'header':
     case 'cookie':
+      if (said.isHidden && from !== 'path') {
+        contract.gaps.add(from === 'header' ? 'header-unknown' : 'query-unknown')
+        return instance
+      }
       // `@RequestParam Map<String, String> all` has whatever comes: asked for is what the code takes of it.
       if (said.name === undefined && /Map$/.test(typeName(parameter.type)))
         return { is: 'input', input: contract[from] }
@@ -425,10 +449,14 @@ export function noteHandlers(tracer: Tracing, type: TypeCode, module: Module): v
     )
     if (names.length === 0) names.push(typeName(code.parameters[0]?.type))
     let isTold = false
-    const answer = (...errors: Value[]): Built | undefined => {
+    const [parameter] = code.parameters
+    const usualError = parameter?.type ? tracer.instance({ type: parameter.type, module }) : unknown
+    const answer = (error?: Value): Built | undefined => {
+      // Several handlers may have one name: which of them is meant depends on what they are given.
+      const errors = parameter ? [error ?? usualError] : []
       const value = tracer.call(methodOf(code, type, module), errors, module)
       const response = allOf(value).map(builtIn).find(Boolean)
-      if (errors.length === 0) isTold = response?.isUntold === true
+      if (!error) isTold = response?.isUntold === true
       const status =
         response?.status ?? statusOf(marks.value(marks.find(code, 'ResponseStatus'), 'value', 'code'))
       const body = response ? response.value : value

@@ -1,9 +1,9 @@
 import type { CodePlace } from '../../../codescan/model/records'
-import type { Expression, Mark } from '../../code'
+import type { Mark } from '../../code'
 import type { Tracing } from '../../program/natives'
 import { Noted } from '../../program/once'
-import { type Module, plainTextOf } from '../../program/values'
 import { isTestFile } from '../../test-files'
+import { sourceWithNames } from './credentials'
 import { opensToAll } from './marks'
 import { goTogether, onceAround } from './modules'
 
@@ -17,6 +17,7 @@ const filters = [
   'WebFilter',
   'ContainerRequestFilter',
   'HttpServerFilter',
+  'HttpAuthenticationMechanism',
 ]
 
 /** Filters that only read credentials. */
@@ -27,7 +28,6 @@ const readers = [
   'BasicAuthenticationFilter',
   'BasicHttpAuthenticationFilter',
   'AuthenticatingFilter',
-  'HttpAuthenticationMechanism',
   'AuthFilter',
 ]
 
@@ -63,22 +63,6 @@ function* sources(tracer: Tracing, file: string, names: readonly string[]): Gene
         yield sourceWithNames(tracer, module)
   }
 }
-
-/** The code of a file, with the names of the headers that it asks for: `request.getHeader(Shop.KEY_HEADER)`. */
-function sourceWithNames(tracer: Tracing, module: Module): string {
-  const source = tracer.program.excerpt(module.path, 1, Number.POSITIVE_INFINITY)
-  return source.replace(asksHeader, (asked, getter, name: string) => {
-    const [first = '', ...rest] = name.split('.')
-    const own = new RegExp(`\\b${rest.at(-1) ?? first}\\s*=\\s*"([^"]*)"`).exec(source)?.[1]
-    const value = rest.reduce<Expression>((of, name) => ({ is: 'member', of, name }), {
-      is: 'name',
-      name: first,
-    })
-    const said = own ?? plainTextOf(tracer.evaluate(value, module.scope))
-    return said === undefined ? asked : `${getter}("${said}")`
-  })
-}
-const asksHeader = /\b(getHeader(?:String)?)\(\s*((?:\w+\.)*[A-Z][A-Z\d_]+)\s*\)/g
 
 /** `new HttpServletRequestWrapper(request) { public String getRequestURI() { … } }`: routes see other addresses than callers write. */
 const changesAddress =
@@ -151,5 +135,5 @@ const areIntercepted = onceAround(
 export const areFilteredElsewhere = onceAround(
   (tracer, file): boolean =>
     addedGuard.in(tracer) === true ||
-    isSaidIn(sources(tracer, file, ['WebFilter', 'ContainerRequestFilter', 'HttpServerFilter']), refuses),
+    isSaidIn(sources(tracer, file, ['HttpServerFilter', 'HttpAuthenticationMechanism']), refuses),
 )

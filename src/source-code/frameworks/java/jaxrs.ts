@@ -8,7 +8,6 @@ import { Marks, meantIn, methodsOfType, sameMethod } from '../marks'
 import { braces } from '../path-styles'
 import { joinPaths, type Router, Routers } from '../routes'
 import { statusOf } from '../status'
-import { anonymousRequests } from './anonymous'
 import { archivePlace } from './archives'
 import { settingsGiven } from './beans'
 import { type ContractWords, keepingContracts, saying, withContract } from './contracts'
@@ -18,6 +17,7 @@ import {
   built,
   builtIn,
   type Dialect,
+  nameIn,
   noteHandlers,
   readMethod,
   withStatus,
@@ -266,7 +266,7 @@ const dialect: Dialect = {
   argument(parameter, marks, reading) {
     const mark = isAboutFile(parameter) ? undefined : placeOf(parameter)
     const isOptional = parameter.marks.every(({ name }) => !/^Not(?:Null|Blank|Empty)$/.test(name))
-    if (mark) return { from: places[mark.name]!, name: marks.text(mark, 'value'), isOptional }
+    if (mark) return { from: places[mark.name]!, ...nameIn(marks, mark, 'value'), isOptional }
     if (parameter.marks.some(({ name }) => name === 'BeanParam')) {
       readBean(parameter, marks, reading)
       return { from: 'nothing' }
@@ -327,7 +327,7 @@ export const jaxrs: Framework = {
   readAll,
   standsAt: archivePlace,
   given: settingsGiven,
-  requests: { ...servletRequests, ...anonymousRequests },
+  requests: servletRequests ?? {},
   calls: {
     ...javaServlets,
     ...servletAnswers,

@@ -6,7 +6,7 @@ import { each } from '../../types/basics'
 import type { Framework } from '../framework'
 import { Marks, methodsOfType } from '../marks'
 import { braces, type PathStyle } from '../path-styles'
-import { joinPaths, Routers } from '../routes'
+import { joinPaths, type Reading, Routers } from '../routes'
 import { statusOf } from '../status'
 import { settingsGiven } from './beans'
 import { saying } from './contracts'
@@ -16,6 +16,7 @@ import {
   built,
   builtIn,
   type Dialect,
+  nameIn,
   noteHandlers,
   readMethod,
 } from './controllers'
@@ -69,7 +70,8 @@ function read(tracer: Tracing, module: Module): void {
               handlers: [method],
               read: (reading) => {
                 readMethod(reading, code, method, dialect)
-                if (!reading.contract.isOpen && isClosed(tracer)) askForSignIn(reading)
+                if (isSwitchedOff(tracer, module.path)) openTo(reading)
+                else if (!reading.contract.isOpen && isClosed(tracer)) askForSignIn(reading)
                 // Nothing to give back means that there is no such thing.
                 const { returns } = method.code
                 if (returns?.is === 'named' && /^(?:Optional|Maybe|Mono)$/.test(returns.name)) {
@@ -82,6 +84,18 @@ function read(tracer: Tracing, module: Module): void {
       }
     }
   }
+}
+
+/** `micronaut.security.enabled: false`: annotations ask nobody then. */
+const isSwitchedOff = ({ program }: Tracing, file: string): boolean =>
+  settingNamed(program, 'micronaut.security.enabled', file) === 'false'
+
+function openTo({ contract }: Reading): void {
+  contract.security.clear()
+  contract.gaps.delete('auth-unknown')
+  contract.isWatched = false
+  contract.isOpen = true
+  contract.guards.push({ does: 'answers' })
 }
 
 /** With the security module, all endpoints require a sign-in unless an annotation says otherwise. */
@@ -136,7 +150,7 @@ const dialect: Dialect = {
       parameter.marks.some(({ name }) => name === 'Nullable') ||
       parameter.marks.some(({ args }) => args.some(({ name }) => name === 'defaultValue'))
     const mark = parameter.marks.find(({ name }) => Object.hasOwn(places, name))
-    if (mark) return { from: places[mark.name]!, name: marks.text(mark, 'value', 'name'), isOptional }
+    if (mark) return { from: places[mark.name]!, ...nameIn(marks, mark, 'value', 'name'), isOptional }
     if (/^(?:HttpRequest|HttpHeaders|Authentication|Principal|Cookies|Session)$/.test(type))
       return { from: 'nothing' }
     const { path } = reading.route

@@ -1,8 +1,9 @@
 import type { SignIn } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
 import { once } from '../../program/once'
-import { signInBy, signInIn, signInWithCookie, signInWithHeader, strongest } from '../../sign-in/sign-ins'
+import { signInBy, signInWithCookie, signInWithHeader, strongest } from '../../sign-in/sign-ins'
 import { isTestFile } from '../../test-files'
+import { credentialsIn } from './credentials'
 import { guardSources } from './filters'
 import { goTogether, onceAround } from './modules'
 import { settingsBelow } from './settings'
@@ -57,7 +58,7 @@ export const signInOf = onceAround((tracer, file): SignIn | undefined => {
     bySettings.find(([words]) => settings.some((text) => words.every((word) => word.test(text)))) ?? []
   const isOpenId = settingsBelow(program, 'quarkus.oidc.').size > 0
   const set = said ?? (isOpenId ? signInBy('bearerAuth') : tokenNamed(settings))
-  const read = set ? [set] : [...guardSources(tracer, file)].flatMap((source) => signInIn(source) ?? [])
+  const read = set ? [set] : [...guardSources(tracer, file)].flatMap((source) => credentialsIn(source) ?? [])
   return strongest(read.length > 0 ? read : sessionOf(tracer, file))
 })
 

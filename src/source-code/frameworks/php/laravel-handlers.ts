@@ -30,11 +30,12 @@ import { replyToErrors } from '../replies'
 import type { Reading } from '../routes'
 import { statusOf } from '../status'
 import { statusesOf } from './laravel-created'
-import { buildsOn, columnAt, keyOf, type Model, routeKeyOf } from './laravel-data'
 import { errorCalls } from './laravel-errors'
 import { noteAnswer, noteGuards, notePermission } from './laravel-guards'
+import { buildsOn, keyOf, type Model, routeKeyOf } from './laravel-models'
 import { resourceOf } from './laravel-resources'
 import { listOfTexts, schemaOfRules } from './laravel-rules'
+import { columnAt } from './laravel-tables'
 
 /** @param own the names of the guards that stand before this route alone */
 export function read(reading: Reading, own: readonly string[]): void {
@@ -137,6 +138,12 @@ function fromPath({ tracer, contract, route }: Reading, variable: string, typed:
   return { is: 'input', input }
 }
 
+/** A text is sent as a page, all else as JSON. */
+const usualType = (value: Value): string =>
+  value.is === 'text' || (value.is === 'shaped' && value.schema.type === 'string')
+    ? 'text/html'
+    : 'application/json'
+
 function answerLaravel(reading: Reading, value: Value, answer: (value: Value) => void): void {
   const { contract, tracer } = reading
   if (value.is === 'outside' && value.path === 'laravel.Response') {
@@ -144,7 +151,7 @@ function answerLaravel(reading: Reading, value: Value, answer: (value: Value) =>
     const isNothing = !body || (body.is === 'constant' && body.value === null) || status === '204'
     contract.reply({
       status: status ?? '200',
-      ...(!isNothing && { value: body, mediaType: mediaType ?? 'application/json' }),
+      ...(!isNothing && { value: body, mediaType: mediaType ?? usualType(body) }),
     })
     return
   }
@@ -174,7 +181,9 @@ function answerLaravel(reading: Reading, value: Value, answer: (value: Value) =>
       if (one.is === 'outside') answerLaravel(reading, one, answer)
     return
   }
-  if (created.length === 0) answer(value)
+  if (created.length === 0 && usualType(value) !== 'application/json')
+    contract.reply({ value, mediaType: usualType(value) })
+  else if (created.length === 0) answer(value)
   else for (const status of created) contract.reply({ status, value })
 }
 
@@ -266,12 +275,20 @@ const typedInput =
     return value
   }
 
+/** `['Content-Type' => 'text/calendar']` */
+const typeIn = (headers: Value | undefined): string | undefined =>
+  [...membersOf(headers)].flatMap(([name, value]) =>
+    /^content-type$/i.test(name) ? (plainTextOf(value)?.split(';')[0] ?? []) : [],
+  )[0]
+
 const response =
-  (mediaType?: string): Native =>
-  ({ args }) => {
-    const status = statusOf(args[1])
+  (usual?: string): Native =>
+  ({ args, named }) => {
+    const value = named.get('data') ?? named.get('content') ?? args[0]
+    const status = statusOf(named.get('status') ?? args[1])
+    const mediaType = typeIn(named.get('headers') ?? args[2]) ?? usual
     return made({
-      ...(args[0] && { value: args[0] }),
+      ...(value && { value }),
       ...(status && { status }),
       ...(mediaType && { mediaType }),
     })
@@ -395,13 +412,15 @@ export const handlerCalls: Record<string, Native> = {
     return checked(data, schema)
   }) as Native),
   request: (call) => (call.args.length > 0 ? input(call) : outside('laravel.Request')),
-  response: ({ args }) => (args.length > 0 ? response()({ args } as Call) : outside('laravel.responses')),
+  response: (call) =>
+    call.args.length + call.named.size > 0 ? response()(call) : outside('laravel.responses'),
   ...methodsOf(['laravel.responses', 'Response'], {
     json: response('application/json'),
     noContent: ({ args }) => made({ status: statusOf(args[0]) ?? '204' }),
-    ...each('download file stream streamDownload', () =>
-      made({ value: shaped(binary), mediaType: 'application/octet-stream' }),
-    ),
+    ...each('download file stream streamDownload', (({ args, named }) => {
+      const mediaType = [...args, ...named.values()].map(typeIn).find(Boolean) ?? 'application/octet-stream'
+      return made({ value: mediaType === 'text/event-stream' ? unknown : shaped(binary), mediaType })
+    }) as Native),
     make: response(),
   }),
   ...each('JsonResponse', response('application/json')),
@@ -409,10 +428,15 @@ export const handlerCalls: Record<string, Native> = {
     const status = statusOf(args[0])
     return made({ ...((self as Outside).data as Made), ...(status && { status }) })
   }) as Native),
-  ...each(
-    'laravel.Response.header laravel.Response.withHeaders laravel.Response.cookie',
-    ({ self }: Call) => self,
-  ),
+  ...methodsOf(['laravel.Response'], {
+    // `->header('Content-Type', 'text/calendar')`
+    ...each('header withHeaders', (({ self, args: [name, value] }) => {
+      const said = plainTextOf(name)
+      const mediaType = typeIn(said === undefined ? name : object([[said, value ?? unknown]]))
+      return mediaType ? made({ ...((self as Outside).data as Made), mediaType }) : self
+    }) as Native),
+    cookie: ({ self }) => self,
+  }),
   ...each('abort abort_if abort_unless', (({ tracer, args }) => {
     const status = args.map(statusOf).find(Boolean)
     if (status) tracer.contract.replies.push({ status })

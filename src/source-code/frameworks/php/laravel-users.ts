@@ -2,8 +2,8 @@ import { type Call, methodsOf, type Native } from '../../program/natives'
 import { membersOf, oneOf, plainTextOf, unknown } from '../../program/values'
 import { each } from '../../types/basics'
 import { classOf } from '../marks'
-import { instanceOf } from './laravel-data'
 import { configured } from './laravel-guards'
+import { instanceOf } from './laravel-models'
 
 // Who has signed in is one of the models that `config/auth.php` names.
 

@@ -7,7 +7,9 @@ import {
   allOf,
   type Input,
   type Located,
+  list,
   type Module,
+  type Outside,
   oneOf,
   outside,
   plainTextOf,
@@ -269,12 +271,21 @@ export function readHandler(
     const name = good.is === 'foreign' ? lastOf(good.name) : ''
     if (/^(?:String|str)$/.test(name)) contract.reply({ schema: { type: 'string' }, mediaType: 'text/plain' })
     else if (name === '()') contract.reply()
+    // `-> Option<Value>`, which Rocket writes as JSON
+    else if (name === 'Value')
+      contract.reply({
+        value: /^(?:object|list)$/.test(oneOf(value).is) ? value : unknown,
+        mediaType: 'application/json',
+      })
     else if (good.is === 'defined') {
       const self = tracer.instance({ ...good, type: named(good.code.name) })
       const { status = '200', ...sent } = sentAs(tracer, self, good.module) ?? {}
       if (sent.value) contract.reply({ status, ...sent })
     }
   }
+  if (contract.replies.length === 0 && !returns) contract.reply()
+  // What its types don't read is any text.
+  contract.path.isWhole = true
   noteErrors(reading, code.returns, module)
 }
 
@@ -334,12 +345,42 @@ function replyFrom(value: Value): Reply | undefined {
     const status =
       parts.find((one) => one?.status && !one.value)?.status ?? parts.find((one) => one?.status)?.status
     const body = parts.find((one) => one?.value)
-    return body || status ? { ...body, ...(status && { status }) } : undefined
+    const mediaType = value.items.map((one) => contentTypeIn(oneOf(one))).find(Boolean)
+    return body || status
+      ? { ...body, ...(status && { status }), ...(body && mediaType && { mediaType }) }
+      : undefined
   }
   if (value.is === 'text' || (value.is === 'shaped' && value.schema.type === 'string'))
     return { value, mediaType: 'text/plain' }
   const status = value.is === 'outside' && /status/i.test(value.path) ? statusOf(value) : undefined
   return status ? { status } : undefined
+}
+
+/** `[(header::CONTENT_TYPE, "image/png")]` */
+function contentTypeIn(value: Value): string | undefined {
+  if (value.is !== 'list') return undefined
+  const [name, type] = value.items.map(oneOf)
+  const said = name?.is === 'outside' ? name.path : (plainTextOf(name) ?? '')
+  if (/content[-_]type$/i.test(said)) return plainTextOf(type)?.replace(/;.*$/s, '').trim()
+  return value.items.map((one) => contentTypeIn(oneOf(one))).find(Boolean)
+}
+
+/** `Response::builder().status(202).header(CONTENT_TYPE, "text/csv").body(text)` */
+const built = 'http.ResponseBuilder'
+const building =
+  (add: (data: Reply, args: readonly Value[]) => Reply): Native =>
+  ({ self, args }) =>
+    outside(built, { data: add(((self as Outside).data as Reply) ?? {}, args) })
+const builtBody: Native = ({ self, args: [body = unknown] }) => {
+  const { mediaType = 'application/octet-stream', ...data } = (self as Outside).data as Reply
+  const one = oneOf(body)
+  const isEmpty = one.is === 'outside' && /(?:\.empty|\.default|Empty\.new)\(\)$/.test(one.path)
+  if (isEmpty || data.status?.startsWith('3')) return replyOf(data)
+  const isText = /^text\//.test(mediaType)
+  const value: Value = /json/.test(mediaType)
+    ? unknown
+    : { is: 'shaped', schema: isText ? { type: 'string' } : binary }
+  return replyOf({ ...data, value, mediaType })
 }
 
 /** Errors of the project say their status where they become answers. */
@@ -414,12 +455,27 @@ const error: Native = ({ tracer, args }) => {
 
 const json: Native = ({ args }) => replyOf({ value: args[0] ?? unknown, mediaType: 'application/json' })
 
+const redirects = (all: Record<string, string>): Record<string, Native> =>
+  Object.assign({}, ...Object.entries(all).map(([status, names]) => each(names, () => replyOf({ status }))))
+
 export const rustReplies: Knowledge = {
   calls: {
     ...methodsOf(['http.Method', 'axum.http.Method', 'actix_web.http.Method'], {
       ...each('from_bytes from_str', (({ args }) => args[0] ?? unknown) as Native),
     }),
     ...rustSessions,
+    ...each(
+      'http.Response.builder axum.http.Response.builder axum.response.Response.builder hyper.Response.builder',
+      () => outside(built, { data: {} }),
+    ),
+    ...methodsOf([built], {
+      status: building((data, [status]) => ({ ...data, status: statusOf(status) ?? 'default' })),
+      header: building((data, args) => {
+        const mediaType = contentTypeIn(list([...args]))
+        return { ...data, ...(mediaType && { mediaType }) }
+      }),
+      body: builtBody,
+    }),
     ...each('any.try_from_uri actix_web.web.Query.from_query', readQuery),
     Err: error,
     ...each('any.ok_or any.ok_or_else any.map_err', orError),
@@ -431,8 +487,12 @@ export const rustReplies: Knowledge = {
     ...each('axum.response.Html actix_web.web.Html rocket.response.content.RawHtml', ((_: Call) =>
       replyOf({ value: { is: 'shaped', schema: { type: 'string' } }, mediaType: 'text/html' })) as Native),
     'axum.response.sse.Sse.new': () => replyOf({ value: unknown, mediaType: 'text/event-stream' }),
-    ...each('axum.response.Redirect.to axum.response.Redirect.permanent rocket.response.Redirect.to', () =>
-      replyOf({ status: '303' }),
-    ),
+    ...redirects({
+      303: 'axum.response.Redirect.to rocket.response.Redirect.to',
+      302: 'rocket.response.Redirect.found',
+      301: 'rocket.response.Redirect.moved',
+      307: 'axum.response.Redirect.temporary rocket.response.Redirect.temporary actix_web.web.Redirect.to',
+      308: 'axum.response.Redirect.permanent rocket.response.Redirect.permanent',
+    }),
   },
 }

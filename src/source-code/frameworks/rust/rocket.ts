@@ -106,6 +106,9 @@ function read(reading: Reading, handler: Located<'function'>, mark: Mark): void 
   // What is left guards the request.
   const code = { ...handler.code, parameters: rest }
   readHandler(reading, { ...handler, code })
+  // `None` is answered like a page that isn't there.
+  if (shortName(code.returns) === 'Option' && !contract.replies.some(({ status }) => status === '404'))
+    contract.replies.push({ status: '404' })
   noteGuards(
     reading,
     rest.flatMap(({ type }) => type ?? []),

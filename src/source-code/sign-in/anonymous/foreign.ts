@@ -22,7 +22,7 @@ import type { Way } from './way'
 /** These run their callback later, or on an event. */
 const callsLater =
   /(?:^|\.)(?:on|once|off|addEventListener|set(?:Interval|Timeout|Immediate)|nextTick|queueMicrotask|waitUntil|finally)$/
-const checks = /(?:verif|validat|decode|decrypt|authenticat|introspect|unseal)\w*$/i
+const checks = /(?:verif|validat|decode|decrypt|authenticat|introspect|unseal)\w*$|(?:^|\.)auth$/i
 export const makesError =
   /(?:Error|Exception|Unauthorized|Forbidden|Boom)\w*$|^(?:http-errors|createError|@hapi\/boom)\b/i
 
@@ -49,7 +49,7 @@ export function callForeign(
   if (to && way.isRequest(first) && next?.is === 'native') return way.meet(to, next)
   const isRequest = args.some((one) => way.isRequest(one))
   // `sso.middleware(options)(request, next)`: it may refuse the request.
-  way.isUnsure ||= !to && !method && way.isRequest(first) && next?.is === 'native'
+  way.isUnsure ||= !to && !isHarmless(method) && way.isRequest(first) && next?.is === 'native'
   const isOther = isHarmless(path)
   // Harmless functions, such as loggers, don't refuse a request.
   if (isRequest && !isOther) way.isShown = true
@@ -86,10 +86,14 @@ const lacksSomething = (one: Thing): boolean =>
 
 /** `new CustomError('Unauthorized', 401)` of a package, `createError(401)` */
 export function errorOf(path: string, args: Given): Of<'object'> {
-  const all = [...args, ...(args.named?.values() ?? [])]
-  const said = all.flatMap((one) => (one.is === 'plain' && one.value !== undefined ? [one.value] : []))
+  // `new TRPCError({ code: 'UNAUTHORIZED' })`
+  const parts = [...args, ...(args.named?.values() ?? [])].flatMap((one) =>
+    one.is === 'object' ? [one, ...one.members.values()] : [one],
+  )
+  const said = parts.flatMap((one) => (one.is === 'plain' && one.value !== undefined ? [one.value] : []))
   const status =
-    all.map(statusIn).find((one) => one !== undefined && one >= '400') ??
+    parts.map(statusIn).find((one) => one !== undefined && one >= '400') ??
+    said.map((one) => statusNamed(String(one))).find(Boolean) ??
     statusNamed(path.split(/[.\\]/).at(-1) ?? '')
   return objectOf({
     name: plain(path),

@@ -28,6 +28,6 @@ export function keptFor<Found>(
   if (own.has(key)) return own.get(key) as Found
   const ways = follow()
   const found = judge(ways)
-  if (!ways.some(({ way }) => way.isOfAddress)) own.set(key, found)
+  if (!ways.some(({ way }) => way.isOfRoute)) own.set(key, found)
   return found
 }

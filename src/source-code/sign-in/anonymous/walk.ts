@@ -1,4 +1,4 @@
-import type { Expression, Pattern, Statement } from '../../code'
+import type { Expression, Pattern, Statement, Type } from '../../code'
 import { callable } from '../../program/calls'
 import type { Guard } from '../../program/contract'
 import type { Located, Module, Value } from '../../program/values'
@@ -109,12 +109,18 @@ export class Walk extends Way {
     // `check = KeyChecker(key)` may be called like a function.
     const own = method && value?.is !== 'outside' ? this.member(to, method) : undefined
     if (own?.is === 'function') return this.#enter(own, args, to)
+    // `app.decorate('authenticate', …)`
+    const added = value?.is === 'outside' ? this.tracer.added.get(value.path) : undefined
+    if (added?.is === 'function') return this.call(this.started(added, true), args, self)
     return callForeign(this, value?.is === 'outside' ? value : undefined, args, self)
   }
 
   #enter(to: Of<'function'>, args: Given, self?: Thing): Thing {
     if (this.#running.length > deepest) return unknown
     const { code } = to
+    // What stands behind a method of an interface isn't known.
+    if (code.body.length === 0 && code.returns && !isNothing(code.returns))
+      return callForeign(this, undefined, args, self, code.name)
     this.isUnsure ||= checksSignature.test(code.name || to.name || '')
     for (const path of to.within?.split(' ') ?? []) this.#passAround(path)
     // In scripts, not all functions have a `this` of their own.
@@ -199,7 +205,7 @@ export class Walk extends Way {
     }
     const method = this.#members.methodOf(base, name)
     if (self && method) return this.#enter({ ...method, self }, args)
-    return (type && this.language.inherited?.(this, type, name, args)) ?? unknown
+    return (type && this.language.inherited?.(this, type, name, args, self)) ?? unknown
   }
 
   #bind(to: Pattern, value: Thing, names: Names): void {
@@ -391,6 +397,8 @@ export class Walk extends Way {
     }
   }
 }
+
+const isNothing = (type: Type): boolean => type.is === 'named' && /^[vV]oid$/.test(type.name)
 
 type Block = Extract<Statement, { is: 'block' }>
 

@@ -50,6 +50,8 @@ export interface Language {
   readonly hasBlocks?: false
   /** Empty lists and maps are false. */
   readonly isEmptyFalse?: true
+  /** Fields hold what they were given when the program started. */
+  readonly areFieldsFixed?: true
   /** What a function of a package gives, where more is known of it than its name says. */
   call(way: Way, call: ForeignCall): Thing | undefined
   /** The same for `new Problem(401)`. */
@@ -65,7 +67,11 @@ export interface Language {
   /** Hands the request to middleware of a package, where more is known of that than its name says. */
   meet?(way: Way, one: Value, next: Thing): Thing | undefined
   /** What a method of a package's class does that a class of the program builds on: `parent::handle($request, $next)`. */
-  inherited?(way: Way, type: Located<'type'>, name: string, args: Given): Thing | undefined
+  inherited?(way: Way, type: Located<'type'>, name: string, args: Given, self?: Thing): Thing | undefined
+  /** What a method gives where there is nothing to call it on: `find(token).orElseThrow()`. */
+  lacking?(way: Way, name: string, args: Given): Thing | undefined
+  /** Whether something that the framework hands over is of this class. */
+  isOf?(one: Thing, name: string): boolean | undefined
   /** How users sign in where the code reads only their session. */
   session?(tracer: Tracing): SignIn | undefined
   /**
@@ -74,6 +80,9 @@ export interface Language {
    */
   user?(tracer: Tracing, lookers: readonly Located<'function'>[]): readonly SignIn[] | undefined
 }
+
+/** `process.env.AUTH_TOKEN` */
+const isSecret = /^process\.env\.(?!.*(?:DISABLE|SKIP|NO_))\w*(?:TOKEN|SECRET|KEY|PASSWORD)$/
 
 /** One execution path of a request: tests of unknown values are decided beforehand. */
 export abstract class Way {
@@ -87,8 +96,8 @@ export abstract class Way {
   isUnsure = false
   /** It is a login route, which may refuse a wrong password. */
   isSigningIn = false
-  /** The code looked at the address. */
-  isOfAddress = false
+  /** The code looked at the address or the method, or at what the program says of the route. */
+  isOfRoute = false
   /** The handler is reached. */
   isLast = false
   /** The address as the current middleware sees it, without the path it is mounted at. */
@@ -175,8 +184,10 @@ export abstract class Way {
       case 'unknown':
         return one.isThere
       case 'started':
-        // A setting, or what a package has made, may be anything.
-        return one.value.is === 'outside' && one.value.data === undefined ? undefined : true
+        // A setting, or what a package has made, may be anything; only secrets are taken to be set.
+        return one.value.is === 'outside' && one.value.data === undefined
+          ? isSecret.test(one.value.path) || undefined
+          : true
       case 'list':
         return !this.language.isEmptyFalse || one.items.length > 0
       case 'object':

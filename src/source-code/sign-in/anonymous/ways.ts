@@ -93,17 +93,17 @@ function letsAllPass(tracer: Tracing, chain: Chain, one: Value, at: number): boo
   if (found !== undefined) return found
   const below = chain.below?.slice(at, at + 1)
   const alone: Chain = { ...chain, functions: [one], hasHandler: false, ...(below && { below }) }
-  let isOfAddress = false
+  let isOfRoute = false
   const ways = allWays(
     (decisions) => {
       const found = follow(tracer, alone, [false], decisions)
-      isOfAddress ||= found.way.isOfAddress
+      isOfRoute ||= found.way.isOfRoute
       return found
     },
     ({ how }) => how !== 'passed',
   )
   const passes = ways.every(({ how }) => how === 'passed')
-  if (!isOfAddress) known.set(one.scope, passes)
+  if (!isOfRoute) known.set(one.scope, passes)
   return passes
 }
 

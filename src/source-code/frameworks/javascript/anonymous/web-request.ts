@@ -51,7 +51,6 @@ export function webRequest(way: Way, asked: Asked): Of<'object'> {
   const sent = native(() => unknown)
   const itself: Of<'object'> = objectOf(
     {
-      method: plain(asked.method),
       headers: readBy(way, way.member(request, 'headers')),
       cookies: readBy(way, way.member(request, 'cookies')),
       nextUrl: address,

@@ -1,0 +1,95 @@
+import type { JsonObject } from '../../base/record'
+import { type Knowledge, methodsOf, type Native } from '../program/natives'
+import {
+  constant,
+  list,
+  oneOf,
+  plainTextOf,
+  shaped,
+  text,
+  textOf,
+  unknown,
+  type Value,
+} from '../program/values'
+import { boolean, each, format, integer, number, string } from '../types/basics'
+
+// What functions give back, whatever they are given: those that any text, date or list of a script has, and those of
+// packages that most programs use.
+
+const ofTexts =
+  'toString trim trimStart trimEnd toLowerCase toUpperCase padStart padEnd substring substr charAt replaceAll'.split(
+    ' ',
+  )
+
+/** Of a text that is known, so is what becomes of it. */
+const ofText =
+  (name: string): Native =>
+  ({ self, args }) => {
+    const whole = plainTextOf(self)
+    if (whole === undefined) return textOf(self) === undefined ? shaped(string) : self
+    const given = args.map((one) => (one.is === 'constant' ? one.value : plainTextOf(one)))
+    const change = whole[name as 'trim'] as (...args: unknown[]) => string
+    return given.includes(undefined) ? unknown : text(change.apply(whole, given))
+  }
+
+const gives =
+  (schema: JsonObject): Native =>
+  () =>
+    shaped(schema)
+
+const methods: Record<string, Native> = {
+  ...Object.fromEntries(ofTexts.map((name) => [name, ofText(name)])),
+  ...each(
+    'toISOString toFixed toLocaleString toLocaleDateString toLocaleTimeString toDateString toUTCString toHexString toFormat toISO digest',
+    gives(string),
+  ),
+  ...each(
+    'getTime indexOf lastIndexOf charCodeAt getFullYear getMonth getDate getHours unix',
+    gives(integer),
+  ),
+  ...each('toDate toJSDate', gives(format('date-time'))),
+  ...each('includes startsWith endsWith isBefore isAfter isSame', gives(boolean)),
+  split: ({ self }) => (textOf(self) === undefined ? list([shaped(string)], true) : unknown),
+}
+
+const texts = [
+  'jsonwebtoken.sign jsonwebtoken.default.sign jwt-simple.encode @nestjs/jwt.JwtService.sign @nestjs/jwt.JwtService.signAsync',
+  ...['bcrypt', 'bcryptjs', '@node-rs/bcrypt'].map(
+    (name) => `${name}.hash ${name}.hashSync ${name}.default.hash ${name}.default.hashSync`,
+  ),
+  'argon2.hash argon2.default.hash @node-rs/argon2.hash',
+  'nanoid nanoid.nanoid nanoid.customAlphabet()() shortid.generate ulid.ulid cuid @paralleldrive/cuid2.createId uuid.v1 uuid.v7 uid.uid',
+  'date-fns.format date-fns.formatISO date-fns.formatDistance date-fns.formatDistanceToNow dayjs().format moment().format moment.utc().format',
+  'slugify slugify.default marked marked.parse marked.marked he.encode he.decode sanitize-html isomorphic-dompurify.sanitize',
+  'encodeURIComponent encodeURI decodeURIComponent decodeURI btoa atob querystring.stringify qs.stringify',
+  'qrcode.toDataURL qrcode.default.toDataURL otplib.authenticator.generateSecret otplib.authenticator.keyuri otplib.authenticator.generate',
+  '@aws-sdk/s3-request-presigner.getSignedUrl mime-types.lookup mime.getType',
+].join(' ')
+
+/** `fs.readFile(path, 'utf8')`, perhaps with a function that gets what is in it */
+const content: Native = ({ tracer, args: [, ...rest], module }) => {
+  const last = oneOf(rest.at(-1))
+  const isText = rest.some((one) => /^(?:text|object)$/.test(oneOf(one).is))
+  const found: Value = isText ? shaped(string) : unknown
+  if (last.is === 'function') tracer.call(last, [constant(null), found], module)
+  return found
+}
+
+const disks = ['fs', 'fs/promises', 'fs.promises', 'fs-extra'].flatMap((name) => [name, `node:${name}`])
+
+export const resultLibrary: Knowledge = {
+  calls: {
+    ...methodsOf(['any'], methods),
+    ...each(texts, () => shaped(string)),
+    ...each('bcrypt.compare bcrypt.compareSync bcryptjs.compare bcryptjs.compareSync argon2.verify', () =>
+      shaped(boolean),
+    ),
+    ...each('Math.abs Math.sqrt Math.pow Math.sign Math.log Math.log10', () => shaped(number)),
+    ...each('crypto.randomInt node:crypto.randomInt', () => shaped(integer)),
+    ...each('Date.UTC Date.parse', () => shaped(integer)),
+    ...each('date-fns.addDays date-fns.subDays date-fns.parseISO date-fns.startOfDay date-fns.endOfDay', () =>
+      shaped(format('date-time')),
+    ),
+    ...methodsOf(disks, each('readFile readFileSync', content)),
+  },
+}
