@@ -109,8 +109,7 @@ export type Statement =
   | { is: 'each'; to: Pattern; key?: string; over: Expression; body: Statement[] }
   /**
    * `maybe` when it may be passed over, like the body of a loop. One that `catches` runs when a line before it fails, and
-   * may have a name for the error; with `errors`, only for those of these types. In `failing`, errors of these types are
-   * caught by what follows, which may be reached even if all of it returns.
+   * may have a name for the error; with `errors`, only for those of these types, which then stay within.
    */
   | {
       is: 'block'
@@ -118,7 +117,6 @@ export type Statement =
       maybe?: boolean
       catches?: string
       errors?: Type[]
-      failing?: Type[]
     }
   /** The first way whose test holds is taken; one without a test always is. */
   | { is: 'ways'; ways: Way[] }

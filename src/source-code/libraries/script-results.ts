@@ -47,6 +47,7 @@ const methods: Record<string, Native> = {
     'getTime indexOf lastIndexOf charCodeAt getFullYear getMonth getDate getHours unix',
     gives(integer),
   ),
+  ...each('toDate toJSDate', gives(format('date-time'))),
   ...each('includes startsWith endsWith isBefore isAfter isSame', gives(boolean)),
   split: ({ self }) => (textOf(self) === undefined ? list([shaped(string)], true) : unknown),
 }

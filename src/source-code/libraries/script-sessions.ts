@@ -89,7 +89,7 @@ export function strategyNamed(tracer: Tracing, name: string): SignIn | 'password
   }
   if (name === 'basic' || /^passport-http\b/.test(path)) return signInBy('basicAuth')
   if (own?.header) return signInWithHeader(own.header)
-  return /key/i.test(name) || !comesFirst.test(name) ? undefined : 'password'
+  return /key/i.test(name) || !comesFirst.test(`${name} ${path}`) ? undefined : 'password'
 }
 
 /** `jwtFromRequest: (request) => request.cookies.token`, where no strategy looks at a header */

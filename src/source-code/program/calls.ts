@@ -205,7 +205,10 @@ export class Calls {
       }
       meaning = next
     }
-    return undefined
+    // `new Wrapper(request) { String getParameter(String name) { return super.getParameter(name); } }`
+    return meaning?.is === 'foreign' && name
+      ? this.native(`${meaning.name}.${name}`, { ...call, ...(object && { self: object }) })
+      : undefined
   }
 
   /** `super().add_url_rule(rule)`, where the base class is of a package. */

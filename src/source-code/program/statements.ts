@@ -48,6 +48,16 @@ import {
 /** More rounds of a loop than this say nothing new. */
 const mostRounds = 500
 
+/** The errors that the lines behind a `try` catch. */
+function errorsAfter(body: readonly Statement[], at: number): Type[] {
+  const found: Type[] = []
+  for (const one of body.slice(at + 1)) {
+    if (one.is !== 'block' || one.catches === undefined) break
+    found.push(...(one.errors ?? []))
+  }
+  return found
+}
+
 /** What was made within a branch that may not be taken: inside of the branch, none of it is in doubt. */
 class OwnWay {
   readonly names = new Set<string>()
@@ -120,7 +130,13 @@ export class Statements {
         return true
       }
       try {
-        if (this.#step(one, scope, frame)) {
+        const isTried = one.is === 'block' && one.catches === undefined
+        const caught = isTried ? errorsAfter(body, index) : []
+        const errors = this.tracer.thrown.length
+        const isOver = this.#step(one, scope, frame)
+        // What catches an error may be reached even if all of this returns.
+        if (caught.length > 0) this.#catch(caught, errors)
+        else if (isOver) {
           if (this.tracer.isSpent) this.#skip(body.slice(index + 1), scope)
           return true
         }
@@ -370,16 +386,14 @@ export class Statements {
         if (doubt > 0) this.#way = new OwnWay()
         this.#ownDoubts += doubt
         this.catching += doubt
-        const errors = this.tracer.thrown.length
         const isOver = this.execute(one.body, inner, frame)
-        if (one.failing) this.#catch(one.failing, errors)
         this.catching -= doubt
         this.#ownDoubts -= doubt
         this.#way = around
         // A `catch` may follow here.
         this.tracer.contract.isThrown = false
         keepNames(scope, [inner])
-        return isOver && !one.maybe && !one.failing
+        return isOver && !one.maybe
       }
       case 'ways':
         return this.#choose(one.ways, scope, frame)

@@ -51,7 +51,10 @@ export function operationOf(
       (!contract.isFollowed || contract.isBodyElsewhere || contract.body.isPassedOn),
   )
   const responses = responsesOf(contract, schemas, note)
-  note('response-schema-unknown', contract.isCut && contract.replies.some(({ value }) => value))
+  note(
+    'response-schema-unknown',
+    contract.isCut && contract.replies.some(({ status, value }) => value && /^(?:2|default)/.test(status)),
+  )
   const isDynamic = /\{[^}]*\?\}/.test(path)
   const name = contract.operationId ?? nameIn(handler?.name ?? code?.name)
   const summary = firstSentence(code?.doc) ?? contract.summary ?? (name && sentenceOf(name))

@@ -157,9 +157,12 @@ const kindsWritten: Record<string, JsonObject> = {
 }
 
 /** `json.writeNumber(type.getCode())`, where a serializer writes nothing else, or an object field by field */
-function writtenIn({ methods }: TypeCode): JsonObject {
+export function writtenIn({ methods }: TypeCode): JsonObject {
   const body = methods.find(({ name }) => name === 'serialize')?.body
-  const calls = [...callsIn(body)].filter(({ name }) => /^write(?!Null$)/.test(name))
+  const all = [...callsIn(body)]
+  // `super.serialize(…)` may write something else.
+  if (all.some(({ name }) => name === 'serialize')) return {}
+  const calls = all.filter(({ name }) => /^write(?!Null$)/.test(name))
   if (calls[0]?.name === 'writeStartObject') return objectIn(calls.slice(1))
   const [only = {}, another] = new Set(
     calls.map(({ name }) => kindsWritten[name.slice('write'.length)] ?? {}),

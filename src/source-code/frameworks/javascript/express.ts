@@ -1,9 +1,11 @@
 import { sessionAsked } from '../../libraries/script-sessions'
+import type { Contract } from '../../program/contract'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
 import { Noted, once } from '../../program/once'
 import {
   allOf,
   constant,
+  dataInText,
   isPath,
   isUndefined,
   itemsOf,
@@ -243,7 +245,7 @@ const reply: Record<string, Native> = {
     return self
   }),
   send: ({ tracer, self, args }) => {
-    const [value] = args
+    const value = args[0] && asSent(tracer.contract, args[0])
     const isText = oneOf(value).is === 'text'
     if (value)
       tracer.contract.reply({ value, ...(isText && { mediaType: tracer.contract.mediaType ?? 'text/html' }) })
@@ -258,7 +260,7 @@ const reply: Record<string, Native> = {
     if (contract.mediaType === 'text/event-stream') return unknown
     const value = last && oneOf(last).is !== 'function' && !isUndefined(last) ? last : contract.written
     contract.written = undefined
-    contract.reply(value && { value })
+    contract.reply(value && { value: asSent(contract, value) })
     return unknown
   },
   redirect: ({ tracer, args }) => {
@@ -289,6 +291,12 @@ const reply: Record<string, Native> = {
     return unknown
   },
   ...each('cookie clearCookie append vary location links attachment', ({ self }: Call) => self),
+}
+
+/** A text that is sent as JSON holds data that we don't know. */
+function asSent({ mediaType = '' }: Contract, value: Value): Value {
+  const isText = textOf(value) !== undefined || (value.is === 'shaped' && value.schema.type === 'string')
+  return /json/.test(mediaType) && isText && dataInText(value) === value ? unknown : value
 }
 
 /** What stands behind `data:`; other lines name an event or keep the connection open. */

@@ -20,7 +20,6 @@ import { binary, each } from '../../types/basics'
 import { schemasOf } from '../../types/schemas'
 import { answerWith } from '../answered-value'
 import { type DocumentedAnswer, noteDocumented } from '../documented-answers'
-import { followHandlers } from '../follow-handlers'
 import type { Framework } from '../framework'
 import { handlersIn } from '../handler-code'
 import { colons } from '../path-styles'
@@ -231,9 +230,10 @@ const described: Native = (call) => {
         const before = {
           ...reading,
           guards,
-          route: { ...reading.route, handlers: isReading ? [handler] : [] },
+          below: [...reading.below, ...own.map(() => reading.path)],
+          route: { ...reading.route, handlers: [isReading ? handler : outside('handler', { data: true })] },
         }
-        keepPromises(contract, () => followHandlers(before, given))
+        keepPromises(contract, () => followScript(before, given, honoRequest))
         const schemes = plainValue(said.get('security'))
         if (
           Array.isArray(schemes) &&

@@ -56,7 +56,8 @@ export function noteGuards(
   // A strategy that isn't here may be documented.
   const [by] = [...ofCode.told, ...ofType.told]
   if (by && guard.does === 'asks') guard.by ??= by
-  if (answers && guard.does !== 'asks' && needsPerson(tracer, answers))
+  const findsGuests = ways.some(({ way }) => way.isUnsure)
+  if (answers && guard.does !== 'asks' && !findsGuests && needsPerson(tracer, answers))
     Object.assign(guard, { does: 'asks', ...signInsOf(tracer, scripts, ways) })
   if (guard.does === 'answers') guard.does = answers?.code.parameters.some(asksPerson) ? 'unknown' : 'passes'
   contract.guards.push(guard)

@@ -1,4 +1,5 @@
 import type { Argument, Expression } from '../../code'
+import { hasOwnNames } from '../../program/members'
 import type { Scope, Value } from '../../program/values'
 import { Thrown } from './ends'
 import { callForeign } from './foreign'
@@ -53,8 +54,11 @@ export class Expressions {
       case 'name':
         return this.#named(one, names)
       case 'member': {
-        const found = this.way.member(this.way.evaluate(one.of, names), one.name)
-        const isOpen = found.is === 'plain' && !found.isMissed && isOfSettings(one.of, names)
+        const of = this.way.evaluate(one.of, names)
+        const found = this.way.member(of, one.name)
+        // Constants of a class are no settings: `ConfigNames.TOKEN_HEADER`.
+        const isOfClass = of.is === 'started' && of.value.is === 'type'
+        const isOpen = found.is === 'plain' && !found.isMissed && !isOfClass && isOfSettings(one.of, names)
         return isOpen ? unknown : found
       }
       case 'item': {
@@ -123,6 +127,8 @@ export class Expressions {
     if (name === 'this')
       return names.object ?? (scope.object ? this.way.started(scope.object, true) : unknown)
     if (name === 'undefined') return plain(undefined)
+    const declared = hasOwnNames(scope.module) ? this.members.declared(names.object, name) : undefined
+    if (declared) return declared
     // `self::make()`
     const type = isOwnType.test(name) ? this.members.typeOf(names.object) : undefined
     if (type && type.module.language !== 'javascript') return { is: 'started', value: type }
@@ -214,6 +220,8 @@ export class Expressions {
     if (to.name === 'then' && self.is !== 'object') return way.call(first, [self])
     if (self.is === 'plain' && typeof self.value === 'string') return callText(self.value, to.name, args)
     if (self.is === 'list') return callList(way, self.items, to.name, args)
+    const lacking = isMissing(self) ? way.language.lacking?.(way, to.name, args) : undefined
+    if (lacking) return lacking
     const called = way.member(self, to.name)
     if (one.makes) return way.make(called, args)
     if (called.is === 'unknown' || called.is === 'plain') {
@@ -257,7 +265,11 @@ export const inOrder = (one: Extract<Expression, { is: 'choice' }>): readonly Ex
 const isOfSettings = (one: Expression, names: Names): boolean =>
   one.is === 'name'
     ? isSetting.test(one.name) && !names.find(one.name) && !names.scope.isGiven(one.name)
-    : one.is === 'member' && (isSetting.test(one.name) || isOfSettings(one.of, names))
+    : one.is === 'member' && !saysOfRoute(one) && (isSetting.test(one.name) || isOfSettings(one.of, names))
+
+/** `request.routeOptions.config`: the program says it beside the route. */
+const saysOfRoute = ({ of, name }: Extract<Expression, { is: 'member' }>): boolean =>
+  name === 'config' && of.is === 'member' && /^(?:routeOptions|context)$/.test(of.name)
 
 /** The scope that declares a name; without one, that of the module. */
 export function ownerOf(name: string, scope: Scope): Scope {

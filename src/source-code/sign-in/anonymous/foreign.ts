@@ -20,7 +20,7 @@ import type { Way } from './way'
 /** These run their callback later, or on an event. */
 const callsLater =
   /(?:^|\.)(?:on|once|off|addEventListener|set(?:Interval|Timeout|Immediate)|nextTick|queueMicrotask|waitUntil|finally)$/
-const checks = /(?:verif|validat|decode|decrypt|authenticat|introspect|unseal)\w*$/i
+const checks = /(?:verif|validat|decode|decrypt|authenticat|introspect|unseal)\w*$|(?:^|\.)auth$/i
 const makesError =
   /(?:Error|Exception|Unauthorized|Forbidden|Boom)\w*$|^(?:http-errors|createError|@hapi\/boom)\b/i
 
@@ -88,14 +88,16 @@ const lacksSomething = (one: Thing): boolean =>
 
 /** `new CustomError('Unauthorized', 401)` of a package, `createError(401)` */
 export function errorOf(path: string, args: readonly Thing[]): Of<'object'> {
-  const said = args.flatMap((one) => (one.is === 'plain' && one.value !== undefined ? [one.value] : []))
+  // `new TRPCError({ code: 'UNAUTHORIZED' })`
+  const parts = args.flatMap((one) => (one.is === 'object' ? [one, ...one.members.values()] : [one]))
+  const said = parts.flatMap((one) => (one.is === 'plain' && one.value !== undefined ? [one.value] : []))
   // `HttpStatus.FORBIDDEN`
   const names = args.flatMap((one) =>
     one.is === 'started' && one.value.is === 'outside' ? [one.value.path] : [],
   )
   const status =
     said.find((one) => typeof one === 'number' && one >= 400 && one < 600) ??
-    names.map((one) => statusNamed(one.split('.').at(-1)!)).find(Boolean) ??
+    [...names, ...said].map((one) => statusNamed(String(one).split('.').at(-1)!)).find(Boolean) ??
     statusNamed(path.split(/[.\\]/).at(-1) ?? '')
   return objectOf({
     name: plain(path),

@@ -40,7 +40,11 @@ export function judgeMiddleware(tracer: Tracing, language: Language, ways: Outco
   const passed = ways.filter(({ how }) => how === 'passed')
   const kept = ways.filter(({ how }) => how !== 'passed' && how !== 'open')
   const missed = kept.filter(({ status, way }) => way.missedAfter !== undefined || isRefusal(status))
-  const looking = ways.filter(({ way }) => way.looked.length + way.signIns.length > 0 || way.foreign)
+  // `if (!sso.knows(request)) return response.status(401)`: other code looks.
+  const looking = ways.filter(
+    ({ status, way }) =>
+      way.looked.length + way.signIns.length > 0 || way.foreign || (way.isShown && status === '401'),
+  )
   const by = looking.length > 0 ? signInsOf(tracer, language, looking) : {}
   const isTold = !ways.isCut || missed.every(({ way }) => way.isForWho)
   if (kept.length === ways.length && isTold && missed.length > 0 && looking.length > 0)

@@ -56,7 +56,8 @@ export class Members {
     const found = tracer.limited(200, () => tracer.member(value, name, module))
     if (found.is === 'function' && !found.self && value.is !== 'module')
       return this.way.started({ ...found, self: value }, true)
-    return this.way.started(found, value.is === 'object' || isConstant.test(name))
+    const isFixed = value.is === 'object' || isConstant.test(name) || this.way.language.areFieldsFixed
+    return this.way.started(found, isFixed === true)
   }
 
   /** `auth({ role })`, `options: Options = {}`: members that such a literal doesn't list are undefined. */
@@ -98,6 +99,21 @@ export class Members {
     return undefined
   }
 
+  /** What a method means by a name that its class declares: `find(token)` for `this.find(token)`. */
+  declared(self: Thing | undefined, name: string): Thing | undefined {
+    for (
+      let one = self && this.typeOf(self), depth = 0;
+      one && depth < deepestBase;
+      one = this.above(one), depth++
+    ) {
+      const method = one.code.methods.find((method) => method.name === name)
+      const names = new Names(one.scope ?? one.module.scope)
+      if (method?.fixed) return { is: 'function', code: method, names, self: { is: 'started', value: one } }
+      if (method || one.code.fields.some((field) => field.name === name)) return this.way.member(self!, name)
+    }
+    return undefined
+  }
+
   methodOf(type: Located<'type'> | undefined, name: string): Of<'function'> | undefined {
     for (let one = type, depth = 0; one && depth < deepestBase; one = this.above(one), depth++) {
       const code = one.code.methods.find((method) => method.name === name && !method.fixed)
@@ -129,6 +145,10 @@ export class Members {
   isOf([of, type]: readonly Thing[]): boolean | undefined {
     if (of?.is !== 'object' || type?.is !== 'started') return undefined
     const { value } = type
+    const [named] = value.is === 'outside' ? (value.types ?? []) : []
+    const handed =
+      named?.type.is === 'named' ? this.way.language.isOf?.(of, shortName(named.type.name)) : undefined
+    if (handed !== undefined) return handed
     if (value.is === 'type') {
       for (let one = of.type; one; one = this.above(one)) if (one.code === value.code) return true
       return false

@@ -1,4 +1,4 @@
-import type { Expression, Pattern, Statement } from '../../code'
+import type { Expression, Pattern, Statement, Type } from '../../code'
 import type { Guard } from '../../program/contract'
 import type { Located, Module, Value } from '../../program/values'
 import { foreignGuard } from '../foreign-guards'
@@ -98,12 +98,18 @@ export class Walk extends Way {
     if (to.is === 'native') return to.does(args)
     if (to.is === 'function') return this.#enter(to, args, self)
     const value = to.is === 'started' ? to.value : undefined
+    // `app.decorate('authenticate', …)`
+    const added = value?.is === 'outside' ? this.tracer.added.get(value.path) : undefined
+    if (added?.is === 'function') return this.call(this.started(added, true), args, self)
     return callForeign(this, value?.is === 'outside' ? value : undefined, args, self)
   }
 
   #enter(to: Of<'function'>, args: Given, self?: Thing): Thing {
     if (this.#running.length > deepest) return unknown
     const { code } = to
+    // What stands behind a method of an interface isn't known.
+    if (code.body.length === 0 && code.returns && !isNothing(code.returns))
+      return callForeign(this, undefined, args, self, code.name)
     this.isUnsure ||= checksSignature.test(code.name || to.name || '') || isWithinGuard(to.within)
     // In scripts, not all functions have a `this` of their own.
     const hasOwn = code.hasThis || to.names.scope.module.language !== 'javascript'
@@ -348,6 +354,8 @@ export class Walk extends Way {
     }
   }
 }
+
+const isNothing = (type: Type): boolean => type.is === 'named' && /^[vV]oid$/.test(type.name)
 
 type Block = Extract<Statement, { is: 'block' }>
 

@@ -50,6 +50,8 @@ export interface Language {
   readonly hasBlocks?: false
   /** Empty lists and maps are false. */
   readonly isEmptyFalse?: true
+  /** Fields hold what they were given when the program started. */
+  readonly areFieldsFixed?: true
   /** What a function of a package gives, where more is known of it than its name says. */
   call(way: Way, call: ForeignCall): Thing | undefined
   /** The same for `new Problem(401)`. */
@@ -62,6 +64,10 @@ export interface Language {
   meet?(way: Way, one: Value, next: Thing): Thing | undefined
   /** What a method of a package's class does that a class of the program builds on: `parent::handle($request, $next)`. */
   inherited?(way: Way, type: Located<'type'>, name: string, args: Given, self?: Thing): Thing | undefined
+  /** What a method gives where there is nothing to call it on: `find(token).orElseThrow()`. */
+  lacking?(way: Way, name: string, args: Given): Thing | undefined
+  /** Whether something that the framework hands over is of this class. */
+  isOf?(one: Thing, name: string): boolean | undefined
   /** How users sign in where the code reads only their session. */
   session?(tracer: Tracing): SignIn | undefined
   /** How they do where it reads only what other code has found: `request.user`. None, if it may be any of several. */

@@ -6,7 +6,7 @@ import {
   strategyNamed,
 } from '../../../libraries/script-sessions'
 import { fitting } from '../../../program/fitting-pattern'
-import { holes, outside, text, textOf } from '../../../program/values'
+import { holes, outside, text, textOf, unset, type Value } from '../../../program/values'
 import { Thrown } from '../../../sign-in/anonymous/ends'
 import { noToken } from '../../../sign-in/anonymous/foreign'
 import {
@@ -16,6 +16,7 @@ import {
   missing,
   native,
   type Of,
+  objectOf,
   plain,
   started,
   type Thing,
@@ -23,6 +24,7 @@ import {
 } from '../../../sign-in/anonymous/things'
 import type { ForeignCall, Language, Way } from '../../../sign-in/anonymous/way'
 import { foreignGuard } from '../../../sign-in/foreign-guards'
+import { isHarmless } from '../../../sign-in/names'
 import { signInBy, signInWithCookie } from '../../../sign-in/sign-ins'
 import { callGuard, inheritedGuard, meetGuard, readMetadata } from './nest-request'
 import { webCalls } from './web-request'
@@ -36,8 +38,10 @@ const checksToken =
 export const scripts: Language = {
   above: 'super',
   call,
-  make(way, { path, args }) {
+  make(way, { to, path, args }) {
     if (path === 'Promise') return promised(way, args[0])
+    // `createError('NO_BADGE', 'Who are you?', 401)` makes a class of errors.
+    if (path === 'fastify.Error') return objectOf({ statusCode: started((to?.data as Value) ?? unset, true) })
     if (path === 'RegExp') return unknown
     return webCalls.get(path)?.(way, args)
   },
@@ -107,7 +111,7 @@ function call(way: Way, { to, path, args }: ForeignCall): Thing | undefined {
       return fits(pattern, first)
     }
   }
-  if (/(?:^|passport\.|default\.)authenticate$/.test(path) && /passport/.test(path))
+  if (/(?:^|passport\.|default\.)auth(?:enticate|orize)$/.test(path) && /passport/.test(path))
     return strategy(way, args)
   // `expressjwt({ secret })` creates middleware, and isn't called with the request yet.
   const isLenient =
@@ -116,6 +120,9 @@ function call(way: Way, { to, path, args }: ForeignCall): Thing | undefined {
     const made = outside(`${path}()`)
     if (foreignGuard(made).does === 'asks') return started(made, true)
   }
+  // `logger('short')(request, response, next)`
+  const isOfRequest = args.some((one) => way.isRequest(one) || isMissing(one))
+  if (to && !callback && !isOfRequest && isHarmless(path)) return started(outside(`${path}()`), true)
   if (!checksToken.test(path) || !isMissing(first)) return undefined
   way.miss()
   way.look('header', 'Authorization')
