@@ -27,7 +27,7 @@ import {
   type Value,
 } from '../program/values'
 import { isAnything, markOf, respelled, someObject } from './basics'
-import { askedIn, givenIn, withGiven } from './given'
+import { askedIn, givenIn, sentFor, withGiven, withSent } from './given'
 import { holdsUnknown, isEmpty } from './left-open'
 import { inheritedBy } from './python'
 import type { Habits, Writing } from './rules'
@@ -212,7 +212,7 @@ export class Schemas {
 
   /** The same, of which any part may be sent alone. */
   partial(schema: JsonObject): JsonObject {
-    const { required, ...rest } = this.resolved(schema)
+    const { required, ...rest } = sentFor(this.resolved(schema))
     if (!required) return schema
     return typeof schema.$ref === 'string' ? this.named(`Partial${nameOfSchema(schema)}`, rest) : rest
   }
@@ -380,7 +380,7 @@ export class Schemas {
       const fields = this.#object(code, (type) => ({ type, module, bound }), module.language, depth)
       const above = this.tracer.meanings.bases(meaning).flatMap((base) => {
         const schema = this.tracer.meanings.of(base).is === 'defined' ? this.ofType(base, depth + 1) : {}
-        const resolved = this.resolved(schema)
+        const resolved = sentFor(this.resolved(schema))
         return isRecord(resolved.properties) ? [resolved] : []
       })
       const all = above.length > 0 ? joined([...above, fields]) : fields
@@ -819,6 +819,11 @@ function limited(schema: JsonObject, more: JsonObject | undefined): JsonObject {
 }
 
 export function orNull(schema: JsonObject): JsonObject {
+  const taken = sentFor(schema)
+  return taken === schema ? nullable(schema) : withSent(nullable(schema), orNull(taken))
+}
+
+function nullable(schema: JsonObject): JsonObject {
   if (isEmpty(schema) || (Array.isArray(schema.type) && schema.type.includes('null'))) return schema
   if (typeof schema.type === 'string' && !schema.enum) return { ...schema, type: [schema.type, 'null'] }
   return { anyOf: [schema, { type: 'null' }] }
