@@ -78,7 +78,12 @@ function statement(node: Syntax, imports: Import[], marks: Mark[] = []): Stateme
         },
       ]
     case 'expression_statement':
-      return node.children.flatMap((one) => [...namedType(one), ...fromExpression(one)])
+      return node.children.flatMap((one) => [...namedType(one), ...fromExpression(one), ...removedBy(one)])
+    case 'delete_statement':
+      return node.children
+        .flatMap((one) => (one.type === 'expression_list' ? one.children : [one]))
+        .map(expression)
+        .flatMap((one) => (one.is === 'item' ? [withoutMember(one.of, one.at)] : []))
     case 'return_statement':
       return [{ is: 'return', value: node.children[0] && expression(node.children[0]) }]
     case 'raise_statement':
@@ -171,6 +176,36 @@ function namedType(node: Syntax): Statement[] {
 
 const typesWithParts =
   /^(?:(?:typing|typing_extensions|t)\.)?(?:Annotated|Optional|Union|Literal|[Ll]ist|[Dd]ict|[Tt]uple|Sequence|Mapping)$/
+
+/** `[shown(user) for user in users]`: as many as there are, each like the first. */
+function comprehension(node: Syntax): Expression {
+  const inner: Statement = { is: 'give', value: expression(node.get('body')) }
+  const loops = node.every('for_in_clause').reduceRight(
+    (body: Statement, loop): Statement => ({
+      is: 'each',
+      to: pattern(loop.get('left')),
+      over: expression(loop.get('right')),
+      body: [body],
+    }),
+    inner,
+  )
+  return { is: 'block', body: [loops], gives: 'all' }
+}
+
+/** `del data['key']`, which is the same as a `pop` whose result is not used */
+const withoutMember = (of: Expression, at: Expression): Statement => ({
+  is: 'do',
+  value: { is: 'put', to: { is: 'item', of, at }, value: { is: 'name', name: 'undefined' } },
+})
+
+function removedBy(node: Syntax): Statement[] {
+  const call = node.type === 'call' ? expression(node) : undefined
+  const isPop = call?.is === 'call' && call.to.is === 'member' && call.to.name === 'pop'
+  const [key] = isPop ? call.args : []
+  return isPop && key?.value.is === 'text' && call.to.is === 'member'
+    ? [withoutMember(call.to.of, key.value)]
+    : []
+}
 
 function fromExpression(node: Syntax): Statement[] {
   if (node.type === 'assignment') {
@@ -311,6 +346,8 @@ function expression(node: Syntax | undefined): Expression {
         line,
       }
     }
+    case 'pair':
+      return { is: 'list', items: [expression(node.get('key')), expression(node.get('value'))] }
     case 'dictionary':
       return {
         is: 'object',
@@ -325,22 +362,18 @@ function expression(node: Syntax | undefined): Expression {
     case 'set':
     case 'expression_list':
       return { is: 'list', items: itemsIn(node) }
+    // `{user.id: user for user in users}` is a dictionary of pairs; with an `if` it has some of them.
+    case 'dictionary_comprehension':
+      return {
+        is: 'call',
+        to: { is: 'name', name: node.first('if_clause') ? 'dict of some' : 'dict' },
+        args: [{ value: comprehension(node) }],
+        line: node.line,
+      }
     case 'list_comprehension':
     case 'generator_expression':
-    case 'set_comprehension': {
-      // [shown(user) for user in users]: as many as there are, each like the first.
-      const inner: Statement = { is: 'give', value: expression(node.get('body')) }
-      const loops = node.every('for_in_clause').reduceRight(
-        (body: Statement, loop): Statement => ({
-          is: 'each',
-          to: pattern(loop.get('left')),
-          over: expression(loop.get('right')),
-          body: [body],
-        }),
-        inner,
-      )
-      return { is: 'block', body: [loops], gives: 'all' }
-    }
+    case 'set_comprehension':
+      return comprehension(node)
     case 'lambda': {
       const code = emptyFunction(node, '')
       code.parameters = (node.get('parameters')?.children ?? []).flatMap(parameter)

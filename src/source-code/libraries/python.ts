@@ -244,6 +244,19 @@ const pairsIn = (value: Value | undefined): [string, Value][] =>
     return key !== undefined && of ? [[key, of]] : []
   })
 
+/** A pair whose name only the running program knows. */
+const isUnnamed = (pair: Value): pair is Located<'list'> =>
+  pair.is === 'list' && pair.items.length === 2 && plainTextOf(pair.items[0]) === undefined
+
+const dictionary: Native = ({ args, named }) => {
+  if (args[0]?.is === 'input') return args[0]
+  const pairs = membersOf(args[0]).size > 0 ? [...membersOf(args[0])] : pairsIn(args[0])
+  const others = itemsOf(args[0]).flatMap((pair) => (isUnnamed(pair) ? [pair.items[1]] : []))
+  const made = object([...pairs, ...named])
+  if (others.length === 0) return made
+  return made.members.size > 0 ? { ...made, open: true } : { ...made, each: eitherOf(others) }
+}
+
 /** `User.query.get(1)`, `session.query(User).all()` */
 const entity = (call: Call): Value => {
   const { self } = call
@@ -396,19 +409,37 @@ export const pythonLibrary: Knowledge = {
     ),
     ...each('cast typing.cast', (({ args }) => args[1]) as Native),
     ...each('Union[] typing.Union[]', (({ args }) => eitherOf(itemsOf(args[0]))) as Native),
+    ...each('Literal[] typing.Literal[]', (({ args: [said = unknown] }) =>
+      shaped(choicesIn(said.is === 'list' ? said : list([said])))) as Native),
     ...each('dict[] Dict[] typing.Dict[]', (({ args }) => ({
       is: 'object',
       members: new Map(),
       each: basic(itemsOf(args[0]).at(-1)),
     })) as Native),
     len: () => shaped(integer),
-    ...each('dict OrderedDict collections.OrderedDict', (({ args, named }: Call) =>
-      args[0]?.is === 'input'
-        ? args[0]
-        : object([
-            ...(membersOf(args[0]).size > 0 ? membersOf(args[0]) : pairsIn(args[0])),
-            ...named,
-          ])) as Native),
+    ...each('dict OrderedDict collections.OrderedDict', dictionary),
+    'dict of some': (call) => {
+      const made = dictionary(call)
+      return made?.is === 'object' ? { ...made, optional: new Set(made.members.keys()) } : made
+    },
+    // `by_owner.setdefault(car.owner_id, []).append(car)`
+    'object.setdefault': ({ self, args: [key, usual = unknown] }) => {
+      const one = oneOf(self)
+      if (one.is !== 'object') return undefined
+      const name = plainTextOf(key)
+      const known = name === undefined ? one.each : one.members.get(name)
+      if (known) return known
+      if (name !== undefined) one.members.set(name, usual)
+      else if (one.members.size === 0) one.each = usual
+      else one.open = true
+      return usual
+    },
+    'collections.defaultdict': ({ args: [make], tracer, module }) => {
+      const one = oneOf(make)
+      const kind = one.is === 'outside' ? one.path : ''
+      const usual = kind === 'int' ? shaped(integer) : make && tracer.call(make, [], module)
+      return { ...object([]), ...(usual && { each: kind === 'dict' ? object([]) : usual }) }
+    },
     type: classOf,
     ...each('list tuple set sorted reversed', (({ args }) => args[0] ?? list([])) as Native),
     map: ({ args: [change = unknown, ...lists], tracer, module }) =>

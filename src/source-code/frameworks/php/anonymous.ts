@@ -295,7 +295,9 @@ function functionOf(way: Way, known: Known, { path, args }: ForeignCall): Thing 
     case 'to_route':
       return redirection(way, first)
     default:
-      return undefined
+      // `backpack_user()`, `admin_auth()`: packages have functions of their own for that.
+      if (/_auth$/.test(path)) return authOf(way, known)
+      return /_user$/.test(path) && args.length === 0 ? userOf(way, known, undefined) : undefined
   }
 }
 
@@ -303,6 +305,11 @@ function functionOf(way: Way, known: Known, { path, args }: ForeignCall): Thing 
 function methodOf(way: Way, known: Known, { path, args }: ForeignCall): Thing | undefined {
   const name = lastOf(path)
   if (/^(?:authorize\w*)$/.test(name)) return permission(way, known, args, true)
+  // `Gate::forUser($user)->allows('update', $order)`
+  if (path === 'Gate.forUser')
+    return objectOf({}, (asked) =>
+      native((args) => methodOf(way, known, { to: undefined, path: `Gate.${asked}`, args }) ?? unknown),
+    )
   if (!/^Gate\b/.test(path)) return path === 'Route.is' ? isNamed(known, args) : undefined
   return /^(?:denies|none)$/.test(name)
     ? not(way, permission(way, known, args, false))

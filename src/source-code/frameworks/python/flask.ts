@@ -26,6 +26,7 @@ import { angles } from '../path-styles'
 import { type Reading, type Router, Routers, routerIn, routerValue } from '../routes'
 import { statusOf } from '../status'
 import { anonymousIn } from './anonymous'
+import { failsAt } from './arguments'
 import { builderCalls } from './flask-appbuilder'
 import { classfulCalls } from './flask-classful'
 import { configCalls, configMembers } from './flask-config'
@@ -145,6 +146,9 @@ const aboveAll = ({ tracer, route }: Reading, owner: Value): Value[] =>
     itemsOf(tracer.member(owner, name, route.module)).map(oneOf),
   )
 
+/** A decorator of a package hands over no arguments of its own. */
+const isForeign = ({ is }: Value): boolean => is === 'outside'
+
 /** `login_required(UserView.as_view('users'))`: the class, and what was put around it on some way or on all. */
 function opened(handler: Value): { one: Value; around: Value[] } {
   const all = allOf(handler)
@@ -192,7 +196,12 @@ const addRoute = (
         module,
         line,
         handlers: [...around, answering],
-        read: (reading) => read(reading, owner),
+        read: (reading) => {
+          const isPlain = owner && !named.has('defaults') && aboveAll(reading, owner).every(isForeign)
+          if (isPlain && answering.is === 'function' && failsAt(reading, answering, 0))
+            reading.contract.alwaysFails = true
+          else read(reading, owner)
+        },
       },
     })
   }
