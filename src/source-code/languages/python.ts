@@ -91,7 +91,11 @@ function statement(node: Syntax, imports: Import[], marks: Mark[] = []): Stateme
       return isRefusal ? [{ is: 'do', value }, { is: 'throw' }] : [{ is: 'return', value }]
     }
     case 'raise_statement':
-      return [{ is: 'throw', value: node.children[0] && expression(node.children[0]) }]
+      return [
+        node.children[0]
+          ? { is: 'throw', value: expression(node.children[0]) }
+          : { is: 'throw', again: true },
+      ]
     // What stands after it is for the others.
     case 'continue_statement':
       return [{ is: 'throw' }]
@@ -134,11 +138,11 @@ function statement(node: Syntax, imports: Import[], marks: Mark[] = []): Stateme
       ]
     case 'try_statement':
       return node.children.flatMap((part): Statement[] => {
-        if (part.type === 'except_clause')
-          return [{ is: 'block', body: block(part.first('block'), imports), maybe: true, catches: '' }]
+        if (part.type === 'except_clause') return [caught(part, imports)]
         const body = block(part.type === 'block' ? part : (part.get('body') ?? part.first('block')), imports)
         // What may fail before it returns is followed by what catches that.
-        return part.type === 'block' && returns(body) ? [maybe(body)] : body
+        if (part.type === 'block' && returns(body)) return [maybe(body)]
+        return part.type === 'block' && node.first('except_clause') ? [{ is: 'block', body }] : body
       })
     case 'match_statement':
       return [
@@ -159,6 +163,20 @@ function statement(node: Syntax, imports: Import[], marks: Mark[] = []): Stateme
       return block(node, imports)
     default:
       return []
+  }
+}
+
+/** `except (NotFound, Closed) as error:` */
+function caught(node: Syntax, imports: Import[]): Statement {
+  const value = node.get('value')
+  const of = value?.type === 'as_pattern' ? value.children[0] : value
+  const types = of?.type === 'tuple' ? of.children : of ? [of] : []
+  return {
+    is: 'block',
+    body: block(node.first('block'), imports),
+    maybe: true,
+    catches: value?.get('alias')?.text ?? '',
+    errors: types.map(type),
   }
 }
 

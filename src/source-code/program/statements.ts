@@ -709,7 +709,8 @@ export class Statements {
       }
     } else if (name && owner.is === 'instance' && scope.module.language === 'php' && to.is === 'member') {
       // `$order->total = …` of a model that has no such column; the class of the thing itself has a field for it.
-      const isHeld = isKnown(this.tracer.member(owner, name, scope.module))
+      const before = this.tracer.member(owner, name, scope.module)
+      const isHeld = isKnown(before) && before.is !== 'outside'
       if (!isHeld && this.tracer.contract.isAnswering)
         this.#replace(to.of, this.#rowWith(owner, name, value, scope), scope)
     } else if (

@@ -26,7 +26,7 @@ import {
   unset,
   type Value,
 } from '../program/values'
-import { isAnything, respelled, someObject } from './basics'
+import { isAnything, markOf, respelled, someObject } from './basics'
 import { askedIn, givenIn, sentFor, withGiven, withSent } from './given'
 import { holdsUnknown, isEmpty } from './left-open'
 import { inheritedBy } from './python'
@@ -44,6 +44,8 @@ const anyValue: Partial<Record<LanguageId, RegExp>> = { java: /(?:^|\.)Object$/,
 const mostKinds = 40
 /** A value with more parts than this is no single answer, but the sum of all that it may become. */
 const mostParts = 1500
+/** Steps that suffice to follow what a type shows of itself. */
+const stepsOfType = 5000
 
 /** Writes JSON Schemas of types and values. Types with a name become components, each once. */
 export class Schemas {
@@ -382,7 +384,9 @@ export class Schemas {
         return isRecord(resolved.properties) ? [resolved] : []
       })
       const all = above.length > 0 ? joined([...above, fields]) : fields
-      return derive({ is: 'type', code, module, statics: new Map() }, all, this.tracer)
+      const type = { is: 'type' as const, code, module, statics: new Map() }
+      // It is written once, and whoever asks first may have few steps left.
+      return this.tracer.limited(stepsOfType, () => derive(type, all, this.tracer))
     }
     const inherited = this.tracer.meanings.bases(meaning).map((base) => {
       const of = this.tracer.meanings.of(base)
@@ -396,9 +400,12 @@ export class Schemas {
     })
     const spelling = this.#spelling(meaning)
     const own = this.#object(code, (type) => ({ type, module, bound }), module.language, depth, spelling)
-    // `class Answer extends HashMap<String, Object>` is written as a map, whatever else it has.
+    // `class Answer extends HashMap<String, Object>` is written as a map, whatever else it has, and in C# also a list.
+    const isCsharp = module.language === 'csharp' && !markOf(code, 'JsonObject', 'DataContract')
     const map = inherited.find((one) => one.additionalProperties !== undefined)
-    if (map && module.language === 'java') return map
+    if (map && (module.language === 'java' || isCsharp)) return map
+    const all = isCsharp && inherited.find((one) => one.type === 'array')
+    if (all) return all
     const hasFields = isRecord(own.properties) && Object.keys(own.properties).length > 0
     const parents = inherited
       .filter((one) => isRecord(one.properties))

@@ -29,7 +29,7 @@ import { allMethods } from '../marks'
 import { angles } from '../path-styles'
 import { type Reading, type Router, Routers, routerIn, routerValue } from '../routes'
 import { statusOf } from '../status'
-import { anonymousIn } from './anonymous'
+import { answererOf, guardOf } from './anonymous'
 import { failsAt } from './arguments'
 import { builderCalls } from './flask-appbuilder'
 import { classfulCalls } from './flask-classful'
@@ -39,7 +39,7 @@ import { declaredCalls, fillDocumented, readDeclared, type Written, writtenAs } 
 import { readInvenio } from './flask-invenio'
 import { jsonApiCalls } from './flask-jsonapi'
 import { parserCalls } from './flask-parsers'
-import { answererOf, aroundAll, decoratorsOf, guardOf, nameSession } from './guards'
+import { aroundAll, decoratorsOf, nameSession } from './guards'
 import { type MadeResponse, responseIn } from './responses'
 import { methodsIn } from './starlette'
 import { withDecorators } from './wrapped-methods'
@@ -128,7 +128,7 @@ function noteGuards(reading: Reading, owner?: Value): void {
   for (const guard of reading.guards) {
     const one = oneOf(guard)
     if (one.is === 'function') {
-      contract.guards.push(...decoratorsOf(tracer, one), guardOf(anonymousIn(tracer, one, new Map())))
+      contract.guards.push(...decoratorsOf(tracer, one), guardOf(tracer, one))
     } else if (one.is === 'outside') contract.guards.push(foreignGuard(one))
   }
   contract.seen = undefined
@@ -142,9 +142,9 @@ function noteGuards(reading: Reading, owner?: Value): void {
   contract.guards.push(...decoratorsOf(tracer, handler))
   const first =
     owner?.is === 'type' ? allMethods(tracer, owner).filter(({ code }) => before.test(code.name)) : []
-  for (const one of first) contract.guards.push(guardOf(anonymousIn(tracer, one, new Map())))
+  for (const one of first) contract.guards.push(guardOf(tracer, one))
   if (owner?.is === 'type' && buildsOnStrict(tracer, owner)) contract.guards.push({ does: 'unknown' })
-  contract.guards.push(answererOf(anonymousIn(tracer, handler, new Map())))
+  contract.guards.push(answererOf(tracer, handler))
   nameSession(contract, session)
 }
 
