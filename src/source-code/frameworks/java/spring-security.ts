@@ -319,8 +319,12 @@ const methodIn = (one: Value): string | undefined =>
     ? /HttpMethod\.([A-Z]+)$/.exec(one.path)?.[1]
     : /^(?:GET|HEAD|POST|PUT|PATCH|DELETE|OPTIONS)$/.exec(plainTextOf(one) ?? '')?.[0]
 
+/** `EndpointRequest.toAnyEndpoint()` means what Spring itself answers. */
+const isOfEndpoints = (one: Value): boolean => one.is === 'outside' && /\bEndpointRequest\./.test(one.path)
+
 /** One that says neither a path nor a method holds for something that is out of sight. */
 function ruleOf(values: readonly Value[]): Rule[] {
+  if (values.some(isOfEndpoints)) return [{ paths: ['/actuator/**'] }]
   const method = values.map(methodIn).find(Boolean)
   const paths = values.flatMap((one) => (methodIn(one) ? [] : (patternIn(one) ?? [])))
   const isKnown = paths.length > 0 || (method !== undefined && values.length === 1)
@@ -334,9 +338,15 @@ const match: Native = ({ args, tracer, module }) => {
   const values = args.flatMap((one) => (one.is === 'list' ? one.items : [one]))
   // `mvc.pattern("/users/**")`, `antMatcher(GET, "/users/**")`: each has a method of its own.
   const made = values.flatMap((one): (readonly Value[])[] =>
-    one.is === 'outside' && one.args ? [one.args] : isOwnMatcher(one) ? [[...membersOf(one).values()]] : [],
+    one.is === 'outside' && one.args && !isOfEndpoints(one)
+      ? [one.args]
+      : isOwnMatcher(one)
+        ? [[...membersOf(one).values()]]
+        : [],
   )
-  const plain = values.filter((one) => !(one.is === 'outside' && one.args) && !isOwnMatcher(one))
+  const plain = values.filter(
+    (one) => isOfEndpoints(one) || (!(one.is === 'outside' && one.args) && !isOwnMatcher(one)),
+  )
   const rules = [...ruleOf(plain), ...made.flatMap(ruleOf)]
   return outside('spring.matched', rules.length > 0 ? { data: rules } : {})
 }

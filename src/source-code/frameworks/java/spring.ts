@@ -31,6 +31,7 @@ import {
 } from './controllers'
 import { javaFilterPlaces, readWebFilters } from './filter-places'
 import { springInterceptors } from './guards'
+import { rootOf } from './jackson'
 import { opensToAll, withMeanings, withMeaningsOf } from './marks'
 import { servletAnswers } from './servlet-answers'
 import { servletRequests } from './servlet-requests'
@@ -253,7 +254,11 @@ const dialect: Dialect = {
       case 'CookieValue':
         return { from: 'cookie', ...said }
       case 'RequestBody':
-        return { from: 'body', isOptional: said.isOptional }
+        return {
+          from: 'body',
+          isOptional: said.isOptional,
+          name: rootOf(reading.tracer, parameter.type, reading.route.module),
+        }
       case 'RequestPart':
         return { from: 'file', ...said }
       case 'ModelAttribute':

@@ -1,4 +1,5 @@
 import { End } from '../../../sign-in/anonymous/ends'
+import { wordsIn } from '../../../sign-in/anonymous/responses'
 import {
   decided,
   isMissing,
@@ -14,7 +15,7 @@ import {
 import type { Asked, Handed, Way } from '../../../sign-in/anonymous/way'
 import { refusal } from '../../../sign-in/refusing'
 import { signIn } from '../../ways-to-sign-in'
-import { handed, missesSignIn, redirects, requestOf, wordsIn } from './express-request'
+import { handed, missesSignIn, redirects, requestOf } from './express-request'
 
 // An anonymous request of the Fetch API: handlers take a `Request` and return a `Response`.
 
