@@ -174,7 +174,7 @@ export type Value =
       open?: boolean
       /** All of its members are known, and none is added later. */
       isWhole?: true
-      /** A variable began with it, empty: `const found = {}`. */
+      /** It is empty until something is found: `const found = {}`, `found ?? {}`. */
       isBegun?: true
       type?: Typed
       /** It has the members of these, too. */
