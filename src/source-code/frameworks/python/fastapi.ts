@@ -38,7 +38,7 @@ import { type Reading, type Router, Routers, routerIn, routerValue, routerWith }
 import { statusOf } from '../status'
 import { askedBy, calledOf, dependedOn, parametersOf, sourceOf } from './fastapi-dependencies'
 import { aliasOf, noteGuards, schemeCalls, schemeValue } from './fastapi-guards'
-import { replyWith, responseClass, usualResponse } from './fastapi-responses'
+import { ownMediaType, replyBeside, replyWith, responseClass, usualResponse } from './fastapi-responses'
 import { listedMiddleware, middleware } from './middleware'
 import { responseIn, starletteResponses } from './responses'
 import { starletteRequests } from './starlette-requests'
@@ -171,8 +171,15 @@ export function read(reading: Reading, named: Named): void {
   const responses = responseClass(guards, named)
   if (status === '204') contract.reply({ status })
   else if (responses) replyWith(reading, responses, value, named, returns)
-  else if (model && !isNone) contract.reply({ status, schema: schemasOf(reading.tracer).ofValue(model) })
-  else if (isSaid) contract.reply({ status, typed: typedIn(scope, returns) })
+  else if ((model && !isNone) || isSaid) {
+    const mediaType = ownMediaType(reading, value)
+    const said =
+      model && !isNone
+        ? { schema: schemasOf(reading.tracer).ofValue(model) }
+        : { typed: typedIn(scope, returns!) }
+    contract.reply({ status, ...said, ...(mediaType && { mediaType }) })
+    replyBeside(reading, value, status)
+  }
   // `-> None` is written as that.
   else if (returns?.is === 'named' && returns.name === 'None')
     contract.reply({ status, schema: { type: 'null' } })
