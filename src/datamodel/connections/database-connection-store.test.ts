@@ -114,6 +114,33 @@ test('the last connection that worked is remembered, until the user leaves or de
   expect((await start(host))().activeProfileId).toBeNull()
 })
 
+test('what was asked of a database is no answer of the next one', async () => {
+  const late = [{ name: 'old', dataType: 'int', nullable: true, isPrimaryKey: false }]
+  const waiting: (() => void)[] = []
+  const slowly = <Answer>(answer: Answer) => new Promise<Answer>((done) => waiting.push(() => done(answer)))
+  const state = await start(
+    serving([{ name: 'users' }], {
+      tableColumns: (id) =>
+        id === 'first'
+          ? slowly({ success: true, columns: late })
+          : Promise.resolve({ success: true, columns }),
+      tableSample: (id) =>
+        id === 'first' ? slowly({ success: true, rows }) : Promise.resolve({ success: true, rows: [] }),
+      listForeignKeys: () =>
+        slowly({ success: true, foreignKeys: [{ table: 'a', column: 'b', refTable: 'c', refColumn: 'd' }] }),
+    }),
+  )
+  await state().connect('first')
+  const table = { name: 'users' }
+  const asked = [state().ensureColumns(table), state().loadSample(table), state().ensureForeignKeys()]
+  await state().connect('second')
+  expect(await state().ensureColumns(table)).toEqual(columns)
+  for (const answer of waiting) answer()
+  await Promise.all(asked)
+  const { columnsByTable, samplesByTable, remoteForeignKeys } = state()
+  expect([...columnsByTable.values(), ...samplesByTable.values(), remoteForeignKeys]).toEqual([columns, []])
+})
+
 test('columns are read once for each connection, also when that failed', async () => {
   const tableColumns = vi.fn<Host['tableColumns']>(async (_, table) =>
     table === 'gone'

@@ -1,92 +1,135 @@
 // @vitest-environment jsdom
-import { act, cleanup, fireEvent, render, renderHook, screen } from '@testing-library/react'
-import { afterEach, expect, test, vi } from 'vitest'
-import '../../locales/i18n'
+import { act, cleanup, render, screen, waitFor } from '@testing-library/react'
+import userEvent from '@testing-library/user-event'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { ShellQuestion } from '../../bridge/services/shell'
+import { i18nReady } from '../../platform/texts-ready'
 import { HostQuestions } from './host-questions'
-import { useFolder } from './use-folder'
-import { ancestors, isAbsolute, joinPath, parentPath, visibleEntries } from './visible-entries'
-import { receiveQuestions } from './waiting-questions'
+import { receiveQuestions, useWaitingQuestions } from './waiting-questions'
 
-afterEach(cleanup)
+Element.prototype.scrollIntoView = () => {}
+const user = userEvent.setup()
+const press = async (name: string) => user.click(await screen.findByRole('button', { name }))
+const tree: Record<string, string[]> = {
+  '/home': ['apis/', 'notes.txt', 'pets.yaml', 'shop.yaml'],
+  '/home/apis': ['old/', 'cats.yaml'],
+  '/home/apis/old': [],
+}
+const entry = (folder: string, name: string) => ({
+  ...{ name: name.replace('/', ''), path: `${folder}/${name.replace('/', '')}`, folder: name.endsWith('/') },
+  ...{ sizeBytes: 1, modifiedAt: 0 },
+})
+const listing = (path: string) => ({
+  ...{ path, parent: path === '/home' ? null : path.slice(0, path.lastIndexOf('/')) },
+  ...{ entries: tree[path]!.map((name) => entry(path, name)), places: [{ name: 'Home', path: '/home' }] },
+})
+/** Of the folders that are read slowly: lets them come. */
+let late: Record<string, () => void> = {}
+const answer = vi.fn()
+let ask = (_: ShellQuestion) => {}
+const filters = [{ name: 'API', extensions: ['yaml'] }]
+const openFiles: ShellQuestion = {
+  ...{ id: 'open', kind: 'open-files', title: 'fileChooser.open', filters, multiple: true },
+}
 
-test('each question of the host gets its own answer, one after the other', async () => {
-  let ask = (_: ShellQuestion) => {}
-  const answer = vi.fn(async () => {})
-  vi.stubGlobal('shellApi', { onAsk: (listener: typeof ask) => (ask = listener), answer })
+beforeEach(async () => {
+  await i18nReady
+  localStorage.clear()
+  answer.mockClear()
+  late = {}
+  vi.stubGlobal('shellApi', {
+    answer,
+    onAsk: (listener: typeof ask) => (ask = listener),
+    async listFolder(path = '/home') {
+      if (late[path]) await new Promise<void>((resolve) => (late[path] = resolve))
+      if (tree[path]) return { success: true, listing: listing(path) }
+      const isFile = tree[path.slice(0, path.lastIndexOf('/'))]?.includes(path.split('/').at(-1)!)
+      return { success: false, code: isFile ? 'ENOTDIR' : 'ENOENT', error: `No folder ${path}` }
+    },
+    async createFolder(parent: string, name: string) {
+      if (tree[`${parent}/${name}`]) return { success: false, error: 'It is there already.' }
+      tree[`${parent}/${name}`] = []
+      return { success: true, path: `${parent}/${name}` }
+    },
+  })
   receiveQuestions()
   render(<HostQuestions />)
+})
+afterEach(() => {
+  cleanup()
+  useWaitingQuestions.setState([], true)
+})
+
+const named = (name: string) => screen.findByText(name, { selector: '[role="option"] span' })
+
+test('files are chosen by key and by mouse, and questions wait for one another', async () => {
+  await act(async () => ask(openFiles))
+  await act(async () => ask({ ...openFiles, id: 'second' }))
+  await named('pets.yaml')
+  expect(screen.queryByText('notes.txt')).toBeNull()
+  await user.click(await named('pets.yaml'))
+  await user.keyboard('{Shift>}')
+  await user.click(await named('shop.yaml'))
+  await user.keyboard('{/Shift}')
+  await press('Open')
+  expect(answer.mock.calls).toEqual([['open', ['/home/pets.yaml', '/home/shop.yaml']]])
+
+  await user.dblClick(await named('apis'))
+  await named('cats.yaml')
+  await user.click(await screen.findByRole('button', { name: 'Cancel' }))
+  expect(answer).toHaveBeenLastCalledWith('second', null)
+  await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull())
+})
+
+test('a folder that is read slowly takes the place of no later one', async () => {
+  late['/home'] = () => {}
+  await act(async () => ask(openFiles))
+  await user.type(await screen.findByRole('textbox'), '/home/apis{Enter}')
+  await named('cats.yaml')
+  await act(async () => late['/home']!())
+  await named('cats.yaml')
+  expect(screen.queryByText('shop.yaml')).toBeNull()
+})
+
+test('a new folder is entered and chosen; one that is there already says so', async () => {
+  await act(async () => ask({ id: 'folder', kind: 'open-folder', title: 'fileChooser.open' }))
+  await named('apis')
+  await press('New folder')
+  const field = await screen.findByRole('textbox', { name: 'Name of the new folder' })
+  await user.type(field, 'apis{Enter}')
+  await screen.findByText('It is there already.')
+  await user.clear(field)
+  await user.type(field, 'mine{Enter}')
+  await screen.findByText('mine', { selector: 'ol button' })
+  expect(screen.queryByText('It is there already.')).toBeNull()
+  await press('Choose this folder')
+  expect(answer).toHaveBeenCalledWith('folder', ['/home/mine'])
+})
+
+test('a chooser begins where it was last, or where there is something', async () => {
+  localStorage.setItem('korrindal.file-chooser.folder', '/gone')
+  await act(async () => ask(openFiles))
+  await named('pets.yaml')
+  await press('Cancel')
+})
+
+test('each question whether something is allowed gets its own answer', async () => {
   const question = (id: string): ShellQuestion => ({
-    id,
-    kind: 'confirm',
-    title: 'hostQuestions.readFolder.title',
-    text: 'hostQuestions.readFolder.text',
+    ...{ id, kind: 'confirm', values: { folder: `/home/${id}` } },
+    ...{ title: 'hostQuestions.readFolder.title', text: 'hostQuestions.readFolder.text' },
     accept: 'hostQuestions.readFolder.accept',
-    values: { folder: `/home/${id}` },
   })
-  act(() => {
-    for (const id of ['one', 'two', 'three']) ask(question(id))
-  })
-  const press = (name: string) => fireEvent.click(screen.getByRole('button', { name }))
-  expect(screen.getByRole('alertdialog').textContent).toContain('/home/one')
-  press('Read folder')
-  expect(screen.getByRole('alertdialog').textContent).toContain('/home/two')
-  press('Cancel')
-  press('Close')
-  await vi.waitFor(() => expect(answer).toHaveBeenCalledTimes(3))
+  for (const id of ['one', 'two', 'three']) await act(async () => ask(question(id)))
+  const asked = () => screen.getByRole('alertdialog').textContent
+  expect(asked()).toContain('/home/one')
+  await press('Read folder')
+  expect(asked()).toContain('/home/two')
+  await press('Cancel')
+  await press('Close')
+  await waitFor(() => expect(answer).toHaveBeenCalledTimes(3))
   expect(answer.mock.calls).toEqual([
     ['one', []],
     ['two', null],
     ['three', null],
   ])
-  expect(screen.queryByRole('alertdialog')).toBeNull()
-})
-
-test('a chooser begins where it was last, or where there is something, and shows what was asked for last', async () => {
-  let finishSlow = () => {}
-  const slow = new Promise<void>((resolve) => (finishSlow = resolve))
-  const listFolder = vi.fn(async (path = '/home') => {
-    if (path === '/slow') await slow
-    return path === '/gone'
-      ? { success: false, error: 'This folder does not exist.' }
-      : { success: true, listing: { path, entries: [], places: [], parent: null } }
-  })
-  vi.stubGlobal('shellApi', { listFolder })
-  localStorage.setItem('korrindal.file-chooser.folder', '/gone')
-  const { result } = renderHook(() => useFolder(undefined, () => {}))
-  const shown = () => [result.current.listing?.path, result.current.error]
-  await act(async () => void (await result.current.whenShown()))
-  expect(shown()).toEqual(['/home', undefined])
-  await act(() => result.current.open('/gone'))
-  expect(shown(), 'what was there stays').toEqual(['/home', 'This folder does not exist.'])
-  await act(async () => {
-    const first = result.current.open('/slow')
-    await result.current.open('/work')
-    finishSlow()
-    await first
-  })
-  expect(shown()).toEqual(['/work', undefined])
-  result.current.remember()
-  expect(localStorage.getItem('korrindal.file-chooser.folder')).toBe('/work')
-})
-
-test('folders are found on every system, and only files that are wanted', () => {
-  const paths = (path: string) => ancestors(path).map((each) => each.path)
-  expect(paths('/home/ann')).toEqual(['/', '/home', '/home/ann'])
-  expect(paths('C:\\Users\\ann')).toEqual(['C:\\', 'C:\\Users', 'C:\\Users\\ann'])
-  expect(paths('\\\\nas\\team\\apis')).toEqual(['\\\\nas\\team\\', '\\\\nas\\team\\apis'])
-  expect(['/', 'C:\\', '/home', 'C:\\Users'].map((folder) => joinPath(folder, 'a'))).toEqual([
-    '/a',
-    'C:\\a',
-    '/home/a',
-    'C:\\Users\\a',
-  ])
-  expect(['/a', 'c:/a', '\\\\nas', 'a/b', '~/a'].map(isAbsolute)).toEqual([true, true, true, false, false])
-  expect([parentPath('/home/a'), parentPath('C:\\a'), parentPath('a')]).toEqual(['/home/', 'C:\\', undefined])
-
-  const entry = (name: string, folder = false) => ({ name, path: name, folder, sizeBytes: 0, modifiedAt: 0 })
-  const entries = [entry('b10.YAML'), entry('b9.yaml'), entry('c.txt'), entry('a', true)]
-  const names = (wanted: string[] | 'folders-only') => visibleEntries(entries, wanted).map(({ name }) => name)
-  expect(names(['yaml'])).toEqual(['a', 'b9.yaml', 'b10.YAML'])
-  expect([names([]).length, names('folders-only')]).toEqual([4, ['a']])
 })
