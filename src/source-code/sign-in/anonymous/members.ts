@@ -24,30 +24,41 @@ export class Members {
 
   of(of: Thing, name: string): Thing {
     const found = this.#find(of, name)
-    return found === unknown ? (this.way.language.named?.(this.way, name) ?? found) : found
+    const isVague = found === unknown || (found.is === 'started' && found.value.is === 'instance')
+    return isVague ? (this.way.language.named?.(this.way, name) ?? found) : found
   }
 
   #find(of: Thing, name: string): Thing {
     switch (of.is) {
       case 'plain':
-        if (of.isMissed && of.value === undefined) return tellsOfError.test(name) ? unknown : of
+        if (of.isMissed && of.value === undefined)
+          return tellsOfError.test(name.toLowerCase()) ? this.#errorOfMissing() : of
         if (typeof of.value === 'string') return name === 'length' ? plain(of.value.length) : unknown
         return plain(undefined)
       case 'object': {
         const own = of.members.get(name) ?? of.reads?.(name)
         if (own) return own
+        const more = this.way.language.ofObject?.(this.way, of, name)
+        if (more) return more
         const method = this.methodOf(of.type, name)
         if (method?.code.computed) return this.way.call({ ...method, self: of }, [])
         if (method) return { ...method, self: of }
         return of.type || of.members.has('...') ? unknown : plain(undefined)
       }
       case 'list':
-        return name === 'length' ? plain(of.items.length) : (of.items[Number(name)] ?? unknown)
+        return name === 'length'
+          ? plain(of.items.length)
+          : (of.items[Number(name)] ?? this.way.language.ofList?.(of.items, name) ?? unknown)
       case 'started':
         return this.#put.get(of.value)?.get(name) ?? this.#ofStarted(of.value, name)
       default:
         return unknown
     }
+  }
+
+  /** `db.First(&user, token).Error` */
+  #errorOfMissing(): Thing {
+    return this.way.language.hasZeros ? { is: 'unknown', isThere: true, isMissed: true } : unknown
   }
 
   #ofStarted(value: Value, name: string): Thing {
@@ -56,7 +67,11 @@ export class Members {
     const found = tracer.limited(200, () => tracer.member(value, name, module))
     if (found.is === 'function' && !found.self && value.is !== 'module')
       return this.way.started({ ...found, self: value }, true)
-    return this.way.started(found, value.is === 'object' || isConstant.test(name))
+    const isFixed = value.is === 'module' && value.modules.some(({ scope }) => scope.isFixed(name))
+    const isSaid =
+      value.is === 'outside' || (value.is === 'module' && (found.is === 'text' || found.is === 'list'))
+    const isOfPackage = isSaid && this.way.language.hasZeros === true
+    return this.way.started(found, value.is === 'object' || isConstant.test(name) || isFixed || isOfPackage)
   }
 
   /** `auth({ role })`, `options: Options = {}`: members that such a literal doesn't list are undefined. */

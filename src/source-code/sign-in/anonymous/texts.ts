@@ -78,3 +78,11 @@ export function isAmong(one: Thing, items: readonly Thing[]): Thing {
 
 const tested = (held: (boolean | undefined)[], enough: boolean): Thing =>
   held.includes(enough) ? plain(enough) : held.includes(undefined) ? unknown : plain(!enough)
+
+/** The texts of a response: one with status 200 may still say that access is denied. */
+export function wordsIn(one: Thing | undefined, depth = 0): string {
+  if (one?.is === 'plain') return String(one.value)
+  if (one?.is === 'object' && depth < 3)
+    return [...one.members].map(([name, value]) => `${name}: ${wordsIn(value, depth + 1)}`).join('\n')
+  return ''
+}

@@ -11,6 +11,7 @@ import {
   unknown,
 } from '../../../sign-in/anonymous/things'
 import type { Asked, Handed, Way } from '../../../sign-in/anonymous/way'
+import { wordsIn } from '../../../sign-in/anonymous/texts'
 import { refusal } from '../../../sign-in/refusing'
 import { statusNamed } from '../../status'
 
@@ -101,14 +102,6 @@ export const redirects = (way: Way): Thing =>
     const refuses = leads || way.isWithin(/forbid|unauthori[sz]|denied|not_?allowed/i)
     throw new End(way.isForWho && refuses ? 'refused' : 'answered', '302')
   })
-
-/** The texts of a response: one with status 200 may still say that access is denied. */
-export function wordsIn(one: Thing | undefined, depth = 0): string {
-  if (one?.is === 'plain') return String(one.value)
-  if (one?.is === 'object' && depth < 3)
-    return [...one.members].map(([name, value]) => `${name}: ${wordsIn(value, depth + 1)}`).join('\n')
-  return ''
-}
 
 function responseOf(way: Way): Of<'object'> {
   let status: Thing = plain(200)

@@ -12,9 +12,10 @@ import {
   unknown,
 } from '../../../sign-in/anonymous/things'
 import type { Asked, Handed, Way } from '../../../sign-in/anonymous/way'
+import { wordsIn } from '../../../sign-in/anonymous/texts'
 import { refusal } from '../../../sign-in/refusing'
 import { signIn } from '../../ways-to-sign-in'
-import { handed, missesSignIn, redirects, requestOf, wordsIn } from './express-request'
+import { handed, missesSignIn, redirects, requestOf } from './express-request'
 
 // An anonymous request of the Fetch API: handlers take a `Request` and return a `Response`.
 
