@@ -66,6 +66,8 @@ export async function startGrpcServer({
     },
     WatchPets(call: ServerWritableStream<Request, Pet>) {
       note(call)
+      // It never says anything.
+      if (call.request.count < 0) return
       for (let number = 1; number <= call.request.count; number++)
         call.write(petOf(`${call.request.name} ${number}`))
       call.end()

@@ -23,6 +23,22 @@ test('each request waits as long as what it asks for may take, and then says so'
   vi.useRealTimers()
 })
 
+test('while the host can not be reached, no time runs out', async () => {
+  vi.useFakeTimers()
+  let isDown = true
+  const request = () => new Promise(() => {})
+  const line = { request, listen: vi.fn(), notify: vi.fn(), isDown: () => isDown } as unknown as Line
+  const { invoker } = operationsOver<Requests>(line)
+  const failed = vi.fn()
+  invoker('quick')().catch(failed)
+  await vi.advanceTimersByTimeAsync(minutes(61))
+  expect(failed).not.toHaveBeenCalled()
+  isDown = false
+  await vi.advanceTimersByTimeAsync(minutes(2))
+  expect(failed).toHaveBeenCalledOnce()
+  vi.useRealTimers()
+})
+
 test('a request carries its payload, and ends with the answer or the failure of the host', async () => {
   const request = vi.fn().mockResolvedValueOnce(2).mockRejectedValueOnce(new Error('It failed.'))
   const line = { request, listen: vi.fn(), notify: vi.fn() } as unknown as Line

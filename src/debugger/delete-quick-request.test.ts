@@ -37,13 +37,16 @@ test('a quick request that was deleted comes back in its turn, among the edits o
   await documentRecords.written()
 })
 
-test('a quick request that was never saved has a tab, whatever became of the list of tabs', async () => {
+test('a quick request that was never saved has a tab, whatever became of the list of tabs, and goes with it', async () => {
   const { id } = requests().addDraft('other', 'http')
-  requests().add('other', 'http')
+  const { id: savedId } = requests().add('other', 'http')
   expect(
     tabsOf('other')
       .getState()
       .tabs.map(({ scratchId }) => scratchId),
   ).toEqual([undefined, id])
+  tabActions('other').openScratch(savedId)
+  for (const each of [id, savedId]) tabActions('other').closeScratch(each)
+  expect([isThere(id), isThere(savedId)]).toEqual([false, true])
   await documentRecords.written()
 })

@@ -1,13 +1,14 @@
 // @vitest-environment jsdom
 import { IDBFactory } from 'fake-indexeddb'
 import { expect, test, vi } from 'vitest'
-import { getActiveSpec } from '../documents/active-document/active-spec'
+import { findOperationNode, getActiveSpec } from '../documents/active-document/active-spec'
 import { documentRecords } from '../documents/records/document-records'
 import { operationAuthKey, readStoredAuth, storeAuth } from '../documents/requests/auth-storage'
 import { readDebugDraft, writeDebugDraft } from '../documents/requests/debug-drafts'
 import { keepNamedRequests, readNamedRequests } from '../documents/requests/named-requests'
 import { useDocumentStore } from '../documents/use-document-store'
 import { followOperations } from './follow-operations'
+import { tabActions, tabsOf } from './tabs/workspace-tabs'
 
 const facts = { id: 'd', name: 'd', path: null, hash: null, closed: false, dirty: true }
 const show = (paths: object) =>
@@ -45,6 +46,36 @@ test('what is kept for operations follows them to other paths, there and back, w
   stop = followOperations('d')
   await vi.waitFor(() => expect(kept('/api/animals')).toEqual(['ann', 'Mine', 'All']))
   expect(kept('/animals').slice(1)).toEqual([undefined, ''])
+  stop()
+  await documentRecords.written()
+})
+
+test('what stands at the new place already stays, and a request whose path is being typed stays open', async () => {
+  vi.stubGlobal('indexedDB', new IDBFactory())
+  await documentRecords.fill('d')
+  const names = (path: string) => readNamedRequests('d', { path, method: 'get' }).map(({ name }) => name)
+  show({ '/shops': pets })
+  for (const path of ['/shops', '/stores']) keepNamedRequests('d', { path, method: 'get' }, [{ name: path }])
+  const { openNode } = tabActions('d')
+  openNode(findOperationNode(getActiveSpec().whole!, { path: '/shops', method: 'post' })!, 'test', true)
+  const places = () =>
+    tabsOf('d')
+      .getState()
+      .tabs.flatMap(({ node }) => node?.metadata?.path ?? [])
+
+  let stop = followOperations('d')
+  await vi.waitFor(() => expect(documentRecords.get('d/operations')).toHaveLength(2))
+  show({ '/stores': pets })
+  await vi.waitFor(() => expect(places()).toEqual(['/stores']))
+  expect([names('/shops'), names('/stores')]).toEqual([['/shops'], ['/stores']])
+
+  show({ '/sto': { put: { summary: 'Another' } } })
+  await new Promise(setImmediate)
+  expect(places()).toEqual(['/stores'])
+  stop()
+  // It has gone for good by the next start.
+  stop = followOperations('d')
+  await vi.waitFor(() => expect(places()).toEqual([]))
   stop()
   await documentRecords.written()
 })

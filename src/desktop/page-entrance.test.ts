@@ -9,7 +9,17 @@ import { entranceCookie } from '../bridge/entrance'
 import { KnownBrowsers } from './known-browsers'
 import { Session } from './session'
 
-vi.mock('../bridge/fetch-text.worker?worker&inline', () => ({ default: class {} }))
+/** What the worker that fetches texts says to its page. */
+const fetcher = vi.hoisted(() => ({ says: [] as (string | boolean)[], terminate: vi.fn() }))
+vi.mock('../bridge/fetch-text.worker?worker&inline', () => ({
+  default: class {
+    onmessage = (_: object) => {}
+    terminate = fetcher.terminate
+    postMessage = () => {
+      for (const data of fetcher.says) this.onmessage({ data })
+    }
+  },
+}))
 afterEach(() => void vi.unstubAllGlobals())
 
 const sealKey = Buffer.alloc(32, 7).toString('base64')
@@ -144,6 +154,17 @@ test('our own window brings its key in a cookie, which at any other port could b
   const cookie = `seen=1; ${entranceCookie}=${host.link().replace('#enter=', '')}`
   expect(await startBrowser(host)('', { cookie }), 'a tab with a port').toBe('/enter?')
   expect(await startBrowser(host)('', { cookie, port: '' })).toEqual({ loads: 1, hash: '' })
+})
+
+test('long texts come in pieces, each to whom it belongs, and one that is missing is told', async () => {
+  const host = startHost()
+  await startBrowser(host)(host.link())
+  const { fetchTexts } = await import('../bridge/page-session')
+  fetcher.says = ['on', 'e', true, 'two', true]
+  expect(await fetchTexts(['1', '2'])).toEqual(['one', 'two'])
+  fetcher.says = ['one', true, false]
+  await expect(fetchTexts(['1', '2'])).rejects.toThrow('has not arrived. Try again.')
+  expect(fetcher.terminate).toHaveBeenCalledTimes(2)
 })
 
 test('a page that is still open when its host has started anew learns that it is a stranger there', async () => {

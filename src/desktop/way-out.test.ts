@@ -83,6 +83,19 @@ test('nobody opens a line to a server that nobody trusts, and the reason is told
   expect(wayOut.problem()).toContain('self-signed certificate')
 })
 
+test('what a plain page hands in arrives whole', async () => {
+  const url = await serve(async (request, response) => {
+    response.end(`${request.method} ${await text(request)}`)
+  })
+  const { wayOut } = await browserBehind({})
+  const { port } = new URL(wayOut.address)
+  for (const headers of [{ 'content-length': 8 }, { 'transfer-encoding': 'chunked' }]) {
+    const asked = request({ agent: false, port, path: url, method: 'POST', headers }).end('user=ann')
+    const [answer] = await once(asked, 'response')
+    expect(await text(answer)).toBe('POST user=ann')
+  }
+})
+
 test("plain pages come directly, or through the user's proxy with its password", async () => {
   const page = `${await serve(echo)}/page?a=1`
   const headers = { 'x-a': '1', 'proxy-authorization': 'Basic for-the-proxy' }

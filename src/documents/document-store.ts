@@ -30,8 +30,8 @@ export function createDocumentStore(drafts: DocumentDrafts): UseBoundStore<Store
         const current = find(id)
         // Another program wrote while the text was on its way: the host has told, and tells it once.
         if (current && current.hash !== known && current.hash !== document.hash) return load(id)
-        // Edits that were made meanwhile stay.
-        if (current && !current.dirty) {
+        if (current) {
+          // Edits that were made meanwhile stay.
           const loaded = mergeDocumentRecord(document, current)
           set(({ documents }) => ({ documents: documents.map((each) => (each.id === id ? loaded : each)) }))
         }

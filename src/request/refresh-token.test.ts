@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { afterEach, expect, test } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import type { Services } from '../bridge/services'
 import type { AuthConfig, OAuth2Token } from './model/auth/auth-config'
 import { refreshExpiringOAuth2Token } from './refresh-token'
@@ -80,6 +80,20 @@ test('a token that could not be renewed once, without a network, is renewed with
   await expect(refreshExpiringOAuth2Token(auth, context)).rejects.toThrow('ENOTFOUND')
   window.oauth2Api!.refresh = refresh
   expect((await refreshExpiringOAuth2Token(auth, context)).parameters?.accessToken).toBe('ann 1')
+})
+
+test('a machine gets a new token by itself, and who can not is told', async () => {
+  const authorize = vi.fn(async () => ({ accessToken: 'new' }))
+  window.oauth2Api = { authorize } as Partial<Services['oauth2Api']> as Services['oauth2Api']
+  const ending = (grantType: 'client_credentials' | 'password'): AuthConfig => ({
+    type: 'oauth2',
+    oauth2: { tokenUrl: 'token', grantType },
+    oauth2Token: { accessToken: `of ${grantType}`, expiresAt: soon() },
+  })
+  const fresh = await refreshExpiringOAuth2Token(ending('client_credentials'), context)
+  expect(fresh.parameters?.accessToken).toBe('new')
+  await expect(refreshExpiringOAuth2Token(ending('password'), context)).rejects.toThrow('expiredNoRefresh')
+  expect(authorize).toHaveBeenCalledOnce()
 })
 
 test('a refused refresh says what to do', async () => {

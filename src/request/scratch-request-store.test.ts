@@ -49,6 +49,15 @@ test('a draft is kept when saved, copied within its list, and gone when removed'
   ])
 })
 
+test('what was typed before the requests of its document were read stays', async () => {
+  const { records, store, find } = await open()
+  const { id } = store().add('d2', 'http')
+  const auth = { type: 'basic', username: 'me', password: 's3cret' } as const
+  store().update(id, { auth })
+  await records.fill('d2')
+  expect(find(id)!.auth).toEqual(auth)
+})
+
 test('quick requests survive a restart, typed credentials do not', async () => {
   const first = await open()
   const { id, request, operation } = first.store().addDraft('d1', 'websocket')

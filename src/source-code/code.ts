@@ -39,7 +39,8 @@ export type Expression =
    * something: `&options.Port`. In PHP, the function `response()` has nothing to do with a variable `$response`.
    */
   | { is: 'name'; name: string; isOwner?: true; isLent?: true; isFunction?: true }
-  | { is: 'member'; of: Expression; name: string; isOwner?: true; isLent?: true }
+  /** In PHP, `$order?->customer` is nothing where there is no order. */
+  | { is: 'member'; of: Expression; name: string; isOwner?: true; isLent?: true; isIfThere?: true }
   | { is: 'item'; of: Expression; at: Expression }
   | { is: 'call'; to: Expression; args: Argument[]; types?: Type[]; makes?: boolean; line: number }
   | { is: 'object'; entries: Entry[]; type?: Type }
@@ -105,13 +106,13 @@ export type Statement =
   | { is: 'do'; value: Expression }
   | { is: 'return'; value?: Expression }
   | { is: 'give'; value: Expression }
-  | { is: 'throw'; value?: Expression }
+  /** Without a value, the rest of a loop's body is left out, or what was caught is thrown `again`. */
+  | { is: 'throw'; value?: Expression; again?: true }
   /** `key` is a name for where each thing stands: its place in a list, its key in a map. */
   | { is: 'each'; to: Pattern; key?: string; over: Expression; body: Statement[] }
   /**
    * `maybe` when it may be passed over, like the body of a loop. One that `catches` runs when a line before it fails, and
-   * may have a name for the error; with `errors`, only for those of these types. In `failing`, errors of these types are
-   * caught by what follows, which may be reached even if all of it returns.
+   * may have a name for the error; with `errors`, only for those of these types, which then stay within.
    */
   | {
       is: 'block'
@@ -119,7 +120,6 @@ export type Statement =
       maybe?: boolean
       catches?: string
       errors?: Type[]
-      failing?: Type[]
     }
   /** The first way whose test holds is taken; one without a test always is. */
   | { is: 'ways'; ways: Way[] }

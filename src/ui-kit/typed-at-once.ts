@@ -1,6 +1,8 @@
-/** Chromium alone tells it. */
-const isMoreComing = () =>
-  (navigator as { scheduling?: { isInputPending(): boolean } }).scheduling?.isInputPending() ?? false
+/** Whether a key or a click waits already. Chromium alone tells it. */
+export const isMoreComing = () =>
+  (
+    globalThis.navigator as { scheduling?: { isInputPending(): boolean } } | undefined
+  )?.scheduling?.isInputPending() ?? false
 
 interface Typing {
   /** Whether a letter is nothing but text, also together with those before it. */

@@ -46,6 +46,17 @@ paths:
           content: { application/json: { example: { session: { token: ${secrets[5]} } } } }
 `
 
+test('what a tool was called with leaves without what another text tells to be a secret', () => {
+  const call = { name: 'a', arguments: JSON.stringify({ value: secrets[3], why: 'say "hi"' }) }
+  const messages = [
+    { role: 'user', content: `curl -u ana:${secrets[3]} https://api.example.com` },
+    { role: 'assistant', content: null, tool_calls: [{ function: call }] },
+  ]
+  const left = JSON.parse(fitToLeave(JSON.stringify({ messages }), []))
+  expect(JSON.stringify(left)).not.toContain(secrets[3])
+  expect(JSON.parse(left.messages[1].tool_calls[0].function.arguments).why).toBe('say "hi"')
+})
+
 /** What the designer of tables is asked. */
 async function databaseQuestion(): Promise<string> {
   let asked = ''

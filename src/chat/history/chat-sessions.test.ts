@@ -81,6 +81,8 @@ test('an unreadable conversation is reported and stays as it is, beside others t
   sessions.storeChatSession('shop', session())
   await sessions.flushChatSessions()
   expect(await openChatHistory().read('damaged')).toEqual(damaged)
+  await openChatHistory().write({ damaged: session('Mended') }, [])
+  expect(await sessions.ensureChatSession('damaged')).toMatchObject({ messages: [{ content: 'Mended' }] })
   expect(await openChatHistory().read('shop')).toMatchObject({ messages: session().messages })
 })
 

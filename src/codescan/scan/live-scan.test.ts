@@ -84,6 +84,7 @@ test('what a model has proposed, and what the user made of it, is there again af
   await resumeScan()
   expect(useLiveScan.getState()).toMatchObject({ step: 'result', review: undefined })
   endScan()
+  restart()
   await resumeScan()
   expect(useLiveScan.getState().step).toBe('intro')
 })

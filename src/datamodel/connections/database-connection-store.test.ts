@@ -64,6 +64,36 @@ test('a connection that another one overtakes changes nothing', async () => {
   })
 })
 
+test('what was asked of the connection before comes too late, whatever it was', async () => {
+  let answer = () => {}
+  const later = new Promise<void>((resolve) => (answer = resolve))
+  const slowly =
+    <Answer>(value: Answer) =>
+    (id: string) =>
+      id === 'shop' ? later.then(() => value) : Promise.resolve(value)
+  const users = { name: 'users' }
+  const listTables = vi.fn<Host['listTables']>(async () => ({ success: true, tables: [users] }))
+  const state = await start(
+    serving([], {
+      listTables,
+      tableColumns: slowly({ success: true as const, columns }),
+      tableSample: slowly({ success: true as const, rows }),
+      listForeignKeys: slowly({ success: true as const, foreignKeys: [{} as never] }),
+    }),
+  )
+  await state().connect('shop')
+  const { ensureColumns, loadSample, ensureForeignKeys, refresh } = state()
+  const asked = [ensureColumns(users), loadSample(users), ensureForeignKeys()]
+  listTables.mockImplementationOnce(slowly({ success: true as const, tables: [{ name: 'of the shop' }] }))
+  const refreshed = refresh()
+  await state().connect('other')
+  const before = state()
+  answer()
+  expect(await Promise.all(asked)).toEqual([undefined, undefined, []])
+  await refreshed
+  expect(state()).toEqual(before)
+})
+
 test('the last connection that worked is remembered, until the user leaves or deletes it', async () => {
   const host = serving([], {
     listTables: async (id) =>
@@ -82,6 +112,33 @@ test('the last connection that worked is remembered, until the user leaves or de
   await state().deleteProfile('shop')
   expect(state()).toMatchObject({ activeProfileId: null, status: 'idle' })
   expect((await start(host))().activeProfileId).toBeNull()
+})
+
+test('what was asked of a database is no answer of the next one', async () => {
+  const late = [{ name: 'old', dataType: 'int', nullable: true, isPrimaryKey: false }]
+  const waiting: (() => void)[] = []
+  const slowly = <Answer>(answer: Answer) => new Promise<Answer>((done) => waiting.push(() => done(answer)))
+  const state = await start(
+    serving([{ name: 'users' }], {
+      tableColumns: (id) =>
+        id === 'first'
+          ? slowly({ success: true, columns: late })
+          : Promise.resolve({ success: true, columns }),
+      tableSample: (id) =>
+        id === 'first' ? slowly({ success: true, rows }) : Promise.resolve({ success: true, rows: [] }),
+      listForeignKeys: () =>
+        slowly({ success: true, foreignKeys: [{ table: 'a', column: 'b', refTable: 'c', refColumn: 'd' }] }),
+    }),
+  )
+  await state().connect('first')
+  const table = { name: 'users' }
+  const asked = [state().ensureColumns(table), state().loadSample(table), state().ensureForeignKeys()]
+  await state().connect('second')
+  expect(await state().ensureColumns(table)).toEqual(columns)
+  for (const answer of waiting) answer()
+  await Promise.all(asked)
+  const { columnsByTable, samplesByTable, remoteForeignKeys } = state()
+  expect([...columnsByTable.values(), ...samplesByTable.values(), remoteForeignKeys]).toEqual([columns, []])
 })
 
 test('columns are read once for each connection, also when that failed', async () => {

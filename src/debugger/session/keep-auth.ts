@@ -77,8 +77,11 @@ export function keepAuth(
   const pass = (work: () => void) => {
     if (isPassing) return
     isPassing = true
-    work()
-    isPassing = false
+    try {
+      work()
+    } finally {
+      isPassing = false
+    }
   }
   const unsubscribe = store.subscribe(({ auth }, before) => {
     if (auth !== before.auth) pass(() => storeSignIn(target(), auth))

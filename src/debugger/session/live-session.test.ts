@@ -849,6 +849,19 @@ test('a connection that ends while it opens is over, and one that opens too late
   await soon()
   await sendMessage()
   expect(host.asked.at(-1), 'the second has the line').toEqual(['send', 'second', expect.anything()])
+
+  const { length } = host.asked
+  host.answers.send = () => new Promise((resolve) => (answer = resolve))
+  const sending = sendMessage()
+  await soon()
+  await sendMessage()
+  expect(host.asked.length, 'a second press while it is on its way').toBe(length + 1)
+  stop()
+  delete host.answers.open
+  await start()
+  answer({ success: false, error: 'Lost' })
+  await sending
+  expect(pick(state(), 'connected', 'error'), 'that was the last line').toEqual([true, ''])
 })
 
 test('an MCP server that refuses has answered; a call that was finished has ended', async () => {

@@ -165,9 +165,17 @@ test('a gRPC call shows what both sides said', async () => {
   await expect.poll(() => session.messages()).toHaveLength(6)
   expect(session.messages()).toContainEqual(['out', 'message', { petName: 'Tom', chip: '9007199254740993' }])
   expect(session.messages()).toContainEqual(['in', 'message', { total: 1, names: ['Tom'] }])
-  // Somebody else may be offered something else.
-  session.state().setAuth({ type: 'bearer', token: 'another' })
-  expect(session.state().discovery).toBeNull()
+  // Somebody else may be offered something else, and so may who asks another server.
+  const { setAuth, setUrl } = session.state()
+  for (const change of [
+    () => setAuth({ type: 'bearer', token: 'another' }),
+    () => setUrl('http://a.test:1'),
+  ]) {
+    await session.discover()
+    expect(session.state().discovery).not.toBeNull()
+    change()
+    expect(session.state().discovery).toBeNull()
+  }
 })
 
 test('a WebSocket message gets its reply, and the end of the connection is seen', async () => {

@@ -4,10 +4,20 @@ import { operationsOf } from '../../openapi/reading/operations'
 import { useDocumentStore } from '../use-document-store'
 import type { WorkspaceDocument } from '../workspace-document'
 import { getActiveSpec } from './active-spec'
+import './follow-title'
 
 const readers = vi.hoisted(
   () => [] as { read: ReturnType<typeof vi.fn>; show: (document: unknown, text: string) => void }[],
 )
+/** What the host says when a file beside a document has another text. */
+const beside = vi.hoisted(() => {
+  const told = { changed: (_: { id: string }) => {} }
+  const onBesideChanged = (listener: typeof told.changed) => {
+    told.changed = listener
+  }
+  Object.assign(window, { workspaceApi: { listDocuments() {}, onBesideChanged } })
+  return told
+})
 vi.mock('../../platform/spec-reader', () => ({
   openSpecReader(show: (document: unknown, text: string) => void) {
     readers.push({ read: vi.fn(), show })
@@ -65,6 +75,14 @@ test('paths that stand in other files are there for whoever reads the document',
   })
   window.dispatchEvent(new Event('focus'))
   await vi.waitFor(() => expect(summaries()).toEqual(['All', 'Own']))
+  const references = { './pets.yaml': '#/x-files/pets.yaml' }
+  readBeside.mockResolvedValue({
+    success: true,
+    references,
+    files: { 'pets.yaml': { get: { summary: 'Few' } } },
+  })
+  beside.changed({ id: 'split' })
+  await vi.waitFor(() => expect(summaries()).toEqual(['Few', 'Own']))
   vi.unstubAllGlobals()
 })
 
@@ -115,4 +133,20 @@ test('a long document that was open before is there at once', async () => {
   store.setState({ documents: [document('a', `{"title": "${'x'.repeat(49_152)}"}`)], activeId: 'a' })
   const spec = await import('./active-spec')
   expect(spec.getActiveSpec()).toMatchObject({ documentId: 'a', document: { title: expect.any(String) } })
+})
+
+test('a document without a file is called as its API, until somebody names it, and never as another one', () => {
+  const text = (title: string) => `info: {title: ${title}}`
+  const names = () => useDocumentStore.getState().documents.map(({ name }) => name)
+  const documents = [document('Pets', text('Pets')), document('Shops', text('Shops'))]
+  const { update, rename } = useDocumentStore.getState()
+  useDocumentStore.setState({ documents, activeId: 'Pets' })
+  update('Pets', text('Animals'))
+  expect(names()).toEqual(['Animals', 'Shops'])
+  rename('Shops', 'Animals')
+  useDocumentStore.setState({ activeId: 'Shops' })
+  expect(names()).toEqual(['Animals', 'Animals'])
+  rename('Shops', 'Ours')
+  update('Shops', text('Stores'))
+  expect(names()).toEqual(['Animals', 'Ours'])
 })

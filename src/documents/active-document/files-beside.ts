@@ -21,11 +21,12 @@ export function readFilesBeside(documentId: string, wanted: readonly string[]): 
   const known = readings.find((each) => each.documentId === documentId && each.references === references)
   if (known) return known.answer
   const host = workspaceHost()
-  const answer = host
-    ? answered(host.readBeside(documentId, [...wanted])).then(({ references = {}, files = {} }) => ({
-        references,
-        files,
-      }))
+  const answer: Reading['answer'] = host
+    ? answered(host.readBeside(documentId, [...wanted])).then(({ success, references = {}, files = {} }) => {
+        // They are not gone: the next who asks tries again.
+        if (!success) readings = readings.filter((reading) => reading.answer !== answer)
+        return { references, files }
+      })
     : Promise.resolve({ references: {}, files: {} })
   readings = [...readings, { documentId, references, answer }].slice(-mostReadings)
   return answer

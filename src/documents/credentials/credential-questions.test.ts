@@ -3,7 +3,13 @@ import { expect, test, vi } from 'vitest'
 import type { CredentialWish } from '../../request/model/credentials/credential-home'
 import type { Variable } from '../../request/model/variables'
 import { useVariablesStore } from '../variables/variables-store'
-import { answerQuestion, askForCredentials, useCredentialQuestions } from './credential-questions'
+import {
+  answerQuestion,
+  askForCredentials,
+  canGoHome,
+  useCredentialQuestions,
+  whileSending,
+} from './credential-questions'
 
 const waiting = useCredentialQuestions.getState
 
@@ -41,4 +47,28 @@ test('who asks the same gets the same answer, and a yes says nothing of whatever
   expect(answers.slice(2).map(({ mock }) => mock.calls)).toEqual([[[false]], [[false]], [[false]]])
   void askForCredentials(wish({ foreign }))
   expect(waiting(), 'a no is asked again').toHaveLength(1)
+})
+
+test('a request whose user thinks about it is in no hurry, and goes home instead where it can', async () => {
+  useCredentialQuestions.setState([], true)
+  const sender = (documentId: string, canGo = true) => ({
+    documentId,
+    onAsked: vi.fn(),
+    onSentHome: canGo ? vi.fn() : undefined,
+  })
+  const [mine, stuck, others, done] = [sender('cafe'), sender('bar', false), sender('game'), sender('cafe')]
+  for (const each of [mine, stuck, others]) whileSending(each)
+  whileSending(done)()
+  const wish: CredentialWish = { documentId: 'cafe', name: 'Cafe', origin: 'https://evil.test', foreign: [] }
+  const answer = askForCredentials(wish)
+  expect([mine, stuck, others, done].map(({ onAsked }) => onAsked.mock.calls.length)).toEqual([1, 0, 0, 0])
+  expect(
+    [wish, { ...wish, documentId: 'bar' }, { ...wish, ledBy: 'redirect' as const }].map(canGoHome),
+  ).toEqual([true, false, false])
+  await answerQuestion(waiting()[0]!, 'send home')
+  expect([await answer, mine.onSentHome!.mock.calls.length, others.onSentHome!.mock.calls.length]).toEqual([
+    false,
+    1,
+    0,
+  ])
 })

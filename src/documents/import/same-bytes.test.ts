@@ -1,5 +1,6 @@
 // @vitest-environment jsdom
 import { expect, test, vi } from 'vitest'
+import { holdEdit } from '../../base/held-edits'
 import { downloadDocument } from '../download-document'
 import { useDocumentStore } from '../use-document-store'
 import { useVariablesStore } from '../variables/variables-store'
@@ -27,6 +28,17 @@ test.each([
   expect(documents.at(-1)!.value).toBe(text.replace('\ufeff', ''))
   await downloadDocument(activeId!)
   expect(new Uint8Array(await given.at(-1)!.arrayBuffer())).toEqual(bytes)
+})
+
+test('a download has what was typed last, also where an editor still holds it', async () => {
+  await importFiles([new File([yaml], 'shop.yaml')])
+  const { activeId, update } = useDocumentStore.getState()
+  const release = holdEdit(() => {
+    release()
+    update(activeId!, 'openapi: 3.1.0')
+  })
+  await downloadDocument(activeId!)
+  expect(await given.at(-1)!.text()).toBe('openapi: 3.1.0')
 })
 
 test('a file whose letters nobody could save again is not opened', async () => {

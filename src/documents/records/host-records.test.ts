@@ -170,6 +170,24 @@ test('without a program, too, what comes late never takes the place of something
   )
   const found = await records.read(['quick', 'aside'])
   expect([...found.values()]).toEqual(['newer', 'new here', { key: 'a/quick/1', value: 'older' }])
+
+  // Of a long text only the part that has changed comes.
+  const text = { ...draft('a', ''), pieces: [{ key: 'x' }, { key: 'y' }] }
+  await records.write(
+    new Map<string, unknown>([
+      ['a/draft', { ...text, pieces: [{ key: 'x' }] }],
+      ['a/text/x', 'as it was, '],
+    ]),
+  )
+  await records.bring(
+    new Map<string, unknown>([
+      ['a/draft', text],
+      ['a/text/y', 'and more'],
+    ]),
+  )
+  const texts = await records.read(['draft', 'text'])
+  const beside = [...texts].find(([key]) => key.endsWith('/draft') && key !== 'a/draft')![0].split('/')[0]
+  expect([texts.get(`${beside}/text/x`), texts.get(`${beside}/text/y`)]).toEqual(['as it was, ', 'and more'])
 })
 
 test('edits of earlier versions move over, and hide nothing that was saved since', async () => {

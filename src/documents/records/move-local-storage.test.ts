@@ -11,7 +11,8 @@ const old = {
     version: 3,
   },
   'korrindal.debug.v1:["d1","/a:b","GET"]': { summary: 'List' },
-  'korrindal.auth:d1:/a:b:get': { type: 'basic' },
+  // The first versions held more than may lie anywhere.
+  'korrindal.auth:d1:/a:b:get': { type: 'basic', username: 'ann', password: 's3cret' },
   'korrindal.auth:d1:sign-in:key': { type: 'bearer' },
   'korrindal.auth:scratch:scratch:q': { type: 'digest' },
   'korrindal:data-model-designs:v1': {
@@ -46,7 +47,7 @@ test('what lay in local storage moves to records, also after an interruption, an
       'd1/quick/q': { ...quick, saved: true },
       'd1/quick/r': { ...quick, id: 'r', saved: false },
       'd1/request/GET /a:b': { summary: 'List' },
-      'd1/auth//a:b:get': { type: 'basic' },
+      'd1/auth//a:b:get': { type: 'basic', username: 'ann' },
       'd1/auth/sign-in:key': { type: 'bearer' },
       'd1/auth/scratch:q': { type: 'digest' },
       'd1/design/mysql': { autoUpdate: false },

@@ -1,6 +1,9 @@
 // @vitest-environment jsdom
-import { expect, test } from 'vitest'
+import { IDBFactory } from 'fake-indexeddb'
+import { expect, test, vi } from 'vitest'
+import '../../locales/i18n'
 import { documentRecords } from '../records/document-records'
+import { newPage } from '../test/new-page'
 import { keepNamedRequests, moveNamedRequests, readNamedRequests, readRequestNames } from './named-requests'
 
 test('the named requests of an operation go with it, addresses included, and leave nothing behind', async () => {
@@ -29,4 +32,19 @@ test('the named requests of an operation go with it, addresses included, and lea
   expect(readRequestNames('d')).toEqual(new Map())
   moveNamedRequests('d', to, from)
   expect(readNamedRequests('d', from)).toEqual([])
+})
+
+test('what another page has saved under a name stands beside what is there, and nothing twice', async () => {
+  vi.stubGlobal('indexedDB', new IDBFactory())
+  const first = await newPage('shop')
+  const named = (name: string, body: string) => ({ name, request: { body } })
+  const key = 'shop/named/GET /pets'
+  first.keep(key, [named('Rex', 'a'), named('Mia', 'b')])
+  first.keep('shop/aside/1', { key, value: [named('Rex', 'other'), named('Mia', 'b'), named('Tom', 'c')] })
+  const records = await newPage('shop')
+  const { readNamedRequests } = await import('./named-requests')
+  const all = readNamedRequests('shop', { path: '/pets', method: 'get' })
+  expect(all.map(({ request }) => request!.body)).toEqual(['a', 'b', 'other', 'c'])
+  expect(new Set(all.map(({ name }) => name)).size, 'each can be told from the others').toBe(4)
+  expect(records.get('shop/aside/1')).toBeUndefined()
 })

@@ -219,6 +219,8 @@ test('GraphQL, WebSocket, gRPC, MCP and A2A: the answer to one message', async (
   const socket = await started(startWebSocketServer())
   const echoed = await call({ 'x-websocket': { url: socket.url } }, { values: { body: 'hello' } })
   expect(echoed.response).toMatchObject({ status: 101, body: 'hello' })
+  // Nobody else would hang up.
+  await expect.poll(socket.connections).toBe(0)
 
   const grpc = await started(startGrpcServer())
   const shop = (method: string) => ({ 'x-grpc': { address: grpc.address, service: 'shop.v1.Shop', method } })
@@ -232,6 +234,12 @@ test('GraphQL, WebSocket, gRPC, MCP and A2A: the answer to one message', async (
   })
   const watched = await call(shop('WatchPets'), { values: { body: { name: 'Tom', count: 2 } } })
   expect(JSON.parse(watched.response!.body)).toHaveLength(2)
+  const silent = await call(shop('WatchPets'), {
+    values: { body: { name: 'Tom', count: -1 } },
+    settings: { timeoutMs: 500 },
+  })
+  // Where no line stood by then, there is no answer at all.
+  expect([504, undefined]).toContain(silent.response?.status)
   const counted = await call(shop('CountPets'), { values: { body: { petName: 'Tom' } } })
   expect(JSON.parse(counted.response!.body)).toMatchObject({ total: 1 })
 

@@ -106,7 +106,12 @@ function grpcAnswer(events: readonly SessionEvent[], { methodKind = 'unary' }: S
   const messages = dataOf('message')
   const streams = methodKind === 'server_streaming' || methodKind === 'bidi_streaming'
   const [ended] = dataOf('status') as { code: status; details: string }[]
-  const { code, details } = ended ?? { code: status.OK, details: 'OK' }
+  // Our patience may end a moment before the call does.
+  const unended = {
+    code: messages.length > 0 ? status.OK : status.DEADLINE_EXCEEDED,
+    details: 'Deadline exceeded',
+  }
+  const { code, details } = ended ?? unended
   // A stream without an end is no failure: it was heard for as long as was wanted.
   const isFine = code === status.OK || (code === status.DEADLINE_EXCEEDED && streams && messages.length > 0)
   return {

@@ -6,6 +6,7 @@ import { errorText } from '../../base/error-text'
 import type { OpenerAnswer, OpenerCancel, OpenerTask } from '../../bridge/cloud/opener-line'
 import { onAbort } from '../abort-signals'
 import { listenLocally } from '../listen-locally'
+import { isOwnUser } from '../network/own-user'
 import type { Shell } from '../shell'
 
 /**
@@ -34,11 +35,14 @@ export async function publishInBrowser(
   const sockets = new WebSocketServer({
     server,
     maxPayload: 65_536,
-    verifyClient: ({ origin: caller, req }: { origin: string; req: IncomingMessage }) => {
-      const isOurs =
-        !isUsed && caller === origin && req.headers['sec-websocket-protocol']?.split(/, */)[1] === key
+    verifyClient: async (
+      { origin: caller, req }: { origin: string; req: IncomingMessage },
+      letIn: (isOurs: boolean) => void,
+    ) => {
+      const hasKey = caller === origin && req.headers['sec-websocket-protocol']?.split(/, */)[1] === key
+      const isOurs = hasKey && (await isOwnUser(req.socket)) && !isUsed
       isUsed ||= isOurs
-      return isOurs
+      letIn(isOurs)
     },
   })
   const cancel = (): OpenerCancel => ({ canceled: errorText(canceled.reason) })

@@ -2,6 +2,7 @@ import { mkdir, readdir, readFile, rename, rmdir, writeFile } from 'node:fs/prom
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { hostForTests } from '../test/host-for-tests'
+import { ConversationFiles } from './conversation-files'
 import { serveConversations } from './serve-conversations'
 
 function start(folder?: string) {
@@ -93,6 +94,22 @@ test('while the index can not be written, what it names stays', async () => {
   expect((await start(home).ask('chat-sessions:read')).sessions).toEqual({ a: session('new') })
 })
 
+test('the conversations of a document go with it, and an index that could not be read once is read again', async () => {
+  const { ask, home, folder } = start()
+  const upserts = { shop: session('a'), 'shop:chat:1': session('b'), game: session('c') }
+  await ask('chat-sessions:patch', { upserts, removed: [] })
+  const index = join(folder, 'index.json')
+  await rename(index, `${index}.before`)
+  await mkdir(index)
+  const files = new ConversationFiles(home)
+  await expect(files.titles()).rejects.toThrow()
+  await rmdir(index)
+  await rename(`${index}.before`, index)
+  await files.removeAll((id) => id.split(':')[0] === 'shop')
+  expect(await files.titles()).toEqual({ game: 'c' })
+  expect(await readdir(folder)).toHaveLength(2)
+})
+
 test('a damaged index is made again from the conversations that can be read', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const { ask, home, folder } = start()
@@ -123,4 +140,13 @@ test('an old conversation comes without the documents that it holds, and is stor
   await ask('chat-sessions:patch', { upserts: { b: session('Hi') }, removed: [] })
   const again = start(home)
   expect((await again.ask('chat-sessions:read')).sessions).toEqual({ a: read.session, b: session('Hi') })
+
+  // What is said while it is being read stays.
+  await again.ask('chat-sessions:patch', { upserts: { a: old }, removed: [] })
+  await Promise.all([
+    again.ask('chat-sessions:patch', { upserts: { a: session('Go on') }, removed: [] }),
+    again.ask('chat-sessions:read-session', { id: 'a' }),
+  ])
+  await again.ask('chat-sessions:patch', { upserts: {}, removed: ['b'] })
+  expect((await again.ask('chat-sessions:read')).sessions).toEqual({ a: session('Go on') })
 })

@@ -535,7 +535,8 @@ test('a damaged index is set aside, an unreadable one is no empty workspace and 
     success: true,
     documents: [],
   })
-  expect((await readdir(damaged.home)).join()).toMatch(/workspace\.damaged-\d+\.yaml/)
+  const aside = (await readdir(damaged.home)).find((name) => /^workspace\.damaged-\d+\.yaml$/.test(name))
+  expect(await readFile(join(damaged.home, aside!), 'utf8'), 'its owner can mend it').toBe('documents: [')
 
   const { home, open } = start()
   const { id } = await open('pets.yaml', 'a: 1')

@@ -58,7 +58,7 @@ test.each<[string, number, string[], object, string]>([
   ['refused', 403, ['200'], {}, 'nor whoever may not see it'],
   ['refused', 407, ['200'], {}, 'nor whom a proxy keeps out'],
   ['refused', 429, ['200'], {}, 'nor who asks too often'],
-  ['failed', 418, ['200'], {}, 'any other status has to be documented'],
+  ['failed', 400, ['200'], {}, 'any other status has to be documented'],
   ['failed', 500, ['200', '500'], {}, 'a fault of the server is one, though somebody has foreseen it'],
   ['refused', 404, ['200', '404'], {}, 'a documented error is still no success'],
   ['passed', 404, ['404'], {}, 'unless there is nothing else to get'],

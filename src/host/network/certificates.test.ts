@@ -20,6 +20,7 @@ test('a server is shown the certificate that was chosen for it, and no other', a
     { host: 'a.example', port: '8443', certPath: file('port', 'no key'), keyPath: file('key') },
     { host: '*', port: '8443', pfxPath: file('bundle'), certPath: '/gone' },
     { host: 'bare.example', certPath: file('bare', 'no key') },
+    { host: 'usual.example', port: '443', certPath: file('usual') },
   ]
   const tls = { clientCertificates, caEnabled: true, caCertPath: file('company') }
   const shown = async (url: string, more: object = {}) => {
@@ -30,6 +31,9 @@ test('a server is shown the certificate that was chosen for it, and no other', a
   }
   expect(await shown('https://a.example/')).toEqual(['trusts', 'host', 'host', 'open'])
   expect(await shown('https://a.example:8443/')).toEqual(['trusts', 'no', 'key'])
+  expect(await shown('https://usual.example/'), 'the port that nobody writes').toEqual([
+    ...['trusts', 'usual', 'usual'],
+  ])
   expect(await shown('https://b.a.example/')).toEqual(['trusts', 'any', 'any'])
   expect(await shown('https://b.example:8443/')).toEqual(['trusts', 'bundle'])
   expect(await shown('https://b.example:8443/', { caEnabled: false })).toEqual(['bundle'])

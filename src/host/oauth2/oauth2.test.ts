@@ -118,6 +118,42 @@ test('a browser comes back to this machine alone, and a renewal that is under wa
   expect(await renewed, 'its token is used up').toMatchObject({ accessToken: 'renewed' })
 })
 
+test('a sign-in that comes to nothing says why, and frees its port', async () => {
+  const { authorize, shell } = await openWindow()
+  const openPort = async () => {
+    const taken = createServer()
+    const { port } = new URL(await listenLocally(taken))
+    await new Promise((done) => taken.close(done))
+    return `http://127.0.0.1:${port}/`
+  }
+  const callbackUrl = await openPort()
+  const come = (answer: string) => async (url: string) => {
+    const { searchParams } = new URL(url)
+    return (await fetch(`${searchParams.get('redirect_uri')}?state=${searchParams.get('state')}&${answer}`))
+      .ok
+  }
+  const silent = createServer(() => {})
+  const page = createServer((_, response) => response.end('<!doctype html><title>Welcome</title>'))
+  const [silentUrl, pageUrl] = await Promise.all([silent, page].map((server) => listenLocally(server)))
+  onTestFinished(() => {
+    for (const server of [silent, page]) {
+      server.closeAllConnections()
+      server.close()
+    }
+  })
+  const cases: [(url: string) => Promise<boolean>, OAuth2Request, string][] = [
+    [async () => false, {}, 'The system browser could not be opened.'],
+    [come('error=access_denied&error_description=Ann+said+no.'), {}, 'Authorization failed: Ann said no.'],
+    [come('error=access_denied'), {}, 'Authorization failed: access_denied'],
+    [come('code=a'), { tokenUrl: pageUrl }, 'a web page came back in place of a token'],
+    [come('code=a'), { tokenUrl: silentUrl, timeoutMs: 50 }, 'it timed out after 50 ms.'],
+  ]
+  for (const [open, more, said] of cases) {
+    shell.openExternal.mockImplementation(open)
+    await expect(authorize({ grantType: 'pkce', callbackUrl, ...more })).rejects.toThrow(said)
+  }
+})
+
 test('whatever else knocks at the callback is sent away', async () => {
   const { authorize, shell } = await openWindow()
   const answers: (number | undefined)[] = []

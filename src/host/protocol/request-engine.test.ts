@@ -1,5 +1,9 @@
-import { readFileSync } from 'node:fs'
-import { expect, test } from 'vitest'
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { hostForTests } from '../test/host-for-tests'
+import type { RequestOrder } from './engine/request-order'
+import { RequestEngine } from './request-engine'
 import { useEngine } from './test/engine-for-tests'
 import { openProtocol } from './test/open-protocol'
 import { serve } from './test/servers'
@@ -30,6 +34,44 @@ test.skipIf(process.platform !== 'linux')('an engine that was killed has one suc
   expect(isFine).toEqual(isFine.toSorted())
   expect((await send(url)).success).toBe(true)
   expect(engines()).toHaveLength(1)
+})
+
+test('what an engine that is lost says last takes nothing from its successor', async () => {
+  const path = join(hostForTests().folder, 'engine.cjs')
+  writeFileSync(
+    path,
+    `process.on('message', ({ id, order }) => {
+      if (order?.sessionId !== 'lost')
+        return setTimeout(() => process.send({ id, answer: { success: true } }), 100)
+      process.disconnect()
+      setTimeout(process.exit, 50)
+    })`,
+  )
+  const engine = new RequestEngine(path)
+  onTestFinished(() => engine.end())
+  const send = async (sessionId: string) =>
+    (await engine.send({ sessionId } as RequestOrder, new AbortController().signal, () => {})).success
+  const sent = [send('lost')]
+  for (let count = 0; count < 20; count++) {
+    await new Promise((done) => setTimeout(done, 5))
+    sent.push(send(`${count}`))
+  }
+  const isFine = await Promise.all(sent)
+  expect([isFine[0], isFine.at(-1)]).toEqual([false, true])
+  expect(isFine).toEqual(isFine.toSorted())
+})
+
+test('a request ends with the page that has sent it', async () => {
+  const { send, leave } = openProtocol(engine)
+  const [begins, ends] = [vi.fn(), vi.fn()]
+  const url = await serve((_, response) => {
+    begins()
+    response.on('close', ends).write('endless')
+  })
+  void send(url)
+  await expect.poll(() => begins).toHaveBeenCalled()
+  leave()
+  await expect.poll(() => ends).toHaveBeenCalledOnce()
 })
 
 test.skipIf(process.platform !== 'linux')('a script in a loop ends with the engine', async () => {

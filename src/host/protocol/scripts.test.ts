@@ -3,7 +3,7 @@ import { setTimeout } from 'node:timers/promises'
 import { expect, onTestFinished, test } from 'vitest'
 import { ScriptProcess } from './engine/script-process'
 import { builtEngine, useEngine } from './test/engine-for-tests'
-import { openProtocol } from './test/open-protocol'
+import { homeFor, openProtocol } from './test/open-protocol'
 import { echo, fixture, serve } from './test/servers'
 
 const engine = useEngine()
@@ -29,6 +29,30 @@ test('a request of a script has its variables and its type, and its failure says
   expect(said[0]?.messages).toEqual(['POST', '/s%201', 'application/json', 'a "b"'])
   expect(said[1]?.messages).toEqual([expect.stringMatching(/^Error: .*127\.0\.0\.1/), 'ECONNREFUSED'])
   expect(said[2]?.messages).toEqual(said[1]?.messages)
+})
+
+test('secrets that were made for other documents are not for the eyes of this one', async () => {
+  const { send } = openProtocol(engine)
+  const url = await serve(echo)
+  const variables = { tenant: 'acme', key: 's3cret-of-others' }
+  const foreign = [{ id: '1', name: 'key', value: variables.key }]
+  const { scripts } = (
+    await send(url, {
+      variables,
+      home: homeFor('shop', { origins: [url], foreign }),
+      scripts: {
+        before: `const all = pm.environment.toObject()
+          console.log(Object.keys(all).join(), pm.variables.replaceIn('{{' + 'key}}'))
+          pm.environment.set('tenant', 'new')`,
+        after: '',
+      },
+    })
+  ).result
+  expect(scripts!.console[0]!.messages).toEqual(['tenant', '{{key}}'])
+  expect(scripts!.prerequest[0]!.environment, 'its user still has it').toEqual({
+    ...variables,
+    tenant: 'new',
+  })
 })
 
 test('scripts see and change variables, and leave all others alone', async () => {

@@ -66,3 +66,16 @@ test('a cancel is told last, and one that comes too late is no failure', async (
   ])
   expect(await scenarios.window.ask('scenario:cancel', { jobId: 'J' })).toEqual({ success: true })
 })
+
+test('the cancel of one run leaves the others alone', async () => {
+  let answer: (() => void) | undefined
+  const url = await serve((_, response) => {
+    answer = () => void response.end('{}')
+  })
+  const { run, window } = openScenarios(engine)
+  const running = run(slow, { steps: steps.slice(2) }, { serverUrl: url })
+  await expect.poll(() => answer).toBeTruthy()
+  await window.ask('scenario:cancel', { jobId: 'another' })
+  answer!()
+  expect((await running).status).toBe('passed')
+})

@@ -61,6 +61,10 @@ test('a record whose key can not be had now is a failure, not an empty record', 
   expect(await ask('app-settings:read')).toMatchObject({ success: false })
   expect(await ask('app-settings:write', { config: {} })).toMatchObject({ success: false })
   expect(readFileSync(join(folder, 'settings.json'), 'utf8')).toBe(stored)
+
+  writeFileSync(join(folder, 'settings.json'), '{"language":"de-DE"}')
+  const open = { success: true, config: { language: 'de-DE' } }
+  expect(await ask('app-settings:read'), 'nothing in it needs the key').toEqual(open)
 })
 
 test('a password sealed with a lost key costs only that password', async () => {

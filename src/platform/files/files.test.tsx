@@ -18,15 +18,17 @@ test('a table becomes CSV and comes back', () => {
       ['x, "y"\r\nz', true],
       [null, 0],
       ['""', undefined],
+      ['two\nlines', 1],
     ],
   )
-  expect(csv).toBe('\uFEFFName,b\r\n"x, ""y""\r\nz",true\r\n,0\r\n"""""",\r\n')
+  expect(csv).toBe('\uFEFFName,b\r\n"x, ""y""\r\nz",true\r\n,0\r\n"""""",\r\n"two\nlines",1\r\n')
   expect(parseCsv(csv)).toEqual({
     header: ['Name', 'b'],
     rows: [
       ['x, "y"\r\nz', 'true'],
       ['', '0'],
       ['""', ''],
+      ['two\nlines', '1'],
     ],
   })
 })

@@ -52,6 +52,25 @@ test('a token is asked for with variables filled in, used, and kept beside the l
   ])
 })
 
+test('a saved token comes back with how it was asked for, and one that was taken away is sent no more', () => {
+  const saved = ['a', 'b'].map((id) => ({
+    id,
+    name: id,
+    accessToken: `token-${id}`,
+    config: { ...ready, scope: id },
+  }))
+  const { result } = open(ready, {}, { oauth2Tokens: saved })
+  act(() => result.current.flow.selectSavedToken('a'))
+  expect(result.current.record).toMatchObject({
+    oauth2: { scope: 'a' },
+    parameters: { accessToken: 'token-a' },
+  })
+  act(() => result.current.flow.removeToken())
+  const { oauth2Token, parameters, oauth2Tokens } = result.current.record
+  expect([oauth2Token, parameters?.accessToken, oauth2Tokens]).toEqual([undefined, '', [saved[1]]])
+  expect(result.current.flow.token).toBeUndefined()
+})
+
 test('a refresh that brings no new refresh token keeps the old one; its token has the present name', async () => {
   const refresh = vi.fn(async () => ({ accessToken: 'second' }))
   const oauth2Token = { accessToken: 'first', refreshToken: 'again' }

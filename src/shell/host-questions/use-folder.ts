@@ -21,6 +21,8 @@ export function useFolder(first: string | undefined, onShow: () => void) {
   const show = (answer: Answer) => {
     setError(answer.error)
     if (!answer.success) return
+    // A folder that was wanted before must not take its place later.
+    visit.current++
     shown.current = answer.listing
     setListing(answer.listing)
     onShow()

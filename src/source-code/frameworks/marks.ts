@@ -28,9 +28,12 @@ export function meantIn(marks: readonly Mark[], { scope }: Marks): readonly Mark
 }
 
 /** The class of a thing, or that class itself. */
-export function classOf({ meanings }: Tracing, value: Value | undefined): Located<'type'> | undefined {
+export function classOf(tracer: Tracing, value: Value | undefined): Located<'type'> | undefined {
+  const { meanings } = tracer
   const one = oneOf(value)
   if (one.is === 'type') return one
+  // A row of a store with what was loaded with it.
+  if (one.is === 'object' && !one.type && one.like?.length === 1) return classOf(tracer, one.like[0])
   const typed = one.is === 'object' ? one.type : one.is === 'instance' ? one.typed : undefined
   const meaning = typed && meanings.of(typed)
   return meaning?.is === 'defined'

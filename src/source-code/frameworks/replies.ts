@@ -22,10 +22,12 @@ export const answerToError =
   }
 
 /** What a schema promises is all there is to say of its statuses: the code only adds others. */
-export function keepPromises({ replies }: Contract, follow: () => void): void {
+export function keepPromises({ replies, gaps }: Contract, follow: () => void): void {
   const promised = new Set(replies.map(({ status }) => status))
   const before = replies.length
+  const isKnown = !gaps.has('response-schema-unknown') && replies.some(({ status }) => /^2/.test(status))
   follow()
+  if (isKnown) gaps.delete('response-schema-unknown')
   const rest = replies.splice(before)
   replies.push(...rest.filter(({ status }) => !promised.has(status)))
 }

@@ -284,6 +284,24 @@ function filledIn(body: Syntax | undefined): Expression | undefined {
   return put.length > 0 && put.length === calls.length ? mapOf(put.flat()) : undefined
 }
 
+/** `CarDto::new` makes one of whatever it is given. */
+function maker(node: Syntax): Expression {
+  const [made] = node.children
+  const name = made?.type === 'generic_type' ? made.children[0] : made
+  const given = 'given'
+  const code = emptyFunction(node, '')
+  code.parameters = [{ name: given, rest: true, marks: [] }]
+  const value: Expression = {
+    is: 'call',
+    to: { is: 'name', name: name?.text ?? '' },
+    args: [{ value: { is: 'name', name: given }, spread: true }],
+    makes: true,
+    line: node.line,
+  }
+  code.body = [{ is: 'return', value }]
+  return { is: 'function', code }
+}
+
 function expression(node: Syntax | undefined): Expression {
   if (!node) return nothing
   switch (node.type) {
@@ -314,6 +332,7 @@ function expression(node: Syntax | undefined): Expression {
     case 'field_access':
       return { is: 'member', of: expression(node.get('object')), name: node.get('field')?.text ?? '' }
     case 'method_reference':
+      if (node.children.length === 1) return maker(node)
       return { is: 'member', of: expression(node.children[0]), name: node.children[1]?.text ?? 'new' }
     case 'array_access':
       return { is: 'item', of: expression(node.get('array')), at: expression(node.get('index')) }
@@ -390,6 +409,14 @@ function expression(node: Syntax | undefined): Expression {
         expression(node.get('left')),
         expression(node.get('right')),
       )
+    case 'instanceof_expression': {
+      // `handler instanceof HandlerMethod method`
+      const [name, noted] = [node.get('name'), node.get('right')]
+      const left = expression(node.get('left'))
+      const of: Expression =
+        name && noted ? { is: 'called', name: name.text, of: left, type: type(noted) } : left
+      return { is: 'other', parts: [of, { is: 'type', type: type(noted) }], gives: 'boolean' }
+    }
     case 'unary_expression':
       return node.get('operator')?.text === '!'
         ? { is: 'not', of: expression(node.get('operand')) }

@@ -79,10 +79,14 @@ export function statements(node: Syntax | undefined, doc?: string, marks: Mark[]
       return [{ is: 'type', code: typeCode(node, doc, marks) }]
     case 'ambient_declaration':
     case 'export_statement':
-      // `declare global { … }` defines types for all files.
+      // `declare global { … }` defines types for all files; what it adds to those of packages stands in a namespace.
       return node.children.flatMap((child) =>
-        child.type === 'statement_block' ? block(child) : statements(child, doc),
+        child.type === 'statement_block'
+          ? child.children.flatMap((one) => (one.type === 'expression_statement' ? [] : statements(one)))
+          : statements(child, doc),
       )
+    case 'internal_module':
+      return namespace(node)
     case 'expression_statement': {
       const inner = node.children.find((child) => child.type !== 'comment')
       return inner ? fromExpression(inner) : []
@@ -185,6 +189,16 @@ function casesOf(node: Syntax): Way[] {
   })
 }
 
+/** `export namespace Shop { export type Order = … }`: a type with others in it, and what else it defines. */
+function namespace(node: Syntax): Statement[] {
+  const body = block(node.get('body'))
+  const inner = body.flatMap((one) => (one.is === 'type' ? [one.code] : []))
+  const name = node.get('name')?.text ?? ''
+  return inner.length > 0 && /^\w+$/.test(name)
+    ? [{ is: 'type', code: { ...emptyType(node, 'interface', name), inner } }, ...body]
+    : body
+}
+
 /** `users.forEach((user) => { delete user.password })` changes what it goes through, as a loop does. */
 function changing(node: Syntax): Statement | undefined {
   const [to, given] = [node.get('function'), node.get('arguments')?.children ?? []]
@@ -217,7 +231,7 @@ function fromExpression(node: Syntax): Statement[] {
     ]
   }
   if (node.type === 'parenthesized_expression' && node.children[0]) return fromExpression(node.children[0])
-  if (node.type === 'internal_module') return block(node.get('body'))
+  if (node.type === 'internal_module') return namespace(node)
   return [{ is: 'do', value: expression(node) }]
 }
 
@@ -471,7 +485,7 @@ function functionCode(node: Syntax, name: string, doc?: string): FunctionCode {
     ...(doc && { doc }),
     ...(hidden && { hidden }),
     ...(node.type === 'method_definition' && node.says('get') && { computed: true }),
-    ...(node.type !== 'arrow_function' && /\bthis\b/.test(body?.text ?? '') && { hasThis: true }),
+    ...(node.type !== 'arrow_function' && /\b(?:this|super)\b/.test(body?.text ?? '') && { hasThis: true }),
   }
 }
 

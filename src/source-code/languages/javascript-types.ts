@@ -116,7 +116,7 @@ export function fieldsOf(body: Syntax | undefined): Field[] {
       {
         name: nameOf(part.get('name')),
         type: annotated(part.get('type')),
-        ...(isOptional(part) && { optional: true }),
+        ...((isOptional(part) || mayLack(part)) && { optional: true }),
         marks: [],
         ...(doc && { doc }),
       },
@@ -129,6 +129,12 @@ const withoutMarks = (node: Syntax) =>
 
 /** `name?: …` */
 export const isOptional = (node: Syntax): boolean => /^[^:=]*\?\s*(?::|;|$)/.test(withoutMarks(node))
+
+/** `name: string | undefined`: JSON leaves it out. */
+function mayLack(node: Syntax): boolean {
+  const [of] = node.get('type')?.children ?? []
+  return of?.type === 'union_type' && /(?:^|\|)\s*undefined\s*(?:\||$)/.test(of.text)
+}
 
 /** `typeof limits.most` */
 const valueNamed = (path: string): Expression => {

@@ -448,7 +448,15 @@ function expression(node: Syntax | undefined): Expression {
       return nothing
     case 'member_access_expression':
     case 'nullsafe_member_access_expression':
-      return { is: 'member', of: expression(node.get('object')), name: bare(node.get('name')) }
+      // `$order->{$column}`
+      if (node.get('name')?.type !== 'name')
+        return { is: 'item', of: expression(node.get('object')), at: expression(node.get('name')) }
+      return {
+        is: 'member',
+        of: expression(node.get('object')),
+        name: bare(node.get('name')),
+        ...(node.type.startsWith('nullsafe') && { isIfThere: true }),
+      }
     case 'scoped_property_access_expression':
       return { is: 'member', of: expression(node.get('scope')), name: node.get('name')?.text ?? '' }
     case 'class_constant_access_expression': {
@@ -482,7 +490,12 @@ function expression(node: Syntax | undefined): Expression {
       }
       return {
         is: 'call',
-        to: { is: 'member', of: expression(node.get('object') ?? node.get('scope')), name: member },
+        to: {
+          is: 'member',
+          of: expression(node.get('object') ?? node.get('scope')),
+          name: member,
+          ...(node.type.startsWith('nullsafe') && { isIfThere: true }),
+        },
         args: argumentsOf(node.get('arguments')),
         line: (name ?? node).line,
       }

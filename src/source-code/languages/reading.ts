@@ -101,7 +101,7 @@ interface Clause {
 export function tried(body: Statement[], clauses: readonly Clause[]): Statement[] {
   if (clauses.length === 0) return body
   return [
-    { is: 'block', body, failing: clauses.flatMap(({ types }) => types) },
+    { is: 'block', body },
     ...clauses.map(({ name, types, body }): Statement => {
       const [only, another] = types
       const error: Statement[] = name && only && !another ? [{ is: 'let', to: name, type: only }] : []

@@ -3,10 +3,12 @@ import { type Call, type Knowledge, methodsOf, type Native } from '../program/na
 import { checked, objectShape, Shape, shapeValue } from '../program/shape'
 import {
   constant,
+  list,
   membersOf,
   object,
   oneOf,
   plainTextOf,
+  text,
   textOf,
   unknown,
   type Value,
@@ -63,8 +65,12 @@ function extended(shape: Shape, args: readonly Value[]): Shape {
   const isPlain = [shape.schema, ...others].every(({ anyOf, allOf }) => !anyOf && !allOf)
   if (!isPlain) return new Shape({ allOf: [shape.schema, ...others] }, shape.isOptional)
   const properties = Object.assign({}, ...[shape.schema, ...others].map((one) => recordOf(one.properties)))
+  const isGone = (name: unknown) =>
+    args.some((one) => Shape.in(membersOf(one).get(String(name)))?.schema.not !== undefined)
+  for (const name of Object.keys(properties)) if (isGone(name)) delete properties[name]
   const required = [...new Set([shape.schema, ...others].flatMap((one) => listOf(one.required)))].filter(
     (name) =>
+      !isGone(name) &&
       !others.some(
         (one) =>
           Object.hasOwn(recordOf(one.properties), String(name)) && !listOf(one.required).includes(name),
@@ -158,6 +164,9 @@ const methods: Record<string, Native> = {
       return said ? shape.with({ description: said }) : shape
     }),
   ),
+  keyof: changed(
+    (shape) => new Shape({ type: 'string', enum: Object.keys(recordOf(shape.schema.properties)) }),
+  ),
   array: changed((shape) => new Shape({ type: 'array', items: shape.schema })),
   items: changed((shape, { args }) => shape.with({ items: Shape.in(args[0])?.schema ?? {} })),
   of: changed((shape, { args }) => shape.with({ items: Shape.in(args[0])?.schema ?? {} })),
@@ -183,6 +192,9 @@ const methods: Record<string, Native> = {
   ...each('safeParse safeParseAsync validate', checkSafely),
 }
 
+/** `password: z.undefined()`: there is no such property. */
+const nothing: JsonObject = { not: {} }
+
 const basics: Record<string, JsonObject> = {
   ...each('string str String', { type: 'string' }),
   ...each('number float Number Numeric', { type: 'number' }),
@@ -197,6 +209,7 @@ const basics: Record<string, JsonObject> = {
   'iso.datetime': { type: 'string', format: 'date-time' },
   'iso.date': { type: 'string', format: 'date' },
   ...each('null Null', { type: 'null' }),
+  ...each('undefined never void Undefined Never Void', nothing),
   ...each('any unknown Any Unknown json', anything),
   Files: { type: 'array', items: { type: 'string', format: 'binary' } },
   ...each('File binary', { type: 'string', format: 'binary' }),
@@ -356,12 +369,30 @@ export const checkerLibrary: Knowledge = {
     // `z.string().cuid()`: a check that says nothing of how the data is built
     [`${path}.*`]: ({ self }) => self,
   },
-  members: methodsOf(
-    effectSchemas,
-    Object.fromEntries(
-      Object.entries(effectBasics).map(([name, schema]) => [name, () => checkerValue(new Shape(schema))]),
+  members: {
+    ...methodsOf(
+      effectSchemas,
+      Object.fromEntries(
+        Object.entries(effectBasics).map(([name, schema]) => [name, () => checkerValue(new Shape(schema))]),
+      ),
     ),
-  ),
+    // `z.object({ ...Order.shape, id: z.string() })`
+    [`${path}.shape`]: (self) => {
+      const { properties, required } = Shape.in(self)?.schema ?? {}
+      const needed = listOf(required)
+      return object(
+        Object.entries(recordOf(properties)).map(([name, schema]) => [
+          name,
+          checkerValue(new Shape(recordOf(schema), !needed.includes(name))),
+        ]),
+      )
+    },
+    [`${path}.element`]: (self) => checkerValue(new Shape(recordOf(Shape.in(self)?.schema.items))),
+    [`${path}.options`]: (self) => list(listOf(Shape.in(self)?.schema.enum).map((one) => text(String(one)))),
+    ...each(`${path}.enum ${path}.Enum ${path}.Values`, (self: Value) =>
+      object(listOf(Shape.in(self)?.schema.enum).map((one) => [String(one), text(String(one))])),
+    ),
+  },
 }
 
 /** A schema that is written out as JSON Schema, or built by one of these libraries. */

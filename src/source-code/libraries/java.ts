@@ -157,6 +157,12 @@ export const javaLibrary: Knowledge = {
       const type = one.is === 'instance' && one.typed.type.is === 'named' ? one.typed.type.of[0] : undefined
       return type && one.is === 'instance' ? list([tracer.instance({ ...one.typed, type })], true) : unknown
     }) as Native),
+    // What an `Optional`, a `Future` or a `Supplier` holds.
+    'any.get': ({ self, args, tracer, module }) => {
+      if (args.length > 0 || module.language !== 'java') return undefined
+      const one = oneOf(self)
+      return one.is === 'function' ? tracer.call(one, [], module) : self
+    },
     'any.getMessage': () => shaped(string),
   },
   members: {

@@ -27,7 +27,7 @@ const resourceIn = (value: Value | undefined): Resource | undefined => {
 
 const isPage = (value: Value): boolean => {
   const one = oneOf(value)
-  return one.is === 'shaped' && recordOf(one.schema.properties).current_page !== undefined
+  return one.is === 'outside' && /Paginator$/.test(one.path)
 }
 
 const made = ([of = unknown, transformer]: readonly Value[], isList: boolean): Resource => ({

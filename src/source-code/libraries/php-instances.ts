@@ -1,4 +1,3 @@
-import { recordOf } from '../../base/record'
 import type { Native, Tracing } from '../program/natives'
 import { allOf, decided, type Module, oneOf, shaped, type Value } from '../program/values'
 import { boolean } from '../types/basics'
@@ -40,10 +39,7 @@ function builds(tracer: Tracing, type: Defined, wanted: string, depth = 0): bool
 }
 
 function isOne(tracer: Tracing, value: Value, wanted: string, target: Defined | undefined) {
-  if (value.is === 'shaped') {
-    const isPage = recordOf(value.schema.properties).current_page !== undefined
-    return isPage && wanted.endsWith('Paginator') ? true : undefined
-  }
+  if (value.is === 'shaped') return undefined
   // What a query has found is a collection; what was written as an array is none.
   if (value.is === 'list') return wanted === 'Collection' && value.open ? true : undefined
   if (value.is === 'outside')

@@ -1,30 +1,55 @@
 import type { JsonObject } from '../../base/record'
 import { type Knowledge, methodsOf, type Native } from '../program/natives'
-import { constant, list, oneOf, shaped, textOf, unknown, type Value } from '../program/values'
+import {
+  constant,
+  list,
+  oneOf,
+  plainTextOf,
+  shaped,
+  text,
+  textOf,
+  unknown,
+  type Value,
+} from '../program/values'
 import { boolean, each, format, integer, number, string } from '../types/basics'
 
 // What functions give back, whatever they are given: those that any text, date or list of a script has, and those of
 // packages that most programs use.
 
-/** What is known of a text stays known. */
-const gives =
-  (schema: JsonObject): Native =>
-  ({ self }) => {
-    const one = oneOf(self)
-    return schema === string && textOf(one) !== undefined ? one : shaped(schema)
+const ofTexts =
+  'toString trim trimStart trimEnd toLowerCase toUpperCase padStart padEnd substring substr charAt replaceAll'.split(
+    ' ',
+  )
+
+/** Of a text that is known, so is what becomes of it. */
+const ofText =
+  (name: string): Native =>
+  ({ self, args }) => {
+    const whole = plainTextOf(self)
+    if (whole === undefined) return textOf(self) === undefined ? shaped(string) : self
+    const given = args.map((one) => (one.is === 'constant' ? one.value : plainTextOf(one)))
+    const change = whole[name as 'trim'] as (...args: unknown[]) => string
+    return given.includes(undefined) ? unknown : text(change.apply(whole, given))
   }
 
+const gives =
+  (schema: JsonObject): Native =>
+  () =>
+    shaped(schema)
+
 const methods: Record<string, Native> = {
+  ...Object.fromEntries(ofTexts.map((name) => [name, ofText(name)])),
   ...each(
-    'toString toISOString toFixed toLocaleString toLocaleDateString toLocaleTimeString toDateString toUTCString toLowerCase toUpperCase trim trimStart trimEnd padStart padEnd substring substr charAt replaceAll toHexString toFormat toISO digest',
+    'toISOString toFixed toLocaleString toLocaleDateString toLocaleTimeString toDateString toUTCString toHexString toFormat toISO digest',
     gives(string),
   ),
   ...each(
     'getTime indexOf lastIndexOf charCodeAt getFullYear getMonth getDate getHours unix',
     gives(integer),
   ),
+  ...each('toDate toJSDate', gives(format('date-time'))),
   ...each('includes startsWith endsWith isBefore isAfter isSame', gives(boolean)),
-  split: () => list([shaped(string)], true),
+  split: ({ self }) => (textOf(self) === undefined ? list([shaped(string)], true) : unknown),
 }
 
 const texts = [

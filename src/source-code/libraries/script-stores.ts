@@ -13,6 +13,7 @@ import {
   type Input,
   isFalse,
   isTrue,
+  itemsOf,
   type Located,
   list,
   membersOf,
@@ -42,9 +43,16 @@ const answers = (entity: (call: Call) => Value): Record<string, Native> => {
       one,
     ),
     ...each(
-      'find findAll findMany findBy all query insertMany bulkCreate createManyAndReturn aggregate findAndCount',
+      'find findAll findMany findBy all query insertMany bulkCreate createManyAndReturn findAndCount',
       many,
     ),
+    // What comes out of a pipeline has other fields, unless it only chooses.
+    aggregate: (call) => {
+      const stages = itemsOf(call.args[0]).flatMap((one) => [...membersOf(one).keys()])
+      const isChoice =
+        stages.length > 0 && stages.every((one) => /^\$(?:match|sort|limit|skip|sample)$/.test(one))
+      return isChoice ? many(call) : list([unknown], true)
+    },
     findAndCountAll: (call) => ({
       is: 'object',
       members: new Map([
@@ -233,7 +241,8 @@ const mongooseModel: Native = (call) => {
     if (name) mongooseModels(call.tracer).set(name, data)
     return outside('mongoose.Model', { data })
   }
-  if (types[0]) return made({ schema: schemas.ofType(types[0]) })
+  const typed = types[0] ? schemas.ofType(types[0]) : {}
+  if (Object.keys(typed).length > 0) return made({ schema: typed })
   if (name && args.length === 1) return outside('mongoose.Model', { data: { named: name } })
   const schema = shape && {
     ...shape.schema,
@@ -247,7 +256,8 @@ const mongooseModel: Native = (call) => {
 const dataOf = ({ tracer, self, data: own }: Call): Value => {
   const one = oneOf(self)
   const data = modelIn({ tracer }, isRecord(own) ? own : one.is === 'outside' ? one.data : undefined)
-  return isRecord(data.schema) ? shaped(data.schema) : unknown
+  // A thing of a store may have got more than its columns.
+  return isRecord(data.schema) ? { is: 'shaped', schema: data.schema, isTyped: true } : unknown
 }
 
 // ---- Sequelize

@@ -285,6 +285,7 @@ export const builtins: Knowledge = {
       ),
       bind: itself,
       call: ({ self = unknown, args, tracer, module }) => tracer.call(self, args.slice(1), module),
+      apply: ({ self = unknown, args, tracer, module }) => tracer.call(self, itemsOf(args[1]), module),
     }),
     ...methodsOf(['text'], textWork),
     'text.split': ({ self, args }) => list((textOf(self) ?? '').split(textOf(args[0]) ?? ',').map(text)),

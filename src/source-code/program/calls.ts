@@ -36,7 +36,7 @@ import {
 } from './values'
 
 /** The method that runs when an object is called like a function. */
-const callable: Partial<Record<LanguageId, string>> = { php: '__invoke', python: '__call__' }
+export const callable: Partial<Record<LanguageId, string>> = { php: '__invoke', python: '__call__' }
 
 const deepest = 30
 /** Folders nested deeper than this are not followed. */
@@ -205,7 +205,10 @@ export class Calls {
       }
       meaning = next
     }
-    return undefined
+    // `new Wrapper(request) { String getParameter(String name) { return super.getParameter(name); } }`
+    return meaning?.is === 'foreign' && name
+      ? this.native(`${meaning.name}.${name}`, { ...call, ...(object && { self: object }) })
+      : undefined
   }
 
   /** `super().add_url_rule(rule)`, where the base class is of a package. */

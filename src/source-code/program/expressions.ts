@@ -1,3 +1,4 @@
+import { listOf } from '../../base/record'
 import { type Argument, type Expression, type Field, named, type Type } from '../code'
 import type { LanguageId } from '../languages/languages'
 import { mergedObject } from './builtins'
@@ -21,6 +22,7 @@ import {
   holes,
   type Input,
   isKnown,
+  isNothing,
   isSureError,
   isUndefined,
   keyOf,
@@ -44,9 +46,9 @@ import {
   type Value,
 } from './values'
 
-/** In a script, `undefined` is surely nothing; elsewhere, a variable may have that name. */
+/** In a script, `undefined` is surely nothing, and Python's `del` is read as if it had that; elsewhere, a variable may have that name. */
 const saysUndefined = (one: Expression, { module }: Scope): boolean =>
-  one.is === 'name' && one.name === 'undefined' && module.language === 'javascript'
+  one.is === 'name' && one.name === 'undefined' && /^(?:javascript|python)$/.test(module.language)
 
 const pathOf = (value: Value | undefined): string => (value?.is === 'outside' ? value.path : '')
 
@@ -272,7 +274,8 @@ export class Expressions {
       }
       case 'put': {
         // `delete user.password`
-        const isTaken = one.to.is === 'member' && saysUndefined(one.value, scope)
+        const isPlace = one.to.is === 'member' || scope.module.language === 'python'
+        const isTaken = isPlace && saysUndefined(one.value, scope)
         const value = isTaken ? unset : this.evaluate(one.value, scope)
         this.tracer.assign(one.to, value, scope)
         return value
@@ -313,7 +316,7 @@ export class Expressions {
     const found = this.#member(of, name, scope)
     if (isLent && found.is !== 'object') this.members.doubt(of, name)
     const [home] = isOwner && of.is === 'module' ? of.modules : []
-    return home ? this.#owner(found, name, home) : found
+    return home ? this.#owner(found, name, home) : ifThere(one, of, found)
   }
 
   /** `mod router; pub fn router() { router::build() }`: no function has anything in it. */
@@ -649,8 +652,10 @@ export class Expressions {
       form?.is === 'list' || form?.is === 'map'
         ? { ...(meaning as Meaning & { is: 'form' }).typed, type: form.of }
         : undefined
-    const inner = (value: Expression) => {
+    const inner = (value: Expression): Value => {
       if (value.is === 'object') return this.#object(value, scope, each)
+      if (value.is === 'list' && value.items.length === 0 && !value.type)
+        return { is: 'list', items: [], isEmpty: true }
       return saysUndefined(value, scope) ? unset : this.evaluate(value, scope)
     }
     // `Routes{{"GET", "/users"}}`, where `Routes` is a name for a list.
@@ -743,7 +748,8 @@ export class Expressions {
       ...(!one.args.some(({ spread }) => spread) && { scope }),
       ...given,
     }
-    return one.makes && to.is === 'function' ? this.#made(to, call) : this.tracer.invoke(to, call)
+    const found = one.makes && to.is === 'function' ? this.#made(to, call) : this.tracer.invoke(to, call)
+    return one.to.is === 'member' ? ifThere(one.to, self, found) : found
   }
 
   /** What a handler reads only to log it is no parameter of the operation. That it has a body is still noted. */
@@ -902,3 +908,15 @@ const unsure = (value: Value): Value =>
 
 const copyOf = (value: Value): Value =>
   value.is === 'object' ? { ...value, members: new Map(value.members) } : value
+
+/** What `?->` finds: nothing, where there may be nothing to look in. */
+function ifThere(
+  { isIfThere }: Extract<Expression, { is: 'member' }>,
+  of: Value | undefined,
+  found: Value,
+): Value {
+  const mayLack = (value: Value) =>
+    value.is === 'shaped' ? listOf(value.schema.type).includes('null') : isNothing(value)
+  if (!isIfThere || !isKnown(found) || !allOf(of).some(mayLack) || allOf(found).some(isNothing)) return found
+  return { is: 'either', of: [...allOf(found), constant(null)] }
+}

@@ -8,6 +8,7 @@ import {
   eitherOf,
   type Input,
   isKnown,
+  isNothing,
   isUndefined,
   type Located,
   lacking,
@@ -187,6 +188,11 @@ export class Members {
   #find(value: Exclude<Value, { is: 'input' }>, name: string, module: Module, isCalled: boolean): Value {
     switch (value.is) {
       case 'either':
+        // In PHP, nothing has members: the code has made sure that there is something.
+        if (module.language === 'php' && value.of.some(isNothing)) {
+          const there = value.of.filter((one) => !isNothing(one))
+          return this.of(eitherOf(there), name, module, isCalled)
+        }
         return eitherOf(value.of.map((one) => this.of(one, name, module, isCalled)))
       case 'module': {
         for (const one of value.modules) {
@@ -292,11 +298,20 @@ export class Members {
 
   /** In PHP, `Page::About->value` is the text that stands for that choice. */
   #ofChoice({ typed, variant }: Value & { is: 'instance' }, name: string, module: Module): Value | undefined {
-    if (!variant || module.language !== 'php' || name !== 'value') return undefined
+    if (module.language !== 'php' || !/^(?:value|name)$/.test(name)) return undefined
     const meaning = this.tracer.meanings.of(typed)
-    const field =
-      meaning.is === 'defined' ? meaning.code.fields.find((one) => one.name === variant) : undefined
-    return field?.value && this.tracer.evaluate(field.value, typed.module.scope)
+    if (meaning.is !== 'defined' || meaning.code.sort !== 'enum') return undefined
+    const named = meaning.code.fields.filter((one) => !variant || one.name === variant)
+    const values = named.map((one): Value | undefined =>
+      name === 'name'
+        ? { is: 'text', text: one.name }
+        : one.value && this.tracer.evaluate(one.value, meaning.module.scope),
+    )
+    if (values.length < 2) return values[0]
+    // Which of them it is, only the running program knows.
+    const written = values.map((one) => plainTextOf(one) ?? (one?.is === 'constant' ? one.value : undefined))
+    const type = typeof written[0] === 'number' ? 'integer' : 'string'
+    return written.includes(undefined) ? shaped({ type }) : shaped({ type, enum: written })
   }
 
   /** In Go, the members of embedded structs are members of the struct. */

@@ -37,7 +37,8 @@ export const shapeValue = (path: string, shape: Shape): Outside => outside(path,
 
 /** The schema of an object whose members are shapes. */
 export function objectShape(members: ReadonlyMap<string, Value>): JsonObject {
-  const shapes = [...members].map(([name, value]) => [name, Shape.in(value)] as const)
+  const all = [...members].map(([name, value]) => [name, Shape.in(value)] as const)
+  const shapes = all.filter(([, shape]) => !shape?.schema.not)
   const required = shapes.flatMap(([name, shape]) => (shape && !shape.isOptional ? [name] : []))
   return {
     type: 'object',

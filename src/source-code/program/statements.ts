@@ -34,6 +34,7 @@ import {
   membersOf,
   object,
   oneOf,
+  plainTextOf,
   Scope,
   sizeOf,
   text,
@@ -47,6 +48,16 @@ import {
 
 /** More rounds of a loop than this say nothing new. */
 const mostRounds = 500
+
+/** The errors that the lines behind a `try` catch. */
+function errorsAfter(body: readonly Statement[], at: number): Type[] {
+  const found: Type[] = []
+  for (const one of body.slice(at + 1)) {
+    if (one.is !== 'block' || one.catches === undefined) break
+    found.push(...(one.errors ?? []))
+  }
+  return found
+}
 
 /** What was made within a branch that may not be taken: inside of the branch, none of it is in doubt. */
 class OwnWay {
@@ -120,7 +131,13 @@ export class Statements {
         return true
       }
       try {
-        if (this.#step(one, scope, frame)) {
+        const isTried = one.is === 'block' && one.catches === undefined
+        const caught = isTried ? errorsAfter(body, index) : []
+        const errors = this.tracer.thrown.length
+        const isOver = this.#step(one, scope, frame)
+        // What catches an error may be reached even if all of this returns.
+        if (caught.length > 0) this.#catch(caught, errors)
+        else if (isOver) {
           if (this.tracer.isSpent) this.#skip(body.slice(index + 1), scope)
           return true
         }
@@ -279,7 +296,7 @@ export class Statements {
 
   /** What a script has found for a request, it may change before it answers. */
   #isOfAnswer({ module }: Scope): boolean {
-    return module.language === 'javascript' && this.tracer.contract.isAnswering
+    return /^(?:javascript|python)$/.test(module.language) && this.tracer.contract.isAnswering
   }
 
   /** `user.isNew = true`, `delete user.password`: from here on, that one has it, or has it no more. */
@@ -370,16 +387,14 @@ export class Statements {
         if (doubt > 0) this.#way = new OwnWay()
         this.#ownDoubts += doubt
         this.catching += doubt
-        const errors = this.tracer.thrown.length
         const isOver = this.execute(one.body, inner, frame)
-        if (one.failing) this.#catch(one.failing, errors)
         this.catching -= doubt
         this.#ownDoubts -= doubt
         this.#way = around
         // A `catch` may follow here.
         this.tracer.contract.isThrown = false
         keepNames(scope, [inner])
-        return isOver && !one.maybe && !one.failing
+        return isOver && !one.maybe
       }
       case 'ways':
         return this.#choose(one.ways, scope, frame)
@@ -638,7 +653,8 @@ export class Statements {
     const found = this.tracer.evaluate(to.of.is === 'typed' ? to.of.of : to.of, scope)
     const owner = oneOf(found)
     const at = to.is === 'member' ? text(to.name) : this.tracer.evaluate(to.at, scope)
-    const name = textOf(at) ?? (owner.is === 'object' ? keyOf(at) : undefined)
+    const isMapped = scope.module.language === 'python' && this.tracer.contract.isAnswering
+    const name = isMapped ? plainTextOf(at) : (textOf(at) ?? (owner.is === 'object' ? keyOf(at) : undefined))
     // `$shop = []; $shop['name'] = 'Cars'`: lists and dictionaries of PHP begin alike.
     const isBegun = isFirst(to, scope)
     const isOwn = this.#ownDoubts === 0 || this.#way.made.has(owner)
@@ -652,12 +668,19 @@ export class Statements {
       return
     }
     // `$order->count = $request->input('count')`: it is what the model has there.
-    const kept = value.is === 'input' && name !== undefined && (owner.is === 'object' ? owner.type : true)
+    const kept =
+      value.is === 'input' &&
+      name !== undefined &&
+      (owner.is === 'object' ? (owner.type ?? owner.like) : true)
     if (kept && scope.module.language === 'php') {
       const column = oneOf(this.tracer.member(owner, name, scope.module))
       if (column.is === 'shaped') value.input.becomes(column.schema)
     }
-    if (scope.module.language === 'python' && to.is === 'item') addsTo(this.tracer, owner, name)
+    const isPython = scope.module.language === 'python'
+    // The code that puts a program together may be followed again: all stays there.
+    if (isPython && value === unset && !this.tracer.contract.isAnswering) return
+    if (isPython && to.is === 'item' && !(name && owner.is === 'shaped' && this.#isOfAnswer(scope)))
+      addsTo(this.tracer, owner, name)
     if (owner.is === 'object') {
       if (name !== undefined && textOf(at) === undefined) {
         owner.keys ??= new Map()
@@ -673,9 +696,13 @@ export class Statements {
       const whole = value.is === 'input' ? value.input.holder : undefined
       if (name === undefined && whole)
         owner.like = [...(owner.like ?? []), { is: 'input', input: whole.copied() }]
+      // `by_owner[car.owner_id] = car`
+      else if (name === undefined && isMapped && owner.members.size === 0 && !owner.type)
+        owner.each = eitherOf([value, owner.each])
       else if (name === undefined) owner.open = true
       else if (isChange && !isOwn) owner.members.set(name, this.#changedIn(owner, name, value, scope))
       else {
+        if (isMapped && owner.each && owner.members.size === 0) owner.open = true
         // `New(w).WithStatus(201)`: both ways of saying so are as sure as each other.
         const isAlike = this.doubts <= (this.#givenAt.get(owner) ?? -1)
         const isSure = this.doubts === 0 || this.#way.made.has(owner) || isAlike
@@ -684,7 +711,17 @@ export class Statements {
         for (const one of allOf(found))
           if (one.is === 'object' && !one.members.has(name)) one.members.set(name, value)
       }
-    } else if (name && /^(?:shaped|instance)$/.test(owner.is) && this.#isOfAnswer(scope)) {
+    } else if (name && owner.is === 'instance' && scope.module.language === 'php' && to.is === 'member') {
+      // `$order->total = …` of a model that has no such column; the class of the thing itself has a field for it.
+      const before = this.tracer.member(owner, name, scope.module)
+      const isHeld = isKnown(before) && before.is !== 'outside'
+      if (!isHeld && this.tracer.contract.isAnswering)
+        this.#replace(to.of, this.#rowWith(owner, name, value, scope), scope)
+    } else if (
+      name &&
+      (isPython ? /^shaped$/ : /^(?:shaped|instance)$/).test(owner.is) &&
+      this.#isOfAnswer(scope)
+    ) {
       // `for (const name in row) row[name] = Number(row[name])` says nothing of a single one.
       if (to.is === 'member' || to.at.is === 'text')
         this.#replace(to.of, this.#rowWith(owner, name, value, scope), scope)

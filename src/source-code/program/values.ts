@@ -193,6 +193,8 @@ export type Value =
       sure?: number
       /** It surely has an item. */
       isSure?: true
+      /** An object was written with it empty: `{ users, archived: [] }`. */
+      isEmpty?: true
       /** The rest parameter of a call without further arguments. */
       isNone?: true
     }
@@ -235,6 +237,8 @@ export interface Outside {
   maker?: string
   /** What the code for a framework or a library has noted of it. */
   data?: unknown
+  /** What a loop over it goes through. */
+  each?: Value
   types?: readonly Typed[]
 }
 
@@ -298,7 +302,8 @@ export const isKnown = (value: Value | undefined): value is Value =>
 /** The most alternatives that are kept of one value: each branch of a program could double them. */
 export const mostChoices = 24
 
-const isNothing = (value: Value | undefined) => value?.is === 'constant' && value.value === null
+export const isNothing = (value: Value | undefined): boolean =>
+  value?.is === 'constant' && value.value === null
 
 /** `return nil, err`, `return "", err`: a function that puts a program together has many of these. */
 const isFailure = ({ items }: Located<'list'>) =>

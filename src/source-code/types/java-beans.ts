@@ -22,9 +22,13 @@ const isLombok = ({ marks }: { marks: readonly { name: string }[] }) =>
 const isFlag = ({ type }: Field): boolean => type?.is === 'named' && type.name === 'boolean'
 
 /** `getURL()` is `url`, `isOpen()` is `open`. */
-function propertyOf({ name, parameters, returns, fixed, exported }: FunctionCode): string | undefined {
+function propertyOf(method: FunctionCode): string | undefined {
+  const { name, parameters, returns, fixed, exported } = method
   const [, how, rest = ''] = /^(get|is)([A-Z].*)$/.exec(name) ?? []
   const type = returns?.is === 'named' ? returns.name : ''
+  // `@JsonProperty("list_separator") abstract String listSeparator()`
+  const isNamed = markOf(method, 'JsonProperty') !== undefined && returns && type !== 'void'
+  if (!how && isNamed && !fixed && parameters.length === 0) return name
   const isGetter = how === 'get' ? type !== 'void' : /^[bB]oolean$/.test(type)
   if (!how || !isGetter || !returns || !exported || fixed || parameters.length > 0) return undefined
   return rest.replace(/^[A-Z]+/, (start) => start.toLowerCase())
@@ -157,9 +161,12 @@ const kindsWritten: Record<string, JsonObject> = {
 }
 
 /** `json.writeNumber(type.getCode())`, where a serializer writes nothing else, or an object field by field */
-function writtenIn({ methods }: TypeCode): JsonObject {
+export function writtenIn({ methods }: TypeCode): JsonObject {
   const body = methods.find(({ name }) => name === 'serialize')?.body
-  const calls = [...callsIn(body)].filter(({ name }) => /^write(?!Null$)/.test(name))
+  const all = [...callsIn(body)]
+  // `super.serialize(…)` may write something else.
+  if (all.some(({ name }) => name === 'serialize')) return {}
+  const calls = all.filter(({ name }) => /^write(?!Null$)/.test(name))
   if (calls[0]?.name === 'writeStartObject') return objectIn(calls.slice(1))
   const [only = {}, another] = new Set(
     calls.map(({ name }) => kindsWritten[name.slice('write'.length)] ?? {}),

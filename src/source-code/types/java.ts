@@ -84,7 +84,10 @@ export const javaTypes: TypeRules = {
     ),
     LocalDate: format('date'),
     LocalTime: format('time'),
-    ...each('Date LocalDateTime Instant ZonedDateTime OffsetDateTime Timestamp', format('date-time')),
+    ...each(
+      'Date DateTime LocalDateTime Instant ZonedDateTime OffsetDateTime Timestamp',
+      format('date-time'),
+    ),
     DayOfWeek: {
       type: 'string',
       enum: 'MONDAY TUESDAY WEDNESDAY THURSDAY FRIDAY SATURDAY SUNDAY'.split(' '),

@@ -4,6 +4,7 @@ import { getCachedChatSession, storeChatSession } from '../../chat/history/chat-
 import { documentRecords } from '../../documents/records/document-records'
 import { useDocumentStore } from '../../documents/use-document-store'
 import { useVariablesStore } from '../../documents/variables/variables-store'
+import type { WorkspaceDocument } from '../../documents/workspace-document'
 import { homeOfDocument, type Variable } from '../../request/model/variables'
 import { appToaster } from '../../ui-kit/app-toaster'
 import { removeDocument } from './remove-document'
@@ -30,10 +31,27 @@ test.each([
   expect(useVariablesStore.getState().variables).toEqual([])
   if (isOpenedAgain) useDocumentStore.setState({ documents: [pets] })
   expect(useVariablesStore.getState().variables).toEqual(isOpenedAgain ? variables : [])
-  const endNotice = create.mock.lastCall![0].onStatusChange!
+  const { onStatusChange: endNotice } = create.mock.lastCall![0]
   // The notice of a second removal still offers to take it back.
   if (isOpenedAgain) await removeDocument(id)
-  endNotice({ status: 'unmounted' })
+  endNotice!({ status: 'unmounted' })
   expect(getCachedChatSession(id) !== null).toBe(isOpenedAgain)
   expect(forget.mock.calls.flat().includes(id)).toBe(!isOpenedAgain)
+})
+
+test('who takes a removal back finds the document once, in its place, also after opening its file again', async () => {
+  const create = vi.spyOn(appToaster, 'create').mockReturnValue('')
+  const [cats, pets, dogs] = ['cats', 'pets', 'dogs'].map((id) => ({
+    ...{ id, name: id, path: `/${id}.yaml`, hash: '0', value: 'a: 1', dirty: false, closed: false },
+  })) as [WorkspaceDocument, WorkspaceDocument, WorkspaceDocument]
+  const ids = () => useDocumentStore.getState().documents.map(({ id }) => id)
+  useDocumentStore.setState({ documents: [cats, pets, dogs], activeId: 'pets' })
+  for (const opened of [[], [pets]]) {
+    await removeDocument('pets')
+    expect(ids()).toEqual(['cats', 'dogs'])
+    useDocumentStore.setState(({ documents }) => ({ documents: [...documents, ...opened] }))
+    create.mock.lastCall![0].action!.onClick()
+    await vi.waitFor(() => expect(useDocumentStore.getState().activeId).toBe('pets'))
+    expect(ids()).toEqual(opened.length > 0 ? ['cats', 'dogs', 'pets'] : ['cats', 'pets', 'dogs'])
+  }
 })

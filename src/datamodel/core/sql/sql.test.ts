@@ -7,6 +7,7 @@ import { createTable, createTables } from './create-tables'
 import { deploymentScript } from './deployment-script'
 import { type DialectId, sqlDialects } from './dialects'
 import { secondaryIndexes } from './secondary-indexes'
+import { constraintNames } from './table-plan'
 
 const column = (name: string, more: Partial<EntityColumn> = {}): EntityColumn => ({
   name,
@@ -146,6 +147,9 @@ test('names of constraints are short, plain and different', () => {
   const [, second] = names
   const alone = createTables('mysql', [table(long, [id, to('b', long)])])
   expect(alone.sql).toContain(`CONSTRAINT \`${second}\``)
+  // Few databases tell capitals from small letters there.
+  const alike = ['fk_A b', 'fk_A-b', 'fk_a_b'].map(constraintNames())
+  expect(new Set(alike.map((name) => name.toLowerCase())).size).toBe(3)
 })
 
 test('a second table of the same name is left out, with a note that stays a note', () => {
@@ -171,6 +175,11 @@ test.each<[DialectId, string, string]>([
   expect(sync([live('id'), live('size')], 'char(20)')).toEqual([
     `-- REVIEW ONLY: type change may truncate data or alter constraints.\n-- ALTER TABLE ${change}`,
   ])
+  // Another type is no word about what may be missing.
+  const always = { ...live('note', 'char(20)'), nullable: false }
+  const known = [{ name: 'users', columns: [live('id'), live('size'), always] }]
+  const [changed] = compareTables(dialect, [entity], known).sync(entity)
+  expect(changed).toContain(change.replace(/ NULL$/, ' NOT NULL'))
   expect(sync([live('size')])[0]).toMatch(
     /^-- REVIEW ONLY: existing rows require a backfill.*\n-- ALTER TABLE ADD/,
   )

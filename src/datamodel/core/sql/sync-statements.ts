@@ -11,7 +11,6 @@ import type { TablePlan } from './table-plan'
 /** Brings a live table towards its entity without taking anything away. Without end marks. */
 export function planSync(plan: TablePlan, entity: DataModelEntity, liveTable?: LiveTable): string[] {
   if (!liveTable) return [createTableText(plan, entity)]
-  if (liveTable.isHidden) return []
   const { dialectId } = plan
   let bytes = liveTable.columns.reduce(
     (sum, { dataType = '', collation }) => sum + rowBytes(dataType, collation),

@@ -1,6 +1,7 @@
 import type { Services } from '../../../bridge/services'
 import type { ProtocolSendAnswer, ProtocolSendResult } from '../../../bridge/services/protocol'
 import { useVariablesStore } from '../../../documents/variables/variables-store'
+import { millisecondsText } from '../../../locales/written'
 import { heldBack, requestError } from '../../../request/model/request-error'
 import { httpOrder } from '../../../request/model/sending/http-order'
 import type { RequestContext } from '../../../request/model/sending/request-context'
@@ -15,11 +16,14 @@ export async function sendThroughHost(
 ): Promise<void> {
   const { run, store, context, isCurrent } = sending
   const link = linkToHost(sending, sessionApi)
-  const answer = await protocolApi.send({
+  const sent = protocolApi.send({
     ...httpOrder(sending.request, context, sending.parsed),
     home: sending.home,
     sessionId: link.id,
   })
+  // A browser takes its time for the first number that it writes in a language: now nobody waits for it.
+  globalThis.requestIdleCallback?.(() => millisecondsText(0))
+  const answer = await sent
   if (!isCurrent()) return
   run.sent = answer.result.request
   run.report = answer.result.scripts

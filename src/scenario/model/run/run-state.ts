@@ -189,6 +189,7 @@ export function openRunState(state: ScenarioRunState, secrets: Iterable<string>)
   const open = (text: string) => known.without(text, () => mask)
   return {
     ...state,
+    error: state.error && open(state.error),
     steps: state.steps.map((step) => (step.error ? { ...step, error: open(step.error) } : step)),
     logs: state.logs.map((line) => ({ ...line, text: open(line.text) })),
   }

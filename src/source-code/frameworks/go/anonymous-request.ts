@@ -1,6 +1,6 @@
 import { End, Thrown } from '../../sign-in/anonymous/ends'
 import { errorOf } from '../../sign-in/anonymous/foreign'
-import { wordsIn } from '../../sign-in/anonymous/texts'
+import { wordsIn } from '../../sign-in/anonymous/responses'
 import {
   decided,
   isMissing,
@@ -233,7 +233,7 @@ function responseWriter(way: Way): Of<'object'> {
 
 function httpRequest(way: Way, { method, path }: Asked, context: Thing): Of<'object'> {
   const address = () => {
-    way.isOfAddress = true
+    way.isOfRoute = true
     return plain(path || '/')
   }
   const url = objectOf(

@@ -63,10 +63,10 @@ export const passes = (reading: Reading, one: Located<'function'>): boolean => a
 /** What middleware does on its own; it is blind if it doesn't look at who sends a request. */
 function alone(reading: Reading, one: Located<'function'>) {
   const { tracer, contract, path } = reading
-  let isOfAddress = false
+  let isOfRoute = false
   const find = () => {
     const ways = waysThrough(tracer, chainOf(reading, [one], false))
-    isOfAddress = ways.some(({ way }) => way.isOfAddress)
+    isOfRoute = ways.some(({ way }) => way.isOfRoute)
     const isHeeding = ways.some(({ way }) => keptFor(way).isHeeding)
     const isAsking = isHeeding && ways.some(({ how }) => how === 'refused')
     const passes = !isAsking && judgeMiddleware(tracer, goLanguage, ways).does === 'passes'
@@ -83,9 +83,9 @@ function alone(reading: Reading, one: Located<'function'>) {
     const isStrict = ways.some(
       ({ how, status }) => how !== 'passed' && !/^(?:3..|404|405|429|5..)$/.test(status ?? ''),
     )
-    return { passes, isBlind: passes && isBlind, isStrict, isWall, isOfAddress }
+    return { passes, isBlind: passes && isBlind, isStrict, isWall, isOfRoute }
   }
   const found = onceFor(tracer, `middleware of Go: ${contract.method}`, one, find)
-  const isHere = !found.isOfAddress || isOfAddress
+  const isHere = !found.isOfRoute || isOfRoute
   return isHere ? found : onceFor(tracer, `middleware of Go: ${contract.method} ${path}`, one, find)
 }

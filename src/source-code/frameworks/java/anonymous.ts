@@ -1,172 +1,431 @@
-import { type Mark, named } from '../../code'
-import { type Call, type Knowledge, methodsOf, type Native } from '../../program/natives'
-import { Noted } from '../../program/once'
+import type { Type } from '../../code'
+import type { SignIn } from '../../program/contract'
+import { fitting } from '../../program/fitting-pattern'
+import type { Located } from '../../program/values'
+import { End, Thrown } from '../../sign-in/anonymous/ends'
+import { errorOf, noToken } from '../../sign-in/anonymous/foreign'
+import { not, same } from '../../sign-in/anonymous/operators'
 import {
-  allOf,
-  constant,
   decided,
-  Input,
-  object,
-  oneOf,
-  outside,
-  plainTextOf,
-  shaped,
-  sure,
-  type Typed,
-  textOf,
+  type Given,
+  isMissing,
+  native,
+  type Of,
+  objectOf,
+  plain,
+  something,
+  started,
+  type Thing,
+  textIn,
   unknown,
-  type Value,
-} from '../../program/values'
-import { boolean, each } from '../../types/basics'
+} from '../../sign-in/anonymous/things'
+import type { ForeignCall, Handed, Language, Way } from '../../sign-in/anonymous/way'
+import { statusNamed } from '../status'
+import { type Annotated, handlerOf, type Sight } from './annotations-sought'
+import { cookieIn, sourceWithNames } from './credentials'
+import { fits } from './path-patterns'
 
-// What filters and interceptors find in an anonymous request: its address, and the handler that it is for.
+// An anonymous request as servlets, Spring and JAX-RS hand it to filters and interceptors, and what packages of Java do
+// with it.
 
-export const request = 'java.request'
-const session = 'java.session'
-
-const seen: Native = ({ tracer }) => tracer.contract.addressSeen('whole')
-
-/** A token, a cookie or a user, which the request lacks. */
-function absent(): Value {
-  const input = new Input()
-  input.isAbsent = true
-  return { is: 'input', input }
+/** What a request is for. */
+export interface Target {
+  method: string
+  path: string
+  /** The path without that of the whole program. */
+  below: string
+  annotated: Annotated
 }
 
-const header: Native = ({ args }) => {
-  const name = plainTextOf(args[0]) ?? ''
-  // Every browser sends these.
-  return /^(?:origin|referer|user-agent|accept|host|content|x-forwarded|x-real-ip|x-requested)/i.test(name)
-    ? unknown
-    : absent()
+const showsWho =
+  /^(?!.*[cx]srf).*(?:auth|token|key|secret|signature|session|principal|user(?!-?agent)|login|jwt|identity)/i
+const isKey = /token|key|secret|sig(?:nature)?$|jwt|auth|ticket|session/i
+const lastOf = (path: string) => path.split('.').at(-1)!
+const typeName = (type: Type | undefined) => (type?.is === 'named' ? lastOf(type.name) : '')
+
+/** `401`, `HttpStatus.UNAUTHORIZED`, `SC_UNAUTHORIZED` */
+function statusIn(one: Thing | undefined): string | undefined {
+  if (one?.is === 'plain') return /^[1-5]\d\d$/.exec(String(one.value))?.[0]
+  if (one?.is === 'object') return statusIn(one.members.get('status'))
+  return one?.is === 'started' && one.value.is === 'outside' ? statusNamed(lastOf(one.value.path)) : undefined
 }
 
-const isNothing = (value: Value) =>
-  (value.is === 'input' && value.input.isAbsent) ||
-  (value.is === 'constant' && value.value === null && value.isSure === true)
+const refuse = (): never => {
+  throw new Thrown(errorOf('unauthorized', [plain(401)]))
+}
 
-/** `StringUtils.isBlank(token)` */
-const asksForText =
-  (wanted: boolean): Native =>
-  ({ args }) => {
-    const [one] = args.map(oneOf)
-    if (one && isNothing(one)) return decided(!wanted)
-    const said = textOf(one)
-    return one?.is === 'text' && one.isSure && said !== undefined
-      ? decided((said !== '') === wanted)
-      : shaped(boolean)
+const demand = (way: Way, one: Thing): Thing => {
+  if (!isMissing(one)) return one
+  way.miss()
+  return refuse()
+}
+
+/** The cookie that the current code looks for, in a list of all. */
+const cookieSought = (way: Way) => {
+  const name = cookieIn(sourceWithNames(way.tracer, way.module))
+  return name ? way.look('cookie', name) : way.look('session', '')
+}
+
+const natives = (names: string, does: (args: Given) => Thing): Record<string, Thing> =>
+  Object.fromEntries(names.split(' ').map((name) => [name, native(does)]))
+
+function requestOf(way: Way, { method, path, below, annotated }: Target, sight: Sight): Of<'object'> {
+  const address = (said: string) => () => {
+    sight.isOfAddress = true
+    return plain(said)
   }
-
-const utilities = 'StringUtils StrUtil StringUtil ObjectUtils ObjectUtil Strings CharSequenceUtil'.split(' ')
-
-/** The annotations of the method that a request is for, and of its class. */
-export interface Asked {
-  method: readonly Mark[]
-  type: readonly Mark[]
-}
-export const asked = new Noted<Asked>()
-
-const ofClass = /(?:BeanType|DeclaringClass|getClass|getBean)\(\)$/
-
-/** The annotation of the handler that a call asks for; undefined where the call doesn't say which. */
-function markSought({ tracer, self, args }: Call): { mark: Mark | undefined; type: Typed } | undefined {
-  const marks = asked.in(tracer)
-  const sought = args
-    .map(oneOf)
-    .flatMap((one): Typed[] =>
-      one.is === 'type'
-        ? [{ type: named(one.code.name), module: one.module }]
-        : one.is === 'outside'
-          ? [...(one.types ?? [])]
-          : [],
-    )
-  const [type] = sought
-  if (!marks || type?.type.is !== 'named') return undefined
-  const { name } = type.type
-  const isOnClass = [self, ...args].map(oneOf).some((one) => one.is === 'outside' && ofClass.test(one.path))
-  return { mark: (isOnClass ? marks.type : marks.method).find((one) => one.name === name), type }
-}
-
-/** `method.isAnnotationPresent(Open.class)` */
-const hasMark: Native = (call) => {
-  const found = markSought(call)
-  return found ? decided(found.mark !== undefined) : shaped(boolean)
-}
-
-/** `method.getAnnotation(Open.class)` is there with what it was given, or null. */
-const getMark: Native = (call) => {
-  const { mark, type } = markSought(call) ?? {}
-  if (!type) return unknown
-  if (!mark) return { ...constant(null), isSure: true }
-  const given = mark.args.map(
-    ({ name = 'value', value }) => [name, call.tracer.evaluate(value, type.module.scope)] as const,
-  )
-  return { ...object(given), type, isWhole: true }
-}
-
-/** `/users/**` also means `/users` itself, and `/api/**` + `/login` what stands just below `/api`. */
-export function fits(pattern: string, path: string): boolean {
-  const source = pattern
-    .replace(/[.+^$()|[\]\\]/g, '\\$&')
-    .replace(/\/\*\*$/, '(?:/.@)?')
-    .replace(/\/\*\*(?=\/)/g, '(?:/.@)?')
-    .replace(/\*\*/g, '.@')
-    .replace(/\{[^}]*\}/g, '[^/]+')
-    .replace(/\*/g, '[^/]@')
-    .replaceAll('@', '*')
-  return new RegExp(`^${source}$`).test(path)
-}
-
-/** `pathMatcher.match("/open/**", request.getRequestURI())` */
-const match: Native = ({ args }) => {
-  const [pattern, path] = args.map((one) => allOf(one)[0] ?? unknown)
-  const [said, address] = [plainTextOf(pattern), plainTextOf(path)]
-  const isAsked = path?.is === 'text' && path.isSure === true
-  return isAsked && said !== undefined && address !== undefined
-    ? decided(fits(said, address))
-    : shaped(boolean)
-}
-
-/** `uri.substring(1)` is known if the address is. */
-const part: Native = ({ self, args }) => {
-  const one = oneOf(self)
-  const [start, end] = args.map((arg) => {
-    const at = oneOf(arg)
-    return at.is === 'constant' && typeof at.value === 'number' ? at.value : undefined
+  const header = ([name]: Given) => {
+    const said = textIn(name)
+    return said === undefined || showsWho.test(said) ? way.look('header', said ?? '') : unknown
+  }
+  const user = () => way.look('user', '')
+  const session = objectOf({
+    ...natives('getAttribute getValue', ([name]) =>
+      showsWho.test(textIn(name) ?? 'user') ? way.look('session', textIn(name) ?? '') : unknown,
+    ),
+    '...': unknown,
   })
-  return one.is === 'text' && one.isSure && start !== undefined && (args.length < 2 || end !== undefined)
-    ? sure(one.text.slice(start, end))
-    : shaped({ type: 'string' })
+  const headers = objectOf({
+    ...natives('getFirst get getHeader getHeaderString getRequestHeader containsKey getOrEmpty', header),
+    '...': unknown,
+  })
+  const cookie = native(([name]) => way.look('cookie', textIn(name) ?? ''))
+  const url = objectOf({
+    ...natives('getPath getRequestUri getAbsolutePath toString value pathWithinApplication', address(path)),
+    '...': unknown,
+  })
+  const request: Of<'object'> = objectOf({
+    ...natives('getRequestURI getRequestURL', address(path)),
+    ...natives('getServletPath getPathInfo', address(below)),
+    ...natives('getUriInfo getURI getPath', () => url),
+    getContextPath: native(() => plain(path.slice(0, path.length - below.length))),
+    ...natives('getMethod name getMethodValue', () => plain(method)),
+    ...natives('getHeader getHeaders getHeaderString getRequestHeader getRequestHeaders', (args) =>
+      args.length > 0 ? header(args) : headers,
+    ),
+    ...natives('getParameter getParameterValues', ([name]) =>
+      isKey.test(textIn(name) ?? '') ? way.look('query', textIn(name)!) : unknown,
+    ),
+    getCookies: native(() => cookieSought(way)),
+    // `getSession(false)` gives none where there isn't one.
+    getSession: native(([makes]) =>
+      makes?.is === 'plain' && !makes.value ? way.look('session', '') : session,
+    ),
+    ...natives('getAttribute getProperty', ([name]) =>
+      showsWho.test(textIn(name) ?? '') ? user() : unknown,
+    ),
+    ...natives('getUserPrincipal getRemoteUser getAuthType isUserInRole getPrincipal', user),
+    getSecurityContext: native(() => securityContext(way)),
+    ...natives('getNativeRequest getRequest', () => request),
+    getResponse: native(() => responseOf()),
+    abortWith: native(([response]) => {
+      const said = response?.is === 'object' ? response.members.get('status') : undefined
+      throw new End('refused', statusIn(said))
+    }),
+    '...': unknown,
+  })
+  request.members.set('cookie', cookie)
+  request.members.set(
+    'getResourceMethod',
+    native(() => way.call(way.member(handlerOf(way, annotated, sight), 'getMethod'), [])),
+  )
+  return request
 }
 
-const length: Native = ({ self }) => {
-  const one = oneOf(self)
-  return one.is === 'text' && one.isSure
-    ? { ...constant(one.text.length), isSure: true }
-    : shaped({ type: 'integer' })
+/** The response that a filter is handed: with such a status it refuses the request. */
+function responseOf(): Thing {
+  const status = ([said]: Given) => {
+    const code = statusIn(said)
+    if (code !== undefined && code >= '400') throw new End('refused', code)
+    return something
+  }
+  return objectOf({
+    ...natives('setStatus setStatusCode setRawStatusCode', status),
+    sendError: native(([said]) => {
+      throw new End('refused', statusIn(said))
+    }),
+    sendRedirect: native(() => {
+      throw new End('refused', '302')
+    }),
+    '...': unknown,
+  })
 }
 
-export const anonymousRequests: Knowledge['calls'] = {
-  ...methodsOf([request], {
-    ...each('getRequestURI getServletPath getPathInfo getRequestURL', seen),
-    getContextPath: () => sure(''),
-    getMethod: ({ tracer }: Call) => tracer.contract.methodAsked,
-    getHeader: header,
-    ...each('getCookies getUserPrincipal getRemoteUser getAuthType', absent),
-    getParameter: ({ args }: Call) =>
-      /token|key|secret|sign/i.test(plainTextOf(args[0]) ?? '') ? absent() : unknown,
-    getSession: () => outside(session),
-  }),
-  ...methodsOf([session], { getAttribute: absent }),
-  ...methodsOf(utilities, {
-    ...each('isEmpty isBlank isNullOrEmpty isNull', asksForText(false)),
-    ...each('isNotEmpty isNotBlank hasText hasLength isNotNull', asksForText(true)),
-  }),
-  ...each('any.isAnnotationPresent any.hasMethodAnnotation any.hasAnnotation', hasMark),
-  ...each(
-    'any.getAnnotation any.getMethodAnnotation any.getDeclaredAnnotation any.findAnnotation any.getMergedAnnotation any.findMergedAnnotation',
-    getMark,
-  ),
-  ...each('any.match any.matchStart', match),
-  ...methodsOf(['text'], { substring: part, length }),
+/** `Response.status(UNAUTHORIZED).entity(…).build()` */
+function builtResponse(status: Thing): Of<'object'> {
+  const response: Of<'object'> = objectOf({ status }, () => native(() => response))
+  return response
+}
+
+const securityContext = (way: Way): Thing =>
+  objectOf({
+    ...natives('getAuthentication getUserPrincipal getSubject isUserInRole', () => way.look('user', '')),
+    '...': unknown,
+  })
+
+type Kind = 'passes by returning' | 'says whether it passes' | 'hands on'
+
+/** How methods of filters, interceptors and resolvers let a request pass. */
+const kindOf = ({ code }: Located<'function'>): Kind =>
+  code.name === 'preHandle'
+    ? 'says whether it passes'
+    : code.parameters.some(({ type }) => /Chain$/.test(typeName(type)))
+      ? 'hands on'
+      : 'passes by returning'
+
+export function handedTo(way: Way, filter: Located<'function'>, target: Target, sight: Sight): Handed {
+  const request = requestOf(way, target, sight)
+  const response = responseOf()
+  const handler = () => handlerOf(way, target.annotated, sight)
+  const exchange = objectOf({
+    getRequest: native(() => request),
+    getResponse: native(() => response),
+    ...natives('getPrincipal getSession', () => way.look('user', '')),
+    '...': unknown,
+  })
+  const kind = kindOf(filter)
+  return {
+    request,
+    args({ code, self }, next) {
+      const goOn = native(() => way.call(next, []))
+      const chain = objectOf({ doFilter: goOn, filter: goOn, proceed: goOn, '...': unknown })
+      const spares = sparing(way, self && started(self, true))
+      if (spares && way.decide(way.call(spares, [request]))) throw new End('passed')
+      return code.parameters.map(({ type }) => {
+        const name = typeName(type)
+        if (/Exchange$/.test(name)) return exchange
+        if (/Request(?:Context)?$/.test(name)) return request
+        if (/Response$/.test(name)) return response
+        if (/Chain$/.test(name)) return chain
+        // `new SaInterceptor(handler -> …)`
+        return name === 'Object' || !type ? handler() : something
+      })
+    },
+    answer(given) {
+      const isPassed = kind === 'hands on' ? false : kind === 'passes by returning' || way.decide(given)
+      return new End(isPassed ? 'passed' : 'refused', undefined, given)
+    },
+  }
+}
+
+/** `shouldNotFilter(request)` says of some requests that a filter isn't asked. */
+function sparing(way: Way, self: Thing | undefined): Thing | undefined {
+  const value = self?.is === 'started' ? self.value : undefined
+  const typed = value?.is === 'object' ? value.type : value?.is === 'instance' ? value.typed : undefined
+  const meaning = typed && way.tracer.meanings.of(typed)
+  const code =
+    meaning?.is === 'defined' && meaning.code.methods.find(({ name }) => name === 'shouldNotFilter')
+  if (!code) return undefined
+  return started({ is: 'function', code, scope: meaning.module.scope, ...(value && { self: value }) }, true)
+}
+
+/** @param usual how users sign in where code reads only what others have found */
+export const javaLanguage = (usual: SignIn | undefined): Language => ({
+  above: 'super',
+  areFieldsFixed: true,
+  call,
+  make(_, { path, args }) {
+    if (/RequestMatcher$/.test(path)) return matcher(args)
+    // `new NotAuthorizedException(Response.status(UNAUTHORIZED).build())`
+    const status = /Exception$/.test(path) ? args.map(statusIn).find(Boolean) : undefined
+    if (status !== undefined) return errorOf(path, [plain(Number(status))])
+    return /^(?:ArrayList|LinkedList|HashSet|LinkedHashSet)$/.test(path)
+      ? { is: 'list', items: [] }
+      : undefined
+  },
+  kept(way, path) {
+    // `HttpMethod.OPTIONS.matches(request.getMethod())`
+    const [, method] = /\b(?:Http|Request)Method\.([A-Z]+)$/.exec(path) ?? []
+    if (method) return plain(method)
+    return /^(?:HttpServletRequest|ContainerRequestContext|ResourceInfo)$/.test(path)
+      ? way.request
+      : undefined
+  },
+  lacking,
+  isOf: (one, name) =>
+    /^(?:HandlerMethod|(?:\w*HttpServlet|Container)(?:Request|Response))$/.test(name)
+      ? one.is === 'object'
+      : undefined,
+  inherited(way, _, name, args) {
+    if (name === 'preHandle') return plain(true)
+    const chain = args.at(-1)
+    return chain?.is === 'object' && chain.members.has('doFilter')
+      ? way.call(chain.members.get('doFilter')!, [])
+      : undefined
+  },
+  session: () => usual,
+  user: () => (usual ? [usual] : undefined),
+})
+
+/** `new AntPathRequestMatcher("/login", "POST")` */
+const matcher = (args: Given): Thing => {
+  const [pattern, method] = args.map(textIn)
+  return objectOf({
+    ...natives('matches matcher', ([request]) => {
+      const said = (name: string) => {
+        const member = request?.is === 'object' ? request.members.get(name) : undefined
+        return member?.is === 'native' ? textIn(member.does([])) : undefined
+      }
+      const path = said('getServletPath')
+      if (pattern === undefined || path === undefined) return unknown
+      return plain(fits(pattern, path) && (method === undefined || method === said('getMethod')))
+    }),
+    '...': unknown,
+  })
+}
+
+/** What a method gives where there is nothing: `Optional.ofNullable(token).orElseThrow(…)`. */
+function lacking(way: Way, name: string, args: Given): Thing | undefined {
+  const [first = unknown] = args
+  switch (name) {
+    case 'isEmpty':
+    case 'isBlank':
+      return decided(true)
+    case 'isPresent':
+    case 'equals':
+    case 'equalsIgnoreCase':
+    case 'startsWith':
+    case 'contains':
+      return decided(false)
+    case 'orElse':
+    case 'defaultIfEmpty':
+    case 'switchIfEmpty':
+      return first.is === 'plain' && !first.value ? { ...first, isMissed: true } : first
+    case 'orElseGet':
+    case 'or':
+      return way.call(first, [])
+    case 'orElseThrow': {
+      way.miss()
+      throw new Thrown(args.length > 0 ? way.call(first, []) : noToken)
+    }
+    default:
+      return undefined
+  }
+}
+
+const checksToken = /(?:^|\.)(?:parse\w*(?:Claims|Jws|Jwt|Token)|decode\w*|verify\w*|validate\w*)$/
+
+function call(way: Way, { to, path, args }: ForeignCall): Thing | undefined {
+  const [first = unknown, second = unknown] = args
+  const name = lastOf(path)
+  const known = knownByPath(way, path, args)
+  if (known) return known
+  // `HandlerInterceptor.super.preHandle(…)`
+  if (name === 'preHandle') return plain(true)
+  if (/^(?:Response|ResponseEntity|ServerResponse|HttpResponse)\.\w+$/.test(path))
+    return builtResponse(name === 'status' ? first : plain(Number(statusNamed(name) ?? 200)))
+  if (/^(?:find|get|has|is)\w*Annotat\w*$/.test(name) && args.length > 1 && first.is === 'object')
+    return way.call(way.member(first, /^(?:has|is)/.test(name) ? 'hasAnnotation' : 'getAnnotation'), [second])
+  // `routes.find(request).isAnnotationPresent(Open.class)`
+  if (/^(?:get|is|has)\w*Annotation(?:Present)?$/.test(path) && way.request)
+    return way.call(way.member(way.call(way.member(way.request, 'getResourceMethod'), []), path), args)
+  // `Tokens.verify(null)` throws, of whatever package it is.
+  if (isMissing(first) && checksToken.test(path)) return demand(way, first)
+  const isStatic = to !== undefined && /^[A-Z]/.test(path)
+  if (!isStatic || args.length === 0) return undefined
+  switch (name) {
+    case 'isEmpty':
+    case 'isBlank':
+    case 'isNull':
+    case 'isNullOrEmpty':
+      return not(way, first)
+    case 'isNotEmpty':
+    case 'isNotBlank':
+    case 'isNotNull':
+    case 'nonNull':
+    case 'hasText':
+    case 'hasLength':
+      return not(way, not(way, first))
+    case 'equals':
+    case 'equalsIgnoreCase':
+    case 'isEqual':
+      return same(way, first, second, false)
+    case 'requireNonNull':
+    case 'checkNotNull':
+    case 'notNull':
+    case 'notEmpty':
+    case 'notBlank':
+      return demand(way, first)
+    case 'of':
+    case 'ofNullable':
+    case 'just':
+    case 'justOrEmpty':
+    case 'trim':
+    case 'valueOf':
+      return /^(?:List|Set|Stream)\b/.test(path) ? { is: 'list', items: [...args] } : first
+    case 'asList':
+    case 'newArrayList':
+    case 'newHashSet':
+      return { is: 'list', items: [...args] }
+    case 'matches':
+      return fitsWhole(textIn(first), textIn(second))
+    default:
+      return undefined
+  }
+}
+
+/** What well-known classes give. */
+function knownByPath(way: Way, path: string, args: Given): Thing | undefined {
+  const [first = unknown, second = unknown] = args
+  const name = lastOf(path)
+  if (/^SecurityContextHolder\.getContext$/.test(path)) return securityContext(way)
+  if (/^SecurityUtils\.getSubject$/.test(path))
+    return objectOf({
+      ...natives('getPrincipal isAuthenticated isRemembered getSession isPermitted hasRole', () =>
+        way.look('user', ''),
+      ),
+      '...': unknown,
+    })
+  // `HttpStatus.UNAUTHORIZED.value()`
+  if (/^HttpStatus\.\w+\.\w*(?:[vV]alue|[cC]ode)$/.test(path))
+    return plain(Number(statusNamed(path.split('.')[1]!)))
+  if (/^StpUtil\./.test(path)) {
+    const found = way.look('session', '')
+    return /^(?:check|getLoginId(?!DefaultNull))/.test(name) ? demand(way, found) : found
+  }
+  if (/^RequestContextHolder\./.test(path))
+    return objectOf({
+      getRequest: native(() => way.request!),
+      getResponse: native(responseOf),
+      '...': unknown,
+    })
+  if (path === 'WebUtils.getCookie') return way.look('cookie', textIn(second) ?? '')
+  if (/^SaRouter\./.test(path)) return router(way, true, name, args)
+  if (name === 'getBean') {
+    const type = first.is === 'started' && first.value.is === 'type' ? first.value : undefined
+    // It lists the addresses of all handlers when the program starts.
+    if (type && sourceWithNames(way.tracer, type.module).includes('RequestMappingHandlerMapping'))
+      return objectOf({}, () => native(() => ({ is: 'list', items: [plain('/**')] })))
+    const value =
+      type &&
+      way.tracer.instance({ type: { is: 'named', name: type.code.name, of: [] }, module: type.module })
+    return value && started(value, true)
+  }
+  // `matcher.match("/open/**", request.getRequestURI())`
+  if (/^match(?:es|Start)?$/.test(name) && args.length === 2) {
+    const [pattern, address] = args.map(textIn)
+    return pattern !== undefined && address !== undefined && pattern.startsWith('/')
+      ? plain(fits(pattern, address))
+      : undefined
+  }
+  return undefined
+}
+
+/** `"/login".matches("/log.*")` */
+export function fitsWhole(pattern: string | undefined, text: string | undefined): Thing {
+  const test = pattern === undefined || text === undefined ? undefined : fitting(`^(?:${pattern})$`)
+  return test ? plain(test(text!)) : unknown
+}
+
+/** `SaRouter.match("/**").notMatch("/login").check(() -> StpUtil.checkLogin())` */
+function router(way: Way, isMet: boolean, name: string, args: Given): Thing {
+  const patterns = args.flatMap((one) => (one.is === 'list' ? one.items : [one])).map(textIn)
+  const address = textIn(way.call(way.member(way.request!, 'getServletPath'), []))
+  const isKnown = patterns.some((one) => one !== undefined && address !== undefined && fits(one, address))
+  const isOne =
+    isKnown || (/^(?:notM|m)atch$/.test(name) && patterns.includes(undefined) && way.decide(unknown))
+  const isNow = name === 'match' ? isMet && isOne : name === 'notMatch' ? isMet && !isOne : isMet
+  const check = args.findLast((one) => one.is === 'function')
+  if (check && isNow) way.call(check, [something])
+  return objectOf({}, (next) => native((more) => router(way, isNow, next, more)))
 }

@@ -28,10 +28,10 @@ import { noteDocumented } from '../documented-answers'
 import { Marks, methodOf } from '../marks'
 import type { Reading } from '../routes'
 import { statusNamed, statusOf } from '../status'
-import { asked } from './anonymous'
 import { areWrapped } from './answer-wraps'
 import { resolved, resolverFor } from './argument-resolvers'
 import { documentedBy } from './documented'
+import { annotated } from './filter-outcomes'
 import { areWatched, letsIn } from './filters'
 import { noteJackson } from './jackson'
 import { asksForSignIn, saysNo } from './marks'
@@ -99,7 +99,7 @@ export function readMethod(
   const marks = new Marks(tracer, module, type)
   noteJackson(tracer, module.path)
   noteWords(reading, marks, type, code)
-  asked.set(tracer, { method: code.marks, type: type.marks })
+  annotated.set(tracer, { method: code.marks, type: type.marks })
   contract.isWatched =
     areWatched(tracer, module.path) && !code.marks.some((mark) => letsIn(tracer, module.path, mark))
   const consumes = dialect.consumes(code, type, marks)
@@ -263,12 +263,15 @@ function noteWords(reading: Reading, marks: Marks, type: TypeCode, code: Functio
     contract.gaps.delete('auth-unknown')
     contract.isOnlyNoted = true
   }
-  const guard = code.marks.find(asksForSignIn) ?? type.marks.find(asksForSignIn)
+  const own = code.marks.find(asksForSignIn)
+  const guard = own ?? type.marks.find(asksForSignIn)
   const said = JSON.stringify(guard?.args ?? [])
   contract.isOpen =
     /permitAll|IS_ANONYMOUS|isAnonymous/.test(said) ||
     saysNo(guard?.args ?? []) ||
-    code.marks.some((mark) => letsIn(reading.tracer, reading.route.module.path, mark))
+    [...code.marks, ...(own ? [] : type.marks)].some((mark) =>
+      letsIn(reading.tracer, reading.route.module.path, mark),
+    )
   if (guard && !contract.isOpen) askForSignIn(reading)
 }
 

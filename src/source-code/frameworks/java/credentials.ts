@@ -42,9 +42,14 @@ const cookies =
   /\bgetCookie\(\s*\w+\s*,\s*"([^"]+)"|"([^"]+)"\s*\.equals\(\s*\w+\.getName\(\)|\.getName\(\)\s*\.equals\(\s*"([^"]+)"/
 const readsHeader = /\bgetHeader\w*\(\s*(?:\w+\.)*"?(?:authori[sz]ation|[\w-]*(?:token|key))\b/i
 
+/** The cookie that this code looks for. */
+export function cookieIn(source: string): string | undefined {
+  const [, ...names] = /\bgetCookies?\(/.test(source) ? (cookies.exec(source) ?? []) : []
+  return names.find(Boolean)
+}
+
 /** How this code knows who sends a request. */
 export function credentialsIn(source: string): SignIn | undefined {
-  const [, ...names] = /\bgetCookies?\(/.test(source) ? (cookies.exec(source) ?? []) : []
-  const cookie = names.find(Boolean)
+  const cookie = cookieIn(source)
   return cookie && !readsHeader.test(source) ? signInWithCookie(cookie) : signInIn(source)
 }

@@ -1,115 +1,164 @@
 import type { FunctionCode, TypeCode } from '../../code'
+import type { Guard, SignIn } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
-import { once } from '../../program/once'
-import { type Located, type Module, oneOf, outside, unknown } from '../../program/values'
-import { type MiddlewareWords, type Outcome, outcomeAt } from '../../sign-in/outcome-at'
+import { Noted, once } from '../../program/once'
+import type { Located, Module } from '../../program/values'
+import { judgeMiddleware } from '../../sign-in/anonymous/judge'
+import { waysThrough } from '../../sign-in/anonymous/ways'
 import { isTestFile } from '../../test-files'
 import { methodOf, selfOf } from '../marks'
 import type { Reading } from '../routes'
-import { asked, request } from './anonymous'
+import type { Annotated, Sight } from './annotations-sought'
+import { handedTo, javaLanguage, type Target } from './anonymous'
 import { refuses, withOwnNames } from './filters'
-import { marksSought } from './marks'
+import { marksSought, opensToAll } from './marks'
 import { goTogether } from './modules'
+import { contextPath } from './servlets'
+import { signInOf } from './sign-in'
 
 // What filters and interceptors do with an anonymous request.
 
-const words: MiddlewareWords = {
-  handsOn: /"name":"(?:doFilter|preHandle)"|"is":"return","value":\{"is":"constant","value":true\}/,
-  refuses: /"value":40[13]\b|"name":"(?:SC_)?(?:UNAUTHORIZED|FORBIDDEN)"|"value":false/,
-  address: /"name":"(?:getRequestUR[IL]|getServletPath|getPathInfo)"/,
-  otherwise:
-    /"name":"(?:SC_)?(?:BAD_REQUEST|NOT_FOUND|METHOD_NOT_ALLOWED|TOO_MANY_REQUESTS|SERVICE_UNAVAILABLE)"|"value":(?:40[045]|413|429|50\d)\b/,
-  ofHandler: /"name":"(?:\w*[mM]ethod|handler\w*|\w*[aA]nnotation)"/,
-  args: [outside(request), outside('java.response'), unknown],
-}
+/** The annotations of the method that a request is for, and of its class. */
+export const annotated = new Noted<Annotated>()
 
-/** Of those that only forbid something, its name says that they mean users: `AuthFilter`. */
-const speaksOfUsers = /(?:auth(?!or(?!i[sz]))|log_?in|permission|token|sign)\w*\.java$/i
+/** Code that speaks neither of refusals nor of credentials only prepares requests. */
+const refusesSome =
+  /FORBIDDEN\b|\b40[13]\b|getHeader(?:String)?\(|getCookies?\(|\bStpUtil\b|SecurityUtils|getSession\(|SecurityContext/
 
-export function filterOutcomeAt(reading: Reading, filter: Located<'function'>): Outcome {
-  const { tracer } = reading
+export const mayRefuse = (source: string): boolean => refusesSome.test(source) || refuses.test(source)
+
+const guards = once((): Map<FunctionCode, Guard> => new Map())
+
+function guardAt(reading: Reading, filter: Located<'function'>, target: Target, usual?: SignIn): Guard {
+  const { tracer, route } = reading
   const { path } = filter.scope.module
   const source = tracer.program.excerpt(path, 1, Number.POSITIVE_INFINITY)
-  const isForUsers = speaksOfUsers.test(path) && /FORBIDDEN|\b403\b/.test(source)
-  if (!isForUsers && !refuses.test(source)) return 'passed'
-  const known = outcomes(tracer)
+  if (!mayRefuse(source)) return { does: 'passes' }
+  const known = guards(tracer)
   const before = known.get(filter.code)
   if (before) return before
-  const own = outcomeAt(reading, filter, words)
-  const outcome = own === 'passed' ? own : (sparedAt(reading, filter) ?? own)
-  // One that neither looks at addresses nor at handlers does the same with all requests.
-  if (!looksAtRequest.test(source)) known.set(filter.code, outcome)
-  return outcome
+  const language = javaLanguage(usual ?? signInOf(tracer, route.module.path))
+  const sight: Sight = { isOfAddress: false, isOfHandler: false }
+  const ways = waysThrough(tracer, {
+    language,
+    handOver: (way) => handedTo(way, filter, target, sight),
+    asked: target,
+    functions: [filter],
+    hasHandler: false,
+  })
+  const guard = judgeMiddleware(tracer, language, ways)
+  if (!sight.isOfAddress && !sight.isOfHandler) known.set(filter.code, guard)
+  return guard
 }
-const outcomes = once((): Map<FunctionCode, Outcome> => new Map())
-const looksAtRequest = /Annotation|\bget(?:RequestUR[IL]|ServletPath|PathInfo|Method)\(|shouldNotFilter/
 
-const saysYes = /"is":"return","value":\{"is":"constant","value":true\}/
-
-/** `shouldNotFilter(request)` says of some addresses that a filter is not asked there. */
-function sparedAt(reading: Reading, { self, scope }: Located<'function'>): Outcome | undefined {
-  const { tracer } = reading
-  const spares = self && oneOf(tracer.member(self, 'shouldNotFilter', scope.module))
-  if (spares?.is !== 'function') return undefined
-  const does = outcomeAt(reading, spares, { ...words, handsOn: saysYes, refuses: /"value":false/ })
-  // One that says `true` lets the request pass.
-  return does === 'passed' ? 'passed' : does === 'refused' ? undefined : 'unknown'
+function targetOf({ tracer, contract, route, path }: Reading): Target {
+  // Fills path parameters with a value that no list of exceptions names.
+  const whole = path.replace(/\{[^}]*\}/g, '1')
+  const start = contextPath(tracer, route.module) ?? ''
+  return {
+    method: contract.method,
+    path: whole,
+    below: whole.startsWith(`${start}/`) ? whole.slice(start.length) : whole,
+    annotated: annotated.in(tracer) ?? { method: [], type: [] },
+  }
 }
 
 /** Filters stand before all addresses, unless they are registered for some. */
-const bases = ['Filter', 'HttpFilter', 'GenericFilterBean', 'OncePerRequestFilter']
+const bases = [
+  'Filter',
+  'HttpFilter',
+  'GenericFilterBean',
+  'OncePerRequestFilter',
+  'WebFilter',
+  'ContainerRequestFilter',
+]
 const placed = once((): Set<TypeCode> => new Set())
 export const notePlaced = (tracer: Tracing, code: TypeCode): void => void placed(tracer).add(code)
 export const isPlaced = (tracer: Tracing, code: TypeCode): boolean => placed(tracer).has(code)
 
-const filtersOf = once((tracer: Tracing): Located<'function'>[] => {
+interface Filter {
+  filter: Located<'function'>
+  type: TypeCode
+}
+
+const filtersOf = once((tracer: Tracing): Filter[] => {
   const names = withOwnNames(tracer, bases)
   const modules = new Set(names.flatMap((name) => tracer.program.building('java', name)))
   return [...modules].flatMap((module) => (isTestFile(module.path) ? [] : filtersIn(module, names)))
 })
 
-function filtersIn(module: Module, names: readonly string[]): Located<'function'>[] {
+function filtersIn(module: Module, names: readonly string[]): Filter[] {
   return [...module.types.values()].flatMap(({ code }) => {
     const isFilter = code.bases.some((base) => base.is === 'named' && names.includes(base.name))
-    const method = isFilter && code.methods.find(({ name }) => /^doFilter(?:Internal)?$/.test(name))
-    return method ? [{ ...methodOf(method, code, module), self: selfOf(code, module) }] : []
+    const method =
+      isFilter && code.methods.find(({ name }) => /^(?:doFilter(?:Internal)?|filter)$/.test(name))
+    const filter = method && { ...methodOf(method, code, module), self: selfOf(code, module) }
+    return filter ? [{ filter, type: code }] : []
   })
 }
 
 /** Whether one surely refuses anonymous requests somewhere: others only look who sends them. */
-const isGate = (reading: Reading, filter: Located<'function'>): boolean => {
+function isGate(reading: Reading, filter: Located<'function'>): boolean {
   const known = gates(reading.tracer)
   const before = known.get(filter.code)
   if (before !== undefined) return before
-  const { path } = filter.scope.module
-  // `if (!method.isAnnotationPresent(Secured.class)) chain.doFilter(…)` refuses where there is one.
-  const isForMarked =
-    marksSought(reading.tracer.program.excerpt(path, 1, Number.POSITIVE_INFINITY)).length > 0
-  const marks = asked.in(reading.tracer)
-  asked.set(reading.tracer, { method: [], type: [] })
-  const isRefused =
-    isForMarked || filterOutcomeAt({ ...reading, path: '/none/of/these' }, filter) === 'refused'
-  asked.set(reading.tracer, marks)
+  const nowhere = '/none/of/these'
+  const target = { ...targetOf(reading), path: nowhere, below: nowhere, annotated: { method: [], type: [] } }
+  const isRefused = guardAt(reading, filter, target).does === 'asks'
   known.set(filter.code, isRefused)
   return isRefused
 }
 const gates = once((): Map<FunctionCode, boolean> => new Map())
 
-/** Whether one refuses this anonymous request; nothing of those that let all pass, undefined where that can't be told. */
-export function refusedBy(reading: Reading, filter: Located<'function'>): (boolean | undefined)[] {
-  const outcome = filterOutcomeAt(reading, filter)
-  if (outcome === 'unknown') return [undefined]
-  return outcome === 'refused' ? [true] : isGate(reading, filter) ? [false] : []
+/** A filter that concerns an operation. */
+export interface Met {
+  /** Whether it refuses this anonymous request; undefined where that can't be told. */
+  refuses: boolean | undefined
+  by?: readonly SignIn[]
+}
+
+/**
+ * What one does with this request; nothing of those that let all pass.
+ * @param usual how users sign in where it reads only what others have found
+ */
+export function metAt(reading: Reading, filter: Located<'function'>, usual?: SignIn): Met[] {
+  const { does, by, or = [] } = guardAt(reading, filter, targetOf(reading), usual)
+  if (does === 'asks') return [{ refuses: true, ...(by && { by: [by, ...or] }) }]
+  if (does === 'unknown') return [{ refuses: undefined }]
+  return isGate(reading, filter) ? [{ refuses: false }] : []
 }
 
 /** The same of all filters of a program that stand before its controllers. */
-export function filteredAt(reading: Reading): (boolean | undefined)[] {
+export function filteredAt(reading: Reading): Met[] {
   const { tracer, route } = reading
-  return filtersOf(tracer).flatMap((filter) => {
-    const { path } = filter.scope.module
-    const isElsewhere = [...placed(tracer)].some((code) => code.methods.includes(filter.code))
-    return isElsewhere || !goTogether(tracer.program, path, route.module.path)
+  return filtersOf(tracer).flatMap(({ filter, type }) =>
+    isPlaced(tracer, type) ||
+    !goTogether(tracer.program, filter.scope.module.path, route.module.path) ||
+    !isMeant(tracer, type, filter.scope.module)
       ? []
-      : refusedBy(reading, filter)
-  })
+      : metAt(reading, filter),
+  )
 }
+
+/** JAX-RS binds filters to methods: by a mark that both have, or by a feature that looks at the marks of methods. */
+function isMeant(tracer: Tracing, type: TypeCode, module: Module): boolean {
+  const { method = [], type: above = [] } = annotated.in(tracer) ?? {}
+  const has = (name: string) => [...method, ...above].some((mark) => mark.name === name)
+  const bindings = type.marks.filter(({ name }) => {
+    const found = tracer.names.find(module, name, 'type')
+    return found?.is === 'type' && found.code.marks.some((one) => one.name === 'NameBinding')
+  })
+  const registers = new RegExp(`\\bregister\\(\\s*(?:new\\s+)?${type.name}\\b`)
+  const sought = featuresOf(tracer).flatMap((source) => (registers.test(source) ? [marksSought(source)] : []))
+  return (
+    bindings.every(({ name }) => has(name)) &&
+    sought.every((marks) =>
+      marks.every(opensToAll) ? !marks.some(({ name }) => has(name)) : marks.some(({ name }) => has(name)),
+    )
+  )
+}
+const featuresOf = once((tracer: Tracing): string[] =>
+  tracer.program
+    .building('java', 'DynamicFeature')
+    .map(({ path }) => tracer.program.excerpt(path, 1, Number.POSITIVE_INFINITY)),
+)

@@ -135,5 +135,5 @@ const areIntercepted = onceAround(
 export const areFilteredElsewhere = onceAround(
   (tracer, file): boolean =>
     addedGuard.in(tracer) === true ||
-    isSaidIn(sources(tracer, file, ['WebFilter', 'ContainerRequestFilter', 'HttpServerFilter']), refuses),
+    isSaidIn(sources(tracer, file, ['HttpServerFilter', 'HttpAuthenticationMechanism']), refuses),
 )

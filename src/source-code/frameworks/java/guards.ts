@@ -6,28 +6,11 @@ import { isTestFile } from '../../test-files'
 import { each } from '../../types/basics'
 import { methodOf, selfOf } from '../marks'
 import type { Reading } from '../routes'
-import { isPlaced, notePlaced, refusedBy } from './filter-outcomes'
+import { isPlaced, type Met, mayRefuse, metAt, notePlaced } from './filter-outcomes'
 import { refuses } from './filters'
-import { marksSought, opensToAll } from './marks'
 import { goTogether, onceAround } from './modules'
 
 // Code that stands before controllers and sends away who has not signed in: which of them it means.
-
-const asksForPath = /\bget(?:RequestUR[IL]|ServletPath|PathInfo|Path|AbsolutePath|UriInfo)\(\)|\bSaRouter\b/
-
-/**
- * Whether it refuses anonymous requests, except for methods whose annotation lets them in.
- * @param passes whether it seems to let people through who show nothing; one that looks for such a mark means all others
- */
-export function isStrict(source: string, passes = false): boolean {
-  const names = marksSought(source)
-  return (
-    refuses.test(source) &&
-    !asksForPath.test(source) &&
-    names.every(opensToAll) &&
-    (names.length > 0 || !passes)
-  )
-}
 
 export const sourceOf = (
   { program }: Tracing,
@@ -49,32 +32,22 @@ interface Interceptor {
   /** The file that adds it. */
   file: string
   filter?: Located<'function'>
-  /** As far as its words say it, it refuses all anonymous requests. */
-  isClosed?: boolean
   /** It belongs to a package, and may refuse any request. */
   isForeign?: boolean
 }
 
 /** Whether each guard of an operation requires a user there; undefined where that can't be told. */
-export function interceptedAt(
-  reading: Reading,
-  isMeant: (pattern: Pattern) => boolean,
-): (boolean | undefined)[] {
+export function interceptedAt(reading: Reading, isMeant: (pattern: Pattern) => boolean): Met[] {
   const { tracer, route } = reading
-  return interceptorsOf(tracer).flatMap(({ patterns, filter, file, isClosed, isForeign }) => {
+  return interceptorsOf(tracer).flatMap(({ patterns, filter, file, isForeign }) => {
     if (!goTogether(tracer.program, file, route.module.path)) return []
     const found = patterns.find(isMeant)
-    if (found?.asks && isForeign) return [undefined]
-    if (!found?.asks || !filter) return found ? [found.asks] : []
-    return refusedBy(reading, filter).map((one) => one ?? (isClosed || undefined))
+    if (found?.asks && isForeign) return [{ refuses: undefined }]
+    return found?.asks && filter ? metAt(reading, filter) : found ? [{ refuses: found.asks }] : []
   })
 }
 
 const interceptorsOf = once((): Interceptor[] => [])
-
-/** `if (token == null) return true;` */
-const letsAnonymousPass =
-  /\b\w*(?:subject|principal|user|session|token|auth\w*)\s*==\s*null\b[^;{}]*\)\s*\{?\s*return\s+true\b/i
 
 /** The class of one who may send people away, and the method that does it. */
 export function guardIn(
@@ -90,11 +63,10 @@ export function guardIn(
   const source = sourceOf(tracer, module, code)
   const patterns: Pattern[] = [{ paths: [], asks: true }]
   const method = code.methods.find(({ name }) => names.test(name))
-  if (!method || !refuses.test(source)) return undefined
+  if (!method || !mayRefuse(source)) return undefined
   notePlaced(tracer, code)
   const self = one.is === 'object' ? one : selfOf(code, module)
-  const isClosed = isStrict(source, letsAnonymousPass.test(source))
-  return { file, patterns, filter: { ...methodOf(method, code, module), self }, isClosed }
+  return { file, patterns, filter: { ...methodOf(method, code, module), self } }
 }
 
 /** Puts a filter before all that these patterns mean: `/api/*` is all below that. */
@@ -132,15 +104,12 @@ const mapFilter: Native = (call) => {
   return self
 }
 
-/** `new SaInterceptor(handle -> StpUtil.checkLogin())` asks all, unless it looks at addresses by itself. */
-function guardOfPackage({ tracer, module }: Call, value: Value | undefined): Interceptor | undefined {
+/** `new SaInterceptor(handle -> StpUtil.checkLogin())` does what it is told. */
+function guardOfPackage({ module }: Call, value: Value | undefined): Interceptor | undefined {
   const one = oneOf(value)
   const [asking] = one.is === 'outside' && one.path === 'SaInterceptor' ? (one.args ?? []) : []
-  if (asking?.is !== 'function') return undefined
-  const { line, lastLine } = asking.code
-  const source = tracer.program.excerpt(asking.scope.module.path, line, lastLine)
-  return /\bcheckLogin\(\)/.test(source) && !/\bSaRouter\b/.test(source)
-    ? { file: module.path, patterns: [{ paths: [], asks: true }] }
+  return asking?.is === 'function'
+    ? { file: module.path, patterns: [{ paths: [], asks: true }], filter: asking }
     : undefined
 }
 

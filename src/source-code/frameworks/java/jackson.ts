@@ -1,7 +1,14 @@
 import type { JsonObject } from '../../../base/record'
+import type { Type, TypeCode } from '../../code'
+import type { Tracing } from '../../program/natives'
 import type { Program } from '../../program/program'
+import type { Module } from '../../program/values'
+import { isTestFile } from '../../test-files'
 import { each, int64, integer, number } from '../../types/basics'
+import { writtenIn } from '../../types/java-beans'
+import { isEmpty } from '../../types/left-open'
 import { schemasOf } from '../../types/schemas'
+import { Marks } from '../marks'
 import { goTogether, onceAround } from './modules'
 import { settingNamed } from './settings'
 
@@ -31,10 +38,52 @@ const asNumbers = (moment: JsonObject): Record<string, JsonObject> => ({
   ...each('LocalDate LocalTime LocalDateTime', { type: 'array', items: integer }),
 })
 
-export const noteJackson = onceAround((tracer, file): void => {
+/** `module.addSerializer(Long.class, ToStringSerializer.instance)`, `builder.serializerByType(Money.class, new MoneyWriter())` */
+const setsWriter = /\b(?:addSerializer|serializerByType)\(\s*(\w+)\.(class|TYPE)\s*,\s*(?:new\s+)?(\w+)/g
+const mayConfigure = /(?:Jackson|Json|Mapper|Mvc|Web|Config\w*|Serializ\w*|Custom\w*|Application)\w*\.java$/
+
+/** `if (isSafe(number)) super.serialize(number, json, all); else json.writeString(number.toString());` */
+function writtenBy(code: TypeCode, type: string): JsonObject {
+  const body = JSON.stringify(code.methods.find(({ name }) => name === 'serialize')?.body ?? [])
+  const isEither = /^(?:Long|Big\w+)$/.test(type) && /"super"/.test(body) && /"writeString"/.test(body)
+  const number = type === 'BigDecimal' ? 'number' : 'integer'
+  return isEither ? { anyOf: [{ type: number }, { type: 'string' }] } : writtenIn(code)
+}
+
+/** What serializers write that a program registers for all fields of a type. */
+function* registered(program: Program, file: string): Generator<[string, JsonObject]> {
+  for (const path of program.paths) {
+    if (!mayConfigure.test(path) || isTestFile(path) || !goTogether(program, path, file)) continue
+    const source = program.excerpt(path, 1, Number.POSITIVE_INFINITY)
+    for (const [, type = '', kind, writer = ''] of source.matchAll(setsWriter)) {
+      const [own] = program.defining('java', writer).flatMap((one) => one.types.get(writer) ?? [])
+      const schema = writer === 'ToStringSerializer' ? { type: 'string' } : own && writtenBy(own.code, type)
+      if (schema && !isEmpty(schema)) yield [kind === 'TYPE' ? type.toLowerCase() : type, schema]
+    }
+  }
+}
+
+const writtenInstead = onceAround((tracer, file): Record<string, JsonObject> => {
   const { program } = tracer
   const said = settings.flatMap((name) => settingNamed(program, name, file) ?? [])[0]
   const code = customizing(program, file)
-  if (said === 'true' || (said === undefined && turnsOn.test(code)))
-    schemasOf(tracer).habits.instead = asNumbers(inMilliseconds.test(code) ? int64 : number)
+  const areNumbers = said === 'true' || (said === undefined && turnsOn.test(code))
+  return {
+    ...(areNumbers && asNumbers(inMilliseconds.test(code) ? int64 : number)),
+    ...Object.fromEntries(registered(program, file)),
+  }
 })
+
+export function noteJackson(tracer: Tracing, file: string): void {
+  schemasOf(tracer).habits.instead = writtenInstead(tracer, file)
+}
+
+/** With `UNWRAP_ROOT_VALUE`, a body stands below the name of its type: `{ "car": { … } }`. */
+export function rootOf(tracer: Tracing, type: Type | undefined, module: Module): string | undefined {
+  const name = 'spring.jackson.deserialization.unwrap-root-value'
+  if (!type || settingNamed(tracer.program, name, module.path) !== 'true') return undefined
+  const meaning = tracer.meanings.of({ type, module })
+  if (meaning.is !== 'defined') return undefined
+  const marks = new Marks(tracer, meaning.module)
+  return marks.text(marks.find(meaning.code, 'JsonRootName'), 'value') ?? meaning.code.name
+}

@@ -8,7 +8,6 @@ import { Marks, meantIn, methodsOfType, sameMethod } from '../marks'
 import { braces } from '../path-styles'
 import { joinPaths, type Router, Routers } from '../routes'
 import { statusOf } from '../status'
-import { anonymousRequests } from './anonymous'
 import { archivePlace } from './archives'
 import { settingsGiven } from './beans'
 import { type ContractWords, keepingContracts, saying, withContract } from './contracts'
@@ -328,7 +327,7 @@ export const jaxrs: Framework = {
   readAll,
   standsAt: archivePlace,
   given: settingsGiven,
-  requests: { ...servletRequests, ...anonymousRequests },
+  requests: servletRequests ?? {},
   calls: {
     ...javaServlets,
     ...servletAnswers,

@@ -44,9 +44,16 @@ export function withMeanings(
   return found.length === marks.length ? marks : found
 }
 
+/** The same for a method and its parameters: `@AuthenticationPrincipal @interface CurrentUser` */
 export function withMeaningsOf(tracer: Tracing, method: Located<'function'>): Located<'function'> {
-  const marks = withMeanings(tracer, method.scope.module, method.code.marks)
-  return marks === method.code.marks ? method : { ...method, code: { ...method.code, marks: [...marks] } }
+  const { code, scope } = method
+  const marks = withMeanings(tracer, scope.module, code.marks)
+  const parameters = code.parameters.map((one) => {
+    const all = withMeanings(tracer, scope.module, one.marks)
+    return all === one.marks ? one : { ...one, marks: [...all] }
+  })
+  const isSame = marks === code.marks && parameters.every((one, at) => one === code.parameters[at])
+  return isSame ? method : { ...method, code: { ...code, marks: [...marks], parameters } }
 }
 
 const asks =

@@ -6,7 +6,7 @@ import { each } from '../../types/basics'
 import type { Framework } from '../framework'
 import { Marks, methodsOfType } from '../marks'
 import { braces, type PathStyle } from '../path-styles'
-import { joinPaths, Routers } from '../routes'
+import { joinPaths, type Reading, Routers } from '../routes'
 import { statusOf } from '../status'
 import { settingsGiven } from './beans'
 import { saying } from './contracts'
@@ -70,7 +70,8 @@ function read(tracer: Tracing, module: Module): void {
               handlers: [method],
               read: (reading) => {
                 readMethod(reading, code, method, dialect)
-                if (!reading.contract.isOpen && isClosed(tracer)) askForSignIn(reading)
+                if (isSwitchedOff(tracer, module.path)) openTo(reading)
+                else if (!reading.contract.isOpen && isClosed(tracer)) askForSignIn(reading)
                 // Nothing to give back means that there is no such thing.
                 const { returns } = method.code
                 if (returns?.is === 'named' && /^(?:Optional|Maybe|Mono)$/.test(returns.name)) {
@@ -83,6 +84,18 @@ function read(tracer: Tracing, module: Module): void {
       }
     }
   }
+}
+
+/** `micronaut.security.enabled: false`: annotations ask nobody then. */
+const isSwitchedOff = ({ program }: Tracing, file: string): boolean =>
+  settingNamed(program, 'micronaut.security.enabled', file) === 'false'
+
+function openTo({ contract }: Reading): void {
+  contract.security.clear()
+  contract.gaps.delete('auth-unknown')
+  contract.isWatched = false
+  contract.isOpen = true
+  contract.guards.push({ does: 'answers' })
 }
 
 /** With the security module, all endpoints require a sign-in unless an annotation says otherwise. */

@@ -87,6 +87,12 @@ export function onceAround<Thing>(
   }
 }
 
+/** `src/main/java/shop/UsersApplication.java` */
+const startsItself = (program: Program, folder: string): boolean =>
+  program.paths.some(
+    (path) => path.startsWith(within(folder, 'src/main/')) && /Application\.java$/.test(path),
+  )
+
 const together = new WeakMap<Program, Map<string, boolean>>()
 
 /** Whether two files may end up in one program: of those that are built of other modules, none has both. */
@@ -104,12 +110,12 @@ export function goTogether(program: Program, one: string, other: string): boolea
     [...modules].some(([folder, { needs }]) => (folder === part && needs.size > 0) || needs.has(part))
   const areLinked =
     [...modules.values()].some(({ needs }) => needs.size > 0) && isTold(own) && isTold(another)
-  const areBuiltIn =
-    !areLinked ||
-    [...modules.keys()].some((folder) => {
-      const all = builtOf(modules, folder)
-      return all.has(own) && all.has(another)
-    })
+  const areBuiltIn = areLinked
+    ? [...modules.keys()].some((folder) => {
+        const all = builtOf(modules, folder)
+        return all.has(own) && all.has(another)
+      })
+    : own === another || !startsItself(program, own) || !startsItself(program, another)
   known.set(key, areBuiltIn)
   return areBuiltIn
 }

@@ -1,4 +1,6 @@
+import type { Contract } from '../../program/contract'
 import { type Call, type Knowledge, methodsOf, type Native } from '../../program/natives'
+import { Noted } from '../../program/once'
 import { type Outside, outside, plainTextOf, unknown, type Value } from '../../program/values'
 import { binary, each } from '../../types/basics'
 import { statusOf } from '../status'
@@ -9,16 +11,24 @@ const response = 'servlet.Response'
 
 export const servletResponse: Outside = outside(response)
 
+/** Only the running program knows of what type their answers are. */
+const ofSomeType = new Noted<Contract>()
+
 const written =
   (schema: () => typeof binary | { type: 'string' }, usual: string): Native =>
-  ({ tracer: { contract } }) => {
+  ({ tracer }) => {
+    const { contract } = tracer
     contract.reply({ schema: schema(), mediaType: contract.mediaType ?? usual })
+    // Its text may be a document of any kind.
+    if (usual === 'text/plain' && ofSomeType.in(tracer) === contract)
+      contract.gaps.add('response-schema-unknown')
     return unknown
   }
 
 const noteType = ({ tracer }: Call, said: Value | undefined): Value => {
   const type = plainTextOf(said)?.split(';')[0]?.trim()
   if (type) tracer.contract.mediaType = type
+  else ofSomeType.set(tracer, tracer.contract)
   return unknown
 }
 

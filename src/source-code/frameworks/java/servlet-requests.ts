@@ -41,16 +41,48 @@ const body: Native = ({ tracer: { contract } }) => ({
   input: contract.bodyAs('application/json'),
 })
 
-export const servletRequests: Knowledge['calls'] = methodsOf(
-  'HttpServletRequest ServletRequest MultipartHttpServletRequest WebRequest NativeWebRequest'.split(' '),
-  {
-    getParameter: readFrom('query'),
-    getParameterValues: readFrom('query', (value) => list([value], true)),
-    ...each('getParameterMap getParameterNames', whole),
-    getHeader: readFrom('header'),
-    ...each('getFile getFiles getPart', file),
-    ...each('getFileMap getMultiFileMap getFileNames getParts', files),
-    ...each('getReader getInputStream', body),
-    getNativeRequest: () => outside('HttpServletRequest'),
-  },
+/** `ServletRequestUtils.getRequiredIntParameter(request, "id")` */
+const readBy =
+  (type: string, required: boolean): Native =>
+  ({ tracer: { contract }, args }) => {
+    const name = plainTextOf(args[1])
+    if (name === undefined) {
+      contract.gaps.add('query-unknown')
+      return unknown
+    }
+    const input = contract.query.get(name)
+    input.schema = { type }
+    input.required = required
+    return { is: 'input', input }
+  }
+const readers = Object.fromEntries(
+  Object.entries({
+    String: 'string',
+    Int: 'integer',
+    Long: 'integer',
+    Double: 'number',
+    Boolean: 'boolean',
+  }).flatMap(([name, type]) => [
+    [`ServletRequestUtils.get${name}Parameter`, readBy(type, false)],
+    [`ServletRequestUtils.getRequired${name}Parameter`, readBy(type, true)],
+  ]),
 )
+
+export const servletRequests: Knowledge['calls'] = {
+  ...readers,
+  ...methodsOf(
+    'HttpServletRequest ServletRequest HttpServletRequestWrapper MultipartHttpServletRequest WebRequest NativeWebRequest'.split(
+      ' ',
+    ),
+    {
+      getParameter: readFrom('query'),
+      getParameterValues: readFrom('query', (value) => list([value], true)),
+      ...each('getParameterMap getParameterNames', whole),
+      getHeader: readFrom('header'),
+      ...each('getFile getFiles getPart', file),
+      ...each('getFileMap getMultiFileMap getFileNames getParts', files),
+      ...each('getReader getInputStream', body),
+      getNativeRequest: () => outside('HttpServletRequest'),
+    },
+  ),
+}

@@ -4,12 +4,14 @@ import { type Call, methodsOf, type Native, type Tracing } from '../../program/n
 import { Noted, once } from '../../program/once'
 import {
   holes,
+  type Located,
   type Module,
   membersOf,
   oneOf,
   outside,
   plainTextOf,
   textOf,
+  unknown,
   type Value,
 } from '../../program/values'
 import { signInBy, signInIn, signInWithCookie, strongest } from '../../sign-in/sign-ins'
@@ -17,14 +19,14 @@ import { isTestFile } from '../../test-files'
 import { each } from '../../types/basics'
 import { Marks, methodOf } from '../marks'
 import type { Reading } from '../routes'
-import { fits } from './anonymous'
 import { constraintsOf } from './constraints'
 import { credentialsIn, sourceWithNames } from './credentials'
-import { filteredAt } from './filter-outcomes'
+import { filteredAt, metAt } from './filter-outcomes'
 import { areFilteredElsewhere } from './filters'
-import { areUnplaced, interceptedAt, sourceOf } from './guards'
+import { areUnplaced, guardIn, interceptedAt, sourceOf } from './guards'
 import { goTogether, onceAround } from './modules'
 import { looksForUser } from './own-checks'
+import { fits } from './path-patterns'
 import { settingNamed, withSettings } from './settings'
 import { noteWay, signInOf } from './sign-in'
 
@@ -42,7 +44,7 @@ interface Chain {
   scope?: readonly Rule[]
   /** The filter chain is switched off there. */
   isIgnored?: true
-  rules: (Rule & { asks: boolean; maybe?: boolean })[]
+  rules: (Rule & { asks: boolean; maybe?: boolean; by?: string })[]
   ways: SignIn[]
   /** It keeps no sessions: whoever has signed in shows it again each time. */
   isStateless?: true
@@ -72,6 +74,7 @@ const takesRules = /^(?:(?:Server)?Http|Web)Security$/
 
 export function readSecurity(tracer: Tracing, type: TypeCode, module: Module): void {
   if (isSwitchedOff(tracer, type, module)) return
+  noteUsualRules(tracer, type, module)
   for (const code of type.methods) {
     const names = [code.returns, ...code.parameters.map((one) => one.type)]
     const isCustomizer = names[0]?.is === 'named' && names[0].name === 'WebSecurityCustomizer'
@@ -95,6 +98,26 @@ export function readSecurity(tracer: Tracing, type: TypeCode, module: Module): v
       chain.ways.length === 0 && signInIn(tracer.program.excerpt(module.path, 1, Number.POSITIVE_INFINITY))
     if (said) chain.ways.push(said)
   }
+}
+
+/** A server of resources without rules of its own asks everybody for a token. */
+function noteUsualRules(tracer: Tracing, type: TypeCode, module: Module): void {
+  const isOne = (code: TypeCode) =>
+    code.bases.some((base) => base.is === 'named' && base.name === 'ResourceServerConfigurerAdapter')
+  const hasRules = (code: TypeCode) =>
+    code.methods.some(
+      ({ parameters: [one] }) => one?.type?.is === 'named' && one.type.name === 'HttpSecurity',
+    )
+  const isNoted = type.marks.some(({ name }) => name === 'EnableResourceServer')
+  const isElsewhere = tracer.program
+    .building('java', 'ResourceServerConfigurerAdapter')
+    .some((other) => goTogether(tracer.program, other.path, module.path))
+  if (isOne(type) ? hasRules(type) : !isNoted || isElsewhere) return
+  chainsOf(tracer).push({
+    file: module.path,
+    rules: [{ paths: [], asks: true }],
+    ways: [signInBy('bearerAuth')],
+  })
 }
 
 /** `class Security extends KeycloakWebSecurityConfigurerAdapter`, unless it has an extractor of its own for tokens */
@@ -157,14 +180,16 @@ export function noteSecurity(reading: Reading): void {
   const isMeant = ({ method, paths }: Rule) =>
     (!method || method === contract.method) &&
     (paths.length === 0 || paths.some((one) => own.some((path) => fits(one, path))))
+  const named = namedFilters(tracer)
   const intercepted = [...interceptedAt(reading, isMeant), ...filteredAt(reading)]
-  const isRefused = intercepted.includes(true) && !contract.isOpen
+  const outcomes = intercepted.map(({ refuses }) => refuses)
+  const isRefused = outcomes.includes(true) && !contract.isOpen
   const isElsewhere = areFilteredElsewhere(tracer, file) || areUnplaced(tracer, file)
-  const isClear = !intercepted.includes(undefined) && !isElsewhere
-  const isSpared = intercepted.length > 0 && isClear && !intercepted.includes(true)
+  const isClear = !outcomes.includes(undefined) && !isElsewhere
+  const isSpared = intercepted.length > 0 && isClear && !outcomes.includes(true)
   // If an annotation opens the route, the guard that reads it lets the request pass.
   if (isClear || contract.isOpen) contract.isWatched = false
-  else contract.isWatched ||= intercepted.includes(undefined)
+  else contract.isWatched ||= outcomes.includes(undefined)
   if (all.length > 0 && chains.length === 0 && !isSpared && !isRefused) {
     // Its neighbours ask who people are; how it does is out of sight.
     if (!contract.isOpen && contract.security.size === 0) contract.gaps.add('auth-unknown')
@@ -211,7 +236,11 @@ export function noteSecurity(reading: Reading): void {
     one.ways.length > 0 && (one.rules.some(isMeant) || speaksForAll(one)) ? [one.ways] : [],
   )
   const usual = signInOf(tracer, file) ?? strongest(asked.flatMap(({ usual }) => usual ?? []))
-  const ways = !isSure ? [] : told.length > 0 ? inAll(told) : usual ? [usual] : []
+  const filters = (meant.at(-1)?.by?.split(',') ?? []).flatMap((name) => named.get(name.trim()) ?? [])
+  const read = [...filters.flatMap((one) => metAt(reading, one, usualOfShiro)), ...intercepted].find(
+    ({ by }) => by,
+  )?.by
+  const ways = !isSure ? [] : told.length > 0 ? inAll(told) : (read ?? (usual ? [usual] : []))
   if (ways.length > 0) {
     // What its method asks for is shown as the chain before it says.
     if (usual) contract.security.delete(usual.name)
@@ -231,7 +260,7 @@ const areTorn = (rules: Chain['rules']): boolean =>
 
 /** Packages that may ask for a sign-in by themselves, as the build names them. */
 const guards =
-  /(?:shiro|sa-token|keycloak|pac4j|cas-client|sureness|(?:starter|spring|smallrye)[\w-]*jwt|[-.]sso)\b/i
+  /(?:shiro|sa-token|keycloak|pac4j|cas-client|sureness|hsweb-authorization|(?:starter|spring|smallrye)[\w-]*jwt|[-.]sso)\b/i
 /** Spring Security does so until a program has rules of its own. */
 const springGuards = /(?:starter-(?:security|oauth2|sso)|security-(?:web|config|oauth2))\b/i
 const isBuiltWith = (words: RegExp) =>
@@ -290,8 +319,12 @@ const methodIn = (one: Value): string | undefined =>
     ? /HttpMethod\.([A-Z]+)$/.exec(one.path)?.[1]
     : /^(?:GET|HEAD|POST|PUT|PATCH|DELETE|OPTIONS)$/.exec(plainTextOf(one) ?? '')?.[0]
 
+/** `EndpointRequest.toAnyEndpoint()` means what Spring itself answers. */
+const isOfEndpoints = (one: Value): boolean => one.is === 'outside' && /\bEndpointRequest\./.test(one.path)
+
 /** One that says neither a path nor a method holds for something that is out of sight. */
 function ruleOf(values: readonly Value[]): Rule[] {
+  if (values.some(isOfEndpoints)) return [{ paths: ['/actuator/**'] }]
   const method = values.map(methodIn).find(Boolean)
   const paths = values.flatMap((one) => (methodIn(one) ? [] : (patternIn(one) ?? [])))
   const isKnown = paths.length > 0 || (method !== undefined && values.length === 1)
@@ -305,9 +338,15 @@ const match: Native = ({ args, tracer, module }) => {
   const values = args.flatMap((one) => (one.is === 'list' ? one.items : [one]))
   // `mvc.pattern("/users/**")`, `antMatcher(GET, "/users/**")`: each has a method of its own.
   const made = values.flatMap((one): (readonly Value[])[] =>
-    one.is === 'outside' && one.args ? [one.args] : isOwnMatcher(one) ? [[...membersOf(one).values()]] : [],
+    one.is === 'outside' && one.args && !isOfEndpoints(one)
+      ? [one.args]
+      : isOwnMatcher(one)
+        ? [[...membersOf(one).values()]]
+        : [],
   )
-  const plain = values.filter((one) => !(one.is === 'outside' && one.args) && !isOwnMatcher(one))
+  const plain = values.filter(
+    (one) => isOfEndpoints(one) || (!(one.is === 'outside' && one.args) && !isOwnMatcher(one)),
+  )
   const rules = [...ruleOf(plain), ...made.flatMap(ruleOf)]
   return outside('spring.matched', rules.length > 0 ? { data: rules } : {})
 }
@@ -363,13 +402,27 @@ const rule =
   }
 
 /** `"/users/**" = "authc"`, as Shiro has it: the first that fits holds there, too. */
-const shiroRule = (path: string, filters: Value | undefined): Chain['rules'][number] => ({
-  paths: [path],
-  asks: !/^\s*anon\b/.test(plainTextOf(filters) ?? ''),
-})
+function shiroRule(path: string, filters: Value | undefined): Chain['rules'][number] {
+  const by = plainTextOf(filters)
+  return { paths: [path], asks: !/^\s*anon\b/.test(by ?? ''), ...(by && { by }) }
+}
+
+/** `factory.setFilters(Map.of("jwt", new JwtFilter()))`: they only stand where rules name them. */
+const shiroFilters = once((): [Value, Module][] => [])
+const namedFilters = once(
+  (tracer: Tracing): Map<string, Located<'function'>> =>
+    new Map(
+      shiroFilters(tracer).flatMap(([all, module]) =>
+        [...membersOf(all)].flatMap(([name, value]): [string, Located<'function'>][] => {
+          const { filter } = guardIn({ tracer, module }, value, /^doFilter/) ?? {}
+          return filter ? [[name, filter]] : []
+        }),
+      ),
+    ),
+)
 
 /** Shiro authenticates by session, unless a filter of the program does it otherwise. */
-const usual = signInWithCookie('JSESSIONID')
+const usualOfShiro = signInWithCookie('JSESSIONID')
 
 /** `/users/** = authc` below `[urls]` */
 export function readShiroFiles(tracer: Tracing): void {
@@ -379,7 +432,7 @@ export function readShiroFiles(tracer: Tracing): void {
     const rules = [...urls.matchAll(/^(\/[^\s=]*)[ \t]*=[ \t]*(\S.*)$/gm)].map(([, path, filters]) =>
       shiroRule(path!, { is: 'text', text: filters! }),
     )
-    if (rules.length > 0) chainsOf(tracer).push({ file, rules, ways: [], usual })
+    if (rules.length > 0) chainsOf(tracer).push({ file, rules, ways: [], usual: usualOfShiro })
   }
 }
 
@@ -443,14 +496,18 @@ export const springSecurity: Record<string, Native> = {
   }),
   'any.setFilterChainDefinitionMap': ({ tracer, args, self, module }) => {
     const rules = [...membersOf(args[0])].map(([path, filters]) => shiroRule(path, filters))
-    if (rules.length > 0) chainsOf(tracer).push({ file: module.path, rules, ways: [], usual })
+    if (rules.length > 0) chainsOf(tracer).push({ file: module.path, rules, ways: [], usual: usualOfShiro })
+    return self
+  },
+  'any.setFilters': ({ tracer, args, self, module }) => {
+    if (/Shiro/.test(pathOf(self))) shiroFilters(tracer).push([args[0] ?? unknown, module])
     return self
   },
   'any.addPathDefinition': ({ tracer, args, self }) => {
     const chain: Chain = ofShiro.in(tracer) ?? {
       rules: [],
       ways: [],
-      usual,
+      usual: usualOfShiro,
     }
     if (chain.rules.length === 0) chainsOf(tracer).push(chain)
     ofShiro.set(tracer, chain)

@@ -15,7 +15,6 @@ import type { Framework } from '../framework'
 import { Marks, meantIn, methodsOfType } from '../marks'
 import { joinPaths, Routers } from '../routes'
 import { statusOf } from '../status'
-import { anonymousRequests } from './anonymous'
 import { noteWraps } from './answer-wraps'
 import { archivePlace } from './archives'
 import { settingsGiven } from './beans'
@@ -32,6 +31,7 @@ import {
 } from './controllers'
 import { javaFilterPlaces, readWebFilters } from './filter-places'
 import { springInterceptors } from './guards'
+import { rootOf } from './jackson'
 import { opensToAll, withMeanings, withMeaningsOf } from './marks'
 import { servletAnswers } from './servlet-answers'
 import { servletRequests } from './servlet-requests'
@@ -227,7 +227,7 @@ function verbsOf(marks: Marks, mark: Mark, shared: readonly string[]): Iterable<
 
 /** What Spring fills in itself. */
 const provided =
-  /^(?:HttpServletRequest|HttpServletResponse|ServerHttpRequest|ServerHttpResponse|ServerWebExchange|WebRequest|NativeWebRequest|HttpSession|Principal|Authentication|Map|Model|ModelMap|BindingResult|Errors|Locale|UriComponentsBuilder|Jwt|UserDetails|HttpMethod|RedirectAttributes|HttpHeaders|SseEmitter)$/
+  /^(?:HttpServletRequest|HttpServletResponse|ServerHttpRequest|ServerHttpResponse|ServerWebExchange|WebRequest|NativeWebRequest|ServletWebRequest|HttpSession|Principal|Authentication|Map|Model|ModelMap|BindingResult|Errors|Locale|UriComponentsBuilder|Jwt|UserDetails|HttpMethod|RedirectAttributes|HttpHeaders|SseEmitter)$/
 
 const dialect: Dialect = {
   argument(parameter, marks, reading, schema) {
@@ -254,7 +254,11 @@ const dialect: Dialect = {
       case 'CookieValue':
         return { from: 'cookie', ...said }
       case 'RequestBody':
-        return { from: 'body', isOptional: said.isOptional }
+        return {
+          from: 'body',
+          isOptional: said.isOptional,
+          name: rootOf(reading.tracer, parameter.type, reading.route.module),
+        }
       case 'RequestPart':
         return { from: 'file', ...said }
       case 'ModelAttribute':
@@ -348,12 +352,12 @@ const unchanged: Native = ({ self }: Call) => self
 
 export const spring: Framework = {
   style,
-  uses: /\bimplements\s+\w+ApiDelegate\b|@(?:Rest)?Controller(?:Advice)?\b|org\.springframework\.(?:boot\.)?web|\bSpringApplication(?:Builder)?\b|\bRouterFunction\b|\b(?:Server)?HttpSecurity\b|\bShiroFilter/,
+  uses: /\bimplements\s+\w+ApiDelegate\b|@(?:Rest)?Controller(?:Advice)?\b|org\.springframework\.(?:boot\.)?web|\bSpringApplication(?:Builder)?\b|\bRouterFunction\b|\b(?:Server)?HttpSecurity\b|\bEnableResourceServer\b|\bShiroFilter/,
   read,
   readAll,
   standsAt: archivePlace,
   given: settingsGiven,
-  requests: { ...servletRequests, ...anonymousRequests },
+  requests: servletRequests ?? {},
   members: statusNumbers.members ?? {},
   calls: {
     ...statusNumbers.calls,

@@ -21,6 +21,7 @@ import {
 } from '../../program/values'
 import { foundOut, notePassed, personAsked } from '../../sign-in/anonymous-requests'
 import { binary, each } from '../../types/basics'
+import { asSent } from '../answered-value'
 import type { Framework } from '../framework'
 import { handlersIn, sourceOf } from '../handler-code'
 import { colons } from '../path-styles'
@@ -243,7 +244,7 @@ const reply: Record<string, Native> = {
     return self
   }),
   send: ({ tracer, self, args }) => {
-    const [value] = args
+    const value = args[0] && asSent(tracer.contract.mediaType, args[0])
     const isText = oneOf(value).is === 'text'
     if (value)
       tracer.contract.reply({ value, ...(isText && { mediaType: tracer.contract.mediaType ?? 'text/html' }) })
@@ -258,7 +259,7 @@ const reply: Record<string, Native> = {
     if (contract.mediaType === 'text/event-stream') return unknown
     const value = last && oneOf(last).is !== 'function' && !isUndefined(last) ? last : contract.written
     contract.written = undefined
-    contract.reply(value && { value })
+    contract.reply(value && { value: asSent(contract.mediaType, value) })
     return unknown
   },
   redirect: ({ tracer, args }) => {

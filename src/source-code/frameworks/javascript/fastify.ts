@@ -2,7 +2,7 @@ import { isRecord, type JsonObject, recordOf } from '../../../base/record'
 import type { FunctionCode } from '../../code'
 import { schemaIn } from '../../libraries/checkers'
 import { type Call, methodsOf, type Native } from '../../program/natives'
-import { Noted, once } from '../../program/once'
+import { once } from '../../program/once'
 import { checked } from '../../program/shape'
 import {
   allOf,
@@ -20,18 +20,19 @@ import {
   unknown,
   type Value,
 } from '../../program/values'
-import { anonymousAt, notePassed, onceFor, personAsked } from '../../sign-in/anonymous-requests'
+import { notePassed, personAsked } from '../../sign-in/anonymous-requests'
 import { binary, each } from '../../types/basics'
 import type { Schemas } from '../../types/schemas'
 import { schemasOf } from '../../types/schemas'
 import { answerWith } from '../answered-value'
-import { followHandlers } from '../follow-handlers'
 import type { Framework } from '../framework'
 import { handlersIn } from '../handler-code'
 import { colons } from '../path-styles'
 import { keepPromises } from '../replies'
 import { joinPaths, type Reading, Router, Routers, routerValue, routerWith } from '../routes'
 import { errorNames, statusesOf, statusNamed, statusOf } from '../status'
+import { fastifyRequest } from './anonymous/fastify-request'
+import { followScript } from './anonymous/who-may-call'
 import { tellMembers, typesOf } from './express-types'
 import { contractCalls } from './ts-rest'
 
@@ -133,45 +134,6 @@ const given = () => [
   outside('fastify.Done'),
 ]
 
-/** `{ config: { access: 'PUBLIC' } }`, `{ config: { skipAuth: true } }` */
-const saysOpen = (config: Value | undefined): boolean =>
-  Array.from(membersOf(config)).some(([name, value]) => {
-    const one = oneOf(value)
-    const says = one.is === 'constant' ? one.value : undefined
-    // A package may hold what it says: `{ access: PUBLIC_ROUTE }`.
-    const word = one.is === 'outside' ? one.path.split('.').at(-1)! : (plainTextOf(one) ?? '')
-    return (
-      /^(?:public|anonymous)(?:_|$)/i.test(word) ||
-      (says === true && /^(?:is_?)?public|anonymous|(?:skip|no|without)_?auth/i.test(name)) ||
-      (says === false && /^(?:(?:needs?|requires?)_?)?auth/i.test(name)) ||
-      saysOpen(one)
-    )
-  })
-
-/** A hook reads the settings of routes. */
-const routesAsked = new Noted<true>()
-
-/** Those who stand before all routes let such a one pass if they look at what each says of itself. */
-function withoutAsking(reading: Reading): Reading {
-  const { tracer, contract, guards, below } = reading
-  const isAsking = (guard: Value) => {
-    const one = oneOf(guard)
-    if (one.is !== 'function') return false
-    return onceFor(tracer, 'fastify guards that ask routes', one, () => {
-      routesAsked.set(tracer, undefined)
-      anonymousAt(reading, one, given(), 20_000)
-      return routesAsked.in(tracer) === true
-    })
-  }
-  const left = guards.flatMap((guard, index) => (isAsking(guard) ? [] : [index]))
-  contract.isOpen ||= left.length < guards.length
-  return {
-    ...reading,
-    guards: left.map((index) => guards[index]!),
-    below: left.map((index) => below[index]!),
-  }
-}
-
 const add = (
   call: Pick<Call, 'tracer' | 'self' | 'module' | 'line' | 'types'>,
   method: string,
@@ -190,8 +152,8 @@ const add = (
     const own = answering ? typesOf(call.tracer, answering, 0, 'FastifyRequest') : []
     const query = noteTypes(reading, call.types.length > 0 ? call.types : own)
     noteSchema(reading, said.get('schema'))
-    const around = withDecorations(saysOpen(said.get('config')) ? withoutAsking(reading) : reading)
-    keepPromises(contract, () => followHandlers(around, given, answerWith(contract)))
+    const request = fastifyRequest(said.get('config'))
+    keepPromises(contract, () => followScript(withDecorations(reading), given, request, answerWith(contract)))
     tellMembers(reading, contract.query, query)
   }
   routerOf(call).add({
@@ -429,10 +391,6 @@ export const fastify: Framework = {
     method: (_: Value, { contract }: Call['tracer']) => contract.methodAsked,
     '*': (_: Value, tracer: Call['tracer'], name: string) =>
       /(?:user|person|member|account|visitor|identity|claims)$/i.test(name) ? personAsked(tracer) : undefined,
-    ...each('routeOptions context', (_: Value, tracer: Call['tracer']) => {
-      routesAsked.set(tracer, true)
-      return unknown
-    }),
     ...each(
       'url originalUrl',
       (_: Value, { contract }: Call['tracer']) => contract.addressSeen('whole') ?? text(''),

@@ -20,7 +20,6 @@ import { binary, each } from '../../types/basics'
 import { schemasOf } from '../../types/schemas'
 import { answerWith } from '../answered-value'
 import { type DocumentedAnswer, noteDocumented } from '../documented-answers'
-import { followHandlers } from '../follow-handlers'
 import type { Framework } from '../framework'
 import { handlersIn } from '../handler-code'
 import { colons } from '../path-styles'
@@ -30,6 +29,7 @@ import { statusOf } from '../status'
 import { signIn } from '../ways-to-sign-in'
 import { honoRequest } from './anonymous/web-request'
 import { followScript } from './anonymous/who-may-call'
+import { responseCalls } from './fetch-responses'
 import { openInside, procedureCalls } from './procedures'
 
 const style = colons()
@@ -231,9 +231,10 @@ const described: Native = (call) => {
         const before = {
           ...reading,
           guards,
-          route: { ...reading.route, handlers: isReading ? [handler] : [] },
+          below: [...reading.below, ...own.map(() => reading.path)],
+          route: { ...reading.route, handlers: [isReading ? handler : outside('handler', { data: true })] },
         }
-        keepPromises(contract, () => followHandlers(before, given))
+        keepPromises(contract, () => followScript(before, given, honoRequest))
         const schemes = plainValue(said.get('security'))
         if (
           Array.isArray(schemes) &&
@@ -328,6 +329,7 @@ export const hono: Framework = {
     'hono/bearer-auth.bearerAuth': () => signIn('bearerAuth'),
     'hono/jwt.jwt': () => signIn('bearerAuth'),
     'hono/basic-auth.basicAuth': () => signIn('basicAuth'),
+    ...responseCalls,
     'hono.Next': ({ tracer }) => notePassed(tracer),
     ...methodsOf(['hono.Context'], {
       get: ({ tracer, args, module }) => tracer.member(foundOut(tracer), plainTextOf(args[0]) ?? '', module),

@@ -341,4 +341,9 @@ export const appCalls: Knowledge['calls'] = {
     return settingsOf(call, one) ?? (one.is === 'outside' ? one : unknown)
   }),
   ...each(`${app}.use ${app}.useGlobalPipes`, () => unknown),
+  // `app.register(session, { cookieName })`: a plugin of Fastify
+  ...methodsOf(types, {
+    register: ({ tracer, self, args: [plugin = unknown, options = unknown], module }) =>
+      oneOf(plugin).is === 'outside' ? tracer.call(plugin, [self ?? unknown, options], module) : unknown,
+  }),
 }

@@ -26,6 +26,7 @@ export const context = 'nest.ExecutionContext'
 const metadata = 'nest.Metadata'
 const decorator = 'nest.Decorator'
 const guards = 'nest.UseGuards'
+export const paramDecorator = 'nest.ParamDecorator'
 
 type Metadata = ReadonlyMap<string, Value>
 
@@ -139,6 +140,7 @@ export const metadataCalls: Knowledge['calls'] = {
     const name = keyIn(key)
     return name === undefined ? unknown : outside(metadata, { data: { key: name, value } })
   },
+  '@nestjs/common.createParamDecorator': ({ args }) => outside(paramDecorator, { args }),
   '@nestjs/common.UseGuards': ({ args }) => outside(guards, { args }),
   '@nestjs/core.Reflector.createDecorator': ({ module, line }) =>
     outside(decorator, { data: `${module.path}:${line}` }),

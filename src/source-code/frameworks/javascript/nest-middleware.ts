@@ -1,15 +1,7 @@
 import type { TypeCode } from '../../code'
 import type { Call, Knowledge, Tracing } from '../../program/natives'
 import { once } from '../../program/once'
-import {
-  type Located,
-  type Module,
-  oneOf,
-  outside,
-  pathIn,
-  plainTextOf,
-  type Value,
-} from '../../program/values'
+import { type Located, type Module, oneOf, outside, pathIn, type Value } from '../../program/values'
 import { mayRefuse } from '../../sign-in/refusing'
 import { handlersIn } from '../handler-code'
 
@@ -59,13 +51,34 @@ const appliedBy = (self: Call['self']): Applied | undefined => {
   return one.is === 'outside' ? (one.data as Applied | undefined) : undefined
 }
 
+/** `users/:id`, `users/*path`; a global prefix may stand before it. */
+function stands(pattern: string, path: string): boolean {
+  const source = pattern
+    .replace(/^\/+|\/+$/g, '')
+    .replace(/\{\/(\*\w*)\}$|\/?\(\.\*\)$|\/?\*\w*$/, '*')
+    .split('/')
+    .map((part) =>
+      part.startsWith(':') ? '[^/]+' : part.replace(/[.+^${}()|[\]\\]/g, '\\$&').replace('*', '.*'),
+    )
+    .join('/')
+  return new RegExp(`(?:^|/)${source}$`).test(path)
+}
+
 /** Middleware that may refuse requests before this controller answers here. */
-export const middlewareFor = (tracer: Tracing, type: TypeCode, path: string): Located<'type'>[] =>
+export const middlewareFor = (
+  tracer: Tracing,
+  type: TypeCode,
+  { path, method }: { path: string; method: string },
+): Located<'type'>[] =>
   appliedIn(tracer).flatMap(({ guards, free, to }) => {
     const isFree = free.some((one) => path.includes(`/${one.replace(/^\/|\/?[(*{:].*$/g, '')}`))
-    const stands = to.some((value) => {
+    const isThere = to.some((value) => {
       const one = oneOf(value)
-      return one.is === 'type' ? one.code === type : /^\/?\{?\/?\*/.test(plainTextOf(one) ?? '')
+      if (one.is === 'type') return one.code === type
+      // `{ path: 'articles/:slug', method: RequestMethod.DELETE }`
+      const said = one.is === 'object' ? one.members.get('method') : undefined
+      const asked = said?.is === 'outside' ? said.path.split('.').at(-1) : 'ALL'
+      return (asked === 'ALL' || asked === method) && stands(pathOf(one), path)
     })
-    return stands && !isFree ? guards : []
+    return isThere && !isFree ? guards : []
   })

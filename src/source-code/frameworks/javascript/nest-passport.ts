@@ -47,7 +47,7 @@ const comesFirst =
   /local|password|ldap|google|github|gitlab|facebook|twitter|apple|azure|microsoft|saml|oidc|oauth|openid|magic|discord|linkedin/i
 
 /** How a request shows who sends it, if it has to. */
-function waysOf(tracer: Tracing, name: string): SignIn[] | 'signs in here' {
+export function waysOf(tracer: Tracing, name: string): SignIn[] | 'signs in here' {
   const { of = '', source = '' } = strategies(tracer).get(name) ?? {}
   if (comesFirst.test(of || name)) return 'signs in here'
   const found: SignIn[] = []

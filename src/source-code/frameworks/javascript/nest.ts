@@ -124,7 +124,7 @@ function readController(
     const read = (reading: Reading) => {
       noteGuards(reading, marks, type, marked)
       route.read(reading)
-      noteAnswer(reading, false)
+      noteAnswer(reading)
     }
     for (const path of paths) router.add({ is: 'route', route: { ...route, path, read } })
   }
@@ -225,7 +225,7 @@ function readMethod(
   contract.summary = plainTextOf(about.get('summary'))
   contract.description = plainTextOf(about.get('description'))
   contract.operationId = plainTextOf(about.get('operationId'))
-  noteGuards(reading, marks, type, code)
+  noteGuards(reading, marks, type, code, method)
 
   const usual = contract.method === 'POST' ? '201' : '200'
   const status = statusOf(marks.value(marks.find(code, 'HttpCode'))) ?? usual
@@ -242,16 +242,12 @@ function readMethod(
   })
   writeAnew(reading, marks, type, code)
   if (!isAnswered) noteOthers(reading, documented)
-  noteAnswer(reading, code.parameters.some(asksPerson))
+  noteAnswer(reading)
 }
 
 /** `@Res({ passthrough: true }) response`: some ways write an answer, and others give one back. */
 const isPassedThrough = ({ marks }: Parameter): boolean =>
   marks.some(({ name, args }) => /^Res(?:ponse)?$/.test(name) && /"passthrough"/.test(JSON.stringify(args)))
-
-/** `@CurrentUser() user` has one only where a guard has found out who that is. */
-const asksPerson = ({ marks }: Parameter): boolean =>
-  marks.some(({ name }) => /(?:user(?:_?id|session|info)?|account|member|claims|identity)$/i.test(name))
 
 /** `PartialType(NewUser)` and its like make a class of another. */
 const mapped =

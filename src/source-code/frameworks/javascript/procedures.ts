@@ -17,11 +17,12 @@ import {
 } from '../../program/values'
 import { each } from '../../types/basics'
 import { answerWith } from '../answered-value'
-import { followHandlers } from '../follow-handlers'
 import { handlersIn } from '../handler-code'
 import type { PathStyle } from '../path-styles'
 import { keepPromises } from '../replies'
 import { type Reading, type Route, type Router, Routers, routerValue } from '../routes'
+import { procedureRequest } from './anonymous/procedure-request'
+import { followScript } from './anonymous/who-may-call'
 
 // Procedures are called by their names, until an adapter serves those that have an address.
 
@@ -72,9 +73,11 @@ function* proceduresIn(value: Value | undefined, depth = 0): Generator<Procedure
 
 const braced = /\{(\w+)\}/g
 
+/** @param makes what makes the context of each request */
 function routeOf(
   { about, input, output, handlers, module, line }: Procedure,
   variable: string,
+  makes: Value | undefined,
 ): Route | undefined {
   if (!about?.has('path') || !module) return undefined
   const method = plainTextOf(about.get('method'))?.toUpperCase() ?? 'POST'
@@ -88,7 +91,8 @@ function routeOf(
     const schema = schemaIn(output)
     if (schema) contract.replies.push({ status: '200', mediaType: 'application/json', schema })
     const answer = answerWith(contract)
-    keepPromises(contract, () => followHandlers(reading, () => [outside('procedures.Call')], answer))
+    const given = () => [outside('procedures.Call')]
+    keepPromises(contract, () => followScript(reading, given, procedureRequest(makes), answer))
   }
   return { method, path, module, line: line ?? 1, handlers, read }
 }
@@ -138,11 +142,12 @@ const placeOf = ({ path }: Module): string =>
 
 /** @param variable how that style writes one, with its name as `$1` */
 export const procedureCalls = (style: PathStyle, variable = ':$1'): Knowledge['calls'] => {
-  const open = ({ tracer, module }: Call, procedures: Value | undefined, prefix = ''): Router => {
+  const open = ({ tracer, module, args }: Call, procedures: Value | undefined, prefix = ''): Router => {
+    const makes = args.map((one) => membersOf(one).get('createContext')).find(Boolean)
     const router = Routers.of(tracer).make(style, true)
     router.prefix = prefix
     for (const one of proceduresIn(procedures)) {
-      const route = routeOf(one, variable)
+      const route = routeOf(one, variable, makes)
       if (route) router.add({ is: 'route', route })
     }
     opened(tracer).add(module.path)

@@ -74,6 +74,8 @@ export function notePromised(
   ] as const) {
     const schema = schemaIn(about.get(name))
     if (schema) checked({ is: 'input', input }, schema)
+    // A contract without a query promises that there is none.
+    else if (name === 'query') input.isWhole = true
   }
   const body = oneOf(about.get('body'))
   const [type] = body.is === 'outside' && body.path === typed ? (body.types ?? []) : []

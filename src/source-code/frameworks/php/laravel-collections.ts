@@ -1,18 +1,19 @@
-import { listOf, recordOf } from '../../../base/record'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
-import { partlyKnown } from '../../program/partly-known'
 import {
   eitherOf,
   isKnown,
   list,
+  object,
   oneOf,
   plainTextOf,
   shaped,
   unknown,
+  unset,
   type Value,
 } from '../../program/values'
 import { boolean, each, integer, number, string } from '../../types/basics'
 import { schemasOf } from '../../types/schemas'
+import { changed } from './laravel-queries'
 import { listOfTexts } from './laravel-rules'
 
 // What lists can do here, and results of queries with them.
@@ -40,41 +41,42 @@ const grouped: Native = ({ self = unknown, tracer }) =>
 const piped: Native = ({ self = unknown, args, tracer, module }) =>
   args[0]?.is === 'function' ? tracer.call(args[0], [self], module) : unknown
 
-/** `$cars->makeHidden('price')` gives them without it, and changes them, too. */
-const hiding: Native = ({ self = unknown, args, tracer }) => {
-  const schemas = schemasOf(tracer)
-  const names = new Set(args.flatMap((one) => [...listOfTexts(one), plainTextOf(one) ?? '']))
-  const without = (value: Value): Value => {
-    const { properties, required, ...rest } = schemas.resolved(schemas.ofValue(value))
-    const left = Object.entries(recordOf(properties)).filter(([name]) => !names.has(name))
-    const needed = listOf(required).filter((name) => !names.has(String(name)))
-    return shaped({
-      ...rest,
-      properties: Object.fromEntries(left),
-      ...(needed.length > 0 && { required: needed }),
+/** `$cars->makeHidden('price')` changes each of them. */
+const shownWith =
+  (memberOf: (row: Value, name: string, call: Call) => Value): Native =>
+  (call) => {
+    const { self = unknown, args } = call
+    const names = args.flatMap((one) => [...listOfTexts(one), ...[plainTextOf(one) ?? []].flat()])
+    const change = (row: Value): Value => ({
+      ...object(names.map((name) => [name, memberOf(row, name, call)])),
+      like: [row],
     })
+    const one = oneOf(self)
+    if (names.length === 0 || !isKnown(one)) return unknown
+    return changed(call, one.is === 'list' ? { ...one, items: one.items.map(change) } : change(one))
   }
-  const one = oneOf(self)
-  const isList = one.is === 'list'
-  const left = isList ? list(one.items.map(without), one.open) : isKnown(one) ? without(one) : unknown
-  partlyKnown(tracer).add(self)
-  return left
-}
 
-/** `$cars->makeVisible('price')` shows more of them than usual. */
-const showing: Native = ({ self = unknown, tracer }) => {
-  partlyKnown(tracer).add(self)
-  return self
+/** `$order->prepend($id, 'id')` puts a member first; whatever has no name goes into the list. */
+const prepended: Native = ({ self = unknown, args }) => {
+  const name = plainTextOf(args[1])
+  const [value = unknown] = args
+  const one = oneOf(self)
+  return one.is === 'list' || name === undefined ? one : { ...object([[name, value]]), like: [one] }
 }
 
 export const modelCalls: Record<string, Native> = methodsOf(['any', 'list'], {
-  makeHidden: hiding,
-  ...each('makeVisible append', showing),
+  prepend: prepended,
+  ...each('sortKeys sortKeysDesc', itself),
+  makeHidden: shownWith(() => unset),
+  ...each(
+    'makeVisible append',
+    shownWith((row, name, { tracer, module }) => tracer.member(row, name, module)),
+  ),
 })
 
 export const collectionCalls: Record<string, Native> = methodsOf(['list'], {
   ...each(
-    'take skip sortByDesc sortDesc reject where whereIn whereNotIn whereNotNull whereNull except only forPage tap load loadMissing toBase diff intersect shuffle all nth collect prepend each unique whenNotEmpty',
+    'take skip sortByDesc sortDesc reject where whereIn whereNotIn whereNotNull whereNull except only forPage tap toBase diff intersect shuffle all nth collect each unique whenNotEmpty',
     itself,
   ),
   ...each('firstWhere random sole', anItem),

@@ -25,7 +25,7 @@ export const creating = (make: Native): Record<string, Native> => ({
 /** What has been made with `new` is new once it is saved; all else was found. */
 const saved = (value: Value | undefined): Value => {
   const one = oneOf(value)
-  return one.is === 'object' ? mark(one, ['201']) : one
+  return one.is === 'object' && one.type ? mark(one, ['201']) : one
 }
 
 /** `new OrderResource($order)`, `OrderResource::make($order)` */

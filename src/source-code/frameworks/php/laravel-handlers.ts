@@ -30,11 +30,12 @@ import { replyToErrors } from '../replies'
 import type { Reading } from '../routes'
 import { statusOf } from '../status'
 import { statusesOf } from './laravel-created'
-import { buildsOn, columnAt, keyOf, type Model, routeKeyOf } from './laravel-data'
 import { errorCalls } from './laravel-errors'
 import { noteAnswer, noteGuards, notePermission } from './laravel-guards'
+import { buildsOn, keyOf, type Model, routeKeyOf } from './laravel-models'
 import { resourceOf } from './laravel-resources'
 import { listOfTexts, schemaOfRules } from './laravel-rules'
+import { columnAt } from './laravel-tables'
 
 /** @param own the names of the guards that stand before this route alone */
 export function read(reading: Reading, own: readonly string[]): void {

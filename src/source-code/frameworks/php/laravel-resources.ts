@@ -24,7 +24,8 @@ import { boolean, each, integer } from '../../types/basics'
 import { schemasOf } from '../../types/schemas'
 import { methodOf } from '../marks'
 import { around, mark, statusesOf } from './laravel-created'
-import { instanceOf, isModel } from './laravel-data'
+import { instanceOf, isModel } from './laravel-models'
+import { besideResources, kindOfPage } from './laravel-pages'
 
 // The resources of Laravel: what is shown of models.
 
@@ -78,24 +79,19 @@ const standAlone = new Noted<true>()
 export const resourceOf = (tracer: Tracing, schema: JsonObject): JsonObject =>
   standAlone.in(tracer) ? schema : wrapped(schema)
 
-const isPage = (value: Value): boolean => {
-  if (value.is === 'shaped') return recordOf(value.schema.properties).current_page !== undefined
-  const type = value.is === 'instance' ? value.typed.type : undefined
-  return /Paginator$/.test(value.is === 'outside' ? value.path : type?.is === 'named' ? type.name : '')
-}
-
 const collection: Native = ({ self, args, tracer }) => {
   const item = schemasOf(tracer).ofValue(self)
-  const pages = allOf(args[0] ?? unknown).map(isPage)
+  const pages = allOf(args[0] ?? unknown).map(kindOfPage)
   const items = { type: 'array', items: item }
-  if (!pages.includes(true)) return shaped(resourceOf(tracer, items))
+  const kind = pages.find((one) => one !== undefined)
+  if (!kind) return shaped(resourceOf(tracer, items))
   // Pages keep their numbers beside it.
   const whole = wrapped(items)
-  const part = { type: 'object' }
+  const beside = besideResources(kind)
   return shaped({
     ...whole,
-    properties: { ...recordOf(whole.properties), links: part, meta: part },
-    required: pages.includes(false) ? ['data'] : ['data', 'links', 'meta'],
+    properties: { ...recordOf(whole.properties), ...beside },
+    required: pages.includes(undefined) ? ['data'] : ['data', ...Object.keys(beside)],
   })
 }
 
@@ -140,6 +136,7 @@ const additional: Native = ({ self = unknown, args, tracer }: Call) => {
           ...before,
           ...schema,
           properties: { ...recordOf(before.properties), ...recordOf(schema.properties) },
+          required: [...new Set([...listOf(before.required), ...listOf(schema.required)])],
         }
       : schema
   }

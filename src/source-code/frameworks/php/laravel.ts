@@ -19,12 +19,12 @@ import { each } from '../../types/basics'
 import { schemasOf } from '../../types/schemas'
 import type { Framework } from '../framework'
 import { readAttributes } from './laravel-attributes'
-import { laravelData } from './laravel-data'
 import { settingsFile } from './laravel-guards'
 import { handlerCalls, requestMembers } from './laravel-handlers'
 import { resources } from './laravel-resources'
 import { placeFiles, routeCalls, style } from './laravel-routes'
 import { listOfTexts, ofColumn } from './laravel-rules'
+import { laravelData } from './laravel-shown'
 import { userCalls } from './laravel-users'
 
 /** Services in the framework's container: `app('router')`, `$this->app->make(Router::class)`. */
@@ -120,7 +120,7 @@ export const laravel: Framework = {
       shaped({ type: 'string' }),
     ),
     'any.createToken': () => outside('laravel.Token'),
-    ...each('any.load any.fresh any.refresh any.loadMissing any.only', ({ self }: Call) => self),
+    ...each('any.fresh any.refresh any.only', ({ self }: Call) => self),
     ...each('Rule.in', (({ args }) =>
       outside('Rule.in()', {
         data: args.flatMap((one) => (one.is === 'list' ? listOfTexts(one) : (plainTextOf(one) ?? []))),

@@ -1,10 +1,12 @@
 import type { Argument, Expression } from '../../code'
-import type { Scope, Value } from '../../program/values'
+import { hasOwnNames } from '../../program/members'
+import { oneOf, type Scope, type Value } from '../../program/values'
 import { Thrown } from './ends'
 import { callForeign } from './foreign'
-import type { Members } from './members'
+import { isConstant, type Members } from './members'
 import { and, compared, not, or, same } from './operators'
-import { callList, callText } from './texts'
+import { wordsIn } from './responses'
+import { callList, callMissing, callText, isAmong } from './texts'
 import {
   decided,
   type Given,
@@ -15,7 +17,6 @@ import {
   type Of,
   objectOf,
   plain,
-  something,
   type Thing,
   unknown,
 } from './things'
@@ -24,11 +25,16 @@ import type { Way } from './way'
 /** Names of settings, which each installation may change. */
 const isSetting = /config|settings?$|^env$|flags|features/i
 
+const readsSetting = /^(?:name|member|item|call)$/
+
 /** How methods call the class that they are of. */
 const isOwnType = /^(?:self|Self|static)$/
 
 /** Caches what the names of each scope evaluate to. */
 const meanings = new WeakMap<Scope, Map<string, Value>>()
+
+/** Caches what calls evaluate to. */
+const started = new WeakMap<Call, Value>()
 
 type Call = Extract<Expression, { is: 'call' }>
 
@@ -40,6 +46,25 @@ export class Expressions {
   ) {}
 
   evaluate(one: Expression, names: Names): Thing {
+    const found = this.#valueOf(one, names)
+    if (found.is === 'plain' || !readsSetting.test(one.is)) return found
+    const setting = this.way.language.setting?.(this.way, one, names)
+    if (setting || found !== unknown) return setting ?? found
+    if (one.is === 'call' && isOfStart(one, names)) return this.#started(one, names.scope)
+    // `cookies.get(settings.SESSION_COOKIE)`: its name says something, too.
+    return 'name' in one && isConstant.test(one.name) ? { is: 'unknown', says: one.name } : found
+  }
+
+  /** `plugins.get(settings.SIGN_IN)`: what the program has made at its start says more than this path. */
+  #started(one: Call, scope: Scope): Thing {
+    const { tracer } = this.way
+    const known = started.get(one) ?? tracer.limited(1000, () => tracer.evaluate(one, scope))
+    started.set(one, known)
+    const value = oneOf(known)
+    return /^(?:instance|object)$/.test(value.is) ? this.way.started(value, false) : unknown
+  }
+
+  #valueOf(one: Expression, names: Names): Thing {
     switch (one.is) {
       case 'text':
       case 'constant':
@@ -49,13 +74,18 @@ export class Expressions {
         const said = parts.map((part) => (part.is === 'plain' ? String(part.value ?? '') : undefined))
         // `decipher.update(token) + decipher.final()`: without a token, the result is missing, too.
         if (parts.some(isMissing) && (said.includes(undefined) || parts.every(isMissing))) return missing
-        return said.includes(undefined) ? something : plain(said.join(''))
+        return said.includes(undefined)
+          ? { is: 'unknown', isThere: true, says: parts.map((part) => wordsIn(part)).join('') }
+          : plain(said.join(''))
       }
       case 'name':
         return this.#named(one, names)
       case 'member': {
-        const found = this.way.member(this.way.evaluate(one.of, names), one.name)
-        const isOpen = found.is === 'plain' && !found.isMissed && isOfSettings(one.of, names)
+        const of = this.way.evaluate(one.of, names)
+        const found = this.way.member(of, one.name)
+        // Constants of a class are no settings: `ConfigNames.TOKEN_HEADER`.
+        const isOfClass = of.is === 'started' && of.value.is === 'type'
+        const isOpen = found.is === 'plain' && !found.isMissed && !isOfClass && isOfSettings(one.of, names)
         return isOpen ? unknown : found
       }
       case 'item': {
@@ -112,12 +142,17 @@ export class Expressions {
       case 'block':
         return this.way.block(one, names)
       case 'other': {
-        if (one.parts.length === 0) return plain(undefined)
+        if (one.parts.length === 0) return one.gives ? unknown : plain(undefined)
         const parts = one.parts.map((part) => this.way.evaluate(part, names))
+        const [left, right] = parts
         // `user, ok := found.(User)`
         if (one.isThere) return existence(parts[0]!)
-        const known = one.compares ? compared(one.compares, parts) : this.members.isOf(parts)
-        if (known !== undefined) return parts.some(isMissed) ? decided(known) : plain(known)
+        if (one.isIn && left && right?.is === 'list') return isAmong(left, right.items)
+        const known = one.compares ? compared(one.compares, parts) : this.way.isOf(left, right)
+        if (known !== undefined)
+          return this.way.language.hasZeros && parts.some(isMissed) ? decided(known) : plain(known)
+        // `'id' in order`
+        if (one.gives === 'boolean' && parts.length === 1 && left?.is === 'plain') return left
         // `token.length > 0`, `user instanceof User`
         if (one.gives === 'boolean' && parts.some(isMissing)) return decided(false)
         return parts.length === 1 && isMissing(parts[0]) ? missing : unknown
@@ -132,6 +167,8 @@ export class Expressions {
     if (name === 'this')
       return names.object ?? (scope.object ? this.way.started(scope.object, true) : unknown)
     if (name === 'undefined') return plain(undefined)
+    const declared = hasOwnNames(scope.module) ? this.members.declared(names.object, name) : undefined
+    if (declared) return declared
     // `self::make()`
     const type = isOwnType.test(name) ? this.members.typeOf(names.object) : undefined
     if (type && type.module.language !== 'javascript') return { is: 'started', value: type }
@@ -147,11 +184,11 @@ export class Expressions {
         tracer.evaluate({ is: 'name', name, ...(isFunction && { isFunction }) }, scope),
       )
     known.set(key, value)
+    const isFixed = !scope.find(name) || scope.isFixed(name) || scope.isGiven(name) || isConstant.test(name)
     // Programs in Go can't say that a list stays as it is declared.
-    const isSaid = language.hasZeros && (value.is === 'list' || value.is === 'text')
-    const isFixed = scope.isFixed(name) || scope.isGiven(name) || isSaid
-    const found = this.way.started(value, !scope.find(name) || isFixed === true)
-    return found === unknown ? (language.named?.(this.way, name) ?? found) : found
+    const isSaid = language.hasZeros === true && (value.is === 'list' || value.is === 'text')
+    const found = this.way.started(value, isFixed || isSaid)
+    return language.named?.(this.way, name, found !== unknown) ?? found
   }
 
   /** Arguments, or the items of a list. */
@@ -205,7 +242,11 @@ export class Expressions {
     const { way } = this
     const { to } = one
     const given = () => this.#given(one.args, names)
-    if (this.#isAbove(to)) return way.callAbove('constructor', given(), names)
+    // `super()` of Python is the object itself.
+    if (this.#isAbove(to))
+      return way.module.language === 'python'
+        ? (names.object ?? unknown)
+        : way.callAbove('constructor', given(), names)
     if (to.is !== 'member') {
       const called = way.evaluate(to, names)
       const args = given()
@@ -224,8 +265,13 @@ export class Expressions {
     const [first = unknown] = args
     if (to.name === 'catch' || to.name === 'finally') return self
     if (to.name === 'then' && self.is !== 'object') return way.call(first, [self])
-    if (self.is === 'plain' && typeof self.value === 'string') return callText(self.value, to.name, args)
+    if (self.is === 'plain' && typeof self.value === 'string')
+      return self.isMissed && self.value === ''
+        ? callMissing(self, to.name, args)
+        : callText(self.value, to.name, args)
     if (self.is === 'list') return callList(way, self.items, to.name, args)
+    const lacking = isMissing(self) ? way.language.lacking?.(way, to.name, args) : undefined
+    if (lacking) return lacking
     const called = way.member(self, to.name)
     if (one.makes) return way.make(called, args)
     if (called.is === 'unknown' || called.is === 'plain') {
@@ -264,6 +310,15 @@ const existence = (one: Thing): Thing => {
   return one.is === 'unknown' && !one.isThere ? unknown : plain(true)
 }
 
+/** Whether an expression has no variables of a function that is followed. */
+function isOfStart(one: Expression, names: Names): boolean {
+  if (one.is === 'name') return one.name !== 'this' && !names.find(one.name)
+  if (one.is === 'member') return isOfStart(one.of, names)
+  if (one.is === 'call')
+    return isOfStart(one.to, names) && one.args.every(({ value }) => isOfStart(value, names))
+  return one.is === 'text' || one.is === 'constant'
+}
+
 /** `log.debug(…)` */
 export const isLogging = ({ of, name }: Extract<Expression, { is: 'member' }>): boolean =>
   /^(?:log|debug|info|notice|warn(?:ing)?|error|critical|trace|verbose|silly|fatal)$/.test(name) &&
@@ -285,7 +340,11 @@ export const inOrder = (one: Extract<Expression, { is: 'choice' }>): readonly Ex
 const isOfSettings = (one: Expression, names: Names): boolean =>
   one.is === 'name'
     ? isSetting.test(one.name) && !names.find(one.name) && !names.scope.isGiven(one.name)
-    : one.is === 'member' && (isSetting.test(one.name) || isOfSettings(one.of, names))
+    : one.is === 'member' && !saysOfRoute(one) && (isSetting.test(one.name) || isOfSettings(one.of, names))
+
+/** `request.routeOptions.config`: the program says it beside the route. */
+const saysOfRoute = ({ of, name }: Extract<Expression, { is: 'member' }>): boolean =>
+  name === 'config' && of.is === 'member' && /^(?:routeOptions|context)$/.test(of.name)
 
 /** The scope that declares a name; without one, that of the module. */
 export function ownerOf(name: string, scope: Scope): Scope {

@@ -1,8 +1,11 @@
 import type { FunctionCode, Type } from '../../code'
 import { classOf } from '../../frameworks/marks'
 import type { Located, Scope, Value } from '../../program/values'
-import { Names, type Of, plain, type Thing, textIn, unknown } from './things'
+import { isEmpty, missing, Names, type Of, plain, type Thing, textIn, unknown } from './things'
 import type { Way } from './way'
+
+/** Caches what the members of each value are. */
+const meanings = new WeakMap<Value, Map<string, Value>>()
 
 const deepestBase = 40
 const mostItems = 20
@@ -14,7 +17,7 @@ const catchesAll = /^(?:Throwable|(?:Base)?Exception|Error|RuntimeException)$/
 const shortName = (path: string) => path.split(/[.\\]/).at(-1)!
 
 /** `Abilities::EDIT` */
-const isConstant = /^[A-Z][A-Z\d_]+$/
+export const isConstant = /^[A-Z][A-Z\d_]+$/
 
 /** The members of objects while one request is handled: the program's own objects may change on the way. */
 export class Members {
@@ -24,8 +27,9 @@ export class Members {
 
   of(of: Thing, name: string): Thing {
     const found = this.#find(of, name)
-    const isVague = found === unknown || (found.is === 'started' && found.value.is === 'instance')
-    return isVague ? (this.way.language.named?.(this.way, name) ?? found) : found
+    const { language } = this.way
+    const isTyped = language.hasZeros && found.is === 'started' && found.value.is === 'instance'
+    return found === unknown || isTyped ? (language.named?.(this.way, name) ?? found) : found
   }
 
   #find(of: Thing, name: string): Thing {
@@ -43,12 +47,19 @@ export class Members {
         const method = this.methodOf(of.type, name)
         if (method?.code.computed) return this.way.call({ ...method, self: of }, [])
         if (method) return { ...method, self: of }
+        // `status_code = 401` in the class of an error
+        const shared = of.type?.code.fields.find((field) => field.name === name && field.fixed)
+        if (shared?.value) return this.way.evaluate(shared.value, new Names(of.type!.module.scope))
         return of.type || of.members.has('...') ? unknown : plain(undefined)
       }
       case 'list':
-        return name === 'length'
-          ? plain(of.items.length)
-          : (of.items[Number(name)] ?? this.way.language.ofList?.(of.items, name) ?? unknown)
+        if (name === 'length') return plain(of.items.length)
+        // `(headers.authorization ?? '').split(' ')[1]`
+        return (
+          of.items[Number(name)] ??
+          this.way.language.ofList?.(of.items, name) ??
+          (isEmpty(of.items[0]) ? missing : unknown)
+        )
       case 'started':
         return this.#put.get(of.value)?.get(name) ?? this.#ofStarted(of.value, name)
       default:
@@ -63,15 +74,27 @@ export class Members {
 
   #ofStarted(value: Value, name: string): Thing {
     if (value.is === 'object' && !value.members.has(name) && this.isWhole(value)) return plain(undefined)
-    const { tracer, module } = this.way
-    const found = tracer.limited(200, () => tracer.member(value, name, module))
+    const found = this.#meant(value, name)
     if (found.is === 'function' && !found.self && value.is !== 'module')
       return this.way.started({ ...found, self: value }, true)
-    const isFixed = value.is === 'module' && value.modules.some(({ scope }) => scope.isFixed(name))
+    const { areFieldsFixed, hasZeros } = this.way.language
+    const isConst = value.is === 'module' && value.modules.some(({ scope }) => scope.isFixed(name))
     const isSaid =
       value.is === 'outside' || (value.is === 'module' && (found.is === 'text' || found.is === 'list'))
-    const isOfPackage = isSaid && this.way.language.hasZeros === true
-    return this.way.started(found, value.is === 'object' || isConstant.test(name) || isFixed || isOfPackage)
+    const isFixed =
+      value.is === 'object' || isConstant.test(name) || areFieldsFixed || isConst || (isSaid && hasZeros)
+    return this.way.started(found, isFixed === true)
+  }
+
+  #meant(value: Value, name: string): Value {
+    const { tracer, module } = this.way
+    const find = () => tracer.limited(200, () => tracer.member(value, name, module))
+    if (value.is === 'outside') return find()
+    const known = meanings.get(value) ?? new Map<string, Value>()
+    meanings.set(value, known)
+    const found = known.get(name) ?? find()
+    known.set(name, found)
+    return found
   }
 
   /** `auth({ role })`, `options: Options = {}`: members that such a literal doesn't list are undefined. */
@@ -113,6 +136,21 @@ export class Members {
     return undefined
   }
 
+  /** What a method means by a name that its class declares: `find(token)` for `this.find(token)`. */
+  declared(self: Thing | undefined, name: string): Thing | undefined {
+    for (
+      let one = self && this.typeOf(self), depth = 0;
+      one && depth < deepestBase;
+      one = this.above(one), depth++
+    ) {
+      const method = one.code.methods.find((method) => method.name === name)
+      const names = new Names(one.scope ?? one.module.scope)
+      if (method?.fixed) return { is: 'function', code: method, names, self: { is: 'started', value: one } }
+      if (method || one.code.fields.some((field) => field.name === name)) return this.way.member(self!, name)
+    }
+    return undefined
+  }
+
   methodOf(type: Located<'type'> | undefined, name: string): Of<'function'> | undefined {
     for (let one = type, depth = 0; one && depth < deepestBase; one = this.above(one), depth++) {
       const code = one.code.methods.find((method) => method.name === name && !method.fixed)
@@ -141,9 +179,13 @@ export class Members {
   }
 
   /** `error instanceof NotFound`, for an error created on this execution path */
-  isOf([of, type]: readonly Thing[]): boolean | undefined {
+  isOf(of: Thing | undefined, type: Thing | undefined): boolean | undefined {
     if (of?.is !== 'object' || type?.is !== 'started') return undefined
     const { value } = type
+    const [named] = value.is === 'outside' ? (value.types ?? []) : []
+    const handed =
+      named?.type.is === 'named' ? this.way.language.isOf?.(of, shortName(named.type.name)) : undefined
+    if (handed !== undefined) return handed
     if (value.is === 'type') {
       for (let one = of.type; one; one = this.above(one)) if (one.code === value.code) return true
       return false

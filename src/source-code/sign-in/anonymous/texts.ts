@@ -1,3 +1,5 @@
+import { fitting } from '../../program/fitting-pattern'
+import { not } from './operators'
 import { decided, isMissing, plain, something, type Thing, unknown } from './things'
 import type { Way } from './way'
 
@@ -10,22 +12,37 @@ const ofTexts = new Map(
     [
       ['startswith hasprefix', (text, one) => text.startsWith(one)],
       ['endswith hassuffix', (text, one) => text.endsWith(one)],
-      ['includes contains', (text, one) => text.includes(one)],
+      ['includes contains has', (text, one) => text.includes(one)],
       ['indexof find', (text, one) => text.indexOf(one)],
       ['tolowercase tolower lower', (text) => text.toLowerCase()],
       ['touppercase toupper upper', (text) => text.toUpperCase()],
       ['trim strip trimspace', (text) => text.trim()],
-      ['tostring', (text) => text],
+      ['tostring name', (text) => text],
+      ['equals', (text, one) => text === one],
+      ['equalsignorecase', (text, one) => text.toLowerCase() === one.toLowerCase()],
+      ['isempty isblank', (text) => text.trim() === ''],
+      ['length', (text) => text.length],
+      ['matches', (text, one) => fitting(`^(?:${one})$`)?.(text) ?? false],
     ] satisfies [string, TextWork][]
   ).flatMap(([names, work]) => names.split(' ').map((name): [string, TextWork] => [name, work])),
 )
 
 const plainName = (name: string) => name.replaceAll('_', '').toLowerCase()
 
+/** `(headers.authorization ?? '').replace('Bearer ', '')`: what is made of a missing text is missing, too. */
+export function callMissing(text: Thing, name: string, args: Thing[]): Thing {
+  const found = callText('', name, args)
+  if (found.is === 'list') return { is: 'list', items: [text] }
+  return found.is === 'plain' && typeof found.value !== 'string' ? { ...found, isMissed: true } : text
+}
+
 export function callText(text: string, name: string, args: Thing[]): Thing {
   const said = args.map((one) => (one.is === 'plain' ? String(one.value ?? '') : undefined))
   const work = said.includes(undefined) ? undefined : ofTexts.get(plainName(name))
-  if (work) return plain(work(text, said[0] ?? ''))
+  if (work) return { ...plain(work(text, said[0] ?? '')), ...(args.some(isMissing) && { isMissed: true }) }
+  const [from, to] = args.map((one) => (one.is === 'plain' ? one.value : undefined))
+  if (name === 'substring' && typeof from === 'number' && (args.length < 2 || typeof to === 'number'))
+    return plain(text.slice(from, to as number | undefined))
   if (name === 'split' && typeof said[0] === 'string')
     return { is: 'list', items: text.split(said[0]).map((part) => plain(part)) }
   return /^(?:slice|substr|replace|concat|pad)/.test(name) ? something : unknown
@@ -37,12 +54,27 @@ export function callList(way: Way, items: Thing[], name: string, args: Thing[]):
   switch (name) {
     case 'includes':
     case 'contains':
+    case 'has':
       return isAmong(first, items)
+    case 'stream':
+    case 'toList':
+    case 'collect':
+      return { is: 'list', items }
     case 'some':
     case 'every':
+    case 'anyMatch':
+    case 'allMatch':
       return tested(
         each().map((one) => way.truthOf(one)),
-        name === 'some',
+        /^(?:some|any)/.test(name),
+      )
+    case 'noneMatch':
+      return not(
+        way,
+        tested(
+          each().map((one) => way.truthOf(one)),
+          true,
+        ),
       )
     case 'filter': {
       const held = each().map((one) => way.truthOf(one))
@@ -54,6 +86,7 @@ export function callList(way: Way, items: Thing[], name: string, args: Thing[]):
       each()
       return plain(undefined)
     case 'push':
+    case 'add':
     case 'append':
       items.push(...args)
       return something
@@ -78,11 +111,3 @@ export function isAmong(one: Thing, items: readonly Thing[]): Thing {
 
 const tested = (held: (boolean | undefined)[], enough: boolean): Thing =>
   held.includes(enough) ? plain(enough) : held.includes(undefined) ? unknown : plain(!enough)
-
-/** The texts of a response: one with status 200 may still say that access is denied. */
-export function wordsIn(one: Thing | undefined, depth = 0): string {
-  if (one?.is === 'plain') return String(one.value)
-  if (one?.is === 'object' && depth < 3)
-    return [...one.members].map(([name, value]) => `${name}: ${wordsIn(value, depth + 1)}`).join('\n')
-  return ''
-}

@@ -62,23 +62,39 @@ export interface Language {
   ofList?(items: readonly Thing[], name: string): Thing | undefined
   /** Whether a function has nothing to do with the request, and so need not be followed. */
   isAside?(way: Way, to: Extract<Thing, { is: 'function' }>, args: Given, self: Thing | undefined): boolean
+  /** Fields hold what they were given when the program started. */
+  readonly areFieldsFixed?: true
   /** What a function of a package gives, where more is known of it than its name says. */
   call(way: Way, call: ForeignCall): Thing | undefined
   /** The same for `new Problem(401)`. */
   make?(way: Way, call: ForeignCall): Thing | undefined
   /** What a package keeps for each request: `flask.session`, `Auth`. */
   kept?(way: Way, path: string): Thing | undefined
-  /** What a variable or a member is, where only its name says something: `$this->auth`. */
-  named?(way: Way, name: string): Thing | undefined
+  /** What a variable or a member is by its name: `$this->auth`. It `isFound` if the program says more of it. */
+  named?(way: Way, name: string, isFound?: boolean): Thing | undefined
+  /** What a setting is taken to be that only an installation knows: `settings.REQUIRE_LOGIN`. */
+  setting?(way: Way, one: Expression, names: Names): Thing | undefined
+  /** What a function of a package does that is put around one of the program: `login_required(list)`. */
+  around?(path: string): Guard | undefined
   /** Hands the request to middleware of a package, where more is known of that than its name says. */
   meet?(way: Way, one: Value, next: Thing): Thing | undefined
   /** What a method of a package's class does that a class of the program builds on: `parent::handle($request, $next)`. */
-  inherited?(way: Way, type: Located<'type'>, name: string, args: Given): Thing | undefined
+  inherited?(way: Way, type: Located<'type'>, name: string, args: Given, self?: Thing): Thing | undefined
+  /** What a method gives where there is nothing to call it on: `find(token).orElseThrow()`. */
+  lacking?(way: Way, name: string, args: Given): Thing | undefined
+  /** Whether something that the framework hands over is of this class. */
+  isOf?(one: Thing, name: string): boolean | undefined
   /** How users sign in where the code reads only their session. */
   session?(tracer: Tracing): SignIn | undefined
-  /** How they do where it reads only what other code has found: `request.user`. None, if it may be any of several. */
-  user?(tracer: Tracing): readonly SignIn[] | undefined
+  /**
+   * How they do where it reads only what other code has found: `request.user`. None, if it may be any of several.
+   * @param lookers the functions that read it
+   */
+  user?(tracer: Tracing, lookers: readonly Located<'function'>[]): readonly SignIn[] | undefined
 }
+
+/** `process.env.AUTH_TOKEN` */
+const isSecret = /^process\.env\.(?!.*(?:DISABLE|SKIP|NO_))\w*(?:TOKEN|SECRET|KEY|PASSWORD)$/
 
 /** One execution path of a request: tests of unknown values are decided beforehand. */
 export abstract class Way {
@@ -92,8 +108,8 @@ export abstract class Way {
   isUnsure = false
   /** It is a login route, which may refuse a wrong password. */
   isSigningIn = false
-  /** The code looked at the address. */
-  isOfAddress = false
+  /** The code looked at the address or the method, or at what the program says of the route. */
+  isOfRoute = false
   /** The handler is reached. */
   isLast = false
   /** The address as the current middleware sees it, without the path it is mounted at. */
@@ -121,6 +137,8 @@ export abstract class Way {
 
   abstract call(to: Thing, args: Given, self?: Thing): Thing
   abstract member(of: Thing, name: string): Thing
+  /** Whether an object that was created on this path is of this type, as far as that is known. */
+  abstract isOf(of: Thing | undefined, type: Thing | undefined): boolean | undefined
   /** Creates an instance: `new Problem(401)`. */
   abstract make(to: Thing, args: Given): Thing
   /** `super(…)`, `super.list(…)` */
@@ -181,8 +199,10 @@ export abstract class Way {
       case 'unknown':
         return one.isThere
       case 'started':
-        // A setting, or what a package has made, may be anything.
-        return one.value.is === 'outside' && one.value.data === undefined ? undefined : true
+        // A setting, or what a package has made, may be anything; only secrets are taken to be set.
+        return one.value.is === 'outside' && one.value.data === undefined
+          ? isSecret.test(one.value.path) || undefined
+          : true
       case 'list':
         return !this.language.isEmptyFalse || one.items.length > 0
       case 'object':

@@ -1,5 +1,6 @@
 import { plainTextOf, type Value } from '../../../program/values'
 import { End } from '../../../sign-in/anonymous/ends'
+import { wordsIn } from '../../../sign-in/anonymous/responses'
 import {
   decided,
   native,
@@ -11,7 +12,6 @@ import {
   unknown,
 } from '../../../sign-in/anonymous/things'
 import type { Asked, Handed, Way } from '../../../sign-in/anonymous/way'
-import { wordsIn } from '../../../sign-in/anonymous/texts'
 import { refusal } from '../../../sign-in/refusing'
 import { statusNamed } from '../../status'
 
@@ -19,10 +19,10 @@ import { statusNamed } from '../../status'
 
 /** Names under which programs keep the signed-in user and credentials. */
 export const isOfPeople =
-  /^(?!.*(?:[cx]srf|agent|lang|locale|theme|count|max|min))\w*(?:user|account|auth|session|token|member|admin|claims|identity|jwt|permission|role|viewer|principal|api_?key|access|secret|credential|login)/i
+  /^(?!.*(?:[cx]srf|agent|lang|locale|theme|count|max|min))\w*(?:user|person|customer|visitor|account|auth|session|token|member|admin|claims|identity|jwt|permission|role|viewer|principal|api_?key|access|secret|credential|login)/i
 
 const showsWho =
-  /^(?!.*(?:[cx]srf|idempotency|sec-))(?:.*(?:auth|token|key|secret|session|user(?!-agent)|signature)|cookie$)/i
+  /^(?!.*(?:[cx]srf|idempotency|sec-))(?:.*(?:auth|token|key|secret|session|user(?!-(?:agent|ip))|signature|client-?id)|cookie$)/i
 
 /** Names of credentials in a query or a body. */
 export const isToken = /^(?:(?:access|auth)_?token|api_?key|auth)$/i
@@ -44,9 +44,11 @@ export const expressRequest = (way: Way, asked: Asked): Handed =>
 
 export function requestOf(way: Way, { method, path }: Asked): Of<'object'> {
   const header = (name: string) => (showsWho.test(name) ? way.look('header', name) : unknown)
-  const session = objectOf({}, (name) => {
+  const session: Of<'object'> = objectOf({}, (name) => {
     if (/^(?:save|destroy|regenerate|reload|touch)$/.test(name))
       return native(([then]) => (then ? way.call(then, []) : unknown))
+    if (name === 'get')
+      return native(([key]) => (key?.is === 'plain' ? way.member(session, String(key.value)) : unknown))
     return isOfPeople.test(name) || /^(?:passport|uid|id)$/.test(name) ? way.look('session', name) : unknown
   })
   const cookies = objectOf({}, (name) =>
@@ -61,9 +63,9 @@ export function requestOf(way: Way, { method, path }: Asked): Of<'object'> {
       return isKey ? way.look(place, name) : unknown
     })
   const readsHeader = native(([name]) => (name?.is === 'plain' ? header(String(name.value)) : unknown))
-  const address = (whole: string) => {
-    way.isOfAddress = true
-    return plain(whole || '/')
+  const ofRoute = (said: string) => {
+    way.isOfRoute = true
+    return plain(said)
   }
   const known: Record<string, Thing> = {
     headers: objectOf({}, header),
@@ -75,23 +77,26 @@ export function requestOf(way: Way, { method, path }: Asked): Of<'object'> {
     query: sent('query'),
     params: something,
     body: sent('body'),
-    method: plain(method),
     baseUrl: unknown,
     isUnauthenticated: native(() => decided(true)),
   }
-  return objectOf({}, (name) => {
+  const request: Of<'object'> = objectOf({}, (name) => {
+    // `request.raw.url`: what the server itself has handed over
+    if (name === 'raw') return request
     if (name === 'isAuthenticated')
       return native(() => {
         way.look('session', 'user')
         return decided(false)
       })
-    if (name === 'originalUrl') return address(path)
-    if (name === 'path' || name === 'url') return address(way.below)
+    if (name === 'method') return ofRoute(method)
+    if (name === 'originalUrl') return ofRoute(path || '/')
+    if (name === 'path' || name === 'url') return ofRoute(way.below || '/')
     return (
       (Object.hasOwn(known, name) ? known[name] : undefined) ??
       (isOfPeople.test(name) ? way.look('user', name) : unknown)
     )
   })
+  return request
 }
 
 /** `res.redirect('/login')` */
@@ -103,7 +108,7 @@ export const redirects = (way: Way): Thing =>
     throw new End(way.isForWho && refuses ? 'refused' : 'answered', '302')
   })
 
-function responseOf(way: Way): Of<'object'> {
+export function responseOf(way: Way): Of<'object'> {
   let status: Thing = plain(200)
   const answer = (said?: Thing): never => {
     const code = status.is === 'plain' ? String(status.value) : undefined
@@ -118,10 +123,11 @@ function responseOf(way: Way): Of<'object'> {
   })
   const itself = native(() => response)
   const set = (name: string, does: (args: Thing[]) => Thing) => response.members.set(name, native(does))
-  set('status', ([code = unknown]) => {
-    status = code.is === 'started' ? statusIn(code.value) : code
-    return response
-  })
+  for (const name of ['status', 'code'])
+    set(name, ([code = unknown]) => {
+      status = code.is === 'started' ? statusIn(code.value) : code
+      return response
+    })
   set('sendStatus', ([code = unknown]) => {
     status = code
     return answer()
@@ -133,7 +139,7 @@ function responseOf(way: Way): Of<'object'> {
   for (const name of ['render', 'json', 'jsonp', 'send', 'end', 'sendFile', 'download', 'write'])
     set(name, ([said]) => answer(said))
   response.members.set('redirect', redirects(way))
-  for (const name of 'set header setHeader type contentType cookie clearCookie append vary location links attachment removeHeader format'.split(
+  for (const name of 'set header headers setHeader type contentType cookie clearCookie append vary location links attachment removeHeader format'.split(
     ' ',
   ))
     response.members.set(name, itself)

@@ -2,11 +2,12 @@ import {
   findsPerson,
   knowsTokens,
   lenientToken,
+  providerSignIn,
   sessionCookie,
   strategyNamed,
 } from '../../../libraries/script-sessions'
 import { fitting } from '../../../program/fitting-pattern'
-import { holes, outside, text, textOf } from '../../../program/values'
+import { holes, outside, text, textOf, unset, type Value } from '../../../program/values'
 import { Thrown } from '../../../sign-in/anonymous/ends'
 import { noToken } from '../../../sign-in/anonymous/foreign'
 import {
@@ -16,15 +17,19 @@ import {
   missing,
   native,
   type Of,
+  objectOf,
   plain,
+  something,
   started,
   type Thing,
   unknown,
 } from '../../../sign-in/anonymous/things'
 import type { ForeignCall, Language, Way } from '../../../sign-in/anonymous/way'
 import { foreignGuard } from '../../../sign-in/foreign-guards'
+import { isHarmless } from '../../../sign-in/names'
 import { signInBy, signInWithCookie } from '../../../sign-in/sign-ins'
-import { webCalls } from './web-request'
+import { callGuard, inheritedGuard, meetGuard, readMetadata } from './nest-request'
+import { contextAround, webCalls } from './web-request'
 
 // What scripts and their packages do with an anonymous request.
 
@@ -35,8 +40,10 @@ const checksToken =
 export const scripts: Language = {
   above: 'super',
   call,
-  make(way, { path, args }) {
+  make(way, { to, path, args }) {
     if (path === 'Promise') return promised(way, args[0])
+    // `createError('NO_BADGE', 'Who are you?', 401)` makes a class of errors.
+    if (path === 'fastify.Error') return objectOf({ statusCode: started((to?.data as Value) ?? unset, true) })
     if (path === 'RegExp') return unknown
     return webCalls.get(path)?.(way, args)
   },
@@ -45,8 +52,20 @@ export const scripts: Language = {
       const names = (one.data as (string | undefined)[]).map((name) => plain(name))
       return way.call(strategy(way, [{ is: 'list', items: names }]), [next])
     }
+    if (one.is === 'outside' && one.path === providerSignIn) {
+      way.isSigningIn = true
+      // Whoever comes back from there is known.
+      if (way.request?.is === 'object') way.request.members.set('user', something)
+      return way.call(next, [])
+    }
     if (one.is === 'outside' && one.path === lenientToken) way.signIns.push(signInBy('bearerAuth'))
-    return undefined
+    return meetGuard(way, one, next)
+  },
+  inherited: inheritedGuard,
+  // What a function has taken from around it: `createContext: () => contextOf(c)`
+  kept(way, path) {
+    if (path === 'hono.Context') return way.request && contextAround(way, way.request)
+    return /^(?:express|next|fastify)\.(?:Fastify)?Request$/.test(path) ? way.request : undefined
   },
   session(tracer) {
     const cookie = sessionCookie(tracer)
@@ -68,6 +87,8 @@ function call(way: Way, { to, path, args }: ForeignCall): Thing | undefined {
   const callback = args.findLast((one) => one.is === 'function')
   const known = webCalls.get(path)
   if (known) return known(way, args)
+  const said = readMetadata(way, { to, path, args }) ?? callGuard(way, { to, path, args })
+  if (said) return said
   // `routePath(c)`, `setCookie(c, name, value)`
   if (path.startsWith('hono/') && !callback && way.isRequest(first)) return unknown
   // `getServerSession(options)`, `auth()`: an anonymous request has no user.
@@ -103,7 +124,7 @@ function call(way: Way, { to, path, args }: ForeignCall): Thing | undefined {
       return fits(pattern, first)
     }
   }
-  if (/(?:^|passport\.|default\.)authenticate$/.test(path) && /passport/.test(path))
+  if (/(?:^|passport\.|default\.)auth(?:enticate|orize)$/.test(path) && /passport/.test(path))
     return strategy(way, args)
   // `expressjwt({ secret })` creates middleware, and isn't called with the request yet.
   const isLenient =
@@ -112,6 +133,9 @@ function call(way: Way, { to, path, args }: ForeignCall): Thing | undefined {
     const made = outside(`${path}()`)
     if (foreignGuard(made).does === 'asks') return started(made, true)
   }
+  // `logger('short')(request, response, next)`
+  const isOfRequest = args.some((one) => way.isRequest(one) || isMissing(one))
+  if (to && !callback && !isOfRequest && isHarmless(path)) return started(outside(`${path}()`), true)
   if (!checksToken.test(path) || !isMissing(first)) return undefined
   way.miss()
   way.look('header', 'Authorization')

@@ -1,4 +1,5 @@
 import { End } from '../../../sign-in/anonymous/ends'
+import { wordsIn } from '../../../sign-in/anonymous/responses'
 import {
   decided,
   isMissing,
@@ -12,7 +13,6 @@ import {
   unknown,
 } from '../../../sign-in/anonymous/things'
 import type { Asked, Handed, Way } from '../../../sign-in/anonymous/way'
-import { wordsIn } from '../../../sign-in/anonymous/texts'
 import { refusal } from '../../../sign-in/refusing'
 import { signIn } from '../../ways-to-sign-in'
 import { handed, missesSignIn, redirects, requestOf } from './express-request'
@@ -51,7 +51,6 @@ export function webRequest(way: Way, asked: Asked): Of<'object'> {
   const sent = native(() => unknown)
   const itself: Of<'object'> = objectOf(
     {
-      method: plain(asked.method),
       headers: readBy(way, way.member(request, 'headers')),
       cookies: readBy(way, way.member(request, 'cookies')),
       nextUrl: address,
@@ -68,8 +67,19 @@ export const nextRequest = (way: Way, asked: Asked): Handed =>
   handed(webRequest(way, asked), objectOf({ params: something }))
 
 /** Hono passes one context, which holds the request and creates the response. */
-export function honoRequest(way: Way, asked: Asked): Handed {
-  const raw = webRequest(way, asked)
+export const honoRequest = (way: Way, asked: Asked): Handed => handed(contextOf(way, webRequest(way, asked)))
+
+const contexts = new WeakMap<Thing, Thing>()
+
+/** The context that holds a request, if that is no context itself. */
+export function contextAround(way: Way, request: Thing): Thing {
+  if (request.is !== 'object' || request.members.has('req')) return request
+  const known = contexts.get(request) ?? contextOf(way, request)
+  contexts.set(request, known)
+  return known
+}
+
+function contextOf(way: Way, raw: Thing): Thing {
   const headers = way.member(raw, 'headers')
   const found = objectOf({}, missesSignIn(way))
   const answer = native((args) => answered(way, args))
@@ -107,7 +117,7 @@ export function honoRequest(way: Way, asked: Asked): Handed {
     }),
     ...Object.fromEntries(['json', 'text', 'html', 'body', 'newResponse'].map((name) => [name, answer])),
   })
-  return handed(context)
+  return context
 }
 
 const nameOf = (name: string) => (name.startsWith('basic') ? 'basicAuth' : 'bearerAuth')
@@ -151,6 +161,7 @@ const known: Record<string, Known> = {
 export const webCalls: ReadonlyMap<string, Known> = new Map(Object.entries(known))
 
 function cookie(way: Way, name: Thing | undefined): Thing {
-  const request = way.member(way.member(way.request ?? unknown, 'req'), 'raw')
+  const context = contextAround(way, way.request ?? unknown)
+  const request = way.member(way.member(context, 'req'), 'raw')
   return name ? way.call(way.member(way.member(request, 'cookies'), 'get'), [name]) : unknown
 }

@@ -1,0 +1,107 @@
+// @vitest-environment jsdom
+import { act, cleanup, render, screen, waitFor } from '@testing-library/react'
+import userEvent from '@testing-library/user-event'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { documentRecords } from '../../documents/records/document-records'
+import { useDocumentStore } from '../../documents/use-document-store'
+import { i18nReady } from '../../platform/texts-ready'
+import type { DatabaseDesign } from '../core/design/database-design'
+import type { DesignRequest } from './design-data-model'
+import { DesignDialog } from './design-dialog'
+import { runDesign, useDesignRuns } from './design-runs'
+import { useDataModelDesignsStore } from './designs-store'
+import { manualDesign } from './draft'
+
+interface Asked extends Pick<DesignRequest, 'signal' | 'currentDesign'> {
+  answer(design: DatabaseDesign): void
+  fail(error: Error): void
+}
+/** What a model was asked for, oldest first. It answers when the test says so, wanted or not. */
+const asked = vi.hoisted(() => [] as Asked[])
+vi.mock('./design-data-model', () => ({
+  designDataModel: (_: unknown, request: DesignRequest) =>
+    new Promise((resolve, fail) => {
+      asked.push({ ...request, answer: (design) => resolve({ design }), fail })
+    }),
+}))
+vi.mock('../../ai/ai-backend', async (original) => ({
+  ...(await original<object>()),
+  modelConnected: async () => true,
+}))
+vi.mock('../../editor', () => ({ LazyCodeEditor: () => null }))
+
+const named = (name: string): DatabaseDesign => {
+  const design = manualDesign(name)
+  return { ...design, tables: design.tables.map((table) => ({ ...table, name })) }
+}
+const saved = () => useDataModelDesignsStore.getState().designs['shop:mysql']?.plan.tables[0]?.name
+
+beforeEach(async () => {
+  await i18nReady
+  asked.length = 0
+  const value = 'openapi: 3.1.0\npaths: {/pets: {get: {}}}\n'
+  const shop = { id: 'shop', name: 'Shop', value, path: null, hash: null, dirty: false, closed: false }
+  useDocumentStore.setState({ documents: [shop], activeId: 'shop' })
+  useDataModelDesignsStore.setState({ designs: {} })
+  await documentRecords.fill('shop')
+})
+afterEach(cleanup)
+
+test('an edit of the document ends a design under way, which then says nothing about the next one', async () => {
+  const state = () => {
+    const { running, errors } = useDesignRuns.getState()
+    return [running['shop:mysql']?.phase, errors['shop:mysql']]
+  }
+  const first = runDesign('shop', 'mysql')
+  await vi.waitFor(() => expect(asked).toHaveLength(1))
+  useDocumentStore.getState().update('shop', 'openapi: 3.1.0\npaths: {/cats: {get: {}}}\n')
+  expect([asked[0]!.signal.aborted, ...state()]).toEqual([true, undefined, ''])
+  const second = runDesign('shop', 'mysql')
+  await vi.waitFor(() => expect(asked).toHaveLength(2))
+  asked[0]!.answer(named('pets'))
+  await first
+  expect([saved(), ...state()]).toEqual([undefined, 'requesting', ''])
+  asked[1]!.fail(new Error('Too busy.'))
+  await second
+  expect(state()).toEqual([undefined, 'Too busy.'])
+
+  const third = runDesign('shop', 'mysql')
+  await vi.waitFor(() => expect(asked).toHaveLength(3))
+  asked[2]!.answer(named('cats'))
+  await third
+  expect([saved(), ...state()]).toEqual(['cats', undefined, ''])
+})
+
+test('a draft is its user’s: no late answer takes its place, and it waits until it is saved', async () => {
+  const user = userEvent.setup()
+  const click = async (name: string) => user.click(await screen.findByRole('button', { name }))
+  const table = () => screen.findByLabelText<HTMLInputElement>('Table')
+  const open = () =>
+    render(
+      <DesignDialog
+        documentId="shop"
+        dialect="mysql"
+        saved={undefined}
+        onClose={() => {}}
+        onApplied={() => {}}
+      />,
+    )
+  const { unmount } = open()
+  await click('Design with AI')
+  await waitFor(() => expect(asked).toHaveLength(1))
+  await user.click(screen.getAllByRole('button', { name: 'Cancel' })[0]!)
+  await click('Start manually')
+  await user.clear(await table())
+  await user.type(await table(), 'mine')
+  await act(async () => asked[0]!.answer(named('late')))
+  expect((await table()).value).toBe('mine')
+
+  unmount()
+  open()
+  expect((await table()).value).toBe('mine')
+  await click('Use this design')
+  expect(saved()).toBe('mine')
+  cleanup()
+  open()
+  await screen.findByRole('button', { name: 'Start manually' })
+})

@@ -1,0 +1,64 @@
+// @vitest-environment jsdom
+import { act, cleanup, render, screen, waitFor } from '@testing-library/react'
+import userEvent from '@testing-library/user-event'
+import { afterEach, expect, test, vi } from 'vitest'
+import type { Services } from '../../bridge/services'
+import { useDocumentStore } from '../../documents/use-document-store'
+import { parseSpec } from '../../openapi/parse-spec'
+import { i18nReady } from '../../platform/texts-ready'
+import { extractEntities } from '../core/entities/extract-entities'
+import type { LiveColumn } from '../core/live/live-table'
+import { LiveTableView } from './live-table-view'
+
+vi.mock('../../editor', () => ({ DiffCodeEditor: () => null }))
+Element.prototype.scrollIntoView = () => {}
+afterEach(cleanup)
+
+const text = `openapi: 3.1.0
+paths: {}
+components:
+  schemas:
+    User:
+      type: object
+      properties:
+        id: {type: integer}
+`
+
+test('a live table brings what the document lacks, beside what is typed there meanwhile', async () => {
+  await i18nReady
+  const columns: LiveColumn[] = [
+    { name: 'id', dataType: 'int', nullable: false, isPrimaryKey: true },
+    { name: 'email', dataType: 'varchar(80)', nullable: true, isPrimaryKey: false },
+  ]
+  const shop = { id: 'db', name: 'Shop', dialect: 'mysql', host: 'localhost' } as const
+  const host: Partial<Services['databaseApi']> = {
+    listProfiles: async () => ({ success: true, profiles: [shop] }),
+    listTables: async () => ({ success: true, tables: [{ name: 'users' }] }),
+    tableColumns: async () => ({ success: true, columns }),
+    listForeignKeys: async () => ({ success: true, foreignKeys: [] }),
+    tableSample: async () => ({ success: true, rows: [{ id: 1, email: 'a@b.c' }] }),
+  }
+  window.databaseApi = host as Services['databaseApi']
+  const document = {
+    id: 'shop',
+    name: 'Shop',
+    value: text,
+    path: null,
+    hash: null,
+    dirty: false,
+    closed: false,
+  }
+  useDocumentStore.setState({ documents: [document], activeId: 'shop' })
+  const current = () => useDocumentStore.getState().documents[0]!.value
+  const entities = extractEntities(parseSpec(text).document)
+  const user = userEvent.setup()
+  const click = async (name: string) => user.click(await screen.findByRole('button', { name }))
+  render(<LiveTableView entity={entities[0]!} entities={entities} />)
+  await user.selectOptions(await screen.findByRole('combobox'), 'db')
+  await screen.findByText('a@b.c')
+  await click('Preview patch')
+  act(() => useDocumentStore.getState().update('shop', text.replace('paths: {}', 'paths: {/pets: {}}')))
+  await click('Apply to specification')
+  await waitFor(() => expect(current()).toContain('email:'))
+  expect(current()).toContain('paths: {/pets: {}}')
+})

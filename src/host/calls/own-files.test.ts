@@ -1,0 +1,18 @@
+import { readFileSync, rmSync } from 'node:fs'
+import { dirname } from 'node:path'
+import { expect, test } from 'vitest'
+import type { OwnFile } from '../../request/model/sending/operation-call'
+import { withOwnFiles } from './own-files'
+
+test('a file that stands for one of its kind is written once, and anew when the system has cleaned up', async () => {
+  const body = () => withOwnFiles({ name: 'Rex', photos: [{ __file: true, contentType: 'text/csv' }] })
+  const fileIn = async () => ((await body()) as { photos: OwnFile[] }).photos[0]!
+  const [first, second] = await Promise.all([fileIn(), fileIn()])
+  expect([second.path, readFileSync(first.path, 'utf8')]).toEqual([
+    first.path,
+    expect.stringContaining('Luna'),
+  ])
+  rmSync(dirname(first.path), { recursive: true })
+  expect(readFileSync((await fileIn()).path, 'utf8')).toContain('Luna')
+  expect(await body()).toMatchObject({ name: 'Rex' })
+})

@@ -1,0 +1,107 @@
+// @vitest-environment jsdom
+import { act, cleanup, render, screen, waitFor } from '@testing-library/react'
+import userEvent from '@testing-library/user-event'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { ShellQuestion } from '../../bridge/services/shell'
+import { i18nReady } from '../../platform/texts-ready'
+import { HostQuestions } from './host-questions'
+import { receiveQuestions, useWaitingQuestions } from './waiting-questions'
+
+Element.prototype.scrollIntoView = () => {}
+const user = userEvent.setup()
+const press = async (name: string) => user.click(await screen.findByRole('button', { name }))
+const tree: Record<string, string[]> = {
+  '/home': ['apis/', 'notes.txt', 'pets.yaml', 'shop.yaml'],
+  '/home/apis': ['old/', 'cats.yaml'],
+  '/home/apis/old': [],
+}
+const entry = (folder: string, name: string) => ({
+  ...{ name: name.replace('/', ''), path: `${folder}/${name.replace('/', '')}`, folder: name.endsWith('/') },
+  ...{ sizeBytes: 1, modifiedAt: 0 },
+})
+const listing = (path: string) => ({
+  ...{ path, parent: path === '/home' ? null : path.slice(0, path.lastIndexOf('/')) },
+  ...{ entries: tree[path]!.map((name) => entry(path, name)), places: [{ name: 'Home', path: '/home' }] },
+})
+/** Of the folders that are read slowly: lets them come. */
+let late: Record<string, () => void> = {}
+const answer = vi.fn()
+let ask = (_: ShellQuestion) => {}
+const filters = [{ name: 'API', extensions: ['yaml'] }]
+const openFiles: ShellQuestion = {
+  ...{ id: 'open', kind: 'open-files', title: 'fileChooser.open', filters, multiple: true },
+}
+
+beforeEach(async () => {
+  await i18nReady
+  localStorage.clear()
+  answer.mockClear()
+  late = {}
+  vi.stubGlobal('shellApi', {
+    answer,
+    onAsk: (listener: typeof ask) => (ask = listener),
+    async listFolder(path = '/home') {
+      if (late[path]) await new Promise<void>((resolve) => (late[path] = resolve))
+      if (tree[path]) return { success: true, listing: listing(path) }
+      const isFile = tree[path.slice(0, path.lastIndexOf('/'))]?.includes(path.split('/').at(-1)!)
+      return { success: false, code: isFile ? 'ENOTDIR' : 'ENOENT', error: `No folder ${path}` }
+    },
+    async createFolder(parent: string, name: string) {
+      if (tree[`${parent}/${name}`]) return { success: false, error: 'It is there already.' }
+      tree[`${parent}/${name}`] = []
+      return { success: true, path: `${parent}/${name}` }
+    },
+  })
+  receiveQuestions()
+  render(<HostQuestions />)
+})
+afterEach(() => {
+  cleanup()
+  useWaitingQuestions.setState([], true)
+})
+
+const named = (name: string) => screen.findByText(name, { selector: '[role="option"] span' })
+
+test('files are chosen by key and by mouse, and questions wait for one another', async () => {
+  await act(async () => ask(openFiles))
+  await act(async () => ask({ ...openFiles, id: 'second' }))
+  await named('pets.yaml')
+  expect(screen.queryByText('notes.txt')).toBeNull()
+  await user.click(await named('pets.yaml'))
+  await user.keyboard('{Shift>}')
+  await user.click(await named('shop.yaml'))
+  await user.keyboard('{/Shift}')
+  await press('Open')
+  expect(answer.mock.calls).toEqual([['open', ['/home/pets.yaml', '/home/shop.yaml']]])
+
+  await user.dblClick(await named('apis'))
+  await named('cats.yaml')
+  await user.click(await screen.findByRole('button', { name: 'Cancel' }))
+  expect(answer).toHaveBeenLastCalledWith('second', null)
+  await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull())
+})
+
+test('a folder that is read slowly takes the place of no later one', async () => {
+  late['/home'] = () => {}
+  await act(async () => ask(openFiles))
+  await user.type(await screen.findByRole('textbox'), '/home/apis{Enter}')
+  await named('cats.yaml')
+  await act(async () => late['/home']!())
+  await named('cats.yaml')
+  expect(screen.queryByText('shop.yaml')).toBeNull()
+})
+
+test('a new folder is entered and chosen; one that is there already says so', async () => {
+  await act(async () => ask({ id: 'folder', kind: 'open-folder', title: 'fileChooser.open' }))
+  await named('apis')
+  await press('New folder')
+  const field = await screen.findByRole('textbox', { name: 'Name of the new folder' })
+  await user.type(field, 'apis{Enter}')
+  await screen.findByText('It is there already.')
+  await user.clear(field)
+  await user.type(field, 'mine{Enter}')
+  await screen.findByText('mine', { selector: 'ol button' })
+  expect(screen.queryByText('It is there already.')).toBeNull()
+  await press('Choose this folder')
+  expect(answer).toHaveBeenCalledWith('folder', ['/home/mine'])
+})

@@ -1,0 +1,57 @@
+import type { Value } from '../../../program/values'
+import { End, Thrown } from '../../../sign-in/anonymous/ends'
+import { noToken } from '../../../sign-in/anonymous/foreign'
+import { native, objectOf, started, type Thing } from '../../../sign-in/anonymous/things'
+import type { Asked, Handed, HandsOver, Way } from '../../../sign-in/anonymous/way'
+import { signInBy } from '../../../sign-in/sign-ins'
+import { errorNames, statusNamed } from '../../status'
+import { requestOf, responseOf } from './express-request'
+
+// An anonymous request as Fastify passes it: hooks and handlers get the request and the reply.
+
+/** @param config what the route says of itself: `{ config: { isPublic: true } }` */
+export const fastifyRequest =
+  (config: Value | undefined): HandsOver =>
+  (way: Way, asked: Asked): Handed => {
+    const request = requestOf(way, asked)
+    const reads = request.reads!
+    const said = objectOf(config ? { config: started(config, true) } : { config: objectOf({}) })
+    request.reads = (name) => {
+      if (name !== 'routeOptions' && name !== 'context') return reads(name)
+      way.isOfRoute = true
+      return said
+    }
+    request.members.set(
+      'jwtVerify',
+      native(() => {
+        way.signIns.push(signInBy('bearerAuth'))
+        way.miss()
+        throw new Thrown(noToken)
+      }),
+    )
+    const reply = responseOf(way)
+    // `@fastify/sensible`
+    for (const [name, status] of [
+      ...errorNames.map((one) => [one, statusNamed(one)]),
+      ['callNotFound', '404'],
+    ])
+      reply.members.set(
+        name!,
+        native(() => {
+          throw new End('refused', status)
+        }),
+      )
+    let goOn: Thing | undefined
+    return {
+      request,
+      args(to, next) {
+        goOn = to.code.parameters.length < 3 ? next : undefined
+        return [request, reply, next]
+      },
+      // `async (request) => …`: a hook lets a request pass by returning.
+      answer() {
+        if (goOn && !way.isLast) way.call(goOn, [])
+        return undefined
+      },
+    }
+  }

@@ -1,0 +1,109 @@
+import type { JsonObject } from '../../../base/record'
+import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
+import { once } from '../../program/once'
+import { type Outside, oneOf, outside, plainTextOf, unknown } from '../../program/values'
+import { each, format } from '../../types/basics'
+import { listOfTexts } from './laravel-rules'
+
+// Migrations say which columns the tables of a program have: `Schema::create('cars', function (Blueprint $table) { … })`
+
+export interface Column {
+  schema: JsonObject
+  isNullable: boolean
+}
+export type Table = Map<string, Column>
+
+export const tablesOf = once((): Map<string, Table> => new Map())
+
+export const columnAt = (tracer: Tracing, table: string, column: string): JsonObject | undefined =>
+  tablesOf(tracer).get(table)?.get(column)?.schema
+
+const kinds: Record<string, JsonObject> = {
+  ...each(
+    'id bigIncrements increments integer bigInteger smallInteger tinyInteger mediumInteger unsignedInteger unsignedBigInteger unsignedTinyInteger unsignedSmallInteger unsignedMediumInteger foreignId year',
+    { type: 'integer' },
+  ),
+  ...each('string text longText mediumText tinyText char ipAddress macAddress rememberToken slug', {
+    type: 'string',
+  }),
+  ...each('decimal float double unsignedDecimal', { type: 'number' }),
+  boolean: { type: 'boolean' },
+  ...each('json jsonb', { type: 'object' }),
+  ...each('timestamp timestampTz dateTime datetime dateTimeTz', format('date-time')),
+  date: format('date'),
+  time: format('time'),
+  ...each('uuid foreignUuid', format('uuid')),
+  ...each('ulid foreignUlid', { type: 'string' }),
+}
+
+const tableIn = ({ self }: Call): Table | undefined => {
+  const one = oneOf(self) as Outside
+  return one.data instanceof Map ? (one.data as Table) : undefined
+}
+
+const column =
+  (name: string, schema: JsonObject): Native =>
+  (call) => {
+    const called = plainTextOf(call.args[0]) ?? (name === 'id' ? 'id' : undefined)
+    const made: Column = { schema, isNullable: false }
+    if (called) tableIn(call)?.set(called, made)
+    return outside('laravel.Column', { data: made })
+  }
+
+const create: Native = ({ tracer, args, module }) => {
+  const name = plainTextOf(args[0])
+  if (name === undefined) return unknown
+  const tables = tablesOf(tracer)
+  const table = tables.get(name) ?? new Map<string, Column>()
+  tables.set(name, table)
+  tracer.call(args[1] ?? unknown, [outside('Blueprint', { data: table })], module)
+  return unknown
+}
+
+const adding =
+  (...names: string[]): Native =>
+  (call) => {
+    for (const name of names) tableIn(call)?.set(name, { schema: format('date-time'), isNullable: true })
+    return unknown
+  }
+
+export const tableCalls: Record<string, Native> = {
+  ...each('Schema.create Schema.table', create),
+  'Schema.rename': ({ tracer, args }) => {
+    const [from = '', to = ''] = args.map(plainTextOf)
+    const tables = tablesOf(tracer)
+    const table = tables.get(from)
+    if (!table || !to) return unknown
+    tables.set(to, table)
+    tables.delete(from)
+    return unknown
+  },
+  ...methodsOf(['Blueprint'], {
+    // `$table->after('name', function (Blueprint $table) { … })`
+    after: ({ tracer, self, args, module }) => args[1] && tracer.call(args[1], [self ?? unknown], module),
+    ...Object.fromEntries(Object.entries(kinds).map(([name, schema]) => [name, column(name, schema)])),
+    enum: (call) => column('enum', { type: 'string', enum: listOfTexts(call.args[1]) })(call),
+    ...each('timestamps timestampsTz nullableTimestamps', adding('created_at', 'updated_at')),
+    ...each('softDeletes softDeletesTz', adding('deleted_at')),
+    dropColumn: (call) => {
+      for (const name of [plainTextOf(call.args[0]), ...listOfTexts(call.args[0])])
+        if (name) tableIn(call)?.delete(name)
+      return unknown
+    },
+    renameColumn: (call) => {
+      const [from, to] = call.args.map(plainTextOf)
+      const table = tableIn(call)
+      const known = table?.get(from ?? '')
+      if (known && to) table!.set(to, known)
+      if (known && to) table!.delete(from!)
+      return unknown
+    },
+  }),
+  'laravel.Column.nullable': ({ self, args }) => {
+    const [isNullable] = args
+    ;((self as Outside).data as Column).isNullable = !(isNullable?.is === 'constant' && !isNullable.value)
+    return self
+  },
+  // `->default(0)->unique()`, `->constrained()->cascadeOnDelete()`
+  'laravel.Column.*': ({ self }) => self,
+}

@@ -1,0 +1,147 @@
+// @vitest-environment jsdom
+import { act, cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react'
+import userEvent from '@testing-library/user-event'
+import { MemoryRouter } from 'react-router'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { FileSyncDialog } from '../../documents/merge/file-sync-dialog'
+import { useDocumentStore } from '../../documents/use-document-store'
+import { RouterAccess } from '../../platform/navigation'
+import { i18nReady } from '../../platform/texts-ready'
+import { MainLayout } from './main-layout'
+
+vi.mock('../../editor/lazy-views', () => ({
+  DiffCodeEditor: ({ original, modified }: { original: string; modified: string }) => (
+    <pre>{`${original}|${modified}`}</pre>
+  ),
+}))
+vi.mock('../../tools/main-terminal', () => ({ default: () => null }))
+Element.prototype.scrollIntoView = () => {}
+// Room for all of the list.
+vi.spyOn(Element.prototype, 'clientHeight', 'get').mockReturnValue(800)
+
+const record = (id: string) => ({
+  ...{ id, name: `${id}.yaml`, value: `title: ${id}`, path: `/${id}.yaml`, hash: 'first' },
+})
+const moved = { ...record('cats'), path: '/elsewhere/cats.yaml' }
+const saveDocument = vi.fn()
+const relocateDocument = vi.fn(async () => ({ success: true, document: moved }))
+const removeDocument = vi.fn(async () => ({ success: true }))
+const loadDocument = vi.fn(async (id: string): Promise<object> => ({ success: true, document: record(id) }))
+
+const user = userEvent.setup({ advanceTimers: (ms) => vi.advanceTimersByTimeAsync(ms) })
+const state = useDocumentStore.getState
+const documentOf = (id: string) => state().documents.find((each) => each.id === id)
+const press = async (name: string) => user.click(await screen.findByRole('button', { name }))
+const typed = (text: string) => act(() => state().update('pets', text))
+
+beforeEach(async () => {
+  await i18nReady
+  vi.useFakeTimers({ shouldAdvanceTime: true, toFake: ['setTimeout', 'clearTimeout'] })
+  const documents = ['pets', 'cats'].map(record)
+  vi.stubGlobal('workspaceApi', {
+    ...{ saveDocument, relocateDocument, removeDocument, loadDocument },
+    listDocuments: async () => ({ success: true, documents, activeId: 'pets' }),
+    selectDocument: async () => ({ success: true }),
+    updateBaseline: async () => ({ success: true }),
+    getFilePath: async () => ({ success: true }),
+    getWorkspaceSpec: async () => ({ success: true }),
+  })
+  await state().initialize()
+  useDocumentStore.setState({
+    documents: documents.map((each) => ({ ...each, dirty: false, closed: false })),
+    ...{ activeId: 'pets', error: null, conflicts: [] },
+  })
+  render(
+    <MemoryRouter initialEntries={['/spec']}>
+      <RouterAccess />
+      <MainLayout>content</MainLayout>
+      <FileSyncDialog />
+    </MemoryRouter>,
+  )
+  await screen.findByText('content')
+})
+afterEach(() => {
+  cleanup()
+  vi.useRealTimers()
+  vi.clearAllMocks()
+})
+
+test('a save that fails says so until one works; what was typed meanwhile can still be saved', async () => {
+  const file = (hash: string) => ({ success: true, document: { ...record('pets'), hash } })
+  typed('title: Dogs')
+  saveDocument.mockResolvedValueOnce({ success: false, error: 'The disk is full.' })
+  await press('Save')
+  await screen.findByText('The disk is full.')
+  expect(documentOf('pets')!.dirty).toBe(true)
+
+  let written = (_: object) => {}
+  saveDocument.mockReturnValueOnce(new Promise((resolve) => (written = resolve)))
+  await press('Save')
+  await waitFor(() => expect(saveDocument).toHaveBeenCalledTimes(2))
+  typed('title: Horses')
+  await act(async () => written(file('second')))
+  await waitFor(() => expect(screen.queryByText('The disk is full.')).toBeNull())
+  expect(documentOf('pets')).toMatchObject({ value: 'title: Horses', dirty: true, hash: 'second' })
+
+  saveDocument.mockResolvedValueOnce(file('third'))
+  await press('Save')
+  await waitFor(() => expect(screen.queryByRole('button', { name: 'Save' })).toBeNull())
+  expect(screen.getByText('Saved pets.yaml')).toBeDefined()
+})
+
+test('who edits what another program changes is asked once the keys rest, each time anew', async () => {
+  const change = (value: string, hash: string) =>
+    act(async () => state().diskChanged({ id: 'pets', path: '/pets.yaml', value, hash, missing: false }))
+  typed('title: mine')
+  await change('title: theirs', 'second')
+  expect(screen.queryByRole('dialog')).toBeNull()
+  fireEvent.keyDown(document.body, { key: 'a' })
+  typed('title: mine, too')
+  await act(() => vi.advanceTimersByTimeAsync(1000))
+  await screen.findByText('title: mine, too|title: theirs')
+  await press('Keep my edits')
+  await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull())
+  expect(documentOf('pets')).toMatchObject({ value: 'title: mine, too', dirty: true })
+
+  await change('title: theirs again', 'third')
+  await act(() => vi.advanceTimersByTimeAsync(1000))
+  await press('Load disk version')
+  await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull())
+  expect(documentOf('pets')).toMatchObject({ value: 'title: theirs again', dirty: false, hash: 'third' })
+})
+
+test('a file that is gone can be found again from the notice', async () => {
+  useDocumentStore.setState(({ documents }) => ({
+    documents: documents.map((each) => (each.id === 'cats' ? { ...each, value: '', loaded: false } : each)),
+  }))
+  loadDocument.mockResolvedValueOnce({ success: false, code: 'missing', error: 'The file is gone.' })
+  await user.click(await screen.findByRole('button', { name: /cats/ }))
+  await screen.findByText(/The file is gone/)
+  expect(state().activeId).toBe('pets')
+  await press('Where is it now?')
+  await waitFor(() => expect(state().activeId).toBe('cats'))
+  expect(relocateDocument).toHaveBeenCalledWith('cats')
+  expect(screen.queryByText(/The file is gone/)).toBeNull()
+})
+
+test('the menu of a document renames it, and removes it only after a question', async () => {
+  const menu = async (name: RegExp, item: string) => {
+    fireEvent.contextMenu(await screen.findByRole('button', { name }))
+    await user.click(await screen.findByRole('menuitem', { name: item }))
+  }
+  await menu(/cats/, 'Rename')
+  const field = await screen.findByRole<HTMLInputElement>('textbox', { name: 'Document name' })
+  await user.clear(field)
+  await user.type(field, ' Lions {Enter}')
+  expect(state().documents.map(({ name }) => name)).toEqual(['pets.yaml', 'Lions'])
+
+  for (const answer of ['Cancel', 'Remove']) {
+    await menu(/Lions/, 'Remove')
+    const dialog = await screen.findByRole('dialog')
+    within(dialog).getByText('/cats.yaml')
+    await user.click(within(dialog).getByRole('button', { name: answer }))
+    await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull())
+  }
+  expect(removeDocument).toHaveBeenCalledExactlyOnceWith('cats')
+  expect(state().documents.map(({ id }) => id)).toEqual(['pets'])
+})

@@ -1,0 +1,212 @@
+// @vitest-environment jsdom
+import { act, cleanup, render, screen, waitFor } from '@testing-library/react'
+import userEvent from '@testing-library/user-event'
+import { MemoryRouter } from 'react-router'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { walkTree } from '../../base/tree'
+import { explorerTree } from '../../debugger/explorer/explorer-tree'
+import type { RequestExplorerProps } from '../../debugger/explorer/request-explorer'
+import type { LiveSession } from '../../debugger/session/live-session'
+import { liveSession } from '../../debugger/session/session-registry'
+import { sessionKeyOf } from '../../debugger/session/session-target'
+import { useActiveSpec } from '../../documents/active-document/active-spec'
+import { changeText, goBack } from '../../documents/active-document/edit-document'
+import { documentRecords } from '../../documents/records/document-records'
+import { recordKey } from '../../documents/records/record-store'
+import { operationAuthKey, readStoredAuth } from '../../documents/requests/auth-storage'
+import { useDocumentStore } from '../../documents/use-document-store'
+import { RouterAccess } from '../../platform/navigation'
+import { i18nReady } from '../../platform/texts-ready'
+import { findScratchRequest, useScratchRequestStore } from '../../request/scratch-request-store'
+import type { VariableTextEditorProps } from '../../request/variable-text/variable-text-editor'
+import { appToaster } from '../../ui-kit/app-toaster'
+import { WorkspaceView } from './workspace-view'
+
+// A page without a layout can show none of these.
+vi.mock('./workspace-body', () => ({ WorkspaceBody: () => null }))
+vi.mock('../../debugger/http/http-operation-view', () => ({ HttpOperationView: () => null }))
+vi.mock('../../request/variable-text/variable-text-editor', () => ({
+  VariableTextEditor: ({ value, ariaLabel, onChange, onBlur }: VariableTextEditorProps) => (
+    <input
+      aria-label={ariaLabel}
+      value={value}
+      onChange={({ target }) => onChange?.(target.value)}
+      onBlur={onBlur}
+    />
+  ),
+}))
+vi.mock('../../debugger/explorer/request-explorer', () => ({
+  RequestExplorer: ({ onOpen }: RequestExplorerProps) => {
+    const document = useActiveSpec(({ whole }) => whole)
+    const nodes = [...walkTree(document ? explorerTree(document, [], String) : [])]
+    return (
+      <nav>
+        {nodes.map(
+          ({ node }) =>
+            node.metadata?.method && (
+              <button key={node.id} type="button" onClick={() => onOpen(node)}>
+                Open {node.name}
+              </button>
+            ),
+        )}
+      </nav>
+    )
+  },
+}))
+vi.stubGlobal('requestIdleCallback', () => 0)
+Element.prototype.scrollIntoView = () => {}
+
+const text = `openapi: 3.2.0
+servers: [{url: https://a.test}]
+paths:
+  /pets:
+    get: {summary: List}
+    post: {summary: Add}
+`
+const user = userEvent.setup()
+/** As people do it: a button that is off would not hear it. */
+async function click(name: string) {
+  const button = await screen.findByRole<HTMLButtonElement>('button', { name })
+  await waitFor(() => expect(button.disabled).toBe(false))
+  await user.click(button)
+}
+/** No key leads to this button. */
+const close = async (name: string) => user.click(await screen.findByLabelText(`Close ${name}`))
+const address = () => screen.findByLabelText<HTMLInputElement>('Request URL')
+const tabs = () => screen.queryAllByRole('tab', { hidden: true })
+const current = () => useDocumentStore.getState().documents[0]!.value
+let turn = 0
+let documentId = ''
+const sessionOf = (method: string) =>
+  liveSession(sessionKeyOf({ documentId, path: '/pets', method })) as LiveSession
+
+beforeEach(async () => {
+  await i18nReady
+  documentId = `shop ${++turn}`
+  const shop = {
+    id: documentId,
+    name: 'Shop',
+    value: text,
+    path: null,
+    hash: null,
+    dirty: false,
+    closed: false,
+  }
+  useDocumentStore.setState({ documents: [shop], activeId: documentId })
+  await documentRecords.fill(documentId)
+  await act(async () => {
+    render(
+      <MemoryRouter initialEntries={['/test']}>
+        <RouterAccess />
+        <WorkspaceView documentId={documentId} conversationId={documentId} collapseButton={null} />
+      </MemoryRouter>,
+    )
+  })
+})
+afterEach(cleanup)
+
+test('an edited request closes as its user says: not at all, without its edits, or once they are stored', async () => {
+  await click('Open List')
+  await user.type(await address(), '?limit=5')
+  await close('List')
+  await click('Cancel')
+  expect(tabs()).toHaveLength(1)
+  await close('List')
+  await click('Discard changes')
+  await waitFor(() => expect(tabs()).toEqual([]))
+  await click('Open List')
+  expect((await address()).value).toBe('/pets')
+
+  await user.type(await address(), '?limit=7')
+  const full = new Error('The disk is full.')
+  vi.spyOn(documentRecords, 'written').mockRejectedValueOnce(full).mockRejectedValueOnce(full)
+  const notices = vi.spyOn(appToaster, 'create')
+  await click('Save request')
+  await waitFor(() =>
+    expect(notices.mock.lastCall?.[0]).toMatchObject({ type: 'error', title: 'Save failed' }),
+  )
+  await user.type(await address(), '0')
+  await close('List')
+  await click('Save and close')
+  expect((await screen.findByRole('alert')).textContent).toContain('The disk is full.')
+  expect(tabs()).toHaveLength(1)
+  await click('Save and close')
+  await waitFor(() => expect(tabs()).toEqual([]))
+  await click('Open List')
+  expect((await address()).value).toBe('/pets?limit=70')
+})
+
+test('a closed tab ends its connection; a preview that makes way for another is only left', async () => {
+  await click('Open List')
+  await address()
+  sessionOf('get').store.setState({ connected: true })
+  await click('Open Add')
+  await waitFor(() => expect(sessionOf('post')).toBeTruthy())
+  expect(tabs()).toHaveLength(1)
+  expect(sessionOf('get').store.getState().connected).toBe(true)
+  const { store } = sessionOf('post')
+  store.setState({ connected: true })
+  await close('Add')
+  await waitFor(() => expect(sessionOf('post')).toBeUndefined())
+  expect(store.getState().connected).toBe(false)
+})
+
+test('credentials may go to an address once its user has led the request there, and not for a look at it', async () => {
+  const homes = () => documentRecords.get(recordKey(documentId, 'homes'))
+  await click('Open List')
+  await user.click(await address())
+  await user.tab()
+  expect(homes()).toBeUndefined()
+  await user.clear(await address())
+  await user.type(await address(), 'https://b.test/pets')
+  expect(homes()).toBeUndefined()
+  await user.tab()
+  expect(homes()).toEqual({ chosen: ['https://b.test'] })
+})
+
+test('what was learned goes into the document once its user has seen what a colleague has changed there', async () => {
+  const save = vi.fn(async () => false)
+  useDocumentStore.setState(({ documents }) => ({
+    save,
+    documents: documents.map((document) => ({ ...document, path: '/shop.yaml' })),
+  }))
+  await click('Open List')
+  await click('More actions')
+  await user.click(await screen.findByRole('menuitem', { name: 'Update spec…' }))
+  const title = await screen.findByLabelText('Operation name')
+  await user.type(title, ' all')
+  act(() =>
+    changeText(documentId, (known) => known.replace('{summary: List}', '{summary: List, deprecated: true}')),
+  )
+  await click('Update spec')
+  expect((await screen.findByRole('alert')).textContent).toMatch('changed while you were editing')
+  expect(current()).toContain('{summary: List, deprecated: true}')
+  await click('Update spec')
+  await waitFor(() => expect(save).toHaveBeenCalled())
+  expect(current()).toContain('{summary: List all, deprecated: true}')
+  // The disk did not take it.
+  await waitFor(() => expect(screen.getByRole('alert').textContent).toMatch('Could not save'))
+})
+
+test('a quick request joins the document as it was typed last and signs in as before, until that is taken back', async () => {
+  await click('New request')
+  const [{ id: scratchId } = { id: '' }] = useScratchRequestStore.getState().drafts[documentId]!
+  const { store } = await vi.waitFor(() => liveSession(sessionKeyOf({ documentId, scratchId }))!)
+  store.getState().setAuth({ type: 'bearer', token: 'ours' })
+  await click('More actions')
+  const item = await screen.findByRole('menuitem', { name: 'Save to spec' })
+  act(() => store.getState().setUrl('https://a.test/orders'))
+  await user.click(item)
+  await click('Save to specification')
+  await waitFor(() =>
+    expect(tabs().map(({ title }) => title)).toEqual([expect.stringMatching(/GET \/orders$/)]),
+  )
+  expect(current()).toContain('/orders:')
+  const place = { path: '/orders', method: 'get' }
+  expect(readStoredAuth(operationAuthKey(documentId, place))?.token).toBe('ours')
+
+  act(() => void goBack(documentId, 'undo'))
+  expect(current()).toBe(text)
+  expect(findScratchRequest(useScratchRequestStore.getState(), scratchId)?.request.url).toMatch('/orders')
+  expect(liveSession(sessionKeyOf({ documentId, scratchId }))?.store.getState().auth.token).toBe('ours')
+})
