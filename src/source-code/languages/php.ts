@@ -448,6 +448,9 @@ function expression(node: Syntax | undefined): Expression {
       return nothing
     case 'member_access_expression':
     case 'nullsafe_member_access_expression':
+      // `$order->{$column}`
+      if (node.get('name')?.type !== 'name')
+        return { is: 'item', of: expression(node.get('object')), at: expression(node.get('name')) }
       return {
         is: 'member',
         of: expression(node.get('object')),

@@ -78,11 +78,24 @@ function statement(node: Syntax, imports: Import[], marks: Mark[] = []): Stateme
         },
       ]
     case 'expression_statement':
-      return node.children.flatMap((one) => [...namedType(one), ...fromExpression(one)])
-    case 'return_statement':
-      return [{ is: 'return', value: node.children[0] && expression(node.children[0]) }]
+      return node.children.flatMap((one) => [...namedType(one), ...fromExpression(one), ...removedBy(one)])
+    case 'delete_statement':
+      return node.children
+        .flatMap((one) => (one.type === 'expression_list' ? one.children : [one]))
+        .map(expression)
+        .flatMap((one) => (one.is === 'item' ? [withoutMember(one.of, one.at)] : []))
+    case 'return_statement': {
+      const value = node.children[0] && expression(node.children[0])
+      // `return abort(404)` throws, and gives nothing back.
+      const isRefusal = value?.is === 'call' && 'name' in value.to && value.to.name === 'abort'
+      return isRefusal ? [{ is: 'do', value }, { is: 'throw' }] : [{ is: 'return', value }]
+    }
     case 'raise_statement':
-      return [{ is: 'throw', value: node.children[0] && expression(node.children[0]) }]
+      return [
+        node.children[0]
+          ? { is: 'throw', value: expression(node.children[0]) }
+          : { is: 'throw', again: true },
+      ]
     // What stands after it is for the others.
     case 'continue_statement':
       return [{ is: 'throw' }]
@@ -125,11 +138,11 @@ function statement(node: Syntax, imports: Import[], marks: Mark[] = []): Stateme
       ]
     case 'try_statement':
       return node.children.flatMap((part): Statement[] => {
-        if (part.type === 'except_clause')
-          return [{ is: 'block', body: block(part.first('block'), imports), maybe: true, catches: '' }]
+        if (part.type === 'except_clause') return [caught(part, imports)]
         const body = block(part.type === 'block' ? part : (part.get('body') ?? part.first('block')), imports)
         // What may fail before it returns is followed by what catches that.
-        return part.type === 'block' && returns(body) ? [maybe(body)] : body
+        if (part.type === 'block' && returns(body)) return [maybe(body)]
+        return part.type === 'block' && node.first('except_clause') ? [{ is: 'block', body }] : body
       })
     case 'match_statement':
       return [
@@ -153,6 +166,20 @@ function statement(node: Syntax, imports: Import[], marks: Mark[] = []): Stateme
   }
 }
 
+/** `except (NotFound, Closed) as error:` */
+function caught(node: Syntax, imports: Import[]): Statement {
+  const value = node.get('value')
+  const of = value?.type === 'as_pattern' ? value.children[0] : value
+  const types = of?.type === 'tuple' ? of.children : of ? [of] : []
+  return {
+    is: 'block',
+    body: block(node.first('block'), imports),
+    maybe: true,
+    catches: value?.get('alias')?.text ?? '',
+    errors: types.map(type),
+  }
+}
+
 /** `CurrentUser = Annotated[User, Depends(user)]` names a type, too. */
 function namedType(node: Syntax): Statement[] {
   const left = node.type === 'assignment' ? node.get('left') : undefined
@@ -171,6 +198,36 @@ function namedType(node: Syntax): Statement[] {
 
 const typesWithParts =
   /^(?:(?:typing|typing_extensions|t)\.)?(?:Annotated|Optional|Union|Literal|[Ll]ist|[Dd]ict|[Tt]uple|Sequence|Mapping)$/
+
+/** `[shown(user) for user in users]`: as many as there are, each like the first. */
+function comprehension(node: Syntax): Expression {
+  const inner: Statement = { is: 'give', value: expression(node.get('body')) }
+  const loops = node.every('for_in_clause').reduceRight(
+    (body: Statement, loop): Statement => ({
+      is: 'each',
+      to: pattern(loop.get('left')),
+      over: expression(loop.get('right')),
+      body: [body],
+    }),
+    inner,
+  )
+  return { is: 'block', body: [loops], gives: 'all' }
+}
+
+/** `del data['key']`, which is the same as a `pop` whose result is not used */
+const withoutMember = (of: Expression, at: Expression): Statement => ({
+  is: 'do',
+  value: { is: 'put', to: { is: 'item', of, at }, value: { is: 'name', name: 'undefined' } },
+})
+
+function removedBy(node: Syntax): Statement[] {
+  const call = node.type === 'call' ? expression(node) : undefined
+  const isPop = call?.is === 'call' && call.to.is === 'member' && call.to.name === 'pop'
+  const [key] = isPop ? call.args : []
+  return isPop && key?.value.is === 'text' && call.to.is === 'member'
+    ? [withoutMember(call.to.of, key.value)]
+    : []
+}
 
 function fromExpression(node: Syntax): Statement[] {
   if (node.type === 'assignment') {
@@ -311,6 +368,8 @@ function expression(node: Syntax | undefined): Expression {
         line,
       }
     }
+    case 'pair':
+      return { is: 'list', items: [expression(node.get('key')), expression(node.get('value'))] }
     case 'dictionary':
       return {
         is: 'object',
@@ -325,22 +384,18 @@ function expression(node: Syntax | undefined): Expression {
     case 'set':
     case 'expression_list':
       return { is: 'list', items: itemsIn(node) }
+    // `{user.id: user for user in users}` is a dictionary of pairs; with an `if` it has some of them.
+    case 'dictionary_comprehension':
+      return {
+        is: 'call',
+        to: { is: 'name', name: node.first('if_clause') ? 'dict of some' : 'dict' },
+        args: [{ value: comprehension(node) }],
+        line: node.line,
+      }
     case 'list_comprehension':
     case 'generator_expression':
-    case 'set_comprehension': {
-      // [shown(user) for user in users]: as many as there are, each like the first.
-      const inner: Statement = { is: 'give', value: expression(node.get('body')) }
-      const loops = node.every('for_in_clause').reduceRight(
-        (body: Statement, loop): Statement => ({
-          is: 'each',
-          to: pattern(loop.get('left')),
-          over: expression(loop.get('right')),
-          body: [body],
-        }),
-        inner,
-      )
-      return { is: 'block', body: [loops], gives: 'all' }
-    }
+    case 'set_comprehension':
+      return comprehension(node)
     case 'lambda': {
       const code = emptyFunction(node, '')
       code.parameters = (node.get('parameters')?.children ?? []).flatMap(parameter)
@@ -522,9 +577,21 @@ function classCode(node: Syntax, marks: Mark[], imports: Import[]): TypeCode {
         ...(name.startsWith('_') && { hidden: true }),
         marks: [],
       } satisfies Field)
-    }
+    } else if (part.is === 'do') changeField(code.fields, part)
   }
   return code
+}
+
+/** `parser = RequestParser()`, and below that `parser.add_argument('name')`: both make the field what it is. */
+function changeField(fields: readonly Field[], change: Extract<Statement, { is: 'do' }>): void {
+  const called = change.value.is === 'call' ? change.value.to : undefined
+  const owner = called?.is === 'member' && called.of.is === 'name' ? called.of.name : undefined
+  const field = fields.find(({ name }) => name === owner)
+  if (!owner || !field?.value) return
+  const before = field.value.is === 'block' ? field.value.body.slice(0, -1) : []
+  const first: Statement[] = before.length > 0 ? before : [{ is: 'let', to: owner, value: field.value }]
+  const last: Statement = { is: 'give', value: { is: 'name', name: owner } }
+  field.value = { is: 'block', body: [...first, change, last] }
 }
 
 /** `self` is not handed over by callers. */

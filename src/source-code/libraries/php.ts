@@ -23,9 +23,9 @@ import {
   type Value,
 } from '../program/values'
 import { boolean, each, format, integer, number, string } from '../types/basics'
-import { orNull } from '../types/schemas'
 import { phpFunctions } from './php-functions'
 import { isInstance } from './php-instances'
+import { phpReturns } from './php-returns'
 import { phpTexts } from './php-texts'
 
 /** Where the program stands may be a setting: `require app_path() . '/routes/api.php'`. */
@@ -111,6 +111,7 @@ const filled: Native = ({ args: [all = unknown, test] }) => {
 
 export const phpLibrary: Knowledge = {
   calls: {
+    ...phpReturns,
     ...phpFunctions,
     ...phpTexts,
     basename: nameOfFile,
@@ -162,11 +163,7 @@ export const phpLibrary: Knowledge = {
     },
     ...each(
       'any.toIso8601String any.toDateString any.toDateTimeString any.toISOString any.diffForHumans any.format any.toAtomString any.toJSON any.toIso8601ZuluString any.toRfc3339String any.toDateTimeLocalString any.toTimeString any.toFormattedDateString any.toDayDateTimeString any.toW3cString any.isoFormat any.translatedFormat',
-      (({ self }) => {
-        const isNullable =
-          self?.is === 'shaped' && Array.isArray(self.schema.type) && self.schema.type.includes('null')
-        return shaped(isNullable ? orNull(string) : string)
-      }) as Native,
+      () => shaped(string),
     ),
     // `catch (Exception $error) { … $error->getMessage() … }`
     ...each('any.getMessage any.getTraceAsString any.getFile', () => shaped(string)),

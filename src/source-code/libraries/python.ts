@@ -30,6 +30,7 @@ import { isEmpty } from '../types/left-open'
 import { orNull, schemasOf } from '../types/schemas'
 import { methodCalls } from './python-methods'
 import { documentedField } from './python-spectacular'
+import { isOfType } from './python-types'
 
 /** `str` in `list[str]` */
 function basic(value: Value = unknown): Value {
@@ -104,7 +105,10 @@ const nested =
 const listField =
   (isNeeded: boolean): Native =>
   (call) => {
-    const items = Shape.in(call.args[0] ?? call.named.get('child'))?.schema ?? {}
+    const said = oneOf(call.args[0] ?? call.named.get('child') ?? call.named.get('cls_or_instance'))
+    // `fields.List(fields.String)`, without brackets
+    const isBare = said.is === 'outside' && said.data === undefined && /\bfields\.\w+$/.test(said.path)
+    const items = Shape.in(isBare ? call.tracer.call(said, [], call.module) : said)?.schema ?? {}
     return field({ type: 'array', items }, isNeeded)(call)
   }
 
@@ -163,6 +167,7 @@ const ready = (isNeeded: boolean): Record<string, Native> => ({
   // What it is, the model says.
   ReadOnlyField: () => shapeValue('field', new Shape({ readOnly: true }, true)),
   ...each('Field RelatedField', field({}, isNeeded)),
+  Raw: field(anything, isNeeded),
   ...each('List ListField', listField(isNeeded)),
   ...each('Nested', nested(isNeeded)),
 })
@@ -244,6 +249,19 @@ const pairsIn = (value: Value | undefined): [string, Value][] =>
     return key !== undefined && of ? [[key, of]] : []
   })
 
+/** A pair whose name only the running program knows. */
+const isUnnamed = (pair: Value): pair is Located<'list'> =>
+  pair.is === 'list' && pair.items.length === 2 && plainTextOf(pair.items[0]) === undefined
+
+const dictionary: Native = ({ args, named }) => {
+  if (args[0]?.is === 'input') return args[0]
+  const pairs = membersOf(args[0]).size > 0 ? [...membersOf(args[0])] : pairsIn(args[0])
+  const others = itemsOf(args[0]).flatMap((pair) => (isUnnamed(pair) ? [pair.items[1]] : []))
+  const made = object([...pairs, ...named])
+  if (others.length === 0) return made
+  return made.members.size > 0 ? { ...made, open: true } : { ...made, each: eitherOf(others) }
+}
+
 /** `User.query.get(1)`, `session.query(User).all()` */
 const entity = (call: Call): Value => {
   const { self } = call
@@ -281,7 +299,7 @@ const madeSchema = 'marshmallow.schema'
 const makeSchema: Native = (call) => outside(madeSchema, { data: call })
 
 /** What it checks, or writes, of one thing; undefined where the program changes that as it goes. */
-function schemaOfMade(one: Value): JsonObject | undefined {
+export function schemaOfMade(one: Value): JsonObject | undefined {
   if (one.is !== 'outside' || one.path !== madeSchema) return undefined
   const { self, named, tracer, module } = one.data as Call
   const schemas = schemasOf(tracer)
@@ -335,7 +353,12 @@ const partially: Native = ({ tracer, data, args, named, module, line }) => {
 }
 
 /** `type('Users', (ListModelMixin, GenericViewSet), {'queryset': users})` makes a class. */
-const classOf: Native = ({ args: [name, bases, own], module, line }) => {
+const classOf: Native = ({ args: [name, bases, own], module, line, tracer }) => {
+  // `type(order)`
+  const typed = name?.is === 'object' ? name.type : name?.is === 'instance' ? name.typed : undefined
+  const meaning = typed && !bases ? tracer.meanings.of(typed) : undefined
+  if (meaning?.is === 'defined')
+    return { is: 'type', code: meaning.code, module: meaning.module, statics: new Map() }
   if (!own) return unknown
   const above = itemsOf(bases).flatMap((one) => {
     const known = one.is === 'type' ? one.code.name : one.is === 'outside' ? one.path.split('.').at(-1) : ''
@@ -396,19 +419,37 @@ export const pythonLibrary: Knowledge = {
     ),
     ...each('cast typing.cast', (({ args }) => args[1]) as Native),
     ...each('Union[] typing.Union[]', (({ args }) => eitherOf(itemsOf(args[0]))) as Native),
+    ...each('Literal[] typing.Literal[]', (({ args: [said = unknown] }) =>
+      shaped(choicesIn(said.is === 'list' ? said : list([said])))) as Native),
     ...each('dict[] Dict[] typing.Dict[]', (({ args }) => ({
       is: 'object',
       members: new Map(),
       each: basic(itemsOf(args[0]).at(-1)),
     })) as Native),
     len: () => shaped(integer),
-    ...each('dict OrderedDict collections.OrderedDict', (({ args, named }: Call) =>
-      args[0]?.is === 'input'
-        ? args[0]
-        : object([
-            ...(membersOf(args[0]).size > 0 ? membersOf(args[0]) : pairsIn(args[0])),
-            ...named,
-          ])) as Native),
+    ...each('dict OrderedDict collections.OrderedDict', dictionary),
+    'dict of some': (call) => {
+      const made = dictionary(call)
+      return made?.is === 'object' ? { ...made, optional: new Set(made.members.keys()) } : made
+    },
+    // `by_owner.setdefault(car.owner_id, []).append(car)`
+    'object.setdefault': ({ self, args: [key, usual = unknown] }) => {
+      const one = oneOf(self)
+      if (one.is !== 'object') return undefined
+      const name = plainTextOf(key)
+      const known = name === undefined ? one.each : one.members.get(name)
+      if (known) return known
+      if (name !== undefined) one.members.set(name, usual)
+      else if (one.members.size === 0) one.each = usual
+      else one.open = true
+      return usual
+    },
+    'collections.defaultdict': ({ args: [make], tracer, module }) => {
+      const one = oneOf(make)
+      const kind = one.is === 'outside' ? one.path : ''
+      const usual = kind === 'int' ? shaped(integer) : make && tracer.call(make, [], module)
+      return { ...object([]), ...(usual && { each: kind === 'dict' ? object([]) : usual }) }
+    },
     type: classOf,
     ...each('list tuple set sorted reversed', (({ args }) => args[0] ?? list([])) as Native),
     map: ({ args: [change = unknown, ...lists], tracer, module }) =>
@@ -429,7 +470,10 @@ export const pythonLibrary: Knowledge = {
     ),
     ...each('uuid.uuid4', () => shaped(format('uuid'))),
     ...methodsOf(
-      ['marshmallow.fields', 'flask_marshmallow.fields', 'ma', 'flask_restx.fields'],
+      [
+        ...['marshmallow.fields', 'webargs.fields', 'apiflask.fields', 'flask_marshmallow.fields', 'ma'],
+        ...['flask_restx.fields', 'flask_restplus.fields', 'flask_restful.fields'],
+      ],
       fields(false),
     ),
     ...methodsOf(['rest_framework.serializers', 'serializers', 'django.forms'], fields(true)),
@@ -477,7 +521,7 @@ export const pythonLibrary: Knowledge = {
     },
     'any.isoformat': () => shaped(string),
     'any.format': ({ self }) => self ?? unknown,
-    isinstance: () => shaped(boolean),
+    isinstance: ({ args: [one, type] }) => isOfType(one, type),
     ...methodCalls,
     print: () => constant(null),
   },

@@ -72,6 +72,9 @@ export class Contract {
   /** The functions of the program among these. */
   readonly helpers = new Map<FunctionCode, Module>()
 
+  /** Calling the handler fails, whatever is sent: here is no operation. */
+  alwaysFails = false
+
   /** The names of a handler's arguments: the request and the response. */
   readonly handed = new Set<string>()
   /** The request and response went to code that can't be read. */

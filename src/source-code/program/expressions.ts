@@ -46,9 +46,9 @@ import {
   type Value,
 } from './values'
 
-/** In a script, `undefined` is surely nothing; elsewhere, a variable may have that name. */
+/** In a script, `undefined` is surely nothing, and Python's `del` is read as if it had that; elsewhere, a variable may have that name. */
 const saysUndefined = (one: Expression, { module }: Scope): boolean =>
-  one.is === 'name' && one.name === 'undefined' && module.language === 'javascript'
+  one.is === 'name' && one.name === 'undefined' && /^(?:javascript|python)$/.test(module.language)
 
 const pathOf = (value: Value | undefined): string => (value?.is === 'outside' ? value.path : '')
 
@@ -274,7 +274,8 @@ export class Expressions {
       }
       case 'put': {
         // `delete user.password`
-        const isTaken = one.to.is === 'member' && saysUndefined(one.value, scope)
+        const isPlace = one.to.is === 'member' || scope.module.language === 'python'
+        const isTaken = isPlace && saysUndefined(one.value, scope)
         const value = isTaken ? unset : this.evaluate(one.value, scope)
         this.tracer.assign(one.to, value, scope)
         return value
@@ -651,8 +652,10 @@ export class Expressions {
       form?.is === 'list' || form?.is === 'map'
         ? { ...(meaning as Meaning & { is: 'form' }).typed, type: form.of }
         : undefined
-    const inner = (value: Expression) => {
+    const inner = (value: Expression): Value => {
       if (value.is === 'object') return this.#object(value, scope, each)
+      if (value.is === 'list' && value.items.length === 0 && !value.type)
+        return { is: 'list', items: [], isEmpty: true }
       return saysUndefined(value, scope) ? unset : this.evaluate(value, scope)
     }
     // `Routes{{"GET", "/users"}}`, where `Routes` is a name for a list.

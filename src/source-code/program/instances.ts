@@ -6,6 +6,7 @@ import {
   allOf,
   eitherOf,
   isKnown,
+  isNothing,
   list,
   type Module,
   type Outside,
@@ -93,6 +94,7 @@ export class Instances {
       if (!isVague(type) && !isRaw && !one.input.isSaid) one.input.typed ??= { ...typed, type }
       return one
     }
+    if (value && typed.module.language === 'php' && this.#areWithin(typed, value)) return value
     const handed = one.is === 'outside' && typed.module.language === 'go' ? this.#handedAs(one, typed) : one
     if (handed !== one) return handed
     if (typed.module.language === 'rust') {
@@ -122,9 +124,6 @@ export class Instances {
       if (thing?.is === 'outside' && thing.data !== undefined) return thing
       // An object of this type keeps what is known of its members.
       if (one.is === 'object') this.#note(one, typed)
-      // So does a row of a store, with what was loaded beside it.
-      const row = one.is === 'object' && !one.type ? oneOf(one.like?.[0]) : unknown
-      if (row.is === 'instance' && this.#isWithin(typed, row.typed)) return value
       if (one.is === 'object' && !isVague(typed.type) && this.#saysMore(typed, one.type)) {
         // `{ user } | { error }`: each of them may come.
         const all = allOf(value).map((each) => (each.is === 'object' ? { ...each, type: typed } : each))
@@ -187,6 +186,17 @@ export class Instances {
     if (own.is !== 'defined' || own.code === meaning.code) return
     const known = this.#handed.get(meaning.code) ?? new Map<TypeCode, Value>()
     this.#handed.set(meaning.code, known.set(own.code, value))
+  }
+
+  /** Rows of a store, with what was loaded or set beside their columns, where a class above theirs is asked for. */
+  #areWithin(typed: Typed, value: Value): boolean {
+    const type = typed.type.is === 'nullable' ? typed.type.of : typed.type
+    const rows = allOf(value).filter((one) => !isNothing(one))
+    if (type.is !== 'named' || rows.length === 0 || (rows.length === 1 && rows[0]?.is === 'instance'))
+      return false
+    return rows
+      .map(changedIn)
+      .every((row) => row.is === 'instance' && this.#isWithin({ ...typed, type }, row.typed))
   }
 
   /** Whether the other is of that class, or in PHP of one that builds on it. */
@@ -301,6 +311,10 @@ export class Instances {
 const saysJson = (type: Type): boolean =>
   type.is === 'named' &&
   (/(?:^|::)Value$/.test(type.name) || (type.of[0] !== undefined && saysJson(type.of[0])))
+
+/** What was there before members were set on it. */
+const changedIn = (value: Value): Value =>
+  value.is === 'object' && !value.type && value.like?.length === 1 ? changedIn(oneOf(value.like[0])) : value
 
 const isAnyValue = (value: Value | undefined): boolean =>
   value?.is === 'unknown' || (value?.is === 'outside' && /^(?:any|unknown)$/.test(value.path))

@@ -34,6 +34,7 @@ import {
   membersOf,
   object,
   oneOf,
+  plainTextOf,
   Scope,
   sizeOf,
   text,
@@ -295,7 +296,7 @@ export class Statements {
 
   /** What a script has found for a request, it may change before it answers. */
   #isOfAnswer({ module }: Scope): boolean {
-    return module.language === 'javascript' && this.tracer.contract.isAnswering
+    return /^(?:javascript|python)$/.test(module.language) && this.tracer.contract.isAnswering
   }
 
   /** `user.isNew = true`, `delete user.password`: from here on, that one has it, or has it no more. */
@@ -648,7 +649,8 @@ export class Statements {
     const found = this.tracer.evaluate(to.of.is === 'typed' ? to.of.of : to.of, scope)
     const owner = oneOf(found)
     const at = to.is === 'member' ? text(to.name) : this.tracer.evaluate(to.at, scope)
-    const name = textOf(at) ?? (owner.is === 'object' ? keyOf(at) : undefined)
+    const isMapped = scope.module.language === 'python' && this.tracer.contract.isAnswering
+    const name = isMapped ? plainTextOf(at) : (textOf(at) ?? (owner.is === 'object' ? keyOf(at) : undefined))
     // `$shop = []; $shop['name'] = 'Cars'`: lists and dictionaries of PHP begin alike.
     const isBegun = isFirst(to, scope)
     const isOwn = this.#ownDoubts === 0 || this.#way.made.has(owner)
@@ -670,7 +672,11 @@ export class Statements {
       const column = oneOf(this.tracer.member(owner, name, scope.module))
       if (column.is === 'shaped') value.input.becomes(column.schema)
     }
-    if (scope.module.language === 'python' && to.is === 'item') addsTo(this.tracer, owner, name)
+    const isPython = scope.module.language === 'python'
+    // The code that puts a program together may be followed again: all stays there.
+    if (isPython && value === unset && !this.tracer.contract.isAnswering) return
+    if (isPython && to.is === 'item' && !(name && owner.is === 'shaped' && this.#isOfAnswer(scope)))
+      addsTo(this.tracer, owner, name)
     if (owner.is === 'object') {
       if (name !== undefined && textOf(at) === undefined) {
         owner.keys ??= new Map()
@@ -686,9 +692,13 @@ export class Statements {
       const whole = value.is === 'input' ? value.input.holder : undefined
       if (name === undefined && whole)
         owner.like = [...(owner.like ?? []), { is: 'input', input: whole.copied() }]
+      // `by_owner[car.owner_id] = car`
+      else if (name === undefined && isMapped && owner.members.size === 0 && !owner.type)
+        owner.each = eitherOf([value, owner.each])
       else if (name === undefined) owner.open = true
       else if (isChange && !isOwn) owner.members.set(name, this.#changedIn(owner, name, value, scope))
       else {
+        if (isMapped && owner.each && owner.members.size === 0) owner.open = true
         // `New(w).WithStatus(201)`: both ways of saying so are as sure as each other.
         const isAlike = this.doubts <= (this.#givenAt.get(owner) ?? -1)
         const isSure = this.doubts === 0 || this.#way.made.has(owner) || isAlike
@@ -699,10 +709,15 @@ export class Statements {
       }
     } else if (name && owner.is === 'instance' && scope.module.language === 'php' && to.is === 'member') {
       // `$order->total = …` of a model that has no such column; the class of the thing itself has a field for it.
-      const isHeld = isKnown(this.tracer.member(owner, name, scope.module))
+      const before = this.tracer.member(owner, name, scope.module)
+      const isHeld = isKnown(before) && before.is !== 'outside'
       if (!isHeld && this.tracer.contract.isAnswering)
         this.#replace(to.of, this.#rowWith(owner, name, value, scope), scope)
-    } else if (name && /^(?:shaped|instance)$/.test(owner.is) && this.#isOfAnswer(scope)) {
+    } else if (
+      name &&
+      (isPython ? /^shaped$/ : /^(?:shaped|instance)$/).test(owner.is) &&
+      this.#isOfAnswer(scope)
+    ) {
       // `for (const name in row) row[name] = Number(row[name])` says nothing of a single one.
       if (to.is === 'member' || to.at.is === 'text')
         this.#replace(to.of, this.#rowWith(owner, name, value, scope), scope)

@@ -3,6 +3,8 @@ import type { ScanOperation, ScanProject } from '../../codescan/model/records'
 import { asAsked, holdsGiven } from '../types/given'
 import { referencesIn, usedBy } from './complete-operations'
 
+const sameName = (reference: string) => reference
+
 /**
  * Removes properties from request bodies that only answers surely have. A type that both use becomes two, if that makes
  * a difference: `User`, and `UserInput` for requests.
@@ -13,15 +15,16 @@ export function askOnlyForNeeded(
   needsAll: (operation: ScanOperation) => boolean,
 ): void {
   const differing = new Set(components.flatMap(({ name, schema }) => (holdsGiven(schema) ? [name] : [])))
-  const links = components.map(({ name, schema }) => ({ name, to: referencesIn(schema) }))
+  const sent = components.map(({ name, schema }) => ({ name, schema: asAsked(schema, sameName) }))
+  const links = sent.map(({ name, schema }) => ({ name, to: referencesIn(schema) }))
   for (let before = -1; before < differing.size; ) {
     before = differing.size
     for (const { name, to } of links) if (to.some((one) => differing.has(one))) differing.add(name)
   }
   const asking = operations.filter((one) => one.requestBody && !needsAll(one))
   const asked = usedBy(
-    asking.map(({ requestBody }) => requestBody),
-    components,
+    asking.map(({ requestBody }) => asAsked(requestBody, sameName)),
+    sent as ScanProject['components'],
   )
   const answered = usedBy(
     operations.map((one) => (asking.includes(one) ? { ...one, requestBody: undefined } : one)),

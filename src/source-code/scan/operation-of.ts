@@ -11,7 +11,7 @@ import { phraseOf } from '../frameworks/status'
 import type { Contract, Reply } from '../program/contract'
 import { holdsWhole, type Input, texts } from '../program/values'
 import { binary } from '../types/basics'
-import { askedIn } from '../types/given'
+import { askedIn, sentFor } from '../types/given'
 import { holdsUnknown, isEmpty, saysOnlyObject } from '../types/left-open'
 import { anyOf, type Schemas } from '../types/schemas'
 
@@ -206,8 +206,9 @@ function bodyOf(
   // Code that looks at the requests of all methods says nothing of those that have no body.
   if (!isUsual && isEmpty(schema)) return undefined
   // What a field of a request may be is all that its reader has to know: `Value any`.
-  const isOpen = holdsUnknown(schema, schemas, new Set(), 1)
-  note('body-schema-unknown', isOpen || saysOnlyObject(schemas.resolved(schema)))
+  const asked = { resolved: (one: JsonObject) => schemas.resolved(one), isSent: true }
+  const isOpen = holdsUnknown(schema, asked, new Set(), 1)
+  note('body-schema-unknown', isOpen || saysOnlyObject(sentFor(schemas.resolved(schema))))
   const content = [...contract.bodyTypes].map((mediaType): ScanMedia => ({ mediaType, schema }))
   return { required: contract.bodyRequired ?? true, content }
 }
@@ -239,12 +240,14 @@ function responsesOf(contract: Contract, schemas: Schemas, note: Note): ScanResp
 /** Such an answer has no parts to tell of. */
 const isOfBytes = /^(?:image|audio|video|font)\/|^application\/(?:octet-stream|pdf|zip|gzip)$/
 
+const isOfText = /^text\/(?!event-stream)|^application\/(?:javascript|xml)$|\+xml$/
+
 function contentOf(replies: readonly Reply[], schemas: Schemas, note: Note): ScanMedia[] {
   const byType = new Map<string, JsonObject[]>()
   for (const reply of replies) {
     if (!reply.mediaType) continue
     const said = reply.schema ?? (reply.typed ? schemas.ofType(reply.typed) : schemas.ofValue(reply.value))
-    const isText = /^text\/(?!event-stream)/.test(reply.mediaType)
+    const isText = isOfText.test(reply.mediaType)
     const isPlain = isEmpty(said) || said.type === 'string'
     const schema = !isPlain
       ? said

@@ -473,7 +473,7 @@ class Findings {
     for (const form of style.forms(trimmed || '/')) {
       const known = { ...form, path: form.path.replace(/\u0003(\w*)\u0004/g, '{$1}') }
       for (const contract of contractsOf(found, form, tracer, steps)) {
-        if (saysOnlyWhatMayBeAsked(contract)) continue
+        if (contract.alwaysFails || saysOnlyWhatMayBeAsked(contract)) continue
         if (isDynamic || isAdrift(found)) contract.gaps.add('path-dynamic')
         // Middleware that we don't see may write them before the handler reads them.
         if (found.isAdrift && contract.header.members.size > 0) contract.gaps.add('header-unknown')

@@ -76,6 +76,10 @@ export const csharpTypes: TypeRules = {
     DateOnly: format('date'),
     TimeOnly: format('time'),
     ...each('TimeSpan Version', string),
+    // Of NodaTime
+    ...each('Instant OffsetDateTime ZonedDateTime LocalDateTime', format('date-time')),
+    LocalDate: format('date'),
+    LocalTime: format('time'),
     Guid: format('uuid'),
     Uri: format('uri'),
     ...each('IFormFile Stream', binary),

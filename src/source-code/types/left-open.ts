@@ -1,10 +1,13 @@
 import { isRecord, type JsonObject, listOf, recordOf } from '../../base/record'
 import { isAnything, isSomeObject } from './basics'
+import { sentFor } from './given'
 
 // What the code leaves open of its data.
 
 interface Resolving {
   resolved(schema: JsonObject): JsonObject
+  /** The schemas are those of a request. */
+  isSent?: boolean
 }
 
 export const isEmpty = (schema: unknown): boolean =>
@@ -16,15 +19,17 @@ const nearest = 1
 
 /** Whether anything in a schema is left open, also in what it refers to. */
 export function holdsUnknown(
-  schema: unknown,
+  said: unknown,
   schemas: Resolving,
   seen = new Set<unknown>(),
   depth = 0,
 ): boolean {
-  if (!isRecord(schema) || seen.has(schema)) return false
-  seen.add(schema)
+  if (!isRecord(said) || seen.has(said)) return false
+  seen.add(said)
+  const schema = schemas.isSent ? sentFor(said) : said
   if (typeof schema.$ref === 'string') {
-    const named = schemas.resolved(schema)
+    const whole = schemas.resolved(schema)
+    const named = schemas.isSent ? sentFor(whole) : whole
     // A type of which nothing is seen is written in a way of its own: `[TypeConverter(…)] struct CarId { … }`.
     const { properties, ...rest } = named
     const isHollow = saysOnlyObject(Object.keys(recordOf(properties)).length > 0 ? named : rest)

@@ -1,5 +1,5 @@
 import { type JsonObject, listOf, recordOf } from '../../base/record'
-import type { Argument, Expression, Type, TypeCode } from '../code'
+import type { Argument, Expression, Field, FunctionCode, Type, TypeCode } from '../code'
 import {
   anyObject,
   anything,
@@ -63,6 +63,17 @@ const calledIn = (type: Type | undefined): Extract<Expression, { is: 'call' }> |
   return undefined
 }
 
+function computedField({ name, returns, marks, doc }: FunctionCode): Field[] {
+  const mark = marks.find((one) => /(?:^|\.)computed_field$/.test(one.name))
+  if (!mark) return []
+  const said = namedArgument(mark.args, 'return_type')
+  const type: Type = returns ?? (said ? { is: 'of-value', value: said } : { is: 'unknown' })
+  const alias = namedArgument(mark.args, 'alias')
+  return [
+    { name: alias?.is === 'text' ? alias.value : name, type, computed: true, marks: [], ...(doc && { doc }) },
+  ]
+}
+
 /** A part of a long list, with how many there are and where in it this stands. */
 const pageOf = (place: Record<string, JsonObject>) => (of: JsonObject) => {
   const properties = { items: { type: 'array', items: of }, total: integer, ...place }
@@ -109,8 +120,11 @@ export const pythonTypes: TypeRules = {
     Page: pageOf({ page: integer, size: integer, pages: integer }),
     LimitOffsetPage: pageOf({ limit: integer, offset: integer }),
   },
+  // `@computed_field` stands above a property that is written like any field.
+  written: ({ fields, methods }) => [...fields, ...methods.flatMap(computedField)],
   property(field) {
     if (field.hidden) return undefined
+    if (field.computed) return { name: field.name, required: true, isGiven: true, schema: { readOnly: true } }
     // Stores and serializers describe their fields by calls.
     if (!field.type) return field.value?.is === 'call' ? { name: field.name, required: false } : undefined
     if (field.type.is === 'named' && /ClassVar$/.test(field.type.name)) return undefined
@@ -123,7 +137,8 @@ export const pythonTypes: TypeRules = {
     const usual = field.value?.is === 'call' ? undefined : plain(field.value)
     return {
       name: typeof alias === 'string' ? alias : field.name,
-      required: !hasDefault(field.value),
+      // `Annotated[str | None, Field(default=None)]`
+      required: !hasDefault(field.value ?? said),
       schema: {
         ...described(field.doc),
         ...(usual !== undefined && usual !== null && { default: usual }),

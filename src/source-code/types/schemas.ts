@@ -26,8 +26,8 @@ import {
   unset,
   type Value,
 } from '../program/values'
-import { isAnything, respelled, someObject } from './basics'
-import { askedIn, givenIn, withGiven } from './given'
+import { isAnything, markOf, respelled, someObject } from './basics'
+import { askedIn, givenIn, sentFor, withGiven, withSent } from './given'
 import { holdsUnknown, isEmpty } from './left-open'
 import { inheritedBy } from './python'
 import type { Habits, Writing } from './rules'
@@ -44,6 +44,8 @@ const anyValue: Partial<Record<LanguageId, RegExp>> = { java: /(?:^|\.)Object$/,
 const mostKinds = 40
 /** A value with more parts than this is no single answer, but the sum of all that it may become. */
 const mostParts = 1500
+/** Steps that suffice to follow what a type shows of itself. */
+const stepsOfType = 5000
 
 /** Writes JSON Schemas of types and values. Types with a name become components, each once. */
 export class Schemas {
@@ -210,7 +212,7 @@ export class Schemas {
 
   /** The same, of which any part may be sent alone. */
   partial(schema: JsonObject): JsonObject {
-    const { required, ...rest } = this.resolved(schema)
+    const { required, ...rest } = sentFor(this.resolved(schema))
     if (!required) return schema
     return typeof schema.$ref === 'string' ? this.named(`Partial${nameOfSchema(schema)}`, rest) : rest
   }
@@ -378,11 +380,13 @@ export class Schemas {
       const fields = this.#object(code, (type) => ({ type, module, bound }), module.language, depth)
       const above = this.tracer.meanings.bases(meaning).flatMap((base) => {
         const schema = this.tracer.meanings.of(base).is === 'defined' ? this.ofType(base, depth + 1) : {}
-        const resolved = this.resolved(schema)
+        const resolved = sentFor(this.resolved(schema))
         return isRecord(resolved.properties) ? [resolved] : []
       })
       const all = above.length > 0 ? joined([...above, fields]) : fields
-      return derive({ is: 'type', code, module, statics: new Map() }, all, this.tracer)
+      const type = { is: 'type' as const, code, module, statics: new Map() }
+      // It is written once, and whoever asks first may have few steps left.
+      return this.tracer.limited(stepsOfType, () => derive(type, all, this.tracer))
     }
     const inherited = this.tracer.meanings.bases(meaning).map((base) => {
       const of = this.tracer.meanings.of(base)
@@ -396,9 +400,12 @@ export class Schemas {
     })
     const spelling = this.#spelling(meaning)
     const own = this.#object(code, (type) => ({ type, module, bound }), module.language, depth, spelling)
-    // `class Answer extends HashMap<String, Object>` is written as a map, whatever else it has.
+    // `class Answer extends HashMap<String, Object>` is written as a map, whatever else it has, and in C# also a list.
+    const isCsharp = module.language === 'csharp' && !markOf(code, 'JsonObject', 'DataContract')
     const map = inherited.find((one) => one.additionalProperties !== undefined)
-    if (map && module.language === 'java') return map
+    if (map && (module.language === 'java' || isCsharp)) return map
+    const all = isCsharp && inherited.find((one) => one.type === 'array')
+    if (all) return all
     const hasFields = isRecord(own.properties) && Object.keys(own.properties).length > 0
     const parents = inherited
       .filter((one) => isRecord(one.properties))
@@ -561,8 +568,7 @@ export class Schemas {
         return this.#once(value, () => ({
           type: 'array',
           items: anyOf(value.items.map((item) => this.ofValue(item, depth + 1))),
-          // `{ users, archived: [] }`
-          ...(depth > 0 && value.items.length === 0 && !value.open && { maxItems: 0 }),
+          ...(value.isEmpty && value.items.length === 0 && { maxItems: 0 }),
         }))
       case 'input':
         return this.ofInput(value.input, depth + 1)
@@ -812,6 +818,11 @@ function limited(schema: JsonObject, more: JsonObject | undefined): JsonObject {
 }
 
 export function orNull(schema: JsonObject): JsonObject {
+  const taken = sentFor(schema)
+  return taken === schema ? nullable(schema) : withSent(nullable(schema), orNull(taken))
+}
+
+function nullable(schema: JsonObject): JsonObject {
   if (isEmpty(schema) || (Array.isArray(schema.type) && schema.type.includes('null'))) return schema
   if (typeof schema.type === 'string' && !schema.enum) return { ...schema, type: [schema.type, 'null'] }
   return { anyOf: [schema, { type: 'null' }] }

@@ -236,7 +236,9 @@ function argumentFor(
   sent: Sent | undefined,
 ): Value {
   const { contract, tracer, route } = reading
-  const typed: Typed | undefined = parameter.type && { type: parameter.type, module, bound }
+  // `[FromQuery] Filter? filter = null` is read like one that has to come.
+  const type = parameter.type?.is === 'nullable' ? parameter.type.of : parameter.type
+  const typed: Typed | undefined = type && { type, module, bound }
   const schema = typed ? schemasOf(reading.tracer).ofType(typed) : {}
   const { place: said, name = parameter.name } = placeOf(parameter, marks, reading, schema, module, sent)
   const isPage = sent === 'form'

@@ -56,7 +56,17 @@ const shownWith =
     return changed(call, one.is === 'list' ? { ...one, items: one.items.map(change) } : change(one))
   }
 
+/** `$order->prepend($id, 'id')` puts a member first; whatever has no name goes into the list. */
+const prepended: Native = ({ self = unknown, args }) => {
+  const name = plainTextOf(args[1])
+  const [value = unknown] = args
+  const one = oneOf(self)
+  return one.is === 'list' || name === undefined ? one : { ...object([[name, value]]), like: [one] }
+}
+
 export const modelCalls: Record<string, Native> = methodsOf(['any', 'list'], {
+  prepend: prepended,
+  ...each('sortKeys sortKeysDesc', itself),
   makeHidden: shownWith(() => unset),
   ...each(
     'makeVisible append',
@@ -66,7 +76,7 @@ export const modelCalls: Record<string, Native> = methodsOf(['any', 'list'], {
 
 export const collectionCalls: Record<string, Native> = methodsOf(['list'], {
   ...each(
-    'take skip sortByDesc sortDesc reject where whereIn whereNotIn whereNotNull whereNull except only forPage tap toBase diff intersect shuffle all nth collect prepend each unique whenNotEmpty',
+    'take skip sortByDesc sortDesc reject where whereIn whereNotIn whereNotNull whereNull except only forPage tap toBase diff intersect shuffle all nth collect each unique whenNotEmpty',
     itself,
   ),
   ...each('firstWhere random sole', anItem),

@@ -57,14 +57,19 @@ interface Held {
   loaded: string[]
   /** The columns that a request may set. */
   taken: string[]
+  /** Migrations may use models, too, before the tables of these are complete. */
+  isCurrent: () => boolean
 }
+
+/** Steps that suffice to read what a model says of itself. */
+const enough = 2000
 
 const heldByAll = once((): Map<TypeCode, Held> => new Map())
 
 export function heldBy(tracer: Tracing, { code, module }: Model): Held {
   const known = heldByAll(tracer)
   const before = known.get(code)
-  if (before) return before
+  if (before?.isCurrent()) return before
   // What works out the columns may ask for one.
   const none: Held = {
     columns: new Map(),
@@ -73,12 +78,12 @@ export function heldBy(tracer: Tracing, { code, module }: Model): Held {
     added: [],
     loaded: [],
     taken: [],
+    isCurrent: () => true,
   }
   known.set(code, none)
-  const held = readHeld(tracer, { code, module })
+  // Whoever asks first may have few steps left.
+  const held = tracer.limited(enough, () => readHeld(tracer, { code, module }))
   known.set(code, held)
-  // Its table may not be complete yet.
-  if (tracer.isStarting) known.delete(code)
   return held
 }
 
@@ -95,7 +100,9 @@ function readHeld(tracer: Tracing, { code, module }: Model): Held {
     ...listOfTexts(said(name.toLowerCase())),
     ...listOfTexts(marks.value(marks.find(code, name))),
   ]
-  const table = tableOf(tracer, code, textOf(said('table')))
+  const called = textOf(said('table'))
+  const table = tableOf(tracer, code, called)
+  const size = table?.size
   const names = table
     ? [...table.keys()]
     : ['id', ...new Set([...listed('Fillable'), ...casts.keys()]), 'created_at', 'updated_at']
@@ -125,6 +132,7 @@ function readHeld(tracer: Tracing, { code, module }: Model): Held {
     added: listed('Appends'),
     loaded: listOfTexts(said('with')),
     taken: fillable.length > 0 || !isOpen ? fillable : names.filter((name) => !guarded.has(name)),
+    isCurrent: () => tableOf(tracer, code, called)?.size === size,
   }
 }
 
@@ -191,6 +199,11 @@ export const filling: Native = ({ tracer, self, args }) => {
   if (!model) return unknown
   const { columns, taken } = heldBy(tracer, model)
   for (const arg of args.map(oneOf)) {
+    // `['name' => $request->input('name')]`
+    for (const [name, value] of arg.is === 'object' ? arg.members : []) {
+      const schema = columns.get(name)
+      if (value.is === 'input' && schema && Object.keys(schema).length > 0) value.input.becomes(schema)
+    }
     if (arg.is !== 'input' || arg.input.isPart) continue
     // The program may have lifted that everywhere.
     if (taken.length === 0) arg.input.isPassedOn = true

@@ -143,6 +143,13 @@ function loadNamed(call: Call, asked: Asked, said: string): Outside | undefined 
   return inner
 }
 
+/** What functions of a database give. */
+const workedOut = {
+  integer: /^[\s(]*(?:count|year|month|day|hour|length)\s*\(/i,
+  number: /\b(?:sum|avg|round|count)\s*\(/i,
+  string: /^[\s(]*(?:date|date_format|concat|lower|upper|group_concat|substr\w*|to_char|strftime)\s*\(/i,
+}
+
 /** `select('id', 'customers.name as customer', DB::raw('count(*) as total'))` */
 function choose(call: Call, asked: Asked, said: Value | string): void {
   const one = typeof said === 'string' ? said : oneOf(said)
@@ -168,10 +175,11 @@ function choose(call: Call, asked: Asked, said: Value | string): void {
   if (!asked.isWhole) asked.only ??= new Map()
   const chosen = asked.only ?? asked.more
   if (!column) {
-    // `count(*) as total`
-    const [, worked, name] = /^\s*(\w+)\s*\([\s\S]*\)\s+as\s+['"`]?(\w+)/i.exec(text ?? '') ?? []
-    if (worked && name) chosen.set(name, shaped(/^count$/i.test(worked) ? integer : number))
-    if (!worked || !/^(?:count|sum|avg|round)$/i.test(worked)) asked.isOpen = true
+    // `count(*) as total`, `COALESCE(SUM(size), 0) as size`
+    const [, worked = '', name] = /^([\s\S]+)\s+as\s+['"`]?(\w+)['"`]?\s*$/i.exec(text ?? '') ?? []
+    const given = Object.entries(workedOut).find(([, how]) => how.test(worked))?.[0]
+    if (name) chosen.set(name, given ? shaped({ type: given }) : unknown)
+    else asked.isOpen = true
     return
   }
   const name = alias ?? column

@@ -1,4 +1,4 @@
-import type { JsonObject } from '../../../base/record'
+import { type JsonObject, listOf } from '../../../base/record'
 import type { TypeCode } from '../../code'
 import {
   type Call,
@@ -68,13 +68,21 @@ const propertyOf: Property = (self, tracer, name) =>
     ? undefined
     : (accessed(self, tracer, name) ?? columnIn(self, tracer, name) ?? madeBy(self, tracer, name))
 
+/** What an accessor gets; most of them ask first whether there is anything. */
+function readIn(self: Value, tracer: Tracing, name: string): Value {
+  const column = oneOf(columnIn(self, tracer, name))
+  const types = column.is === 'shaped' ? listOf(column.schema.type).filter((one) => one !== 'null') : []
+  return column.is === 'shaped' && types.length === 1 ? shaped({ ...column.schema, type: types[0] }) : column
+}
+
 /** `getNameAttribute($name)` takes the place of what the column holds. */
 function accessed(self: Value, tracer: Tracing, name: string): Value | undefined {
   const type = classOf(tracer, self)
   const wanted = `get${name.replace(/_/g, '')}attribute`.toLowerCase()
   const accessor = type && allMethods(tracer, type).find(({ code }) => code.name.toLowerCase() === wanted)
-  const column = columnIn(self, tracer, name) ?? unknown
-  return accessor && oneOf(tracer.call({ ...accessor, self }, [column], accessor.scope.module))
+  return (
+    accessor && oneOf(tracer.call({ ...accessor, self }, [readIn(self, tracer, name)], accessor.scope.module))
+  )
 }
 
 /** `name(): Attribute`, or `customer()`, which says how it is found. */
@@ -89,7 +97,7 @@ function madeBy(self: Value, tracer: Tracing, name: string): Value | undefined {
   if (!method || method.code.parameters.some(({ value }) => !value)) return undefined
   const made = oneOf(tracer.call({ ...method, self }, [], method.scope.module))
   if (made.is === 'outside' && made.path === 'laravel.Attribute')
-    return tracer.call(made.data as Value, [unknown], method.scope.module)
+    return tracer.call(made.data as Value, [readIn(self, tracer, name)], method.scope.module)
   return isQuery(made) ? foundBy(tracer, relationOf(tracer, self, method.code.name) ?? made) : undefined
 }
 

@@ -1,6 +1,6 @@
 import { type Call, methodsOf, type Native } from '../../program/natives'
-import { membersOf, oneOf, plainTextOf, unknown } from '../../program/values'
-import { each } from '../../types/basics'
+import { membersOf, oneOf, plainTextOf, shaped, unknown } from '../../program/values'
+import { each, string } from '../../types/basics'
 import { classOf } from '../marks'
 import { configured } from './laravel-guards'
 import { instanceOf } from './laravel-models'
@@ -26,7 +26,17 @@ const user: Native = (call) => {
   return type ? instanceOf(type) : unknown
 }
 
+/** A guard that hands out tokens gives one to whoever signs in. */
+const signIn: Native = (call) => {
+  const { tracer } = call
+  const said = (name: string) => configured(tracer, name)
+  const guard = guardOf(call) ?? plainTextOf(said('auth.defaults.guard')) ?? 'web'
+  const driver = plainTextOf(membersOf(membersOf(said('auth.guards')).get(guard)).get('driver'))
+  return /jwt/i.test(driver ?? '') ? shaped(string) : unknown
+}
+
 export const userCalls: Record<string, Native> = {
+  ...methodsOf(['Auth', 'auth()', 'auth().guard()', 'Auth.guard()'], each('login attempt refresh', signIn)),
   ...methodsOf(['laravel.Request', 'Auth', 'auth()', 'auth().guard()', 'Auth.guard()'], { user }),
-  ...each('request().user', user),
+  ...each('request().user backpack_user backpack_auth().user', user),
 }

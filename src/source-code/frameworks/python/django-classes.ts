@@ -28,6 +28,12 @@ export const foreignBases = (
     return meaning.is === 'foreign' ? [meaning.name] : []
   })
 
+/** One that is made of a class of the program. */
+export const thingOf = ({ code, module }: Pick<View, 'code' | 'module'>): Located<'instance'> => ({
+  is: 'instance',
+  typed: { type: { is: 'named', name: code.name, of: [] }, module },
+})
+
 export const basesOf = (tracer: Tracing, type: { code: TypeCode; module: Module }): string[] =>
   foreignBases(tracer, type).map((name) => name.split('.').at(-1)!)
 

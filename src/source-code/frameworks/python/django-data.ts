@@ -7,12 +7,14 @@ import {
   type Knowledge,
   methodsOf,
   type Native,
+  type Property,
   type Tracing,
 } from '../../program/natives'
 import { Shape, shapeValue } from '../../program/shape'
 import { isVague } from '../../program/vague'
 import {
   allOf,
+  isFalse,
   isTrue,
   itemsOf,
   type Located,
@@ -27,8 +29,9 @@ import {
 import { anything, binary, boolean, each, format, integer, number, string } from '../../types/basics'
 import { orNull, schemasOf } from '../../types/schemas'
 import { methodOf } from '../marks'
-import { foreignBases } from './django-classes'
+import { foreignBases, thingOf } from './django-classes'
 import { settingNamed } from './django-settings'
+import { withOwnWriting, writtenKnowledge } from './django-written'
 
 // The models of Django, and the serializers that write them.
 
@@ -37,10 +40,7 @@ const column =
   ({ named }) => {
     const longest = oneOf(named.get('max_length'))
     const isMade =
-      isTrue(named.get('primary_key')) ||
-      isTrue(named.get('auto_now')) ||
-      isTrue(named.get('auto_now_add')) ||
-      isTrue(named.get('editable'))
+      isTrue(named.get('auto_now')) || isTrue(named.get('auto_now_add')) || isFalse(named.get('editable'))
     const said: JsonObject = {
       ...schema,
       ...(longest.is === 'constant' && { maxLength: longest.value }),
@@ -53,12 +53,39 @@ const column =
     return shapeValue('field', new Shape(isNullable ? orNull(said) : said, isOptional))
   }
 
-/** A foreign key holds the primary key of its model: a number, unless the model says otherwise. */
-function keyOf({ tracer, args, named, module }: Call): JsonObject {
+/** The model that a foreign key leads to. */
+function relatedTo({ tracer, args, named, module }: Call): Value {
   const said = named.get('to') ?? args[0]
   const [name, app] = plainTextOf(said)?.split('.').reverse() ?? []
-  const to = oneOf(name ? (modelOf(tracer, app, name) ?? tracer.names.find(module, name, 'type')) : said)
-  return (to.is === 'type' && ownKey(tracer, to)) || integer
+  return oneOf(name ? (modelOf(tracer, app, name) ?? tracer.names.find(module, name, 'type')) : said)
+}
+
+/** A foreign key holds the primary key of its model: a number, unless the model says otherwise. */
+const keyColumn: Native = (call) => {
+  const to = relatedTo(call)
+  const made = column((to.is === 'type' && ownKey(call.tracer, to)) || integer)(call)
+  // The code reads the other thing there: `order.owner.name`.
+  return made?.is === 'outside' && to.is === 'type' ? { ...made, types: [thingOf(to).typed] } : made
+}
+
+/** `order.owner.name`: what stands in the other model. */
+const throughKey: Property = (self, tracer, name) => {
+  const typed = self.is === 'outside' ? self.types?.[0] : undefined
+  return typed && tracer.member({ is: 'instance', typed }, name, typed.module)
+}
+
+/** `order.owner_id` */
+const keyNamed: Property = (self, tracer, name) => {
+  const typed = self.is === 'instance' ? self.typed : self.is === 'object' ? self.type : undefined
+  const other = typed && name.endsWith('_id') && tracer.member(self, name.slice(0, -3), typed.module)
+  return (other && Shape.in(other)?.value) || undefined
+}
+
+/** `order.id` and `order.pk`, whatever the model calls its key. */
+const keyOfThing: Property = (self, tracer) => {
+  const typed = self.is === 'instance' ? self.typed : self.is === 'object' ? self.type : undefined
+  const meaning = typed && tracer.meanings.of(typed)
+  return shaped((meaning?.is === 'defined' && ownKey(tracer, meaning)) || integer)
 }
 
 /** `'shop.Customer'`, as settings and models name one of another application. */
@@ -104,7 +131,7 @@ const fields: Record<string, Native> = {
     column(integer),
   ),
   ...each('AutoField BigAutoField', column({ ...integer, readOnly: true })),
-  ...each('ForeignKey OneToOneField', ((call) => column(keyOf(call))(call)) as Native),
+  ...each('ForeignKey OneToOneField', keyColumn),
   FloatField: column(number),
   DecimalField: column(format('decimal')),
   BooleanField: column(boolean),
@@ -217,7 +244,8 @@ const serializer: Native = ({ tracer, self, named, args }) => {
   const schema = schemas.ofValue(self)
   const whole = isTrue(named.get('many')) ? { type: 'array', items: schema } : schema
   const data = oneOf(named.get('data') ?? args[1])
-  if (data.is === 'input') data.input.schema = whole
+  // `OrderSerializer(order, data=request.data, partial=True)` takes what is to be changed alone.
+  if (data.is === 'input') data.input.schema = isTrue(named.get('partial')) ? schemas.partial(whole) : whole
   // As a field of another one it says what that holds.
   const isShown = isTrue(named.get('read_only'))
   const needed = named.get('required')
@@ -241,9 +269,7 @@ const isKnownForm = (schema: JsonObject) => Object.keys(recordOf(schema.properti
 /** `User.objects.filter(…)` */
 const entity = ({ self }: Call): Value => {
   const one = self?.is === 'outside' ? (self.data as Value | undefined) : undefined
-  return one?.is === 'type'
-    ? { is: 'instance', typed: { type: { is: 'named', name: one.code.name, of: [] }, module: one.module } }
-    : { is: 'unknown' }
+  return one?.is === 'type' ? thingOf(one) : unknown
 }
 
 /** `average = SerializerMethodField()` is what `get_average` gives back. */
@@ -277,22 +303,21 @@ export const djangoData: Knowledge = {
     'django.contrib.auth.models.AbstractUser': person,
     ...each(Object.keys(ofPackages).join(' '), model),
     ...each(
-      'rest_framework.serializers.ModelSerializer rest_framework.serializers.HyperlinkedModelSerializer',
-      (type, own, tracer) => modelSerializer(type, withMethods(type, own, tracer), tracer),
+      'rest_framework.serializers.ModelSerializer rest_framework.serializers.HyperlinkedModelSerializer drf_writable_nested.WritableNestedModelSerializer',
+      withOwnWriting((type, own, tracer) => modelSerializer(type, withMethods(type, own, tracer), tracer)),
     ),
-    'drf_writable_nested.WritableNestedModelSerializer': (type, own, tracer) =>
-      modelSerializer(type, withMethods(type, own, tracer), tracer),
     // A serializer with several bases is one of a model if its `Meta` names that.
-    'rest_framework.serializers.Serializer': (type, own, tracer) => {
+    'rest_framework.serializers.Serializer': withOwnWriting((type, own, tracer) => {
       const isOfModel = type.code.inner.some(
         ({ name, fields }) => name === 'Meta' && fields.some((one) => one.name === 'model'),
       )
       const whole = withMethods(type, own, tracer)
       return isOfModel ? modelSerializer(type, whole, tracer) : whole
-    },
+    }),
     'django.forms.ModelForm': modelSerializer,
   },
   calls: {
+    ...writtenKnowledge.calls,
     'django.contrib.auth.get_user_model': userModel,
     ...methodsOf(['django.db.models', 'django.contrib.gis.db.models'], withOwn(fields)),
     ...each(
@@ -323,5 +348,8 @@ export const djangoData: Knowledge = {
   },
   members: {
     'django.db.models.Model.objects': (self) => outside('django.objects', { data: self }),
+    ...each('django.db.models.Model.id django.db.models.Model.pk', keyOfThing),
+    'django.db.models.Model.*': keyNamed,
+    'field.*': throughKey,
   },
 }

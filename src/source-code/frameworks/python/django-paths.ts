@@ -107,7 +107,7 @@ function addPaths(
       }
       if (viewSetsOf(inner) || inner.is === 'list') {
         addPaths(tracer, router, whole, inner, [...within, paths])
-      } else addView(tracer, router, whole, inner, line, module)
+      } else addView(tracer, router, whole, inner, line, module, undefined, extra !== undefined)
     }
   }
 }

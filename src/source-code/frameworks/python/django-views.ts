@@ -19,6 +19,7 @@ import { demandsUser } from '../../sign-in/names'
 import { sourceOf } from '../handler-code'
 import { allMethods, methodOf } from '../marks'
 import type { Reading, Router } from '../routes'
+import { failsAt } from './arguments'
 import { followView, noteKeys, readAction, readForm, readOwn } from './django-actions'
 import { attribute, basesOf, foreignBases, methodNamed, typeOf } from './django-classes'
 import { admitted, answering, type Known, methodsOfForeign } from './django-packages'
@@ -131,6 +132,8 @@ export function addView(
   line: number,
   module: Module,
   asked?: string,
+  /** The view is handed more than what its address brings. */
+  hasMore = false,
 ): void {
   const { view: said, around, actions, methods } = opened(inPlaceOf(tracer, given))
   const only = asked ?? around.map(methodAskedBy).find(Boolean)
@@ -202,7 +205,11 @@ export function addView(
     const method = methodNamed(tracer, view, name)
     if (!method) continue
     own.add(name.toUpperCase())
-    add(name.toUpperCase(), method, (reading) => readOwn(reading, view, method))
+    const isPlain = !hasMore && !methodNamed(tracer, view, 'dispatch')
+    add(name.toUpperCase(), method, (reading) => {
+      if (isPlain && failsAt(reading, method, 1)) reading.contract.alwaysFails = true
+      else readOwn(reading, view, method)
+    })
   }
   const other = own.size === 0 ? handedOnBy(tracer, view) : undefined
   if (other && other.code !== view.code) {

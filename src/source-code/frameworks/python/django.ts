@@ -6,10 +6,11 @@ import { type Call, methodsOf, type Native, type Tracing } from '../../program/n
 import { Shape, shapeValue } from '../../program/shape'
 import { isTrue, list, oneOf, outside, plainTextOf, shaped, unknown, type Value } from '../../program/values'
 import { binary, each } from '../../types/basics'
+import { schemasOf } from '../../types/schemas'
 import type { Framework } from '../framework'
 import { statusOf } from '../status'
 import { serializerNow } from './django-actions'
-import { basesOf, typeOf } from './django-classes'
+import { basesOf, thingOf, typeOf } from './django-classes'
 import { djangoData } from './django-data'
 import { ninjaCalls } from './django-ninja'
 import { pageKnowledge } from './django-pages'
@@ -154,19 +155,15 @@ export const djangoRest: Framework = {
     'django.shortcuts.get_object_or_404': ({ tracer, args }) => {
       tracer.contract.replies.push({ status: '404' })
       const one = oneOf(args[0])
-      return one.is === 'type'
-        ? {
-            is: 'instance',
-            typed: { type: { is: 'named', name: one.code.name, of: [] }, module: one.module },
-          }
-        : unknown
+      return one.is === 'type' ? thingOf(one) : unknown
     },
     // The one that the view names.
     get_serializer: ({ tracer, named }) => {
       const schema = recordOf(serializerNow.in(tracer))
       const data = oneOf(named.get('data'))
       const whole = isTrue(named.get('many')) ? { type: 'array', items: schema } : schema
-      if (data.is === 'input') data.input.schema = whole
+      if (data.is === 'input')
+        data.input.schema = isTrue(named.get('partial')) ? schemasOf(tracer).partial(whole) : whole
       return shapeValue('django.serializer', new Shape(whole))
     },
     ...each('django.serializer.is_valid django.serializer.save', ({ self }: Call) => self),

@@ -41,6 +41,7 @@ import { aliasOf, noteGuards, schemeCalls, schemeValue } from './fastapi-guards'
 import { replyWith, responseClass, usualResponse } from './fastapi-responses'
 import { listedMiddleware, middleware } from './middleware'
 import { responseIn, starletteResponses } from './responses'
+import { starletteRequests } from './starlette-requests'
 
 const style = braces(true)
 const routers = ['fastapi.FastAPI', 'fastapi.APIRouter']
@@ -450,6 +451,7 @@ export const fastapi: Framework = {
   uses: /^[ \t]*(?:from|import)\s+fastapi\b/m,
   calls: {
     ...starletteResponses.calls,
+    ...starletteRequests.calls,
     ...each('fastapi.FastAPI fastapi.applications.FastAPI', make(true)),
     ...each(
       'fastapi.APIRouter fastapi.routing.APIRouter fastapi_utils.inferring_router.InferringRouter',
@@ -497,9 +499,12 @@ export const fastapi: Framework = {
     })) as Native),
     ...schemeCalls,
   },
-  // `app.router.add_api_route(…)` is said to the application.
-  members: each(routers.map((one) => `${one}.router`).join(' '), (self: Value) => {
-    const router = routerIn(self)
-    return router && routerValue(routers[1]!, router)
-  }),
+  members: {
+    ...starletteRequests.members,
+    // `app.router.add_api_route(…)` is said to the application.
+    ...each(routers.map((one) => `${one}.router`).join(' '), (self: Value) => {
+      const router = routerIn(self)
+      return router && routerValue(routers[1]!, router)
+    }),
+  },
 }

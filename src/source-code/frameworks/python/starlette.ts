@@ -11,7 +11,7 @@ import {
   unknown,
   type Value,
 } from '../../program/values'
-import { binary, each } from '../../types/basics'
+import { each } from '../../types/basics'
 import { answerWith } from '../answered-value'
 import { followHandlers } from '../follow-handlers'
 import type { Framework } from '../framework'
@@ -21,6 +21,7 @@ import { type Reading, type Router, Routers, routerIn, routerValue } from '../ro
 import { listedMiddleware, middleware } from './middleware'
 import { noteGuards } from './request-handlers'
 import { responseIn, starletteResponses } from './responses'
+import { starletteRequests } from './starlette-requests'
 
 const style = braces(true)
 const app = 'starlette.applications.Starlette'
@@ -88,15 +89,6 @@ function fill(router: Router, routes: Value | undefined): void {
   }
 }
 
-const part =
-  (name: 'query' | 'path' | 'header' | 'cookie') =>
-  (_: Value, { contract }: Call['tracer']) => ({
-    is: 'input' as const,
-    input: contract[name],
-  })
-
-export const requestTypes = ['starlette.requests.Request', 'fastapi.Request', 'fastapi.requests.Request']
-
 export const starlette: Framework = {
   style,
   uses: /^[ \t]*(?:from|import)\s+starlette\b/m,
@@ -146,14 +138,7 @@ export const starlette: Framework = {
         (listed.data as Listed).add(Routers.of(call.tracer).behind(call.self, style))
       return args[0]
     },
-    ...methodsOf(requestTypes, {
-      json: ({ tracer }) => ({ is: 'input', input: tracer.contract.bodyAs('application/json') }),
-      form: ({ tracer }) => ({ is: 'input', input: tracer.contract.bodyAs('multipart/form-data') }),
-      body: ({ tracer }) => {
-        tracer.contract.bodyAs('application/octet-stream').schema = binary
-        return unknown
-      },
-    }),
+    ...starletteRequests.calls,
     'starlette.exceptions.HTTPException': ({ args, named }) => ({
       is: 'object',
       members: new Map([['status_code', named.get('status_code') ?? args[0] ?? unknown]]),
@@ -164,12 +149,6 @@ export const starlette: Framework = {
     ...each(`${app}.routes starlette.routing.Router.routes`, (self: Value) =>
       outside('starlette.routes', { data: routerIn(self) }),
     ),
-    ...methodsOf(requestTypes, {
-      query_params: part('query'),
-      path_params: part('path'),
-      headers: part('header'),
-      cookies: part('cookie'),
-      method: (_: Value, { contract }: Call['tracer']) => contract.methodAsked,
-    }),
+    ...starletteRequests.members,
   },
 }

@@ -1,0 +1,76 @@
+import { type JsonObject, listOf, recordOf } from '../../../base/record'
+import { Contract } from '../../program/contract'
+import { type Derived, type Knowledge, methodsOf, type Tracing } from '../../program/natives'
+import { Noted } from '../../program/once'
+import { Shape } from '../../program/shape'
+import { type Located, list, object, oneOf, shaped, text, unknown, type Value } from '../../program/values'
+import { withSent } from '../../types/given'
+import { isEmpty } from '../../types/left-open'
+import { schemasOf } from '../../types/schemas'
+import { methodNamed, thingOf } from './django-classes'
+
+// Serializers that write their data in a way of their own, `def to_representation(self, order)`, and read it as usual.
+
+/** What the serializer that is being described would write without that. */
+const usualNow = new Noted<JsonObject>()
+
+/** `class Meta: model = Order` */
+function modelOf(tracer: Tracing, { code, module }: Located<'type'>): Value {
+  const meta = code.inner.find(({ name }) => name === 'Meta')
+  const said = meta?.fields.find(({ name }) => name === 'model')?.value
+  const model = said ? oneOf(tracer.evaluate(said, module.scope)) : unknown
+  return model.is === 'type' ? thingOf(model) : unknown
+}
+
+/** A serializer as it is made without options of its own: `self.expand = kwargs.pop('expand', [])`. */
+function madeOf(tracer: Tracing, type: Located<'type'>, schema: JsonObject): Value {
+  const made: Value = { ...object([]), type: thingOf(type).typed }
+  const maker = methodNamed(tracer, type, '__init__')
+  if (maker) tracer.call({ ...maker, self: made }, [], type.module)
+  made.members.set('fields', list(Object.keys(recordOf(schema.properties)).map(text)))
+  return made
+}
+
+/** Adds to a description of a serializer what its own `to_representation` makes of it. */
+export const withOwnWriting =
+  (describe: Derived): Derived =>
+  (type, own, tracer) => {
+    const schema = describe(type, own, tracer)
+    const method = methodNamed(tracer, type, 'to_representation')
+    if (!method) return schema
+    // What it looks at on the way is no part of the request that is being answered.
+    const [before, { contract }] = [usualNow.in(tracer), tracer]
+    usualNow.set(tracer, schema)
+    tracer.contract = Object.assign(new Contract(), { isAnswering: true })
+    const self = madeOf(tracer, type, schema)
+    const value = tracer.call({ ...method, self }, [modelOf(tracer, type)], type.module)
+    tracer.contract = contract
+    usualNow.set(tracer, before)
+    const written = schemasOf(tracer).ofValue(value)
+    const isOpen = isEmpty(written) || written.type === 'null'
+    return withSent(isOpen ? { ...schema, 'x-discovery-incomplete': ['type'] } : written, schema)
+  }
+
+/** An object that the program may add to, and take from. */
+function usualData(tracer: Tracing): Value | undefined {
+  const schema = usualNow.in(tracer)
+  if (!schema) return undefined
+  const shown = Object.entries(recordOf(schema.properties)).filter(([, one]) => !recordOf(one).writeOnly)
+  const names = listOf(schema.required)
+  return {
+    ...object(shown.map(([name, one]) => [name, shaped(recordOf(one))])),
+    optional: new Set(shown.flatMap(([name]) => (names.includes(name) ? [] : [name]))),
+    ...(schema['x-discovery-incomplete'] !== undefined && { open: true }),
+  } as Value
+}
+
+const serializers = ['Serializer', 'ModelSerializer', 'HyperlinkedModelSerializer'].map(
+  (name) => `rest_framework.serializers.${name}`,
+)
+
+export const writtenKnowledge: Knowledge = {
+  calls: {
+    ...methodsOf(serializers, { to_representation: ({ tracer }) => usualData(tracer) }),
+    'django.serializer.to_representation': ({ self }) => Shape.in(self)?.value,
+  },
+}

@@ -1,0 +1,32 @@
+import { plainBody } from '../../libraries/python-bodies'
+import { type Call, type Knowledge, methodsOf } from '../../program/natives'
+import { unknown, type Value } from '../../program/values'
+
+const part =
+  (name: 'query' | 'path' | 'header' | 'cookie') =>
+  (_: Value, { contract }: Call['tracer']) => ({
+    is: 'input' as const,
+    input: contract[name],
+  })
+
+const requestTypes = ['starlette.requests.Request', 'fastapi.Request', 'fastapi.requests.Request']
+
+/** The request of Starlette, which FastAPI hands on under its own name. */
+export const starletteRequests: Knowledge = {
+  calls: {
+    ...methodsOf(requestTypes, {
+      json: ({ tracer }) => ({ is: 'input', input: tracer.contract.bodyAs('application/json') }),
+      form: ({ tracer }) => ({ is: 'input', input: tracer.contract.bodyAs('multipart/form-data') }),
+      body: ({ self = unknown, tracer }) => plainBody(self, tracer),
+    }),
+  },
+  members: {
+    ...methodsOf(requestTypes, {
+      query_params: part('query'),
+      path_params: part('path'),
+      headers: part('header'),
+      cookies: part('cookie'),
+      method: (_: Value, { contract }: Call['tracer']) => contract.methodAsked,
+    }),
+  },
+}
