@@ -22,9 +22,13 @@ const isLombok = ({ marks }: { marks: readonly { name: string }[] }) =>
 const isFlag = ({ type }: Field): boolean => type?.is === 'named' && type.name === 'boolean'
 
 /** `getURL()` is `url`, `isOpen()` is `open`. */
-function propertyOf({ name, parameters, returns, fixed, exported }: FunctionCode): string | undefined {
+function propertyOf(method: FunctionCode): string | undefined {
+  const { name, parameters, returns, fixed, exported } = method
   const [, how, rest = ''] = /^(get|is)([A-Z].*)$/.exec(name) ?? []
   const type = returns?.is === 'named' ? returns.name : ''
+  // `@JsonProperty("list_separator") abstract String listSeparator()`
+  const isNamed = markOf(method, 'JsonProperty') !== undefined && returns && type !== 'void'
+  if (!how && isNamed && !fixed && parameters.length === 0) return name
   const isGetter = how === 'get' ? type !== 'void' : /^[bB]oolean$/.test(type)
   if (!how || !isGetter || !returns || !exported || fixed || parameters.length > 0) return undefined
   return rest.replace(/^[A-Z]+/, (start) => start.toLowerCase())

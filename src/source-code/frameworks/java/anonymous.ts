@@ -197,7 +197,8 @@ export function handedTo(way: Way, filter: Located<'function'>, target: Target, 
         if (/Request(?:Context)?$/.test(name)) return request
         if (/Response$/.test(name)) return response
         if (/Chain$/.test(name)) return chain
-        return name === 'Object' ? handler() : something
+        // `new SaInterceptor(handler -> …)`
+        return name === 'Object' || !type ? handler() : something
       })
     },
     answer(given) {
@@ -392,6 +393,9 @@ function knownByPath(way: Way, path: string, args: Given): Thing | undefined {
   if (/^SaRouter\./.test(path)) return router(way, true, name, args)
   if (name === 'getBean') {
     const type = first.is === 'started' && first.value.is === 'type' ? first.value : undefined
+    // It lists the addresses of all handlers when the program starts.
+    if (type && sourceWithNames(way.tracer, type.module).includes('RequestMappingHandlerMapping'))
+      return objectOf({}, () => native(() => ({ is: 'list', items: [plain('/**')] })))
     const value =
       type &&
       way.tracer.instance({ type: { is: 'named', name: type.code.name, of: [] }, module: type.module })
@@ -417,7 +421,9 @@ export function fitsWhole(pattern: string | undefined, text: string | undefined)
 function router(way: Way, isMet: boolean, name: string, args: Given): Thing {
   const patterns = args.flatMap((one) => (one.is === 'list' ? one.items : [one])).map(textIn)
   const address = textIn(way.call(way.member(way.request!, 'getServletPath'), []))
-  const isOne = patterns.some((one) => one !== undefined && address !== undefined && fits(one, address))
+  const isKnown = patterns.some((one) => one !== undefined && address !== undefined && fits(one, address))
+  const isOne =
+    isKnown || (/^(?:notM|m)atch$/.test(name) && patterns.includes(undefined) && way.decide(unknown))
   const isNow = name === 'match' ? isMet && isOne : name === 'notMatch' ? isMet && !isOne : isMet
   const check = args.findLast((one) => one.is === 'function')
   if (check && isNow) way.call(check, [something])

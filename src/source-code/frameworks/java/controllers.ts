@@ -263,12 +263,15 @@ function noteWords(reading: Reading, marks: Marks, type: TypeCode, code: Functio
     contract.gaps.delete('auth-unknown')
     contract.isOnlyNoted = true
   }
-  const guard = code.marks.find(asksForSignIn) ?? type.marks.find(asksForSignIn)
+  const own = code.marks.find(asksForSignIn)
+  const guard = own ?? type.marks.find(asksForSignIn)
   const said = JSON.stringify(guard?.args ?? [])
   contract.isOpen =
     /permitAll|IS_ANONYMOUS|isAnonymous/.test(said) ||
     saysNo(guard?.args ?? []) ||
-    code.marks.some((mark) => letsIn(reading.tracer, reading.route.module.path, mark))
+    [...code.marks, ...(own ? [] : type.marks)].some((mark) =>
+      letsIn(reading.tracer, reading.route.module.path, mark),
+    )
   if (guard && !contract.isOpen) askForSignIn(reading)
 }
 

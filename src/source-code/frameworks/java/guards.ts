@@ -104,15 +104,12 @@ const mapFilter: Native = (call) => {
   return self
 }
 
-/** `new SaInterceptor(handle -> StpUtil.checkLogin())` asks all, unless it looks at addresses by itself. */
-function guardOfPackage({ tracer, module }: Call, value: Value | undefined): Interceptor | undefined {
+/** `new SaInterceptor(handle -> StpUtil.checkLogin())` does what it is told. */
+function guardOfPackage({ module }: Call, value: Value | undefined): Interceptor | undefined {
   const one = oneOf(value)
   const [asking] = one.is === 'outside' && one.path === 'SaInterceptor' ? (one.args ?? []) : []
-  if (asking?.is !== 'function') return undefined
-  const { line, lastLine } = asking.code
-  const source = tracer.program.excerpt(asking.scope.module.path, line, lastLine)
-  return /\bcheckLogin\(\)/.test(source) && !/\bSaRouter\b/.test(source)
-    ? { file: module.path, patterns: [{ paths: [], asks: true }] }
+  return asking?.is === 'function'
+    ? { file: module.path, patterns: [{ paths: [], asks: true }], filter: asking }
     : undefined
 }
 

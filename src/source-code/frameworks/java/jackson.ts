@@ -1,5 +1,5 @@
 import type { JsonObject } from '../../../base/record'
-import type { Type } from '../../code'
+import type { Type, TypeCode } from '../../code'
 import type { Tracing } from '../../program/natives'
 import type { Program } from '../../program/program'
 import type { Module } from '../../program/values'
@@ -42,6 +42,14 @@ const asNumbers = (moment: JsonObject): Record<string, JsonObject> => ({
 const setsWriter = /\b(?:addSerializer|serializerByType)\(\s*(\w+)\.(class|TYPE)\s*,\s*(?:new\s+)?(\w+)/g
 const mayConfigure = /(?:Jackson|Json|Mapper|Mvc|Web|Config\w*|Serializ\w*|Custom\w*|Application)\w*\.java$/
 
+/** `if (isSafe(number)) super.serialize(number, json, all); else json.writeString(number.toString());` */
+function writtenBy(code: TypeCode, type: string): JsonObject {
+  const body = JSON.stringify(code.methods.find(({ name }) => name === 'serialize')?.body ?? [])
+  const isEither = /^(?:Long|Big\w+)$/.test(type) && /"super"/.test(body) && /"writeString"/.test(body)
+  const number = type === 'BigDecimal' ? 'number' : 'integer'
+  return isEither ? { anyOf: [{ type: number }, { type: 'string' }] } : writtenIn(code)
+}
+
 /** What serializers write that a program registers for all fields of a type. */
 function* registered(program: Program, file: string): Generator<[string, JsonObject]> {
   for (const path of program.paths) {
@@ -49,7 +57,7 @@ function* registered(program: Program, file: string): Generator<[string, JsonObj
     const source = program.excerpt(path, 1, Number.POSITIVE_INFINITY)
     for (const [, type = '', kind, writer = ''] of source.matchAll(setsWriter)) {
       const [own] = program.defining('java', writer).flatMap((one) => one.types.get(writer) ?? [])
-      const schema = writer === 'ToStringSerializer' ? { type: 'string' } : own && writtenIn(own.code)
+      const schema = writer === 'ToStringSerializer' ? { type: 'string' } : own && writtenBy(own.code, type)
       if (schema && !isEmpty(schema)) yield [kind === 'TYPE' ? type.toLowerCase() : type, schema]
     }
   }

@@ -34,7 +34,7 @@ export const noteWay = (tracer: Tracing, file: string, signIn: SignIn): void =>
 
 /** `sa-token: { token-name: shop-token }`: this one has a name of its own for it. */
 function tokenNamed(settings: readonly string[]): SignIn | undefined {
-  const own = settings.find((text) => /^[ \t]*sa-token[.:]/m.test(text))
+  const own = settings.filter((text) => /^[ \t]*sa-token[.:]/m.test(text)).join('\n')
   if (!own) return undefined
   const [, name = 'satoken'] = /^[\w. -]*token-name\s*[:=]\s*['"]?([\w-]+)/m.exec(own) ?? []
   const isBearer =
