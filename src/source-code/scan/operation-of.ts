@@ -17,7 +17,7 @@ import { anyOf, type Schemas } from '../types/schemas'
 
 /** Every request has these; they say nothing of one operation. */
 const usualHeaders =
-  /^(?:authorization|content-type|content-length|accept|accept-.*|user-agent|host|cookie|origin|referer|connection|(?:http_)?x[-_]forwarded[-_].*|x-real-ip|(?:wl-)?proxy-client-ip|http_client_ip)$/i
+  /^(?:authorization|content-type|content-length|accept|accept-.*|user-agent|host|cookie|origin|referer|connection|(?:http_)?x[-_]forwarded[-_].*|x-real-ip|get|has|(?:wl-)?proxy-client-ip|http_client_ip)$/i
 
 /** What the code says of one operation, and which parts of it the code does not say. */
 export function operationOf(
@@ -139,7 +139,9 @@ function inputParameters(
   const gap = place === 'header' ? 'header-unknown' : 'query-unknown'
   // `function session(headers: Headers)` says nothing of which there are.
   const isAnyHeader = place === 'header' && anyHeader.test(JSON.stringify(input.typed?.type ?? ''))
-  const said = isAnyHeader ? undefined : input.typed && schemas.resolved(schemas.ofType(input.typed))
+  const typed = isAnyHeader ? undefined : input.typed && schemas.resolved(schemas.ofType(input.typed))
+  // `headers: Record<string, string>` doesn't either.
+  const said = place === 'header' && !typed?.properties ? undefined : typed
   const properties = Object.entries(recordOf(said?.properties))
   const parameters = [...input.members].flatMap(([name, one]): Parameter[] => {
     // The type of a parameter says more than its use.
