@@ -104,7 +104,8 @@ export type Statement =
   | { is: 'do'; value: Expression }
   | { is: 'return'; value?: Expression }
   | { is: 'give'; value: Expression }
-  | { is: 'throw'; value?: Expression }
+  /** Without a value, the rest of a loop's body is left out, or what was caught is thrown `again`. */
+  | { is: 'throw'; value?: Expression; again?: true }
   /** `key` is a name for where each thing stands: its place in a list, its key in a map. */
   | { is: 'each'; to: Pattern; key?: string; over: Expression; body: Statement[] }
   /**

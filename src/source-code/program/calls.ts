@@ -36,7 +36,7 @@ import {
 } from './values'
 
 /** The method that runs when an object is called like a function. */
-const callable: Partial<Record<LanguageId, string>> = { php: '__invoke', python: '__call__' }
+export const callable: Partial<Record<LanguageId, string>> = { php: '__invoke', python: '__call__' }
 
 const deepest = 30
 /** Folders nested deeper than this are not followed. */

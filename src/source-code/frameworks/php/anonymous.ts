@@ -4,6 +4,7 @@ import type { Located } from '../../program/values'
 import { End, Thrown } from '../../sign-in/anonymous/ends'
 import { errorOf } from '../../sign-in/anonymous/foreign'
 import { not } from '../../sign-in/anonymous/operators'
+import { endWith, responseWith } from '../../sign-in/anonymous/responses'
 import { callText, isAmong } from '../../sign-in/anonymous/texts'
 import {
   decided,
@@ -15,6 +16,7 @@ import {
   plain,
   something,
   type Thing,
+  tested,
   textIn,
   unknown,
 } from '../../sign-in/anonymous/things'
@@ -89,7 +91,7 @@ export function laravelRequest(
         return request
       })
     },
-    answer: (given) => endOf(way, given),
+    answer: (given) => endWith(way, given),
   }
 }
 
@@ -104,10 +106,8 @@ export function formRequest(way: Way, known: Known, type: Located<'type'> | unde
   }
 }
 
-function isNamed(known: Known, names: readonly Thing[]): Thing {
-  const holds = known.isNamed(names.map((one) => textIn(one) ?? '*'))
-  return holds === undefined ? unknown : plain(holds)
-}
+const isNamed = (known: Known, names: readonly Thing[]): Thing =>
+  tested(known.isNamed(names.map((one) => textIn(one) ?? '*')))
 
 /** The guard that `auth()->shouldUse('api')` has chosen. */
 const chosenGuard = new WeakMap<Way, string>()
@@ -181,46 +181,30 @@ function permission(way: Way, known: Known, [ability]: readonly Thing[], isDeman
 /** A response, and what builds one: `response()->json($cars, 401)`. */
 function responseOf([said = unknown, status = plain(200)]: readonly Thing[]): Of<'object'> {
   const made = native((args) => responseOf(args))
-  const response: Of<'object'> = objectOf(
-    {
-      said,
-      status,
-      json: made,
-      make: made,
-      noContent: native(() => response),
-      view: native(([, data, code]) => responseOf([data ?? unknown, ...(code ? [code] : [])])),
-      setStatusCode: native(([code = unknown]) => {
-        response.members.set('status', code)
-        return response
-      }),
-    },
-    () => native(() => response),
-  )
+  const response = responseWith(status, said)
+  const more: Record<string, Thing> = {
+    json: made,
+    make: made,
+    noContent: native(() => response),
+    view: native(([, data, code]) => responseOf([data ?? unknown, ...(code ? [code] : [])])),
+    setStatusCode: native(([code = unknown]) => {
+      response.members.set('status', code)
+      return response
+    }),
+  }
+  response.reads = (name) => (Object.hasOwn(more, name) ? more[name] : undefined) ?? native(() => response)
   return response
 }
 
-const leadsToSignIn = /log[-_]?in|sign[-_]?in/i
-
 /** `redirect('/login')`, `redirect()->guest('/')` */
-function redirection(way: Way, to: Thing | undefined): Thing {
-  const given = textIn(to)
-  const response = responseOf([unknown, plain(302)])
-  if (given !== undefined && leadsToSignIn.test(given)) response.members.set('refuses', plain(true))
+function redirection(to: Thing | undefined): Thing {
+  const response = responseWith(plain(302), unknown, to)
   response.reads = (name) =>
     native(([next]) => {
       if (/^(?:with|header|cookie)/.test(name)) return response
-      return redirection(way, name === 'guest' ? plain('login') : next)
+      return redirection(name === 'guest' ? plain('login') : next)
     })
   return response
-}
-
-function endOf(way: Way, given: Thing): End {
-  const part = (name: string) => (given.is === 'object' ? given.members.get(name) : undefined)
-  const status = part('status')
-  const code = status?.is === 'plain' ? String(status.value) : undefined
-  // Of middleware, that is a refusal; after a logout, it isn't.
-  if (part('refuses') && (way.isForWho || !way.isLast)) return new End('refused', '401', given)
-  return new End(code !== undefined && code >= '400' ? 'refused' : 'answered', code, given)
 }
 
 const isAuth = /^(?:Auth|JWTAuth|Sentinel|\w*Guard|AuthManager)$/
@@ -235,7 +219,7 @@ export const laravelLanguage = (known: Known): Language => ({
     if (isAuth.test(lastOf(path)) || path.endsWith('Auth\\Factory')) return authOf(way, known)
     return path === 'Request' || path === 'laravel.Request' ? way.request : undefined
   },
-  named: (way, name) => (soundsLikeAuth.test(name) ? authOf(way, known) : undefined),
+  named: (way, name, isFound) => (!isFound && soundsLikeAuth.test(name) ? authOf(way, known) : undefined),
   call: (way, call) => functionOf(way, known, call) ?? methodOf(way, known, call),
   make(_, { path, args }) {
     return /Response$/.test(path) ? responseOf(args) : undefined
@@ -271,7 +255,7 @@ function functionOf(way: Way, known: Known, { path, args }: ForeignCall): Thing 
     case 'count':
       return first.is === 'list' ? plain(first.items.length) : first
     case 'instanceof':
-      return isMissing(first) ? decided(false) : undefined
+      return isMissing(first) ? decided(false) : tested(way.isOf(first, second))
     case 'in_array':
       return second.is === 'list' ? isAmong(first, second.items) : undefined
     case 'str_starts_with':
@@ -293,7 +277,7 @@ function functionOf(way: Way, known: Known, { path, args }: ForeignCall): Thing 
       return responseOf(path === 'view' ? [] : args)
     case 'redirect':
     case 'to_route':
-      return redirection(way, first)
+      return redirection(first)
     default:
       // `backpack_user()`, `admin_auth()`: packages have functions of their own for that.
       if (/_auth$/.test(path)) return authOf(way, known)

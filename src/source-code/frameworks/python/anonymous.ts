@@ -1,255 +1,369 @@
-import type { Expression, FunctionCode, Parameter, Statement, Way } from '../../code'
-import { anyRequest } from '../../libraries/python-requests'
+import type { Parameter } from '../../code'
+import type { Guard, SignIn } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
-import { once } from '../../program/once'
-import { type Located, Scope, typedIn, unknown } from '../../program/values'
-import { statusOfError } from '../status'
+import { type Located, oneOf } from '../../program/values'
+import { End, Thrown } from '../../sign-in/anonymous/ends'
+import { errorOf, makesError } from '../../sign-in/anonymous/foreign'
+import { judgeHandler, judgeMiddleware } from '../../sign-in/anonymous/judge'
+import { keptFor } from '../../sign-in/anonymous/kept'
+import { endWith, responseWith, statusIn, wordsIn } from '../../sign-in/anonymous/responses'
 import {
-  byOfFile,
-  type Fact,
-  type Facts,
-  factOf,
-  holdsFor,
-  isNothing,
-  isOfUser,
-  knownOf,
-  nameOfCall,
-  nothing,
-  type Outcome,
-  type Place,
-  plainFact,
-} from './anonymous-values'
-import { isAside, leadsToSignIn, leaves, saysError, saysRefusal, saysUnauthorized } from './words'
+  decided,
+  type Given,
+  isMissed,
+  isMissing,
+  missing,
+  native,
+  type Of,
+  objectOf,
+  plain,
+  something,
+  type Thing,
+  tested,
+  textIn,
+  unknown,
+} from '../../sign-in/anonymous/things'
+import type { ForeignCall, Handed, HandsOver, Language, Way } from '../../sign-in/anonymous/way'
+import { type Outcomes, waysThrough } from '../../sign-in/anonymous/ways'
+import { signInBy, signInIn } from '../../sign-in/sign-ins'
+import { sourceOf } from '../handler-code'
+import { statusNamed } from '../status'
+import { foreignDecorator, ofVisitor } from './foreign-decorators'
+import {
+  isForOthers,
+  isKey,
+  isOwnHeader,
+  isSetting,
+  isSwitchedOn,
+  ofRequest,
+  saysAnonymous,
+  servesAll,
+  showsWho,
+} from './words'
 
-// Middleware, dependencies, decorators and handlers of Python are followed here with an anonymous request: one without
-// headers, cookies or a session that would show who sends it.
+// An anonymous request as frameworks of Python hand it to functions, and what Python and its packages do with it.
 
-const deepest = 8
-const mostSteps = 5000
-const mostCalls = 300
+/** What a function is called with; a visitor is an object that stands for an anonymous user. */
+export type Fact = Thing | 'request' | 'scope' | 'visitor'
+/** By the names of the function's parameters. */
+export type Facts = ReadonlyMap<string, Fact>
 
-interface Walk {
-  tracer: Tracing
-  /** So many functions may still be followed. */
-  left: number
-  /** The functions that we are in. */
-  around: FunctionCode[]
+/** What something that a handler depends on does with an anonymous request, and what it gives back. */
+export interface Outcome {
+  guard: Guard
+  gives: Fact
 }
 
-/** @param given what the function is called with, by the names of its parameters */
-export function anonymousIn(tracer: Tracing, one: Located<'function'>, given: Facts): Outcome {
-  const { contract, thrown } = tracer
-  tracer.contract = contract.anonymous()
-  try {
-    const walk: Walk = { tracer, left: mostCalls, around: [] }
-    return tracer.limited(mostSteps, () => outcomeOf(walk, one, given))
-  } finally {
-    tracer.contract = contract
-    tracer.thrown = thrown
+export const outcomeOf = (tracer: Tracing, one: Located<'function'>, given: Facts = new Map()): Outcome =>
+  keptFor(
+    tracer,
+    one,
+    `outcome ${keyOf(given)}`,
+    () => waysOf(tracer, one, (way) => requestFor(way, given, passesOn)),
+    (ways) => ({ guard: judgeMiddleware(tracer, python, ways), gives: givenBack(ways) }),
+  )
+
+/** The same for middleware, and for what stands around a handler: what these return is the answer. */
+export const guardOf = (tracer: Tracing, one: Located<'function'>, given: Facts = new Map()): Guard => ({
+  ...keptFor(
+    tracer,
+    one,
+    `guard ${keyOf(given)}`,
+    () => waysOf(tracer, one, (way) => requestFor(way, given, passesNothing)),
+    (ways) => judgeMiddleware(tracer, python, ways),
+  ),
+})
+
+const keyOf = (given: Facts): string =>
+  [...given].map(([name, fact]) => `${name} ${typeof fact === 'string' ? fact : JSON.stringify(fact)}`).join()
+
+/** The same for a handler. */
+export const answererOf = (tracer: Tracing, one: Located<'function'>, given: Facts = new Map()): Guard =>
+  judgeHandler(
+    tracer,
+    python,
+    waysOf(tracer, one, (way) => requestFor(way, given, endWith), true),
+  )
+
+const waysOf = (
+  tracer: Tracing,
+  one: Located<'function'>,
+  handOver: HandsOver,
+  hasHandler = false,
+): Outcomes =>
+  waysThrough(tracer, {
+    language: python,
+    handOver,
+    asked: { method: tracer.contract.method, path: '' },
+    functions: [one],
+    hasHandler,
+  })
+
+type Answers = (way: Way, value: Thing) => End
+
+const passesOn: Answers = (way, value) => {
+  const end = endWith(way, value)
+  if (end.how === 'refused') return end
+  // `return sso.check(request)` may refuse the request itself.
+  way.isUnsure ||= way.isShown && isMissing(value)
+  return new End('passed', undefined, value)
+}
+
+const passesNothing: Answers = (way, value) => {
+  const isNothing = value.is === 'plain' && (value.value ?? undefined) === undefined
+  // `app.before_request(lambda: connect())`
+  return isNothing || (value === unknown && !way.isForWho) ? new End('passed') : endWith(way, value)
+}
+
+/** What a function gives back on all paths that go on. */
+function givenBack(ways: Outcomes): Fact {
+  const all = ways.flatMap(({ how, value }) => (how === 'passed' ? (value ?? unknown) : []))
+  const [first = unknown, ...others] = all
+  if (all.every((one) => one.is === 'plain' && !one.value)) return all.some(isMissed) ? missing : first
+  if (all.every(isVisitor)) return 'visitor'
+  return others.length === 0 && first.is === 'plain' ? first : all.every(isThere) ? something : unknown
+}
+
+const isThere = (one: Thing) =>
+  one.is === 'object' ||
+  (one.is === 'plain' && Boolean(one.value)) ||
+  (one.is === 'unknown' && one.isThere === true)
+
+function requestFor(way: Way, given: Facts, answers: Answers): Handed {
+  const request = requestOf(way)
+  const thingOf = (fact: Fact | undefined): Thing | undefined => {
+    if (fact === 'visitor') return visitorOf(way)
+    return typeof fact === 'string' ? request : fact
   }
-}
-
-/** Outcomes are kept, since mostly one function reads the user for all handlers. */
-const known = once((): Map<FunctionCode, Map<string, Outcome>> => new Map())
-
-function outcomeOf(walk: Walk, one: Located<'function'>, given: Facts): Outcome {
-  const { tracer, around } = walk
-  // A closure may capture other values each time.
-  const isShared = one.scope === one.scope.module.scope && one.self?.is !== 'object'
-  const own = known(tracer).get(one.code) ?? new Map<string, Outcome>()
-  known(tracer).set(one.code, own)
-  const key = [...given].join()
-  const before = isShared ? own.get(key) : undefined
-  if (before) return before
-  if (around.length > deepest || around.includes(one.code) || walk.left-- <= 0) return { askedOf: [] }
-  const { contract } = tracer
-  const { isSeen } = contract
-  contract.isSeen = false
-  around.push(one.code)
-  const found = followed(walk, one, given)
-  around.pop()
-  // A function that reads the address may act differently for another one.
-  if (!contract.isSeen) own.set(key, found)
-  contract.isSeen ||= isSeen
-  return found
-}
-
-function followed(walk: Walk, one: Located<'function'>, given: Facts): Outcome {
-  const { tracer } = walk
-  const { code, self } = one
-  const scope = new Scope(one.scope.module, one.scope, self)
-  if (code.receiver?.name && self) scope.names.set(code.receiver.name, self)
-  const facts = new Map(code.parameters.map((one) => [one.name, given.get(one.name) ?? usualFact(one)]))
-  for (const { name, type } of code.parameters) {
-    const isRequest = facts.get(name) === 'request'
-    const typed = isRequest ? anyRequest : type ? tracer.instance(typedIn(scope, type)) : unknown
-    scope.names.set(name, isNothing(facts.get(name)) ? nothing : typed)
-  }
-  const place: Place = {
-    enter: (other, given) => outcomeOf(walk, other, given),
-    ...{ tracer, one, given, scope, facts, made: new Map(), ends: [], by: undefined },
-    ...{ askedOf: new Set(), hasAsked: [...given.values()].some(isOfUser), isApart: false },
-    ...{ isOfUser: false, isCaught: false, isOver: false },
-  }
-  if (!follow(place, bodyOf(code))) place.ends.push({ does: 'gives', fact: 'nothing', isCaught: false })
-  return outcomeIn(place)
-}
-
-/** The parser wraps the body of a generator in a `return`. */
-function bodyOf({ body }: FunctionCode): readonly Statement[] {
-  const [only] = body
-  return only?.is === 'return' && only.value?.is === 'block' && body.length === 1 ? only.value.body : body
-}
-
-function outcomeIn(place: Place): Outcome {
-  const { ends, askedOf } = place
-  const refusals = ends.filter(({ does }) => does === 'refuses')
-  // `except InvalidToken: raise Unauthorized()`: a package was given nothing, and so has failed.
-  const isAnswered = refusals.some(({ isCaught }) => isCaught)
-  const gifts = ends.filter(({ does, fact }) => does === 'gives' && !(isAnswered && fact === 'vain'))
-  const [first] = gifts
-  const gives = gifts.every(({ fact }) => fact === first?.fact)
-    ? first?.fact
-    : gifts.every(({ fact }) => isNothing(fact))
-      ? 'missing'
-      : undefined
-  const by = place.by ?? (refusals.length > 0 && gifts.length === 0 ? byOfFile(place) : undefined)
   return {
-    ...(refusals.length > 0 && { refuses: gifts.length > 0 ? 'sometimes' : 'always' }),
-    ...(ends.some(({ does }) => does === 'may refuse') && { mayRefuse: true }),
-    ...(gives && { gives }),
-    ...(by && { by }),
-    askedOf: [...askedOf],
+    request,
+    args({ code }, next) {
+      const args: Given = []
+      const named = code.parameters.flatMap((one): [string, Thing][] => {
+        if (one.rest) return []
+        const handsOn = /^(?:call_next|next|handler|get_response)$/.test(one.name) ? next : undefined
+        const thing = thingOf(given.get(one.name)) ?? handsOn ?? (isRequest(one) ? request : undefined)
+        // Only a plain default is sure: `page: int = Query(1)` comes with the request.
+        const isPlain = one.value?.is === 'text' || one.value?.is === 'constant'
+        return thing ? [[one.name, thing]] : isPlain ? [] : [[one.name, unknown]]
+      })
+      args.named = new Map(named)
+      return args
+    },
+    answer: (value) => answers(way, value),
   }
 }
 
-/** A parameter without an argument: the request, by its name, or the default value. */
-function usualFact({ name, type, value }: Parameter): Fact {
-  const isRequest = !type || (type.is === 'named' && /(?:^|\.)(?:Http|WSGI|ASGI)?Request$/.test(type.name))
-  return isRequest && /^_?(?:http_)?req(?:uest)?$/.test(name) ? 'request' : value && plainFact(value)
+/** By its name and type. */
+const isRequest = ({ name, type }: Parameter): boolean =>
+  /^_?(?:http_)?req(?:uest)?$/.test(name) &&
+  (!type || (type.is === 'named' && /(?:^|\.)(?:Http|WSGI|ASGI)?Request$/.test(type.name)))
+
+const looksUp = 'get pop has getlist get_all setdefault get_signed_cookie'.split(' ')
+
+/** `headers['X-Key']`, `headers.get('X-Key', '')` */
+function mapOf(read: (name: string, isKnown?: boolean) => Thing): Of<'object'> {
+  const get = native(([key, usual]) => {
+    const found = read(keyIn(key), textIn(key) !== undefined)
+    // What is given in place of a missing credential hangs on that, too.
+    return isMissing(found) && usual?.is === 'plain' ? { ...usual, isMissed: true } : found
+  })
+  return objectOf(Object.fromEntries(looksUp.map((name) => [name, get])), read)
 }
 
-/** What a package returns for a variable is no refusal yet. */
-function foundBy(place: Place, value: Expression): Fact {
-  const { askedOf } = place
-  place.askedOf = new Set()
-  const fact = factOf(place, value)
-  place.askedOf = askedOf
-  return fact
-}
+/** The text of a key; of a constant that isn't here, its name: `settings.COOKIE_NAME`. */
+const keyIn = (key: Thing | undefined): string =>
+  textIn(key) ?? (key?.is === 'started' && key.value.is === 'outside' ? key.value.path : wordsIn(key))
 
-/** Follows statements until all ways have ended; answers whether they have. */
-function follow(place: Place, body: readonly Statement[]): boolean {
-  const { facts, scope, ends, tracer } = place
-  let isLeft = false
-  for (const [at, one] of body.entries()) {
-    // After a `return` within `try`, only what catches its errors is reached.
-    if (isLeft && !isCatch(one)) return true
-    if (tracer.isSpent) {
-      ends.push({ does: 'gives', isCaught: false })
-      return true
-    }
-    if (one.is === 'let' || (one.is === 'set' && one.to.is === 'name')) {
-      const name = one.is === 'let' ? one.to : one.to.is === 'name' ? one.to.name : ''
-      if (!one.value || typeof name !== 'string') continue
-      const fact = foundBy(place, one.value)
-      facts.set(name, fact)
-      place.made.set(name, one.value)
-      scope.names.set(name, isNothing(fact) ? nothing : unknown)
-    } else if (one.is === 'do' || one.is === 'set') {
-      if (one.is === 'set') foundBy(place, one.value)
-      else factOf(place, one.value)
-      if (one.is === 'do' && aborts.test(nameOfCall(one.value))) return end(place, one.value)
-    } else if (one.is === 'return' || one.is === 'give') {
-      const fact = one.value && factOf(place, one.value)
-      if (place.isOver) return true
-      const said = JSON.stringify(one.value ?? '')
-      const isRefusal =
-        (place.isApart && leadsToSignIn.test(said)) ||
-        (place.hasAsked && one.value?.is !== 'name' && saysRefusal.test(said))
-      const isMissing = fact === 'nothing' && place.hasAsked
-      const gives = isMissing ? 'missing' : one.value ? fact : 'nothing'
-      const does = isRefusal ? 'refuses' : saysError.test(said) ? 'fails' : 'gives'
-      ends.push({ does, fact: gives, isCaught: place.isCaught })
-      return true
-    } else if (one.is === 'throw') return end(place, one.value)
-    else if (one.is === 'ways') {
-      if (choose(place, one.ways)) return true
-    } else if (one.is === 'each') {
-      // There may be nothing to go through.
-      choose(place, [{ when: { is: 'other', parts: [] }, body: one.body }])
-    } else if (one.is === 'block') {
-      const { isCaught } = place
-      place.isCaught ||= one.catches !== undefined
-      const isOver = follow(place, one.body) || place.isOver
-      place.isCaught = isCaught
-      // What fails within `try` goes on in `except`.
-      place.isOver = false
-      isLeft ||= isOver && one.catches === undefined
-      if (isLeft && !isCatch(body[at + 1])) return true
-    }
-    if (place.isOver) return true
+/** What a request holds; parts that middleware has put there are read by their names, too. */
+function requestOf(way: Way): Of<'object'> {
+  const headers = mapOf((name) => {
+    const key = name.replace(/^HTTP_/, '').replaceAll('_', '-')
+    return name && isOwnHeader(key) ? way.look('header', key) : unknown
+  })
+  const cookies = mapOf((name, isKnown = true) =>
+    showsWho(name) ? way.look(isKnown ? 'cookie' : 'session', name) : unknown,
+  )
+  // An anonymous session holds no data of a user.
+  const session = mapOf((name) => (isForOthers.test(name) ? unknown : way.look('session', name)))
+  const query = mapOf((name) => (isKey.test(name) ? way.look('query', name) : unknown))
+  const state = mapOf((name) => (showsWho(name) ? way.look('user', name) : unknown))
+  const parts = { headers, cookies, session, query, state }
+  const address = () => {
+    way.isOfRoute = true
+    const seen = way.tracer.contract.addressSeen('whole')
+    return seen ? way.started(seen, true) : unknown
   }
-  return isLeft
+  const request: Of<'object'> = objectOf({}, (name) => {
+    if (/^(?:path|path_info)$/.test(name)) return address()
+    if (name === 'url') return objectOf({ path: address() }, () => unknown)
+    if (name === 'type') return plain('http')
+    if (name === 'method') return plain(way.tracer.contract.method)
+    if (ofRequest.user.test(name)) return visitorOf(way)
+    if (ofRequest.none.test(name)) return way.look('header', 'Authorization')
+    for (const part of Object.keys(parts) as (keyof typeof parts)[])
+      if (ofRequest[part].test(name)) return parts[part]
+    return showsWho(name) ? way.look('user', name) : unknown
+  })
+  return request
 }
 
-const isCatch = (one: Statement | undefined) => one?.is === 'block' && one.catches !== undefined
+/** `AnonymousUser()`: what is asked of it is nothing. */
+const visitorOf = (way: Way): Of<'object'> =>
+  objectOf({ is_anonymous: decided(true) }, (name) =>
+    saysAnonymous.test(name) ? decided(true) : way.look('session', name),
+  )
+const isVisitor = (one: Thing | undefined): boolean => one?.is === 'object' && one.members.has('is_anonymous')
 
+/** `settings.get('REQUIRE_LOGIN')` */
+const isRead = /^(?:get\w*|pop)$/
+
+const lastOf = (path: string) => path.replaceAll('()', '').split('.').at(-1)!
+
+const ofPackage =
+  /^(?:flask|quart|flask_login|flask_security|flask_jwt_extended)\.(request|current_user|session|g)$/
+
+function keptAs(way: Way, name: string): Thing | undefined {
+  if (name === 'request') return way.request
+  if (name === 'current_user') return visitorOf(way)
+  return /^(?:session|g)$/.test(name) && way.request ? way.member(way.request, name) : undefined
+}
+
+export const python: Language = {
+  above: 'super',
+  hasBlocks: false,
+  isEmptyFalse: true,
+  kept(way, path) {
+    const [, name] = ofPackage.exec(path) ?? []
+    return name || /(?:^|\.)request$/.test(path) ? keptAs(way, name ?? 'request') : undefined
+  },
+  named: (way, name) => (/^(?:request|current_user)$/.test(name) ? keptAs(way, name) : undefined),
+  call,
+  around: foreignDecorator,
+  setting(way, one, names) {
+    if (!isSetting(one)) return undefined
+    const value = oneOf(way.tracer.limited(200, () => way.tracer.evaluate(one, names.scope)))
+    // `settings.is_allowed(method)` is more than a switch.
+    const isOn =
+      one.is === 'call' && one.to.is === 'member' && one.args.length > 0 && !isRead.test(one.to.name)
+        ? undefined
+        : isSwitchedOn(one)
+    if (value.is !== 'constant') return isOn === undefined ? undefined : plain(isOn)
+    // A default that opens what its name would close says little of an installation.
+    return isOn === undefined || Boolean(value.value) === isOn ? plain(value.value) : undefined
+  },
+  inherited: (way, _, name) => (handsOn.test(name) ? passOn(way) : undefined),
+  session: () => ofVisitor,
+  user: (tracer, lookers) => lookers.flatMap((one) => byOfFile(tracer, one) ?? []).slice(0, 1),
+}
+
+/** Where it is a package that reads a token, the file around it speaks of one, or those beside it that it uses. */
+function byOfFile(tracer: Tracing, one: Located<'function'>): SignIn | undefined {
+  const own = sourceOf(tracer, one)
+  const { module } = one.scope
+  const beside = module.code.imports.flatMap(({ from }) =>
+    /^\.\w/.test(from) ? (tracer.names.moduleAt(from, module)?.path ?? []) : [],
+  )
+  const [file = '', ...others] = [module.path, ...new Set(beside)].map((path) =>
+    tracer.program.excerpt(path, 1, Number.POSITIVE_INFINITY),
+  )
+  const isOfSession = /\bsession(?:\[|\.get\()|\blogin_required\b/.test(file)
+  const ofFile = isOfSession ? undefined : (signInIn(file) ?? signInIn(others.join('\n')))
+  const found = signInIn(own) ?? (/\bsession\b|\bg\.user\b/.test(own) ? ofVisitor : ofFile)
+  return found === ofVisitor || found?.scheme.type === 'http' ? found : undefined
+}
+
+/** Middleware hands a request on with these; what is around a handler calls that. */
+const handsOn = /^(?:dispatch|call_next|get_response|app|__call__)$/
+const passOn = (way: Way): never => {
+  throw new End(way.isLast ? 'answered' : 'passed')
+}
+
+/** These functions refuse a request without a token. */
+const demandsToken = /^(?:verify_jwt_in_request|jwt_required|fresh_jwt_required|jwt_refresh_token_required)$/
+const readsToken = /^(?:get_jwt(?:_identity|_claims)?|get_current_user|current_identity|get_raw_jwt)$/
 /** `abort(401)`, `self.permission_denied(request)` */
+const signsIn =
+  /^(?:authorize_(?:access_)?token|fetch_token|get_access_token|process_response|verify_and_process)$/
 const aborts = /^(?:abort|permission_denied|not_authenticated|handle_no_permission)$/
 
-/** An error ends the way: it refuses the request for who sends it, or fails for something else. */
-function end(place: Place, why: Expression | undefined): true {
-  const { made, ends, hasAsked, isCaught } = place
-  const error = why?.is === 'name' ? (made.get(why.name) ?? why) : why
-  const said = JSON.stringify(error ?? '')
-  const isRefusal = () =>
-    saysRefusal.test(said) ||
-    leadsToSignIn.test(said) ||
-    (error !== undefined && /^40[13]$/.test(statusOfError(knownOf(place, error)) ?? ''))
-  const does = hasAsked && isRefusal() ? 'refuses' : saysUnauthorized.test(said) ? 'may refuse' : 'fails'
-  ends.push({ does, isCaught })
-  return true
-}
-
-/** The way whose test holds is taken, or any of those that only the running program can tell apart. */
-function choose(place: Place, ways: readonly Way[]): boolean {
-  const { facts } = place
-  const before = new Map(facts)
-  const after: Map<string, Fact>[] = []
-  let isTold = false
-  for (const { when, body } of ways) {
-    place.isOfUser = false
-    const holds = when ? holdsFor(place, when) : true
-    const { isApart, isOfUser: isAboutUser, hasAsked } = place
-    if (place.isOver) return true
-    if (holds === false) {
-      // That branch has handled signed-in users.
-      if (isAboutUser && leaves(body)) place.isApart = true
-      continue
+function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefined {
+  const [first = unknown, second = unknown] = args
+  const name = lastOf(path)
+  if (self && isVisitor(self)) return way.member(self, name)
+  switch (name) {
+    case 'bool':
+    case 'str':
+    case 'int':
+    case 'list':
+    case 'dict':
+    case 'set':
+    case 'url_for':
+    case 'reverse':
+    case 'reverse_lazy':
+    case 'partial':
+      return first
+    case 'len':
+      return first.is === 'list' ? plain(first.items.length) : first
+    case 'getattr':
+    case 'hasattr': {
+      const found = textIn(second) === undefined ? unknown : way.member(first, textIn(second)!)
+      return isMissing(found) && args[2] ? args[2] : found
     }
-    place.isApart ||= holds === true && isAboutUser
-    const isForOthers = when !== undefined && isAside.test(JSON.stringify(when))
-    if (isForOthers) place.hasAsked = false
-    const isOver = follow(place, body)
-    place.isOver = false
-    place.isApart = isApart
-    if (isForOthers) place.hasAsked = hasAsked
-    if (!isOver) after.push(new Map(facts))
-    restore(facts, before)
-    isTold = holds === true
-    if (isTold) break
+    case 'isinstance':
+      if (isVisitor(first)) return decided(/anonym/i.test(keyIn(second)))
+      return isMissing(first) ? decided(false) : tested(way.isOf(first, second))
+    // `Request(scope)`
+    case 'Request':
+    case 'HTTPConnection':
+      return way.request
+    case 'Headers':
+      return way.request && way.member(way.request, 'headers')
+    // `if not has_required_scope(request, scopes)`: it holds if no scope is required.
+    case 'has_required_scope':
+      return second.is === 'list' && second.items.length === 0 ? plain(true) : way.look('user', name)
   }
-  if (!isTold) after.push(before)
-  const [first, ...others] = after
-  if (!first) return true
-  restore(facts, first)
-  for (const other of others)
-    for (const [name, fact] of other) if (facts.get(name) !== fact) facts.set(name, undefined)
-  return false
+  if (demandsToken.test(name)) {
+    way.signIns.push(signInBy('bearerAuth'))
+    const optional = args.named?.get('optional')
+    if (optional && way.truthOf(optional)) return missing
+    way.miss()
+    throw new Thrown(errorOf('unauthorized', [plain(401)]))
+  }
+  if (readsToken.test(name) && to) {
+    way.signIns.push(signInBy('bearerAuth'))
+    return way.look('user', name)
+  }
+  // `client.authorize_access_token(request)`: the request brings what another site has said of the user.
+  if (signsIn.test(name)) {
+    way.isSigningIn = true
+    return unknown
+  }
+  if (aborts.test(name)) throw new Thrown(errorOf(name, args))
+  if (handsOn.test(name)) return passOn(way)
+  // `return login_required(view)(*args)`
+  const guard = first.is === 'function' ? foreignDecorator(path) : undefined
+  if (guard) return native(() => way.obey(guard, first))
+  if (makesError.test(path)) return undefined
+  // `has_group(user, groups)`
+  if (args.some(isVisitor)) return missing
+  return responseOf(path, args) ?? (servesAll.test(path) && !args.some(isMissing) ? unknown : undefined)
 }
 
-function restore(facts: Map<string, Fact>, from: ReadonlyMap<string, Fact>): void {
-  facts.clear()
-  for (const [name, fact] of from) facts.set(name, fact)
+/** `JsonResponse({}, status=401)`, `HttpResponseForbidden()`, `redirect(url_for('login'))` */
+function responseOf(path: string, args: Given): Thing | undefined {
+  const name = lastOf(path)
+  const code = ['status_code', 'status', 'code'].map((one) => args.named?.get(one)).find(statusIn)
+  const said = args[0] ?? args.named?.get('content') ?? args.named?.get('detail') ?? unknown
+  if (/redirect/i.test(name)) {
+    const to = args[0] ?? args.named?.get('url')
+    return responseWith(plain(302), unknown, /log_?in/i.test(name) || !to ? plain(name) : to)
+  }
+  if (code) return responseWith(code, said)
+  const [, kind] = /^HttpResponse(\w+)$/.exec(name) ?? []
+  if (kind) return responseWith(plain(statusNamed(kind) ?? 200), said)
+  const [, status] = args
+  return /Response$|^(?:jsonify|make_response)$/.test(name)
+    ? responseWith(statusIn(status) ? status : plain(200), said)
+    : undefined
 }

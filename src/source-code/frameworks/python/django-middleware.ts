@@ -4,11 +4,10 @@ import { Noted, once } from '../../program/once'
 import { itemsOf, type Located, type Module, oneOf, unknown, type Value } from '../../program/values'
 import { showAddress } from '../addresses-seen'
 import type { Reading, Route } from '../routes'
-import { anonymousIn } from './anonymous'
+import { guardOf } from './anonymous'
 import { classNamed, wordsAside } from './django-authentication'
 import { attribute, marksAbove, methodNamed, type View } from './django-classes'
 import { settingNamed } from './django-settings'
-import { guardOf } from './guards'
 
 // `MIDDLEWARE` stands before all views: what it does with anonymous requests counts more than what a view says.
 
@@ -33,9 +32,7 @@ export function mayCloseAll(reading: Reading, module: Module): boolean {
   if (asksFirst(tracer, module) !== undefined) return true
   showAddress(reading, path)
   const may = ownMiddleware(tracer, module).some((one) =>
-    methodsOf(tracer, one, module).some(
-      (method) => guardOf(anonymousIn(tracer, method, new Map())).does !== 'passes',
-    ),
+    methodsOf(tracer, one, module).some((method) => guardOf(tracer, method).does !== 'passes'),
   )
   contract.seen = undefined
   return may

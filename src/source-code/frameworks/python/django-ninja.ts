@@ -19,7 +19,7 @@ import { signInBy, signInWithCookie, strongest } from '../../sign-in/sign-ins'
 import { each } from '../../types/basics'
 import { Marks, methodOf } from '../marks'
 import { type Reading, type Router, Routers, routerIn, routerValue, routerWith } from '../routes'
-import { anonymousIn } from './anonymous'
+import { outcomeOf } from './anonymous'
 import { withoutCredentials } from './django-authentication'
 import { attribute, foreignBases, methodNamed, typeOf } from './django-classes'
 import { letsAllIn } from './django-permissions'
@@ -123,8 +123,10 @@ function noteWays(reading: Reading, ways: readonly Value[]): void {
 function wayOf(tracer: Tracing, value: Value): SignIn | 'open' | undefined {
   if (value.is === 'function') {
     if (letsAllIn(tracer, value)) return 'open'
-    const { refuses, gives, by } = anonymousIn(tracer, value, new Map())
-    return refuses === 'always' || /^(?:nothing|missing|vain)$/.test(gives ?? '') ? by : undefined
+    const { guard, gives } = outcomeOf(tracer, value)
+    const isRefused =
+      guard.does === 'asks' || (typeof gives === 'object' && gives.is === 'plain' && !gives.value)
+    return isRefused ? guard.by : undefined
   }
   const type = typeOf(tracer, value)
   const names = type.is === 'type' ? foreignBases(tracer, type) : [value.is === 'outside' ? value.path : '']

@@ -19,7 +19,7 @@ import { demandsUser } from '../../sign-in/names'
 import { classRefuses, marksRefuse, mayRefuse } from '../../sign-in/refusing'
 import { signInWithCookie } from '../../sign-in/sign-ins'
 import type { Reading } from '../routes'
-import { anonymousIn } from './anonymous'
+import { guardOf, outcomeOf } from './anonymous'
 import { classNamed, signInOfClass, withoutCredentials } from './django-authentication'
 import {
   attribute,
@@ -39,7 +39,7 @@ import { pageMethods } from './django-ready'
 import { settingNamed, settingsOf } from './django-settings'
 import { failsAnonymous } from './django-tests'
 import { ofVisitor } from './foreign-decorators'
-import { guardOf, signInOfMarks } from './guards'
+import { signInOfMarks } from './guards'
 
 // Who may ask a view: its rules, its decorators, and what stands before all views.
 
@@ -58,7 +58,7 @@ function rulesOf({ tracer, contract }: Reading, view: View, action: string): Val
 /** Whether a decorator that stands around many views wants people to have signed in. */
 const turnsAway = (tracer: Tracing, one: Value): boolean =>
   one.is === 'function'
-    ? demandsUser.test(one.code.name) || guardOf(anonymousIn(tracer, one, new Map())).does !== 'passes'
+    ? demandsUser.test(one.code.name) || outcomeOf(tracer, one).guard.does !== 'passes'
     : demandsUser.test(nameOf(one))
 
 /** Views of packages that help people sign in have rules of their own: the usual ones do not hold for them. */
@@ -266,7 +266,7 @@ function signInOfView(tracer: Tracing, handler: Value, view: View | undefined): 
     return session
   const own = handler.is === 'function' ? signInOfMarks(tracer, handler, session) : undefined
   const first = own ? undefined : view && methodNamed(tracer, view, 'dispatch')
-  const guard = first && guardOf(anonymousIn(tracer, first, new Map()))
+  const guard = first && guardOf(tracer, first)
   const by = guard?.by === ofVisitor ? undefined : guard?.by
   return own ?? (guard?.does === 'asks' ? (by ?? session) : undefined)
 }

@@ -14,14 +14,14 @@ import {
   typedIn,
   type Value,
 } from '../../program/values'
+import { missing } from '../../sign-in/anonymous/things'
 import { foreignGuard } from '../../sign-in/foreign-guards'
 import { signInBy, signInWithCookie, signInWithHeader } from '../../sign-in/sign-ins'
 import { showAddress } from '../addresses-seen'
 import type { Reading } from '../routes'
-import { anonymousIn } from './anonymous'
-import type { Fact, Facts } from './anonymous-values'
+import { answererOf, type Fact, type Facts, outcomeOf } from './anonymous'
 import { aboveOf, askedBy, calledOf, dependedOn, parametersOf, sourceOf } from './fastapi-dependencies'
-import { answererOf, decoratorsOf, guardOf, nameSession } from './guards'
+import { decoratorsOf, nameSession } from './guards'
 import { followMiddleware, middlewareIn } from './middleware'
 import { showsWho } from './words'
 
@@ -110,18 +110,18 @@ function meetAll(reading: Reading, own: readonly Value[], handler: Value): void 
   const { code, scope } = shownBy(handler)
   const facts = factsFor(reading, code.parameters, scope)
   contract.guards.push(...decoratorsOf(tracer, handler))
-  if (!isDone()) contract.guards.push(answererOf(anonymousIn(tracer, handler, facts)))
+  if (!isDone()) contract.guards.push(answererOf(tracer, handler, facts))
 }
 
 /** Follows something that a handler depends on with an anonymous request; gives back what the handler gets of it. */
-function meet(reading: Reading, value: Value, typed?: Typed, of?: Parameter): Fact {
+function meet(reading: Reading, value: Value, typed?: Typed, of?: Parameter): Fact | undefined {
   const { contract } = reading
   const on = dependedOn(reading, value, typed, of)
   const scheme = schemeOf(on) ?? schemeOf(aboveOf(on))
   if (scheme) {
     const { by, isOptional } = scheme
     contract.guards.push({ does: isOptional ? 'passes' : 'asks', ...(by && { by }) })
-    return 'missing'
+    return missing
   }
   if (on.is === 'outside') {
     if (!isOfFramework(on)) contract.guards.push(foreignGuard(on))
@@ -138,13 +138,13 @@ function meet(reading: Reading, value: Value, typed?: Typed, of?: Parameter): Fa
   }
   const before = contract.guards.length
   const facts = factsFor(reading, askedBy(to.code), to.scope, true)
-  const outcome = anonymousIn(reading.tracer, to, facts)
+  const { guard, gives } = outcomeOf(reading.tracer, to, facts)
   // A scheme of the framework says more than what is read besides.
-  const by = contract.guards.slice(before).find((one) => one.by)?.by ?? outcome.by
-  const guard = guardOf(outcome)
+  const named = contract.guards.slice(before).find((one) => one.by)?.by
   const isHidden = guard.does === 'passes' && askedBy(to.code) !== to.code.parameters
-  contract.guards.push({ does: isHidden ? 'unknown' : guard.does, ...(by && { by }) })
-  return outcome.gives
+  const does = isHidden ? 'unknown' : guard.does
+  contract.guards.push(named ? { does, by: named } : { ...guard, does })
+  return gives
 }
 
 const isOfFramework = ({ path }: Outside) => /^(?:fastapi|starlette)\b/.test(path)
@@ -175,7 +175,9 @@ function factsFor(
     const source = sourceOf(one.value, scope.module, meaning, tracer)
     if (source && /^(?:Depends|Security)$/.test(source.name)) {
       const value = tracer.evaluate(source.value, source.module.scope)
-      facts.set(one.name, meet(reading, value, typed, one))
+      const gives = meet(reading, value, typed, one)
+      // Of a package, only the default is known: `user: MaybeUser = None`.
+      if (gives) facts.set(one.name, gives)
     } else if (meaning?.is === 'foreign' && /\b(?:Request|HTTPConnection)$/.test(meaning.name))
       facts.set(one.name, 'request')
     else if (showsWho(one.name) && source && (isDependency || source.name !== 'Query')) {
@@ -184,7 +186,7 @@ function factsFor(
       if (!by) continue
       const isRequired = source.args[0]?.value.is === 'other' || (source.args.length === 0 && !one.optional)
       contract.guards.push({ does: isRequired && one.type?.is !== 'nullable' ? 'asks' : 'passes', by })
-      facts.set(one.name, 'missing')
+      facts.set(one.name, missing)
     }
   }
   return facts

@@ -1,32 +1,21 @@
+import type { Expression, Statement } from '../../code'
 import type { Contract, Guard, SignIn } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
 import { type Located, oneOf, shownBy, unknown, type Value } from '../../program/values'
-import { mayAsk } from '../../sign-in/names'
 import { marksRefuse, mayRefuse } from '../../sign-in/refusing'
 import { wrappedIn } from '../handler-code'
-import { anonymousIn } from './anonymous'
-import type { Outcome } from './anonymous-values'
+import { guardOf, outcomeOf } from './anonymous'
 import { foreignDecorator, ofVisitor } from './foreign-decorators'
 
 // What stands before a handler, or around it, does with an anonymous request.
 
-/** Middleware, or something that a handler depends on: others answer what it lets pass. */
-export function guardOf({ refuses, mayRefuse, by, askedOf }: Outcome): Guard {
-  const isUnclear = refuses !== undefined || mayRefuse || askedOf.length > 0
-  const does = refuses === 'always' ? 'asks' : isUnclear ? 'unknown' : 'passes'
-  return { does, ...(by && { by }) }
-}
-
-export function answererOf({ refuses, by, askedOf }: Outcome): Guard {
-  // `find(request.headers['Authorization'])` may refuse it.
-  const isUnclear = refuses !== undefined || askedOf.some((name) => by || mayAsk.test(name))
-  const does = refuses === 'always' ? 'asks' : isUnclear ? 'unknown' : 'answers'
-  return { does, ...(by && { by }) }
-}
-
 /** Guards that look at the session of a visitor mean this cookie. */
 export function nameSession({ guards }: Contract, session: SignIn): void {
-  for (const guard of guards) if (guard.by === ofVisitor) guard.by = session
+  const named = (one: SignIn) => (one === ofVisitor ? session : one)
+  for (const guard of guards) {
+    if (guard.by) guard.by = named(guard.by)
+    if (guard.or) guard.or = guard.or.map(named)
+  }
 }
 
 /** What stands in the decorators above a handler. */
@@ -68,14 +57,21 @@ export function aroundAll(tracer: Tracing, value: Value, view: Located<'function
   const tested = testOfUser(tracer, one)
   if (tested) return tested
   if (one.is === 'outside') return foreignDecorator(one.path) ?? mayBe
-  const open: Located<'function'> = { ...view, code: { ...view.code, body: [], marks: [] } }
+  const next: Expression = {
+    is: 'call',
+    to: { is: 'name', name: 'call_next' },
+    args: [],
+    line: view.code.line,
+  }
+  const body: Statement[] = [{ is: 'return', value: next }]
+  const open: Located<'function'> = { ...view, code: { ...view.code, body, marks: [] } }
   const around = one.is === 'function' ? oneOf(tracer.call(one, [open], view.scope.module)) : one
   if (around.is === 'outside') return aroundAll(tracer, around, view)
   if (around.is !== 'function') return mayBe
   const [foreign] = (around.within?.split(' ') ?? []).flatMap((path) => foreignDecorator(path) ?? [])
   if (foreign || around.code === open.code) return foreign ?? { does: 'passes' }
   const above = decoratorsOf(tracer, { ...around, wraps: undefined } as Located<'function'>)
-  return above.find(({ does }) => does !== 'passes') ?? guardOf(anonymousIn(tracer, around, new Map()))
+  return above.find(({ does }) => does !== 'passes') ?? guardOf(tracer, around)
 }
 
 /** `user_passes_test(lambda user: user.is_staff)` */
@@ -84,8 +80,9 @@ function testOfUser(tracer: Tracing, one: Value): Guard | undefined {
   const test = isTest ? oneOf((one.data as readonly Value[])[0]) : undefined
   if (test?.is !== 'function') return undefined
   const [user] = test.code.parameters
-  const { gives } = anonymousIn(tracer, test, new Map(user && [[user.name, 'anonymous']]))
-  return { does: gives === 'there' ? 'passes' : gives ? 'asks' : 'unknown' }
+  const { gives } = outcomeOf(tracer, test, new Map(user && [[user.name, 'visitor']]))
+  if (typeof gives === 'string' || gives.is !== 'plain') return { does: 'unknown' }
+  return { does: gives.value ? 'passes' : 'asks' }
 }
 
 /** What the program's own decorators above a view want, if they refuse anonymous requests. */

@@ -11,12 +11,10 @@ import {
 } from '../../program/values'
 import { foreignGuard } from '../../sign-in/foreign-guards'
 import { showAddress } from '../addresses-seen'
-import { allMethods } from '../marks'
+import { allMethods, classOf } from '../marks'
 import type { PathStyle } from '../path-styles'
 import { type Reading, Routers } from '../routes'
-import { anonymousIn } from './anonymous'
-import type { Fact } from './anonymous-values'
-import { guardOf } from './guards'
+import { type Fact, guardOf, outcomeOf } from './anonymous'
 
 // Middleware stands before all requests. What it does with an anonymous one may depend on the address.
 
@@ -55,12 +53,19 @@ function guardFor(tracer: Tracing, of: Value, backend: Value | undefined): Guard
   if (backend) return guardFor(tracer, backend, undefined)
   const method = of.is === 'type' || of.is === 'object' ? answering(tracer, of) : undefined
   const one = of.is === 'function' ? of : method
-  if (!one) return of.is === 'outside' ? foreignOf(of) : { does: 'passes' }
-  const given = one.code.parameters.map(({ name }, at): [string, Fact] => [
-    name,
-    at === 0 ? (name === 'scope' ? 'scope' : 'request') : undefined,
-  ])
-  return guardOf(anonymousIn(tracer, one, new Map(given)))
+  // A CSRF token protects a form, but doesn't identify the sender.
+  const type = classOf(tracer, of)
+  if (/[cx]srf/i.test(type?.code.name ?? one?.code.name ?? '')) return { does: 'passes' }
+  // `def limited(app): return RateLimit(app, …)` makes it.
+  if (!one || (of.is === 'function' && one.code.parameters[0]?.name === 'app'))
+    return of.is === 'outside' ? foreignOf(of) : { does: 'passes' }
+  const [first] = one.code.parameters
+  const given = first && [[first.name, first.name === 'scope' ? 'scope' : 'request'] as const]
+  const facts = new Map<string, Fact>(given)
+  // What authenticates requests for others gives them a user, or none.
+  return one.code.name === 'authenticate'
+    ? { ...outcomeOf(tracer, one, facts).guard }
+    : guardOf(tracer, one, facts)
 }
 
 /** Middleware of a package is no guard, unless its name speaks of one. */

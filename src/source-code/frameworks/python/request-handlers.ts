@@ -2,9 +2,8 @@ import { oneOf } from '../../program/values'
 import { foreignGuard } from '../../sign-in/foreign-guards'
 import { signInWithCookie } from '../../sign-in/sign-ins'
 import type { Reading } from '../routes'
-import { anonymousIn } from './anonymous'
-import type { Fact } from './anonymous-values'
-import { answererOf, decoratorsOf, nameSession } from './guards'
+import { answererOf, type Fact } from './anonymous'
+import { decoratorsOf, nameSession } from './guards'
 import { followMiddleware, middlewareIn } from './middleware'
 
 const session = signInWithCookie('session')
@@ -24,6 +23,6 @@ export function noteGuards(reading: Reading): void {
   }
   contract.guards.push(...decoratorsOf(tracer, handler))
   const facts = handler.code.parameters.slice(0, 1).map(({ name }): [string, Fact] => [name, 'request'])
-  contract.guards.push(answererOf(anonymousIn(tracer, handler, new Map(facts))))
+  contract.guards.push(answererOf(tracer, handler, new Map(facts)))
   nameSession(contract, session)
 }

@@ -4,7 +4,7 @@ import type { Expression, Statement } from '../../code'
 
 /** What is looked up by such a name shows who sends a request. */
 const isCredential =
-  /auth(?!or(?!i[sz]))|token|jwt|session|\bsid\b|user|\buid|claims|account|identity|principal|member|admin|role|remote-|log(?:ged)?_?in|api[-_]?key|secret|signature|\bkey\b|[-_]key$|bearer/i
+  /auth(?!or(?!i[sz]))|token|jwt|(?<!(?:db|async|sql|orm)_?)session|\bsid\b|user|\buid|claims|account|identity|principal|member|admin|role|remote-|log(?:ged)?_?in|api[-_]?key|secret|signature|\bkey\b|[-_]key$|bearer/i
 /** A token of a form is for that, and these belong to a sign-in that has only begun. */
 export const isForOthers = /[cx]srf|state|nonce|next|redirect|lang|locale|agent|idempotency|cache|flash/i
 export const showsWho = (name: string): boolean => isCredential.test(name) && !isForOthers.test(name)

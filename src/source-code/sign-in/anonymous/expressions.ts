@@ -1,11 +1,12 @@
 import type { Argument, Expression } from '../../code'
 import { hasOwnNames } from '../../program/members'
-import type { Scope, Value } from '../../program/values'
+import { oneOf, type Scope, type Value } from '../../program/values'
 import { Thrown } from './ends'
 import { callForeign } from './foreign'
-import type { Members } from './members'
+import { isConstant, type Members } from './members'
 import { and, compared, not, or, same } from './operators'
-import { callList, callText } from './texts'
+import { wordsIn } from './responses'
+import { callList, callMissing, callText, isAmong } from './texts'
 import {
   decided,
   type Given,
@@ -15,7 +16,6 @@ import {
   type Of,
   objectOf,
   plain,
-  something,
   type Thing,
   unknown,
 } from './things'
@@ -24,11 +24,16 @@ import type { Way } from './way'
 /** Names of settings, which each installation may change. */
 const isSetting = /config|settings?$|^env$|flags|features/i
 
+const readsSetting = /^(?:name|member|item|call)$/
+
 /** How methods call the class that they are of. */
 const isOwnType = /^(?:self|Self|static)$/
 
 /** Caches what the names of each scope evaluate to. */
 const meanings = new WeakMap<Scope, Map<string, Value>>()
+
+/** Caches what calls evaluate to. */
+const started = new WeakMap<Call, Value>()
 
 type Call = Extract<Expression, { is: 'call' }>
 
@@ -40,6 +45,25 @@ export class Expressions {
   ) {}
 
   evaluate(one: Expression, names: Names): Thing {
+    const found = this.#valueOf(one, names)
+    if (found.is === 'plain' || !readsSetting.test(one.is)) return found
+    const setting = this.way.language.setting?.(this.way, one, names)
+    if (setting || found !== unknown) return setting ?? found
+    if (one.is === 'call' && isOfStart(one, names)) return this.#started(one, names.scope)
+    // `cookies.get(settings.SESSION_COOKIE)`: its name says something, too.
+    return 'name' in one && isConstant.test(one.name) ? { is: 'unknown', says: one.name } : found
+  }
+
+  /** `plugins.get(settings.SIGN_IN)`: what the program has made at its start says more than this path. */
+  #started(one: Call, scope: Scope): Thing {
+    const { tracer } = this.way
+    const known = started.get(one) ?? tracer.limited(1000, () => tracer.evaluate(one, scope))
+    started.set(one, known)
+    const value = oneOf(known)
+    return /^(?:instance|object)$/.test(value.is) ? this.way.started(value, false) : unknown
+  }
+
+  #valueOf(one: Expression, names: Names): Thing {
     switch (one.is) {
       case 'text':
       case 'constant':
@@ -49,7 +73,9 @@ export class Expressions {
         const said = parts.map((part) => (part.is === 'plain' ? String(part.value ?? '') : undefined))
         // `decipher.update(token) + decipher.final()`: without a token, the result is missing, too.
         if (parts.some(isMissing) && (said.includes(undefined) || parts.every(isMissing))) return missing
-        return said.includes(undefined) ? something : plain(said.join(''))
+        return said.includes(undefined)
+          ? { is: 'unknown', isThere: true, says: parts.map((part) => wordsIn(part)).join('') }
+          : plain(said.join(''))
       }
       case 'name':
         return this.#named(one, names)
@@ -109,10 +135,14 @@ export class Expressions {
       case 'block':
         return this.way.block(one, names)
       case 'other': {
-        if (one.parts.length === 0) return plain(undefined)
+        if (one.parts.length === 0) return one.gives ? unknown : plain(undefined)
         const parts = one.parts.map((part) => this.way.evaluate(part, names))
-        const known = one.compares ? compared(one.compares, parts) : this.members.isOf(parts)
+        const [left, right] = parts
+        if (one.isIn && left && right?.is === 'list') return isAmong(left, right.items)
+        const known = one.compares ? compared(one.compares, parts) : this.way.isOf(left, right)
         if (known !== undefined) return plain(known)
+        // `'id' in order`
+        if (one.gives === 'boolean' && parts.length === 1 && left?.is === 'plain') return left
         // `token.length > 0`, `user instanceof User`
         if (one.gives === 'boolean' && parts.some(isMissing)) return decided(false)
         return parts.length === 1 && isMissing(parts[0]) ? missing : unknown
@@ -144,8 +174,9 @@ export class Expressions {
         tracer.evaluate({ is: 'name', name, ...(isFunction && { isFunction }) }, scope),
       )
     known.set(key, value)
-    const found = this.way.started(value, !scope.find(name) || scope.isFixed(name) || scope.isGiven(name))
-    return found === unknown ? (language.named?.(this.way, name) ?? found) : found
+    const isFixed = !scope.find(name) || scope.isFixed(name) || scope.isGiven(name) || isConstant.test(name)
+    const found = this.way.started(value, isFixed)
+    return language.named?.(this.way, name, found !== unknown) ?? found
   }
 
   /** Arguments, or the items of a list. */
@@ -199,7 +230,11 @@ export class Expressions {
     const { way } = this
     const { to } = one
     const given = () => this.#given(one.args, names)
-    if (this.#isAbove(to)) return way.callAbove('constructor', given(), names)
+    // `super()` of Python is the object itself.
+    if (this.#isAbove(to))
+      return way.module.language === 'python'
+        ? (names.object ?? unknown)
+        : way.callAbove('constructor', given(), names)
     if (to.is !== 'member') {
       const called = way.evaluate(to, names)
       const args = given()
@@ -218,7 +253,10 @@ export class Expressions {
     const [first = unknown] = args
     if (to.name === 'catch' || to.name === 'finally') return self
     if (to.name === 'then' && self.is !== 'object') return way.call(first, [self])
-    if (self.is === 'plain' && typeof self.value === 'string') return callText(self.value, to.name, args)
+    if (self.is === 'plain' && typeof self.value === 'string')
+      return self.isMissed && self.value === ''
+        ? callMissing(self, to.name, args)
+        : callText(self.value, to.name, args)
     if (self.is === 'list') return callList(way, self.items, to.name, args)
     const lacking = isMissing(self) ? way.language.lacking?.(way, to.name, args) : undefined
     if (lacking) return lacking
@@ -242,6 +280,15 @@ export class Expressions {
     if (one.is === 'call') return this.way.module.language === 'python' && this.#isAbove(one.to)
     return above !== undefined && one.is === 'name' && one.name === above
   }
+}
+
+/** Whether an expression has no variables of a function that is followed. */
+function isOfStart(one: Expression, names: Names): boolean {
+  if (one.is === 'name') return one.name !== 'this' && !names.find(one.name)
+  if (one.is === 'member') return isOfStart(one.of, names)
+  if (one.is === 'call')
+    return isOfStart(one.to, names) && one.args.every(({ value }) => isOfStart(value, names))
+  return one.is === 'text' || one.is === 'constant'
 }
 
 /** `log.debug(…)` */

@@ -2,16 +2,18 @@ import { statusNamed } from '../../frameworks/status'
 import type { Outside } from '../../program/values'
 import { isHarmless } from '../names'
 import { Thrown } from './ends'
+import { statusIn } from './responses'
 import {
   type Given,
+  isEmpty,
   isMissing,
-  missing,
   type Of,
   objectOf,
   plain,
   something,
   type Thing,
   unknown,
+  vain,
 } from './things'
 import type { Way } from './way'
 
@@ -21,7 +23,7 @@ import type { Way } from './way'
 const callsLater =
   /(?:^|\.)(?:on|once|off|addEventListener|set(?:Interval|Timeout|Immediate)|nextTick|queueMicrotask|waitUntil|finally)$/
 const checks = /(?:verif|validat|decode|decrypt|authenticat|introspect|unseal)\w*$|(?:^|\.)auth$/i
-const makesError =
+export const makesError =
   /(?:Error|Exception|Unauthorized|Forbidden|Boom)\w*$|^(?:http-errors|createError|@hapi\/boom)\b/i
 
 /** An error that a token is missing. */
@@ -56,7 +58,7 @@ export function callForeign(
   const isVain = isOther
     ? lacks && checks.test(path)
     : isRequest || lacks || (self !== undefined && isMissing(self))
-  const found: Thing = isVain ? missing : unknown
+  const found: Thing = isVain ? vain : unknown
   // Within `try`, a check without a credential is taken to throw.
   if (isVain && way.isPrepared && checks.test(path)) {
     way.miss()
@@ -75,10 +77,6 @@ export function callForeign(
   return found
 }
 
-/** `request.query.token ?? ''` */
-const isEmpty = (one: Thing): boolean =>
-  isMissing(one) || (one.is === 'plain' && one.isMissed === true && one.value === '')
-
 const lacksSomething = (one: Thing): boolean =>
   isEmpty(one) ||
   (one.is === 'object' &&
@@ -87,17 +85,15 @@ const lacksSomething = (one: Thing): boolean =>
     ))
 
 /** `new CustomError('Unauthorized', 401)` of a package, `createError(401)` */
-export function errorOf(path: string, args: readonly Thing[]): Of<'object'> {
+export function errorOf(path: string, args: Given): Of<'object'> {
   // `new TRPCError({ code: 'UNAUTHORIZED' })`
-  const parts = args.flatMap((one) => (one.is === 'object' ? [one, ...one.members.values()] : [one]))
-  const said = parts.flatMap((one) => (one.is === 'plain' && one.value !== undefined ? [one.value] : []))
-  // `HttpStatus.FORBIDDEN`
-  const names = args.flatMap((one) =>
-    one.is === 'started' && one.value.is === 'outside' ? [one.value.path] : [],
+  const parts = [...args, ...(args.named?.values() ?? [])].flatMap((one) =>
+    one.is === 'object' ? [one, ...one.members.values()] : [one],
   )
+  const said = parts.flatMap((one) => (one.is === 'plain' && one.value !== undefined ? [one.value] : []))
   const status =
-    said.find((one) => typeof one === 'number' && one >= 400 && one < 600) ??
-    [...names, ...said].map((one) => statusNamed(String(one).split('.').at(-1)!)).find(Boolean) ??
+    parts.map(statusIn).find((one) => one !== undefined && one >= '400') ??
+    said.map((one) => statusNamed(String(one))).find(Boolean) ??
     statusNamed(path.split(/[.\\]/).at(-1) ?? '')
   return objectOf({
     name: plain(path),

@@ -40,18 +40,18 @@ export function judgeMiddleware(tracer: Tracing, language: Language, ways: Outco
   const passed = ways.filter(({ how }) => how === 'passed')
   const kept = ways.filter(({ how }) => how !== 'passed' && how !== 'open')
   const missed = kept.filter(({ status, way }) => way.missedAfter !== undefined || isRefusal(status))
-  // `if (!sso.knows(request)) return response.status(401)`: other code looks.
   const looking = ways.filter(
-    ({ status, way }) =>
-      way.looked.length + way.signIns.length > 0 || way.foreign || (way.isShown && status === '401'),
+    ({ way }) => way.looked.length + way.signIns.length > 0 || way.foreign || way.missedAfter !== undefined,
   )
   const by = looking.length > 0 ? signInsOf(tracer, language, looking) : {}
   const isTold = !ways.isCut || missed.every(({ way }) => way.isForWho)
-  if (kept.length === ways.length && isTold && missed.length > 0 && looking.length > 0)
+  // Some answer anonymous requests in another way.
+  const isRefused = missed.every(({ how, status }) => how === 'refused' || /^3/.test(status ?? ''))
+  if (kept.length === ways.length && isRefused && isTold && missed.length > 0 && looking.length > 0)
     return { does: 'asks', ...by }
   // Without a look at who sends a request, it refuses others, such as those from elsewhere.
   const mayAsk =
-    passed.length === 0 ||
+    (passed.length === 0 && kept.length < ways.length) ||
     kept.some(({ status }) => status === '401') ||
     isDecidedByMissing(missed, passed) ||
     passed.some(({ way }) => way.isUnsure)

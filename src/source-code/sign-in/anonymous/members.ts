@@ -1,8 +1,11 @@
 import type { FunctionCode, Type } from '../../code'
 import { classOf } from '../../frameworks/marks'
 import type { Located, Scope, Value } from '../../program/values'
-import { Names, type Of, plain, type Thing, textIn, unknown } from './things'
+import { isEmpty, missing, Names, type Of, plain, type Thing, textIn, unknown } from './things'
 import type { Way } from './way'
+
+/** Caches what the members of each value are. */
+const meanings = new WeakMap<Value, Map<string, Value>>()
 
 const deepestBase = 40
 const mostItems = 20
@@ -14,7 +17,7 @@ const catchesAll = /^(?:Throwable|(?:Base)?Exception|Error|RuntimeException)$/
 const shortName = (path: string) => path.split(/[.\\]/).at(-1)!
 
 /** `Abilities::EDIT` */
-const isConstant = /^[A-Z][A-Z\d_]+$/
+export const isConstant = /^[A-Z][A-Z\d_]+$/
 
 /** The members of objects while one request is handled: the program's own objects may change on the way. */
 export class Members {
@@ -39,10 +42,15 @@ export class Members {
         const method = this.methodOf(of.type, name)
         if (method?.code.computed) return this.way.call({ ...method, self: of }, [])
         if (method) return { ...method, self: of }
+        // `status_code = 401` in the class of an error
+        const shared = of.type?.code.fields.find((field) => field.name === name && field.fixed)
+        if (shared?.value) return this.way.evaluate(shared.value, new Names(of.type!.module.scope))
         return of.type || of.members.has('...') ? unknown : plain(undefined)
       }
       case 'list':
-        return name === 'length' ? plain(of.items.length) : (of.items[Number(name)] ?? unknown)
+        if (name === 'length') return plain(of.items.length)
+        // `(headers.authorization ?? '').split(' ')[1]`
+        return of.items[Number(name)] ?? (isEmpty(of.items[0]) ? missing : unknown)
       case 'started':
         return this.#put.get(of.value)?.get(name) ?? this.#ofStarted(of.value, name)
       default:
@@ -52,12 +60,22 @@ export class Members {
 
   #ofStarted(value: Value, name: string): Thing {
     if (value.is === 'object' && !value.members.has(name) && this.isWhole(value)) return plain(undefined)
-    const { tracer, module } = this.way
-    const found = tracer.limited(200, () => tracer.member(value, name, module))
+    const found = this.#meant(value, name)
     if (found.is === 'function' && !found.self && value.is !== 'module')
       return this.way.started({ ...found, self: value }, true)
     const isFixed = value.is === 'object' || isConstant.test(name) || this.way.language.areFieldsFixed
     return this.way.started(found, isFixed === true)
+  }
+
+  #meant(value: Value, name: string): Value {
+    const { tracer, module } = this.way
+    const find = () => tracer.limited(200, () => tracer.member(value, name, module))
+    if (value.is === 'outside') return find()
+    const known = meanings.get(value) ?? new Map<string, Value>()
+    meanings.set(value, known)
+    const found = known.get(name) ?? find()
+    known.set(name, found)
+    return found
   }
 
   /** `auth({ role })`, `options: Options = {}`: members that such a literal doesn't list are undefined. */
@@ -142,7 +160,7 @@ export class Members {
   }
 
   /** `error instanceof NotFound`, for an error created on this execution path */
-  isOf([of, type]: readonly Thing[]): boolean | undefined {
+  isOf(of: Thing | undefined, type: Thing | undefined): boolean | undefined {
     if (of?.is !== 'object' || type?.is !== 'started') return undefined
     const { value } = type
     const [named] = value.is === 'outside' ? (value.types ?? []) : []

@@ -1,4 +1,4 @@
-import { decided, isMissed, mayMiss, plain, something, type Thing, unknown } from './things'
+import { decided, elseMissed, isMissed, mayMiss, plain, something, type Thing, unknown } from './things'
 import type { Way } from './way'
 
 // The results of operators, whose operands may be unknown values.
@@ -16,9 +16,10 @@ export function and(way: Way, one: Thing, other: Thing): Thing {
 
 export function or(way: Way, one: Thing, other: Thing): Thing {
   const holds = way.truthOf(one)
-  if (holds === undefined) return way.truthOf(other) ? something : unknown
-  if (holds) return one
-  return isMissed(one) && other.is === 'plain' && !other.value ? { ...other, isMissed: true } : other
+  if (holds === undefined) return way.truthOf(other) ? something : one === elseMissed ? one : unknown
+  if (holds || !isMissed(one)) return holds ? one : other
+  if (way.truthOf(other) === undefined) return elseMissed
+  return other.is === 'plain' && !other.value ? { ...other, isMissed: true } : other
 }
 
 export function not(way: Way, one: Thing): Thing {

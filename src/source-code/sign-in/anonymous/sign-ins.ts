@@ -2,11 +2,12 @@ import { sourceOf } from '../../frameworks/handler-code'
 import { isKeyHeader } from '../../frameworks/ways-to-sign-in'
 import type { Guard, SignIn } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
+import type { Located } from '../../program/values'
 import { order, signInBy, signInIn, signInWithCookie, signInWithHeader, signInWithQuery } from '../sign-ins'
 import type { Language, Looked, Way } from './way'
 import type { Outcome } from './ways'
 
-const scheme = /bearer|\b(?:jwt|jsonwebtoken|basic)\b/i
+const scheme = /bearer|\b(?:jwt|jsonwebtoken|basic)\b|\bbasic_?auth/i
 
 /** The ways to sign in to a program that refuses anonymous requests: any of them will do. */
 export function signInsOf(
@@ -24,26 +25,35 @@ export function signInsOf(
   const isOther = ways.some(({ signIns }) => signIns.includes(undefined))
   const [by, ...or] =
     found.size > 0 || isOther
-      ? [...found.values()].sort((one, another) => order.indexOf(one.name) - order.indexOf(another.name))
-      : (language.user?.(tracer) ?? [signInIn(wordsOf(tracer, ways))])
+      ? [...found.values()].sort((one, another) => rankOf(one) - rankOf(another))
+      : (language.user?.(tracer, lookersOf(ways)) ?? [signInIn(wordsOf(tracer, ways))])
   return by ? { by, or: or.flatMap((one) => one ?? []) } : {}
 }
 
+/** Programs call an API with the first ones. */
+const rankOf = ({ name }: SignIn): number => (order.includes(name) ? order.indexOf(name) : order.length)
+
 /** The functions that looked for credentials. */
+const lookersOf = (ways: readonly Way[]): Located<'function'>[] => ways.flatMap(({ lookers }) => [...lookers])
 const wordsOf = (tracer: Tracing, ways: readonly Way[]): string =>
-  ways.flatMap(({ lookers }) => [...lookers].map((one) => sourceOf(tracer, one))).join('\n')
+  lookersOf(ways)
+    .map((one) => sourceOf(tracer, one))
+    .join('\n')
 
 /** One function may read a bearer token from `Authorization`, and another a name and a password. */
 function signInsAt(tracer: Tracing, language: Language, way: Way, one: Looked): (SignIn | undefined)[] {
   if (one.place !== 'header' || !/^authorization$/i.test(one.name))
     return [signInAt(tracer, language, way, one)]
-  const schemes = [...way.lookers].map((looker) => quoted.exec(sourceOf(tracer, looker))?.[1]?.toLowerCase())
+  const schemes = Array.from(wordsOf(tracer, [way]).matchAll(quoted), ([, found]) => found!.toLowerCase())
   const both = schemes.includes('basic') && schemes.includes('bearer')
   return both ? [signInBy('basicAuth'), signInBy('bearerAuth')] : [signInAt(tracer, language, way, one)]
 }
 
+/** `scheme != "nostr"`, `header.removeprefix("ShopToken ")` */
+const ownScheme = /\bscheme\S*\s*[!=]==?\s*['"](?!bearer|basic)\w|prefix\(\s*['"](?!bearer|basic)[a-z]\w*\s/i
+
 /** `header.startsWith('Basic ')` */
-const quoted = /['"`/^](Basic|Bearer)\b/
+const quoted = /['"`/^](Basic|Bearer)\b/gi
 
 function signInAt(
   tracer: Tracing,
@@ -56,6 +66,7 @@ function signInAt(
   if (place === 'session') return language.session?.(tracer)
   if (place !== 'header' || !isKeyHeader.test(name)) return undefined
   if (!/^authorization$/i.test(name)) return signInWithHeader(name)
+  if (ownScheme.test(wordsOf(tracer, [way]))) return signInWithHeader('Authorization')
   const files = [...new Set([...way.lookers].map(({ scope }) => scope.module.path))]
   const whole = files.map((path) => tracer.program.excerpt(path, 1, Number.POSITIVE_INFINITY)).join('\n')
   const [how] = scheme.exec(wordsOf(tracer, [way])) ?? scheme.exec(whole) ?? []

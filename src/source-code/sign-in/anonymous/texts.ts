@@ -12,7 +12,7 @@ const ofTexts = new Map(
     [
       ['startswith hasprefix', (text, one) => text.startsWith(one)],
       ['endswith hassuffix', (text, one) => text.endsWith(one)],
-      ['includes contains', (text, one) => text.includes(one)],
+      ['includes contains has', (text, one) => text.includes(one)],
       ['indexof find', (text, one) => text.indexOf(one)],
       ['tolowercase tolower lower', (text) => text.toLowerCase()],
       ['touppercase toupper upper', (text) => text.toUpperCase()],
@@ -28,6 +28,13 @@ const ofTexts = new Map(
 )
 
 const plainName = (name: string) => name.replaceAll('_', '').toLowerCase()
+
+/** `(headers.authorization ?? '').replace('Bearer ', '')`: what is made of a missing text is missing, too. */
+export function callMissing(text: Thing, name: string, args: Thing[]): Thing {
+  const found = callText('', name, args)
+  if (found.is === 'list') return { is: 'list', items: [text] }
+  return found.is === 'plain' && typeof found.value !== 'string' ? { ...found, isMissed: true } : text
+}
 
 export function callText(text: string, name: string, args: Thing[]): Thing {
   const said = args.map((one) => (one.is === 'plain' ? String(one.value ?? '') : undefined))
@@ -47,6 +54,7 @@ export function callList(way: Way, items: Thing[], name: string, args: Thing[]):
   switch (name) {
     case 'includes':
     case 'contains':
+    case 'has':
       return isAmong(first, items)
     case 'stream':
     case 'toList':

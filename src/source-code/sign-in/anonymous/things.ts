@@ -29,8 +29,11 @@ export type Thing =
   | { is: 'native'; does: (args: Given) => Thing }
   /** Created when the program started. */
   | { is: 'started'; value: Value }
-  /** `isThere`: unknown, but truthy. `isMissed`: it may depend on the request being anonymous. */
-  | { is: 'unknown'; isThere?: true; isMissed?: true }
+  /**
+   * `isThere`: unknown, but truthy. `isMissed`: it may depend on the request being anonymous. `says`: the known parts of
+   * a text.
+   */
+  | { is: 'unknown'; isThere?: true; isMissed?: true; says?: string }
 
 export type Of<Kind extends Thing['is']> = Extract<Thing, { is: Kind }>
 
@@ -41,15 +44,29 @@ export const unknown: Thing = { is: 'unknown' }
 export const something: Thing = { is: 'unknown', isThere: true }
 /** It may depend on the request being anonymous. */
 export const mayMiss: Thing = { is: 'unknown', isMissed: true }
+/**
+ * `if (request.user || isOpen)`: an unknown value decides in place of a missing credential. Put into a variable, it is
+ * just unknown.
+ */
+export const elseMissed: Thing = { is: 'unknown', isMissed: true }
 export const plain = (value: Plain): Of<'plain'> => ({ is: 'plain', value })
 export const native = (does: (args: Given) => Thing): Thing => ({ is: 'native', does })
 /** A credential that an anonymous request lacks, or the result of a lookup with it. */
 export const missing: Thing = { is: 'plain', value: undefined, isMissed: true }
+/** What a package finds for a missing credential: nothing, if it doesn't refuse the request. */
+export const vain: Thing = { ...missing }
 /** The outcome of a test that a missing credential decides. */
 export const decided = (holds: boolean): Thing => ({ is: 'plain', value: holds, isMissed: true })
 
+/** The outcome of a test; unknown where only the running program knows. */
+export const tested = (holds: boolean | undefined): Thing => (holds === undefined ? unknown : plain(holds))
+
 export const isMissing = (one: Thing | undefined): boolean =>
   one?.is === 'plain' && one.isMissed === true && one.value === undefined
+
+/** `request.query.token ?? ''` */
+export const isEmpty = (one: Thing | undefined): boolean =>
+  isMissing(one) || (one?.is === 'plain' && one.isMissed === true && one.value === '')
 
 export const textIn = (one: Thing | undefined): string | undefined =>
   one?.is === 'plain' && typeof one.value === 'string' ? one.value : undefined
@@ -112,7 +129,8 @@ export function started(value: Value, isFixed: boolean): Thing {
         ...(one.within && { within: one.within }),
       }
     case 'list':
-      return one.open
+      // One that was empty then may have been filled since.
+      return one.open || one.sure === 0 || one.items.length === 0
         ? unknown
         : { is: 'list', items: one.items.slice(0, one.sure).map((item) => started(item, isFixed)) }
     case 'object':

@@ -1,4 +1,5 @@
 import type { Expression, Pattern, Statement, Type } from '../../code'
+import { callable } from '../../program/calls'
 import type { Guard } from '../../program/contract'
 import type { Located, Module, Value } from '../../program/values'
 import { foreignGuard } from '../foreign-guards'
@@ -10,10 +11,13 @@ import { Expressions, inOrder, isLogging, ownerOf } from './expressions'
 import { callForeign, makeForeign } from './foreign'
 import { Members } from './members'
 import {
+  elseMissed,
   type Given,
   isMissed,
   isMissing,
+  missing,
   Names,
+  native,
   type Of,
   objectOf,
   plain,
@@ -38,6 +42,8 @@ export class Walk extends Way {
   readonly #members = new Members(this)
   readonly #expressions = new Expressions(this, this.#members)
   readonly #running: Of<'function'>[] = []
+  /** What the current code has caught. */
+  #caught: Thrown | undefined
   /** How many `try` blocks surround the current code. */
   #attempts = 0
 
@@ -98,6 +104,11 @@ export class Walk extends Way {
     if (to.is === 'native') return to.does(args)
     if (to.is === 'function') return this.#enter(to, args, self)
     const value = to.is === 'started' ? to.value : undefined
+    const method = callable[this.module.language]
+    if (method && value?.is === 'type') return this.make(to, args)
+    // `check = KeyChecker(key)` may be called like a function.
+    const own = method && value?.is !== 'outside' ? this.member(to, method) : undefined
+    if (own?.is === 'function') return this.#enter(own, args, to)
     // `app.decorate('authenticate', …)`
     const added = value?.is === 'outside' ? this.tracer.added.get(value.path) : undefined
     if (added?.is === 'function') return this.call(this.started(added, true), args, self)
@@ -110,10 +121,11 @@ export class Walk extends Way {
     // What stands behind a method of an interface isn't known.
     if (code.body.length === 0 && code.returns && !isNothing(code.returns))
       return callForeign(this, undefined, args, self, code.name)
-    this.isUnsure ||= checksSignature.test(code.name || to.name || '') || isWithinGuard(to.within)
+    this.isUnsure ||= checksSignature.test(code.name || to.name || '')
+    for (const path of to.within?.split(' ') ?? []) this.#passAround(path)
     // In scripts, not all functions have a `this` of their own.
-    const hasOwn = code.hasThis || to.names.scope.module.language !== 'javascript'
-    const names = new Names(to.names, hasOwn ? (to.self ?? self) : undefined)
+    const isScript = to.names.scope.module.language === 'javascript'
+    const names = new Names(to.names, code.hasThis || !isScript ? (to.self ?? self) : undefined)
     if (code.receiver?.name && names.self) names.own.set(code.receiver.name, names.self)
     const before = this.misses
     this.#running.push(to)
@@ -125,7 +137,8 @@ export class Walk extends Way {
             : rest
               ? { is: 'list', items: args.slice(index) }
               : (args.named?.get(name) ?? args[index])
-        const isLeftOut = !given || (given.is === 'plain' && given.value === undefined)
+        // In scripts, the default also replaces `undefined`.
+        const isLeftOut = !given || (isScript && given.is === 'plain' && given.value === undefined)
         this.#bind(
           target,
           isLeftOut && value ? this.evaluate(value, names) : (given ?? plain(undefined)),
@@ -137,6 +150,17 @@ export class Walk extends Way {
     } finally {
       this.#running.pop()
     }
+  }
+
+  /** `sso.around(list)`: the wrapper may refuse a request before it calls `list`. */
+  #passAround(path: string): void {
+    const guard = this.language.around?.(path)
+    if (guard) this.obey(guard, goesOn)
+    else this.isUnsure ||= path !== '' && !wraps.test(path) && !isHarmless(path)
+  }
+
+  isOf(of: Thing | undefined, type: Thing | undefined): boolean | undefined {
+    return this.#members.isOf(of, type)
   }
 
   make(to: Thing, args: Given): Thing {
@@ -157,7 +181,7 @@ export class Walk extends Way {
   /** Creates an instance of a class; what a base class of a package does is unknown. */
   #fill(made: Of<'object'>, type: Located<'type'>, args: Given): void {
     const names = new Names(type.scope ?? type.module.scope, made)
-    const maker = type.code.methods.find(({ name }) => name === 'constructor')
+    const maker = type.code.methods.find(({ name }) => /^(?:constructor|__init__)$/.test(name))
     const base = this.#members.above(type)
     if (!maker && base) this.#fill(made, base, args)
     if (!maker && !base && type.code.bases.length > 0) made.members.set('message', args[0] ?? unknown)
@@ -174,7 +198,7 @@ export class Walk extends Way {
       this.#running.map(({ code }) => code),
     )
     const base = type && this.#members.above(type)
-    if (self?.is === 'object' && name === 'constructor') {
+    if (self?.is === 'object' && /^(?:constructor|__init__)$/.test(name)) {
       if (base) this.#fill(self, base, args)
       else self.members.set('message', args[0] ?? unknown)
       return self
@@ -186,7 +210,7 @@ export class Walk extends Way {
 
   #bind(to: Pattern, value: Thing, names: Names): void {
     if (typeof to === 'string') {
-      if (to) names.own.set(to, value)
+      if (to) names.own.set(to, value === elseMissed ? unknown : value)
     } else if ('items' in to) {
       to.items.forEach((one, index) => {
         if (!one) return
@@ -211,7 +235,11 @@ export class Walk extends Way {
   }
 
   /** The value of a block within an expression. */
-  block({ body }: Extract<Expression, { is: 'block' }>, names: Names): Thing {
+  block({ body, gives }: Extract<Expression, { is: 'block' }>, names: Names): Thing {
+    // `[role for role in roles if role in known]`
+    const [only, another] = body
+    if (gives === 'all' && only?.is === 'each' && !another)
+      return isMissing(this.evaluate(only.over, names)) ? missing : unknown
     return this.#execute(body, this.#within(names)) ?? unknown
   }
 
@@ -242,7 +270,13 @@ export class Walk extends Way {
         const inner = this.#within(names)
         if (handler.catches)
           inner.own.set(handler.catches, this.truthOf(error.error) ? error.error : something)
-        return this.#execute(handler.body, inner)
+        const before = this.#caught
+        this.#caught = error
+        try {
+          return this.#execute(handler.body, inner)
+        } finally {
+          this.#caught = before
+        }
       }
       throw error
     } finally {
@@ -267,10 +301,13 @@ export class Walk extends Way {
       case 'give':
         return this.evaluate(one.value, names)
       case 'throw':
-        throw one.value ? new Thrown(this.evaluate(one.value, names)) : new NextRound()
+        if (one.value) throw new Thrown(this.evaluate(one.value, names))
+        throw (one.again && this.#caught) || new NextRound()
       case 'block':
         if (isCatch(one) || (one.maybe && !this.choose())) return undefined
-        return this.#execute(one.body, this.#within(names))
+        return one.maybe
+          ? this.#round(one.body, this.#within(names))
+          : this.#execute(one.body, this.#within(names))
       case 'ways':
         return this.#branch(one, names)
       case 'each':
@@ -334,14 +371,20 @@ export class Walk extends Way {
       const inner = this.#within(names)
       if (one.key) inner.own.set(one.key, unknown)
       this.#bind(one.to, item, inner)
-      try {
-        const given = this.#execute(one.body, inner)
-        if (given) return given
-      } catch (error) {
-        if (!(error instanceof NextRound)) throw error
-      }
+      const given = this.#round(one.body, inner)
+      if (given) return given
     }
     return undefined
+  }
+
+  /** One iteration of a loop. */
+  #round(body: readonly Statement[], names: Names): Thing | undefined {
+    try {
+      return this.#execute(body, names)
+    } catch (error) {
+      if (error instanceof NextRound) return undefined
+      throw error
+    }
   }
 
   assign(to: Expression, value: Thing, names: Names): void {
@@ -367,9 +410,7 @@ function itemOf(value: Thing, index: number): Thing {
   return isMissing(value) ? value : unknown
 }
 
-/** `sso.around(list)`: the wrapper may refuse a request before it calls `list`. */
-const isWithinGuard = (within = ''): boolean =>
-  within.split(' ').some((name) => name !== '' && !wraps.test(name) && !isHarmless(name))
+const goesOn = native(() => something)
 
 /** `if (!check) { check = jwt(options) }`: lazy initialisation gives every request the same value. */
 const fillsGap = (when: Expression, body: readonly Statement[]): boolean =>

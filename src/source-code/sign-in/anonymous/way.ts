@@ -58,8 +58,12 @@ export interface Language {
   make?(way: Way, call: ForeignCall): Thing | undefined
   /** What a package keeps for each request: `flask.session`, `Auth`. */
   kept?(way: Way, path: string): Thing | undefined
-  /** What a variable or a member is, where only its name says something: `$this->auth`. */
-  named?(way: Way, name: string): Thing | undefined
+  /** What a variable or a member is by its name: `$this->auth`. It `isFound` if the program says more of it. */
+  named?(way: Way, name: string, isFound?: boolean): Thing | undefined
+  /** What a setting is taken to be that only an installation knows: `settings.REQUIRE_LOGIN`. */
+  setting?(way: Way, one: Expression, names: Names): Thing | undefined
+  /** What a function of a package does that is put around one of the program: `login_required(list)`. */
+  around?(path: string): Guard | undefined
   /** Hands the request to middleware of a package, where more is known of that than its name says. */
   meet?(way: Way, one: Value, next: Thing): Thing | undefined
   /** What a method of a package's class does that a class of the program builds on: `parent::handle($request, $next)`. */
@@ -70,8 +74,11 @@ export interface Language {
   isOf?(one: Thing, name: string): boolean | undefined
   /** How users sign in where the code reads only their session. */
   session?(tracer: Tracing): SignIn | undefined
-  /** How they do where it reads only what other code has found: `request.user`. None, if it may be any of several. */
-  user?(tracer: Tracing): readonly SignIn[] | undefined
+  /**
+   * How they do where it reads only what other code has found: `request.user`. None, if it may be any of several.
+   * @param lookers the functions that read it
+   */
+  user?(tracer: Tracing, lookers: readonly Located<'function'>[]): readonly SignIn[] | undefined
 }
 
 /** `process.env.AUTH_TOKEN` */
@@ -118,6 +125,8 @@ export abstract class Way {
 
   abstract call(to: Thing, args: Given, self?: Thing): Thing
   abstract member(of: Thing, name: string): Thing
+  /** Whether an object that was created on this path is of this type, as far as that is known. */
+  abstract isOf(of: Thing | undefined, type: Thing | undefined): boolean | undefined
   /** Creates an instance: `new Problem(401)`. */
   abstract make(to: Thing, args: Given): Thing
   /** `super(…)`, `super.list(…)` */

@@ -1,8 +1,9 @@
-import { statusNamed } from '../../frameworks/status'
+import { statusNamed, statusOfError } from '../../frameworks/status'
 import type { Tracing } from '../../program/natives'
 import { allOf, type Value } from '../../program/values'
 import { refusal } from '../refusing'
 import { End, Thrown } from './ends'
+import { isSignIn, statusIn, wordsIn } from './responses'
 import { native, started, type Thing } from './things'
 import { Walk } from './walk'
 import type { Asked, HandsOver, Language, Way } from './way'
@@ -164,13 +165,16 @@ function endOf(run: () => void): End {
 
 /** The status of an error that a program throws. */
 function statusOf(error: Thing): string | undefined {
+  if (error.is === 'started') return statusOfError(error.value)
   if (error.is !== 'object') return undefined
-  for (const name of ['status', 'statusCode', 'code', 'httpStatus']) {
-    const value = error.members.get(name)
-    if (value?.is === 'plain' && /^[45]\d\d$/.test(String(value.value))) return String(value.value)
+  for (const name of ['status', 'statusCode', 'status_code', 'code', 'httpStatus']) {
+    const status = statusIn(error.members.get(name))
+    if (status && status >= '400') return status
   }
   const name = error.type?.code.name ?? ''
   const message = error.members.get('message')
+  // `raise Redirect(url_for('authenticate'))`
+  if (/redirect/i.test(name) && isSignIn.test(wordsIn(message))) return '401'
   if (refusal.test(`${name} ${message?.is === 'plain' ? message.value : ''}`)) return '401'
   return statusNamed(name) ?? '500'
 }

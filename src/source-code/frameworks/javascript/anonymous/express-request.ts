@@ -1,5 +1,6 @@
 import { plainTextOf, type Value } from '../../../program/values'
 import { End } from '../../../sign-in/anonymous/ends'
+import { wordsIn } from '../../../sign-in/anonymous/responses'
 import {
   decided,
   native,
@@ -106,14 +107,6 @@ export const redirects = (way: Way): Thing =>
     const refuses = leads || way.isWithin(/forbid|unauthori[sz]|denied|not_?allowed/i)
     throw new End(way.isForWho && refuses ? 'refused' : 'answered', '302')
   })
-
-/** The texts of a response: one with status 200 may still say that access is denied. */
-export function wordsIn(one: Thing | undefined, depth = 0): string {
-  if (one?.is === 'plain') return String(one.value)
-  if (one?.is === 'object' && depth < 3)
-    return [...one.members].map(([name, value]) => `${name}: ${wordsIn(value, depth + 1)}`).join('\n')
-  return ''
-}
 
 export function responseOf(way: Way): Of<'object'> {
   let status: Thing = plain(200)
