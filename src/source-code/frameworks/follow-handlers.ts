@@ -17,6 +17,8 @@ export function followHandlers(
   args: (isLast: boolean) => Value[],
   /** Takes the handler's return value, where that is the response. */
   answer?: (value: Value) => void,
+  /** The handler gets its arguments by these names. */
+  named?: ReadonlyMap<string, Value>,
 ): void {
   const { contract, route, path } = reading
   for (const one of args(true)) if (one.is === 'outside') contract.handed.add(one.path)
@@ -26,7 +28,7 @@ export function followHandlers(
   }
   for (const one of route.handlers.slice(0, -1)) followMiddleware(reading, one, undefined, () => args(false))
   const last = route.handlers.at(-1)
-  if (last) followAnswer(reading, last, args(true), answer)
+  if (last) followAnswer(reading, last, args(true), answer, named)
   if (route.module.language === 'javascript') noteTokenCookie(reading)
   if (contract.security.size > 0) contract.gaps.delete('auth-unknown')
 }
@@ -52,6 +54,7 @@ function followAnswer(
   handler: Value,
   args: Value[],
   answer: ((value: Value) => void) | undefined,
+  named: ReadonlyMap<string, Value> | undefined,
 ): void {
   const { tracer, contract, route } = reading
   contract.seen = undefined
@@ -62,7 +65,10 @@ function followAnswer(
   const one = oneOf(handler)
   if (one.is === 'function') {
     const [replies, signedIn] = [contract.replies.length, contract.security.size]
-    const value = tracer.call(one, args, route.module)
+    const { module, line } = route
+    const value = named
+      ? tracer.invoke(one, { tracer, module, line, self: undefined, args: [], named, types: [] })
+      : tracer.call(one, args, module)
     if (answer) {
       for (const part of allOf(value)) answer(part)
       if (partlyKnown(tracer).has(value)) contract.gaps.add('response-schema-unknown')

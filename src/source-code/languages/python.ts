@@ -84,8 +84,12 @@ function statement(node: Syntax, imports: Import[], marks: Mark[] = []): Stateme
         .flatMap((one) => (one.type === 'expression_list' ? one.children : [one]))
         .map(expression)
         .flatMap((one) => (one.is === 'item' ? [withoutMember(one.of, one.at)] : []))
-    case 'return_statement':
-      return [{ is: 'return', value: node.children[0] && expression(node.children[0]) }]
+    case 'return_statement': {
+      const value = node.children[0] && expression(node.children[0])
+      // `return abort(404)` throws, and gives nothing back.
+      const isRefusal = value?.is === 'call' && 'name' in value.to && value.to.name === 'abort'
+      return isRefusal ? [{ is: 'do', value }, { is: 'throw' }] : [{ is: 'return', value }]
+    }
     case 'raise_statement':
       return [
         node.children[0]
@@ -573,9 +577,21 @@ function classCode(node: Syntax, marks: Mark[], imports: Import[]): TypeCode {
         ...(name.startsWith('_') && { hidden: true }),
         marks: [],
       } satisfies Field)
-    }
+    } else if (part.is === 'do') changeField(code.fields, part)
   }
   return code
+}
+
+/** `parser = RequestParser()`, and below that `parser.add_argument('name')`: both make the field what it is. */
+function changeField(fields: readonly Field[], change: Extract<Statement, { is: 'do' }>): void {
+  const called = change.value.is === 'call' ? change.value.to : undefined
+  const owner = called?.is === 'member' && called.of.is === 'name' ? called.of.name : undefined
+  const field = fields.find(({ name }) => name === owner)
+  if (!owner || !field?.value) return
+  const before = field.value.is === 'block' ? field.value.body.slice(0, -1) : []
+  const first: Statement[] = before.length > 0 ? before : [{ is: 'let', to: owner, value: field.value }]
+  const last: Statement = { is: 'give', value: { is: 'name', name: owner } }
+  field.value = { is: 'block', body: [...first, change, last] }
 }
 
 /** `self` is not handed over by callers. */

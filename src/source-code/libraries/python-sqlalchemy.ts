@@ -1,21 +1,24 @@
-import type { JsonObject } from '../../base/record'
+import { type JsonObject, recordOf } from '../../base/record'
 import type { TypeCode } from '../code'
-import type { Call, Knowledge, Native } from '../program/natives'
+import { type Call, type Knowledge, methodsOf, type Native, type Property } from '../program/natives'
 import { Shape, shapeValue } from '../program/shape'
 import {
   isFalse,
   isTrue,
+  itemsOf,
   type Located,
   list,
   type Module,
+  type Outside,
   oneOf,
   outside,
   plainTextOf,
+  text,
   unknown,
   type Value,
 } from '../program/values'
 import { boolean, each, format, integer, number, string } from '../types/basics'
-import { orNull } from '../types/schemas'
+import { orNull, schemasOf } from '../types/schemas'
 import { choicesIn } from './python'
 
 // The columns of SQLAlchemy's models, and what leads from one model to another.
@@ -85,6 +88,21 @@ const relationship: Native = ({ tracer, module, line, args, named }: Call) => {
   return isOne ? other : list([other], true)
 }
 
+const columnPath = 'sqlalchemy.listed'
+const models = ['flask_sqlalchemy.SQLAlchemy().Model', 'sqlalchemy.orm.DeclarativeBase', 'sqlmodel.SQLModel']
+const reflected = 'sqlalchemy.mapper'
+
+/** `{c.name: getattr(self, c.name) for c in self.__table__.columns}`: the columns of a model, each with its name. */
+const columnsOf: Property = (self, tracer) => {
+  const one = self.is === 'outside' ? (self.data as Value | undefined) : undefined
+  const schemas = schemasOf(tracer)
+  const { properties } = one ? schemas.resolved(schemas.ofValue(one)) : {}
+  const names = Object.keys(recordOf(properties))
+  return names.length > 0 ? list(names.map((name) => outside(columnPath, { data: name }))) : unknown
+}
+const nameOf = (one: Value): Value => text((one as Outside).data as string)
+const tableIn: Property = (self) => outside(reflected, { data: self })
+
 const homes = ['sqlalchemy', 'sqlalchemy.orm', 'sqlmodel', 'flask_sqlalchemy.SQLAlchemy()']
 
 export const pythonSqlalchemy: Knowledge = {
@@ -96,5 +114,18 @@ export const pythonSqlalchemy: Knowledge = {
     ),
     // `class ShopDatabase(SQLAlchemy)` is one, too.
     'flask_sqlalchemy.SQLAlchemy.new': () => outside('flask_sqlalchemy.SQLAlchemy()'),
+    ...each('sqlalchemy.inspect sqlalchemy.inspection.inspect', (({ args }) =>
+      outside(reflected, { data: args[0] })) as Native),
+    'list.keys': ({ self }) =>
+      list(
+        itemsOf(self).flatMap((one) => (one.is === 'outside' && one.path === columnPath ? nameOf(one) : [])),
+      ),
+  },
+  members: {
+    ...methodsOf(models, each('__table__ __mapper__', tableIn)),
+    ...methodsOf([reflected], each('columns c attrs column_attrs all_orm_descriptors', columnsOf)),
+    // `inspect(order).mapper.column_attrs`
+    [`${reflected}.mapper`]: (self) => self,
+    ...methodsOf([columnPath], each('name key', nameOf)),
   },
 }

@@ -30,6 +30,7 @@ import { isEmpty } from '../types/left-open'
 import { orNull, schemasOf } from '../types/schemas'
 import { methodCalls } from './python-methods'
 import { documentedField } from './python-spectacular'
+import { isOfType } from './python-types'
 
 /** `str` in `list[str]` */
 function basic(value: Value = unknown): Value {
@@ -104,7 +105,10 @@ const nested =
 const listField =
   (isNeeded: boolean): Native =>
   (call) => {
-    const items = Shape.in(call.args[0] ?? call.named.get('child'))?.schema ?? {}
+    const said = oneOf(call.args[0] ?? call.named.get('child') ?? call.named.get('cls_or_instance'))
+    // `fields.List(fields.String)`, without brackets
+    const isBare = said.is === 'outside' && said.data === undefined && /\bfields\.\w+$/.test(said.path)
+    const items = Shape.in(isBare ? call.tracer.call(said, [], call.module) : said)?.schema ?? {}
     return field({ type: 'array', items }, isNeeded)(call)
   }
 
@@ -163,6 +167,7 @@ const ready = (isNeeded: boolean): Record<string, Native> => ({
   // What it is, the model says.
   ReadOnlyField: () => shapeValue('field', new Shape({ readOnly: true }, true)),
   ...each('Field RelatedField', field({}, isNeeded)),
+  Raw: field(anything, isNeeded),
   ...each('List ListField', listField(isNeeded)),
   ...each('Nested', nested(isNeeded)),
 })
@@ -294,7 +299,7 @@ const madeSchema = 'marshmallow.schema'
 const makeSchema: Native = (call) => outside(madeSchema, { data: call })
 
 /** What it checks, or writes, of one thing; undefined where the program changes that as it goes. */
-function schemaOfMade(one: Value): JsonObject | undefined {
+export function schemaOfMade(one: Value): JsonObject | undefined {
   if (one.is !== 'outside' || one.path !== madeSchema) return undefined
   const { self, named, tracer, module } = one.data as Call
   const schemas = schemasOf(tracer)
@@ -348,7 +353,12 @@ const partially: Native = ({ tracer, data, args, named, module, line }) => {
 }
 
 /** `type('Users', (ListModelMixin, GenericViewSet), {'queryset': users})` makes a class. */
-const classOf: Native = ({ args: [name, bases, own], module, line }) => {
+const classOf: Native = ({ args: [name, bases, own], module, line, tracer }) => {
+  // `type(order)`
+  const typed = name?.is === 'object' ? name.type : name?.is === 'instance' ? name.typed : undefined
+  const meaning = typed && !bases ? tracer.meanings.of(typed) : undefined
+  if (meaning?.is === 'defined')
+    return { is: 'type', code: meaning.code, module: meaning.module, statics: new Map() }
   if (!own) return unknown
   const above = itemsOf(bases).flatMap((one) => {
     const known = one.is === 'type' ? one.code.name : one.is === 'outside' ? one.path.split('.').at(-1) : ''
@@ -460,7 +470,10 @@ export const pythonLibrary: Knowledge = {
     ),
     ...each('uuid.uuid4', () => shaped(format('uuid'))),
     ...methodsOf(
-      ['marshmallow.fields', 'flask_marshmallow.fields', 'ma', 'flask_restx.fields'],
+      [
+        ...['marshmallow.fields', 'webargs.fields', 'apiflask.fields', 'flask_marshmallow.fields', 'ma'],
+        ...['flask_restx.fields', 'flask_restplus.fields', 'flask_restful.fields'],
+      ],
       fields(false),
     ),
     ...methodsOf(['rest_framework.serializers', 'serializers', 'django.forms'], fields(true)),
@@ -508,7 +521,7 @@ export const pythonLibrary: Knowledge = {
     },
     'any.isoformat': () => shaped(string),
     'any.format': ({ self }) => self ?? unknown,
-    isinstance: () => shaped(boolean),
+    isinstance: ({ args: [one, type] }) => isOfType(one, type),
     ...methodCalls,
     print: () => constant(null),
   },

@@ -3,7 +3,9 @@ import { type Call, methodsOf, type Native, type Tracing } from '../../program/n
 import { Noted, once } from '../../program/once'
 import {
   allOf,
+  Input,
   itemsOf,
+  type Located,
   type Module,
   membersOf,
   object,
@@ -11,6 +13,8 @@ import {
   outside,
   pathIn,
   plainTextOf,
+  shownBy,
+  texts,
   unknown,
   type Value,
 } from '../../program/values'
@@ -31,11 +35,14 @@ import { builderCalls } from './flask-appbuilder'
 import { classfulCalls } from './flask-classful'
 import { configCalls, configMembers } from './flask-config'
 import { describedBy } from './flask-connexion'
+import { declaredCalls, fillDocumented, readDeclared, type Written, writtenAs } from './flask-declared'
 import { readInvenio } from './flask-invenio'
 import { jsonApiCalls } from './flask-jsonapi'
+import { parserCalls } from './flask-parsers'
 import { aroundAll, decoratorsOf, nameSession } from './guards'
 import { type MadeResponse, responseIn } from './responses'
 import { methodsIn } from './starlette'
+import { withDecorators } from './wrapped-methods'
 
 const style = angles()
 const blueprints = ['flask.Blueprint', 'quart.Blueprint', 'flask_smorest.Blueprint', 'apiflask.APIBlueprint']
@@ -79,14 +86,36 @@ const read = (reading: Reading, owner?: Value, inputOf?: (name: string) => Value
   const { contract, route } = reading
   noteGuards(reading, owner)
   const variables = [...route.path.matchAll(/<(?:[\w()=", ]+:)?(\w+)>/g)].map(([, name]) => name!)
-  const handler = oneOf(route.handlers.at(-1))
-  const names = handler.is === 'function' ? handler.code.parameters.map(({ name }) => name) : variables
+  const said = oneOf(route.handlers.at(-1))
+  const handler = owner?.is === 'type' && said.is === 'function' ? methodOf(reading, owner, said) : said
+  const names =
+    handler.is === 'function' ? shownBy(handler).code.parameters.map(({ name }) => name) : variables
   // Without a converter, it is a text.
   for (const name of variables) contract.path.get(name)
-  const args = () =>
-    names.map((name): Value => inputOf?.(name) ?? { is: 'input', input: contract.path.get(name) })
-  const answering = { ...reading, guards: [], route: { ...route, handlers: route.handlers.slice(-1) } }
-  followHandlers(answering, args, (value) => answer(reading, value))
+  const { given, written, documented } = readDeclared(reading, handler)
+  const handed = new Map(
+    names.map((name): [string, Value] => [
+      name,
+      given.get(name) ?? inputOf?.(name) ?? { is: 'input', input: contract.path.get(name) },
+    ]),
+  )
+  const answering = { ...reading, guards: [], route: { ...route, handlers: [handler] } }
+  // A wrapper takes all of them by their names.
+  const isWrapper = handler.is === 'function' && handler.wraps !== undefined
+  followHandlers(
+    answering,
+    () => [...handed.values()],
+    (value) => answer(reading, value, written),
+    isWrapper ? handed : undefined,
+  )
+  fillDocumented(reading, documented)
+}
+
+/** The method of an object that was made as its class makes it, with what stands around it. */
+function methodOf({ tracer }: Reading, owner: Located<'type'>, method: Located<'function'>) {
+  const isMade = allMethods(tracer, owner).some(({ code }) => code.name === '__init__')
+  const self = isMade ? oneOf(tracer.call(owner, [], owner.module)) : undefined
+  return withDecorators(tracer, self?.is === 'object' ? { ...method, self } : method)
 }
 
 const session = signInWithCookie('session')
@@ -123,14 +152,20 @@ function noteGuards(reading: Reading, owner?: Value): void {
 const before = /^(?:dispatch_request|prepare|before_request)$/
 
 /** A body, or one with its status and perhaps its headers. */
-function answer({ contract }: Reading, value: Value, status?: string): void {
+function answer({ contract }: Reading, value: Value, written?: Written, status?: string): void {
   if (value.is === 'list' && value.items.length > 1 && statusOf(value.items[1])) {
-    for (const one of allOf(value.items[0])) answer({ contract } as Reading, one, statusOf(value.items[1]))
+    for (const one of allOf(value.items[0]))
+      answer({ contract } as Reading, one, written, statusOf(value.items[1]))
     return
   }
   const made = responseIn(value)
-  const said = made?.status ?? status ?? contract.status
-  const isNothing = value.is === 'constant' || (status === '204' && !made)
+  const said = made?.status ?? status ?? contract.status ?? written?.status
+  const schema = written && !made && !/^[45]/.test(said ?? '') ? writtenAs(written, value) : undefined
+  if (schema) {
+    contract.reply({ ...(said && { status: said }), schema, mediaType: 'application/json' })
+    return
+  }
+  const isNothing = value.is === 'constant' || (said === '204' && !made)
   const isText = value.is === 'text' || (value.is === 'shaped' && value.schema.type === 'string')
   contract.reply({
     ...(said && { status: said }),
@@ -343,6 +378,8 @@ export const flask: Framework = {
     ...builderCalls(style, read),
     ...jsonApiCalls(style, read),
     ...classfulCalls(read),
+    ...declaredCalls(routers),
+    ...parserCalls(routers),
     ...each('connexion.FlaskApp.add_api flask.Flask.add_api', describedBy(style, read)),
     ...methodsOf(routers, {
       ...Object.fromEntries(verbs.map((name) => [name, decorator(name.toUpperCase())])),
@@ -420,7 +457,10 @@ export const flask: Framework = {
         } satisfies MadeResponse,
       }),
     ...each('flask.make_response flask.Response quart.make_response quart.Response', response),
-    ...each('flask.abort flask_restful.abort', (({ tracer, args }: Call) => {
+    ...each('flask.abort flask_restful.abort flask_restx.abort flask_smorest.abort apiflask.abort', (({
+      tracer,
+      args,
+    }: Call) => {
       tracer.contract.replies.push({ status: statusOf(args[0]) ?? '500' })
       return unknown
     }) as Native),
@@ -461,9 +501,13 @@ export const flask: Framework = {
       json: body('application/json'),
       form: (_: Value, { contract }: Call['tracer']) => ({
         is: 'input' as const,
-        input: contract.bodyTypes.has('multipart/form-data')
-          ? contract.body
-          : contract.bodyAs('application/x-www-form-urlencoded'),
+        input:
+          // What stands before all handlers may look for one where there is none.
+          contract.method === 'GET'
+            ? new Input(texts)
+            : contract.bodyTypes.has('multipart/form-data')
+              ? contract.body
+              : contract.bodyAs('application/x-www-form-urlencoded'),
       }),
       // Each of them is a file, whatever is done with it.
       files: (_: Value, { contract }: Call['tracer']) => {
