@@ -1,5 +1,5 @@
 import type { Contract } from '../program/contract'
-import type { Value } from '../program/values'
+import { textOf, unknown, type Value } from '../program/values'
 
 /** What a handler gives back is its answer, unless it has answered before and gives back nothing of its own. */
 export function answerWith(contract: Contract, usual = '200'): (value: Value) => void {
@@ -13,4 +13,10 @@ export function answerWith(contract: Contract, usual = '200'): (value: Value) =>
       return
     contract.reply({ status: contract.status ?? usual, value })
   }
+}
+
+/** A text that is sent as JSON holds data that we don't know. */
+export function asSent(mediaType: string | undefined, value: Value): Value {
+  const isText = textOf(value) !== undefined || (value.is === 'shaped' && value.schema.type === 'string')
+  return /json/.test(mediaType ?? '') && isText ? unknown : value
 }

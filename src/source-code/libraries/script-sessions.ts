@@ -64,6 +64,10 @@ export function sessionAsked({ contract }: Tracing, other?: Value): Value | unde
 const comesFirst =
   /local|log_?in|sign|password|ldap|google|github|gitlab|facebook|twitter|apple|azure|microsoft|saml|oidc|oauth|openid|magic/i
 
+/** People sign in there, with a password or at another provider. */
+export const providerSignIn = 'passport.signIn'
+const byPassword = /local|log_?in|password|ldap/i
+
 interface Strategy {
   path: string
   /** The header that it reads, where the program says that. */
@@ -151,6 +155,11 @@ export const sessionLibrary: Knowledge = {
     ...each('passport.session passport.default.session koa-passport.session', (({ args }) =>
       outside('passport.session', { data: args })) as Native),
     'passport.decided': () => unknown,
+    [providerSignIn]: ({ tracer, data }) => {
+      // `passport.authenticate('github')` sends people there.
+      if (!(data as string[]).some((one) => byPassword.test(one))) tracer.contract.reply({ status: '302' })
+      return unknown
+    },
     'passport.authenticate.named': ({ tracer, data }) => {
       const ways = (data as (string | undefined)[]).map(
         (one) => strategies(tracer).get(one ?? '')?.path ?? '',
@@ -185,7 +194,7 @@ export const sessionLibrary: Knowledge = {
       // Which it is may be said later.
       if (!how && !strategies.every((one) => one && comesFirst.test(one)))
         return outside('passport.authenticate.named', { data: strategies })
-      if (!how) return unknown
+      if (!how) return outside(providerSignIn, { data: strategies })
       // It may be called while a request is answered, or stand before a handler.
       tracer.contract.signedIn(how)
       return outside('sign-in', { data: how })

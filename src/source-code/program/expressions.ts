@@ -652,8 +652,10 @@ export class Expressions {
       form?.is === 'list' || form?.is === 'map'
         ? { ...(meaning as Meaning & { is: 'form' }).typed, type: form.of }
         : undefined
-    const inner = (value: Expression) => {
+    const inner = (value: Expression): Value => {
       if (value.is === 'object') return this.#object(value, scope, each)
+      if (value.is === 'list' && value.items.length === 0 && !value.type)
+        return { is: 'list', items: [], isEmpty: true }
       return saysUndefined(value, scope) ? unset : this.evaluate(value, scope)
     }
     // `Routes{{"GET", "/users"}}`, where `Routes` is a name for a list.

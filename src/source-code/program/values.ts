@@ -193,6 +193,8 @@ export type Value =
       sure?: number
       /** It surely has an item. */
       isSure?: true
+      /** An object was written with it empty: `{ users, archived: [] }`. */
+      isEmpty?: true
       /** The rest parameter of a call without further arguments. */
       isNone?: true
     }

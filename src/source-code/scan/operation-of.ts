@@ -17,7 +17,7 @@ import { anyOf, type Schemas } from '../types/schemas'
 
 /** Every request has these; they say nothing of one operation. */
 const usualHeaders =
-  /^(?:authorization|content-type|content-length|accept|accept-.*|user-agent|host|cookie|origin|referer|connection|(?:http_)?x[-_]forwarded[-_].*|x-real-ip|(?:wl-)?proxy-client-ip|http_client_ip)$/i
+  /^(?:authorization|content-type|content-length|accept|accept-.*|user-agent|host|cookie|origin|referer|connection|(?:http_)?x[-_]forwarded[-_].*|x-real-ip|get|has|(?:wl-)?proxy-client-ip|http_client_ip)$/i
 
 /** What the code says of one operation, and which parts of it the code does not say. */
 export function operationOf(
@@ -139,7 +139,9 @@ function inputParameters(
   const gap = place === 'header' ? 'header-unknown' : 'query-unknown'
   // `function session(headers: Headers)` says nothing of which there are.
   const isAnyHeader = place === 'header' && anyHeader.test(JSON.stringify(input.typed?.type ?? ''))
-  const said = isAnyHeader ? undefined : input.typed && schemas.resolved(schemas.ofType(input.typed))
+  const typed = isAnyHeader ? undefined : input.typed && schemas.resolved(schemas.ofType(input.typed))
+  // `headers: Record<string, string>` doesn't either.
+  const said = place === 'header' && !typed?.properties ? undefined : typed
   const properties = Object.entries(recordOf(said?.properties))
   const parameters = [...input.members].flatMap(([name, one]): Parameter[] => {
     // The type of a parameter says more than its use.
@@ -240,12 +242,14 @@ function responsesOf(contract: Contract, schemas: Schemas, note: Note): ScanResp
 /** Such an answer has no parts to tell of. */
 const isOfBytes = /^(?:image|audio|video|font)\/|^application\/(?:octet-stream|pdf|zip|gzip)$/
 
+const isOfText = /^text\/(?!event-stream)|^application\/(?:javascript|xml)$|\+xml$/
+
 function contentOf(replies: readonly Reply[], schemas: Schemas, note: Note): ScanMedia[] {
   const byType = new Map<string, JsonObject[]>()
   for (const reply of replies) {
     if (!reply.mediaType) continue
     const said = reply.schema ?? (reply.typed ? schemas.ofType(reply.typed) : schemas.ofValue(reply.value))
-    const isText = /^text\/(?!event-stream)/.test(reply.mediaType)
+    const isText = isOfText.test(reply.mediaType)
     const isPlain = isEmpty(said) || said.type === 'string'
     const schema = !isPlain
       ? said

@@ -38,7 +38,7 @@ export const serves = new RegExp(
     // Logging and metrics
     /morgan|winston|bunyan|\bpino|zap\b|zerolog|\botel|prom(?:etheus|-bundle)|pprof|profiler|timing|response-?time|monitor/,
     // Changes to requests and responses
-    /\bhpp\b|\blusca|x_?frame|favicon|clean_?path|get_?head|throttle|slow-?down|conditional-get|koa-(?:convert|range|views)|pretty|powered_?by/,
+    /\bhpp\b|\blusca|x_?frame|request-?ip|favicon|clean_?path|get_?head|throttle|slow-?down|conditional-get|koa-(?:convert|range|views)|pretty|powered_?by/,
     /user-?agent|sslify|sanitiz|\bxss|i18n|history-api|federation|(?:dev|hot)-middleware|livereload|layouts|flash|idempotency|rewrite|(?:http-context|context-storage)\b/,
     // Pages of packages
     /swagger|redoc|bull-?board|playground/,

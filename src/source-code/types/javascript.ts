@@ -43,6 +43,7 @@ const known: Record<string, (mark: Mark) => JsonObject | undefined> = {
   ArrayMaxSize: (mark) => ({ maxItems: first(mark) }),
   ApiProperty: about,
   ApiPropertyOptional: about,
+  ...each('CreateDateColumn UpdateDateColumn DeleteDateColumn', () => format('date-time')),
 }
 
 function about(mark: Mark): JsonObject {

@@ -568,8 +568,7 @@ export class Schemas {
         return this.#once(value, () => ({
           type: 'array',
           items: anyOf(value.items.map((item) => this.ofValue(item, depth + 1))),
-          // `{ users, archived: [] }`
-          ...(depth > 0 && value.items.length === 0 && !value.open && { maxItems: 0 }),
+          ...(value.isEmpty && value.items.length === 0 && { maxItems: 0 }),
         }))
       case 'input':
         return this.ofInput(value.input, depth + 1)

@@ -1,11 +1,9 @@
 import { sessionAsked } from '../../libraries/script-sessions'
-import type { Contract } from '../../program/contract'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
 import { Noted, once } from '../../program/once'
 import {
   allOf,
   constant,
-  dataInText,
   isPath,
   isUndefined,
   itemsOf,
@@ -23,6 +21,7 @@ import {
 } from '../../program/values'
 import { foundOut, notePassed, personAsked } from '../../sign-in/anonymous-requests'
 import { binary, each } from '../../types/basics'
+import { asSent } from '../answered-value'
 import type { Framework } from '../framework'
 import { handlersIn, sourceOf } from '../handler-code'
 import { colons } from '../path-styles'
@@ -245,7 +244,7 @@ const reply: Record<string, Native> = {
     return self
   }),
   send: ({ tracer, self, args }) => {
-    const value = args[0] && asSent(tracer.contract, args[0])
+    const value = args[0] && asSent(tracer.contract.mediaType, args[0])
     const isText = oneOf(value).is === 'text'
     if (value)
       tracer.contract.reply({ value, ...(isText && { mediaType: tracer.contract.mediaType ?? 'text/html' }) })
@@ -260,7 +259,7 @@ const reply: Record<string, Native> = {
     if (contract.mediaType === 'text/event-stream') return unknown
     const value = last && oneOf(last).is !== 'function' && !isUndefined(last) ? last : contract.written
     contract.written = undefined
-    contract.reply(value && { value: asSent(contract, value) })
+    contract.reply(value && { value: asSent(contract.mediaType, value) })
     return unknown
   },
   redirect: ({ tracer, args }) => {
@@ -291,12 +290,6 @@ const reply: Record<string, Native> = {
     return unknown
   },
   ...each('cookie clearCookie append vary location links attachment', ({ self }: Call) => self),
-}
-
-/** A text that is sent as JSON holds data that we don't know. */
-function asSent({ mediaType = '' }: Contract, value: Value): Value {
-  const isText = textOf(value) !== undefined || (value.is === 'shaped' && value.schema.type === 'string')
-  return /json/.test(mediaType) && isText && dataInText(value) === value ? unknown : value
 }
 
 /** What stands behind `data:`; other lines name an event or keep the connection open. */

@@ -29,6 +29,7 @@ import { statusOf } from '../status'
 import { signIn } from '../ways-to-sign-in'
 import { honoRequest } from './anonymous/web-request'
 import { followScript } from './anonymous/who-may-call'
+import { responseCalls } from './fetch-responses'
 import { openInside, procedureCalls } from './procedures'
 
 const style = colons()
@@ -328,6 +329,7 @@ export const hono: Framework = {
     'hono/bearer-auth.bearerAuth': () => signIn('bearerAuth'),
     'hono/jwt.jwt': () => signIn('bearerAuth'),
     'hono/basic-auth.basicAuth': () => signIn('basicAuth'),
+    ...responseCalls,
     'hono.Next': ({ tracer }) => notePassed(tracer),
     ...methodsOf(['hono.Context'], {
       get: ({ tracer, args, module }) => tracer.member(foundOut(tracer), plainTextOf(args[0]) ?? '', module),

@@ -1,10 +1,7 @@
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
 import {
-  constant,
   isPath,
-  isUndefined,
   type Module,
-  membersOf,
   object,
   oneOf,
   outside,
@@ -18,12 +15,12 @@ import type { Framework } from '../framework'
 import { handlersIn } from '../handler-code'
 import type { PathStyle } from '../path-styles'
 import { type Reading, Router, Routers } from '../routes'
-import { statusOf } from '../status'
 import { expressRequest } from './anonymous/express-request'
 import { nextRequest } from './anonymous/web-request'
 import { followScript } from './anonymous/who-may-call'
 import { express } from './express'
 import { tellMembers } from './express-types'
+import { responseCalls } from './fetch-responses'
 import { middlewareBefore } from './nextjs-middleware'
 import { basePathOf, rootOf } from './nextjs-settings'
 import { opensProcedures, procedureCalls } from './procedures'
@@ -140,21 +137,6 @@ const readHandler = (reading: Reading) => {
   followScript(reading, () => [outside('next.Request'), context], nextRequest, answerWith(reading.contract))
 }
 
-const reply =
-  (mediaType?: string): Native =>
-  ({ tracer, args }) => {
-    const [value, options] = args
-    const said = membersOf(options).get('status')
-    // `{ status: error.code }` may be any.
-    const status = statusOf(said) ?? (said && !isUndefined(said) ? 'default' : undefined)
-    const hasBody = value && !(value.is === 'constant' && value.value === null)
-    tracer.contract.reply({
-      ...(status && { status }),
-      ...(hasBody && { value, ...(mediaType && { mediaType }) }),
-    })
-    return constant(null)
-  }
-
 const body =
   (mediaType: string): Native =>
   ({ tracer }) => ({ is: 'input', input: tracer.contract.bodyAs(mediaType) })
@@ -175,12 +157,7 @@ export const nextjs: Framework = {
       use: standBefore,
       handler: ({ self }) => self,
     }),
-    ...each('next/server.NextResponse.json Response.json', reply('application/json')),
-    ...each('next/server.NextResponse Response', reply('text/plain')),
-    ...each('next/server.NextResponse.redirect Response.redirect', (({ tracer, args }) => {
-      tracer.contract.reply({ status: statusOf(args[1]) ?? '307' })
-      return constant(null)
-    }) as Native),
+    ...responseCalls,
     ...methodsOf(['next.Request', 'Request', 'next/server.NextRequest'], {
       json: body('application/json'),
       formData: body('multipart/form-data'),

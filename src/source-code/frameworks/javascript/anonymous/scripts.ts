@@ -2,6 +2,7 @@ import {
   findsPerson,
   knowsTokens,
   lenientToken,
+  providerSignIn,
   sessionCookie,
   strategyNamed,
 } from '../../../libraries/script-sessions'
@@ -18,6 +19,7 @@ import {
   type Of,
   objectOf,
   plain,
+  something,
   started,
   type Thing,
   unknown,
@@ -27,7 +29,7 @@ import { foreignGuard } from '../../../sign-in/foreign-guards'
 import { isHarmless } from '../../../sign-in/names'
 import { signInBy, signInWithCookie } from '../../../sign-in/sign-ins'
 import { callGuard, inheritedGuard, meetGuard, readMetadata } from './nest-request'
-import { webCalls } from './web-request'
+import { contextAround, webCalls } from './web-request'
 
 // What scripts and their packages do with an anonymous request.
 
@@ -50,10 +52,21 @@ export const scripts: Language = {
       const names = (one.data as (string | undefined)[]).map((name) => plain(name))
       return way.call(strategy(way, [{ is: 'list', items: names }]), [next])
     }
+    if (one.is === 'outside' && one.path === providerSignIn) {
+      way.isSigningIn = true
+      // Whoever comes back from there is known.
+      if (way.request?.is === 'object') way.request.members.set('user', something)
+      return way.call(next, [])
+    }
     if (one.is === 'outside' && one.path === lenientToken) way.signIns.push(signInBy('bearerAuth'))
     return meetGuard(way, one, next)
   },
   inherited: inheritedGuard,
+  // What a function has taken from around it: `createContext: () => contextOf(c)`
+  kept(way, path) {
+    if (path === 'hono.Context') return way.request && contextAround(way, way.request)
+    return /^(?:express|next|fastify)\.(?:Fastify)?Request$/.test(path) ? way.request : undefined
+  },
   session(tracer) {
     const cookie = sessionCookie(tracer)
     return cookie ? signInWithCookie(cookie) : undefined

@@ -67,8 +67,19 @@ export const nextRequest = (way: Way, asked: Asked): Handed =>
   handed(webRequest(way, asked), objectOf({ params: something }))
 
 /** Hono passes one context, which holds the request and creates the response. */
-export function honoRequest(way: Way, asked: Asked): Handed {
-  const raw = webRequest(way, asked)
+export const honoRequest = (way: Way, asked: Asked): Handed => handed(contextOf(way, webRequest(way, asked)))
+
+const contexts = new WeakMap<Thing, Thing>()
+
+/** The context that holds a request, if that is no context itself. */
+export function contextAround(way: Way, request: Thing): Thing {
+  if (request.is !== 'object' || request.members.has('req')) return request
+  const known = contexts.get(request) ?? contextOf(way, request)
+  contexts.set(request, known)
+  return known
+}
+
+function contextOf(way: Way, raw: Thing): Thing {
   const headers = way.member(raw, 'headers')
   const found = objectOf({}, missesSignIn(way))
   const answer = native((args) => answered(way, args))
@@ -106,7 +117,7 @@ export function honoRequest(way: Way, asked: Asked): Handed {
     }),
     ...Object.fromEntries(['json', 'text', 'html', 'body', 'newResponse'].map((name) => [name, answer])),
   })
-  return handed(context)
+  return context
 }
 
 const nameOf = (name: string) => (name.startsWith('basic') ? 'basicAuth' : 'bearerAuth')
@@ -150,6 +161,7 @@ const known: Record<string, Known> = {
 export const webCalls: ReadonlyMap<string, Known> = new Map(Object.entries(known))
 
 function cookie(way: Way, name: Thing | undefined): Thing {
-  const request = way.member(way.member(way.request ?? unknown, 'req'), 'raw')
+  const context = contextAround(way, way.request ?? unknown)
+  const request = way.member(way.member(context, 'req'), 'raw')
   return name ? way.call(way.member(way.member(request, 'cookies'), 'get'), [name]) : unknown
 }
