@@ -588,13 +588,17 @@ export class Statements {
           ? to.items.map((_, index) => eitherOf(lists.map((one) => one[index])))
           : this.tracer.itemsOf(value)
       const isOpen = oneOf(value).is === 'list' && (oneOf(value) as Located<'list'>).open
+      // `guard, err := jwt.New(options)`
+      const isCall = scope.module.language === 'go' && oneOf(value).is === 'outside'
       to.items.forEach((part, index) => {
         // A call of unknown results, `user, err := find(id)`: the value is the first of them.
         const rest = isOpen ? items[0] : undefined
         const isLast = to.rest && index === to.items.length - 1
         const found = isLast
           ? list(this.tracer.itemsOf(value).slice(index), isOpen)
-          : (items[index] ?? rest ?? (index === 0 && items.length === 0 ? value : unknown))
+          : index === 0 && (isCall || items.length === 0)
+            ? (rest ?? value)
+            : (items[index] ?? rest ?? unknown)
         if (part !== null) this.bind(part, found, scope, set)
       })
     } else {

@@ -17,6 +17,7 @@ import { signInBy, signInIn, signInWithCookie, signInWithHeader, strongest } fro
 import { isTestFile } from '../../test-files'
 import { namedArgument } from '../../types/basics'
 import type { Reading } from '../routes'
+import { handlerGuard } from './anonymous'
 import { describes, filterSource, refuses, typeOf } from './aspnet-marks'
 import { isLenient, middlewareGuards, noteMiddleware } from './aspnet-middleware'
 import { OfProgram } from './aspnet-programs'
@@ -198,7 +199,9 @@ const looksAtRequest = /\bHeaders\b|\b(?:Forbid|Challenge)\w*\(|\(\s*(?:http\w*|
  * A handler may refuse requests itself: then only running it tells which. Where the program lets all come in, a refusal
  * may mean a wrong password.
  */
-export function noteHandler({ tracer, contract }: Reading, { code, scope }: Located<'function'>): void {
+export function noteHandler(reading: Reading, handler: Located<'function'>): void {
+  const { tracer, contract, route } = reading
+  const { code, scope } = handler
   const places = [[code, scope.module] as const, ...contract.helpers]
   const source = places
     .map(([{ line, lastLine }, { path }]) => tracer.program.excerpt(path, line, lastLine))
@@ -208,8 +211,20 @@ export function noteHandler({ tracer, contract }: Reading, { code, scope }: Loca
   const isUnclear = contract.isOpen
     ? refusesAnonymous.test(source)
     : looks || (isRefusing && looksAtRequest.test(source))
-  contract.guards.push({ does: isUnclear ? 'unknown' : 'answers' })
+  if (!isUnclear || contract.guards.some(({ does }) => does === 'asks')) {
+    contract.guards.push({ does: isUnclear ? 'unknown' : 'answers' })
+    return
+  }
+  const signIn = wayFor(tracer, route.module, said.around(tracer, route.module), [])
+  const guard = handlerGuard(reading, handler, signIn)
+  const isFoundElsewhere =
+    guard.does === 'answers' && (findsUser.test(source) || refusesAnonymous.test(source))
+  contract.guards.push(isFoundElsewhere ? { does: 'unknown' } : guard)
 }
+
+/** Services may say who has signed in, and what stands behind them isn't followed. */
+const findsUser =
+  /\b_?(?:(?:current|authenticated)_?user|(?:work|execution)_?context|user_?(?:context|accessor|session))\w*\b/i
 
 /** `User` of a controller or a request is who has signed in. */
 const user: Property = (_, { contract }) => {

@@ -1,0 +1,200 @@
+import type { Guard, SignIn } from '../../program/contract'
+import type { Located } from '../../program/values'
+import { End } from '../../sign-in/anonymous/ends'
+import { judgeHandler } from '../../sign-in/anonymous/judge'
+import { not } from '../../sign-in/anonymous/operators'
+import {
+  decided,
+  type Given,
+  isMissing,
+  mayMiss,
+  native,
+  type Of,
+  objectOf,
+  plain,
+  started,
+  type Thing,
+  textIn,
+  unknown,
+} from '../../sign-in/anonymous/things'
+import type { ForeignCall, Handed, Language, Way } from '../../sign-in/anonymous/way'
+import { waysThrough } from '../../sign-in/anonymous/ways'
+import type { Reading } from '../routes'
+import { statusNamed } from '../status'
+
+// An anonymous request as ASP.NET hands it to handlers, and what its packages do with it.
+
+const lastOf = (path: string) => path.split('.').at(-1)!
+const showsWho = /^(?!.*[cx]srf).*(?:auth|token|key|secret|signature|session|user(?!-?agent)|identity)/i
+
+const natives = (names: string, does: (args: Given) => Thing): Record<string, Thing> =>
+  Object.fromEntries(names.split(' ').map((name) => [name, native(does)]))
+
+/** `Headers["X-Key"]`, `Headers.Authorization`, `Headers.TryGetValue("X-Key", out var key)` */
+function valuesOf(way: Way, place: 'header' | 'cookie' | 'query'): Thing {
+  const find = (name: string | undefined) =>
+    name === undefined || showsWho.test(name) ? way.look(place, name ?? '') : unknown
+  const asked = ([name]: Given) => (isMissing(find(textIn(name))) ? decided(false) : unknown)
+  return objectOf(
+    {
+      ...natives('TryGetValue ContainsKey', asked),
+      ...natives('Get GetCommaSeparatedValues', ([name]) => find(textIn(name))),
+    },
+    find,
+  )
+}
+
+const users = new WeakMap<Way, Thing>()
+
+/** `User` is there for all requests, but says nothing of who sends an anonymous one. */
+function userOf(way: Way): Thing {
+  const known = users.get(way)
+  if (known) return known
+  const nobody = () => way.look('user', '')
+  const denied = () => {
+    nobody()
+    return decided(false)
+  }
+  const identity = objectOf({}, (name) => (name === 'IsAuthenticated' ? denied() : nobody()))
+  const user: Of<'object'> = objectOf({ Identity: identity }, (name) => {
+    if (name === 'IsInRole' || name === 'HasClaim') return native(denied)
+    // `User.GetUserId()`, which the program may define itself
+    const own = way.tracer.names.extensions(way.module, name)[0]
+    return native((args) => (own ? way.call(started(own, true), [user, ...args]) : nobody()))
+  })
+  users.set(way, user)
+  return user
+}
+
+interface Context extends Of<'object'> {
+  response: Of<'object'>
+}
+const contexts = new WeakMap<Way, Context>()
+
+function contextOf(way: Way): Context {
+  const known = contexts.get(way)
+  if (known) return known
+  const response = objectOf({}, () => unknown)
+  const request = objectOf(
+    { Headers: valuesOf(way, 'header'), Cookies: valuesOf(way, 'cookie'), Query: valuesOf(way, 'query') },
+    () => unknown,
+  )
+  const made = objectOf(
+    {
+      Request: request,
+      Response: response,
+      Session: objectOf({}, () => native(([name]) => way.look('session', textIn(name) ?? ''))),
+    },
+    (name) => (name === 'User' ? userOf(way) : unknown),
+  )
+  const context = { ...made, response }
+  contexts.set(way, context)
+  return context
+}
+
+/** `401`, `StatusCodes.Status401Unauthorized`, `HttpStatusCode.Unauthorized` */
+function statusIn(one: Thing | undefined): string | undefined {
+  if (one?.is === 'plain') return /^[1-5]\d\d$/.exec(String(one.value))?.[0]
+  const path = one?.is === 'started' && one.value.is === 'outside' ? lastOf(one.value.path) : ''
+  return /^Status(\d{3})/.exec(path)?.[1] ?? (path ? statusNamed(path) : undefined)
+}
+
+const answerOf = (status: string | undefined): Thing => objectOf({ status: status ? plain(status) : unknown })
+
+const leadsToSignIn = /log[-_]?in|sign[-_]?in/i
+
+/** `Unauthorized()`, `Results.NotFound()`, `StatusCode(403)`, `RedirectToAction("Login")` */
+function answered(name: string, args: Given): Thing | undefined {
+  const [first] = args
+  // `Challenge(properties, "Google")` begins a sign-in elsewhere.
+  if (/^Challenge(?:Async)?$/.test(name)) return answerOf(args.length > 1 ? '302' : '401')
+  if (name === 'Forbid' || name === 'ForbidAsync') return answerOf('403')
+  if (/^(?:StatusCode|Problem)$/.test(name)) return answerOf(statusIn(args.named?.get('statusCode') ?? first))
+  if (/^(?:Local)?Redirect/.test(name))
+    return answerOf(args.some((one) => leadsToSignIn.test(textIn(one) ?? '')) ? '401' : '302')
+  if (/^(?:View|PartialView|Page|Json|Content|Text|File|PhysicalFile|Stream|Bytes)$/.test(name))
+    return answerOf('200')
+  const status = /^[A-Z]/.test(name)
+    ? statusNamed(name.replace(/(?:Object)?Result$|At(?:Action|Route)$/, ''))
+    : undefined
+  return status ? answerOf(status) : undefined
+}
+
+function call(way: Way, { path, args, self }: ForeignCall): Thing | undefined {
+  const [first = unknown] = args
+  const name = lastOf(path)
+  if (/^IsNullOr(?:Empty|WhiteSpace)$/.test(name)) return not(way, first)
+  if (name === 'TryParse') return isMissing(first) ? decided(false) : unknown
+  const isOfController = !self || /^(?:Typed)?Results\./.test(path)
+  // Both are about who sends the request; `Unauthorized()` may mean a wrong password.
+  if (isOfController && /^(?:Challenge|Forbid)(?:Async)?$/.test(name) && args.length < 2) way.miss()
+  const answer = isOfController ? answered(name, args) : undefined
+  if (answer) return answer
+  if (!args.includes(userOf(way))) return undefined
+  // `permissions.AuthorizeAsync(User, order, "Edit")` may permit it to all; `users.GetUserAsync(User)` finds nobody.
+  const found = way.look('user', '')
+  if (/^Authorize/.test(name)) return objectOf({}, () => mayMiss)
+  return /^(?:Can|Has|Is|May|Check|Allow)/.test(name) ? mayMiss : found
+}
+
+/** What controllers and services find of the request. */
+function handed(way: Way, name: string): Thing | undefined {
+  if (name === 'User' || name === 'ClaimsPrincipal') return userOf(way)
+  const context = contextOf(way)
+  if (name === 'HttpContext') return context
+  if (name === 'IHttpContextAccessor') return objectOf({ HttpContext: context })
+  return name === 'Request' || name === 'Response' ? context.members.get(name) : undefined
+}
+
+const languageOf = (signIn: SignIn | undefined): Language => ({
+  above: 'base',
+  areFieldsFixed: true,
+  call,
+  make(_, { path, args }) {
+    if (!path.endsWith('Result')) return undefined
+    return path.startsWith('StatusCode') ? answerOf(statusIn(args[0])) : answered(path, args)
+  },
+  kept: (way, path) => handed(way, lastOf(path)),
+  named: handed,
+  session: () => signIn,
+  user: () => (signIn ? [signIn] : undefined),
+})
+
+function handedTo(way: Way): Handed {
+  const context = contextOf(way)
+  return {
+    request: context,
+    args: ({ code }) =>
+      code.parameters.map(({ type }) => {
+        const name = type?.is === 'named' ? lastOf(type.name) : ''
+        if (name === 'HttpContext') return context
+        if (name === 'ClaimsPrincipal') return userOf(way)
+        return name === 'HttpRequest' ? context.members.get('Request')! : unknown
+      }),
+    answer(given) {
+      const said = given.is === 'object' ? given.members.get('status') : undefined
+      const status = statusIn(context.response.members.get('StatusCode')) ?? statusIn(said)
+      return new End(status !== undefined && status >= '400' ? 'refused' : 'answered', status, given)
+    },
+  }
+}
+
+/** What a handler does with an anonymous request that reaches it. */
+export function handlerGuard(
+  { tracer, contract, route }: Reading,
+  handler: Located<'function'>,
+  signIn: SignIn | undefined,
+): Guard {
+  const language = languageOf(signIn)
+  const ways = waysThrough(tracer, {
+    language,
+    handOver: handedTo,
+    asked: { method: contract.method, path: route.path },
+    functions: [handler],
+    hasHandler: true,
+  })
+  const guard = judgeHandler(tracer, language, ways)
+  // Whoever looks at nothing refuses for another reason.
+  const looks = ways.some(({ way }) => way.looked.length > 0)
+  return guard.does === 'asks' && !looks ? { does: 'unknown' } : guard
+}
