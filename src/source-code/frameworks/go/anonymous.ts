@@ -235,6 +235,7 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
         return decided(true)
       return first.is === 'plain' ? plain(false) : isMissed(first) ? mayMiss : unknown
     case 'context.WithValue':
+      if (said(second) === 'render.StatusCtxKey') kept.status = args[2]
       keep(way, second, args[2] ?? unknown)
       return first
     case 'context.WithTimeout':
