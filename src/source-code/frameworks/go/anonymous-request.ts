@@ -99,7 +99,8 @@ function lacking(value: Thing): Thing {
 }
 
 /** Keys of what has nothing to do with people. */
-const tellsOther = /proto|host|\bip|addr|request_?id|loc(?:ale|ation)|lang|route|path|start|trace|span|log(?!in|ged)/i
+const tellsOther =
+  /proto|host|\bip|addr|request_?id|loc(?:ale|ation)|lang|route|path|start|trace|span|log(?!in|ged)/i
 
 export function find(way: Way, key: Thing): Thing {
   const known = keptFor(way).values.get(keyOf(key))

@@ -232,7 +232,7 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
     case 'errors.Is':
     case 'errors.As':
       if (first.is === 'started' && second.is === 'started' && first.value === second.value)
-        return decided(true)
+        return plain(true)
       return first.is === 'plain' ? plain(false) : isMissed(first) ? mayMiss : unknown
     case 'context.WithValue':
       if (said(second) === 'render.StatusCtxKey') kept.status = args[2]

@@ -74,7 +74,9 @@ function alone(reading: Reading, one: Located<'function'>) {
     const looksForNobody =
       !isHeeding && ways.every(({ way }) => way.looked.length === 0 && way.missedAfter === undefined)
     const isBlind =
-      looksForNobody && passes && ways.some(({ how, way }) => how === 'passed' && !way.isShown && !way.isUnsure)
+      looksForNobody &&
+      passes &&
+      ways.some(({ how, way }) => how === 'passed' && !way.isShown && !way.isUnsure)
     // It has so many reasons of its own that we haven't seen it let anybody through.
     const isLong = looksForNobody && ways.isCut === true && !speaksOfSignIn.test(sourceOf(tracer, one))
     // `if settings.IsDemo { router.Use(refuse) }`: it isn't there if anybody is to be answered.
