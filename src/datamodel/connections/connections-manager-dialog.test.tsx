@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { cleanup, render, screen } from '@testing-library/react'
+import { act, cleanup, render, screen } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { Services } from '../../bridge/services'
@@ -119,6 +119,34 @@ test('a connection that was deleted while it is edited is saved as a new one, an
   expect(profiles).toMatchObject([{ id: 'new', name: 'Shop', host: 'old.example' }])
 })
 
+test('a saved connection stays protected; a test tells of what was tested; who cancels a save stays where they were', async () => {
+  const user = userEvent.setup()
+  const guarded = { tls: 'required', caPath: '/ca.pem' } as const
+  profiles = [{ ...old, ...guarded }]
+  const testConnection = vi.fn(async () => ({ success: true, serverVersion: '9.1' }))
+  Object.assign(window.databaseApi!, { testConnection })
+  render(<ConnectionsManagerDialog onClose={() => {}} />)
+  await user.click(await button('Edit Shop'))
+  await user.click(await button('Test connection'))
+  await screen.findByText(/9\.1/)
+  expect(testConnection).toHaveBeenCalledWith(expect.objectContaining(guarded))
+  await user.type(field('Host'), 'x')
+  expect(screen.queryByText(/9\.1/)).toBeNull()
+
+  const { saveProfile } = window.databaseApi!
+  let finish = () => {}
+  const slow: typeof saveProfile = async (given) => {
+    await new Promise<void>((resolve) => (finish = resolve))
+    return saveProfile(given)
+  }
+  Object.assign(window.databaseApi!, { saveProfile: slow })
+  await user.click(await button('Save & connect'))
+  await user.click(await button('Cancel'))
+  await act(async () => finish())
+  await screen.findByText('old.examplex:3306')
+  expect(connectedTo).not.toHaveBeenCalled()
+})
+
 test.each([
   [true, 'Database credentials are protected using your operating system’s secure storage.'],
   [false, /their key lies in a file that only you can read/],
@@ -128,9 +156,15 @@ test.each([
   await screen.findByText(text)
 })
 
-test('a second press deletes', async () => {
+test('a second press deletes, but not another connection', async () => {
   const user = userEvent.setup()
+  const other = { ...old, id: 'other', name: 'Other' }
+  profiles = [old, other]
   render(<ConnectionsManagerDialog onClose={() => {}} />)
+  await user.click(await button('Delete Shop'))
+  await user.click(await button('Delete Other'))
+  expect(profiles).toEqual([old, other])
+  await user.click(await button('Confirm'))
   ;(await button('Delete Shop')).focus()
   await user.keyboard('{Enter}')
   expect(profiles).toEqual([old])

@@ -4,6 +4,7 @@ import userEvent from '@testing-library/user-event'
 import { MemoryRouter } from 'react-router'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import '../../locales/i18n'
+import { useDocumentStore } from '../use-document-store'
 import { useVariablesStore } from '../variables/variables-store'
 import { EnvironmentDialogHost } from './environment-dialog-host'
 import { EnvironmentPanel } from './environment-panel'
@@ -12,7 +13,10 @@ import { openEnvironmentDialog } from './open-environment-dialog'
 const store = useVariablesStore
 const values = () => store.getState().variables.map(({ name, value }) => [name, value])
 
-beforeEach(() => store.setState({ servers: [], variables: [], activeServerId: '' }))
+beforeEach(() => {
+  store.setState({ servers: [], variables: [], activeServerId: '' })
+  useDocumentStore.setState({ activeId: 'pets' })
+})
 afterEach(() => {
   cleanup()
   vi.useRealTimers()
@@ -27,6 +31,10 @@ test('an environment is made, used and deleted with its variables', async () => 
   await user.clear(screen.getByLabelText('Base URL'))
   await user.keyboard('https://a.example{Enter}')
   await user.click(screen.getByText('Use this environment'))
+  // Its address may still change: it is meant all the same.
+  await user.clear(screen.getByLabelText('Base URL'))
+  await user.keyboard('https://b.example{Enter}')
+  expect(store.getState().servers[0]!.chosenFor).toEqual({ pets: 'https://b.example' })
   await user.click(screen.getByRole('button', { name: 'Add variable' }))
   await user.keyboard('tenant{Tab}acme{Enter}apiKey{Tab}s3cret{Enter}tenant{Tab}other')
   await user.tab()
@@ -52,6 +60,7 @@ test('an environment is made, used and deleted with its variables', async () => 
   expect(values().map(([name]) => name)).toEqual(['tenant', 'tenant'])
   await user.click(screen.getByRole('button', { name: 'Undo' }))
   expect(values().map(([name]) => name)).toEqual(['tenant', 'apiKey', 'tenant'])
+  expect(screen.queryByRole('button', { name: 'Undo' })).toBeNull()
 
   await user.click(screen.getByRole('button', { name: 'Delete environment Staging' }))
   await user.click(screen.getByRole('button', { name: 'Delete' }))

@@ -97,6 +97,7 @@ export const javaTypes: TypeRules = {
     ...each('URI URL', format('uri')),
     ...each('JsonNode ObjectNode', anyObject),
     ...each('RepresentationModel ResourceSupport', linked),
+    PanacheEntity: { type: 'object', properties: { id: int64 } },
   },
   wraps: javaPages,
   holds: {

@@ -1,0 +1,76 @@
+// @vitest-environment jsdom
+import { cleanup, render, screen } from '@testing-library/react'
+import userEvent from '@testing-library/user-event'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { i18nReady } from '../../platform/texts-ready'
+import type { RequestState } from '../../request/model/sending/request-state'
+import { SubmitRequest } from '../../request/submit-request'
+import { createDebugSessionStore } from '../session/debug-session-store'
+import { HttpResponse } from './http-response'
+import { RunResponse } from './run-response'
+
+vi.mock('../../editor', () => ({ LazyCodeEditor: ({ value }: { value: string }) => <pre>{value}</pre> }))
+Element.prototype.scrollIntoView = () => {}
+beforeEach(() => i18nReady)
+afterEach(cleanup)
+
+const answer = (status: number, body: string) => ({ status, statusText: 'Yes', headers: { a: 'b' }, body })
+
+test('the last answer stays in view until the next begins, and an error takes its place', async () => {
+  const user = userEvent.setup()
+  const [first, second] = [answer(200, 'first'), answer(201, 'second')]
+  const { rerender } = render(<HttpResponse response={first} />)
+  await screen.findByText('first')
+  screen.getByText('200 Yes')
+  rerender(<HttpResponse response={first} waiting={{ since: 0, hasBegun: false }} />)
+  screen.getByText('first')
+  expect(screen.queryByText('200 Yes')).toBeNull()
+  // Its beginning belongs to the new one.
+  rerender(<HttpResponse response={second} waiting={{ since: 0, hasBegun: true }} />)
+  await screen.findByText('second')
+  screen.getByText('201 Yes')
+
+  rerender(<HttpResponse response={null} error="The server hung up." requestUrl="https://a.test" />)
+  screen.getByRole('alert')
+  expect(screen.queryByText('201 Yes')).toBeNull()
+  const report = {
+    ...{ passed: false, prerequest: [], test: [] },
+    assertions: [{ name: 'is old', passed: false, skipped: false }],
+  }
+  rerender(<HttpResponse response={first} report={report as never} />)
+  await screen.findByText('first')
+  await user.click(screen.getByRole('button', { name: /assertions/i }))
+  await screen.findByText(/· is old/)
+  rerender(<HttpResponse isStopped />)
+  screen.getByText('Stopped')
+})
+
+test('an answer is saved with the bytes that came, under the name that its server gives it', async () => {
+  const saved: Blob[] = []
+  const names: string[] = []
+  vi.spyOn(URL, 'createObjectURL').mockImplementation((file) => `blob:${saved.push(file as Blob)}`)
+  vi.spyOn(HTMLAnchorElement.prototype, 'click').mockImplementation(function (this: HTMLAnchorElement) {
+    names.push(this.download)
+  })
+  const headers = { 'Content-Disposition': 'attachment; filename="caf%C3%A9/menu.txt"' }
+  render(<HttpResponse response={{ ...answer(200, 'é'), headers, bytes: btoa('\xe9') }} />)
+  await userEvent.click(screen.getByRole('button', { name: 'Download file' }))
+  expect(names).toEqual(['café_menu.txt'])
+  expect([...new Uint8Array(await saved[0]!.arrayBuffer())]).toEqual([0xe9])
+})
+
+test('all of an answer that was too large is asked for once, and the request keeps its limit', async () => {
+  const settings = { maxResponseSize: 1000 }
+  const result = { ...answer(200, 'beginning'), size: 1000, cut: 'size' }
+  const store = createDebugSessionStore({ settings } as RequestState, { result } as never)
+  const limits: unknown[] = []
+  const submit = () => limits.push(store.getState().settings.maxResponseSize)
+  render(
+    <SubmitRequest value={submit}>
+      <RunResponse store={store} protocol="HTTP" />
+    </SubmitRequest>,
+  )
+  await userEvent.click(screen.getByRole('button', { name: 'Send again and get all of it' }))
+  expect(limits).toEqual([32 * 2 ** 20])
+  expect(store.getState().settings).toEqual(settings)
+})
