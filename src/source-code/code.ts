@@ -76,6 +76,8 @@ export type Expression =
       compares?: string
       isIn?: true
       isThing?: true
+      /** Whether there is such a thing at all. */
+      isThere?: true
     }
 
 export interface Argument {

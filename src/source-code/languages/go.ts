@@ -99,7 +99,16 @@ function declared(names: string[], values: Expression[], type?: Type): Statement
     return isOneOrNone(names, first)
       ? [
           { is: 'let', to: names[0]!, value: first },
-          { is: 'let', to: names[1]!, value: { is: 'other', parts: [], gives: 'boolean' } },
+          {
+            is: 'let',
+            to: names[1]!,
+            value: {
+              is: 'other',
+              parts: names[0] === '_' ? [first] : [{ is: 'name', name: names[0]! }],
+              gives: 'boolean',
+              isThere: true,
+            },
+          },
         ]
       : [{ is: 'let', to: { items: names }, value: first }]
   }
@@ -123,11 +132,17 @@ function statement(node: Syntax, doc?: string): Statement[] {
     case 'const_declaration':
     case 'var_declaration': {
       const specs = (node.first('var_spec_list') ?? node).every('const_spec', 'var_spec')
-      return specs.flatMap((one) => {
-        const noted = one.get('type')
+      let counts: { from: number; noted: Syntax | undefined } | undefined
+      return specs.flatMap((one, index) => {
+        const said = one.get('value')
+        // `const (None Level = iota; Reader; Writer)`: those that say nothing count on.
+        const start = /^iota(?: ?\+ ?(\d+))?$/.exec(said?.text ?? '')
+        if (start) counts = { from: Number(start[1] ?? 0), noted: one.get('type') }
+        else if (said) counts = undefined
+        const noted = one.get('type') ?? counts?.noted
         const found = declared(
           one.all('name').map(({ text }) => text),
-          partsOf(one.get('value')).map(expression),
+          counts ? [numberOf(String(counts.from + index))] : partsOf(said).map(expression),
           noted && type(noted),
         )
         return one.type === 'const_spec' ? found.map((part) => ({ ...part, fixed: true })) : found
@@ -171,14 +186,13 @@ function statement(node: Syntax, doc?: string): Statement[] {
     case 'if_statement': {
       const alternative = node.get('alternative')
       const start = node.get('initializer')
-      return [
-        ...(start ? statement(start) : []),
-        branches(
-          expression(node.get('condition')),
-          block(node.get('consequence')),
-          alternative && (alternative.type === 'block' ? block(alternative) : statement(alternative)),
-        ),
-      ]
+      const branch = branches(
+        expression(node.get('condition')),
+        block(node.get('consequence')),
+        alternative && (alternative.type === 'block' ? block(alternative) : statement(alternative)),
+      )
+      // What is declared there is known only there.
+      return start ? [{ is: 'block', body: [...statement(start), branch] }] : [branch]
     }
     case 'for_statement': {
       const range = node.first('range_clause')

@@ -72,6 +72,9 @@ export const javaTypes: TypeRules = {
     ...each('boolean Boolean', boolean),
     ...each('int Integer short Short byte Byte', int32),
     ...each('long Long', int64),
+    OptionalInt: int32,
+    OptionalLong: int64,
+    OptionalDouble: double,
     BigInteger: integer,
     ...each('float Float', float),
     ...each('double Double', double),
@@ -97,6 +100,7 @@ export const javaTypes: TypeRules = {
     ...each('URI URL', format('uri')),
     ...each('JsonNode ObjectNode', anyObject),
     ...each('RepresentationModel ResourceSupport', linked),
+    PanacheEntity: { type: 'object', properties: { id: int64 } },
   },
   wraps: javaPages,
   holds: {

@@ -69,6 +69,20 @@ function ofQuarkus(program: Program): Constraint[] {
   })
 }
 
+const enforcer = 'quarkus.keycloak.policy-enforcer.'
+
+/** Keycloak asks at all addresses, but for those of `….paths.1.path` with `….paths.1.enforcement-mode=DISABLED`. */
+function ofKeycloak(program: Program): Constraint[] {
+  const said = settingsBelow(program, enforcer)
+  if (said.get('enable') !== 'true') return []
+  const open = [...said].flatMap(([name, path]): Constraint[] =>
+    /\.path$/.test(name) && /^disabled$/i.test(said.get(name.replace(/path$/, 'enforcementmode')) ?? '')
+      ? [{ paths: [patternOf(path)], asks: false }]
+      : [],
+  )
+  return [...open, { paths: ['/**'], asks: true }]
+}
+
 /** `- /users/**===get===[admin]` below `resourceRole:`, and `- /open/**===*` below `excludedResource:`, which goes first */
 function ofSureness(text: string): Constraint[] {
   const below = (name: string) =>
@@ -92,5 +106,5 @@ export function constraintsOf(program: Program): readonly Constraint[] {
   const ofPrograms = [...program.settings].flatMap(([path, text]) =>
     /(?:^|\/)web\.xml$/.test(path) && !path.includes('src/test/') ? ofServlets(text) : [],
   )
-  return inOrder([...ofPrograms, ...ofQuarkus(program)])
+  return inOrder([...ofPrograms, ...ofQuarkus(program), ...ofKeycloak(program)])
 }

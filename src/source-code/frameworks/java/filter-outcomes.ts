@@ -4,7 +4,7 @@ import type { Tracing } from '../../program/natives'
 import { Noted, once } from '../../program/once'
 import type { Located, Module } from '../../program/values'
 import { judgeMiddleware } from '../../sign-in/anonymous/judge'
-import { waysThrough } from '../../sign-in/anonymous/ways'
+import { type Chain, type Outcomes, waysThrough } from '../../sign-in/anonymous/ways'
 import { isTestFile } from '../../test-files'
 import { methodOf, selfOf } from '../marks'
 import type { Reading } from '../routes'
@@ -27,27 +27,46 @@ const refusesSome =
 
 export const mayRefuse = (source: string): boolean => refusesSome.test(source) || refuses.test(source)
 
-const guards = once((): Map<FunctionCode, Guard> => new Map())
+/** What a filter does with all requests, or with those that go the same ways through it. */
+interface Verdicts {
+  always?: Guard
+  byWays: Map<string, Guard>
+}
+const verdicts = once((): Map<FunctionCode, Verdicts> => new Map())
+
+/** The first execution paths tell apart what addresses and annotations change. */
+const firstWays = 4
+const keyOf = (ways: Outcomes): string =>
+  ways
+    .map(({ how, status, way }) => [how, status, way.steps, way.taken.length, way.looked.length].join())
+    .join(' ')
 
 function guardAt(reading: Reading, filter: Located<'function'>, target: Target, usual?: SignIn): Guard {
   const { tracer, route } = reading
+  const known: Verdicts = verdicts(tracer).get(filter.code) ?? { byWays: new Map() }
+  verdicts(tracer).set(filter.code, known)
+  if (known.always) return known.always
   const { path } = filter.scope.module
-  const source = tracer.program.excerpt(path, 1, Number.POSITIVE_INFINITY)
-  if (!mayRefuse(source)) return { does: 'passes' }
-  const known = guards(tracer)
-  const before = known.get(filter.code)
-  if (before) return before
+  if (!mayRefuse(tracer.program.excerpt(path, 1, Number.POSITIVE_INFINITY))) {
+    known.always = { does: 'passes' }
+    return known.always
+  }
   const language = javaLanguage(usual ?? signInOf(tracer, route.module.path))
   const sight: Sight = { isOfAddress: false, isOfHandler: false }
-  const ways = waysThrough(tracer, {
+  const chain: Chain = {
     language,
     handOver: (way) => handedTo(way, filter, target, sight),
     asked: target,
     functions: [filter],
     hasHandler: false,
-  })
-  const guard = judgeMiddleware(tracer, language, ways)
-  if (!sight.isOfAddress && !sight.isOfHandler) known.set(filter.code, guard)
+  }
+  const first = waysThrough(tracer, chain, (_, all) => all.length === firstWays)
+  const key = keyOf(first)
+  const before = known.byWays.get(key)
+  if (before) return before
+  const guard = judgeMiddleware(tracer, language, first.isCut ? waysThrough(tracer, chain) : first)
+  known.byWays.set(key, guard)
+  if (!sight.isOfAddress && !sight.isOfHandler) known.always = guard
   return guard
 }
 

@@ -9,6 +9,7 @@ import { braces } from '../path-styles'
 import { joinPaths, type Router, Routers } from '../routes'
 import { statusOf } from '../status'
 import { archivePlace } from './archives'
+import { asyncAnswers } from './async-answers'
 import { settingsGiven } from './beans'
 import { type ContractWords, keepingContracts, saying, withContract } from './contracts'
 import {
@@ -27,6 +28,7 @@ import { beanPlace } from './jaxrs-beans'
 import { hasServletAt, notePlace, rootPaths } from './jaxrs-places'
 import { noteAccess } from './jaxrs-sign-in'
 import { asksForSignIn, opensToAll } from './marks'
+import { mutiny } from './mutiny'
 import { servletAnswers } from './servlet-answers'
 import { servletRequests } from './servlet-requests'
 import { javaServlets } from './servlets'
@@ -276,6 +278,8 @@ const dialect: Dialect = {
       if (parameter.type?.is !== 'named' || parameter.type.name !== 'Optional') askForSignIn(reading)
       return { from: 'nothing' }
     }
+    // Quarkus takes a parameter that is called like a part of the address for that part.
+    if (new RegExp(`\\{\\s*${parameter.name}\\s*[:}]`).test(reading.route.path)) return { from: 'path' }
     const isGiven =
       parameter.marks.some(({ name }) => /^(?:Context|Suspended|Inject)$/.test(name)) ||
       isAboutFile(parameter)
@@ -332,6 +336,8 @@ export const jaxrs: Framework = {
     ...javaServlets,
     ...servletAnswers,
     ...javaFilterPlaces,
+    ...mutiny,
+    ...asyncAnswers,
     // `environment.jersey().setUrlPattern("/api/*")`
     ...each('any.setUrlPattern any.setJerseyRootPath', (({ tracer, args, self, module }) => {
       const path = plainTextOf(args[0])
@@ -352,15 +358,19 @@ export const jaxrs: Framework = {
       if (start) notePlace(tracer, module, joinPaths(servlet, start))
       return self
     },
-    'Response.ok': begin('200'),
-    'Response.created': begin('201'),
-    'Response.accepted': begin('202'),
-    'Response.noContent': begin('204'),
-    'Response.seeOther': begin('303'),
-    'Response.notModified': begin('304'),
-    'Response.temporaryRedirect': begin('307'),
-    'Response.serverError': begin('500'),
-    'Response.status': ({ args }) => built(withStatus(statusOf(args[0]))),
+    // `RestResponse` is the same with a type.
+    ...methodsOf(['Response', 'RestResponse'], {
+      ok: begin('200'),
+      created: begin('201'),
+      accepted: begin('202'),
+      noContent: begin('204'),
+      seeOther: begin('303'),
+      notModified: begin('304'),
+      temporaryRedirect: begin('307'),
+      notFound: begin('404'),
+      serverError: begin('500'),
+      status: ({ args }) => built({ ...withStatus(statusOf(args[0])), ...(args[1] && { value: args[1] }) }),
+    }),
     ...methodsOf(['response'], {
       entity: ({ self, args }) => built({ ...builtIn(self), value: args[0] ?? unknown }),
       status: ({ self, args }) => built({ ...builtIn(self), ...withStatus(statusOf(args[0])) }),

@@ -17,9 +17,11 @@ const bySettings: [RegExp[], SignIn][] = [
   [[/\bmicronaut\b/, /\bsecurity\b/, /\bjwt\b/], signInBy('bearerAuth')],
   [[/\bresourceserver\b|\bmp\.jwt\.verify\b/], signInBy('bearerAuth')],
   [[/\bquarkus\.http\.auth\.basic\s*=\s*true\b|<auth-method>\s*BASIC/], signInBy('basicAuth')],
+  [[/\bquarkus-elytron-security-oauth2\b/], signInBy('bearerAuth')],
+  [[/\bquarkus-(?:security-jpa|elytron-security-(?:jdbc|ldap|properties))/], signInBy('basicAuth')],
   [[/<auth-method>\s*FORM/], signInWithCookie('JSESSIONID')],
 ]
-const isSettings = /\.properties$|\.ya?ml$|(?:^|\/)web\.xml$/
+const isSettings = /\.properties$|\.ya?ml$|(?:^|\/)(?:(?:web|pom)\.xml|build\.gradle(?:\.kts)?)$/
 
 interface Way {
   /** The file that says it. */

@@ -10,6 +10,7 @@ import { callList, callMissing, callText, isAmong } from './texts'
 import {
   decided,
   type Given,
+  isMissed,
   isMissing,
   missing,
   type Names,
@@ -92,8 +93,11 @@ export class Expressions {
         if (isMissing(of)) return of
         return at.is === 'plain' ? this.way.member(of, String(at.value)) : unknown
       }
-      case 'call':
-        return this.#called(one, names)
+      case 'call': {
+        const found = this.#called(one, names)
+        if (this.way.language.hasZeros) this.#fill(one.args, found, names)
+        return found
+      }
       case 'object':
         return this.#object(one, names)
       case 'list':
@@ -105,8 +109,11 @@ export class Expressions {
           ),
         }
       case 'spread':
-      case 'typed':
         return this.way.evaluate(one.of, names)
+      case 'typed': {
+        const found = this.way.evaluate(one.of, names)
+        return this.way.language.ofType?.(this.way, found, one.type, names.scope) ?? found
+      }
       case 'function':
         return { is: 'function', code: one.code, names }
       case 'choice':
@@ -138,9 +145,12 @@ export class Expressions {
         if (one.parts.length === 0) return one.gives ? unknown : plain(undefined)
         const parts = one.parts.map((part) => this.way.evaluate(part, names))
         const [left, right] = parts
+        // `user, ok := found.(User)`
+        if (one.isThere) return existence(parts[0]!)
         if (one.isIn && left && right?.is === 'list') return isAmong(left, right.items)
         const known = one.compares ? compared(one.compares, parts) : this.way.isOf(left, right)
-        if (known !== undefined) return plain(known)
+        if (known !== undefined)
+          return this.way.language.hasZeros && parts.some(isMissed) ? decided(known) : plain(known)
         // `'id' in order`
         if (one.gives === 'boolean' && parts.length === 1 && left?.is === 'plain') return left
         // `token.length > 0`, `user instanceof User`
@@ -175,7 +185,9 @@ export class Expressions {
       )
     known.set(key, value)
     const isFixed = !scope.find(name) || scope.isFixed(name) || scope.isGiven(name) || isConstant.test(name)
-    const found = this.way.started(value, isFixed)
+    // Programs in Go can't say that a list stays as it is declared.
+    const isSaid = language.hasZeros === true && (value.is === 'list' || value.is === 'text')
+    const found = this.way.started(value, isFixed || isSaid)
     return language.named?.(this.way, name, found !== unknown) ?? found
   }
 
@@ -210,7 +222,7 @@ export class Expressions {
       // A spread unknown value may add any member.
       else if (!isMissing(found)) made.members.set('...', found)
     }
-    return made
+    return (one.type && this.way.language.ofType?.(this.way, made, one.type, names.scope)) ?? made
   }
 
   #chosen(one: Extract<Expression, { is: 'choice' }>, names: Names): Thing {
@@ -274,12 +286,28 @@ export class Expressions {
     return way.call(called, args, self)
   }
 
+  /** `db.Scan(&count)`: it isn't empty any more. */
+  #fill(args: readonly Argument[], found: Thing, names: Names): void {
+    for (const { value } of args) {
+      if ((value.is !== 'name' && value.is !== 'member') || !value.isLent) continue
+      const now = this.way.evaluate(value, names)
+      const isEmpty = now.is === 'plain' || (now.is === 'list' && now.items.length === 0)
+      if (isEmpty) this.way.assign(value, isMissing(found) ? missing : unknown, names)
+    }
+  }
+
   /** `super`, `parent`, and `super()` of Python */
   #isAbove(one: Expression): boolean {
     const { above } = this.way.language
     if (one.is === 'call') return this.way.module.language === 'python' && this.#isAbove(one.to)
     return above !== undefined && one.is === 'name' && one.name === above
   }
+}
+
+const existence = (one: Thing): Thing => {
+  if (isMissing(one)) return decided(false)
+  if (one.is === 'plain') return plain(one.value !== undefined && one.value !== null)
+  return one.is === 'unknown' && !one.isThere ? unknown : plain(true)
 }
 
 /** Whether an expression has no variables of a function that is followed. */

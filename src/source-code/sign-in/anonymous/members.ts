@@ -27,18 +27,23 @@ export class Members {
 
   of(of: Thing, name: string): Thing {
     const found = this.#find(of, name)
-    return found === unknown ? (this.way.language.named?.(this.way, name) ?? found) : found
+    const { language } = this.way
+    const isTyped = language.hasZeros && found.is === 'started' && found.value.is === 'instance'
+    return found === unknown || isTyped ? (language.named?.(this.way, name) ?? found) : found
   }
 
   #find(of: Thing, name: string): Thing {
     switch (of.is) {
       case 'plain':
-        if (of.isMissed && of.value === undefined) return tellsOfError.test(name) ? unknown : of
+        if (of.isMissed && of.value === undefined)
+          return tellsOfError.test(name.toLowerCase()) ? this.#errorOfMissing() : of
         if (typeof of.value === 'string') return name === 'length' ? plain(of.value.length) : unknown
         return plain(undefined)
       case 'object': {
         const own = of.members.get(name) ?? of.reads?.(name)
         if (own) return own
+        const more = this.way.language.ofObject?.(this.way, of, name)
+        if (more) return more
         const method = this.methodOf(of.type, name)
         if (method?.code.computed) return this.way.call({ ...method, self: of }, [])
         if (method) return { ...method, self: of }
@@ -50,7 +55,11 @@ export class Members {
       case 'list':
         if (name === 'length') return plain(of.items.length)
         // `(headers.authorization ?? '').split(' ')[1]`
-        return of.items[Number(name)] ?? (isEmpty(of.items[0]) ? missing : unknown)
+        return (
+          of.items[Number(name)] ??
+          this.way.language.ofList?.(of.items, name) ??
+          (isEmpty(of.items[0]) ? missing : unknown)
+        )
       case 'started':
         return this.#put.get(of.value)?.get(name) ?? this.#ofStarted(of.value, name)
       default:
@@ -58,12 +67,22 @@ export class Members {
     }
   }
 
+  /** `db.First(&user, token).Error` */
+  #errorOfMissing(): Thing {
+    return this.way.language.hasZeros ? { is: 'unknown', isThere: true, isMissed: true } : unknown
+  }
+
   #ofStarted(value: Value, name: string): Thing {
     if (value.is === 'object' && !value.members.has(name) && this.isWhole(value)) return plain(undefined)
     const found = this.#meant(value, name)
     if (found.is === 'function' && !found.self && value.is !== 'module')
       return this.way.started({ ...found, self: value }, true)
-    const isFixed = value.is === 'object' || isConstant.test(name) || this.way.language.areFieldsFixed
+    const { areFieldsFixed, hasZeros } = this.way.language
+    const isConst = value.is === 'module' && value.modules.some(({ scope }) => scope.isFixed(name))
+    const isSaid =
+      value.is === 'outside' || (value.is === 'module' && (found.is === 'text' || found.is === 'list'))
+    const isFixed =
+      value.is === 'object' || isConstant.test(name) || areFieldsFixed || isConst || (isSaid && hasZeros)
     return this.way.started(found, isFixed === true)
   }
 

@@ -36,10 +36,14 @@ const isUnset = (one: Thing, other: Thing) =>
   other.is === 'plain' &&
   Boolean(other.value)
 
+const isZero = (one: Thing): boolean => one.is === 'plain' && !one.value
+
 export function same(way: Way, one: Thing, other: Thing, isNot: boolean): Thing {
   const said = (holds: boolean): Thing =>
     isMissed(one) || isMissed(other) ? decided(holds !== isNot) : plain(holds !== isNot)
   if (one.is === 'plain' && other.is === 'plain') {
+    if (way.language.hasZeros && (one.value ?? other.value) !== undefined && isZero(one) && isZero(other))
+      return said(true)
     const [left, right] = [one.value ?? undefined, other.value ?? undefined]
     return said(
       left === right || (left !== undefined && right !== undefined && String(left) === String(right)),

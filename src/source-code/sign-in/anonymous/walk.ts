@@ -47,7 +47,7 @@ export class Walk extends Way {
   /** How many `try` blocks surround the current code. */
   #attempts = 0
 
-  protected get here(): Located<'function'> | undefined {
+  get here(): Located<'function'> | undefined {
     const one = this.#running.at(-1)
     return one && { is: 'function', code: one.code, scope: one.names.scope }
   }
@@ -102,7 +102,8 @@ export class Walk extends Way {
   call(to: Thing, args: Given, self?: Thing): Thing {
     if (isMissing(to)) return to
     if (to.is === 'native') return to.does(args)
-    if (to.is === 'function') return this.#enter(to, args, self)
+    if (to.is === 'function')
+      return this.language.isAside?.(this, to, args, self) ? unknown : this.#enter(to, args, self)
     const value = to.is === 'started' ? to.value : undefined
     const method = callable[this.module.language]
     if (method && value?.is === 'type') return this.make(to, args)
@@ -212,6 +213,8 @@ export class Walk extends Way {
     if (typeof to === 'string') {
       if (to) names.own.set(to, value === elseMissed ? unknown : value)
     } else if ('items' in to) {
+      const items = this.#results(value, to.items)
+      if (items) value = { is: 'list', items: [...items] }
       to.items.forEach((one, index) => {
         if (!one) return
         const isRest = to.rest && index === to.items.length - 1
@@ -227,6 +230,20 @@ export class Walk extends Way {
       }
       if (to.rest) names.own.set(to.rest, value)
     }
+  }
+
+  /** `err := save()` */
+  #result(to: Pattern, value: Thing): Thing {
+    return (typeof to === 'string' && this.#results(value, [to])?.[0]) || value
+  }
+
+  #results(value: Thing, to: readonly (Pattern | null)[]): readonly Thing[] | undefined {
+    if (value.is === 'list') return undefined
+    return this.language.results?.(
+      this,
+      value,
+      to.map((one) => (typeof one === 'string' ? one : '')),
+    )
   }
 
   /** The names of a block: in some languages, variables belong to the whole function. */
@@ -288,10 +305,14 @@ export class Walk extends Way {
     this.#step()
     switch (one.is) {
       case 'let':
-        this.#bind(one.to, one.value ? this.evaluate(one.value, names) : plain(undefined), names)
+        this.#bind(one.to, this.#result(one.to, this.#declared(one, names)), names)
         return undefined
       case 'set':
-        this.assign(one.to, this.evaluate(one.value, names), names)
+        this.assign(
+          one.to,
+          this.#result(one.to.is === 'name' ? one.to.name : '', this.evaluate(one.value, names)),
+          names,
+        )
         return undefined
       case 'do':
         this.#do(one.value, names)
@@ -321,6 +342,12 @@ export class Walk extends Way {
       default:
         return undefined
     }
+  }
+
+  #declared({ value, type }: Extract<Statement, { is: 'let' }>, names: Names): Thing {
+    if (value) return this.evaluate(value, names)
+    const none = plain(undefined)
+    return (type && this.language.ofType?.(this, none, type, names.scope)) ?? none
   }
 
   #branch({ ways }: Extract<Statement, { is: 'ways' }>, names: Names): Thing | undefined {
@@ -390,6 +417,15 @@ export class Walk extends Way {
   assign(to: Expression, value: Thing, names: Names): void {
     if (to.is === 'name') {
       if (!names.set(to.name, value)) this.#members.keep(ownerOf(to.name, names.scope), to.name, value)
+    } else if (to.is === 'list') {
+      const items =
+        value.is === 'list'
+          ? value.items
+          : this.#results(
+              value,
+              to.items.map((one) => (one.is === 'name' ? one.name : '')),
+            )
+      to.items.forEach((one, index) => void this.assign(one, items?.[index] ?? itemOf(value, index), names))
     } else if (to.is === 'member') this.#members.put(this.evaluate(to.of, names), to.name, value)
     else if (to.is === 'item') {
       const at = this.evaluate(to.at, names)

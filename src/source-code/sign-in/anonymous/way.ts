@@ -1,7 +1,7 @@
-import type { Expression } from '../../code'
+import type { Expression, Type } from '../../code'
 import type { Guard, SignIn } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
-import type { Located, Module, Outside, Value } from '../../program/values'
+import type { Located, Module, Outside, Scope, Value } from '../../program/values'
 import type { End } from './ends'
 import { type Given, isMissed, missing, type Names, type Thing } from './things'
 
@@ -50,6 +50,18 @@ export interface Language {
   readonly hasBlocks?: false
   /** Empty lists and maps are false. */
   readonly isEmptyFalse?: true
+  /** What is left out is empty: a missing text equals `""`, and a missing number 0. */
+  readonly hasZeros?: true
+  /** The results of a call that gives several, where only one thing is known of all: `user, err := find(token)`. */
+  results?(way: Way, given: Thing, names: readonly string[]): readonly Thing[] | undefined
+  /** A value of a declared type: of a literal, or of a variable without a value. */
+  ofType?(way: Way, made: Thing, type: Type, scope: Scope): Thing
+  /** A member that an object has besides what was put into it. */
+  ofObject?(way: Way, of: Extract<Thing, { is: 'object' }>, name: string): Thing | undefined
+  /** A field of a value that was made by listing its parts: `HTTPError{401, "Who?"}`. */
+  ofList?(items: readonly Thing[], name: string): Thing | undefined
+  /** Whether a function has nothing to do with the request, and so need not be followed. */
+  isAside?(way: Way, to: Extract<Thing, { is: 'function' }>, args: Given, self: Thing | undefined): boolean
   /** Fields hold what they were given when the program started. */
   readonly areFieldsFixed?: true
   /** What a function of a package gives, where more is known of it than its name says. */
@@ -83,6 +95,9 @@ export interface Language {
 
 /** `process.env.AUTH_TOKEN` */
 const isSecret = /^process\.env\.(?!.*(?:DISABLE|SKIP|NO_))\w*(?:TOKEN|SECRET|KEY|PASSWORD)$/
+
+/** `env.DEMO_MODE` refuses changes to whoever sends them. */
+const isDemo = /(?:env|\(\))\.\w*(?:DEMO|MAINTENANCE|READ_?ONLY)\w*$/
 
 /** One execution path of a request: tests of unknown values are decided beforehand. */
 export abstract class Way {
@@ -148,7 +163,7 @@ export abstract class Way {
   abstract get isPrepared(): boolean
 
   /** The function that is being followed. */
-  protected abstract get here(): Located<'function'> | undefined
+  abstract get here(): Located<'function'> | undefined
 
   look(place: Looked['place'], name: string): Thing {
     this.looked.push({ place, name })
@@ -161,8 +176,11 @@ export abstract class Way {
     if (one) this.lookers.add(one)
   }
 
+  /** Other things that frameworks hand over with it, such as the response. */
+  readonly requests = new Set<Thing>()
+
   isRequest(one: Thing): boolean {
-    return one === this.request
+    return one === this.request || this.requests.has(one)
   }
 
   /** Whether a missing credential has led here, with no decision since. */
@@ -185,9 +203,8 @@ export abstract class Way {
         return one.isThere
       case 'started':
         // A setting, or what a package has made, may be anything; only secrets are taken to be set.
-        return one.value.is === 'outside' && one.value.data === undefined
-          ? isSecret.test(one.value.path) || undefined
-          : true
+        if (one.value.is !== 'outside' || one.value.data !== undefined) return true
+        return isSecret.test(one.value.path) || (isDemo.test(one.value.path) ? false : undefined)
       case 'list':
         return !this.language.isEmptyFalse || one.items.length > 0
       case 'object':

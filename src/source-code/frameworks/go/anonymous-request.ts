@@ -1,0 +1,432 @@
+import { End, Thrown } from '../../sign-in/anonymous/ends'
+import { errorOf } from '../../sign-in/anonymous/foreign'
+import { wordsIn } from '../../sign-in/anonymous/responses'
+import {
+  decided,
+  isMissing,
+  missing,
+  native,
+  type Of,
+  objectOf,
+  plain,
+  type Thing,
+  textIn,
+  unknown,
+} from '../../sign-in/anonymous/things'
+import type { Asked, Handed, Way } from '../../sign-in/anonymous/way'
+import { isForOthers } from '../../sign-in/names'
+import { refusal } from '../../sign-in/refusing'
+import { signInBy, signInWithCookie } from '../../sign-in/sign-ins'
+import { statusNamed } from '../status'
+
+// An anonymous request as the frameworks of Go hand it to middleware and handlers, and what answers it.
+
+/** An error that is there because the request shows nothing of who sends it. */
+export const lost: Thing = { is: 'unknown', isThere: true, isMissed: true }
+const none = plain(null)
+export const listOf = (...items: Thing[]): Thing => ({ is: 'list', items })
+
+/** What is looked up by such a name shows who sends a request. */
+export const showsWho =
+  /auth(?!or(?!i[sz]))|token|jwt|session|\bsid\b|user(?!_?agent)|\buid|claims|account|identity|principal|permission|\badmin|\brole|member|viewer|api[-_]?key|(?<!idempotency|cache)-key\b|secret|signature|bearer/i
+/** Functions that handlers call to learn who is there. */
+const looksForToken = /auth(?!or(?!i[sz]))|(?:get|find|extract|read)\w*token/i
+const mayBeToken = /token|jwt|auth|key|secret|session|\bsig/i
+const isToken = /^(?:(?:access|auth)_?token|api_?key|auth|jwt)$/i
+
+/** What a request has with it, beside what it was sent with. */
+export interface Kept {
+  /** The next handler, as middleware gets it. */
+  next: Thing
+  /** The context that middleware has handed on in place of the framework's own. */
+  carried?: Thing
+  values: Map<unknown, Thing>
+  status: Thing | undefined
+  isAborted: boolean
+  /** It asked for something that middleware before it may have kept. */
+  isHeeding: boolean
+  request: Of<'object'>
+  writer: Of<'object'>
+  context: Of<'object'>
+}
+
+const requests = new WeakMap<Way, Kept>()
+export const keptFor = (way: Way): Kept => requests.get(way)!
+
+/** `c.Get("user")`, `ctx.Value(userKey{})` */
+const keyOf = (key: Thing): unknown =>
+  key.is === 'plain'
+    ? String(key.value)
+    : key.is === 'object'
+      ? key.type?.code.name
+      : key.is === 'started' && key.value
+
+export const said = (key: Thing): string =>
+  key.is === 'plain'
+    ? String(key.value)
+    : key.is === 'object'
+      ? (key.type?.code.name ?? '')
+      : key.is === 'started' && key.value.is === 'outside'
+        ? key.value.path
+        : ''
+
+/** Marks errors, and those that are there because the request is anonymous. */
+const wentWrong = '(error)'
+export const hasLed = '(anonymous)'
+
+export function madeError(one: Of<'object'>): Thing {
+  one.members.set(wentWrong, plain(true))
+  // `echo.NewHTTPError(401, "Who?").Wrap(err)`
+  for (const name of ['Wrap', 'WithInternal', 'SetInternal'])
+    one.members.set(
+      name,
+      native(() => one),
+    )
+  return one
+}
+export const isError = (one: Thing): boolean => one.is === 'object' && one.members.has(wentWrong)
+
+export function keep(way: Way, key: Thing, value: Thing): void {
+  keptFor(way).values.set(keyOf(key), way.isForWho ? lacking(value) : value)
+}
+
+/** `c.Set("visitor", Visitor{})`, since no cookie was sent: what is left out there is missing. */
+function lacking(value: Thing): Thing {
+  if (value.is === 'plain' && !value.value) return { ...value, isMissed: true }
+  if (value.is !== 'object') return value
+  if (isError(value)) value.members.set(hasLed, plain(true))
+  return { ...value, reads: (name) => value.reads?.(name) ?? missing }
+}
+
+export function find(way: Way, key: Thing): Thing {
+  const known = keptFor(way).values.get(keyOf(key))
+  if (known) return known
+  keptFor(way).isHeeding = true
+  const words = `${said(key)} ${way.here?.code.name ?? ''}`
+  return showsWho.test(words) && !isForOthers.test(words) ? way.look('user', said(key)) : unknown
+}
+
+export const statusIn = (one: Thing | undefined): string | undefined => {
+  if (one?.is === 'plain') return /^[1-5]\d\d$/.test(String(one.value)) ? String(one.value) : undefined
+  const value = one?.is === 'started' ? one.value : undefined
+  return value?.is === 'outside' && /Status/.test(value.path)
+    ? statusNamed(value.path.slice(value.path.lastIndexOf('.') + 1))
+    : undefined
+}
+
+/** @param body what is written, which may say that a sign-in is missing, whatever the status */
+export function answer(way: Way, status: Thing | undefined, body?: Thing): never {
+  const code = status === undefined ? '200' : statusIn(status)
+  const isError = code === undefined ? way.isForWho : code >= '400'
+  throw new End(isError || (way.isForWho && refusal.test(wordsIn(body))) ? 'refused' : 'answered', code)
+}
+
+const leadsToSignIn = /log[-_]?in|sign[-_]?in|\bauth\b/i
+
+export function redirect(way: Way, to: Thing | undefined): never {
+  const leads = leadsToSignIn.test(textIn(to) ?? '')
+  // After a logout, that is no refusal.
+  if (leads && (way.isForWho || !way.isLast)) throw new End('refused', '401')
+  throw new End(way.isForWho && !way.isLast ? 'refused' : 'answered', '302')
+}
+
+/** The status of an error that a handler gives back, or that it has collected. */
+export function statusOfError(one: Thing): string | undefined {
+  if (one.is === 'started') {
+    const { value } = one
+    const said = value.is === 'object' ? [...value.members.values()] : []
+    const path = value.is === 'outside' ? value.path : ''
+    const known = said.flatMap(
+      (part) =>
+        statusIn({ is: 'started', value: part }) ??
+        (part.is === 'constant' ? (statusIn(plain(part.value)) ?? []) : []),
+    )[0]
+    return known ?? (refusal.test(path) ? '401' : statusNamed(path.replace(/^.*\.(?:Err)?/, '')))
+  }
+  if (one.is === 'list') return one.items.flatMap((part) => statusIn(part) ?? [])[0]
+  if (one.is !== 'object') return undefined
+  const parts = [...one.members].flatMap(([name, part]) =>
+    /^\d$|status|code/i.test(name) ? (statusIn(part) ?? []) : [],
+  )
+  return parts[0] ?? (refusal.test(`${one.type?.code.name} ${wordsIn(one)}`) ? '401' : undefined)
+}
+
+/** A handler gives back what went wrong, or nothing. */
+function endOf(way: Way, given: Thing): End | undefined {
+  const one = given.is === 'list' ? (given.items.at(-1) ?? none) : given
+  if (way.truthOf(one) ?? (one.is === 'started' && statusOfError(one)))
+    return new End('refused', statusOfError(one) ?? (way.isForWho ? '401' : '500'))
+  return undefined
+}
+
+/** `"X-Key"`, `echo.HeaderAuthorization` */
+const headerIn = (name: Thing | undefined): string | undefined =>
+  textIn(name) ?? (name && /\.Header([A-Z]\w+)$/.exec(said(name))?.[1]?.replace(/\B(?=[A-Z][a-z])/g, '-'))
+
+function headers(way: Way): Of<'object'> {
+  const read = (name: string | undefined): Thing =>
+    name !== undefined && showsWho.test(name) && !isForOthers.test(name) ? way.look('header', name) : unknown
+  const get = native(([name]) => read(headerIn(name)))
+  return objectOf(
+    { Get: get, Values: get, Peek: get, Set: native(() => unknown), Del: native(() => unknown) },
+    read,
+  )
+}
+
+const query = (way: Way) =>
+  native(([name]) => {
+    const key = textIn(name)
+    const isAsked = !way.isLast || looksForToken.test(way.here?.code.name ?? '')
+    const isKey = key !== undefined && (isAsked ? mayBeToken : isToken).test(key) && !isForOthers.test(key)
+    return isKey ? way.look('query', key) : unknown
+  })
+
+const ofDevice = /client|device|player|unique/i
+
+const cookieOf = (way: Way, name: Thing | undefined): Thing | undefined => {
+  const key = textIn(name)
+  if (key === undefined) return way.look('user', 'cookie')
+  const isHis =
+    showsWho.test(`${key} ${way.here?.code.name}`) && !isForOthers.test(key) && !ofDevice.test(key)
+  return isHis ? way.look('cookie', key) : undefined
+}
+
+/** `sessions.Default(c)`, `store.Get(r, "visitor")` */
+export function sessionOf(way: Way, cookie?: string): Of<'object'> {
+  const read = (key: Thing | undefined): Thing => {
+    const name = textIn(key) ?? said(key ?? unknown)
+    if (isForOthers.test(name) || /flash|state/i.test(name)) return unknown
+    if (cookie) way.signIns.push(signInWithCookie(cookie))
+    return way.look('session', name)
+  }
+  const get = native(([first, second]) => read(second ?? first))
+  const names = 'Get GetMulti GetAll GetString GetInt GetInt64 GetBool Exists Has Pop PopString'.split(' ')
+  return objectOf({
+    ...Object.fromEntries(names.map((name) => [name, get])),
+    Values: objectOf({}, (name) => read(plain(name))),
+    IsNew: decided(true),
+    '...': unknown,
+  })
+}
+
+const basic = (way: Way): Thing => {
+  way.signIns.push(signInBy('basicAuth'))
+  way.look('user', 'basic')
+  return listOf(missing, missing, decided(false))
+}
+
+function responseWriter(way: Way): Of<'object'> {
+  const write = native(([body]) => answer(way, keptFor(way).status, body))
+  let location: Thing | undefined
+  const set = native(([name, value]) => {
+    if (textIn(name) === 'Location') location = value
+    return unknown
+  })
+  return objectOf({
+    Header: native(() => objectOf({ Set: set, Add: set, '...': unknown })),
+    WriteHeader: native(([status = unknown]) => (location ? redirect(way, location) : answer(way, status))),
+    Write: write,
+    WriteString: write,
+    '...': unknown,
+  })
+}
+
+function httpRequest(way: Way, { method, path }: Asked, context: Thing): Of<'object'> {
+  const address = () => {
+    way.isOfRoute = true
+    return plain(path || '/')
+  }
+  const url = objectOf(
+    { Query: native(() => objectOf({ Get: query(way), Has: query(way), '...': unknown })) },
+    (name) => (/^(?:Raw)?Path$/.test(name) ? address() : name === 'String' ? native(address) : unknown),
+  )
+  const header = headers(way)
+  const request: Of<'object'> = objectOf(
+    {
+      Header: header,
+      URL: url,
+      Method: plain(method),
+      Cookie: native(([name]) => {
+        const found = cookieOf(way, name)
+        return found ? listOf(found, lost) : listOf(unknown, unknown)
+      }),
+      Cookies: native(() => listOf()),
+      FormValue: query(way),
+      PostFormValue: query(way),
+      BasicAuth: native(() => basic(way)),
+      Context: native(() => context),
+      WithContext: native(() => request),
+      Clone: native(() => request),
+    },
+    (name) => (name === 'RequestURI' ? address() : unknown),
+  )
+  return request
+}
+
+const writers =
+  'JSON IndentedJSON PureJSON SecureJSON AsciiJSON JSONPretty XML YAML String HTML HTMLBlob Render Data Blob JSONBlob Stream DataFromReader ProtoBuf Negotiate'
+const sent =
+  'SendString Send SendFile SendStream File Attachment Inline FileAttachment FileFromFS Download Stream SSEvent'
+
+/** What the contexts of frameworks have in common, and where they differ. */
+function frameworkContext(way: Way, asked: Asked, name: string, kept: Kept): Of<'object'> {
+  const { request, writer } = kept
+  const isGin = name.startsWith('gin')
+  const isEcho = name.startsWith('echo')
+  const goOn = native(() => way.call(kept.next, []))
+  const value = native(([key = unknown, set]) => {
+    if (set) keep(way, key, set)
+    return set ?? find(way, key)
+  })
+  const header = way.member(request.members.get('Header')!, 'Get')
+  const answerWith = native(([status, body]) => answer(way, status, body))
+  const made: Of<'object'> = objectOf({
+    ...Object.fromEntries(
+      writers
+        .split(' ')
+        .map((one) => [
+          one,
+          isGin || isEcho ? answerWith : native(([body]) => answer(way, kept.status, body)),
+        ]),
+    ),
+    ...Object.fromEntries(
+      sent.split(' ').map((one) => [one, native(([body]) => answer(way, kept.status, body))]),
+    ),
+    Request: isGin ? request : native(() => request),
+    Writer: writer,
+    Response: native(() => writer),
+    ResponseWriter: native(() => writer),
+    GetHeader: header,
+    Get: isGin
+      ? native(([key = unknown]) => {
+          const found = find(way, key)
+          return listOf(found, isMissing(found) ? decided(false) : unknown)
+        })
+      : isEcho
+        ? value
+        : header,
+    MustGet: native(([key = unknown]) => {
+      const found = find(way, key)
+      if (!isMissing(found)) return found
+      way.miss()
+      throw new Thrown(errorOf('unauthorized', [plain(401)]))
+    }),
+    Value: value,
+    Locals: value,
+    Set: native(([key = unknown, set = unknown]) => {
+      if (isGin || isEcho) keep(way, key, set)
+      return unknown
+    }),
+    Cookie: native(([one]) => {
+      const found = cookieOf(way, one)
+      return found ? listOf(found, lost) : listOf(unknown, unknown)
+    }),
+    Cookies: native(([one]) => cookieOf(way, one) ?? unknown),
+    ...Object.fromEntries(
+      'Query DefaultQuery QueryParam FormValue PostForm'.split(' ').map((one) => [one, query(way)]),
+    ),
+    GetQuery: native(([key]) => listOf(way.call(query(way), [key ?? unknown]), unknown)),
+    Next: goOn,
+    Method: native(() => plain(asked.method)),
+    Path: native(() => way.member(request.members.get('URL')!, 'Path')),
+    OriginalURL: native(() => way.member(request.members.get('URL')!, 'Path')),
+    Context: native(() => kept.context),
+    UserContext: native(() => kept.context),
+    SetRequest: native(() => unknown),
+    Abort: native(() => {
+      kept.isAborted = true
+      return unknown
+    }),
+    IsAborted: native(() => plain(kept.isAborted)),
+    Error: native(([error = unknown]) => {
+      kept.status ??= plain(Number(statusOfError(error) ?? (way.isForWho ? 401 : 500)))
+      return unknown
+    }),
+    ...Object.fromEntries(
+      'AbortWithStatus AbortWithStatusJSON AbortWithError NoContent SendStatus'
+        .split(' ')
+        .map((one) => [one, answerWith]),
+    ),
+    Status: native(([status = unknown]) => {
+      kept.status = status
+      return made
+    }),
+    Redirect: native((args) =>
+      redirect(
+        way,
+        args.find((one) => typeof textIn(one) === 'string'),
+      ),
+    ),
+    '...': unknown,
+  })
+  for (const one of 'GetString GetInt GetInt64 GetUint GetUint64 GetBool'.split(' '))
+    made.members.set(one, value)
+  return made
+}
+
+const ofFramework = /"((?:gin|echo|iris)\.Context|fiber\.Ctx)"/
+
+export function goRequest(way: Way, asked: Asked): Handed {
+  const context: Of<'object'> = objectOf({
+    Value: native(([key = unknown]) => find(way, key)),
+    '...': unknown,
+  })
+  const writer = responseWriter(way)
+  const request = httpRequest(way, asked, context)
+  const kept: Kept = {
+    next: unknown,
+    values: new Map(),
+    status: undefined,
+    isAborted: false,
+    isHeeding: false,
+    request,
+    writer,
+    context,
+  }
+  requests.set(way, kept)
+  const handed = new Map<string, Thing>()
+  let isGin = false
+  let canAnswer = true
+  const partFor = (said: string): Thing | undefined => {
+    if (said.includes('"http.ResponseWriter"')) return writer
+    if (said.includes('"http.Request"')) return request
+    if (said.includes('"context.Context"')) return context
+    if (/"(?:http|echo)\.Handler(?:Func)?"/.test(said)) return kept.next
+    const [, name] = ofFramework.exec(said) ?? []
+    if (!name) return undefined
+    isGin ||= /^(?:gin|iris)/.test(name)
+    const own = handed.get(name) ?? frameworkContext(way, asked, name, kept)
+    handed.set(name, own)
+    way.requests.add(own)
+    return kept.carried ?? own
+  }
+  way.requests.add(writer)
+  return {
+    request,
+    args(to, next) {
+      kept.next = native(([first]) => {
+        // `next(&Context{Context: c})`
+        if (first?.is === 'object' && first.type) kept.carried = first
+        return way.call(next, [])
+      })
+      const given = to.code.parameters.map(({ type }) => partFor(JSON.stringify(type ?? '')))
+      canAnswer = given.some((one) => one && one !== request && one !== context)
+      return given.map((one) => one ?? unknown)
+    },
+    answer(given) {
+      if (kept.isAborted)
+        return new End('refused', statusIn(kept.status) ?? (way.isForWho ? '401' : undefined))
+      // `func paginate(next http.Handler) http.Handler { return next }`
+      // `hlog.AccessHandler(func(r *http.Request, status int) { … })` stands before none.
+      if (!way.isLast && !canAnswer) way.call(kept.next, [])
+      if (given.is === 'function' || given.is === 'native') way.call(given, [writer, request])
+      const end = isGin ? undefined : endOf(way, given)
+      // Handlers of Gin form a chain: the next one runs unless one aborts.
+      if (!end && isGin && !way.isLast) way.call(kept.next, [])
+      const code = statusIn(kept.status)
+      // `return c.unauthorized(ctx, err)`, where that can't be read
+      if (!end && !isGin && !way.isLast && way.isForWho) return new End('refused', '401')
+      return end ?? (code ? new End(code >= '400' ? 'refused' : 'answered', code) : undefined)
+    },
+  }
+}

@@ -1,0 +1,91 @@
+import type { Guard } from '../../program/contract'
+import { type Located, oneOf, outside, type Value } from '../../program/values'
+import { isUntold, judgeHandler, judgeMiddleware } from '../../sign-in/anonymous/judge'
+import { type Chain, waysThrough } from '../../sign-in/anonymous/ways'
+import { onceFor } from '../../sign-in/anonymous-requests'
+import { signsInThere, wraps } from '../../sign-in/names'
+import { sourceOf } from '../handler-code'
+import type { Reading } from '../routes'
+import { goLanguage } from './anonymous'
+import { goRequest, keptFor } from './anonymous-request'
+
+// Who may call a route in Go: its middleware and its handler are followed with an anonymous request.
+
+/** Fills path parameters with a value that no list of exceptions names. */
+const filled = (path: string) => path.replace(/\{[^}]*\}|:\w+|\*\w*/g, '1')
+
+const chainOf = ({ contract, path }: Reading, functions: readonly Value[], hasHandler: boolean): Chain => ({
+  language: goLanguage,
+  handOver: goRequest,
+  asked: { method: contract.method, path: filled(path) },
+  functions,
+  hasHandler,
+})
+
+/** What a package puts around a handler stands before it: `keeper.Around(list)`. */
+const around = (one: Value): Value[] =>
+  one.is === 'function'
+    ? (one.within?.split(' ') ?? []).flatMap((name) => (wraps.test(name) ? [] : [outside(name)]))
+    : []
+
+export function whoMayCall(reading: Reading, before: readonly Value[], handler: Value | undefined): Guard {
+  const { tracer, path } = reading
+  // huma's middleware is followed before any of its handlers.
+  if (!handler)
+    return judgeMiddleware(tracer, goLanguage, waysThrough(tracer, chainOf(reading, before, false)))
+  const standing = before.filter((guard) => {
+    const one = oneOf(guard)
+    if (one.is !== 'function') return true
+    const { isBlind, isWall } = alone(reading, one)
+    return !isBlind && !isWall
+  })
+  const chain = chainOf(reading, [...standing, ...around(handler), handler], true)
+  const ways = waysThrough(tracer, chain, (_, all) => isUntold(all))
+  // A wrong password is refused, too.
+  if (signsInThere.test(path) && ways.some(({ isReached }) => isReached)) return { does: 'answers' }
+  const found = judgeHandler(tracer, goLanguage, ways)
+  const isMute = found.does === 'answers' && before.some((guard) => isUnread(reading, oneOf(guard)))
+  return isMute ? { does: 'unknown' } : found
+}
+
+const speaksOfSignIn = /authenticat|credential|password|unauthori[sz]ed/i
+
+/** It refuses some, and speaks of signing in, though we haven't seen what it looks at. */
+function isUnread(reading: Reading, one: Value): boolean {
+  if (one.is !== 'function') return false
+  const { isBlind, isStrict } = alone(reading, one)
+  return isBlind && isStrict && speaksOfSignIn.test(sourceOf(reading.tracer, one))
+}
+
+/** Whether middleware lets an anonymous request pass; what it answers others says nothing of the route. */
+export const passes = (reading: Reading, one: Located<'function'>): boolean => alone(reading, one).passes
+
+/** What middleware does on its own; it is blind if it doesn't look at who sends a request. */
+function alone(reading: Reading, one: Located<'function'>) {
+  const { tracer, contract, path } = reading
+  let isOfRoute = false
+  const find = () => {
+    const ways = waysThrough(tracer, chainOf(reading, [one], false))
+    isOfRoute = ways.some(({ way }) => way.isOfRoute)
+    const isHeeding = ways.some(({ way }) => keptFor(way).isHeeding)
+    const isAsking = isHeeding && ways.some(({ how }) => how === 'refused')
+    const passes = !isAsking && judgeMiddleware(tracer, goLanguage, ways).does === 'passes'
+    // Someone is let through without a look, and others are kept out for reasons of another kind.
+    const isBlind =
+      !isHeeding &&
+      ways.every(({ way }) => way.looked.length === 0 && way.missedAfter === undefined) &&
+      ways.some(({ how, way }) => how === 'passed' && !way.isShown && !way.isUnsure)
+    // `if settings.IsDemo { router.Use(refuse) }`: it isn't there if anybody is to be answered.
+    const isWall = ways.every(
+      ({ how, status, way }) =>
+        how === 'refused' && !/^40[13]$/.test(status ?? '') && way.looked.length === 0,
+    )
+    const isStrict = ways.some(
+      ({ how, status }) => how !== 'passed' && !/^(?:3..|404|405|429|5..)$/.test(status ?? ''),
+    )
+    return { passes, isBlind: passes && isBlind, isStrict, isWall, isOfRoute }
+  }
+  const found = onceFor(tracer, `middleware of Go: ${contract.method}`, one, find)
+  const isHere = !found.isOfRoute || isOfRoute
+  return isHere ? found : onceFor(tracer, `middleware of Go: ${contract.method} ${path}`, one, find)
+}
