@@ -238,6 +238,8 @@ test('drafts that can not be read are never written over', async () => {
   later.keep({ documents: [draft('a', '')], activeId: null })
   expect(await later.flush()).toBe(false)
   expect(options.onWritten).toHaveBeenCalledWith(false)
+  later.leave()
+  await vi.advanceTimersByTimeAsync(1000)
   expect((await restored()).texts).toEqual({ a: 'unsaved' })
 })
 

@@ -330,6 +330,17 @@ test('a start brings back unsaved edits, and shows what happened to their files 
   expect(state().ready).toBe(true)
 })
 
+test('unsaved edits that can not be read are spoken of, and keep nobody from the files', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  storeOn([pets])
+  const restore = () => Promise.reject(new Error('It is damaged.'))
+  const store = createDocumentStore({ restore, keep: () => {}, flush: async () => true, leave: () => {} })
+  await store.getState().initialize()
+  const { documents, error, ready } = store.getState()
+  expect([documents.map(({ id }) => id), ready]).toEqual([['pets'], true])
+  expect(error).toMatch(/^Unsaved edits of earlier could not be read/)
+})
+
 test('a start opens the new document that its user was last in, though the host knows of none', async () => {
   const { state } = await started([{}], [unsaved, edited])
   expect(state().activeId).toBe('new')

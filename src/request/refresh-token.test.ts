@@ -96,6 +96,15 @@ test('a machine gets a new token by itself, and who can not is told', async () =
   expect(authorize).toHaveBeenCalledOnce()
 })
 
+test('a server that hands out the same token again is asked again', async () => {
+  const oauth2Token = { accessToken: 'the same', refreshToken: 'r', expiresAt: Date.now() - 1 }
+  const refresh = vi.fn(async () => oauth2Token)
+  window.oauth2Api = { refresh } as Partial<Services['oauth2Api']> as Services['oauth2Api']
+  const auth = { ...signedIn('the same', 'r'), oauth2Token }
+  for (const _ of [1, 2]) await refreshExpiringOAuth2Token(auth, context)
+  expect(refresh).toHaveBeenCalledTimes(2)
+})
+
 test('a refused refresh says what to do', async () => {
   strictProvider(60_000)
   await expect(refreshExpiringOAuth2Token(signedIn('eve', 'stolen'), context)).rejects.toMatchObject({

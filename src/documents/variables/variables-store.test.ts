@@ -118,7 +118,10 @@ test.each([
 
 test('variables of an early version move from the page to the host', async () => {
   localStorage.setItem(key, record(make('a', '1')))
-  const host = { stored: null as string | null }
+  const host = { stored: null as string | null, full: true }
+  expect((await open(host)).failed()).toBe(true)
+  expect(localStorage.getItem(key), 'until it has arrived').toBe(record(make('a', '1')))
+  host.full = false
   expect((await open(host)).state().variables).toEqual([make('a', '1')])
   expect([host.stored, localStorage.getItem(key)]).toEqual([record(make('a', '1')), null])
 })

@@ -16,3 +16,13 @@ test('of a flood only the newest are told, the last among them', async () => {
   log.add('in', 'message', 'calm')
   expect(told.at(-1)!.data).toBe('calm')
 })
+
+test('a connection that was closed says nothing more', () => {
+  const told: SessionEvent[] = []
+  const closing = new AbortController()
+  const log = new SessionLog('one', (event) => told.push(event), closing.signal)
+  log.add('in', 'message', 'last')
+  closing.abort()
+  log.add('in', 'message', 'late')
+  expect([told.map(({ data }) => data), log.events().length]).toEqual([['last'], 1])
+})

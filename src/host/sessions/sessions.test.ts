@@ -106,6 +106,23 @@ test('a gRPC call with one answer ends with its status', async () => {
   ])
 })
 
+test('what can not be called is told before anything leaves, and a call takes no second message', async () => {
+  const cases = [
+    [{ method: '' }, 'Choose a service and a method first.'],
+    [{ method: 'Nothing' }, 'has no method Nothing.'],
+    [{ service: 'shop.Nothing' }, 'shop.Nothing'],
+  ] as const
+  for (const [more, said] of cases)
+    expect((await openSession(grpc('GetPet', more))).answer).toMatchObject({
+      success: false,
+      error: expect.stringContaining(said),
+    })
+  const { send, untilOver } = await openSession(grpc('GetPet'))
+  await send({ name: 'Tom' })
+  await untilOver()
+  expect(await send({ name: 'Mia' })).toMatchObject({ error: expect.stringContaining('takes one message') })
+})
+
 test('an answer with a part that the server describes nowhere is shown all the same', async () => {
   const { send, log, untilOver } = await openSession(
     grpc('GetPet', { metadata: { Connection: 'keep-alive', 'Content-Length': '9' } }),

@@ -47,6 +47,28 @@ test.skipIf(process.platform === 'win32')('a shell in the folder of the document
   expect(page.heard('terminal:exit')).toHaveLength(1)
 })
 
+test.skipIf(process.platform === 'win32')(
+  'a page that is loaded anew sees what was there, and answers nothing again',
+  async () => {
+    const { host, page, shown, type } = terminalForTests()
+    await page.ask('terminal:start', {})
+    const questions = ['\x1b[6n', '\x1b[c', '\x1b]11;?\x07']
+    await type(`printf 'a\\033[6nb\\033[cc\\033]11;?\\007d%s\\n' one\r`)
+    await expect.poll(shown).toContain('done')
+    for (const question of questions) expect(shown()).toContain(question)
+    page.leave()
+    const next = windowOf(host)
+    await next.ask('terminal:start', { isNewScreen: true })
+    const seen = () =>
+      next
+        .heard('terminal:data')
+        .map(({ data }) => data)
+        .join('')
+    await expect.poll(seen).toContain('abcdone')
+    for (const question of questions) expect(seen()).not.toContain(question)
+  },
+)
+
 test.skipIf(process.platform === 'win32')('a command never becomes the input of a program', async () => {
   const { page, shown, type, documents } = terminalForTests()
   void page.ask('terminal:start', {})

@@ -48,6 +48,19 @@ test('a load reads what the save before it stored', async () => {
   expect(state().settings.maxRedirects).toBe(7)
 })
 
+test('a read that comes late replaces nothing that was saved since', async () => {
+  const host = fakeHost({ maxRedirects: 3 })
+  const state = await start()
+  let answer = (_: unknown) => {}
+  host.read.mockReturnValueOnce(new Promise((resolve) => (answer = resolve)))
+  const late = state().load()
+  await vi.waitFor(() => expect(host.read).toHaveBeenCalledTimes(2))
+  await state().save({ ...defaultSettings, maxRedirects: 9 })
+  answer({ success: true, config: { maxRedirects: 3 } })
+  await late
+  expect(state().settings.maxRedirects).toBe(9)
+})
+
 test('a refused save says why and leaves the settings as they were', async () => {
   const host = fakeHost(null)
   const state = await start()

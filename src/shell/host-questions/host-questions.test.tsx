@@ -105,3 +105,31 @@ test('a new folder is entered and chosen; one that is there already says so', as
   await press('Choose this folder')
   expect(answer).toHaveBeenCalledWith('folder', ['/home/mine'])
 })
+
+test('a chooser begins where it was last, or where there is something', async () => {
+  localStorage.setItem('korrindal.file-chooser.folder', '/gone')
+  await act(async () => ask(openFiles))
+  await named('pets.yaml')
+  await press('Cancel')
+})
+
+test('each question whether something is allowed gets its own answer', async () => {
+  const question = (id: string): ShellQuestion => ({
+    ...{ id, kind: 'confirm', values: { folder: `/home/${id}` } },
+    ...{ title: 'hostQuestions.readFolder.title', text: 'hostQuestions.readFolder.text' },
+    accept: 'hostQuestions.readFolder.accept',
+  })
+  for (const id of ['one', 'two', 'three']) await act(async () => ask(question(id)))
+  const asked = () => screen.getByRole('alertdialog').textContent
+  expect(asked()).toContain('/home/one')
+  await press('Read folder')
+  expect(asked()).toContain('/home/two')
+  await press('Cancel')
+  await press('Close')
+  await waitFor(() => expect(answer).toHaveBeenCalledTimes(3))
+  expect(answer.mock.calls).toEqual([
+    ['one', []],
+    ['two', null],
+    ['three', null],
+  ])
+})
