@@ -1,6 +1,6 @@
 import { readInto } from '../../libraries/go'
 import { type Call, methodsOf, type Native } from '../../program/natives'
-import { allOf, outside, pathIn, plainTextOf, unknown, type Value, oneOf } from '../../program/values'
+import { allOf, oneOf, outside, pathIn, plainTextOf, unknown, type Value } from '../../program/values'
 import { each } from '../../types/basics'
 import type { Framework } from '../framework'
 import { handlersIn } from '../handler-code'
