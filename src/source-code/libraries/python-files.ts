@@ -20,7 +20,11 @@ import { each } from '../types/basics'
 function folderAt({ program }: Tracing, said: string | undefined, { path }: Module): string | undefined {
   if (said === undefined) return undefined
   if (said.startsWith('/')) return joined('', said)
-  return [...foldersAbove(path)].map((one) => joined(one, said)).find((one) => one && program.isFolder(one))
+  const all = [...foldersAbove(path)]
+    .map((one) => joined(one, said))
+    .filter((one) => one && program.isFolder(one))
+  // Where several are called so, `api` means another one than that in which this is said.
+  return all.find((one) => !path.startsWith(`${one}/`)) ?? all[0]
 }
 
 /** A path as the program gets it: relative if it asked for a relative folder, since module names are made of that. */

@@ -28,6 +28,7 @@ import {
 import { anything, binary, boolean, each, format, integer, number, plain, string } from '../types/basics'
 import { isEmpty } from '../types/left-open'
 import { orNull, schemasOf } from '../types/schemas'
+import { withHooks } from './python-marshmallow'
 import { methodCalls } from './python-methods'
 import { documentedField } from './python-spectacular'
 import { isOfType } from './python-types'
@@ -94,11 +95,20 @@ export const field =
 /** `auto_field('name', required=True)`: what a column says, but for what is said here. */
 const autoField: Native = ({ named }) => shapeValue('field', new Shape({}, !isTrue(named.get('required'))))
 
+/** `Nested('self')`, `Nested('OrderSchema')` */
+function namedSchema({ tracer, module, line }: Call, said: Value | undefined): Value | undefined {
+  const name = plainTextOf(said)
+  if (!name) return said
+  const around = [...module.types.values()].find(({ code }) => code.line <= line && line <= code.lastLine)
+  return name === 'self' ? (around ?? unknown) : (tracer.names.find(module, name, 'type') ?? unknown)
+}
+
 const nested =
   (isNeeded: boolean): Native =>
   (call) => {
     const { args, named } = call
-    const schema = schemaOfMade(oneOf(args[0])) ?? schemasOf(call.tracer).ofValue(args[0])
+    const said = namedSchema(call, args[0])
+    const schema = schemaOfMade(oneOf(said)) ?? schemasOf(call.tracer).ofValue(said)
     return field(isTrue(named.get('many')) ? { type: 'array', items: schema } : schema, isNeeded)(call)
   }
 
@@ -380,7 +390,12 @@ const classOf: Native = ({ args: [name, bases, own], module, line, tracer }) => 
 }
 
 export const pythonLibrary: Knowledge = {
-  derived: each(autoSchemas.join(' '), modelSerializer),
+  derived: {
+    ...each(autoSchemas.join(' '), (type, own, tracer) =>
+      withHooks(type, modelSerializer(type, own, tracer), tracer),
+    ),
+    ...each('marshmallow.Schema flask_marshmallow.Marshmallow().Schema apiflask.Schema', withHooks),
+  },
   calls: {
     'functools.partial': partial,
     [partly]: partially,

@@ -724,6 +724,8 @@ function contractsOf(
   // `if (method === 'GET') … else …`: what else there is means the usual other one.
   const likely = [first, ...(named.length > 0 ? named : others.slice(0, 1))]
   const answered = likely.filter(isAnswered)
+  // A form is read where one was sent: `if request.method == 'POST' and 'name' in request.POST`.
+  if (answered.length > 1 && [...first.bodyTypes].every((type) => /form/.test(type))) first.bodyTypes.clear()
   if (answered.length > 0 || first.isRefused) return answered
   // `if (method !== 'POST') return refuse(405)`: for POST, the code may end without an explicit reply.
   if (refusesMethod(first)) return named.length > 0 ? named : [first]

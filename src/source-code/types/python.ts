@@ -82,7 +82,7 @@ const pageOf = (place: Record<string, JsonObject>) => (of: JsonObject) => {
 
 export const pythonTypes: TypeRules = {
   basics: {
-    ...each('str SecretStr StrictStr constr', string),
+    ...each('str SecretStr StrictStr constr pathlib.Path FilePath DirectoryPath', string),
     ...each('int conint StrictInt PositiveInt NonNegativeInt NegativeInt NonPositiveInt', integer),
     ...each(
       'float Decimal decimal.Decimal confloat StrictFloat FiniteFloat PositiveFloat NonNegativeFloat NegativeFloat NonPositiveFloat',

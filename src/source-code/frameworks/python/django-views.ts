@@ -218,7 +218,10 @@ export function addView(
   }
   for (const base of basesOf(tracer, view)) {
     for (const [method, action] of usual(ready, base) ?? []) {
-      if (!own.has(method)) add(method, view, (reading) => readAction(reading, view, action))
+      if (own.has(method)) continue
+      // `def list(self, request)` of the view's own answers for it.
+      const answering = methodNamed(tracer, view, action)
+      add(method, answering ?? view, (reading) => readAction(reading, view, action, answering))
     }
     addPages(base)
   }

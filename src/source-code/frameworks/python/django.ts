@@ -1,7 +1,7 @@
 import { recordOf } from '../../../base/record'
 import { plainBody } from '../../libraries/python-bodies'
 import { contains } from '../../program/builtins'
-import type { Contract } from '../../program/contract'
+import { type Contract, formType } from '../../program/contract'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
 import { Shape, shapeValue } from '../../program/shape'
 import { isTrue, list, oneOf, outside, plainTextOf, shaped, unknown, type Value } from '../../program/values'
@@ -157,6 +157,11 @@ export const djangoRest: Framework = {
       const one = oneOf(args[0])
       return one.is === 'type' ? thingOf(one) : unknown
     },
+    ...each('django.files[] django.files.get django.files.getlist', (({ tracer, args }) => {
+      const name = plainTextOf(args[0])
+      if (name) tracer.contract.body.get(name).schema = binary
+      return outside('django.File')
+    }) as Native),
     // The one that the view names.
     get_serializer: ({ tracer, named }) => {
       const schema = recordOf(serializerNow.in(tracer))
@@ -189,8 +194,14 @@ export const djangoRest: Framework = {
       COOKIES: part('cookie'),
       POST: (_: Value, { contract }: Call['tracer']) => ({
         is: 'input' as const,
-        input: contract.bodyAs('application/x-www-form-urlencoded'),
+        input: contract.bodyTypes.has('multipart/form-data') ? contract.body : contract.bodyAs(formType),
       }),
+      // Each of them is a file, whatever is done with it.
+      FILES: (_: Value, { contract }: Call['tracer']) => {
+        contract.bodyTypes.clear()
+        contract.bodyAs('multipart/form-data')
+        return outside('django.files')
+      },
       method: (_: Value, { contract }: Call['tracer']) => contract.methodAsked,
     }),
     'django.form.cleaned_data': (self) => Shape.in(self)?.value,

@@ -3,6 +3,7 @@ import type { Parameter } from '../../code'
 import type { SignIn } from '../../program/contract'
 import type { Call, Native } from '../../program/natives'
 import {
+  allOf,
   type Located,
   type Outside,
   oneOf,
@@ -113,9 +114,31 @@ function meetAll(reading: Reading, own: readonly Value[], handler: Value): void 
   if (!isDone()) contract.guards.push(answererOf(tracer, handler, facts))
 }
 
+/** `if settings.is_open: def check(): …; else: def check(): …`: only the running program knows which one it is. */
+function meetAny(reading: Reading, ways: readonly Value[]): void {
+  const { guards } = reading.contract
+  const found = ways.map((way) => {
+    const before = guards.length
+    meet(reading, way)
+    return guards.splice(before)
+  })
+  const [one = [], ...others] = found
+  const asks = (all: typeof one) => all.some(({ does }) => does === 'asks')
+  const isAlike = others.every((all) => asks(all) === asks(one))
+  guards.push(...(isAlike ? one : [{ does: 'unknown' as const }]))
+}
+
 /** Follows something that a handler depends on with an anonymous request; gives back what the handler gets of it. */
 function meet(reading: Reading, value: Value, typed?: Typed, of?: Parameter): Fact | undefined {
   const { contract } = reading
+  const said = oneOf(value)
+  const ways = allOf(
+    said.is === 'outside' && said.path === 'fastapi.dependency' ? (said.data as Value) : value,
+  )
+  if (ways.length > 1 && ways.every(({ is }) => is === 'function')) {
+    meetAny(reading, ways)
+    return undefined
+  }
   const on = dependedOn(reading, value, typed, of)
   const scheme = schemeOf(on) ?? schemeOf(aboveOf(on))
   if (scheme) {

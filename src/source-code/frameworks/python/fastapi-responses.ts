@@ -1,7 +1,7 @@
 import type { Type } from '../../code'
 import type { Call } from '../../program/natives'
 import { partlyKnown } from '../../program/partly-known'
-import { allOf, oneOf, outside, shaped, unknown, type Value } from '../../program/values'
+import { allOf, oneOf, outside, plainTextOf, shaped, unknown, type Value } from '../../program/values'
 import { string } from '../../types/basics'
 import type { Reading } from '../routes'
 import { statusOf } from '../status'
@@ -46,6 +46,24 @@ export function replyWith(reading: Reading, type: Value, value: Value, named: Na
       ...response,
       status: (own ? own.status : (status ?? response?.status)) ?? status ?? '200',
     })
+  }
+}
+
+/** `class MsgpackResponse(Response): media_type = 'application/msgpack'`, where a handler makes one itself. */
+export function ownMediaType({ tracer, route }: Reading, value: Value): string | undefined {
+  const said = allOf(value).map((one) =>
+    one.is === 'object' && responseIn(one)
+      ? plainTextOf(tracer.member(one, 'media_type', route.module))
+      : undefined,
+  )
+  return said.every((one) => one === said[0]) ? said[0] : undefined
+}
+
+/** Other answers that a handler makes itself, beside the one that its model describes. */
+export function replyBeside({ contract }: Reading, value: Value, status: string): void {
+  for (const one of allOf(value)) {
+    const response = responseIn(one)
+    if (response?.status && response.status !== status) contract.reply(response)
   }
 }
 

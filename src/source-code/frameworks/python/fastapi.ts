@@ -26,7 +26,8 @@ import {
   type Value,
 } from '../../program/values'
 import { signInBy, signInWithCookie, strongest } from '../../sign-in/sign-ins'
-import { binary, each } from '../../types/basics'
+import { binary, each, isAnything } from '../../types/basics'
+import { isEmpty } from '../../types/left-open'
 import { hasDefault, pythonLimits } from '../../types/python'
 import type { Schemas } from '../../types/schemas'
 import { schemasOf } from '../../types/schemas'
@@ -38,7 +39,7 @@ import { type Reading, type Router, Routers, routerIn, routerValue, routerWith }
 import { statusOf } from '../status'
 import { askedBy, calledOf, dependedOn, parametersOf, sourceOf } from './fastapi-dependencies'
 import { aliasOf, noteGuards, schemeCalls, schemeValue } from './fastapi-guards'
-import { replyWith, responseClass, usualResponse } from './fastapi-responses'
+import { ownMediaType, replyBeside, replyWith, responseClass, usualResponse } from './fastapi-responses'
 import { listedMiddleware, middleware } from './middleware'
 import { responseIn, starletteResponses } from './responses'
 import { starletteRequests } from './starlette-requests'
@@ -171,8 +172,15 @@ export function read(reading: Reading, named: Named): void {
   const responses = responseClass(guards, named)
   if (status === '204') contract.reply({ status })
   else if (responses) replyWith(reading, responses, value, named, returns)
-  else if (model && !isNone) contract.reply({ status, schema: schemasOf(reading.tracer).ofValue(model) })
-  else if (isSaid) contract.reply({ status, typed: typedIn(scope, returns) })
+  else if ((model && !isNone) || isSaid) {
+    const mediaType = ownMediaType(reading, value)
+    const said =
+      model && !isNone
+        ? { schema: schemasOf(reading.tracer).ofValue(model) }
+        : { typed: typedIn(scope, returns!) }
+    contract.reply({ status, ...said, ...(mediaType && { mediaType }) })
+    replyBeside(reading, value, status)
+  }
   // `-> None` is written as that.
   else if (returns?.is === 'named' && returns.name === 'None')
     contract.reply({ status, schema: { type: 'null' } })
@@ -240,7 +248,14 @@ function argumentFor(reading: Reading, parameter: Parameter, scope: Scope, bodie
     : parameter.value !== undefined
   const alias = source && plainTextOf(aliasOf(reading, source))
   const name = alias ?? parameter.name
-  const isModel = holdsModel(schema, schemasOf(reading.tracer))
+  // Of a type that can't be told, only a request without a body is sure to have it in its address.
+  const isOpen = !source && typed !== undefined && isEmpty(schema) && !isAnything(schema)
+  if (isOpen && contract.method === 'GET' && !isInPath) contract.gaps.add('query-unknown')
+  if (isOpen && !isInPath && /^(?:POST|PUT|PATCH)$/.test(contract.method)) {
+    contract.gaps.add('body-schema-unknown')
+    return { is: 'input', input: contract.bodyAs('application/json') }
+  }
+  const isModel = holdsModel(schema, schemasOf(reading.tracer)) || (!source && !isPlain(schema))
   if (isInPath || source?.name === 'Path')
     return note(contract.path.get(name), { ...schema, ...limits }, true)
   if (
@@ -273,6 +288,11 @@ function holdsModel(schema: unknown, schemas: Schemas): boolean {
   if (typeof $ref === 'string') return !schemas.resolved(recordOf(schema)).enum
   return [items, additionalProperties, ...listOf(anyOf)].some((one) => one && holdsModel(one, schemas))
 }
+
+/** A dictionary or a list is sent as the body, unless it says otherwise. */
+const isPlain = ({ type, anyOf }: JsonObject): boolean =>
+  ![type].flat().some((one) => one === 'object' || one === 'array') &&
+  listOf(anyOf).every((one) => isPlain(recordOf(one)))
 
 const withoutNull = (schema: JsonObject): JsonObject =>
   Array.isArray(schema.type) ? { ...schema, type: schema.type.find((one) => one !== 'null') } : schema

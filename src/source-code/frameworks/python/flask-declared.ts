@@ -58,7 +58,8 @@ function schemaIn(call: Call, value: Value | undefined): JsonObject {
   // `fields.String`, without brackets
   const isBare = one.is === 'outside' && one.data === undefined && /\bfields\.\w+$/.test(one.path)
   const shape = Shape.in(isBare ? tracer.call(one, [], module) : one)
-  const schema = shape?.schema ?? schemaOfMade(one) ?? schemasOf(tracer).ofValue(one)
+  const isDescription = one.is === 'type' || one.is === 'outside'
+  const schema = shape?.schema ?? schemaOfMade(one) ?? (isDescription ? schemasOf(tracer).ofValue(one) : {})
   const isMany = one.is === 'outside' && !shape && isTrue((one.data as Call | undefined)?.named?.get('many'))
   return isMany ? { type: 'array', items: schema } : schema
 }
@@ -66,6 +67,7 @@ function schemaIn(call: Call, value: Value | undefined): JsonObject {
 /** All of them are written, and those that say so have to be sent. */
 function schemaOfFields(call: Call, { members }: Located<'object'>): JsonObject {
   const names = [...members.keys()]
+  if (names.length === 0) return {}
   const asked = [...members]
     .filter(([, value]) => Shape.in(value)?.isOptional === false)
     .map(([name]) => name)
@@ -84,7 +86,7 @@ const taking = (isSpread: boolean): Native =>
     return {
       takes: {
         schema: schemaIn(call, args[0] ?? named.get('schema')),
-        place: place ?? 'json',
+        place: place ?? '',
         isSpread: isSpread || isTrue(named.get('as_kwargs')),
       },
     }
@@ -193,7 +195,8 @@ const asides = new Map([
   ['cookies', 'cookie'],
 ] as const)
 
-function take({ contract, tracer }: Reading, schema: JsonObject, place: string): void {
+function take({ contract, tracer }: Reading, schema: JsonObject, said: string): void {
+  const place = said || (contract.method === 'GET' ? 'query' : 'json')
   const aside = asides.get(place as 'query')
   if (aside) {
     const whole = schemasOf(tracer).resolved(schema)

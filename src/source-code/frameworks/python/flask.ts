@@ -36,6 +36,7 @@ import { classfulCalls } from './flask-classful'
 import { configCalls, configMembers } from './flask-config'
 import { describedBy } from './flask-connexion'
 import { declaredCalls, fillDocumented, readDeclared, type Written, writtenAs } from './flask-declared'
+import { formKnowledge } from './flask-forms'
 import { readInvenio } from './flask-invenio'
 import { jsonApiCalls } from './flask-jsonapi'
 import { parserCalls } from './flask-parsers'
@@ -363,6 +364,7 @@ export const flask: Framework = {
   style,
   uses: /^[ \t]*(?:from|import)\s+(?:flask(?:_\w+)?|quart|apiflask|connexion)\b/m,
   readAll: (tracer, modules) => readInvenio(tracer, modules, style),
+  derived: formKnowledge.derived!,
   calls: {
     // Programs build classes of their own on it.
     ...each(apps.join(' '), make(true)),
@@ -380,6 +382,7 @@ export const flask: Framework = {
     ...classfulCalls(read),
     ...declaredCalls(routers),
     ...parserCalls(routers),
+    ...formKnowledge.calls,
     ...each('connexion.FlaskApp.add_api flask.Flask.add_api', describedBy(style, read)),
     ...methodsOf(routers, {
       ...Object.fromEntries(verbs.map((name) => [name, decorator(name.toUpperCase())])),
@@ -491,6 +494,7 @@ export const flask: Framework = {
   },
   members: {
     ...configMembers,
+    ...formKnowledge.members,
     // `app.register_blueprint(api, url_prefix='/v1' + api.url_prefix)`
     ...each(blueprints.map((one) => `${one}.url_prefix`).join(' '), (self: Value) => {
       const router = routerIn(self)

@@ -14,6 +14,11 @@ const requestTypes = ['starlette.requests.Request', 'fastapi.Request', 'fastapi.
 /** The request of Starlette, which FastAPI hands on under its own name. */
 export const starletteRequests: Knowledge = {
   calls: {
+    // All that there is of a form, by names that only the running program knows.
+    'input.multi_items': ({ self }) => {
+      if (self?.is === 'input') self.input.isPassedOn = true
+      return unknown
+    },
     ...methodsOf(requestTypes, {
       json: ({ tracer }) => ({ is: 'input', input: tracer.contract.bodyAs('application/json') }),
       form: ({ tracer }) => ({ is: 'input', input: tracer.contract.bodyAs('multipart/form-data') }),

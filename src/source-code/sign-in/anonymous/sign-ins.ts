@@ -22,13 +22,18 @@ export function signInsOf(
     for (const one of [...way.signIns, ...looked, way.foreign])
       if (one) found.set(JSON.stringify(one.scheme), one)
   }
-  const isOther = ways.some(({ signIns }) => signIns.includes(undefined))
+  const isOther = ways.some(
+    ({ signIns, looked }) => signIns.includes(undefined) || looked.some(({ name }) => isSignature.test(name)),
+  )
   const [by, ...or] =
     found.size > 0 || isOther
       ? [...found.values()].sort((one, another) => rankOf(one) - rankOf(another))
       : (language.user?.(tracer, lookersOf(ways)) ?? [signInIn(wordsOf(tracer, ways))])
   return by ? { by, or: or.flatMap((one) => one ?? []) } : {}
 }
+
+/** Other servers sign what they send to a webhook; no user has such a key. */
+const isSignature = /signature/i
 
 /** Programs call an API with the first ones. */
 const rankOf = ({ name }: SignIn): number => (order.includes(name) ? order.indexOf(name) : order.length)
