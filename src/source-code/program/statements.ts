@@ -671,6 +671,23 @@ export class Statements {
       this.assign(to.of, made, scope)
       return
     }
+    // `$days[$date] = 0`: whatever the texts are that it is known by, all hold the like.
+    const one = oneOf(at)
+    const isText =
+      one.is === 'shaped' ? one.schema.type === 'string' : one.is === 'text' && name === undefined
+    if (scope.module.language === 'php' && to.is === 'item' && name === undefined && isText) {
+      if (isNew) {
+        const made: Value = { ...object([]), each: value }
+        if (isBegun) this.#way.begun.add(made)
+        this.#way.made.add(made)
+        this.assign(to.of, made, scope)
+        return
+      }
+      if (owner.is === 'object' && owner.members.size === 0 && !owner.like) {
+        owner.each = owner.each ? eitherOf([owner.each, value]) : value
+        return
+      }
+    }
     // `$order->count = $request->input('count')`: it is what the model has there.
     const kept =
       value.is === 'input' &&
