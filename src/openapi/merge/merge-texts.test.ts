@@ -108,6 +108,7 @@ test.each<[string, string, string]>([
   ['one line', edit(['Shop', 'My shop']), edit(['Shop', 'Their shop'])],
   ['the name of an endpoint', edit(['/pets', '/my-pets']), edit(['/pets', '/their-pets'])],
   ['what the other has deleted', edit(['All pets', 'Pets']), base.slice(0, base.indexOf('  /pets'))],
+  ['a comment', edit(['# Slow', '# Very slow']), edit(['# Slow', '# Not slow'])],
   ['what was deleted here', base.slice(0, base.indexOf('  /pets')), edit(['All pets', 'Pets'])],
   ['an endpoint of one name', `${base}${endpoint('/new')}`, `${base}${endpoint('/new').replace('ok', 'no')}`],
 ])('only where both changed %s, both texts are there to choose from', (_, own, other) => {

@@ -68,6 +68,13 @@ test('each tab changes its own parameters, and leaves those of the others alone'
     'query page 2',
     'query sort',
   ])
+  // A value goes where its parameter goes.
+  await user.click(screen.getByRole('tab', { name: /Params/ }))
+  await user.click(screen.getByRole('button', { name: 'Configure id' }))
+  await user.click(await screen.findByRole('tab', { name: 'Parameter' }))
+  await user.selectOptions(screen.getByLabelText('Location'), 'query')
+  expect(sent()).toContain('query id 7')
+  await user.keyboard('{Escape}')
   // What was typed is there again on the way back.
   await user.click(screen.getByRole('tab', { name: /Params/ }))
   expect(screen.getByRole<HTMLInputElement>('textbox', { name: 'Value for page' }).value).toBe('2')

@@ -101,6 +101,8 @@ export class Callers {
       into.set(key, (into.get(key) ?? new Set()).add(value ? `/${value}` : ''))
     }
     for (const [, path] of text.matchAll(settingsOfApi)) this.#apis.add(path!)
+    // A gateway of the same project says there what it takes away.
+    for (const part of takenAway(text)) this.takenAway.add(part)
   }
 
   /** What all files of settings say of a path with this name, if they agree; it may be left empty in some. */

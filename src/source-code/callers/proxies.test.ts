@@ -9,5 +9,6 @@ test.each([
   [`proxy: { '/api': { pathRewrite: { '^/api': '' } } }`, ['api']],
   [`proxy: { '/api': 'http://localhost:3000' }`, []],
   ['handle_path /api/* {\n  reverse_proxy localhost:3000\n}', ['api']],
+  ['"Transforms": [{ "PathRemovePrefix": "/cars" }]', ['cars']],
   ['traefik.http.middlewares.cut.stripprefix.prefixes=/api', ['api']],
 ])('%s', (text, parts) => expect(takenAway(text)).toEqual(parts))

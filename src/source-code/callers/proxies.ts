@@ -9,8 +9,10 @@ const takingAway = [
   // Caddy, Traefik
   /\b(?:handle_path|strip_prefix)\s+\/([\w-]+)/g,
   /\bstripprefix\S{0,40}prefixes[=:\s-]+["']?\/([\w-]+)/gi,
+  // YARP
+  /"PathRemovePrefix"\s*:\s*"\/?([\w-]+)/g,
 ]
-const isProxy = /proxy|rewrite|strip_?prefix|handle_path/i
+const isProxy = /proxy|rewrite|strip_?prefix|RemovePrefix|handle_path/i
 
 /** The first parts of addresses that a program behind such a proxy never sees. */
 export function takenAway(text: string): string[] {

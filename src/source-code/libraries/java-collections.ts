@@ -6,6 +6,7 @@ import {
   type Located,
   list,
   membersOf,
+  object,
   oneOf,
   outside,
   shaped,
@@ -81,7 +82,14 @@ const collect: Native = ({ self = unknown, args: [how], tracer, module }) => {
   if (name === 'counting') return shaped(integer)
   if (!name) return self
   const isMap = /^to\w*Map$/.test(name)
-  const change = one.is === 'outside' && isMap ? one.args?.[1] : undefined
+  const [key, change] = one.is === 'outside' && isMap ? (one.args ?? []) : []
+  const from = oneOf(self)
+  const names =
+    key && from.is === 'list' && !from.open
+      ? items.map((item) => textOf(tracer.call(key, [item], module)))
+      : []
+  if (change && names.length > 0 && !names.includes(undefined))
+    return object(items.map((item, at) => [names[at]!, tracer.call(change, [item], module)]))
   const held = change ? eitherOf(items.map((item) => tracer.call(change, [item], module))) : list(items, true)
   return { is: 'object', members: new Map(), ...(isKnown(held) ? { each: held } : { open: true }) }
 }

@@ -132,6 +132,14 @@ export const javaLibrary: Knowledge = {
       'Optional.of Optional.ofNullable Mono.just Uni.createFrom().item Objects.requireNonNull',
       (({ args }) => args[0] ?? unknown) as Native,
     ),
+    // `StringUtils.split(settings.getOpenAddresses(), ",")`
+    ...each(
+      'StringUtils.split StringUtils.splitPreserveAllTokens StringUtils.splitByWholeSeparator StringUtils.splitByWholeSeparatorPreserveAllTokens StringUtils.tokenizeToStringArray',
+      (({ args: [whole, mark] }) => {
+        const [said, between] = [plainTextOf(whole), plainTextOf(mark) ?? ',']
+        return said === undefined ? unknown : list(said.split(between).map((one) => text(one.trim())))
+      }) as Native,
+    ),
     ...each('Integer.parseInt Integer.valueOf Long.parseLong Long.valueOf', becomes(integer)),
     ...each('UUID.randomUUID', () => shaped(format('uuid'))),
     ...each('LocalDateTime.now Instant.now ZonedDateTime.now', () => shaped(format('date-time'))),

@@ -239,7 +239,8 @@ export const scriptLibrary: Knowledge = {
         return name === undefined || !value ? [] : [[name, value] as const]
       })
       if (oneOf(of).is !== 'list') return of
-      return { ...object(members), ...(members.length < pairs.length && { open: true }) }
+      const isOpen = members.length < pairs.length || pairs.length === 0
+      return { ...object(members), ...(isOpen && { open: true }) }
     },
     // A loop over the names of something unknown is gone through, too.
     ...each('Object.keys lodash.keys', (call: Call) => {

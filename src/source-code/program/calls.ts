@@ -525,7 +525,8 @@ export class Calls {
       this.tracer.contract.isAnonymous &&
       (/"boolean"/.test(JSON.stringify(code.returns ?? '')) ||
         (value.is === 'constant' && value.value === null))
-    const said = typed && !isRow && !isVerdict ? this.tracer.typed(value, typed) : value
+    const isTyped = typed && !isRow && !isVerdict && !saysOnlyObject(typed.type)
+    const said = isTyped ? this.tracer.typed(value, typed) : value
     const result =
       code.told && this.tracer.contract.isAnswering && !this.tracer.contract.isAnonymous
         ? withTold(this.tracer, said, frame.returned, { type: code.told, module: to.scope.module, bound })
@@ -818,6 +819,10 @@ const isToldElse = (before: readonly Value[], args: readonly Value[], depth = 2)
       depth - 1,
     )
   })
+
+/** `Promise<object>` of a script */
+const saysOnlyObject = (type: Type): boolean =>
+  type.is === 'named' && (type.name === 'Promise' ? type.of.some(saysOnlyObject) : type.name === 'object')
 
 /** `void Resume()`, `async Task ResumeAsync()` */
 export const givesNothing = (type: Type): boolean =>

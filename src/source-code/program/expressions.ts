@@ -193,8 +193,13 @@ export class Expressions {
         return this.evaluate(one.of, scope)
       case 'function':
         return { is: 'function', code: one.code, scope }
-      case 'choice':
-        return this.#chosen(one, scope)
+      case 'choice': {
+        const value = this.#chosen(one, scope)
+        // `found ?? {}`: mostly something is found.
+        const isUsual = one.of.some((part) => part.is === 'object' && part.entries.length === 0)
+        if (isUsual && value.is === 'object' && value.members.size === 0) value.isBegun = true
+        return value
+      }
       case 'typed': {
         const value = this.evaluate(one.of, scope)
         return isInferred(one.type) && isKnown(value)

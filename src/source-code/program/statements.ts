@@ -345,6 +345,8 @@ export class Statements {
         const value = this.#ownCopy(one, this.declared(one, scope), scope)
         if (typeof one.to === 'string') this.#way.names.add(one.to)
         if (one.value && isFresh(one.value)) this.#way.made.add(value)
+        const isBegun = one.value?.is === 'object' && one.value.entries.length === 0 && !one.value.type
+        if (isBegun && value.is === 'object' && scope.module.language === 'javascript') value.isBegun = true
         if (value.is === 'function' && typeof one.to === 'string' && !value.code.name) value.name ??= one.to
         // `const [method, path] = routes[name]` is as sure as what it was taken from.
         const isGiven =
@@ -653,7 +655,9 @@ export class Statements {
     const found = this.tracer.evaluate(to.of.is === 'typed' ? to.of.of : to.of, scope)
     const owner = oneOf(found)
     const at = to.is === 'member' ? text(to.name) : this.tracer.evaluate(to.at, scope)
-    const isMapped = scope.module.language === 'python' && this.tracer.contract.isAnswering
+    // `results[name] = result`, where only the running program knows the name
+    const isAny = scope.module.language === 'javascript' && hasHole(textOf(at) ?? '')
+    const isMapped = (scope.module.language === 'python' || isAny) && this.tracer.contract.isAnswering
     const name = isMapped ? plainTextOf(at) : (textOf(at) ?? (owner.is === 'object' ? keyOf(at) : undefined))
     // `$shop = []; $shop['name'] = 'Cars'`: lists and dictionaries of PHP begin alike.
     const isBegun = isFirst(to, scope)
@@ -666,6 +670,23 @@ export class Statements {
       if (isBegun) this.#way.begun.add(made)
       this.assign(to.of, made, scope)
       return
+    }
+    // `$days[$date] = 0`: whatever the texts are that it is known by, all hold the like.
+    const one = oneOf(at)
+    const isText =
+      one.is === 'shaped' ? one.schema.type === 'string' : one.is === 'text' && name === undefined
+    if (scope.module.language === 'php' && to.is === 'item' && name === undefined && isText) {
+      if (isNew) {
+        const made: Value = { ...object([]), each: value }
+        if (isBegun) this.#way.begun.add(made)
+        this.#way.made.add(made)
+        this.assign(to.of, made, scope)
+        return
+      }
+      if (owner.is === 'object' && owner.members.size === 0 && !owner.like) {
+        owner.each = owner.each ? eitherOf([owner.each, value]) : value
+        return
+      }
     }
     // `$order->count = $request->input('count')`: it is what the model has there.
     const kept =

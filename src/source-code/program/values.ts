@@ -174,6 +174,8 @@ export type Value =
       open?: boolean
       /** All of its members are known, and none is added later. */
       isWhole?: true
+      /** It is empty until something is found: `const found = {}`, `found ?? {}`. */
+      isBegun?: true
       type?: Typed
       /** It has the members of these, too. */
       like?: Value[]

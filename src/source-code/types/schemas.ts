@@ -666,7 +666,9 @@ export class Schemas {
     const { spelling } = this.habits
     const written = (name: string) =>
       !usual ? name : spelling === undefined ? usual(name) : respelled(name, spelling)
-    const isOpen = value.open || like.some((one) => !isRecord(one.properties))
+    // Code out of sight has filled it.
+    const isFilled = value.isBegun && value.members.size === 0 && like.length === 0
+    const isOpen = value.open || isFilled || like.some((one) => !isRecord(one.properties))
     const properties = Object.fromEntries(
       [...value.members].flatMap(([name, member]) =>
         isMethod(member) || member === unset ? [] : [[written(name), this.ofValue(member, depth + 1)]],

@@ -123,7 +123,7 @@ function DocumentPlace() {
           {path ?? unsaved}
         </span>
       )}
-      {(dirty || !path) && <SaveButton key={id} id={id} />}
+      {(dirty || !path) && <SaveButton key={`save ${id}`} id={id} />}
     </>
   )
 }

@@ -18,6 +18,7 @@ vi.mock('../../tools/main-terminal', () => ({ default: () => null }))
 Element.prototype.scrollIntoView = () => {}
 // Room for all of the list.
 vi.spyOn(Element.prototype, 'clientHeight', 'get').mockReturnValue(800)
+const width = vi.spyOn(Element.prototype, 'clientWidth', 'get')
 
 const record = (id: string) => ({
   ...{ id, name: `${id}.yaml`, value: `title: ${id}`, path: `/${id}.yaml`, hash: 'first' },
@@ -34,8 +35,19 @@ const documentOf = (id: string) => state().documents.find((each) => each.id === 
 const press = async (name: string) => user.click(await screen.findByRole('button', { name }))
 const typed = (text: string) => act(() => state().update('pets', text))
 
+async function open() {
+  render(
+    <MemoryRouter initialEntries={['/spec']}>
+      <RouterAccess />
+      <MainLayout>content</MainLayout>
+      <FileSyncDialog />
+    </MemoryRouter>,
+  )
+  await screen.findByText('content')
+}
 beforeEach(async () => {
   await i18nReady
+  width.mockReturnValue(0)
   vi.useFakeTimers({ shouldAdvanceTime: true, toFake: ['setTimeout', 'clearTimeout'] })
   const documents = ['pets', 'cats'].map(record)
   vi.stubGlobal('workspaceApi', {
@@ -51,14 +63,7 @@ beforeEach(async () => {
     documents: documents.map((each) => ({ ...each, dirty: false, closed: false })),
     ...{ activeId: 'pets', error: null, conflicts: [] },
   })
-  render(
-    <MemoryRouter initialEntries={['/spec']}>
-      <RouterAccess />
-      <MainLayout>content</MainLayout>
-      <FileSyncDialog />
-    </MemoryRouter>,
-  )
-  await screen.findByText('content')
+  await open()
 })
 afterEach(() => {
   cleanup()
@@ -144,4 +149,34 @@ test('the menu of a document renames it, and removes it only after a question', 
   }
   expect(removeDocument).toHaveBeenCalledExactlyOnceWith('cats')
   expect(state().documents.map(({ id }) => id)).toEqual(['pets'])
+})
+
+test('the list holds conversations under their documents, and keys lead through all of it', async () => {
+  cleanup()
+  width.mockReturnValue(300)
+  await open()
+  const list = document.querySelector<HTMLElement>('.kr-document-rows')!
+  const rows = () => [...list.querySelectorAll('.kr-list-main')].map((row) => row.textContent)
+  const under = (name: string) => within(within(list).getByText(name).closest('li')!)
+  expect(rows()).toEqual(['pets.yaml', 'Start a conversation', 'cats.yaml'])
+  await user.click(under('cats.yaml').getByRole('button', { name: 'Pin to top' }))
+  expect(rows()).toEqual(['cats.yaml', 'pets.yaml', 'Start a conversation'])
+
+  act(() => under('pets.yaml').getByText('pets.yaml').closest('button')!.focus())
+  await user.keyboard('{ArrowUp}')
+  expect(document.activeElement!.textContent).toBe('cats.yaml')
+  await user.keyboard('{ArrowRight}{ArrowRight}')
+  expect(rows()).toHaveLength(4)
+  expect(document.activeElement!.textContent).toBe('Start a conversation')
+  await user.keyboard('{ArrowLeft}{ArrowLeft}{End}')
+  expect(rows()).toHaveLength(3)
+
+  await user.click(under('cats.yaml').getByRole('button', { name: 'Actions for cats.yaml' }))
+  await user.click(await screen.findByRole('menuitem', { name: 'New conversation' }))
+  await waitFor(() => expect(state().activeId).toBe('cats'))
+  expect(rows()).toEqual(['cats.yaml', ...Array(2).fill('Start a conversation'), 'pets.yaml'])
+  await user.click(within(list).getAllByRole('button', { name: 'Conversation actions' })[0]!)
+  await user.click(await screen.findByRole('menuitem', { name: 'Delete conversation' }))
+  await press('Remove')
+  await waitFor(() => expect(rows()).toEqual(['cats.yaml', 'Start a conversation', 'pets.yaml']))
 })

@@ -9,6 +9,7 @@ import {
   plainTextOf,
   texts,
   unknown,
+  type Value,
 } from '../../program/values'
 import { isHarmless } from '../../sign-in/names'
 import { refusal } from '../../sign-in/refusing'
@@ -41,6 +42,16 @@ interface Said {
   replies: (Partial<Reply> & { status: string })[]
 }
 
+/** `MapPost("cars", AddCar)`: a request may have the same name as the method that answers it. */
+function handlerIn({ args, scope, tracer, module }: Call): Value {
+  const handler = oneOf(args.at(-1))
+  if (handler.is !== 'type') return handler
+  const methods = [...(scope?.objects() ?? [])].map((one) =>
+    oneOf(tracer.member(one, handler.code.name, module)),
+  )
+  return methods.find(({ is }) => is === 'function') ?? handler
+}
+
 const nothingSaid = (): Said => ({
   isAuthorized: false,
   isOpen: false,
@@ -53,7 +64,7 @@ export const map =
   (method: string): Native =>
   (call) => {
     const { args, module, line } = call
-    const handler = oneOf(args.at(-1))
+    const handler = handlerIn(call)
     const router = routerOf(call)
     const said: Said = nothingSaid()
     const add = (one: string) =>

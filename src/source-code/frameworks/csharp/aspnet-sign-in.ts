@@ -224,7 +224,7 @@ export function noteHandler(reading: Reading, handler: Located<'function'>): voi
 
 /** Services may say who has signed in, and what stands behind them isn't followed. */
 const findsUser =
-  /\b_?(?:(?:current|authenticated)_?user|(?:work|execution)_?context|user_?(?:context|accessor|session))\w*\b/i
+  /(?:(?:current|authenticated)_?user|(?:work|execution)_?context|user_?(?:context|accessor|session))\w*\b/i
 
 /** `User` of a controller or a request is who has signed in. */
 const user: Property = (_, { contract }) => {

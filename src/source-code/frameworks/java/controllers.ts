@@ -8,6 +8,7 @@ import { once } from '../../program/once'
 import { isVague } from '../../program/vague'
 import {
   allOf,
+  eitherOf,
   type Input,
   isKnown,
   type Located,
@@ -30,6 +31,7 @@ import type { Reading } from '../routes'
 import { statusNamed, statusOf } from '../status'
 import { areWrapped } from './answer-wraps'
 import { resolved, resolverFor } from './argument-resolvers'
+import { asyncResponse, resumed } from './async-answers'
 import { documentedBy } from './documented'
 import { annotated } from './filter-outcomes'
 import { areWatched, letsIn } from './filters'
@@ -110,25 +112,34 @@ export function readMethod(
   const [replies, wasShown] = [contract.replies.length, contract.isShown]
   contract.isShown = false
   contract.handed.add(servletResponse.path)
-  const value = tracer.call(method, args, module)
+  const later: Value[] = []
+  resumed.set(tracer, later)
+  const returned = tracer.call(method, args, module)
+  const isLater = later.length > 0
+  const value = isLater ? eitherOf(later) : returned
   contract.endStatus()
   // It has written its answer, or handed that to code that isn't here.
   const isWritten = args.includes(servletResponse) && (contract.replies.length > replies || contract.isShown)
   contract.isShown = wasShown
   contract.isFollowed = true
   if (asksItself(code)) askForSignIn(reading)
-  const status = dialect.status(reading, code, marks)
+  const usual = dialect.status(reading, code, marks)
+  const status = isLater && usual === '204' ? '200' : usual
   const isUsual = !marks.find(code, 'ResponseStatus')
   const mediaType = dialect.produces(code, type, marks)
-  const typed = code.returns && { type: code.returns, module, bound: method.bound }
+  const typed = code.returns && !isLater && { type: code.returns, module, bound: method.bound }
   const said = typed && saysMore(tracer, { ...typed, type: answered(typed.type) }) ? typed : undefined
   const isText = said !== undefined && isString(answered(said.type))
   const isVoid =
     typed &&
     answered(typed.type).is === 'named' &&
     /^(?:void|Void|Completable)$/.test((answered(typed.type) as { name: string }).name)
+  // A page is made of what the method returns.
+  const isPage = mediaType?.startsWith('text/html') === true
   const holds = (body: Value) => ({
-    ...(textAsJson(tracer, body, isText, mediaType) ?? holding(tracer, said, body)),
+    ...(isPage
+      ? { schema: { type: 'string' } }
+      : (textAsJson(tracer, body, isText, mediaType) ?? holding(tracer, said, body))),
     ...(mediaType && { mediaType }),
   })
   let isAnswered = false
@@ -358,8 +369,9 @@ function argumentFor(
       return instance
     }
     default: {
-      const isAnswer = parameter.type?.is === 'named' && parameter.type.name === 'HttpServletResponse'
-      return isAnswer ? servletResponse : instance
+      const name = typeName(parameter.type)
+      if (name === 'AsyncResponse') return asyncResponse
+      return name === 'HttpServletResponse' ? servletResponse : instance
     }
   }
 }

@@ -9,6 +9,7 @@ import { braces } from '../path-styles'
 import { joinPaths, type Router, Routers } from '../routes'
 import { statusOf } from '../status'
 import { archivePlace } from './archives'
+import { asyncAnswers } from './async-answers'
 import { settingsGiven } from './beans'
 import { type ContractWords, keepingContracts, saying, withContract } from './contracts'
 import {
@@ -336,6 +337,7 @@ export const jaxrs: Framework = {
     ...servletAnswers,
     ...javaFilterPlaces,
     ...mutiny,
+    ...asyncAnswers,
     // `environment.jersey().setUrlPattern("/api/*")`
     ...each('any.setUrlPattern any.setJerseyRootPath', (({ tracer, args, self, module }) => {
       const path = plainTextOf(args[0])

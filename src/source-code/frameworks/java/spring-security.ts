@@ -86,7 +86,8 @@ export function readSecurity(tracer: Tracing, type: TypeCode, module: Module): v
     // `return web -> web.ignoring().requestMatchers("/ping")`
     if (isCustomizer) tracer.call(made, [outside('WebSecurity')], module)
     chainNow.set(tracer, undefined)
-    if (chain.isStateless) chain.ways = chain.ways.filter(({ name }) => name !== 'cookieAuth')
+    if (chain.isStateless || buildsOn(type, 'ResourceServerConfigurerAdapter'))
+      chain.ways = chain.ways.filter(({ name }) => name !== 'cookieAuth')
     const way = chain.ways.length === 0 && signInAbove(tracer, type, module)
     if (way) chain.ways.push(way)
     if (chain.rules.length === 0 || (speaksForAll(chain) && !chain.scope))
@@ -100,10 +101,11 @@ export function readSecurity(tracer: Tracing, type: TypeCode, module: Module): v
   }
 }
 
+const buildsOn = ({ bases }: TypeCode, name: string): boolean =>
+  bases.some((base) => base.is === 'named' && base.name === name)
+
 /** A server of resources without rules of its own asks everybody for a token. */
 function noteUsualRules(tracer: Tracing, type: TypeCode, module: Module): void {
-  const isOne = (code: TypeCode) =>
-    code.bases.some((base) => base.is === 'named' && base.name === 'ResourceServerConfigurerAdapter')
   const hasRules = (code: TypeCode) =>
     code.methods.some(
       ({ parameters: [one] }) => one?.type?.is === 'named' && one.type.name === 'HttpSecurity',
@@ -112,7 +114,7 @@ function noteUsualRules(tracer: Tracing, type: TypeCode, module: Module): void {
   const isElsewhere = tracer.program
     .building('java', 'ResourceServerConfigurerAdapter')
     .some((other) => goTogether(tracer.program, other.path, module.path))
-  if (isOne(type) ? hasRules(type) : !isNoted || isElsewhere) return
+  if (buildsOn(type, 'ResourceServerConfigurerAdapter') ? hasRules(type) : !isNoted || isElsewhere) return
   chainsOf(tracer).push({
     file: module.path,
     rules: [{ paths: [], asks: true }],
@@ -515,6 +517,20 @@ export const springSecurity: Record<string, Native> = {
     return self
   },
   'spring.way.disable': withoutWay,
+  // A class of the program says for each address who may ask; one that always says something asks everybody.
+  'any.withObjectPostProcessor': (call) => {
+    const sources = call.tracer.program
+      .building('java', 'FilterInvocationSecurityMetadataSource')
+      .map(({ path }) => call.tracer.program.excerpt(path, 1, Number.POSITIVE_INFINITY))
+    if (sources.length === 0) return undefined
+    const isSure = sources.every(
+      (source) =>
+        !/\breturn\s+null\b/.test(source.replace(/[\s\S]*?\bgetAttributes\(/, '').split(/\n {4}\}/, 1)[0]!),
+    )
+    if (!isSure) chainIn(call)?.rules.push({ paths: [], asks: false, maybe: true })
+    chainIn(call)?.rules.push({ paths: [], asks: true })
+    return call.self
+  },
   'any.sessionCreationPolicy': (call) => {
     const chain = chainIn(call)
     if (chain && /\bSTATELESS$/.test(pathOf(call.args[0]))) chain.isStateless = true

@@ -286,7 +286,8 @@ const dialect: Dialect = {
       reading.contract.gaps.add('query-unknown')
       return { from: 'nothing' }
     }
-    return { from: schema.$ref ? 'fields' : 'query', isOptional: true }
+    const isNeeded = parameter.marks.some(({ name }) => /^Not(?:Null|Blank|Empty)$/.test(name))
+    return { from: schema.$ref ? 'fields' : 'query', isOptional: !isNeeded }
   },
   status: (_, code, marks) =>
     statusOf(marks.value(marks.find(code, 'ResponseStatus'), 'value', 'code')) ?? '200',

@@ -23,7 +23,7 @@ import { tellMembers } from './express-types'
 import { responseCalls } from './fetch-responses'
 import { middlewareBefore } from './nextjs-middleware'
 import { basePathOf, rootOf } from './nextjs-settings'
-import { opensProcedures, procedureCalls } from './procedures'
+import { openInside, opensProcedures, procedureCalls } from './procedures'
 
 const variables = /\[{1,2}(?:\.\.\.)?([\w-]+)\]{1,2}/g
 
@@ -60,8 +60,10 @@ function read(tracer: Tracing, module: Module): void {
     )
   }
   if (app !== undefined) {
-    for (const method of methods) {
-      const handler = tracer.names.exported(module, method, 'value')
+    const all = methods.map((method) => [method, tracer.names.exported(module, method, 'value')] as const)
+    openInside({ tracer, module }, all.flatMap(([, one]) => one ?? []).slice(0, 1), [outside('next.Request')])
+    if (opensProcedures(tracer, module)) return
+    for (const [method, handler] of all) {
       if (handler) add(method, app, [handler], readHandler)
     }
   } else if (page !== undefined) {

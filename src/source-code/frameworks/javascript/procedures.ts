@@ -2,7 +2,7 @@ import { type JsonObject, recordOf } from '../../../base/record'
 import { schemaIn } from '../../libraries/checkers'
 import { mergedObject } from '../../program/builtins'
 import { type Call, type Knowledge, methodsOf, type Native, type Tracing } from '../../program/natives'
-import { once } from '../../program/once'
+import { Noted, once } from '../../program/once'
 import {
   type Module,
   membersOf,
@@ -21,7 +21,7 @@ import { handlersIn } from '../handler-code'
 import type { PathStyle } from '../path-styles'
 import { keepPromises } from '../replies'
 import { type Reading, type Route, type Router, Routers, routerValue } from '../routes'
-import { procedureRequest } from './anonymous/procedure-request'
+import { type ContextMaker, procedureRequest } from './anonymous/procedure-request'
 import { followScript } from './anonymous/who-may-call'
 
 // Procedures are called by their names, until an adapter serves those that have an address.
@@ -77,7 +77,7 @@ const braced = /\{(\w+)\}/g
 function routeOf(
   { about, input, output, handlers, module, line }: Procedure,
   variable: string,
-  makes: Value | undefined,
+  makes: ContextMaker,
 ): Route | undefined {
   if (!about?.has('path') || !module) return undefined
   const method = plainTextOf(about.get('method'))?.toUpperCase() ?? 'POST'
@@ -89,7 +89,9 @@ function routeOf(
     contract.operationId = plainTextOf(about.get('operationId'))
     noteInput(reading, schemaIn(input) ?? {}, method)
     const schema = schemaIn(output)
-    if (schema) contract.replies.push({ status: '200', mediaType: 'application/json', schema })
+    // `z.void()`
+    if (schema?.not) contract.replies.push({ status: '200' })
+    else if (schema) contract.replies.push({ status: '200', mediaType: 'application/json', schema })
     const answer = answerWith(contract)
     const given = () => [outside('procedures.Call')]
     keepPromises(contract, () => followScript(reading, given, procedureRequest(makes), answer))
@@ -126,12 +128,23 @@ const opened = once((): Set<string> => new Set<string>())
 export const opensProcedures = (tracer: Tracing, { path }: Module): boolean => opened(tracer).has(path)
 
 /** `app.use('/api/*', (c) => createOpenApiFetchHandler({ endpoint: '/api', router, req: c.req.raw }))` */
-export function openInside({ tracer, module }: Call, handlers: readonly Value[], args: Value[]): void {
+export function openInside(
+  { tracer, module }: Pick<Call, 'tracer' | 'module'>,
+  handlers: readonly Value[],
+  args: Value[],
+): void {
   const settings = [...tracer.program.settings.values()]
   if (!settings.some((text) => opensAddresses.test(text))) return
-  for (const one of handlers)
-    if (one.is === 'function') tracer.limited(2000, () => tracer.call(one, args, module))
+  for (const one of handlers) {
+    if (one.is !== 'function') continue
+    opening.set(tracer, one)
+    tracer.limited(2000, () => tracer.call(one, args, module))
+    opening.set(tracer, undefined)
+  }
 }
+
+/** The handler that hands requests on to procedures. */
+const opening = new Noted<Value>()
 
 const adapters = ['trpc-openapi', 'trpc-to-openapi', 'trpc-swagger']
 const opensAddresses = new RegExp(`"(?:${adapters.join('|')})"`)
@@ -143,7 +156,10 @@ const placeOf = ({ path }: Module): string =>
 /** @param variable how that style writes one, with its name as `$1` */
 export const procedureCalls = (style: PathStyle, variable = ':$1'): Knowledge['calls'] => {
   const open = ({ tracer, module, args }: Call, procedures: Value | undefined, prefix = ''): Router => {
-    const makes = args.map((one) => membersOf(one).get('createContext')).find(Boolean)
+    const makes = {
+      makes: args.map((one) => membersOf(one).get('createContext')).find(Boolean),
+      around: opening.in(tracer),
+    }
     const router = Routers.of(tracer).make(style, true)
     router.prefix = prefix
     for (const one of proceduresIn(procedures)) {

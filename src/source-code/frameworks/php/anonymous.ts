@@ -123,6 +123,8 @@ function userOf(way: Way, known: Known, guard: string | undefined): Thing {
 /** `auth()`, `Auth::guard('api')`, `$this->auth` */
 function authOf(way: Way, known: Known, guard?: string): Thing {
   const user = native(() => userOf(way, known, guard))
+  // `auth()->check() == false`
+  const check = native(() => not(way, not(way, userOf(way, known, guard))))
   const demand = native(() => {
     const found = userOf(way, known, guard)
     if (!isMissing(found)) return found
@@ -147,13 +149,14 @@ function authOf(way: Way, known: Known, guard?: string): Thing {
       return something
     }),
     ...Object.fromEntries(
-      'user check id hasUser getUser viaRemember token getToken bearerToken'
-        .split(' ')
-        .map((name) => [name, user]),
+      'user id getUser token getToken bearerToken'.split(' ').map((name) => [name, user]),
     ),
     ...Object.fromEntries(
       'authenticate authorize userOrFail checkOrFail'.split(' ').map((name) => [name, demand]),
     ),
+    check,
+    hasUser: check,
+    viaRemember: check,
     guest: native(() => not(way, userOf(way, known, guard))),
     onceBasic: basic,
     basic,

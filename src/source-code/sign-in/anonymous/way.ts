@@ -96,6 +96,9 @@ export interface Language {
 /** `process.env.AUTH_TOKEN` */
 const isSecret = /^process\.env\.(?!.*(?:DISABLE|SKIP|NO_))\w*(?:TOKEN|SECRET|KEY|PASSWORD)$/
 
+/** `env.DEMO_MODE` refuses changes to whoever sends them. */
+const isDemo = /(?:env|\(\))\.\w*(?:DEMO|MAINTENANCE|READ_?ONLY)\w*$/
+
 /** One execution path of a request: tests of unknown values are decided beforehand. */
 export abstract class Way {
   /** The decision for each test of an unknown value, in order. */
@@ -200,9 +203,8 @@ export abstract class Way {
         return one.isThere
       case 'started':
         // A setting, or what a package has made, may be anything; only secrets are taken to be set.
-        return one.value.is === 'outside' && one.value.data === undefined
-          ? isSecret.test(one.value.path) || undefined
-          : true
+        if (one.value.is !== 'outside' || one.value.data !== undefined) return true
+        return isSecret.test(one.value.path) || (isDemo.test(one.value.path) ? false : undefined)
       case 'list':
         return !this.language.isEmptyFalse || one.items.length > 0
       case 'object':

@@ -29,6 +29,7 @@ import { foreignGuard } from '../../../sign-in/foreign-guards'
 import { isHarmless } from '../../../sign-in/names'
 import { signInBy, signInWithCookie } from '../../../sign-in/sign-ins'
 import { callGuard, inheritedGuard, meetGuard, readMetadata } from './nest-request'
+import { handOnTo } from './procedure-request'
 import { contextAround, webCalls } from './web-request'
 
 // What scripts and their packages do with an anonymous request.
@@ -87,6 +88,7 @@ function call(way: Way, { to, path, args }: ForeignCall): Thing | undefined {
   const callback = args.findLast((one) => one.is === 'function')
   const known = webCalls.get(path)
   if (known) return known(way, args)
+  handOnTo(way, { to, path, args })
   const said = readMetadata(way, { to, path, args }) ?? callGuard(way, { to, path, args })
   if (said) return said
   // `routePath(c)`, `setCookie(c, name, value)`

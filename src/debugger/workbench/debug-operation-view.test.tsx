@@ -1,0 +1,177 @@
+// @vitest-environment jsdom
+import { act, cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react'
+import userEvent from '@testing-library/user-event'
+import { MemoryRouter } from 'react-router'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { SessionEvent } from '../../bridge/services/session'
+import { documentRecords } from '../../documents/records/document-records'
+import { useDocumentStore } from '../../documents/use-document-store'
+import type { CodeEditorProps } from '../../editor'
+import { i18nReady } from '../../platform/texts-ready'
+import type { VariableTextEditorProps } from '../../request/variable-text/variable-text-editor'
+import { DebugOperationView } from './debug-operation-view'
+
+vi.mock('../../editor', () => ({ LazyCodeEditor: ({ value }: { value: string }) => <pre>{value}</pre> }))
+vi.mock('../../editor/lazy-code-editor', () => ({
+  LazyCodeEditor: ({ value, ariaLabel, onChange }: CodeEditorProps) => (
+    <textarea aria-label={ariaLabel} value={value} onChange={({ target }) => onChange?.(target.value)} />
+  ),
+}))
+vi.mock('../../request/variable-text/variable-text-editor', () => ({
+  VariableTextEditor: ({ value, ariaLabel, onChange }: VariableTextEditorProps) => (
+    <input aria-label={ariaLabel} value={value} onChange={({ target }) => onChange?.(target.value)} />
+  ),
+}))
+Element.prototype.scrollIntoView = () => {}
+vi.spyOn(Element.prototype, 'clientHeight', 'get').mockReturnValue(600)
+vi.spyOn(Element.prototype, 'clientWidth', 'get').mockReturnValue(900)
+
+let tell = (_: SessionEvent) => {}
+let sessionId = ''
+let seq = 0
+const event = (more: Partial<SessionEvent>) =>
+  act(async () => tell({ sessionId, seq: ++seq, at: 1, direction: 'in', ...more }))
+const ask = vi.fn(async (options: { sessionId: string }): Promise<object> => {
+  sessionId = options.sessionId ?? sessionId
+  return { success: true, sessionId, events: [] }
+})
+const discover = vi.fn(async () => ({ success: true, discovery }))
+let discovery = {}
+beforeEach(async () => {
+  await i18nReady
+  await documentRecords.fill('d')
+  vi.stubGlobal('protocolApi', { send: ask, discover, getReady: async () => {} })
+  const calls = Object.fromEntries(['open', 'send', 'finish', 'close', 'getState'].map((name) => [name, ask]))
+  vi.stubGlobal('sessionApi', {
+    ...calls,
+    onEvent(listener: typeof tell) {
+      tell = listener
+      return () => {}
+    },
+  })
+})
+afterEach(cleanup)
+
+const user = userEvent.setup()
+
+const value = `openapi: 3.1.0
+servers: [{url: 'https://a.test'}]
+paths:
+  /live: {get: {x-websocket: {url: 'ws://a.test/live', messages: [{id: hello, name: Hello, body: hi}, {id: bye, name: Bye, body: bye}]}}}
+  /tools: {post: {x-mcp: {endpoint: 'https://a.test/mcp'}}}
+  /say: {post: {x-grpc: {url: 'http://a.test', service: shop.Pets, method: List}}}
+  /pets: {get: {summary: List, security: [{token: []}]}}
+components: {securitySchemes: {token: {type: http, scheme: bearer}}}
+`
+const press = (name: string) => user.click(screen.getByRole('button', { name }))
+async function open(path: string, method: string) {
+  const document = { id: 'd', name: 'Shop', value, path: null, hash: null, dirty: false, closed: false }
+  useDocumentStore.setState({ documents: [document], activeId: 'd', ready: true })
+  render(
+    <MemoryRouter>
+      <DebugOperationView
+        target={{ documentId: 'd', path, method }}
+        onEdit={() => {}}
+        onSave={async () => true}
+        onPromoteScratch={() => {}}
+      />
+    </MemoryRouter>,
+  )
+}
+
+test('a connection shows what comes, the reply to each message apart; what is read stays when more comes', async () => {
+  await open('/live', 'get')
+  await press('Connect')
+  await screen.findByText(/^Connected · 0/)
+  await event({ kind: 'text', data: 'news' })
+  await press('Send message')
+  await event({ kind: 'text', data: 'hello back' })
+  await event({ kind: 'text', data: 'more news' })
+  await screen.findByText(/^Connected · 3/)
+  expect(screen.getByText('hello back').tagName).toBe('PRE')
+
+  await user.click(screen.getByRole('tab', { name: 'Session log' }))
+  const log = within(screen.getByRole('region', { name: 'Response' }))
+  const read = () => log.getByRole('article').querySelector('pre')!.textContent
+  expect(read(), 'the newest').toBe('more news')
+  await user.click(log.getByRole('button', { name: /hello back/ }))
+  await event({ kind: 'text', data: 'latest' })
+  await screen.findByText(/^Connected · 4/)
+  expect(read()).toBe('hello back')
+  fireEvent.change(log.getByLabelText('Filter messages'), { target: { value: 'news' } })
+  expect(log.getAllByRole('listitem')).toHaveLength(2)
+
+  // Another message has no reply yet.
+  await press('Bye')
+  expect(screen.getByRole('tab', { name: 'Bye · Response' }).ariaDisabled).toBe('true')
+  await press('Disconnect')
+  await screen.findByText(/^Closed · 4/)
+  expect(screen.getByRole<HTMLButtonElement>('button', { name: 'Send message' }).disabled).toBe(true)
+  await press('Clear')
+  await waitFor(() => expect(log.queryAllByRole('listitem')).toEqual([]))
+})
+
+test('who is refused signs in where the answer stands, and is let in', async () => {
+  await open('/pets', 'get')
+  const answer = (status: number, body: string) => ({
+    success: true,
+    result: { response: { status, statusText: '', headers: {}, body, durationMs: 1 } },
+  })
+  ask.mockResolvedValueOnce(answer(401, 'no'))
+  await press('Send')
+  await screen.findByText('401', { selector: '.kr-response-status' })
+  const bar = screen.getByRole('region', { name: /^Sign-in/ })
+  fireEvent.change(within(bar).getByLabelText('Token'), { target: { value: 's3cret' } })
+  ask.mockResolvedValueOnce(answer(200, 'all pets'))
+  await user.type(within(bar).getByLabelText('Token'), '{Enter}')
+  await screen.findByText('all pets')
+  await waitFor(() => expect(bar.isConnected).toBe(false))
+  expect(JSON.stringify(ask.mock.calls.at(-2))).toContain('s3cret')
+})
+
+test('what is typed for one tool is there again after another was tried, and each is called as it stands', async () => {
+  discovery = { capabilities: ['find', 'buy'].map((name) => ({ kind: 'tool', name })) }
+  await open('/tools', 'post')
+  await press('Discover capabilities')
+  await user.click(await screen.findByRole('button', { name: 'find' }))
+  const body = () => screen.getByLabelText<HTMLTextAreaElement>('JSON-RPC request')
+  const typed = body().value.replace('{}', '{"name":"Rex"}')
+  fireEvent.change(body(), { target: { value: typed } })
+  await press('buy')
+  expect(body().value).toContain('"buy"')
+  await press('find')
+  expect(body().value).toBe(typed)
+
+  await press('Connect')
+  await waitFor(() =>
+    expect(screen.getByRole<HTMLButtonElement>('button', { name: 'Send request' }).disabled).toBe(false),
+  )
+  await press('Send request')
+  const params = { name: 'find', arguments: { name: 'Rex' } }
+  await waitFor(() => expect(ask).toHaveBeenLastCalledWith(sessionId, expect.objectContaining({ params })))
+})
+
+test('a gRPC method is chosen among those of the server, which are asked for again after a failure', async () => {
+  discover.mockResolvedValueOnce({ success: false, error: 'Nobody answers.' } as never)
+  discovery = {
+    services: [
+      {
+        name: 'shop.Pets',
+        methods: [
+          { name: 'List', kind: 'unary' },
+          { name: 'Watch', kind: 'server_streaming' },
+        ],
+      },
+    ],
+  }
+  await open('/say', 'post')
+  await press('gRPC method: List')
+  await user.click(await screen.findByRole('menuitem', { name: /reflection/i }))
+  await waitFor(() => expect(screen.getByRole('menuitem', { name: /reflection/i }).ariaDisabled).toBeNull())
+  await user.click(screen.getByRole('menuitem', { name: /reflection/i }))
+  await user.click(await screen.findByRole('menuitem', { name: /Watch/ }))
+  await press('Stream')
+  await waitFor(() =>
+    expect(ask).toHaveBeenCalledWith(expect.objectContaining({ service: 'shop.Pets', method: 'Watch' })),
+  )
+})
