@@ -154,6 +154,8 @@ function inputParameters(
     // The type of a parameter says more than its use.
     if (properties.some(([other]) => other === name)) return []
     if (place === 'header' && usualHeaders.test(name)) return []
+    // Where a setting that has its name is empty, there is none.
+    if (name === '') return []
     const schema = schemas.ofInput(one)
     return [withDescription({ name, in: place, required: one.required === true, schema })]
   })
