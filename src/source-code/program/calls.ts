@@ -525,7 +525,9 @@ export class Calls {
       this.tracer.contract.isAnonymous &&
       (/"boolean"/.test(JSON.stringify(code.returns ?? '')) ||
         (value.is === 'constant' && value.value === null))
-    const isTyped = typed && !isRow && !isVerdict && !saysOnlyObject(typed.type)
+    const isExact = value.is === 'object' && value.members.size > 0 && !value.open && !value.like
+    const isTyped =
+      typed && !isRow && !isVerdict && !saysOnlyObject(typed.type) && !(isExact && saysPartly(typed.type))
     const said = isTyped ? this.tracer.typed(value, typed) : value
     const result =
       code.told && this.tracer.contract.isAnswering && !this.tracer.contract.isAnonymous
@@ -819,6 +821,10 @@ const isToldElse = (before: readonly Value[], args: readonly Value[], depth = 2)
       depth - 1,
     )
   })
+
+/** `Promise<Partial<User>>`: what is written out says which parts. */
+export const saysPartly = (type: Type): boolean =>
+  type.is === 'named' && (type.name === 'Promise' ? type.of.some(saysPartly) : type.name === 'Partial')
 
 /** `Promise<object>` of a script */
 const saysOnlyObject = (type: Type): boolean =>
