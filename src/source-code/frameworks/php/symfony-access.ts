@@ -240,6 +240,8 @@ function firewallOf(tracing: Tracing, entry: unknown): Firewall[] {
   const words = JSON.stringify(said)
   const signIn =
     (said.stateless === true ? byOwnClass(tracing, said.custom_authenticators) : undefined) ??
+    // A login there gives a token.
+    ('jwt' in said ? signInBy('bearerAuth') : undefined) ??
     (/"(?:form_login|json_login|remember_me)"/.test(words) && said.stateless !== true
       ? session
       : /jwt|access_token|bearer|oauth|api_?token/i.test(words)
