@@ -22,7 +22,7 @@ import type { Reading, Router } from '../routes'
 import { failsAt } from './arguments'
 import { followView, noteKeys, readAction, readForm, readOwn } from './django-actions'
 import { attribute, basesOf, foreignBases, methodNamed, typeOf } from './django-classes'
-import { admitted, answering, type Known, methodsOfForeign } from './django-packages'
+import { admitted, answering, answerPage, type Known, methodsOfForeign } from './django-packages'
 import {
   actionMethods,
   actionsOf,
@@ -141,6 +141,9 @@ export function addView(
   const add = (method: string, handler: Value, follow: (reading: Reading) => void) => {
     if (!isAllowed(tracer, view, method, methods)) return
     const read = (reading: Reading) => {
+      // Without a converter, it is a text.
+      for (const [, name] of reading.route.path.matchAll(/<(?:str:)?(\w+)>/g))
+        reading.contract.path.get(name!)
       const asksThere = around.some((name) => asksOnPage.test(name))
       if (!asksThere && around.some((name) => demandsUser.test(name)))
         reading.contract.gaps.add('auth-unknown')
@@ -186,7 +189,10 @@ export function addView(
             ? [only]
             : methodsOfForeign(view.path)
           : [])
-        add(method, view, (reading) => admit(reading, who))
+        add(method, view, (reading) => {
+          admit(reading, who)
+          if (known) answerPage(reading, known)
+        })
   }
   if (view.is !== 'type') return
   if (actions) {
