@@ -660,8 +660,11 @@ export class Calls {
       scope.module.language === 'javascript'
     if (isLeftOut && this.tracer.contract.isAnswering) value = unset
     if (!isKnown(value)) value = this.tracer.given(parameter.marks, scope.module) ?? value
-    // `<T> Response answer(Optional<T> found)`: the argument says more than the type of the parameter.
-    const isOpen = type && isKnown(value) && open.some((one) => JSON.stringify(type).includes(`"${one}"`))
+    // `<T> Response answer(Optional<T> found)`, `answer(Page<?> cars)`: the argument says more than the type of the parameter.
+    const isOpen =
+      type &&
+      isKnown(value) &&
+      (holdsAny(type) || open.some((one) => JSON.stringify(type).includes(`"${one}"`)))
     // `prefix: str | None = None`: an argument that was not passed is surely None.
     const isNothing = value?.is === 'constant' && value.value === null && isText(type)
     // What documentation says of a parameter counts for what the request brings, and for what is unknown.
@@ -904,3 +907,6 @@ const isText = (type: Type | undefined): boolean =>
 
 const meant = (value: Value): Value =>
   value.is === 'constant' && typeof value.value === 'boolean' ? { ...value, isSure: true } : value
+
+/** `Page<?>` */
+const holdsAny = (type: Type): boolean => type.is === 'named' && type.of.some((one) => one.is === 'unknown')
