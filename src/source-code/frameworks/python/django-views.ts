@@ -161,6 +161,8 @@ export function addView(
         readPermissions(reading, undefined, view.is === 'type' ? view : undefined)
         if (method === 'POST' && view.is === 'type') readForm(reading, view, name)
         reading.contract.reply({ schema: { type: 'string' }, mediaType: 'text/html' })
+        // A form that is right leads to another page.
+        if (method === 'POST') reading.contract.reply({ status: '302' })
       })
     }
   }
@@ -301,6 +303,7 @@ export function addViewSets(
         route: {
           ...{ method, path: `${path}${end}`, module, line, handlers: [handler] },
           read: (reading) => {
+            for (const [, name] of path.matchAll(/<(\w+)>/g)) reading.contract.path.get(name!)
             follow(reading)
             noteKeys(reading, new Map([...(above ?? []), ...(outer ?? []), [own, view]]))
           },

@@ -381,10 +381,13 @@ const response: Native = ({ args, named }) => {
   const data: MadeResponse = {
     ...(inner ?? (first && { value: first })),
     ...(status && { status }),
-    mediaType:
-      plainTextOf(named.get('mimetype') ?? named.get('content_type')) ??
-      inner?.mediaType ??
-      (first?.is === 'text' ? 'text/html' : 'application/json'),
+    // `make_response(redirect('/'))` has no body.
+    ...((!inner || inner.mediaType) && {
+      mediaType:
+        plainTextOf(named.get('mimetype') ?? named.get('content_type')) ??
+        inner?.mediaType ??
+        (first?.is === 'text' ? 'text/html' : 'application/json'),
+    }),
   }
   return outside('response', { data })
 }
@@ -509,6 +512,16 @@ export const flask: Framework = {
     ),
     'flask.redirect': ({ args }) =>
       outside('response', { data: { status: statusOf(args[1]) ?? '302' } satisfies MadeResponse }),
+    ...each('flask.url_for flask.helpers.url_for quart.url_for', () => ({
+      is: 'shaped' as const,
+      schema: { type: 'string' },
+    })),
+    // `response = jsonify(…); response.status_code = 403`
+    'response.status_code=': ({ self, args }) => {
+      const [made, status] = [responseIn(oneOf(self)), statusOf(args[0])]
+      if (made && status) made.status = status
+      return unknown
+    },
     ...each('flask.send_file flask.send_from_directory', (({ named }) =>
       outside('response', {
         data: {
