@@ -188,9 +188,7 @@ export class Expressions {
     // Of other files of a package, only constants stay as they are: `var client *Client`.
     const home =
       language.hasZeros && !scope.find(name) ? tracer.names.holding(scope.module, name)?.scope : undefined
-    const isFixed = home
-      ? isSettled(home)
-      : !scope.find(name) || isSettled(scope) || isConstant.test(name)
+    const isFixed = home ? isSettled(home) : !scope.find(name) || isSettled(scope) || isConstant.test(name)
     // Programs in Go can't say that a list stays as it is declared.
     const isSaid = language.hasZeros === true && (value.is === 'list' || value.is === 'text')
     const found = this.way.started(value, isFixed || isSaid)
