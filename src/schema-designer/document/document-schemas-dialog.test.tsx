@@ -70,6 +70,7 @@ test('what is designed is joined with what others write meanwhile, and stays in 
   await user.click(pet.getByLabelText('Delete owner'))
   await user.click(pet.getByLabelText('Confirm delete owner'))
   written(text().replace('maxLength: 9', 'maxLength: 10'))
+  expect(pet.queryByLabelText(/owner/)).toBeNull()
   act(flushEdits)
   expect(text()).toMatch(/maxLength: 10/)
   expect(text()).toMatch(/What it is called/)
