@@ -13,7 +13,9 @@ export function annotationsIn(comment: string | undefined, line: number): Mark[]
     const args = found[2] ? reader.list(')') : []
     start.lastIndex = Math.max(reader.at, start.lastIndex)
     const below = text.slice(found.index + found[0].length).split('\n').length
-    marks.push({ name: found[1]!.split('\\').at(-1)!, args, line: line - below })
+    // `@OA\Get` only describes an operation, and `@Get` makes one.
+    const name = found[1]!.startsWith('OA\\') ? found[1]! : found[1]!.split('\\').at(-1)!
+    marks.push({ name, args, line: line - below })
   }
   return marks
 }
@@ -68,9 +70,9 @@ class Reader {
     }
     if (sign === '@') {
       this.at++
-      this.#take(word)
-      const inner = this.#take(/\(/y) ? this.list(')') : []
-      return { is: 'other', parts: inner.map(({ value }) => value) }
+      const name = this.#take(word)
+      const args = this.#take(/\s*\(/y) ? this.list(')') : []
+      return { is: 'call', to: { is: 'name', name }, args, makes: true, line: 0 }
     }
     const said = this.#take(word)
     if (/^(?:true|false|null)$/i.test(said))

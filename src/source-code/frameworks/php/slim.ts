@@ -17,6 +17,7 @@ import type { Framework } from '../framework'
 import { brackets } from '../path-styles'
 import { type Reading, type Router, Routers, routerValue } from '../routes'
 import { statusOf } from '../status'
+import { notePhpDocumented } from './documented'
 import { methodIn } from './laravel-routes'
 import { listOfTexts } from './laravel-rules'
 import { openFirst, readTables, startOf } from './slim-tables'
@@ -113,6 +114,7 @@ function read(reading: Reading): void {
       })
     },
   )
+  notePhpDocumented(reading, own)
 }
 
 /** `UserAction::class`, `[Users::class, 'show']`, `'Users:show'` */

@@ -31,6 +31,7 @@ import { braces } from '../path-styles'
 import { replyToErrors } from '../replies'
 import { joinPaths, type Reading, type Route, Routers } from '../routes'
 import { statusOf } from '../status'
+import { notePhpDocumented } from './documented'
 import { accessAt, accessFor, noteSignIn, readSecurityCode, securityCalls } from './symfony-access'
 import { addDescribed, addResources, entityRouter, operationCalls } from './symfony-api-platform'
 import { collectionCalls } from './symfony-collections'
@@ -286,6 +287,7 @@ function readMethod(
   replyToErrors(reading)
   // That an entity may not be there is not all that is answered, though the rest couldn't be followed.
   if (lacking > 0 && !isFollowed) contract.reply({ status: '200' })
+  notePhpDocumented(reading, handler)
 }
 
 /** `$this->denyAccessUnlessGranted('ROLE_USER')` before anything else, `#[CurrentUser] User $user` */
