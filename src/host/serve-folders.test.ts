@@ -27,6 +27,11 @@ test('a folder shows what can be opened in it, and the way up and home', async (
   expect([home.path, home.parent]).toEqual([homedir(), dirname(folder)])
   expect(home.places.map(({ path }) => path)).toEqual([folder, join(folder, 'Documents'), '/'])
   expect(home.places[0]!.name).toBe(basename(folder))
+  await mkdir(join(folder, 'Projects'))
+  expect(
+    (await list()).listing!.places.map(({ name }) => name),
+    'there since',
+  ).toContain('Projects')
 
   const { listing } = await list(join(folder, 'Documents/../Documents'))
   expect(listing).toMatchObject({ path: join(folder, 'Documents'), parent: folder })

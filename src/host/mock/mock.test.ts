@@ -294,6 +294,18 @@ test('the log keeps what was asked, without secrets', async () => {
   expect((await ask('mock:list')).mocks).toMatchObject([{ id: mock.id, requestCount: 8 }])
 })
 
+test('a mock that is asked all night keeps the newest, and stops though somebody still waits', async () => {
+  const mocks = new Mocks()
+  const { id, url } = await mocks.start(pets as MockedDocument, { latencyMs: 60_000 })
+  const waiting: Promise<unknown>[] = []
+  for (let request = 0; request < 520; request++)
+    waiting.push(fetch(`${url}/local/pets?${request}`).catch(() => 'broken off'))
+  await expect.poll(async () => (await mocks.list())[0]!.requestCount).toBe(520)
+  expect(await mocks.requests(id, { limit: 1000 })).toHaveLength(500)
+  await mocks.stop(id)
+  expect(new Set(await Promise.all(waiting))).toEqual(new Set(['broken off']))
+})
+
 test('numbers of examples are answered as they were typed', async () => {
   const { start } = openMocks()
   const { get } = await start(

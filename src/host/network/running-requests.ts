@@ -5,7 +5,13 @@ const running = new Map<string, AbortController>()
 export function requestUnderWay(sessionId: string) {
   const stop = new AbortController()
   running.set(sessionId, stop)
-  return { signal: stop.signal, over: () => running.delete(sessionId) }
+  return {
+    signal: stop.signal,
+    over: () => {
+      // It may have been sent again meanwhile.
+      if (running.get(sessionId) === stop) running.delete(sessionId)
+    },
+  }
 }
 
 /** Does nothing for an id that it does not know: the page also closes what has ended. */

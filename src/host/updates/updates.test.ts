@@ -9,6 +9,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { release } from '../../../scripts/release.mjs'
 import type { UpdateState } from '../../bridge/services/auto-update'
 import { isNewer } from './feed'
+import { addVersion } from './package'
 import { Updater } from './updater'
 
 const keys = generateKeyPairSync('ed25519')
@@ -148,6 +149,22 @@ test.each([
   expect(readdirSync(join(home, 'updates'))).toEqual([])
   await updater.install()
   expect(installed()).toBe('old')
+})
+
+test('a package that is larger than announced fills no disk', async () => {
+  const release = publish('1.10.0')
+  writeFileSync(join(feed, 'stable.json'), JSON.stringify({ ...release, size: 10 }))
+  const updater = await startUpdater()
+  await updater.check()
+  updater.download()
+  await reached('error')
+  expect(updater.state.error?.code).toBe('download_failed')
+})
+
+test('two runs of the program may install the same version', async () => {
+  const { file } = publish('1.10.0')
+  for (const _ of [1, 2]) await addVersion(program, '1.10.0', join(feed, file))
+  expect(installed()).toBe('version 1.10.0')
 })
 
 test('a package that was exchanged on the disk is not installed', async () => {

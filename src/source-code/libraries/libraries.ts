@@ -22,6 +22,7 @@ import { pythonRequests } from './python-requests'
 import { pythonSchemas } from './python-schemas'
 import { pythonSpectacular } from './python-spectacular'
 import { pythonSqlalchemy } from './python-sqlalchemy'
+import { pythonStandard } from './python-standard'
 import { pythonTexts } from './python-texts'
 import { rustLibrary } from './rust'
 import { rustSettings } from './rust-settings'
@@ -55,6 +56,7 @@ const libraries: Record<LanguageId, readonly Knowledge[]> = {
     pythonSchemas,
     pythonSpectacular,
     pythonSqlalchemy,
+    pythonStandard,
     pythonTexts,
     pythonFiles,
     pythonEntryPoints,

@@ -1,6 +1,6 @@
 import type { Contract } from '../program/contract'
 import { type Knowledge, methodsOf, type Native } from '../program/natives'
-import { oneOf, outside, type Value } from '../program/values'
+import { dataInText, oneOf, outside, type Value } from '../program/values'
 import { binary, each } from '../types/basics'
 
 const bytes = 'python.bytes'
@@ -18,6 +18,9 @@ export const plainBody = (_: Value, { contract }: { contract: Contract }): Value
 /** `json.loads(request.body)` says what stands in it. */
 const loads: Native = ({ tracer: { contract }, args }) => {
   const one = oneOf(args[0])
+  // `json.loads(json.dumps(order))`
+  const written = dataInText(one)
+  if (written) return written
   if (one.is !== 'outside' || one.path !== bytes) return undefined
   if (contract.bodyTypes.delete(plain)) contract.body.schema = undefined
   return { is: 'input', input: contract.bodyAs('application/json') }

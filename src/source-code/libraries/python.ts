@@ -466,6 +466,9 @@ export const pythonLibrary: Knowledge = {
       return { ...object([]), ...(usual && { each: kind === 'dict' ? object([]) : usual }) }
     },
     type: classOf,
+    // `data = request.data.copy()` is still what was sent.
+    ...each('input.copy input.dict input.to_dict', (({ self }) => self) as Native),
+    ...each('copy.copy copy.deepcopy', (({ args }) => args[0]) as Native),
     ...each('list tuple set sorted reversed', (({ args }) => args[0] ?? list([])) as Native),
     map: ({ args: [change = unknown, ...lists], tracer, module }) =>
       list(tracer.itemsOf(lists[0] ?? unknown).map((item) => tracer.call(change, [item], module))),

@@ -17,7 +17,7 @@ import { anyOf, type Schemas } from '../types/schemas'
 
 /** Every request has these; they say nothing of one operation. */
 const usualHeaders =
-  /^(?:authorization|content-type|content-length|accept|accept-.*|user-agent|host|cookie|origin|referer|connection|(?:http_)?x[-_]forwarded[-_].*|x-real-ip|get|has|(?:wl-)?proxy-client-ip|http_client_ip)$/i
+  /^(?:authorization|content-type|content-length|accept|accept-.*|user-agent|host|cookie|origin|referer|connection|(?:http_)?x[-_]forwarded[-_].*|x-real-ip|access-control-request-.*|get|has|(?:wl-)?proxy-client-ip|http_client_ip)$/i
 
 /** What the code says of one operation, and which parts of it the code does not say. */
 export function operationOf(
@@ -94,6 +94,13 @@ function withEnvironment({ header, environment }: Contract): Input {
   return header
 }
 
+/** `remove(guild: string | Guild)` was called with what an address holds: a text. */
+function plainPart(schema: JsonObject, schemas: Schemas): JsonObject {
+  const all = listOf(schema.anyOf).map(recordOf)
+  const plain = all.filter((one) => schemas.resolved(one).properties === undefined)
+  return plain.length === 1 && all.length > 1 ? plain[0]! : schema
+}
+
 /** `Array.isArray(id) ? id[0] : id`: an address has one of each. */
 const onlyOne = (schema: JsonObject): JsonObject =>
   schema.type === 'array' && isRecord(schema.items) ? schema.items : oneOrMany(schema)
@@ -120,7 +127,7 @@ function pathParameters(
     // `find(id: string | number)` says less of it than what declares it.
     const own = isRecord(said) && (isEmpty(used) || used.anyOf) ? said : used
     const usual = contract.path.isWhole ? texts : own
-    const schema = withoutNull(isEmpty(own) ? (types[name] ?? usual) : own)
+    const schema = plainPart(withoutNull(isEmpty(own) ? (types[name] ?? usual) : own), schemas)
     note('path-param-untyped', isEmpty(schema))
     // A type that reads itself from an address has one text there.
     const isWhole = schema.oneOf !== undefined || schemas.resolved(schema).properties !== undefined
@@ -147,6 +154,8 @@ function inputParameters(
     // The type of a parameter says more than its use.
     if (properties.some(([other]) => other === name)) return []
     if (place === 'header' && usualHeaders.test(name)) return []
+    // Where a setting that has its name is empty, there is none.
+    if (name === '') return []
     const schema = schemas.ofInput(one)
     return [withDescription({ name, in: place, required: one.required === true, schema })]
   })

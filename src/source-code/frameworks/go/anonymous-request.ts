@@ -98,10 +98,14 @@ function lacking(value: Thing): Thing {
   return { ...value, reads: (name) => value.reads?.(name) ?? missing }
 }
 
+/** Keys of what has nothing to do with people. */
+const tellsOther =
+  /proto|host|\bip|addr|request_?id|loc(?:ale|ation)|lang|route|path|start|trace|span|log(?!in|ged)/i
+
 export function find(way: Way, key: Thing): Thing {
   const known = keptFor(way).values.get(keyOf(key))
   if (known) return known
-  keptFor(way).isHeeding = true
+  if (!tellsOther.test(said(key))) keptFor(way).isHeeding = true
   const words = `${said(key)} ${way.here?.code.name ?? ''}`
   return showsWho.test(words) && !isForOthers.test(words) ? way.look('user', said(key)) : unknown
 }

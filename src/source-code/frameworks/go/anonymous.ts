@@ -232,9 +232,10 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
     case 'errors.Is':
     case 'errors.As':
       if (first.is === 'started' && second.is === 'started' && first.value === second.value)
-        return decided(true)
+        return plain(true)
       return first.is === 'plain' ? plain(false) : isMissed(first) ? mayMiss : unknown
     case 'context.WithValue':
+      if (said(second) === 'render.StatusCtxKey') kept.status = args[2]
       keep(way, second, args[2] ?? unknown)
       return first
     case 'context.WithTimeout':

@@ -1,6 +1,6 @@
 import { readInto } from '../../libraries/go'
 import { type Call, methodsOf, type Native } from '../../program/natives'
-import { allOf, outside, pathIn, plainTextOf, unknown, type Value } from '../../program/values'
+import { allOf, oneOf, outside, pathIn, plainTextOf, unknown, type Value } from '../../program/values'
 import { each } from '../../types/basics'
 import type { Framework } from '../framework'
 import { handlersIn } from '../handler-code'
@@ -103,6 +103,13 @@ export const chi: Framework = {
     'render.Status': ({ tracer, args }) => {
       tracer.contract.answers(statusOf(args[1]))
       return unknown
+    },
+    // `render.JSON(w, r.WithContext(context.WithValue(r.Context(), render.StatusCtxKey, 404)), problem)`
+    'context.WithValue': ({ tracer, args }) => {
+      const key = oneOf(args[1])
+      if (key.is === 'outside' && key.path === 'render.StatusCtxKey')
+        tracer.contract.answers(statusOf(args[2]))
+      return outside('context.WithValue()', { args })
     },
     ...each('render.DecodeJSON render.Bind', (({ args, tracer }) => {
       const into = args[1]

@@ -71,10 +71,14 @@ function alone(reading: Reading, one: Located<'function'>) {
     const isAsking = isHeeding && ways.some(({ how }) => how === 'refused')
     const passes = !isAsking && judgeMiddleware(tracer, goLanguage, ways).does === 'passes'
     // Someone is let through without a look, and others are kept out for reasons of another kind.
+    const looksForNobody =
+      !isHeeding && ways.every(({ way }) => way.looked.length === 0 && way.missedAfter === undefined)
     const isBlind =
-      !isHeeding &&
-      ways.every(({ way }) => way.looked.length === 0 && way.missedAfter === undefined) &&
+      looksForNobody &&
+      passes &&
       ways.some(({ how, way }) => how === 'passed' && !way.isShown && !way.isUnsure)
+    // It has so many reasons of its own that we haven't seen it let anybody through.
+    const isLong = looksForNobody && ways.isCut === true && !speaksOfSignIn.test(sourceOf(tracer, one))
     // `if settings.IsDemo { router.Use(refuse) }`: it isn't there if anybody is to be answered.
     const isWall = ways.every(
       ({ how, status, way }) =>
@@ -83,7 +87,7 @@ function alone(reading: Reading, one: Located<'function'>) {
     const isStrict = ways.some(
       ({ how, status }) => how !== 'passed' && !/^(?:3..|404|405|429|5..)$/.test(status ?? ''),
     )
-    return { passes, isBlind: passes && isBlind, isStrict, isWall, isOfRoute }
+    return { passes, isBlind: isBlind || isLong, isStrict, isWall, isOfRoute }
   }
   const found = onceFor(tracer, `middleware of Go: ${contract.method}`, one, find)
   const isHere = !found.isOfRoute || isOfRoute

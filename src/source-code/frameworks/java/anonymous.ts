@@ -167,7 +167,7 @@ type Kind = 'passes by returning' | 'says whether it passes' | 'hands on'
 
 /** How methods of filters, interceptors and resolvers let a request pass. */
 const kindOf = ({ code }: Located<'function'>): Kind =>
-  code.name === 'preHandle'
+  /^(?:preHandle|isAccessAllowed|onAccessDenied)$/.test(code.name)
     ? 'says whether it passes'
     : code.parameters.some(({ type }) => /Chain$/.test(typeName(type)))
       ? 'hands on'
@@ -248,6 +248,7 @@ export const javaLanguage = (usual: SignIn | undefined): Language => ({
       : undefined,
   inherited(way, _, name, args) {
     if (name === 'preHandle') return plain(true)
+    if (/^(?:isAccessAllowed|onAccessDenied)$/.test(name)) return notSignedIn(way)
     const chain = args.at(-1)
     return chain?.is === 'object' && chain.members.has('doFilter')
       ? way.call(chain.members.get('doFilter')!, [])
@@ -364,18 +365,46 @@ function call(way: Way, { to, path, args }: ForeignCall): Thing | undefined {
   }
 }
 
+const notSignedIn = (way: Way): Thing => not(way, not(way, way.look('session', '')))
+
+/** What filters of Shiro inherit. */
+function ofShiro(way: Way, name: string): Thing | undefined {
+  switch (name) {
+    case 'isLoginAttempt':
+    case 'executeLogin':
+      return notSignedIn(way)
+    case 'getAuthzHeader':
+      return way.look('header', 'Authorization')
+    case 'isLoginRequest':
+      return plain(false)
+    case 'getSubject':
+      return shiroSubject(way)
+    default:
+      return undefined
+  }
+}
+
+const shiroSubject = (way: Way): Thing =>
+  objectOf({
+    ...natives('getPrincipal isAuthenticated isRemembered getSession isPermitted hasRole', () =>
+      way.look('user', ''),
+    ),
+    '...': unknown,
+  })
+
 /** What well-known classes give. */
 function knownByPath(way: Way, path: string, args: Given): Thing | undefined {
   const [first = unknown, second = unknown] = args
   const name = lastOf(path)
   if (/^SecurityContextHolder\.getContext$/.test(path)) return securityContext(way)
-  if (/^SecurityUtils\.getSubject$/.test(path))
-    return objectOf({
-      ...natives('getPrincipal isAuthenticated isRemembered getSession isPermitted hasRole', () =>
-        way.look('user', ''),
-      ),
-      '...': unknown,
-    })
+  if (path === 'SecurityUtils.getSubject') return shiroSubject(way)
+  const own = ofShiro(way, path)
+  if (own) return own
+  // `WebUtils.toHttp(request)`
+  if (name === 'toHttp') return first
+  const whole = /^StringUtils\.split/.test(path) ? textIn(first) : undefined
+  if (whole !== undefined)
+    return { is: 'list', items: whole.split(textIn(second) ?? ',').map((one) => plain(one.trim())) }
   // `HttpStatus.UNAUTHORIZED.value()`
   if (/^HttpStatus\.\w+\.\w*(?:[vV]alue|[cC]ode)$/.test(path))
     return plain(Number(statusNamed(path.split('.')[1]!)))

@@ -49,6 +49,9 @@ export function interceptedAt(reading: Reading, isMeant: (pattern: Pattern) => b
 
 const interceptorsOf = once((): Interceptor[] => [])
 
+const isRefusal = ({ body: [only, more] }: FunctionCode): boolean =>
+  !more && only?.is === 'return' && only.value?.is === 'constant' && only.value.value === false
+
 /** The class of one who may send people away, and the method that does it. */
 export function guardIn(
   { tracer, module: { path: file } }: Pick<Call, 'tracer' | 'module'>,
@@ -62,7 +65,9 @@ export function guardIn(
   const { code, module } = meaning
   const source = sourceOf(tracer, module, code)
   const patterns: Pattern[] = [{ paths: [], asks: true }]
-  const method = code.methods.find(({ name }) => names.test(name))
+  // `boolean isAccessAllowed(…) { return false; }` leaves it to another method.
+  const methods = code.methods.filter((one) => names.test(one.name) && !isRefusal(one))
+  const method = methods.find(({ name }) => name === 'isAccessAllowed') ?? methods[0]
   if (!method || !mayRefuse(source)) return undefined
   notePlaced(tracer, code)
   const self = one.is === 'object' ? one : selfOf(code, module)

@@ -78,12 +78,18 @@ export function noteJackson(tracer: Tracing, file: string): void {
   schemasOf(tracer).habits.instead = writtenInstead(tracer, file)
 }
 
-/** With `UNWRAP_ROOT_VALUE`, a body stands below the name of its type: `{ "car": { … } }`. */
+/**
+ * Bodies may stand below the name of their type: `{ "car": { … } }`, with `UNWRAP_ROOT_VALUE` those of all types, with
+ * `@JsonTypeInfo(use = NAME, include = WRAPPER_OBJECT)` those of one.
+ */
 export function rootOf(tracer: Tracing, type: Type | undefined, module: Module): string | undefined {
-  const name = 'spring.jackson.deserialization.unwrap-root-value'
-  if (!type || settingNamed(tracer.program, name, module.path) !== 'true') return undefined
-  const meaning = tracer.meanings.of({ type, module })
-  if (meaning.is !== 'defined') return undefined
+  const meaning = type && tracer.meanings.of({ type, module })
+  if (meaning?.is !== 'defined') return undefined
+  const { code } = meaning
   const marks = new Marks(tracer, meaning.module)
-  return marks.text(marks.find(meaning.code, 'JsonRootName'), 'value') ?? meaning.code.name
+  const isWrapped = /"WRAPPER_OBJECT"/.test(JSON.stringify(marks.find(code, 'JsonTypeInfo')?.args ?? []))
+  if (isWrapped) return marks.text(marks.find(code, 'JsonTypeName'), 'value') ?? code.name
+  const setting = 'spring.jackson.deserialization.unwrap-root-value'
+  if (settingNamed(tracer.program, setting, module.path) !== 'true') return undefined
+  return marks.text(marks.find(code, 'JsonRootName'), 'value') ?? code.name
 }

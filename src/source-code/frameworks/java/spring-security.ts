@@ -188,11 +188,11 @@ export function noteSecurity(reading: Reading): void {
   const isRefused = outcomes.includes(true) && !contract.isOpen
   const isElsewhere = areFilteredElsewhere(tracer, file) || areUnplaced(tracer, file)
   const isClear = !outcomes.includes(undefined) && !isElsewhere
-  const isSpared = intercepted.length > 0 && isClear && !outcomes.includes(true)
+  const areSpared = intercepted.length > 0 && isClear && !outcomes.includes(true)
   // If an annotation opens the route, the guard that reads it lets the request pass.
   if (isClear || contract.isOpen) contract.isWatched = false
   else contract.isWatched ||= outcomes.includes(undefined)
-  if (all.length > 0 && chains.length === 0 && !isSpared && !isRefused) {
+  if (all.length > 0 && chains.length === 0 && !areSpared && !isRefused) {
     // Its neighbours ask who people are; how it does is out of sight.
     if (!contract.isOpen && contract.security.size === 0) contract.gaps.add('auth-unknown')
     return
@@ -213,12 +213,17 @@ export function noteSecurity(reading: Reading): void {
     return
   }
   const meant = found.flatMap((rules) => rules.at(-1) ?? [])
+  // `"/**" = "jwt"`: that filter may let some in.
+  const filters = (meant.at(-1)?.by?.split(',') ?? []).flatMap((name) => named.get(name.trim()) ?? [])
+  const met = filters.flatMap((one) => metAt(reading, one, usualOfShiro))
+  const isLetIn = filters.length > 0 && met.every(({ refuses }) => refuses === false)
+  const isSpared = areSpared || (isLetIn && met.length > 0)
   // A rule for this address takes precedence over filters before all addresses.
   if (meant.length > 0) contract.isWatched = false
   const isForAll = ({ paths }: Rule) => paths.every((one) => isAll.test(one))
   // A rule that opens certain addresses holds, whatever filters refuse.
   const isNamed = meant.some((one) => !one.asks && !isForAll(one))
-  const isAsked = meant.some(({ asks }) => asks) || (isRefused && !isNamed)
+  const isAsked = (!isLetIn && meant.some(({ asks }) => asks)) || (isRefused && !isNamed)
   // Where the filter lets all requests in, handlers mostly ask by themselves.
   const isLeft = !isAsked && !isSpared && meant.some(isForAll)
   contract.isOpen ||= (meant.length > 0 || isSpared) && !isAsked && !isLeft
@@ -238,10 +243,7 @@ export function noteSecurity(reading: Reading): void {
     one.ways.length > 0 && (one.rules.some(isMeant) || speaksForAll(one)) ? [one.ways] : [],
   )
   const usual = signInOf(tracer, file) ?? strongest(asked.flatMap(({ usual }) => usual ?? []))
-  const filters = (meant.at(-1)?.by?.split(',') ?? []).flatMap((name) => named.get(name.trim()) ?? [])
-  const read = [...filters.flatMap((one) => metAt(reading, one, usualOfShiro)), ...intercepted].find(
-    ({ by }) => by,
-  )?.by
+  const read = [...met, ...intercepted].find(({ by }) => by)?.by
   const ways = !isSure ? [] : told.length > 0 ? inAll(told) : (read ?? (usual ? [usual] : []))
   if (ways.length > 0) {
     // What its method asks for is shown as the chain before it says.
@@ -318,7 +320,7 @@ const isOwnMatcher = (one: Value): boolean =>
 /** `HttpMethod.GET`, or its name */
 const methodIn = (one: Value): string | undefined =>
   one.is === 'outside'
-    ? /HttpMethod\.([A-Z]+)$/.exec(one.path)?.[1]
+    ? /(?:^|\bHttpMethod\.)(GET|HEAD|POST|PUT|PATCH|DELETE|OPTIONS|TRACE)$/.exec(one.path)?.[1]
     : /^(?:GET|HEAD|POST|PUT|PATCH|DELETE|OPTIONS)$/.exec(plainTextOf(one) ?? '')?.[0]
 
 /** `EndpointRequest.toAnyEndpoint()` means what Spring itself answers. */
@@ -416,7 +418,8 @@ const namedFilters = once(
     new Map(
       shiroFilters(tracer).flatMap(([all, module]) =>
         [...membersOf(all)].flatMap(([name, value]): [string, Located<'function'>][] => {
-          const { filter } = guardIn({ tracer, module }, value, /^doFilter/) ?? {}
+          const { filter } =
+            guardIn({ tracer, module }, value, /^(?:doFilter|isAccessAllowed$|onAccessDenied$)/) ?? {}
           return filter ? [[name, filter]] : []
         }),
       ),

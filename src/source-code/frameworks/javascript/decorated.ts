@@ -9,10 +9,12 @@ import {
   type Located,
   type Module,
   membersOf,
+  object,
   oneOf,
   outside,
   pathIn,
   plainTextOf,
+  unknown,
   type Value,
 } from '../../program/values'
 import { each } from '../../types/basics'
@@ -66,6 +68,11 @@ export const decoratedCalls = (style: PathStyle): Knowledge['calls'] => ({
     'routing-controllers.createExpressServer routing-controllers.createKoaServer routing-controllers.useExpressServer routing-controllers.useKoaServer',
     starts(style),
   ),
+  // `this.setStatus(404)`
+  'tsoa.Controller.setStatus': ({ tracer, args: [status = unknown] }) => {
+    if (/^[45]/.test(statusOf(status) ?? '')) tracer.thrown.push(object([['status', status]]))
+    return unknown
+  },
   // `new InversifyExpressServer(container, null, { rootPath: '/api' })`
   'inversify-express-utils.InversifyExpressServer': ({ tracer, args }) => {
     notePlace(tracer, pathIn(membersOf(args[2]).get('rootPath')), undefined)

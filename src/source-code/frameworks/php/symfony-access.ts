@@ -4,8 +4,8 @@ import type { SignIn } from '../../program/contract'
 import { fitting } from '../../program/fitting-pattern'
 import type { Native, Tracing } from '../../program/natives'
 import { once } from '../../program/once'
-import { holes, outside, plainTextOf } from '../../program/values'
-import { signInBy, signInWithCookie } from '../../sign-in/sign-ins'
+import { holes, oneOf, outside, plainTextOf, type Value } from '../../program/values'
+import { signInBy, signInIn, signInWithCookie } from '../../sign-in/sign-ins'
 import type { Reading } from '../routes'
 import { settingsIn, withParameters } from './symfony-parameters'
 
@@ -100,6 +100,17 @@ const securityOf = once((tracing: Tracing): Security => {
 })
 
 const container = 'ContainerConfigurator'
+const setting = 'symfony.Setting'
+
+/** `[TokenAuthenticator::class]` */
+const namesIn = (value: Value): string[] | undefined => {
+  const one = oneOf(value)
+  const names = (one.is === 'list' ? one.items : []).map(oneOf).flatMap((item) => {
+    const type = item.is === 'outside' ? item.types?.[0]?.type : undefined
+    return item.is === 'type' ? item.code.name : type?.is === 'named' ? type.name : []
+  })
+  return names.length > 0 ? names : undefined
+}
 const isSecurityCode = /(?:^|\/)config\/(?:[\w-]+\/)*security\.php$/
 const saidByCode = once((): unknown[] => [])
 
@@ -109,6 +120,31 @@ export const securityCalls: Record<string, Native> = {
     if (plainTextOf(name) === 'security') saidByCode(tracer).push(plainValue(said))
     return self
   },
+  // `$config->accessControl()->path('^/orders')->roles(['ROLE_USER'])`
+  'SecurityConfig.accessControl': ({ tracer, args }) => {
+    const entry = recordOf(plainValue(args[0]))
+    saidByCode(tracer).push({ access_control: [entry] })
+    return outside(setting, { data: entry })
+  },
+  'SecurityConfig.firewall': ({ tracer, args: [name, said] }) => {
+    const entry = recordOf(plainValue(said))
+    saidByCode(tracer).push({ firewalls: { [plainTextOf(name) ?? '']: entry } })
+    return outside(setting, { data: entry })
+  },
+  'SecurityConfig.*': () => outside(setting, { data: {} }),
+  /** What has no value of its own begins a part: `->formLogin()->checkPath('/login')`. */
+  [`${setting}.*`]: ({ self, args: [value], data }) => {
+    const one = oneOf(self)
+    const about = (one.is === 'outside' ? one.data : {}) as Record<string, unknown>
+    const name = String(data).replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`)
+    if (value) {
+      about[name] = namesIn(value) ?? plainValue(value)
+      return one
+    }
+    const part = {}
+    about[name] = part
+    return outside(setting, { data: part })
+  },
 }
 
 /** Settings may be functions, too. */
@@ -117,7 +153,10 @@ export function readSecurityCode(tracer: Tracing): void {
     const module = isSecurityCode.test(path) ? tracer.program.module(path) : undefined
     if (!module) continue
     tracer.run(module)
-    if (module.result) tracer.call(module.result, [outside(container)], module)
+    const make = oneOf(module.result)
+    const [first] = make.is === 'function' ? make.code.parameters : []
+    const isOwn = first?.type?.is === 'named' && /(?:^|\\)SecurityConfig$/.test(first.type.name)
+    tracer.call(make, [outside(isOwn ? 'SecurityConfig' : container)], module)
   }
 }
 
@@ -181,6 +220,18 @@ function placeIn({ program }: Tracing, matcher: string): string {
   return `^${/['"](\/[\w/-]+)['"]/.exec(source)?.[1] ?? '/'}`
 }
 
+/** A class of the program's own reads the credentials: `$request->headers->get('X-Token')`. */
+function byOwnClass({ program }: Tracing, names: unknown): SignIn | undefined {
+  for (const said of [names ?? []].flat().map(String)) {
+    const name = said.slice(said.lastIndexOf('\\') + 1)
+    const [module] = program.defining('php', name)
+    const code = module?.types.get(name)?.code
+    const found = code && signInIn(program.excerpt(module!.path, code.line, code.lastLine))
+    if (found) return found
+  }
+  return undefined
+}
+
 function firewallOf(tracing: Tracing, entry: unknown): Firewall[] {
   const { pattern, security, request_matcher: matcher, ...said } = recordOf(entry)
   const isOff = security === false
@@ -188,13 +239,16 @@ function firewallOf(tracing: Tracing, entry: unknown): Firewall[] {
   if (isOff && (pattern === undefined || Object.keys(said).length > 0)) return []
   const words = JSON.stringify(said)
   const signIn =
-    /"(?:form_login|json_login|remember_me)"/.test(words) && said.stateless !== true
+    (said.stateless === true ? byOwnClass(tracing, said.custom_authenticators) : undefined) ??
+    // A login there gives a token.
+    ('jwt' in said ? signInBy('bearerAuth') : undefined) ??
+    (/"(?:form_login|json_login|remember_me)"/.test(words) && said.stateless !== true
       ? session
       : /jwt|access_token|bearer|oauth|api_?token/i.test(words)
         ? signInBy('bearerAuth')
         : 'http_basic' in said
           ? signInBy('basicAuth')
-          : session
+          : session)
   const place = pattern ?? (matcher === undefined ? undefined : placeIn(tracing, String(matcher)))
   return [{ isAt: placeOf(tracing, place), isOff, signIn }]
 }

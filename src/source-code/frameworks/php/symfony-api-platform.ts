@@ -1,17 +1,27 @@
-import { recordOf } from '../../../base/record'
+import { type JsonObject, recordOf } from '../../../base/record'
 import { templateNames } from '../../../openapi/path-template'
 import type { Mark, TypeCode } from '../../code'
 import type { Native, Tracing } from '../../program/natives'
 import { Noted, once } from '../../program/once'
 import { moduleOf } from '../../program/program'
-import { itemsOf, type Module, oneOf, outside, pathIn, plainTextOf, type Value } from '../../program/values'
+import {
+  itemsOf,
+  type Located,
+  type Module,
+  oneOf,
+  outside,
+  pathIn,
+  plainTextOf,
+  type Value,
+} from '../../program/values'
 import { schemasOf } from '../../types/schemas'
-import { fieldOf, Marks } from '../marks'
+import { classOf, fieldOf, Marks } from '../marks'
 import type { PathStyle } from '../path-styles'
 import { pluralOf } from '../plural'
 import { joinPaths, type Reading, type Router, Routers } from '../routes'
 import { accessAt, accessFor, noteSignIn } from './symfony-access'
 import { routeFiles } from './symfony-files'
+import { groupsIn, shownOf } from './symfony-groups'
 import { settingsIn, withParameters } from './symfony-parameters'
 import { attributesIn } from './symfony-xml'
 
@@ -34,12 +44,25 @@ interface Operation {
   named: Named
 }
 
-export const operationCalls: Record<string, Native> = Object.fromEntries(
-  Object.keys(verbs).map((verb) => [
-    verb,
-    ({ named }) => outside(operation, { data: { verb, named } satisfies Operation }),
-  ]),
-)
+const link = 'api-platform.Link'
+export const operationCalls: Record<string, Native> = {
+  ...Object.fromEntries(
+    Object.keys(verbs).map((verb): [string, Native] => [
+      verb,
+      ({ named }) => outside(operation, { data: { verb, named } satisfies Operation }),
+    ]),
+  ),
+  Link: ({ named }) => outside(link, { data: named }),
+}
+
+/** `uriVariables: ['orderId' => new Link(fromClass: Order::class)]` */
+function linkedBy(tracer: Tracing, said: readonly Named[], name: string): Located<'type'> | undefined {
+  const all = oneOf(said.find((one) => one.has('uriVariables'))?.get('uriVariables'))
+  const one = all.is === 'object' ? oneOf(all.members.get(name)) : all
+  return one.is === 'outside' && one.path === link
+    ? classOf(tracer, (one.data as Named).get('fromClass'))
+    : undefined
+}
 
 /** Which form an answer has may stand at the end. */
 const formats = /\{\._format\}|\.\{_format\}/g
@@ -238,13 +261,20 @@ function read(reading: Reading, code: TypeCode, verb: string, said: Named[]): vo
   else if ([access, around].includes('some')) contract.gaps.add('auth-unknown')
   else contract.isOpen = (access ?? around) === 'everybody'
   const schemas = schemasOf(tracer)
-  const isPart = (name: string) => said.some((one) => one.has(name))
-  const schema = () =>
-    schemas.ofType({ type: { is: 'named', name: code.name, of: [] }, module: route.module })
+  const isOther = (name: string) => said.some((one) => one.has(name))
+  // What an operation says takes the place of what all of them have.
+  const contextOf = (name: string) => said.find((one) => one.has(name))?.get(name)
+  const schemaFor = (context: string): JsonObject | undefined => {
+    const groups = groupsIn(contextOf(context))
+    return groups && shownOf(tracer, { code, module: route.module }, groups)
+  }
   const input = contract.method === 'POST' || contract.method === 'PUT' || contract.method === 'PATCH'
   // Its address names it by a field of its own.
   for (const name of templateNames(path)) {
-    const field = fieldOf(tracer, { code, module: route.module }, name)
+    const other = linkedBy(tracer, said, name)
+    const field = other
+      ? fieldOf(tracer, other, keyOf(other.code))
+      : fieldOf(tracer, { code, module: route.module }, name)
     const { type } = schemas.ofValue(field)
     const kind = Array.isArray(type) ? type.find((one) => one !== 'null') : type
     if (/^(?:integer|string)$/.test(String(kind))) contract.path.get(name).schema = { type: kind }
@@ -252,14 +282,16 @@ function read(reading: Reading, code: TypeCode, verb: string, said: Named[]): vo
   // Only some of its fields come and go where groups are named.
   if (input) {
     const body = contract.bodyAs('application/json')
-    if (!isPart('denormalizationContext') && !isPart('input')) body.schema = recordOf(schema())
+    const schema = isOther('input') ? undefined : schemaFor('denormalizationContext')
+    if (schema) body.schema = schema
   }
   if (verb === 'Delete') contract.reply({ status: '204' })
-  else if (!isPart('normalizationContext') && !isPart('output')) {
-    const one = schema()
-    contract.reply({
-      status: verb === 'Post' ? '201' : '200',
-      schema: verb === 'GetCollection' ? { type: 'array', items: one } : one,
-    })
+  else {
+    const one = isOther('output') ? undefined : schemaFor('normalizationContext')
+    if (one)
+      contract.reply({
+        status: verb === 'Post' ? '201' : '200',
+        schema: verb === 'GetCollection' ? { type: 'array', items: one } : one,
+      })
   }
 }

@@ -10,10 +10,11 @@ import {
   type Property,
   type Tracing,
 } from '../../program/natives'
-import { Shape, shapeValue } from '../../program/shape'
+import { checked, Shape, shapeValue } from '../../program/shape'
 import { isVague } from '../../program/vague'
 import {
   allOf,
+  type Input,
   isFalse,
   isTrue,
   itemsOf,
@@ -27,6 +28,7 @@ import {
   type Value,
 } from '../../program/values'
 import { anything, binary, boolean, each, format, integer, number, string } from '../../types/basics'
+import { askedIn } from '../../types/given'
 import { orNull, schemasOf } from '../../types/schemas'
 import { methodOf } from '../marks'
 import { foreignBases, thingOf } from './django-classes'
@@ -238,6 +240,14 @@ const userModel: Native = ({ tracer }) => {
   return (name && modelOf(tracer, app, name)) || outside('django.contrib.auth.models.User')
 }
 
+/** What was sent is what a serializer or a form describes; a query has each of their fields. */
+export function takeAs(tracer: Tracing, input: Input, schema: JsonObject): void {
+  const whole = schemasOf(tracer).resolved(schema)
+  const isQuery = input === tracer.contract.query && Object.keys(recordOf(whole.properties)).length > 0
+  if (isQuery) checked({ is: 'input', input }, { ...whole, required: askedIn(whole) })
+  else input.schema = schema
+}
+
 /** A serializer with data from a request checks it; around a thing, it writes that. */
 const serializer: Native = ({ tracer, self, named, args }) => {
   const schemas = schemasOf(tracer)
@@ -245,7 +255,8 @@ const serializer: Native = ({ tracer, self, named, args }) => {
   const whole = isTrue(named.get('many')) ? { type: 'array', items: schema } : schema
   const data = oneOf(named.get('data') ?? args[1])
   // `OrderSerializer(order, data=request.data, partial=True)` takes what is to be changed alone.
-  if (data.is === 'input') data.input.schema = isTrue(named.get('partial')) ? schemas.partial(whole) : whole
+  if (data.is === 'input')
+    takeAs(tracer, data.input, isTrue(named.get('partial')) ? schemas.partial(whole) : whole)
   // As a field of another one it says what that holds.
   const isShown = isTrue(named.get('read_only'))
   const needed = named.get('required')
@@ -261,7 +272,7 @@ const serializer: Native = ({ tracer, self, named, args }) => {
 const form: Native = ({ tracer, self, named, args }) => {
   const schema = schemasOf(tracer).ofValue(self)
   const sent = allOf(named.get('data') ?? args[0] ?? unknown).find((one) => one.is === 'input')
-  if (sent && isKnownForm(schemasOf(tracer).resolved(schema))) sent.input.schema = schema
+  if (sent && isKnownForm(schemasOf(tracer).resolved(schema))) takeAs(tracer, sent.input, schema)
   return shapeValue('django.form', new Shape(schema))
 }
 const isKnownForm = (schema: JsonObject) => Object.keys(recordOf(schema.properties)).length > 0

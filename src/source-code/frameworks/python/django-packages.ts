@@ -1,20 +1,25 @@
+import { formType } from '../../program/contract'
+import { string } from '../../types/basics'
+import type { Reading } from '../routes'
+
 /** Something of a package answers this method. */
 export const answering = 'django.answering'
 
 /**
  * What packages answer whose lists of addresses a program includes: to everybody, or to those who have signed in on
- * their pages. Of others, the settings of the package decide it.
+ * their pages. Of others, the settings of the package decide it. A page shows a form with the fields that follow, or
+ * with none (`-`); if nothing follows, the program may change them.
  */
 const packages: Record<string, string> = {
   'django.contrib.auth.urls': `
-    GET,POST login/ public
-    POST logout/ public
-    GET,POST password_change/ session
-    GET password_change/done/ session
-    GET,POST password_reset/ public
-    GET password_reset/done/ public
-    GET,POST reset/<uidb64>/<token>/ public
-    GET reset/done/ public`,
+    GET,POST login/ public page username password
+    POST logout/ public page -
+    GET,POST password_change/ session page old_password new_password1 new_password2
+    GET password_change/done/ session page
+    GET,POST password_reset/ public page email
+    GET password_reset/done/ public page
+    GET,POST reset/<uidb64>/<token>/ public page new_password1 new_password2
+    GET reset/done/ public page`,
   'dj_rest_auth.urls': `
     POST password/reset/
     POST password/reset/confirm/
@@ -50,20 +55,20 @@ const packages: Record<string, string> = {
     POST token/login/
     POST token/logout/`,
   'allauth.urls': `
-    GET,POST signup/ public
-    GET,POST login/ public
+    GET,POST signup/ public page
+    GET,POST login/ public page login password remember?
     GET,POST logout/
-    GET,POST reauthenticate/ session
-    GET,POST password/change/ session
-    GET,POST password/set/ session
-    GET inactive/ public
-    GET,POST email/ session
-    GET confirm-email/ public
-    GET,POST confirm-email/<key>/ public
-    GET,POST password/reset/ public
-    GET password/reset/done/ public
-    GET,POST password/reset/key/<uidb36>-<key>/ public
-    GET password/reset/key/done/ public`,
+    GET,POST reauthenticate/ session page password
+    GET,POST password/change/ session page oldpassword password1 password2
+    GET,POST password/set/ session page password1 password2
+    GET inactive/ public page
+    GET,POST email/ session page
+    GET confirm-email/ public page
+    GET,POST confirm-email/<key>/ public page -
+    GET,POST password/reset/ public page email
+    GET password/reset/done/ public page
+    GET,POST password/reset/key/<uidb36>-<key>/ public page password1 password2
+    GET password/reset/key/done/ public page`,
   'allauth.headless.urls': `
     GET <client>/v1/config
     POST <client>/v1/auth/login
@@ -105,13 +110,13 @@ const packages: Record<string, string> = {
     POST token/
     POST revoke_token/
     POST introspect/
-    GET applications/ session
-    GET,POST applications/register/ session
-    GET applications/<pk>/ session
-    GET,POST applications/<pk>/delete/ session
-    GET,POST applications/<pk>/update/ session
-    GET authorized_tokens/ session
-    GET,POST authorized_tokens/<pk>/delete/ session`,
+    GET applications/ session page
+    GET,POST applications/register/ session page
+    GET applications/<pk>/ session page
+    GET,POST applications/<pk>/delete/ session page -
+    GET,POST applications/<pk>/update/ session page
+    GET authorized_tokens/ session page
+    GET,POST authorized_tokens/<pk>/delete/ session page -`,
   'social_django.urls': `
     GET login/<backend>/ public
     GET,POST complete/<backend>/ public
@@ -128,19 +133,43 @@ export interface Known {
   method: string
   path: string
   who?: 'public' | 'session'
+  isPage?: boolean
+  /** What the form of a page sends. */
+  fields?: readonly string[]
 }
 
 export const pathsOfPackage = (name: string): Known[] =>
   (packages[name]?.trim().split('\n') ?? []).flatMap((line) => {
-    const [methods = '', path = '', who] = line.trim().split(' ')
+    const [methods = '', path = '', who, page, ...fields] = line.trim().split(' ')
+    const shown = page
+      ? { isPage: true, ...(fields.length > 0 && { fields: fields.filter((one) => one !== '-') }) }
+      : {}
     // Browsers and apps have addresses of their own.
     const paths = /<client>/.test(path)
       ? ['browser', 'app'].map((one) => path.replace('<client>', one))
       : [path]
     return paths.flatMap((one) =>
-      methods.split(',').map((method) => ({ method, path: one, ...(who && { who: who as Known['who'] }) })),
+      methods
+        .split(',')
+        .map((method) => ({ method, path: one, ...shown, ...(who && { who: who as Known['who'] }) })),
     )
   })
+
+/** What a page of a package answers: it shows a form, and leads to another page when that was sent. */
+export function answerPage({ contract }: Reading, { isPage, fields }: Known): void {
+  const isSent = contract.method === 'POST'
+  if (!isPage || (isSent && !fields)) return
+  contract.isFollowed = true
+  if (!isSent) contract.reply({ schema: string, mediaType: 'text/html' })
+  else {
+    for (const name of fields ?? []) {
+      const input = contract.bodyAs(formType).get(name.replace('?', ''))
+      input.schema = string
+      input.required = !name.endsWith('?')
+    }
+    contract.reply({ status: '302' })
+  }
+}
 
 /** Whom views of the framework itself let in. */
 export function admitted(name: string): Known['who'] {

@@ -22,7 +22,7 @@ import type { Reading, Router } from '../routes'
 import { failsAt } from './arguments'
 import { followView, noteKeys, readAction, readForm, readOwn } from './django-actions'
 import { attribute, basesOf, foreignBases, methodNamed, typeOf } from './django-classes'
-import { admitted, answering, type Known, methodsOfForeign } from './django-packages'
+import { admitted, answering, answerPage, type Known, methodsOfForeign } from './django-packages'
 import {
   actionMethods,
   actionsOf,
@@ -141,6 +141,9 @@ export function addView(
   const add = (method: string, handler: Value, follow: (reading: Reading) => void) => {
     if (!isAllowed(tracer, view, method, methods)) return
     const read = (reading: Reading) => {
+      // Without a converter, it is a text.
+      for (const [, name] of reading.route.path.matchAll(/<(?:str:)?(\w+)>/g))
+        reading.contract.path.get(name!)
       const asksThere = around.some((name) => asksOnPage.test(name))
       if (!asksThere && around.some((name) => demandsUser.test(name)))
         reading.contract.gaps.add('auth-unknown')
@@ -158,6 +161,8 @@ export function addView(
         readPermissions(reading, undefined, view.is === 'type' ? view : undefined)
         if (method === 'POST' && view.is === 'type') readForm(reading, view, name)
         reading.contract.reply({ schema: { type: 'string' }, mediaType: 'text/html' })
+        // A form that is right leads to another page.
+        if (method === 'POST') reading.contract.reply({ status: '302' })
       })
     }
   }
@@ -186,7 +191,10 @@ export function addView(
             ? [only]
             : methodsOfForeign(view.path)
           : [])
-        add(method, view, (reading) => admit(reading, who))
+        add(method, view, (reading) => {
+          admit(reading, who)
+          if (known) answerPage(reading, known)
+        })
   }
   if (view.is !== 'type') return
   if (actions) {
@@ -295,6 +303,7 @@ export function addViewSets(
         route: {
           ...{ method, path: `${path}${end}`, module, line, handlers: [handler] },
           read: (reading) => {
+            for (const [, name] of path.matchAll(/<(\w+)>/g)) reading.contract.path.get(name!)
             follow(reading)
             noteKeys(reading, new Map([...(above ?? []), ...(outer ?? []), [own, view]]))
           },

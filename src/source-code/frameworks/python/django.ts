@@ -11,7 +11,7 @@ import type { Framework } from '../framework'
 import { statusOf } from '../status'
 import { serializerNow } from './django-actions'
 import { basesOf, thingOf, typeOf } from './django-classes'
-import { djangoData } from './django-data'
+import { djangoData, takeAs } from './django-data'
 import { ninjaCalls } from './django-ninja'
 import { pageKnowledge } from './django-pages'
 import { readAll } from './django-paths'
@@ -168,7 +168,7 @@ export const djangoRest: Framework = {
       const data = oneOf(named.get('data'))
       const whole = isTrue(named.get('many')) ? { type: 'array', items: schema } : schema
       if (data.is === 'input')
-        data.input.schema = isTrue(named.get('partial')) ? schemasOf(tracer).partial(whole) : whole
+        takeAs(tracer, data.input, isTrue(named.get('partial')) ? schemasOf(tracer).partial(whole) : whole)
       return shapeValue('django.serializer', new Shape(whole))
     },
     ...each('django.serializer.is_valid django.serializer.save', ({ self }: Call) => self),

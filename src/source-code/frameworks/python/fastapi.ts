@@ -225,6 +225,8 @@ interface Body {
   input: Input
   isForm: boolean
   isEmbedded: boolean
+  /** A model whose fields are those of the form: `user: Annotated[UserLogin, Form()]` */
+  isWhole: boolean
 }
 
 const fromFramework =
@@ -268,7 +270,9 @@ function argumentFor(reading: Reading, parameter: Parameter, scope: Scope, bodie
     const input = contract.body.get(name)
     note(input, { ...schema, ...limits }, !isOptional)
     const isEmbedded = source?.args.some((one) => one.name === 'embed') ?? false
-    bodies.push({ name, input, isForm: isFile || /^(?:File|Form)$/.test(source?.name ?? ''), isEmbedded })
+    const isForm = isFile || /^(?:File|Form)$/.test(source?.name ?? '')
+    const isWhole = source?.name === 'Form' && holdsModel(schema, schemasOf(tracer))
+    bodies.push({ name, input, isForm, isEmbedded, isWhole })
     return typed ? tracer.instance(typed) : { is: 'input', input }
   }
   if (isModel && source?.name === 'Query' && typed) {
@@ -316,7 +320,7 @@ function noteBody(contract: Contract, bodies: readonly Body[]): void {
     isForm ? (hasFile ? 'multipart/form-data' : 'application/x-www-form-urlencoded') : 'application/json',
   )
   contract.bodyRequired = bodies.some(({ input }) => input.required)
-  if (bodies.length === 1 && !isForm && !only.isEmbedded) {
+  if (bodies.length === 1 && (!isForm || only.isWhole) && !only.isEmbedded) {
     contract.body.members.clear()
     contract.body.schema = only.input.schema
   }

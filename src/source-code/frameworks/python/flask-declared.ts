@@ -161,6 +161,18 @@ export const declaredCalls = (routers: readonly string[]): Record<string, Native
   ...methodsOf(webargs, { use_args: taking(false), use_kwargs: taking(true) }),
   ...methodsOf(apispec, { use_kwargs: taking(true), marshal_with: marshalled(false) }),
   ...methodsOf(restful, { marshal_with: marshalled(false), marshal }),
+  ...methodsOf(['apifairy', 'apifairy.decorators'], {
+    body: taking(false),
+    arguments: declaring((call) => ({
+      takes: { schema: schemaIn(call, call.args[0]), place: 'query', isSpread: false },
+    })),
+    response: declaring((call) => ({
+      gives: {
+        status: statusOf(call.named.get('status_code') ?? call.args[1]),
+        schema: schemaIn(call, call.args[0]),
+      },
+    })),
+  }),
   ...methodsOf(routers, {
     ...each('arguments input', taking(false)),
     response: giving,

@@ -4,6 +4,7 @@ import { Noted, once } from '../../program/once'
 import {
   allOf,
   Input,
+  isKnown,
   itemsOf,
   type Located,
   type Module,
@@ -27,6 +28,7 @@ import { followHandlers } from '../follow-handlers'
 import type { Framework } from '../framework'
 import { allMethods } from '../marks'
 import { angles } from '../path-styles'
+import { replyToErrors } from '../replies'
 import { type Reading, type Router, Routers, routerIn, routerValue } from '../routes'
 import { statusOf } from '../status'
 import { answererOf, guardOf } from './anonymous'
@@ -43,7 +45,7 @@ import { parserCalls } from './flask-parsers'
 import { aroundAll, decoratorsOf, nameSession } from './guards'
 import { type MadeResponse, responseIn } from './responses'
 import { methodsIn } from './starlette'
-import { withDecorators } from './wrapped-methods'
+import { answeredAround, hollow, withDecorators } from './wrapped-handlers'
 
 const style = angles()
 const blueprints = ['flask.Blueprint', 'quart.Blueprint', 'flask_smorest.Blueprint', 'apiflask.APIBlueprint']
@@ -88,7 +90,7 @@ const read = (reading: Reading, owner?: Value, inputOf?: (name: string) => Value
   noteGuards(reading, owner)
   const variables = [...route.path.matchAll(/<(?:[\w()=", ]+:)?(\w+)>/g)].map(([, name]) => name!)
   const said = oneOf(route.handlers.at(-1))
-  const handler = owner?.is === 'type' && said.is === 'function' ? methodOf(reading, owner, said) : said
+  const handler = said.is === 'function' && owner?.is === 'type' ? methodOf(reading, owner, said) : said
   const names =
     handler.is === 'function' ? shownBy(handler).code.parameters.map(({ name }) => name) : variables
   // Without a converter, it is a text.
@@ -100,9 +102,10 @@ const read = (reading: Reading, owner?: Value, inputOf?: (name: string) => Value
       given.get(name) ?? inputOf?.(name) ?? { is: 'input', input: contract.path.get(name) },
     ]),
   )
-  const answering = { ...reading, guards: [], route: { ...route, handlers: [handler] } }
+  const shown = handler.is === 'function' ? followAround(reading, handler, handed) : handler
+  const answering = { ...reading, guards: [], route: { ...route, handlers: [shown] } }
   // A wrapper takes all of them by their names.
-  const isWrapper = handler.is === 'function' && handler.wraps !== undefined
+  const isWrapper = shown.is === 'function' && shown.wraps !== undefined
   followHandlers(
     answering,
     () => [...handed.values()],
@@ -110,13 +113,39 @@ const read = (reading: Reading, owner?: Value, inputOf?: (name: string) => Value
     isWrapper ? handed : undefined,
   )
   fillDocumented(reading, documented)
+  // What stands around all handlers may look into a body, which this one has no use for.
+  const isAside =
+    contract.method === 'GET' && ![...contract.body.members.values()].some(({ required }) => required)
+  if (isAside && contract.body.schema === undefined) contract.bodyTypes.clear()
 }
 
-/** The method of an object that was made as its class makes it, with what stands around it. */
+/** The method of an object that was made as its class makes it. */
 function methodOf({ tracer }: Reading, owner: Located<'type'>, method: Located<'function'>) {
   const isMade = allMethods(tracer, owner).some(({ code }) => code.name === '__init__')
   const self = isMade ? oneOf(tracer.call(owner, [], owner.module)) : undefined
-  return withDecorators(tracer, self?.is === 'object' ? { ...method, self } : method)
+  return self?.is === 'object' ? { ...method, self } : method
+}
+
+/**
+ * Follows the program's own decorators for what they read and refuse. Gives the handler, or all of it with them, where
+ * they write its answer anew.
+ */
+function followAround(
+  reading: Reading,
+  handler: Located<'function'>,
+  named: ReadonlyMap<string, Value>,
+): Located<'function'> {
+  const { tracer, route } = reading
+  const around = withDecorators(tracer, hollow(handler))
+  if (!around) return handler
+  tracer.thrown = []
+  const { module, line } = route
+  const value = tracer.invoke(around, { tracer, module, line, self: undefined, args: [], named, types: [] })
+  replyToErrors(reading)
+  const refusals = answeredAround(value)
+  if (!refusals) return withDecorators(tracer, handler) ?? handler
+  for (const one of refusals) if (isKnown(one)) answer(reading, one)
+  return handler
 }
 
 const session = signInWithCookie('session')
@@ -346,16 +375,19 @@ const part =
   })
 
 const response: Native = ({ args, named }) => {
-  const [first, second] = args
+  const [first = named.get('response'), second] = args
   const inner = first && responseIn(first)
   const status = statusOf(named.get('status') ?? second)
   const data: MadeResponse = {
     ...(inner ?? (first && { value: first })),
     ...(status && { status }),
-    mediaType:
-      plainTextOf(named.get('mimetype') ?? named.get('content_type')) ??
-      inner?.mediaType ??
-      (first?.is === 'text' ? 'text/html' : 'application/json'),
+    // `make_response(redirect('/'))` has no body.
+    ...((!inner || inner.mediaType) && {
+      mediaType:
+        plainTextOf(named.get('mimetype') ?? named.get('content_type')) ??
+        inner?.mediaType ??
+        (first?.is === 'text' ? 'text/html' : 'application/json'),
+    }),
   }
   return outside('response', { data })
 }
@@ -449,17 +481,24 @@ export const flask: Framework = {
     'flask.decorator': decorated,
     'flask_jwt_extended.jwt_required()': guarding('jwt_required'),
     'flask_login.login_required': guarding('login_required'),
+    // `current_app.ensure_sync(view)(*args)`
+    ...each('any.ensure_sync flask.current_app.ensure_sync', (({ args }) => args[0]) as Native),
+    'any.unauthorized': () => outside('response', { data: { status: '401' } satisfies MadeResponse }),
     // `UserView.as_view('users')` is the class again.
     as_view: ({ self }) => self ?? unknown,
     'flask.views.MethodView.as_view': ({ self }) => self ?? unknown,
-    'flask.jsonify': ({ args, named }) =>
+    ...each('flask.jsonify flask.json.jsonify quart.jsonify quart.json.jsonify', (({ args, named }) =>
       outside('response', {
         data: {
           value: args.length > 1 ? { is: 'list', items: args } : (args[0] ?? object(named)),
           mediaType: 'application/json',
         } satisfies MadeResponse,
-      }),
-    ...each('flask.make_response flask.Response quart.make_response quart.Response', response),
+      })) as Native),
+    ...each(
+      'flask.make_response flask.helpers.make_response flask.Response flask.wrappers.Response quart.make_response quart.Response',
+      response,
+    ),
+    ...methodsOf(routers, { response_class: response, make_response: response }),
     ...each('flask.abort flask_restful.abort flask_restx.abort flask_smorest.abort apiflask.abort', (({
       tracer,
       args,
@@ -467,9 +506,22 @@ export const flask: Framework = {
       tracer.contract.replies.push({ status: statusOf(args[0]) ?? '500' })
       return unknown
     }) as Native),
-    'flask.render_template': () => ({ is: 'shaped', schema: { type: 'string' } }),
+    ...each(
+      'flask.render_template flask.render_template_string flask.templating.render_template quart.render_template',
+      () => ({ is: 'shaped' as const, schema: { type: 'string' } }),
+    ),
     'flask.redirect': ({ args }) =>
       outside('response', { data: { status: statusOf(args[1]) ?? '302' } satisfies MadeResponse }),
+    ...each('flask.url_for flask.helpers.url_for quart.url_for', () => ({
+      is: 'shaped' as const,
+      schema: { type: 'string' },
+    })),
+    // `response = jsonify(…); response.status_code = 403`
+    'response.status_code=': ({ self, args }) => {
+      const [made, status] = [responseIn(oneOf(self)), statusOf(args[0])]
+      if (made && status) made.status = status
+      return unknown
+    },
     ...each('flask.send_file flask.send_from_directory', (({ named }) =>
       outside('response', {
         data: {
@@ -529,6 +581,12 @@ export const flask: Framework = {
       headers: part('header'),
       cookies: part('cookie'),
       method: (_: Value, { contract }: Call['tracer']) => contract.methodAsked,
+      // `request.all_params`: what the program itself has put there of all that was sent
+      '*': (_: Value, { contract }: Call['tracer'], name: string) => {
+        if (!/^(?!view_args).*(?:data|params?|payload|args|body)$/i.test(name)) return undefined
+        contract.gaps.add(contract.method === 'GET' ? 'query-unknown' : 'body-unknown')
+        return unknown
+      },
       data: plainBody,
       path: (_: Value, { contract }: Call['tracer']) => contract.addressSeen('whole'),
     }),

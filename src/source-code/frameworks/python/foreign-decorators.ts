@@ -22,6 +22,8 @@ export function foreignDecorator(path: string, args = ''): Guard | undefined {
   if (/httpauth.*basic/i.test(whole)) return { does, by: signInBy('basicAuth') }
   if (asksForToken.test(name) || asksForToken.test(whole) || /httpauth.*token/i.test(whole))
     return { does, by: signInBy('bearerAuth') }
+  // `@authenticate(basic_auth)`
+  if (name === 'authenticate') return { does, by: signInBy(/basic/i.test(args) ? 'basicAuth' : 'bearerAuth') }
   if (name === 'requires') return { does }
   return asksForUser.test(name) ? { does, by: ofVisitor } : undefined
 }

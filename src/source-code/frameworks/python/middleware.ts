@@ -10,6 +10,7 @@ import {
   type Value,
 } from '../../program/values'
 import { foreignGuard } from '../../sign-in/foreign-guards'
+import { each } from '../../types/basics'
 import { showAddress } from '../addresses-seen'
 import { allMethods, classOf } from '../marks'
 import type { PathStyle } from '../path-styles'
@@ -118,8 +119,8 @@ export const middleware = (apps: readonly string[], style: PathStyle): Record<st
     put(first, style, middlewareValue(call.args[0], new Map()))
     return call.args[0]
   },
-  'starlette.middleware.Middleware': ({ args, named }) => ({
+  ...each('starlette.middleware.Middleware fastapi.middleware.Middleware', (({ args, named }) => ({
     is: 'object',
     members: new Map([...named, ...(args[0] ? [['cls', args[0]] as const] : [])]),
-  }),
+  })) as Native),
 })

@@ -18,16 +18,12 @@ const made =
     const type =
       plainTextOf(named.get('media_type') ?? named.get('mimetype') ?? named.get('content_type')) ?? mediaType
     const data: MadeResponse = {
-      ...(value && !usual && { value: heldIn(value) }),
+      ...(value && !usual && { value }),
       ...(status && { status }),
       ...(type && { mediaType: type }),
     }
     return outside('response', { data })
   }
-
-/** `Response(json.dumps(order))` */
-const heldIn = (value: Value): Value =>
-  value.is === 'outside' && value.path === 'json.dumps()' ? (value.args?.[0] ?? unknown) : value
 
 const page: Native = ({ named }) => {
   const status = statusOf(named.get('status_code'))

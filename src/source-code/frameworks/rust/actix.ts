@@ -55,6 +55,8 @@ function addMarked(tracer: Tracing, router: Router, one: Value): void {
     const guards = mark.args.flatMap(({ name, value }) =>
       name === 'wrap' ? [tracer.evaluate(value, one.scope)] : [],
     )
+    // `#[actix_web_grants::protect("READ")]`
+    if (one.code.marks.some(({ name }) => /(?:^|\W)protect$/.test(name))) guards.push(outside('protect'))
     for (const method of methods) {
       addRoute(
         router,

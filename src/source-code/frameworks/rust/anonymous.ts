@@ -509,7 +509,11 @@ function ofWrapped(
     return isBad ? value : name.startsWith('unwrap') ? thing.of! : thing
   }
   if (name === 'ok') return isError(thing) ? nothing : thing
-  if (name === 'map_err' && isError(thing)) return refuses.test(words) ? errorOf(walk, words) : thing
+  if (/^(?:cloned|copied|clone|as_ref|await)$/.test(name)) return thing
+  // `uri.map_or_else(|| request.uri().path(), |one| one.path())` are alike.
+  const usual = name === 'map_or_else' ? evaluate(walk, names, args[0]?.get('body')) : undefined
+  if (usual?.text !== undefined) return usual
+  if (name === 'map_err') return isError(thing) && refuses.test(words) ? errorOf(walk, words) : thing
   if (name === 'transpose')
     return thing.is === 'none' ? { of: nothing } : thing.of?.is === 'none' ? nothing : thing
   if (keepsNothing.test(name)) return isBad ? thing : { of: unsure }
@@ -522,7 +526,7 @@ const asksIfSet = /^(?:(?:require|enable|use)[sd]?_?auth\w*|auth\w*_?(?:required
 const readsHeader =
   /^(?:get|get_one|get_all|typed_get|contains_key|header|cookie|get_private|get_signed|remove)$/
 const givesParts =
-  /^(?:headers(?:_mut)?|extensions(?:_mut)?|cookies|jar|request|parts?|head|parts_mut|req_data|clone|inner|borrow|into_parts|as_ref|by_ref|deref)$/
+  /^(?:headers(?:_mut)?|extensions(?:_mut)?|cookies|jar|request|parts?|head|parts_mut|uri|req_data|clone|inner|borrow|into_parts|as_ref|by_ref|deref)$/
 const userType = /user|claims|auth|session|identity|principal|account|token|member/i
 
 /** Extensions that layers add to every request. */
@@ -558,6 +562,7 @@ function askedOf(
     const kept = keptFor(walk.tracer, typeNamed(walk, /(\w+)\W*$/.exec(types)?.[1] ?? ''))
     if (kept) return { of: kept }
     if (/session(?!.*user)/i.test(types)) return { of: { is: 'session' } }
+    if (/\bOriginalUri\b/.test(types)) return { of: { is: 'request' } }
     if (!userType.test(types)) return unsure
     clues.heedsEarlier = true
     clues.asking.add(code)
@@ -566,7 +571,8 @@ function askedOf(
   if (!readsHeader.test(name)) return unsure
   const key = args[0] && keyOf(walk, names, args[0])
   const said = key ?? args[0]?.text ?? types
-  if (isForOthers.test(said)) return unsure
+  // `X-Save-Session: false` says what is to come of a sign-in.
+  if (isForOthers.test(said) || /save/i.test(said)) return unsure
   const isCookie = /cookie|\bjar\b/i.test(`${of.text}.${name}`)
   if (!showsWho.test(said) && !(isCookie && key)) return unsure
   clues.asking.add(code)

@@ -134,8 +134,17 @@ function* partsOf(tracer: Tracing, value: Value, module: Module, depth = 0): Gen
 /** What lies around handlers, and may refuse requests. */
 export function noteLayers({ tracer, contract, guards, route, path }: Reading): void {
   for (const guard of [...guards, ...route.handlers.slice(0, -1)]) {
-    const parts = [...partsOf(tracer, oneOf(guard), route.module)]
-    const known = parts.flatMap((part) => layerOf(tracer, part, path) ?? [])
+    const around = oneOf(guard)
+    // It finds out what a visitor may do; `#[protect("READ")]` asks for that.
+    const maker = around.is === 'outside' ? around.path : around.is === 'function' ? around.within : undefined
+    if (/\bGrantsMiddleware\b/.test(maker ?? '')) continue
+    const parts = [...partsOf(tracer, around, route.module)]
+    const found = parts.flatMap((part) => layerOf(tracer, part, path) ?? [])
+    // `Condition::new(settings.needs_password, HttpAuthentication::basic(check))`
+    const isOfSettings = around.is === 'outside' && /\bCondition\.new\(\)$/.test(around.path)
+    const known = isOfSettings
+      ? found.map((one) => ({ ...one, does: one.does === 'asks' ? 'unknown' : one.does }) as const)
+      : found
     const [whole] = parts
     contract.guards.push(...(known.length > 0 || !whole ? known : [ofPackage(whole)]))
   }

@@ -42,7 +42,7 @@ export function followScript(
   const handed = args()
   const again = () => {
     for (const one of handed) for (const name of partsOfRequest) reading.tracer.put(one, name, undefined)
-    forgetKeys(contract)
+    forgetKeys(contract, guard)
     return handed
   }
   followHandlers(reading, again, answer)
@@ -56,8 +56,10 @@ export function followScript(
 }
 
 /** `request.body.api_key`, read by middleware, is a credential and no part of the described body. */
-function forgetKeys({ body, bodyTypes }: Contract): void {
-  const keys = [...body.members.keys()].filter((name) => isToken.test(name))
+function forgetKeys({ body, bodyTypes }: Contract, { does }: Guard): void {
+  // Without a sign-in, a token is for something else, such as a new password.
+  const isKey = (name: string) => isToken.test(name) || (does === 'asks' && name === 'token')
+  const keys = [...body.members.keys()].filter(isKey)
   for (const name of keys) body.members.delete(name)
   if (keys.length > 0 && !body.isUsed) bodyTypes.clear()
 }
