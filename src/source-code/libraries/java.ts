@@ -165,6 +165,12 @@ export const javaLibrary: Knowledge = {
       const type = one.is === 'instance' && one.typed.type.is === 'named' ? one.typed.type.of[0] : undefined
       return type && one.is === 'instance' ? list([tracer.instance({ ...one.typed, type })], true) : unknown
     }) as Native),
+    // How many there are, on a page of a package
+    ...each('any.getTotal any.getTotalElements any.getTotalPages any.getTotalCount any.getPages', (({
+      self,
+      module,
+    }) =>
+      module.language === 'java' && oneOf(self).is === 'instance' ? shaped(integer) : undefined) as Native),
     // What an `Optional`, a `Future` or a `Supplier` holds.
     'any.get': ({ self, args, tracer, module }) => {
       if (args.length > 0 || module.language !== 'java') return undefined

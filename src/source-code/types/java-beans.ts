@@ -1,5 +1,5 @@
 import type { JsonObject } from '../../base/record'
-import type { Argument, Field, FunctionCode, Mark, TypeCode } from '../code'
+import type { Argument, Field, FunctionCode, Mark, Type, TypeCode } from '../code'
 import {
   argumentOf,
   boolean,
@@ -151,6 +151,10 @@ export function choiceOfBean({ name, value }: Field, owner: TypeCode): string | 
   if (calls.includes('toLowerCase')) return name.toLowerCase()
   return !given && calls.some((one) => one === 'name' || one === 'toString') ? name : undefined
 }
+
+/** Of what type that is, where the choices themselves can't be told. */
+export const chosenOfBean = (owner: TypeCode): Type | undefined =>
+  valueIn(owner)?.returns ?? owner.fields.find((one) => markOf(one, 'JsonValue'))?.type
 
 const kindsWritten: Record<string, JsonObject> = {
   String: string,

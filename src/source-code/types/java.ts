@@ -21,7 +21,15 @@ import {
   string,
   textArgument,
 } from './basics'
-import { choiceOfBean, kindsOfBean, serializerOf, writerOfBean, writtenAs, writtenOfBean } from './java-beans'
+import {
+  choiceOfBean,
+  chosenOfBean,
+  kindsOfBean,
+  serializerOf,
+  writerOfBean,
+  writtenAs,
+  writtenOfBean,
+} from './java-beans'
 import { javaPages, linked } from './java-pages'
 import type { TypeRules } from './rules'
 
@@ -117,6 +125,7 @@ export const javaTypes: TypeRules = {
   written: writtenOfBean,
   writer: writerOfBean,
   converter: serializerOf,
+  chosen: chosenOfBean,
   kinds: kindsOfBean,
   property(field, owner) {
     if (field.fixed || field.hidden || markOf(field, 'JsonIgnore', 'JsonBackReference')) return undefined

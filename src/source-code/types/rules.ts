@@ -22,6 +22,8 @@ export interface TypeRules {
   usual?(name: string): string
   /** What stands for a choice of an enumeration. */
   choice(field: Field, owner: TypeCode, habits: Habits): string | number | undefined
+  /** The type of all choices, where what stands for them can't be told. */
+  chosen?(owner: TypeCode): Type | undefined
   /** The method by which a type writes itself; an open one writes a text, others give what is written. */
   writer?: Writer | readonly Writer[] | ((owner: TypeCode) => Writer | undefined)
   /** The type that all values of this one are turned into before they are written. */

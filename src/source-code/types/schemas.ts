@@ -310,7 +310,7 @@ export class Schemas {
     depth: number,
     habits = this.habits,
   ): JsonObject {
-    const { choice, tagged } = typeRules[module.language]
+    const { choice, chosen, tagged } = typeRules[module.language]
     const choices = code.fields.flatMap((field) => {
       const name = choice(field, code, habits)
       return name === undefined ? [] : [{ name, type: tagged && field.type }]
@@ -319,7 +319,12 @@ export class Schemas {
     const { tag, content, isBare } = tagged?.(code) ?? {}
     if (plain.length === choices.length && !tag) {
       const type = plain.every((one) => typeof one === 'number') ? 'integer' : 'string'
-      return plain.length > 0 ? { type, enum: plain } : {}
+      const written = plain.length > 0 ? undefined : chosen?.(code)
+      return plain.length > 0
+        ? { type, enum: plain }
+        : written
+          ? this.ofType({ type: written, module }, depth + 1)
+          : {}
     }
     const part = (name: string, schema: JsonObject): JsonObject => ({
       type: 'object',
