@@ -387,6 +387,7 @@ function typeCode(node: Syntax, marks: Mark[], doc?: string): TypeCode {
         return {
           name: one.get('name')?.text ?? '',
           marks: own,
+          ...(one.get('value') && { value: expression(one.get('value')) }),
           ...(held && { type: membersOf(held) }),
           ...(text && { doc: text }),
         }

@@ -7,7 +7,7 @@ import type { Meaning } from './meanings'
 import { hasOwnNames, type Members } from './members'
 import type { Call, Native } from './natives'
 import { overloadFor, refuses } from './overloads'
-import { isPartlyKnown, partlyKnown } from './partly-known'
+import { isPartlyKnown, partlyKnown, withUsual } from './partly-known'
 import { Results } from './results'
 import { withTold } from './told'
 import { isVague } from './vague'
@@ -557,7 +557,7 @@ export class Calls {
       (code.returns && !isVague(code.returns)) ||
       !isPartlyKnown(this.tracer, frame.returned)
     )
-      return result
+      return withUsual(this.tracer, result, frame.returned)
     const own = { ...result }
     partlyKnown(this.tracer).add(own)
     return own
