@@ -19,6 +19,7 @@ test.each([
     '%3Fq%3D•',
   ],
   ['in hexadecimal', `0x${Buffer.from('rose&"7\'s /+Ü$').toString('hex')}`, '0x•'],
+  ['in large letters', Buffer.from('rose&"7\'s /+Ü$').toString('hex').toUpperCase(), '•'],
 ])('a secret is found %s', (_, text, open) => {
   expect(hide(text, 'rose&"7\'s /+Ü$')).toBe(open)
 })

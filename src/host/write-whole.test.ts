@@ -7,13 +7,16 @@ import {
   readFileSync,
   rmSync,
   statSync,
+  utimesSync,
+  writeFileSync,
 } from 'node:fs'
 import { chmod, symlink } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { FileText, NoText } from './file-text'
-import { writeWhole } from './write-whole'
+import { hostForTests } from './test/host-for-tests'
+import { removeLeftDrafts, writeWhole } from './write-whole'
 
 test('a file is written whole or stays as it was, with its rights, and nothing is left beside it', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'korrindal-whole-'))
@@ -62,4 +65,20 @@ test('the text of a file comes in pieces of whole characters, without its mark',
     }
   }
   expect(() => new FileText(Buffer.from('Café', 'latin1'))).toThrow(NoText)
+})
+
+test('what was left half-written long ago goes, and nothing that somebody is just writing, or of another name', async () => {
+  const { folder } = hostForTests()
+  const path = join(folder, 'api.yaml')
+  const left = [
+    '.api.yaml.0123456789ab.tmp',
+    '.api.yaml.ba9876543210.tmp',
+    '.other.yaml.0123456789ab.tmp',
+    '.api.yaml.mine.tmp',
+  ]
+  for (const name of ['api.yaml', ...left]) writeFileSync(join(folder, name), name)
+  const before = new Date(Date.now() - 3_600_000)
+  for (const name of left.filter((_, index) => index !== 1)) utimesSync(join(folder, name), before, before)
+  await removeLeftDrafts(path)
+  expect(readdirSync(folder).sort()).toEqual(['api.yaml', ...left.slice(1)].sort())
 })

@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { act, cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
+import { buildSchema, introspectionFromSchema } from 'graphql'
 import { MemoryRouter } from 'react-router'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { SessionEvent } from '../../bridge/services/session'
@@ -59,6 +60,7 @@ servers: [{url: 'https://a.test'}]
 paths:
   /live: {get: {x-websocket: {url: 'ws://a.test/live', messages: [{id: hello, name: Hello, body: hi}, {id: bye, name: Bye, body: bye}]}}}
   /tools: {post: {x-mcp: {endpoint: 'https://a.test/mcp'}}}
+  /graphql: {post: {x-protocol: graphql}}
   /say: {post: {x-grpc: {url: 'http://a.test', service: shop.Pets, method: List}}}
   /pets: {get: {summary: List, security: [{token: []}]}}
 components: {securitySchemes: {token: {type: http, scheme: bearer}}}
@@ -174,4 +176,36 @@ test('a gRPC method is chosen among those of the server, which are asked for aga
   await waitFor(() =>
     expect(ask).toHaveBeenCalledWith(expect.objectContaining({ service: 'shop.Pets', method: 'Watch' })),
   )
+})
+
+test('a query is put together from the schema, sent, cleared and brought back', async () => {
+  const schema = buildSchema(`
+    type Query { user(id: ID!): User }
+    type User { name: String posts(first: Int): [Post!]! }
+    type Post { title: String }
+  `)
+  discovery = { introspection: { raw: introspectionFromSchema(schema).__schema } }
+  await open('/graphql', 'post')
+  const tick = async (name: string) => user.click(await screen.findByRole('checkbox', { name }))
+  const query = () => document.querySelector('[data-pane="Protocol"] pre')!.textContent.replace(/\s+/g, ' ')
+  await press('Fetch query schema')
+  await tick('user')
+  await tick('name')
+  await tick('posts')
+  await tick('title')
+  fireEvent.change(screen.getByLabelText('id'), { target: { value: '42' } })
+  await waitFor(() => expect(query()).toMatch(/user\(id: \$\w+\) { name posts { title } }/))
+
+  await press('Send')
+  const { body } = await vi.waitFor(() => {
+    const call = ask.mock.calls.find(([asked]) => JSON.stringify(asked).includes('posts'))
+    return { body: JSON.stringify(call) }
+  })
+  expect(body).toContain('42')
+  await press('Clear structure')
+  expect(query()).not.toContain('user')
+  await press('Undo')
+  expect(query()).toContain('posts { title }')
+  await tick('name')
+  expect(query()).toMatch(/{ posts { title } }/)
 })

@@ -113,3 +113,12 @@ test('what a document says of itself stays', () => {
   }
   expect(publicPart(document)).toEqual(document)
 })
+
+test('what everybody may choose is no secret, though an address gives it as one', () => {
+  const description = `As in https://a.test/?token=${key}`
+  const schemaOf = (more: object) => ({
+    components: { schemas: { User: { properties: { plan: { description, ...more } } } } },
+  })
+  expect(atOnce(secretsOfDocument(schemaOf({})))).toEqual([key])
+  expect(atOnce(secretsOfDocument(schemaOf({ enum: [key, 'b'] })))).toEqual([])
+})

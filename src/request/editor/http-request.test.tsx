@@ -1,13 +1,14 @@
 // @vitest-environment jsdom
-import { cleanup, fireEvent, render, screen } from '@testing-library/react'
+import { cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { useState } from 'react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { Parameter } from '../../openapi/document'
 import { i18nReady } from '../../platform/texts-ready'
+import type { FormFieldRow } from '../model/form-rows'
 import type { ParameterValues } from '../model/saved-debug-request'
 import type { VariableTextEditorProps } from '../variable-text/variable-text-editor'
-import { HttpRequest } from './http-request'
+import { HttpRequest, type HttpRequestProps } from './http-request'
 
 vi.mock('../variable-text/variable-text-editor', () => ({
   VariableTextEditor: ({ value, ariaLabel, onChange }: VariableTextEditorProps) => (
@@ -78,4 +79,59 @@ test('each tab changes its own parameters, and leaves those of the others alone'
   // What was typed is there again on the way back.
   await user.click(screen.getByRole('tab', { name: /Params/ }))
   expect(screen.getByRole<HTMLInputElement>('textbox', { name: 'Value for page' }).value).toBe('2')
+})
+
+let last: Partial<HttpRequestProps>
+function WithBodyAndAuth(first: Partial<HttpRequestProps>) {
+  const [state, setState] = useState(first)
+  last = state
+  return (
+    <HttpRequest
+      {...state}
+      onBodyChange={(body, contentType) => setState({ ...state, body, contentType })}
+      onAuthChange={(auth) => setState({ ...state, auth })}
+    />
+  )
+}
+
+test('a form is filled in row by row: who fills in a field means to send it', async () => {
+  const user = userEvent.setup()
+  const rows = [{ id: '1', key: 'name', value: '', enabled: false }]
+  render(<WithBodyAndAuth body={JSON.stringify(rows)} contentType="application/x-www-form-urlencoded" />)
+  const type = (label: string, value: string) =>
+    fireEvent.change(screen.getByRole('textbox', { name: label }), { target: { value } })
+  const written = () =>
+    JSON.parse(last.body!).map(({ key, value, enabled }: FormFieldRow) => `${enabled} ${key}=${value}`)
+  type('Value 1', 'Rex')
+  await user.click(screen.getByRole('button', { name: 'Add field' }))
+  type('Name 2', 'age')
+  type('Value 2', '3')
+  await user.click(screen.getByRole('checkbox', { name: 'Enabled 2' }))
+  expect(written()).toEqual(['true name=Rex', 'false age=3'])
+  await user.click(screen.getByRole('button', { name: 'Remove field 1' }))
+  expect(written()).toEqual(['false age=3'])
+})
+
+test('a token that could not be got is asked for again with what was typed, and is sent until it is removed', async () => {
+  const user = userEvent.setup()
+  const authorize = vi.fn(async (_: object) => ({ accessToken: 'granted', refreshToken: 'again' }))
+  vi.stubGlobal('oauth2Api', { authorize, cancel: async () => {} })
+  const oauth2 = {
+    grantType: 'client_credentials',
+    tokenUrl: 'https://a.test/token',
+    clientSecret: 's',
+  } as const
+  render(<WithBodyAndAuth auth={{ type: 'oauth2', oauth2 }} />)
+  await user.click(screen.getByRole('tab', { name: /Auth/ }))
+  await user.click(screen.getByRole('button', { name: 'Get new access token' }))
+  await screen.findByText('Enter Client ID.')
+  fireEvent.change(screen.getByLabelText('Client ID'), { target: { value: 'me' } })
+  await user.click(screen.getByRole('button', { name: 'Get new access token' }))
+  await waitFor(() => expect(last.auth!.parameters?.accessToken).toBe('granted'))
+  expect(screen.queryByText('Enter Client ID.')).toBeNull()
+  expect(authorize).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ clientId: 'me' }))
+  expect(screen.getByLabelText<HTMLInputElement>('Access token').value).toBe('granted')
+  await user.click(await screen.findByRole('button', { name: 'Remove token' }))
+  expect(last.auth!.parameters?.accessToken).toBe('')
+  expect(screen.queryByRole('button', { name: 'Remove token' })).toBeNull()
 })

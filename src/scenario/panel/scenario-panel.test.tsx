@@ -2,7 +2,10 @@
 import { cleanup, render, screen } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { buildApiInventory } from '../../openapi/inventory/build-inventory'
 import { i18nReady } from '../../platform/texts-ready'
+import { analyzeScenarioDataFlow } from '../model/flow/data-flow'
+import type { ScenarioStep } from '../model/plan/scenario-plan'
 import type { ReportStep, ScenarioReport, StepStatus } from '../model/run/scenario-report'
 import ScenarioPanel from './scenario-panel'
 
@@ -58,4 +61,41 @@ test('a report begins with its first failure, and each figure lists what it coun
   expect(steps()).toEqual(['/refused'])
   await user.click(screen.getByRole('button', { name: '4Steps' }))
   expect(steps()).toHaveLength(4)
+})
+
+test('a plan shows its data and where each value comes from, but no secret', async () => {
+  const step = (path: string, request: ScenarioStep['request']): ScenarioStep => ({
+    method: 'GET',
+    path,
+    request,
+  })
+  const plan = analyzeScenarioDataFlow(
+    {
+      name: 'Shop',
+      data: [{ user: 'ann', password: 's3cret' }],
+      steps: [
+        step('/login', { extract: [{ name: 'token', from: 'body', path: '$.token' }] }),
+        step('/orders', {
+          values: {
+            header: { 'X-Api-Key': '{{apiKey}}', Authorization: '{{token}}' },
+            query: { page: '{{page}}' },
+          },
+        }),
+      ],
+    },
+    buildApiInventory({ paths: { '/login': { get: {} }, '/orders': { get: {} } } })!,
+  )
+  const { rerender } = render(
+    <ScenarioPanel
+      payload={{ kind: 'data', plan, values: { apiKey: 'hush', page: '7' } }}
+      onClose={() => {}}
+    />,
+  )
+  screen.getByText('ann')
+  screen.getByText('7')
+  expect(document.body.textContent).not.toMatch(/s3cret|hush/)
+  rerender(<ScenarioPanel payload={{ kind: 'variables', plan }} onClose={() => {}} />)
+  const sourceOf = (name: string) => screen.getByText(`{{${name}}}`).closest('li')!.textContent
+  expect(sourceOf('token')).toMatch(/earlier step/i)
+  expect(sourceOf('page')).not.toMatch(/earlier step/i)
 })

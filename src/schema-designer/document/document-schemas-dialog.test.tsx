@@ -27,7 +27,10 @@ components:
   const document = { id: 'shop', name: 'Shop', value, path: null, hash: null, dirty: false, closed: false }
   useDocumentStore.setState({ documents: [document], activeId: 'shop', ready: true })
 })
-afterEach(cleanup)
+afterEach(() => {
+  vi.useRealTimers()
+  cleanup()
+})
 
 const shown = async (name: string) => within(await screen.findByRole('region', { name }))
 /** Types a text into a field and leaves it. */
@@ -59,17 +62,20 @@ test('a schema is made, named and renamed with all that refers to it, but never 
 test('what is designed is joined with what others write meanwhile, and stays in view', async () => {
   render(<DocumentSchemasDialog documentId="shop" onClose={() => {}} />)
   const pet = await shown('Pet')
+  // What is typed waits until somebody asks for it.
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   const [description] = pet.getAllByLabelText('Description')
   fireEvent.change(description!, { target: { value: 'What it is called' } })
   written(
     text().replace('id: {type: string}', 'id: {type: integer}').replace('name: {', 'name: {maxLength: 9, '),
   )
-  await waitFor(() => expect(text()).toContain('maxLength'))
+  expect(text()).toContain('maxLength')
   expect(pet.getAllByLabelText<HTMLInputElement>('Description')[0]!.value).toBe('What it is called')
-  await user.click(pet.getAllByLabelText(/^Optional/)[0]!)
-  await user.click(pet.getByLabelText('Delete owner'))
-  await user.click(pet.getByLabelText('Confirm delete owner'))
+  fireEvent.click(pet.getAllByLabelText(/^Optional/)[0]!)
+  fireEvent.click(pet.getByLabelText('Delete owner'))
+  fireEvent.click(pet.getByLabelText('Confirm delete owner'))
   written(text().replace('maxLength: 9', 'maxLength: 10'))
+  expect(pet.queryByLabelText(/owner/)).toBeNull()
   act(flushEdits)
   expect(text()).toMatch(/maxLength: 10/)
   expect(text()).toMatch(/What it is called/)
@@ -77,6 +83,7 @@ test('what is designed is joined with what others write meanwhile, and stays in 
   expect(text()).toMatch(/required: *\[? *name|required:\s+- name/)
   expect(text()).toMatch(/id: {type: integer}/)
 
+  vi.useRealTimers()
   // Another program renames it.
   written(text().replace(/\bPet:/, 'Animal:'))
   await shown('Animal')

@@ -55,7 +55,8 @@ export function useDocumentSchema(documentId: string, path: SchemaPath) {
 
   /** @param field where it is typed, if it is: anything else is a step of its own */
   function change(schema: Schema, field?: string) {
-    if (field === undefined || waiting.current?.field !== field) held.flush()
+    // To write one edit makes cells hand out what is typed in them, which is another.
+    while (waiting.current && (field === undefined || waiting.current.field !== field)) held.flush()
     setState((state) => ({ ...state, shown: schema, isWaiting: true }))
     waiting.current = { before: waiting.current?.before ?? shown, schema, field }
     held.hold()

@@ -1,5 +1,5 @@
 import { noteTokenCookie } from '../libraries/script-sessions'
-import { partlyKnown } from '../program/partly-known'
+import { alsoUsual, partlyKnown } from '../program/partly-known'
 import { allOf, type Located, membersOf, oneOf, plainTextOf, type Value } from '../program/values'
 import { anonymousAt } from '../sign-in/anonymous-requests'
 import { meansAnonymous } from '../sign-in/names'
@@ -70,7 +70,8 @@ function followAnswer(
       ? tracer.invoke(one, { tracer, module, line, self: undefined, args: [], named, types: [] })
       : tracer.call(one, args, module)
     if (answer) {
-      for (const part of allOf(value)) answer(part)
+      const usual = alsoUsual(tracer).get(value)
+      for (const part of [...allOf(value), ...(usual ? [usual] : [])]) answer(part)
       if (partlyKnown(tracer).has(value)) contract.gaps.add('response-schema-unknown')
       // No code that can be read has answered it.
       contract.isHandedOn ||=

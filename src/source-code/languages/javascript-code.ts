@@ -536,14 +536,15 @@ function typeCode(node: Syntax, doc: string | undefined, outer: Mark[]): TypeCod
   const body = node.get('body')
   if (sort === 'alias') return aliasCode(code, type(node.get('value')))
   if (sort === 'enum') {
-    const fields = (body?.children ?? []).map((part, index): Field => {
+    const choices = (body?.children ?? []).filter((part) => part.type !== 'comment')
+    // `enum Level { Low = 1, Middle, High }`
+    let next = 0
+    const fields = choices.map((part): Field => {
       const name = part.get('name') ?? part
-      const value = part.get('value')
-      return {
-        name: name.type === 'string' ? stringOf(name) : name.text,
-        value: value ? expression(value) : { is: 'constant', value: index },
-        marks: [],
-      }
+      const said = part.get('value')
+      const value: Expression = said ? expression(said) : { is: 'constant', value: next }
+      next = value.is === 'constant' && typeof value.value === 'number' ? value.value + 1 : next + 1
+      return { name: name.type === 'string' ? stringOf(name) : name.text, value, marks: [] }
     })
     return { ...code, fields }
   }

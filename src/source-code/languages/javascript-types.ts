@@ -94,7 +94,11 @@ export function aliasCode(code: TypeCode, of: Type): TypeCode {
   if (of.is === 'object') return { ...code, sort: 'interface', fields: of.fields }
   const parts = of.is === 'all' ? of.of : []
   // `type UserId = string & { readonly brand: 'user' }` is a text.
-  const plain = parts.find((one) => one.is === 'named' && /^(?:string|number|bigint|boolean)$/.test(one.name))
+  const isPlain = (one: Type): boolean =>
+    one.is === 'exactly' ||
+    (one.is === 'either' && one.of.every(isPlain)) ||
+    (one.is === 'named' && /^(?:string|number|bigint|boolean)$/.test(one.name))
+  const plain = parts.find(isPlain)
   if (plain) return { ...code, type: plain }
   const own = parts.filter((one) => one.is === 'object')
   const bases = parts.filter((one) => one.is === 'named')

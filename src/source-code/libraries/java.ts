@@ -165,6 +165,15 @@ export const javaLibrary: Knowledge = {
       const type = one.is === 'instance' && one.typed.type.is === 'named' ? one.typed.type.of[0] : undefined
       return type && one.is === 'instance' ? list([tracer.instance({ ...one.typed, type })], true) : unknown
     }) as Native),
+    // `Subject.doAs(user, () -> cars.find(id))` does what it is handed.
+    ...each('Subject.doAs Subject.doAsPrivileged Subject.callAs AccessController.doPrivileged', (({
+      args,
+      tracer,
+      module,
+    }) => {
+      const does = args.find((one) => oneOf(one).is === 'function')
+      return does ? tracer.call(does, [], module) : unknown
+    }) as Native),
     // How many there are, on a page of a package
     ...each('any.getTotal any.getTotalElements any.getTotalPages any.getTotalCount any.getPages', (({
       self,

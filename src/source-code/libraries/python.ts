@@ -26,6 +26,7 @@ import {
   type Value,
 } from '../program/values'
 import { anything, binary, boolean, each, format, integer, number, plain, string } from '../types/basics'
+import { askedIn, sentFor, withSent } from '../types/given'
 import { isEmpty } from '../types/left-open'
 import { orNull, schemasOf } from '../types/schemas'
 import { withHooks } from './python-marshmallow'
@@ -77,7 +78,8 @@ export const field =
       minimum: numberIn(named.get('min_value')),
       maximum: numberIn(named.get('max_value')),
       description: plainTextOf(named.get('help_text')),
-      readOnly: isTrue(named.get('read_only')) || isTrue(named.get('dump_only')) || undefined,
+      readOnly:
+        schema.readOnly || isTrue(named.get('read_only')) || isTrue(named.get('dump_only')) || undefined,
       writeOnly: isTrue(named.get('write_only')) || isTrue(named.get('load_only')) || undefined,
     })
     const said = {
@@ -129,7 +131,20 @@ const fields = (isNeeded: boolean): Record<string, Native> => {
   return { ...known, ...Object.fromEntries(own) }
 }
 
-const ownField =
+/** What a field is given to write. */
+const stored = outside('rest_framework.stored')
+
+/** Arguments are mostly kept under their names: `self.serializer = serializer`. */
+const madeField = ({ self, named, args, tracer, module }: Call): Value => {
+  const type = oneOf(self)
+  if (type.is !== 'type') return unknown
+  const maker = oneOf(tracer.member(type, '__init__', module))
+  const names = maker.is === 'function' ? maker.code.parameters.map(({ name }) => name) : []
+  const inOrder = args.map((value, place): [string, Value] => [names[place] ?? `${place}`, value])
+  return { ...object([...inOrder, ...named]), type: instanceOf(type).typed }
+}
+
+export const ownField =
   (usual: Native, isNeeded: boolean): Native =>
   (call) => {
     const { tracer, self = unknown, module, named } = call
@@ -138,23 +153,34 @@ const ownField =
     )
     const type = oneOf(self)
     const documented = type.is === 'type' && documentedField(tracer, type.code.marks, type.module)
-    if (documented) return field(documented, isNeeded)(call)
-    if (shown?.is !== 'function') return usual(call)
+    if (shown?.is !== 'function') return documented ? field(documented, isNeeded)(call) : usual(call)
     const schemas = schemasOf(tracer)
-    const schemaOf = (one: Value) =>
-      one.is === 'function' && one.code.returns && !isVague(one.code.returns)
+    const made = madeField(call)
+    const writtenBy = (one: Located<'function'>) => tracer.call({ ...one, self: made }, [stored], module)
+    const schemaOf = (one: Located<'function'>) =>
+      one.code.returns && !isVague(one.code.returns)
         ? schemas.ofType({ type: one.code.returns, module: one.scope.module })
-        : schemas.ofValue(tracer.call(one, [unknown], module))
-    const written = schemaOf(shown)
-    const isOneWay = isTrue(named.get('read_only')) || taken?.is !== 'function'
-    const isSame = isOneWay || JSON.stringify(schemaOf(taken)) === JSON.stringify(written)
+        : schemas.ofValue(writtenBy(one))
+    const one = schemaOf(shown)
+    const isMany = isTrue(named.get('many'))
+    const isOpen = isEmpty(one) || one.type === 'null'
+    if (isOpen && documented) return field(documented, isNeeded)(call)
     const base = usual(call)
-    if (written.type !== undefined && written.type === Shape.in(base)?.schema.type) return base
-    // What can't be told is as the model says.
-    if (isEmpty(written) || written.type === 'null') return field({}, isNeeded)(call)
-    // A document has one schema for both ways.
-    return field(isSame ? written : { 'x-discovery-incomplete': ['type'] }, isNeeded)(call)
+    const taking = Shape.in(base)?.schema ?? {}
+    if (one.type !== undefined && one.type === taking.type && !isMany) return base
+    // `return value`: as the model says
+    if (isEmpty(one) && oneOf(writtenBy(shown)) === stored) return field({}, isNeeded)(call)
+    const written = isOpen ? open : isMany ? { type: 'array', items: one } : one
+    const isSame =
+      isTrue(named.get('read_only')) ||
+      (!isOpen && taken?.is === 'function' && JSON.stringify(schemaOf(taken)) === JSON.stringify(one))
+    const asked = taken?.is === 'function' ? open : isMany ? {} : taking
+    // Choices are those of what it takes.
+    const others = new Map([...named].filter(([name]) => name !== 'choices'))
+    return field(isSame ? written : withSent(written, asked), isNeeded)({ ...call, named: others })
   }
+
+const open: JsonObject = { 'x-discovery-incomplete': ['type'] }
 
 const ready = (isNeeded: boolean): Record<string, Native> => ({
   ...each('Str String CharField SlugField RegexField', field(string, isNeeded)),
@@ -173,7 +199,8 @@ const ready = (isNeeded: boolean): Record<string, Native> => ({
   JSONField: field(anything, isNeeded),
   ...each('ChoiceField TypedChoiceField', field({ ...string, isChoice: true }, isNeeded)),
   ...each('PrimaryKeyRelatedField', field(integer, isNeeded)),
-  ...each('StringRelatedField SlugRelatedField HyperlinkedIdentityField', field(string, isNeeded)),
+  SlugRelatedField: field(string, isNeeded),
+  ...each('StringRelatedField HyperlinkedIdentityField', field({ ...string, readOnly: true }, false)),
   // What it is, the model says.
   ReadOnlyField: () => shapeValue('field', new Shape({ readOnly: true }, true)),
   ...each('Field RelatedField', field({}, isNeeded)),
@@ -195,6 +222,17 @@ export const modelSerializer: Derived = (type, own, tracer) => {
   const [names, excluded, readOnly] = [listed('fields'), listed('exclude'), listed('read_only_fields')]
   const declared = recordOf(own.properties)
   const all = recordOf(source.properties)
+  const extra = membersOf(said('extra_kwargs'))
+  /** `extra_kwargs = {'password': {'write_only': True}}`, for fields that aren't declared */
+  const extraFor = (name: string): JsonObject => {
+    const options = membersOf(extra.get(name))
+    const needed = options.get('required')
+    return given({
+      readOnly: isTrue(options.get('read_only')) || undefined,
+      writeOnly: isTrue(options.get('write_only')) || undefined,
+      required: needed ? isTrue(needed) : undefined,
+    })
+  }
   /** `@property def avatar_url(self)` of the model, which no request can set. */
   const computed = (name: string): JsonObject | undefined => {
     const model = oneOf(said('model'))
@@ -223,23 +261,28 @@ export const modelSerializer: Derived = (type, own, tracer) => {
           ? { ...recordOf(all[name]), readOnly: true }
           : undefined
         : declared[name]
+      const isTakenAsUsual =
+        own !== undefined && sentFor(own as JsonObject) !== own && isEmpty(sentFor(own as JsonObject))
       const schema = recordOf(
-        own ??
+        (isTakenAsUsual && all[name] ? withSent(recordOf(own), recordOf(all[name])) : own) ??
           all[name] ??
           hidden(name) ??
           computed(name) ??
           (other && { ...recordOf(other), readOnly: true }) ??
           declared[name],
       )
-      return [[name, readOnly.includes(name) ? { ...schema, readOnly: true } : schema]]
+      const { required: _, ...said } = Object.hasOwn(declared, name) ? {} : extraFor(name)
+      return [[name, { ...schema, ...said, ...(readOnly.includes(name) && { readOnly: true }) }]]
     }),
   )
   const needed = new Set([
-    ...listOf(own.required),
+    ...askedIn(own),
     ...listOf(source.required).filter((name) => !Object.hasOwn(declared, String(name))),
   ])
+  const isNeeded = (name: string) =>
+    (Object.hasOwn(declared, name) ? undefined : extraFor(name).required) ?? needed.has(name)
   const required = Object.keys(properties).filter(
-    (name) => needed.has(name) && !recordOf(properties[name]).readOnly,
+    (name) => isNeeded(name) && !recordOf(properties[name]).readOnly,
   )
   // Without the model, its other fields are unknown.
   const isOpen = said('model') !== undefined && names.length === 0 && Object.keys(all).length === 0
@@ -494,7 +537,16 @@ export const pythonLibrary: Knowledge = {
       ],
       fields(false),
     ),
-    ...methodsOf(['rest_framework.serializers', 'serializers', 'django.forms'], fields(true)),
+    ...methodsOf(
+      [
+        'rest_framework.serializers',
+        'rest_framework.fields',
+        'rest_framework.relations',
+        'serializers',
+        'django.forms',
+      ],
+      fields(true),
+    ),
     ...each('marshmallow_sqlalchemy.auto_field flask_marshmallow.Marshmallow().auto_field', autoField),
     ...methodsOf(['marshmallow.Schema', 'flask_marshmallow.Marshmallow().Schema', ...autoSchemas], {
       new: makeSchema,

@@ -11,6 +11,7 @@ import {
   oneOf,
   outside,
   plainTextOf,
+  shaped,
   text,
   unknown,
   type Value,
@@ -55,7 +56,10 @@ const listed = (call: Call): Value => {
 
 /** `fs.readdir(folder, (error, names) => …)`, or a value of its own. */
 const listing: Native = (call) => {
-  const found = listed(call)
+  const isOfNames = !membersOf(call.args[1]).has('withFileTypes')
+  // What a folder holds while the program answers is up to that.
+  const found =
+    call.tracer.contract.isAnswering && isOfNames ? list([shaped({ type: 'string' })], true) : listed(call)
   const last = call.args.at(-1)
   if (last?.is === 'function') call.tracer.call(last, [constant(null), found], call.module)
   return found

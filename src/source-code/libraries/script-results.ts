@@ -66,6 +66,15 @@ const texts = [
   '@aws-sdk/s3-request-presigner.getSignedUrl mime-types.lookup mime.getType',
 ].join(' ')
 
+/** `jwt.sign(user, secret, (error, token) => …)`, or a value of its own */
+const handing =
+  (schema: JsonObject): Native =>
+  ({ tracer, args, module }) => {
+    const last = oneOf(args.at(-1))
+    if (last.is === 'function') tracer.call(last, [constant(null), shaped(schema)], module)
+    return shaped(schema)
+  }
+
 /** `fs.readFile(path, 'utf8')`, perhaps with a function that gets what is in it */
 const content: Native = ({ tracer, args: [, ...rest], module }) => {
   const last = oneOf(rest.at(-1))
@@ -80,9 +89,17 @@ const disks = ['fs', 'fs/promises', 'fs.promises', 'fs-extra'].flatMap((name) =>
 export const resultLibrary: Knowledge = {
   calls: {
     ...methodsOf(['any'], methods),
-    ...each(texts, () => shaped(string)),
-    ...each('bcrypt.compare bcrypt.compareSync bcryptjs.compare bcryptjs.compareSync argon2.verify', () =>
-      shaped(boolean),
+    // `Number(tag.split(';')[1])`: that a part is a number says nothing of the whole.
+    'input.split': ({ self, module }) => {
+      const one = oneOf(self)
+      if (module.language !== 'javascript' || one.is !== 'input') return undefined
+      one.input.becomes(string)
+      return list([shaped(string)], true)
+    },
+    ...each(texts, handing(string)),
+    ...each(
+      'bcrypt.compare bcrypt.compareSync bcryptjs.compare bcryptjs.compareSync argon2.verify',
+      handing(boolean),
     ),
     ...each('Math.abs Math.sqrt Math.pow Math.sign Math.log Math.log10', () => shaped(number)),
     ...each('crypto.randomInt node:crypto.randomInt', () => shaped(integer)),

@@ -1,3 +1,4 @@
+import { isRecord } from '../../base/record'
 import { type FunctionCode, named, type Parameter, type Type, type TypeCode } from '../code'
 import type { LanguageId } from '../languages/languages'
 import { isHarmless } from '../sign-in/names'
@@ -6,7 +7,7 @@ import type { Meaning } from './meanings'
 import { hasOwnNames, type Members } from './members'
 import type { Call, Native } from './natives'
 import { overloadFor, refuses } from './overloads'
-import { isPartlyKnown, partlyKnown } from './partly-known'
+import { isPartlyKnown, partlyKnown, withUsual } from './partly-known'
 import { Results } from './results'
 import { withTold } from './told'
 import { isVague } from './vague'
@@ -509,7 +510,17 @@ export class Calls {
     // A function without a `return` returns nothing.
     const isSilent = frame.returned.length === 0 && !isOver && code.body.length > 0
     if (frame.returned.length === 0 && code.returns && givesNothing(code.returns)) return constant(null)
-    const given = isSilent && !typed ? constant(null) : eitherOf(frame.returned)
+    // `for (const file of files) if (fits(file)) return read(file); return null`
+    const isNever = (one: Value) => one.is === 'constant' && one.value === null
+    const isMissed =
+      to.scope.module.language === 'javascript' &&
+      this.tracer.contract.isAnswering &&
+      !this.tracer.contract.isAnonymous &&
+      frame.returned.length > 0 &&
+      frame.returned.every(isNever) &&
+      frame.returned.length < givenBy(code).length &&
+      !givenBy(code).every(isNothing)
+    const given = isMissed ? unknown : isSilent && !typed ? constant(null) : eitherOf(frame.returned)
     // With more than one `return`, the value is not sure.
     const isOneOf = given.is === 'constant' && given.isSure && frame.returned.length > 1
     const value = isOneOf && code.returns && hasOwnNames(to.scope.module) ? constant(given.value) : given
@@ -525,7 +536,9 @@ export class Calls {
       this.tracer.contract.isAnonymous &&
       (/"boolean"/.test(JSON.stringify(code.returns ?? '')) ||
         (value.is === 'constant' && value.value === null))
-    const isTyped = typed && !isRow && !isVerdict && !saysOnlyObject(typed.type)
+    const isExact = value.is === 'object' && value.members.size > 0 && !value.open && !value.like
+    const isTyped =
+      typed && !isRow && !isVerdict && !saysOnlyObject(typed.type) && !(isExact && saysPartly(typed.type))
     const said = isTyped ? this.tracer.typed(value, typed) : value
     const result =
       code.told && this.tracer.contract.isAnswering && !this.tracer.contract.isAnonymous
@@ -544,7 +557,7 @@ export class Calls {
       (code.returns && !isVague(code.returns)) ||
       !isPartlyKnown(this.tracer, frame.returned)
     )
-      return result
+      return withUsual(this.tracer, result, frame.returned)
     const own = { ...result }
     partlyKnown(this.tracer).add(own)
     return own
@@ -822,6 +835,27 @@ const isToldElse = (before: readonly Value[], args: readonly Value[], depth = 2)
       depth - 1,
     )
   })
+
+/** The values that the `return` statements of a function give, as they are written. */
+function givenBy(code: FunctionCode): readonly unknown[] {
+  const found = known.get(code) ?? givenIn(code.body)
+  known.set(code, found)
+  return found
+}
+const known = new WeakMap<FunctionCode, readonly unknown[]>()
+
+const givenIn = (part: unknown): unknown[] => {
+  if (Array.isArray(part)) return part.flatMap(givenIn)
+  if (!isRecord(part) || part.is === 'function') return []
+  return part.is === 'return' ? [part.value] : Object.values(part).flatMap(givenIn)
+}
+
+const isNothing = (one: unknown): boolean =>
+  !isRecord(one) || (one.is === 'constant' && one.value === null) || one.name === 'undefined'
+
+/** `Promise<Partial<User>>`: what is written out says which parts. */
+export const saysPartly = (type: Type): boolean =>
+  type.is === 'named' && (type.name === 'Promise' ? type.of.some(saysPartly) : type.name === 'Partial')
 
 /** `Promise<object>` of a script */
 const saysOnlyObject = (type: Type): boolean =>

@@ -153,7 +153,9 @@ export class Instances {
     const isChoice = typed.type.is === 'either' && /^(?:instance|shaped)$/.test(one.is)
     const isPackaged =
       made.is === 'outside' &&
-      (one.is === 'instance' || (one.is === 'shaped' && made.path.endsWith('Response')))
+      ((one.is === 'outside' && one.data !== undefined && made.data === undefined) ||
+        one.is === 'instance' ||
+        (one.is === 'shaped' && made.path.endsWith('Response')))
     const isVaguer = typed.module.language === 'php' && (isChoice || isPackaged)
     const isAny = !isKnown(made) || isT || isAnyMap || isVaguer
     if (value && isKnown(value) && isAny) return isUnset ? unknown : value

@@ -268,8 +268,8 @@ export class Members {
           if (isKnown(found) && !isUndefined(found)) return found
         }
         if (this.calls.has(`object.${name}`)) return outside(`object.${name}`, { self: value })
-        // `answer.data`, where an object was written out without that
-        const isClosed = !(value.open || value.like || value.each || value.type)
+        // `answer.data`, where an object was written out without that; an empty one mostly stands for something else.
+        const isClosed = value.members.size > 0 && !(value.open || value.like || value.each || value.type)
         if (isClosed && !isCalled && this.written.has(value.members)) return lacking
         return value.each ?? (value.type ? outside(name, { self: value }) : unknown)
       }

@@ -14,7 +14,19 @@ export const isPartlyKnown = (tracer: Pick<Tracing, 'found'>, returned: readonly
   (returned.some(isKnown) && !returned.every((one) => isKnown(one) || isAbove(one)))
 
 /** `return super().destroy(request)` does what frameworks usually do. */
-const isAbove = (one: Value): boolean => one.is === 'outside' && one.path.startsWith('super')
+const isAbove = (one: Value): boolean => one.is === 'outside' && one.path.startsWith('super.')
+
+/** What functions give on some ways, while on others they do what frameworks usually do. */
+export const alsoUsual = once((): WeakMap<Value, Value> => new WeakMap<Value, Value>())
+
+/** The same, noted as such. */
+export function withUsual(tracer: Pick<Tracing, 'found'>, result: Value, returned: readonly Value[]): Value {
+  const above = returned.find(isAbove)
+  if (!above || !returned.some(isKnown)) return result
+  const own = { ...result }
+  alsoUsual(tracer).set(own, above)
+  return own
+}
 
 /** `data = OrderSerializer(order).data; data['key'] = key`: there is more in it than its schema says. */
 export function addsTo(tracer: Tracing, owner: Value, name: string | undefined): void {

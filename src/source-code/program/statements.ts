@@ -245,6 +245,7 @@ export class Statements {
   /** Whether a test holds; undefined when only the running program knows. */
   holds(test: Expression, scope: Scope): boolean | undefined {
     if (test.is === 'choice' && test.holds) {
+      if (scope.module.language === 'go' && this.tracer.isStarting && asksForPassword(test)) return false
       const parts = test.of.map((part) => this.holds(part, scope))
       const enough = test.holds === 'any'
       return parts.includes(enough) ? enough : parts.includes(undefined) ? undefined : !enough
@@ -798,6 +799,12 @@ function keepNames(scope: Scope, inner: readonly Scope[], isAny = false): void {
 }
 
 /** A type within a function of Go or Rust: another function may have one of the same name, which is not this one. */
+/** `if settings.User != "" && settings.Password != "" { … }`: a whole program has no password of its own unless it is set. */
+const asksForPassword = ({ of, holds }: Extract<Expression, { is: 'choice' }>): boolean =>
+  holds === 'all' &&
+  of.every((one) => one.is === 'same' && one.not && one.right.is === 'text' && one.right.value === '') &&
+  /user.*pass|pass.*user/i.test(JSON.stringify(of))
+
 function innerType(code: TypeCode, { types, language }: Module): TypeCode {
   if (language !== 'go' && language !== 'rust') return code
   const isOther = (name: string) => (types.get(name)?.code.line ?? code.line) !== code.line

@@ -8,6 +8,7 @@ const holdsAll = /^(?:array|mixed|object|any|unknown)$/
 /** A type that says nothing of its values. */
 export const isVague = (type: Type): boolean =>
   type.is === 'unknown' ||
+  (type.is === 'nullable' && isVague(type.of)) ||
   type.is === 'function' ||
   // `JsonResponse | array`
   (type.is === 'either' && type.of.some((one) => one.is === 'named' && holdsAll.test(one.name))) ||

@@ -104,6 +104,13 @@ function writtenWith(field: Field): JsonObject | undefined {
   return isOption && one.type ? { ...one, type: [one.type, 'null'] } : one
 }
 
+/** `enum Code { Ok = 0, NotFound = -2, Gone }`: who says nothing counts on. */
+function numberOf(field: Field, fields: readonly Field[]): number {
+  const at = fields.indexOf(field)
+  const from = fields.findLastIndex(({ value }, index) => index <= at && value !== undefined)
+  return at - Math.max(from, 0) + Number(plain(fields[from]?.value) ?? 0)
+}
+
 export const rustTypes: TypeRules = {
   writer: { method: 'serialize', says: serialized },
   writtenAs: (owner) => typeNamed(serde(owner, 'into') ?? serde(owner, 'from')),
@@ -111,6 +118,7 @@ export const rustTypes: TypeRules = {
     ...each('String str char Cow PathBuf SecretString secrecy.SecretString', string),
     ...each('TempFile rocket.fs.TempFile actix_multipart.form.tempfile.TempFile', binary),
     bool: boolean,
+    '()': { type: 'null' },
     ...each('i8 i16 i32 u8 u16 u32 NonZeroU8 NonZeroU16 NonZeroU32 NonZeroI32', int32),
     ...each('i64 u64 i128 u128 NonZeroU64 NonZeroI64', int64),
     ...each('isize usize NonZeroUsize', integer),
@@ -152,7 +160,11 @@ export const rustTypes: TypeRules = {
       },
     }
   },
-  choice: (field, owner) => (serde(field, 'skip') ? undefined : nameOf(field, serde(owner, 'rename_all'))),
+  choice(field, owner) {
+    if (serde(field, 'skip')) return undefined
+    const isNumber = owner.marks.some((mark) => JSON.stringify(mark).includes('Serialize_repr'))
+    return isNumber ? numberOf(field, owner.fields) : nameOf(field, serde(owner, 'rename_all'))
+  },
   tagged: (owner) => {
     const [tag, content] = [serde(owner, 'tag'), serde(owner, 'content')]
     return {

@@ -830,7 +830,7 @@ export function orNull(schema: JsonObject): JsonObject {
 }
 
 function nullable(schema: JsonObject): JsonObject {
-  if (isEmpty(schema) || (Array.isArray(schema.type) && schema.type.includes('null'))) return schema
+  if (isEmpty(schema) || [schema.type].flat().includes('null')) return schema
   if (typeof schema.type === 'string' && !schema.enum) return { ...schema, type: [schema.type, 'null'] }
   return { anyOf: [schema, { type: 'null' }] }
 }

@@ -81,6 +81,12 @@ test('a mock that could not start keeps what was typed for it, and runs the seco
   type('Port', '4321')
   await user.click(await screen.findByText(/^Simulate/))
   type('Status code for GET /pets', '503')
+  // Half a text has no routes, and will have them again.
+  const { update } = useDocumentStore.getState()
+  act(() => update('shop', 'paths: ['))
+  await waitFor(() => expect(screen.queryByText(/^Simulate/)).toBeNull())
+  act(() => update('shop', value('Shop')))
+  await screen.findByText(/^Simulate/)
   host.failure = 'Port 4321 is taken.'
   await press('Start mock')
   await screen.findByText('Port 4321 is taken.')

@@ -54,6 +54,11 @@ test.each<[string, Partial<Leaving>, asked: string]>([
     '',
   ],
   ['https://api.example.org/x', { text: 'a-live-key-of-staging' }, 'apiKey'],
+  [
+    'https://staging.company.com.evil.test/x',
+    { text: 'a-live-key-of-staging' },
+    'https://staging.company.com.evil.test apiKey',
+  ],
 ])('%s with %j', async (url, leaving, asked) => {
   const wish = await credentialWish({ url, header: [], ...leaving }, home)
   expect([wish?.origin, ...(wish?.foreign ?? []).map(({ name }) => name)].filter(Boolean).join(' ')).toBe(

@@ -97,7 +97,8 @@ export const formValue: Native = ({ tracer, args }) => {
   const { contract } = tracer
   const name = plainTextOf(args[0])
   if (name === undefined) return unknown
-  if (contract.method === 'GET') return { is: 'input', input: contract.query.get(name) }
+  // Only these have forms: `ParseForm` reads no other bodies.
+  if (!/^(?:POST|PUT|PATCH)$/.test(contract.method)) return { is: 'input', input: contract.query.get(name) }
   const isMultipart = contract.bodyTypes.has('multipart/form-data')
   return {
     is: 'input',

@@ -45,7 +45,12 @@ export function whoMayCall(reading: Reading, before: readonly Value[], handler: 
   if (signsInThere.test(path) && ways.some(({ isReached }) => isReached)) return { does: 'answers' }
   const found = judgeHandler(tracer, goLanguage, ways)
   const isMute = found.does === 'answers' && before.some((guard) => isUnread(reading, oneOf(guard)))
-  return isMute ? { does: 'unknown' } : found
+  // Somebody came past all guards without a look, and only failed later.
+  const isPast = ways.some(
+    ({ how, status, isReached, way }) =>
+      isReached && how === 'refused' && way.looked.length === 0 && !/^40[13]$/.test(status ?? ''),
+  )
+  return isMute || (found.does === 'asks' && isPast) ? { does: 'unknown' } : found
 }
 
 const speaksOfSignIn = /authenticat|credential|password|unauthori[sz]ed/i

@@ -387,7 +387,13 @@ export const spring: Framework = {
     ResponseEntity: ({ args }) => {
       const status = args.map(statusOf).find(Boolean)
       const value: Value | undefined = args.length > 1 || !status ? args[0] : undefined
-      return built({ ...(status && { status }), ...(value && { value }) } satisfies Built)
+      // `new ResponseEntity<>(body, HttpStatus.valueOf(error.getStatus()))`
+      const isUntold = !status && args.length > 1
+      return built({
+        ...(status && { status }),
+        ...(isUntold && { isUntold }),
+        ...(value && { value }),
+      } satisfies Built)
     },
     ...methodsOf(['response'], {
       body: withBody,

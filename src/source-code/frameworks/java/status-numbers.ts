@@ -13,7 +13,15 @@ const names = Object.entries(STATUS_CODES).map(([code, phrase = '']) => ({
 }))
 
 export const statusNumbers: Knowledge = {
-  calls: Object.fromEntries(names.map(({ name, number }) => [`HttpStatus.${name}.value`, () => number])),
+  calls: {
+    // Files may import such a name without its class.
+    ...Object.fromEntries(
+      names.flatMap(({ name, number }) =>
+        [`HttpStatus.${name}.value`, `${name}.value`].map((path) => [path, () => number]),
+      ),
+    ),
+    'HttpStatus.valueOf': ({ args }) => args[0],
+  },
   members: Object.fromEntries(
     names.flatMap(({ name, number }) =>
       ['HttpStatus', 'HttpServletResponse'].map((owner) => [`${owner}.SC_${name}`, () => number]),

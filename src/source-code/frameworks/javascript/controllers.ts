@@ -1,4 +1,5 @@
 import type { FunctionCode, Parameter } from '../../code'
+import { saysPartly } from '../../program/calls'
 import type { Call, Native } from '../../program/natives'
 import { isVague } from '../../program/vague'
 import {
@@ -39,7 +40,8 @@ export function followMethod(
   contract.isFollowed = true
   contract.endStatus()
   const returns = code.returns && { type: code.returns, module }
-  const isSaid = returns && !isVague(unwrap(returns.type))
+  const isExact = value.is === 'object' && saysPartly(code.returns ?? { is: 'unknown' })
+  const isSaid = returns && !isVague(unwrap(returns.type)) && !isExact
   if (!isAnswered && contract.replies.length === 0) {
     if (isStream) contract.reply({ status, value, mediaType: 'text/event-stream' })
     else if (isSaid) contract.reply({ status, typed: returns })

@@ -34,7 +34,7 @@ import { statusesOf } from './laravel-created'
 import { errorCalls } from './laravel-errors'
 import { noteAnswer, noteGuards, notePermission } from './laravel-guards'
 import { buildsOn, keyOf, type Model, routeKeyOf } from './laravel-models'
-import { resourceOf } from './laravel-resources'
+import { answeredWith, resourceOf } from './laravel-resources'
 import { listOfTexts, schemaOfRules } from './laravel-rules'
 import { columnAt } from './laravel-tables'
 
@@ -155,6 +155,11 @@ function answerLaravel(reading: Reading, value: Value, answer: (value: Value) =>
       status: status ?? '200',
       ...(!isNothing && { value: body, mediaType: mediaType ?? usualType(body) }),
     })
+    return
+  }
+  const listed = answeredWith(value)
+  if (listed) {
+    contract.reply({ status: contract.status ?? '200', schema: listed })
     return
   }
   // A resource puts what it holds under `data`.
@@ -449,7 +454,11 @@ export const handlerCalls: Record<string, Native> = {
     const typed = self?.is === 'object' ? self.type : self?.is === 'instance' ? self.typed : undefined
     return made({
       ...(created && { status: created }),
-      value: typed ? shaped(resourceOf(tracer, schemasOf(tracer).ofType(typed))) : (self ?? unknown),
+      value: answeredWith(self)
+        ? shaped(answeredWith(self)!)
+        : typed
+          ? shaped(resourceOf(tracer, schemasOf(tracer).ofType(typed)))
+          : (self ?? unknown),
     })
   }) as Native),
   ...each('redirect back to_route any.redirect', () => made({ status: '302' })),

@@ -8,10 +8,11 @@ import {
   type Tracing,
 } from '../../program/natives'
 import { Noted } from '../../program/once'
-import { maybeThere } from '../../program/shape'
+import { maybeThere, Shape } from '../../program/shape'
 import {
   allOf,
   type Located,
+  list,
   type Module,
   oneOf,
   outside,
@@ -22,7 +23,7 @@ import {
 } from '../../program/values'
 import { boolean, each, integer } from '../../types/basics'
 import { schemasOf } from '../../types/schemas'
-import { methodOf } from '../marks'
+import { classOf, methodOf } from '../marks'
 import { around, mark, statusesOf } from './laravel-created'
 import { instanceOf, isModel } from './laravel-models'
 import { besideResources, kindOfPage } from './laravel-pages'
@@ -79,20 +80,74 @@ const standAlone = new Noted<true>()
 export const resourceOf = (tracer: Tracing, schema: JsonObject): JsonObject =>
   standAlone.in(tracer) ? schema : wrapped(schema)
 
-const collection: Native = ({ self, args, tracer }) => {
-  const item = schemasOf(tracer).ofValue(self)
-  const pages = allOf(args[0] ?? unknown).map(kindOfPage)
-  const items = { type: 'array', items: item }
+/** Only where it is the whole answer, a list of resources stands under `data`, with the numbers of its page beside it. */
+class Listed extends Shape {
+  constructor(
+    schema: JsonObject,
+    readonly whole: JsonObject,
+  ) {
+    super(schema)
+  }
+}
+
+/** What is answered with resources, if that is all. */
+export function answeredWith(value: Value | undefined): JsonObject | undefined {
+  const one = oneOf(value)
+  return one.is === 'outside' && one.data instanceof Listed ? one.data.whole : undefined
+}
+
+function listed(tracer: Tracing, shown: JsonObject, of: Value | undefined, item: Value): Value {
+  const pages = allOf(of ?? unknown).map(kindOfPage)
   const kind = pages.find((one) => one !== undefined)
-  if (!kind) return shaped(resourceOf(tracer, items))
-  // Pages keep their numbers beside it.
-  const whole = wrapped(items)
-  const beside = besideResources(kind)
-  return shaped({
-    ...whole,
-    properties: { ...recordOf(whole.properties), ...beside },
-    required: pages.includes(undefined) ? ['data'] : ['data', ...Object.keys(beside)],
-  })
+  const isWrapped = recordOf(schemasOf(tracer).resolved(shown).properties).data !== undefined
+  const under = isWrapped ? schemasOf(tracer).resolved(shown) : wrapped(shown)
+  const beside = kind ? besideResources(kind) : {}
+  const whole = kind
+    ? {
+        ...under,
+        properties: { ...recordOf(under.properties), ...beside },
+        // Pages keep their numbers beside it.
+        required: pages.includes(undefined) ? ['data'] : ['data', ...Object.keys(beside)],
+      }
+    : isWrapped
+      ? under
+      : resourceOf(tracer, shown)
+  return outside('laravel.Resources', { data: new Listed(shown, whole), each: item })
+}
+
+const collection: Native = ({ self, args, tracer }) => {
+  const one = oneOf(self)
+  const item = one.is === 'type' ? instanceOf(one) : unknown
+  return listed(tracer, { type: 'array', items: schemasOf(tracer).ofValue(self) }, args[0], item)
+}
+
+/** `class OrderCollection extends ResourceCollection` shows each as `OrderResource` does. */
+const ownCollection: Native = ({ self, args, tracer }) => {
+  const type = oneOf(self)
+  if (type.is !== 'type') return unknown
+  const { code, module } = type
+  const said = code.fields.find((one) => one.name === 'collects')?.value
+  const short = code.name.replace(/Collection$/, '')
+  const named = said
+    ? classOf(tracer, tracer.evaluate(said, module.scope))
+    : [`${short}Resource`, short]
+        .flatMap((name) =>
+          tracer.program.defining('php', name).flatMap((other) => other.types.get(name) ?? []),
+        )
+        .find((one) => one.module.code.space === module.code.space)
+  const item = named ? instanceOf(named) : (tracer.itemsOf(args[0] ?? unknown)[0] ?? unknown)
+  const items = list([item], true)
+  const made: Located<'object'> = {
+    is: 'object',
+    members: new Map<string, Value>([
+      ['collection', items],
+      ['resource', args[0] ?? unknown],
+    ]),
+    type: { type: { is: 'named', name: code.name, of: [] }, module },
+  }
+  const shown = code.methods.find(({ name }) => name === 'toArray')
+  const value = shown ? tracer.call({ ...methodOf(shown, code, module), self: made }, [], module) : items
+  return listed(tracer, schemasOf(tracer).ofValue(value), args[0], item)
 }
 
 const conditions = 'when unless whenNotNull whenHas whenLoaded'
@@ -124,8 +179,9 @@ const mergedOnCondition: Native = (call) => {
 /** `->additional(['meta' => …])` puts more beside what is under `data`. */
 const additional: Native = ({ self = unknown, args, tracer }: Call) => {
   const schemas = schemasOf(tracer)
-  const own = schemas.resolved(schemas.ofValue(self))
-  const whole = self.is === 'shaped' && recordOf(own.properties).data ? own : wrapped(schemas.ofValue(self))
+  const own = answeredWith(self) ?? schemas.resolved(schemas.ofValue(self))
+  const isWhole = answeredWith(self) !== undefined || self.is === 'shaped'
+  const whole = isWhole && recordOf(own.properties).data ? own : wrapped(schemas.ofValue(self))
   const properties = { ...recordOf(whole.properties) }
   const more = schemas.resolved(schemas.ofValue(args[0]))
   for (const [name, schema] of Object.entries(recordOf(more.properties))) {
@@ -166,6 +222,10 @@ export const resources: Knowledge = {
       return unknown
     }) as Native),
     'JsonResource.collection': collection,
+    ...each('ResourceCollection.make ResourceCollection.new ResourceCollection', ownCollection),
+    // `parent::toArray($request)`
+    'ResourceCollection.toArray': ({ tracer, self = unknown, module }) =>
+      tracer.member(self, 'collection', module),
     ...each('JsonResource.make JsonResource.new', (({ self, args }) => {
       const one = oneOf(self)
       return one.is === 'type' ? around(instanceOf(one), args[0]) : unknown

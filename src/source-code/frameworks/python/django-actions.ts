@@ -62,9 +62,9 @@ export function readAction(reading: Reading, view: View, action: string, own?: L
   readPermissions(reading, own?.code, view, action)
   const schema = serializerOf(reading, view, action)
   noteKeys(reading, new Map([[lookupOf(reading.tracer, view), view]]))
-  if (own) followView(reading, view)
+  const isAlsoUsual = own !== undefined && followView(reading, view)
   // What it finds things by may stand in the query.
-  else if (contract.method === 'GET') {
+  if (!own && contract.method === 'GET') {
     const asked = methodNamed(reading.tracer, view, 'get_queryset')
     if (asked) reading.tracer.call(asked, [], view.module)
   }
@@ -73,7 +73,7 @@ export function readAction(reading: Reading, view: View, action: string, own?: L
     contract.bodyAs('application/json').schema ??=
       action === 'partial_update' ? schemasOf(reading.tracer).partial(schema) : schema
   }
-  if (contract.replies.some(({ status }) => status.startsWith('2'))) return
+  if (!isAlsoUsual && contract.replies.some(({ status }) => status.startsWith('2'))) return
   if (action === 'destroy') contract.reply({ status: '204' })
   else if (action === 'list') {
     noteFilters(reading, view, schema)
@@ -146,7 +146,9 @@ function keyOf(reading: Reading, view: View): JsonObject | undefined {
   return Object.keys(key).length > 0 ? key : undefined
 }
 
-export function followView(reading: Reading, view?: View): void {
+/** Returns whether the view may also answer as it usually does: `return super().create(request)`. */
+export function followView(reading: Reading, view?: View): boolean {
+  let isAlsoUsual = false
   const { contract, route } = reading
   const handler = oneOf(route.handlers[0])
   const names = handler.is === 'function' ? handler.code.parameters.map(({ name }) => name) : []
@@ -161,8 +163,10 @@ export function followView(reading: Reading, view?: View): void {
       ...names.slice(start).map((name): Value => ({ is: 'input', input: contract.path.get(name) })),
     ],
     (value) => {
-      // `return super().create(request)` answers as the view usually does.
-      if (value.is === 'outside' && value.path.startsWith('super.')) return
+      if (value.is === 'outside' && value.path.startsWith('super.')) {
+        isAlsoUsual = true
+        return
+      }
       const response = responseIn(value)
       if (response) contract.reply(response)
       else answer(value)
@@ -170,6 +174,7 @@ export function followView(reading: Reading, view?: View): void {
   )
   replyToErrors(reading)
   if (handler.is === 'function') fillFromDocumentation(reading, handler)
+  return isAlsoUsual
 }
 
 /** `@extend_schema(…)` tells what the code leaves open. */

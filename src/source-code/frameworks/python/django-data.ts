@@ -1,5 +1,5 @@
 import { type JsonObject, listOf, recordOf } from '../../../base/record'
-import { choicesIn, field, mayBeNull, modelSerializer } from '../../libraries/python'
+import { choicesIn, field, mayBeNull, modelSerializer, ownField } from '../../libraries/python'
 import { documentedField } from '../../libraries/python-spectacular'
 import {
   type Call,
@@ -28,7 +28,7 @@ import {
   type Value,
 } from '../../program/values'
 import { anything, binary, boolean, each, format, integer, number, string } from '../../types/basics'
-import { askedIn } from '../../types/given'
+import { askedIn, withGiven } from '../../types/given'
 import { orNull, schemasOf } from '../../types/schemas'
 import { methodOf } from '../marks'
 import { foreignBases, thingOf } from './django-classes'
@@ -268,6 +268,17 @@ const serializer: Native = ({ tracer, self, named, args }) => {
   return shapeValue('django.serializer', shape)
 }
 
+/** A thing of the model has all fields, also those that nothing has to be sent for. */
+function allWritten(schema: JsonObject): JsonObject {
+  const asked = listOf(schema.required)
+  const names = Object.entries(recordOf(schema.properties)).flatMap(([name, one]) =>
+    recordOf(one).writeOnly ? [] : [name],
+  )
+  const more = names.filter((name) => !asked.includes(name))
+  const required = [...asked, ...more]
+  return { ...schema, ...(required.length > 0 && { required }), ...withGiven(more) }
+}
+
 /** `OrderForm(request.POST)` reads what a page has sent. */
 const form: Native = ({ tracer, self, named, args }) => {
   const schema = schemasOf(tracer).ofValue(self)
@@ -315,7 +326,9 @@ export const djangoData: Knowledge = {
     ...each(Object.keys(ofPackages).join(' '), model),
     ...each(
       'rest_framework.serializers.ModelSerializer rest_framework.serializers.HyperlinkedModelSerializer drf_writable_nested.WritableNestedModelSerializer',
-      withOwnWriting((type, own, tracer) => modelSerializer(type, withMethods(type, own, tracer), tracer)),
+      withOwnWriting((type, own, tracer) =>
+        allWritten(modelSerializer(type, withMethods(type, own, tracer), tracer)),
+      ),
     ),
     // A serializer with several bases is one of a model if its `Meta` names that.
     'rest_framework.serializers.Serializer': withOwnWriting((type, own, tracer) => {
@@ -323,7 +336,7 @@ export const djangoData: Knowledge = {
         ({ name, fields }) => name === 'Meta' && fields.some((one) => one.name === 'model'),
       )
       const whole = withMethods(type, own, tracer)
-      return isOfModel ? modelSerializer(type, whole, tracer) : whole
+      return isOfModel ? allWritten(modelSerializer(type, whole, tracer)) : whole
     }),
     'django.forms.ModelForm': modelSerializer,
   },
@@ -348,7 +361,10 @@ export const djangoData: Knowledge = {
       'rest_framework.serializers.Serializer.new rest_framework.serializers.ModelSerializer.new rest_framework.serializers.HyperlinkedModelSerializer.new drf_writable_nested.WritableNestedModelSerializer.new',
       serializer,
     ),
-    'rest_framework.serializers.PrimaryKeyRelatedField': related,
+    ...methodsOf(['rest_framework.serializers', 'rest_framework.relations'], {
+      PrimaryKeyRelatedField: related,
+      'PrimaryKeyRelatedField.new': ownField(related, true),
+    }),
     ...each('django.forms.Form.new django.forms.ModelForm.new', form),
     ...methodsOf(['django.objects'], {
       ...each('get first last create earliest latest', entity),

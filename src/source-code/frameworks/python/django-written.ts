@@ -31,13 +31,23 @@ function madeOf(tracer: Tracing, type: Located<'type'>, schema: JsonObject): Val
   return made
 }
 
+/** `password = CharField(write_only=True)` is no part of an answer. */
+function withoutSecrets(schema: JsonObject): JsonObject {
+  const all = Object.entries(recordOf(schema.properties))
+  const shown = all.filter(([, one]) => !recordOf(one).writeOnly)
+  if (shown.length === all.length) return schema
+  const properties = Object.fromEntries(shown)
+  const required = listOf(schema.required).filter((name) => Object.hasOwn(properties, String(name)))
+  return withSent({ ...schema, properties, required }, schema)
+}
+
 /** Adds to a description of a serializer what its own `to_representation` makes of it. */
 export const withOwnWriting =
   (describe: Derived): Derived =>
   (type, own, tracer) => {
     const schema = describe(type, own, tracer)
     const method = methodNamed(tracer, type, 'to_representation')
-    if (!method) return schema
+    if (!method) return withoutSecrets(schema)
     // What it looks at on the way is no part of the request that is being answered.
     const [before, { contract }] = [usualNow.in(tracer), tracer]
     usualNow.set(tracer, schema)

@@ -184,7 +184,11 @@ export class Expressions {
         tracer.evaluate({ is: 'name', name, ...(isFunction && { isFunction }) }, scope),
       )
     known.set(key, value)
-    const isFixed = !scope.find(name) || scope.isFixed(name) || scope.isGiven(name) || isConstant.test(name)
+    const isSettled = (home: Scope) => home.isFixed(name) || home.isGiven(name)
+    // Of other files of a package, only constants stay as they are: `var client *Client`.
+    const home =
+      language.hasZeros && !scope.find(name) ? tracer.names.holding(scope.module, name)?.scope : undefined
+    const isFixed = home ? isSettled(home) : !scope.find(name) || isSettled(scope) || isConstant.test(name)
     // Programs in Go can't say that a list stays as it is declared.
     const isSaid = language.hasZeros === true && (value.is === 'list' || value.is === 'text')
     const found = this.way.started(value, isFixed || isSaid)

@@ -78,7 +78,8 @@ export class Members {
     if (found.is === 'function' && !found.self && value.is !== 'module')
       return this.way.started({ ...found, self: value }, true)
     const { areFieldsFixed, hasZeros } = this.way.language
-    const isConst = value.is === 'module' && value.modules.some(({ scope }) => scope.isFixed(name))
+    const isConst =
+      value.is === 'module' && value.modules.some(({ scope }) => scope.isFixed(name) || scope.isGiven(name))
     const isSaid =
       value.is === 'outside' || (value.is === 'module' && (found.is === 'text' || found.is === 'list'))
     const isFixed =
