@@ -18,6 +18,7 @@ function clientWith(...replies: Reply[]) {
       asked.push({ url, headers, body: JSON.parse(body) })
       if (reply === undefined) throw new Error('Nobody expected this request.')
       if (reply instanceof Error) throw reply
+      if (signal?.aborted) throw new Error('stopped')
       if (reply === 'never') {
         return new Promise((_, reject) =>
           signal?.addEventListener('abort', () => reject(new Error('stopped'))),
@@ -114,12 +115,13 @@ test('whoever refuses tools is told from whoever refuses everything', async () =
 })
 
 test('time-out, closed port and stop each say what they are', async () => {
-  const { client } = clientWith('never', new UnreachableError('ECONNREFUSED'), 'never')
+  const { client } = clientWith('never', new UnreachableError('ECONNREFUSED'), 'never', '{}')
   await expect(ask(client, {}, undefined, 20)).rejects.toThrow('AI request timed out after 0 seconds.')
   await expect(ask(client)).rejects.toThrow('Cannot reach the AI service.')
   const stop = new AbortController()
   setTimeout(() => stop.abort(), 10)
   await expect(ask(client, {}, stop.signal)).rejects.toThrow('stopped')
+  await expect(ask(client, {}, stop.signal), 'stopped before it began').rejects.toThrow('stopped')
 })
 
 /** Asks for an object with a text `name` and a list `items`. */
