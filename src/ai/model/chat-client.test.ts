@@ -208,3 +208,19 @@ test('a third fault ends it, with what the model wrote last', async () => {
   )
   expect(endless.result).toMatchObject({ name: 'RepairFailedError', raw: '' })
 })
+
+test('a slow model has as much time within a task as outside of one', async () => {
+  const patience: unknown[] = []
+  const transport: AiTransport = {
+    async post(url, { timeoutMs }) {
+      if (!url.endsWith('/chat/completions')) return httpResponse(404, '', '')
+      patience.push(timeoutMs)
+      return httpResponse(200, 'OK', '{"choices":[{"message":{"content":"{}"},"finish_reason":"stop"}]}')
+    },
+  }
+  const { config } = clientWith().client
+  const client = new AiChatClient({ ...config, baseURL: '/api/ai', apiKey: '' }, transport, 5)
+  await ask(client)
+  await client.inTask((task) => ask(task))
+  expect(patience).toEqual([5000, 5000])
+})
