@@ -9,7 +9,8 @@ import { jsonText, parsed } from './java-json'
 /** What such objects and lists hold: their methods give themselves, which those of other maps and lists don't. */
 const trees = new WeakSet<object>()
 
-const heldIn = (one: Value): object => (one.is === 'object' ? one.members : one.is === 'list' ? one.items : one)
+const heldIn = (one: Value): object =>
+  one.is === 'object' ? one.members : one.is === 'list' ? one.items : one
 
 const noted = (made: Value): Value => {
   trees.add(heldIn(made))
