@@ -5,6 +5,7 @@ import type { AuthKind } from '../../request/model/auth/auth-config'
 import { writeKeyBeside } from '../../request/model/auth/auth-fields'
 import { AuthCapabilityTable, withAuthKind } from '../../request/model/auth/capability-table'
 import { openDebugSession } from './open-debug-session'
+import { findTarget } from './open-request'
 
 const document = {
   components: { securitySchemes: { staff: { type: 'http', scheme: 'bearer' } } },
@@ -120,4 +121,21 @@ test('a request that moves takes its own sign-in along', () => {
   session.move({ documentId: 'moved', path: '/b', method: 'get' })
   session.end()
   expect(open('/b', 'moved').auth()).toMatchObject({ type: 'basic', username: 'ann', password: 'q7Rt9vBx' })
+})
+
+test('what was typed to sign in stays while the document is written, also when it names another sign-in', () => {
+  const session = open('/a', 'written')
+  const write = (name: string, scheme: object) => {
+    const next = {
+      ...document,
+      components: { securitySchemes: { [name]: scheme } },
+      security: [{ [name]: [] }],
+    }
+    session.follow(findTarget({ documentId: 'written', path: '/a', method: 'get' }, next as never)!)
+  }
+  write('people', { type: 'http', scheme: 'basic' })
+  expect(session.auth(), 'nothing was typed yet').toMatchObject({ type: 'basic', scheme: 'people' })
+  session.type({ username: 'ann' })
+  write('keys', { type: 'apiKey', in: 'header', name: 'X-Key' })
+  expect(session.auth()).toMatchObject({ type: 'basic', username: 'ann' })
 })

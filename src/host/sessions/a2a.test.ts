@@ -1,10 +1,12 @@
-import { expect, onTestFinished, test } from 'vitest'
+import { A2AService } from '@a2a-js/sdk/server/grpc'
+import { Server, ServerCredentials } from '@grpc/grpc-js'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { startAgent } from '../../../e2e/servers/a2a'
 import { hostForTests, windowOf } from '../test/host-for-tests'
 import { serveLiveProtocols } from './serve-live-protocols'
 
-async function callingAgent() {
-  const agent = await startAgent()
+async function callingAgent(start: () => Promise<{ grpc: string; close(): void }> = startAgent) {
+  const agent = await start()
   const { host } = hostForTests()
   serveLiveProtocols(host)
   onTestFinished(async () => {
@@ -52,4 +54,31 @@ test('a stream is told as it comes, until it ends or is called off', async () =>
   expect(await waiting).toEqual({ success: false, error: 'Request cancelled.' })
 
   expect((await say('SendStreamingMessage', 'wait', 300)).error).toContain('DEADLINE_EXCEEDED')
+})
+
+test('an agent hears that its answer is no longer wanted', async () => {
+  const [began, calledOff] = [vi.fn(), vi.fn()]
+  const { say, ask } = await callingAgent(async () => {
+    const server = new Server()
+    server.addService(
+      { sendStreamingMessage: A2AService.sendStreamingMessage },
+      {
+        sendStreamingMessage(call: { on(event: 'cancelled', listener: () => void): void }) {
+          call.on('cancelled', calledOff)
+          began()
+        },
+      },
+    )
+    const port = await new Promise<number>((resolve, reject) =>
+      server.bindAsync('127.0.0.1:0', ServerCredentials.createInsecure(), (error, port) =>
+        error ? reject(error) : resolve(port),
+      ),
+    )
+    return { grpc: `http://127.0.0.1:${port}`, close: () => server.forceShutdown() }
+  })
+  const waiting = say('SendStreamingMessage', 'wait')
+  await expect.poll(() => began.mock.calls).toHaveLength(1)
+  await ask('a2a:cancel', { callId: 'one' })
+  await waiting
+  await expect.poll(() => calledOff.mock.calls).toHaveLength(1)
 })

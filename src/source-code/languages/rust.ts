@@ -99,6 +99,15 @@ function markOf(node: Syntax): Mark[] {
   const name = path?.text ?? ''
   const value = inner?.get('value')
   const args = value ? [{ value: expression(value) }] : argumentsIn(inner?.get('arguments'))
+  // `#[cfg_attr(feature = "serde", serde(rename = "_id"))]`
+  if (name === 'cfg_attr' && args[0]?.name === 'feature')
+    return args
+      .slice(1)
+      .flatMap(({ value: one }): Mark[] =>
+        one.is === 'call' && one.to.is === 'name'
+          ? [{ name: one.to.name, args: one.args, line: node.line }]
+          : [],
+      )
   return [{ name: name.split('::').at(-1)!, args: args.map(codeInText), line: node.line }]
 }
 

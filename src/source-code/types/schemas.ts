@@ -894,6 +894,9 @@ const mapOf = (schema: JsonObject): JsonObject => ({
 
 /** One object with the properties of all; what comes later wins. */
 function joined(schemas: readonly JsonObject[]): JsonObject {
+  // `VideoId & Hashed`, where both are texts
+  const [only, ...others] = new Map(schemas.map((one) => [canonicalJson(one), one])).values()
+  if (only && others.length === 0) return only
   const objects = schemas.filter((one) => isRecord(one.properties))
   if (objects.length < schemas.filter((one) => !isEmpty(one)).length) return { allOf: [...schemas] }
   const properties = objects.flatMap((one) => Object.entries(recordOf(one.properties)))

@@ -44,6 +44,8 @@ function rulesIn(value: Value): string[] {
     // `Rule::in(['a', 'b'])`, `Password::min(8)`
     const data = one.data
     if (one.path === ofColumn) return [String(data)]
+    // Which choices there are, only the running program knows.
+    if (Array.isArray(data) && data.length === 0) return []
     return Array.isArray(data)
       ? [`in:${data.join(',')}`]
       : /Password/.test(one.path)

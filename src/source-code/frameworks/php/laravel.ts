@@ -1,3 +1,4 @@
+import { listOf } from '../../../base/record'
 import { foldersAbove, within } from '../../program/links/paths'
 import type { Call, Native, Tracing } from '../../program/natives'
 import { partlyKnown } from '../../program/partly-known'
@@ -23,7 +24,7 @@ import { settingsFile } from './laravel-guards'
 import { handlerCalls, requestMembers } from './laravel-handlers'
 import { resources } from './laravel-resources'
 import { placeFiles, routeCalls, style } from './laravel-routes'
-import { listOfTexts, ofColumn } from './laravel-rules'
+import { ofColumn } from './laravel-rules'
 import { laravelData } from './laravel-shown'
 import { userCalls } from './laravel-users'
 
@@ -45,6 +46,15 @@ function typeNamed({ program }: Tracing, name: string): Value | undefined {
   return (space ? program.defining('php', short) : [])
     .find(({ code }) => code.space === space)
     ?.types.get(short)
+}
+
+/** `Rule::in(['new', $other])` leaves open which texts there are: then none of them are told. */
+function choicesIn(args: readonly Value[]): readonly unknown[] {
+  const all = args.flatMap((one) => (one.is === 'list' ? one.items : [one])).map(oneOf)
+  const [only] = all
+  if (all.length === 1 && only?.is === 'shaped') return listOf(only.schema.enum)
+  const texts = all.map(plainTextOf)
+  return texts.includes(undefined) || args.some((one) => one.is === 'list' && one.open) ? [] : texts
 }
 
 export const laravel: Framework = {
@@ -121,10 +131,7 @@ export const laravel: Framework = {
     ),
     'any.createToken': () => outside('laravel.Token'),
     ...each('any.fresh any.refresh any.only', ({ self }: Call) => self),
-    ...each('Rule.in', (({ args }) =>
-      outside('Rule.in()', {
-        data: args.flatMap((one) => (one.is === 'list' ? listOfTexts(one) : (plainTextOf(one) ?? []))),
-      })) as Native),
+    'Rule.in': ({ args }) => outside('Rule.in()', { data: choicesIn(args) }),
     ...Object.fromEntries(
       ['exists', 'unique'].map((name): [string, Native] => [
         `Rule.${name}`,

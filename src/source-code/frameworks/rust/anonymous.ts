@@ -173,7 +173,9 @@ function endsOf(
     const known = given[index]
     names.set(
       name,
-      known && (known.is || known.of || known.fields || known.text) ? known : thingOf(tracer, type, module),
+      known && (known.is || known.of || known.fields || known.text)
+        ? known
+        : (tokenIn(walk, type) ?? thingOf(tracer, type, module)),
     )
   }
   try {
@@ -183,6 +185,22 @@ function endsOf(
     if (error !== left) throw error
   }
   return walk.ends
+}
+
+/** `Query(params): Query<Params>` of a layer, where the address may have a token. */
+function tokenIn({ tracer, code, clues }: Walk, type: Type | undefined): Thing | undefined {
+  const isLayer = code.code.parameters.some(
+    (one) => one.type?.is === 'named' && /(?:^|::)Next$/.test(one.type.name),
+  )
+  if (!isLayer || type?.is !== 'named' || !/(?:^|::|\.)Query$/.test(type.name) || !type.of[0])
+    return undefined
+  const meaning = tracer.meanings.of({ type: type.of[0], module: code.scope.module })
+  const fields = meaning.is === 'defined' ? meaning.code.fields : []
+  const token = fields.find(({ name }) => /^(?:(?:access|auth)_)?token$|^api_?key$/.test(name))
+  if (!token) return undefined
+  clues.asking.add(code)
+  clues.reads.push({ place: 'query', name: token.name })
+  return { fields: new Map([[token.name, nothing]]) }
 }
 
 function leave(walk: Walk, names: Names, thing: Thing): never {

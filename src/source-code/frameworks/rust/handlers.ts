@@ -39,6 +39,7 @@ export const replyOf = (data: Reply): Value => outside('reply', { data })
 export const begun = 'actix.Response'
 const replyIn = (value: Value): Reply | undefined => {
   if (value.is !== 'outside') return undefined
+  if (value.path === 'rocket_empty.EmptyResponse') return { status: '204' }
   return value.path === begun || value.path === 'reply' ? (value.data as Reply) : undefined
 }
 

@@ -15,7 +15,13 @@ import {
 import { onceFor } from '../../sign-in/anonymous-requests'
 import { foreignGuard } from '../../sign-in/foreign-guards'
 import { isHarmless, signsInThere } from '../../sign-in/names'
-import { signInBy, signInIn, signInWithCookie, signInWithHeader } from '../../sign-in/sign-ins'
+import {
+  signInBy,
+  signInIn,
+  signInWithCookie,
+  signInWithHeader,
+  signInWithQuery,
+} from '../../sign-in/sign-ins'
 import { each } from '../../types/basics'
 import type { Reading } from '../routes'
 import { anonymousIn, type Outcome, type Thing, takesRequest } from './anonymous'
@@ -90,6 +96,7 @@ function waysIn(
 
 function waysOf(tracer: Tracing, module: Module, { place, name }: Read, words: string): SignIn[] {
   if (place === 'cookie') return [signInWithCookie(name)]
+  if (place === 'query') return [signInWithQuery(name)]
   if (name !== 'Authorization') return [signInWithHeader(name)]
   // `"WWW-Authenticate", "Basic, Bearer"`
   if (/\bBasic\b/.test(words) && /\bBearer\b/.test(words))

@@ -4,7 +4,7 @@ import { refusal } from '../../sign-in/refusing'
 
 /** Where a request would show who sends it. */
 export interface Read {
-  place: 'header' | 'cookie'
+  place: 'header' | 'cookie' | 'query'
   name: string
 }
 
