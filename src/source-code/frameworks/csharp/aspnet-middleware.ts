@@ -51,9 +51,7 @@ export function onlyWhere(tracer: Tracing, test: Value | undefined, add: () => v
 
 /** What runs unless something fails. */
 const usually = (body: readonly Statement[]): Statement[] =>
-  body.flatMap((one) =>
-    one.is !== 'block' ? one : one.catches === undefined ? usually(one.body) : [],
-  )
+  body.flatMap((one) => (one.is !== 'block' ? one : one.catches === undefined ? usually(one.body) : []))
 
 /** The source of middleware, with the methods of its class that may decide for it: `if (!IsKnown(context)) …` */
 function sourceOf({ program }: Tracing, { code, scope }: Located<'function'>, type?: TypeCode): string {
@@ -64,9 +62,7 @@ function sourceOf({ program }: Tracing, { code, scope }: Located<'function'>, ty
       if (own) all.add(own)
     }
   }
-  return [...all]
-    .map(({ line, lastLine }) => program.excerpt(scope.module.path, line, lastLine))
-    .join('\n')
+  return [...all].map(({ line, lastLine }) => program.excerpt(scope.module.path, line, lastLine)).join('\n')
 }
 
 /** `if (!settings.Security.RequireLogin) { context.User = admin; await _next(context); return; }` */
