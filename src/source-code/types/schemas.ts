@@ -26,7 +26,7 @@ import {
   unset,
   type Value,
 } from '../program/values'
-import { isAnything, markOf, respelled, someObject } from './basics'
+import { isAnything, markOf, respelled, someFields, someObject } from './basics'
 import { askedIn, givenIn, sentFor, withGiven, withSent } from './given'
 import { holdsUnknown, isEmpty } from './left-open'
 import { inheritedBy } from './python'
@@ -145,6 +145,8 @@ export class Schemas {
     }
     const inner = this.ofType(held.of, depth + 1)
     if (held.as === 'list') return { type: 'array', items: inner }
+    if (held.as === 'map' && language === 'python' && isEmpty(inner))
+      return { ...someFields, additionalProperties: true }
     if (held.as === 'map') return mapOf(inner)
     return held.as === 'nullable' ? orNull(inner) : inner
   }
