@@ -94,6 +94,9 @@ export class Contract {
   /** A request body must have all properties of its type. */
   needsWhole = false
 
+  /** The groups of constraints that the request body is checked for; undefined stands for all. */
+  groups: readonly string[] | undefined
+
   /** The program says that this operation is public. */
   isOpen = false
 

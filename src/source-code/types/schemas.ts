@@ -27,7 +27,7 @@ import {
   type Value,
 } from '../program/values'
 import { isAnything, markOf, respelled, someFields, someObject } from './basics'
-import { askedIn, givenIn, sentFor, withGiven, withSent } from './given'
+import { askedIn, givenIn, groupsIn, sentFor, withGiven, withGroups, withSent } from './given'
 import { holdsUnknown, isEmpty } from './left-open'
 import { inheritedBy } from './python'
 import type { Habits, Writing } from './rules'
@@ -466,6 +466,7 @@ export class Schemas {
     const properties: JsonObject = {}
     const required: string[] = []
     const given: string[] = []
+    const groups: Record<string, readonly string[]> = {}
     const flat: JsonObject[] = []
     let more: unknown
     const { written } = typeRules[language]
@@ -509,12 +510,14 @@ export class Schemas {
         required.push(name)
       // A part that has to have something has to be there itself.
       if (property.isGiven && askedIn(this.resolved(whole)).length === 0) given.push(name)
+      if (property.groups) groups[name] = property.groups
     }
     const own = {
       type: 'object',
       properties,
       ...(required.length > 0 && { required }),
       ...withGiven(given),
+      ...withGroups(groups),
       ...(more !== undefined && { additionalProperties: more }),
     }
     return flat.length > 0 ? joined([own, ...flat]) : own
@@ -909,8 +912,12 @@ function joined(schemas: readonly JsonObject[]): JsonObject {
   const namesIn = (list: (schema: JsonObject) => readonly unknown[]) =>
     [...from].flatMap(([name, one]) => (list(one).includes(name) ? [name] : []))
   const required = namesIn((one) => listOf(one.required))
+  const groups = [...from].flatMap(([name, one]) => {
+    const own = groupsIn(one)[name]
+    return own ? [[name, own] as const] : []
+  })
   return withProperties(
-    { type: 'object', ...withGiven(namesIn(givenIn)) },
+    { type: 'object', ...withGiven(namesIn(givenIn)), ...withGroups(Object.fromEntries(groups)) },
     [...new Map(properties)],
     required,
   )
