@@ -869,9 +869,12 @@ export function anyOf(schemas: readonly JsonObject[]): JsonObject {
   const all = [...different.values()].filter(
     (one) => !(isBareInteger(one) && [...different.values()].some(isNumbered)),
   )
+  // `$profile->links ?? []`, where the column holds any JSON
+  const free = schemas.find(isAnything)
+  if (free && all.every((one) => one.type === 'null' || isHollowList(one))) return free
   // Only `null` is known, and there is more.
   const isOpen = all[0]?.type === 'null' && schemas.some(isEmpty)
-  if (all.length <= 1) return (!isOpen && all[0]) || (schemas.find(isAnything) ?? {})
+  if (all.length <= 1) return (!isOpen && all[0]) || {}
   const rest = all.filter((one) => one.type !== 'null')
   if (rest.length === 1 && rest.length < all.length) return orNull(rest[0]!)
   return { anyOf: all }
