@@ -26,7 +26,7 @@ import {
   unset,
   type Value,
 } from '../program/values'
-import { isAnything, markOf, respelled, someObject } from './basics'
+import { isAnything, markOf, respelled, someFields, someObject } from './basics'
 import { askedIn, givenIn, sentFor, withGiven, withSent } from './given'
 import { holdsUnknown, isEmpty } from './left-open'
 import { inheritedBy } from './python'
@@ -145,6 +145,8 @@ export class Schemas {
     }
     const inner = this.ofType(held.of, depth + 1)
     if (held.as === 'list') return { type: 'array', items: inner }
+    if (held.as === 'map' && language === 'python' && isEmpty(inner))
+      return { ...someFields, additionalProperties: true }
     if (held.as === 'map') return mapOf(inner)
     return held.as === 'nullable' ? orNull(inner) : inner
   }
@@ -867,9 +869,12 @@ export function anyOf(schemas: readonly JsonObject[]): JsonObject {
   const all = [...different.values()].filter(
     (one) => !(isBareInteger(one) && [...different.values()].some(isNumbered)),
   )
+  // `$profile->links ?? []`, where the column holds any JSON
+  const free = schemas.find(isAnything)
+  if (free && all.every((one) => one.type === 'null' || isHollowList(one))) return free
   // Only `null` is known, and there is more.
   const isOpen = all[0]?.type === 'null' && schemas.some(isEmpty)
-  if (all.length <= 1) return (!isOpen && all[0]) || (schemas.find(isAnything) ?? {})
+  if (all.length <= 1) return (!isOpen && all[0]) || {}
   const rest = all.filter((one) => one.type !== 'null')
   if (rest.length === 1 && rest.length < all.length) return orNull(rest[0]!)
   return { anyOf: all }

@@ -139,7 +139,9 @@ export function readMethod(
   const holds = (body: Value) => ({
     ...(isPage
       ? { schema: { type: 'string' } }
-      : (textAsJson(tracer, body, isText, mediaType) ?? holding(tracer, said, body))),
+      : (textAsJson(tracer, body, isText, mediaType) ??
+        // The text of some JSON says nothing of what stands in it.
+        (isText && mediaType?.includes('json') ? { value: unknown } : holding(tracer, said, body)))),
     ...(mediaType && { mediaType }),
   })
   let isAnswered = false
@@ -184,14 +186,20 @@ function textAsJson(
   tracer: Tracing,
   body: Value,
   isText: boolean,
-  mediaType = '',
-): Pick<Reply, 'value'> | undefined {
-  const one = oneOf(body)
+  mediaType = 'application/json',
+): Pick<Reply, 'value' | 'schema' | 'mediaType'> | undefined {
   if (!isText || !mediaType.includes('json')) return undefined
-  if (one.is !== 'outside' || one.path !== jsonText) return { value: unknown }
+  const written = allOf(body).flatMap((one) => (one.is === 'outside' && one.path === jsonText ? [one] : []))
+  if (written.length === 0) return undefined
+  const value = eitherOf(written.map(({ data }) => data as Value))
+  if (!written.some(({ maker }) => maker === 'gson')) return { value, mediaType }
   // Gson asks no getters for what an object holds.
-  if (one.maker === 'gson') schemasOf(tracer).habits.hasAllFields = true
-  return { value: one.data as Value }
+  const schemas = schemasOf(tracer)
+  const { hasAllFields = false } = schemas.habits
+  schemas.habits.hasAllFields = true
+  const schema = schemas.ofValue(value)
+  schemas.habits.hasAllFields = hasAllFields
+  return { schema, mediaType }
 }
 
 /** What an answer holds, and how Spring and its like send it where the method doesn't say that. */

@@ -27,7 +27,7 @@ import {
 } from '../../program/values'
 import { signInBy, signInWithCookie, strongest } from '../../sign-in/sign-ins'
 import { binary, each, isAnything } from '../../types/basics'
-import { isEmpty } from '../../types/left-open'
+import { isEmpty, saysSomeObject } from '../../types/left-open'
 import { hasDefault, pythonLimits } from '../../types/python'
 import type { Schemas } from '../../types/schemas'
 import { schemasOf } from '../../types/schemas'
@@ -166,8 +166,15 @@ export function read(reading: Reading, named: Named): void {
   const status = statusOf(named.get('status_code')) ?? '200'
   const { code, scope } = shownBy(handler)
   const { returns } = code
-  const isSaid = returns && !isVague(returns) && !/Response$/.test(returns.is === 'named' ? returns.name : '')
-  const model = named.get('response_model')
+  const isSaid =
+    returns &&
+    !isVague(returns) &&
+    !/Response$/.test(returns.is === 'named' ? returns.name : '') &&
+    !saysSomeObject(schemasOf(tracer).ofType(typedIn(scope, returns)))
+  const given = named.get('response_model')
+  // `dict` lets pass whatever the code gives.
+  const isAny = given?.is === 'outside' && /^[dD]ict$/.test(given.path)
+  const model = isAny || (given && saysSomeObject(schemasOf(tracer).ofValue(given))) ? undefined : given
   const isNone = model?.is === 'constant'
   const responses = responseClass(guards, named)
   if (status === '204') contract.reply({ status })
@@ -191,6 +198,7 @@ export function read(reading: Reading, named: Named): void {
       if (response) contract.reply({ ...response, status: response.status ?? status })
       else contract.reply({ status, value: one, mediaType: 'application/json' })
     }
+    if (returns?.is === 'nullable') contract.reply({ status, schema: { type: 'null' } })
   }
   for (const [code, about] of membersOf(named.get('responses'))) {
     const of = membersOf(about).get('model')
