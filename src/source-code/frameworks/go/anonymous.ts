@@ -169,7 +169,7 @@ const asksText = /\.(?:Has(?:Prefix|Suffix)|Contains\w*|EqualFold|Equal)$/
 const comparesKeys = /^(?:subtle\.ConstantTimeCompare|hmac\.Equal|bytes\.Equal)$/
 /** `doors.Allows(w, r)` */
 const mayRefuse = /allow|check|guard|permi|access|verif|valid|ensure|require/i
-const toNext = /(?:^|\.)Handler(?:Func)?(?:\.ServeHTTP)?$/
+const toNext = /^(?:[\w-]+\.)?Handler(?:Func)?(?:\.ServeHTTP)?$/
 
 function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefined {
   const kept = keptFor(way)
@@ -231,6 +231,7 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
       return madeError(errorOf(path, args))
     case 'errors.Is':
     case 'errors.As':
+      if (first === lost && second === lost) return decided(true)
       if (first.is === 'started' && second.is === 'started' && first.value === second.value)
         return plain(true)
       return first.is === 'plain' ? plain(false) : isMissed(first) ? mayMiss : unknown
@@ -344,6 +345,7 @@ export const goLanguage: Language = {
   isAside,
   call,
   kept(_, path) {
+    if (path === 'http.ErrNoCookie') return lost
     const status = /^(?:http|fiber|iris)\.Status([A-Z]\w+)$/.exec(path)?.[1]
     const code = status && statusNamed(status)
     return code ? plain(Number(code)) : undefined

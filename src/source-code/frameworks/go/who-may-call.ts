@@ -1,5 +1,5 @@
 import type { Guard } from '../../program/contract'
-import { type Located, oneOf, outside, type Value } from '../../program/values'
+import { allOf, type Located, oneOf, outside, type Value } from '../../program/values'
 import { isUntold, judgeHandler, judgeMiddleware } from '../../sign-in/anonymous/judge'
 import { type Chain, waysThrough } from '../../sign-in/anonymous/ways'
 import { onceFor } from '../../sign-in/anonymous-requests'
@@ -33,12 +33,13 @@ export function whoMayCall(reading: Reading, before: readonly Value[], handler: 
   // huma's middleware is followed before any of its handlers.
   if (!handler)
     return judgeMiddleware(tracer, goLanguage, waysThrough(tracer, chainOf(reading, before, false)))
-  const standing = before.filter((guard) => {
-    const one = oneOf(guard)
-    if (one.is !== 'function') return true
-    const { isBlind, isWall } = alone(reading, one)
-    return !isBlind && !isWall
-  })
+  const standing = before.filter((guard) =>
+    allOf(guard).some((one) => {
+      if (one.is !== 'function') return true
+      const { isBlind, isWall } = alone(reading, one)
+      return !isBlind && !isWall
+    }),
+  )
   const chain = chainOf(reading, [...standing, ...around(handler), handler], true)
   const ways = waysThrough(tracer, chain, (_, all) => isUntold(all))
   // A wrong password is refused, too.
