@@ -176,6 +176,9 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
   const [first = unknown, second = unknown] = args
   for (const one of args)
     if (one.is === 'object' && one.type && !way.isRequest(one)) fill(one, args.some(isMissing))
+  // `users.Delete(ctx, session, id)`, where middleware has let strangers in: it may refuse them by what it was given.
+  const isOfContext = (one: Thing) => one.is === 'object' && [...kept.values.values()].includes(one)
+  if (way.isLast && args.some(isOfContext)) way.isUnsure = true
   // `check := provider.Middleware(); check(c)`
   if (to && args.length === 1 && way.isRequest(first) && mayAsk.test(`${path} ${to.maker ?? ''}`))
     return way.meet(

@@ -61,6 +61,8 @@ export function same(way: Way, one: Thing, other: Thing, isNot: boolean): Thing 
   const rest = plainOne === one ? other : one
   if (plainOne && (plainOne.value ?? undefined) === undefined && (plainOne.isMissed || way.truthOf(rest)))
     return said(false)
+  // `settings.Token == token`, where there is none
+  if (way.language.hasZeros && plainOne?.isMissed && plainOne.value === '') return said(false)
   return unknown
 }
 
