@@ -334,6 +334,9 @@ const validated: Native = ({ self, args: [data = unknown] }) => {
   if (one.is === 'input') one.input.typed ??= made.typed
   return made
 }
+/** `user.model_dump()` has all that the model has, unless something is left out. */
+const dumpedModel: Native = ({ self, named }) =>
+  [...named.keys()].every((name) => name === 'mode') ? self : unknown
 const query: Native = ({ args, self }) => ({ is: 'outside', path: 'sql.Query', data: args[0] ?? self })
 const one: Native = (call) => entity(call)
 const oneOrMissing: Native = (call) => {
@@ -445,10 +448,10 @@ export const pythonLibrary: Knowledge = {
     'functools.wraps': ({ args }) => outside('functools.wraps()', { self: oneOf(args[0]) }),
     'functools.wraps()': ({ self, args: [wrapper] }) =>
       wrapper?.is === 'function' && self?.is === 'function' ? { ...wrapper, wraps: self } : wrapper,
-    ...methodsOf(
-      ['pydantic.BaseModel', 'sqlmodel.SQLModel'],
-      each('model_validate parse_obj model_construct', validated),
-    ),
+    ...methodsOf(['pydantic.BaseModel', 'sqlmodel.SQLModel'], {
+      ...each('model_validate parse_obj model_construct', validated),
+      ...each('model_dump dict', dumpedModel),
+    }),
     // `api_prefix: str = Field('/api', env='API_PREFIX')`
     ...each('pydantic.Field dataclasses.field', (({ tracer, module, args, named }) => {
       const make = named.get('default_factory')

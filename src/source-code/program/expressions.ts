@@ -209,7 +209,8 @@ export class Expressions {
       case 'type': {
         const typed = typedIn(scope, one.type)
         const meaning = this.tracer.meanings.of(typed)
-        return meaning.is === 'defined'
+        // `typeof(Page<User>)` is more than `Page`.
+        return meaning.is === 'defined' && meaning.bound.size === 0
           ? { is: 'type', code: meaning.code, module: meaning.module, statics: new Map() }
           : outside('type', { types: [typed] })
       }

@@ -205,6 +205,8 @@ class Findings {
   readonly #surroundings = new Map<ScanOperation, Surroundings>()
   /** Operations whose request body must have all properties of its type. */
   readonly #needingWhole = new Set<ScanOperation>()
+  /** The groups of constraints that request bodies are checked for. */
+  readonly #groups = new Map<ScanOperation, readonly string[]>()
   /** Files whose routes are known, and left out. */
   readonly #leftOut = new Set<string>()
   /** The page keeps them with the result: of thousands of open operations, the last ones are shown without. */
@@ -528,6 +530,7 @@ class Findings {
     }
     this.#operations.set(reference, operation)
     if (contract.needsWhole) this.#needingWhole.add(operation)
+    if (contract.groups) this.#groups.set(operation, contract.groups)
     this.#fresh.push({ method, path })
     if (this.#fresh.length >= 25) this.#tell()
     const handler = codeOf(route)
@@ -601,7 +604,12 @@ class Findings {
   result({ title, version }: { title?: string; version?: string }, filesScanned: number): ScanFindings {
     for (const [file, message] of this.program.unread) this.fail({ file }, message)
     const operations = withoutNumbered([...this.#operations.values()])
-    askOnlyForNeeded(operations, this.#components, (one) => this.#needingWhole.has(one))
+    askOnlyForNeeded(
+      operations,
+      this.#components,
+      (one) => this.#needingWhole.has(one),
+      (one) => this.#groups.get(one),
+    )
     const schemas = new Set(this.#components.map(({ name }) => name))
     openReferences([operations, this.#components], (name) => schemas.has(name))
     const servers = shareServers(operations)

@@ -26,8 +26,8 @@ import {
   unset,
   type Value,
 } from '../program/values'
-import { isAnything, markOf, respelled, someObject } from './basics'
-import { askedIn, givenIn, sentFor, withGiven, withSent } from './given'
+import { isAnything, markOf, respelled, someFields, someObject } from './basics'
+import { askedIn, givenIn, groupsIn, sentFor, withGiven, withGroups, withSent } from './given'
 import { holdsUnknown, isEmpty } from './left-open'
 import { inheritedBy } from './python'
 import type { Habits, Writing } from './rules'
@@ -145,6 +145,8 @@ export class Schemas {
     }
     const inner = this.ofType(held.of, depth + 1)
     if (held.as === 'list') return { type: 'array', items: inner }
+    if (held.as === 'map' && language === 'python' && isEmpty(inner))
+      return { ...someFields, additionalProperties: true }
     if (held.as === 'map') return mapOf(inner)
     return held.as === 'nullable' ? orNull(inner) : inner
   }
@@ -464,6 +466,7 @@ export class Schemas {
     const properties: JsonObject = {}
     const required: string[] = []
     const given: string[] = []
+    const groups: Record<string, readonly string[]> = {}
     const flat: JsonObject[] = []
     let more: unknown
     const { written } = typeRules[language]
@@ -507,12 +510,14 @@ export class Schemas {
         required.push(name)
       // A part that has to have something has to be there itself.
       if (property.isGiven && askedIn(this.resolved(whole)).length === 0) given.push(name)
+      if (property.groups) groups[name] = property.groups
     }
     const own = {
       type: 'object',
       properties,
       ...(required.length > 0 && { required }),
       ...withGiven(given),
+      ...withGroups(groups),
       ...(more !== undefined && { additionalProperties: more }),
     }
     return flat.length > 0 ? joined([own, ...flat]) : own
@@ -867,9 +872,12 @@ export function anyOf(schemas: readonly JsonObject[]): JsonObject {
   const all = [...different.values()].filter(
     (one) => !(isBareInteger(one) && [...different.values()].some(isNumbered)),
   )
+  // `$profile->links ?? []`, where the column holds any JSON
+  const free = schemas.find(isAnything)
+  if (free && all.every((one) => one.type === 'null' || isHollowList(one))) return free
   // Only `null` is known, and there is more.
   const isOpen = all[0]?.type === 'null' && schemas.some(isEmpty)
-  if (all.length <= 1) return (!isOpen && all[0]) || (schemas.find(isAnything) ?? {})
+  if (all.length <= 1) return (!isOpen && all[0]) || {}
   const rest = all.filter((one) => one.type !== 'null')
   if (rest.length === 1 && rest.length < all.length) return orNull(rest[0]!)
   return { anyOf: all }
@@ -904,8 +912,12 @@ function joined(schemas: readonly JsonObject[]): JsonObject {
   const namesIn = (list: (schema: JsonObject) => readonly unknown[]) =>
     [...from].flatMap(([name, one]) => (list(one).includes(name) ? [name] : []))
   const required = namesIn((one) => listOf(one.required))
+  const groups = [...from].flatMap(([name, one]) => {
+    const own = groupsIn(one)[name]
+    return own ? [[name, own] as const] : []
+  })
   return withProperties(
-    { type: 'object', ...withGiven(namesIn(givenIn)) },
+    { type: 'object', ...withGiven(namesIn(givenIn)), ...withGroups(Object.fromEntries(groups)) },
     [...new Map(properties)],
     required,
   )
