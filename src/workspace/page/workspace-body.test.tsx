@@ -33,7 +33,7 @@ vi.mock('../../editor', () => ({
         getPosition: () => ({ lineNumber: 1 }),
         focus: () => field.current!.focus(),
       }
-      editorRef?.(editor as never)
+      if (typeof editorRef === 'function') editorRef(editor as never)
     }, [editorRef])
     return <textarea ref={field} aria-label="Source" />
   },
