@@ -94,6 +94,9 @@ export class Contract {
   /** A request body must have all properties of its type. */
   needsWhole = false
 
+  /** The groups of constraints that the request body is checked for; undefined stands for all. */
+  groups: readonly string[] | undefined
+
   /** The program says that this operation is public. */
   isOpen = false
 
@@ -201,8 +204,12 @@ export class Contract {
     return other
   }
 
+  /** Whether the code looks at the address; undefined where nobody kept an eye on all of it. */
+  hangsOnAddress: boolean | undefined
+
   addressSeen(part: 'whole' | 'below'): Value | undefined {
     this.isSeen = true
+    this.hangsOnAddress = true
     return this.seen && sure(this.seen[part])
   }
 

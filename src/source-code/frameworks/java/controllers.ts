@@ -39,8 +39,10 @@ import { noteJackson } from './jackson'
 import { asksForSignIn, saysNo } from './marks'
 import { asksItself } from './own-checks'
 import { promisedIn } from './promised-answers'
+import { isRefusedWithout } from './refused-without'
 import { servletResponse } from './servlet-answers'
 import { signInOf } from './sign-in'
+import { groupsChecked, mayCheckLater, noteConstraints } from './validation'
 
 // Controllers of Java: a class for each part of an API, with marks that say what its methods answer.
 
@@ -100,6 +102,7 @@ export function readMethod(
   const { module } = method.scope
   const marks = new Marks(tracer, module, type)
   noteJackson(tracer, module.path)
+  noteConstraints(tracer)
   noteWords(reading, marks, type, code)
   annotated.set(tracer, { method: code.marks, type: type.marks })
   contract.isWatched =
@@ -122,6 +125,7 @@ export function readMethod(
   const isWritten = args.includes(servletResponse) && (contract.replies.length > replies || contract.isShown)
   contract.isShown = wasShown
   contract.isFollowed = true
+  if (contract.groups?.length === 0 && mayCheckLater(reading)) contract.groups = undefined
   if (asksItself(code)) askForSignIn(reading)
   const usual = dialect.status(reading, code, marks)
   const status = isLater && usual === '204' ? '200' : usual
@@ -298,12 +302,13 @@ function argumentFor(
   reading: Reading,
   marks: Marks,
   parameter: Parameter,
-  { scope: { module }, bound }: Located<'function'>,
+  method: Located<'function'>,
   dialect: Dialect,
   consumes: string | undefined,
 ): Value {
   const { contract, tracer } = reading
-  const typed: Typed | undefined = parameter.type && { type: parameter.type, module, bound }
+  const { module } = method.scope
+  const typed: Typed | undefined = parameter.type && { type: parameter.type, module, bound: method.bound }
   const resolver = resolverFor(tracer, module.path, parameter)
   if (resolver) {
     if (resolver.caller === 'surely') askForSignIn(reading)
@@ -323,7 +328,7 @@ function argumentFor(
       ...rest,
       ...javaLimits(parameter),
     }
-    input.required = !isOptional
+    input.required = !isOptional || isRefusedWithout(tracer, method, parameter)
     return instance
   }
   switch (from) {
@@ -354,6 +359,7 @@ function argumentFor(
       }
       if (/^(?:Map|JsonNode|JSONObject)$/.test(typeName(parameter.type))) return { is: 'input', input }
       if (typed) input.typed = typed
+      contract.groups = groupsChecked(tracer, marks, parameter)
       return instance
     }
     case 'file':
