@@ -27,7 +27,7 @@ import {
   type Value,
 } from '../program/values'
 import { isAnything, markOf, respelled, someFields, someObject } from './basics'
-import { askedIn, givenIn, sentFor, withGiven, withSent } from './given'
+import { askedIn, givenIn, groupsIn, sentFor, withGiven, withGroups, withSent } from './given'
 import { holdsUnknown, isEmpty } from './left-open'
 import { inheritedBy } from './python'
 import type { Habits, Writing } from './rules'
@@ -466,6 +466,7 @@ export class Schemas {
     const properties: JsonObject = {}
     const required: string[] = []
     const given: string[] = []
+    const groups: Record<string, readonly string[]> = {}
     const flat: JsonObject[] = []
     let more: unknown
     const { written } = typeRules[language]
@@ -509,12 +510,14 @@ export class Schemas {
         required.push(name)
       // A part that has to have something has to be there itself.
       if (property.isGiven && askedIn(this.resolved(whole)).length === 0) given.push(name)
+      if (property.groups) groups[name] = property.groups
     }
     const own = {
       type: 'object',
       properties,
       ...(required.length > 0 && { required }),
       ...withGiven(given),
+      ...withGroups(groups),
       ...(more !== undefined && { additionalProperties: more }),
     }
     return flat.length > 0 ? joined([own, ...flat]) : own
@@ -863,17 +866,18 @@ const isBareInteger = (schema: JsonObject): boolean =>
 const isHollowList = ({ type, items }: JsonObject): boolean =>
   type === 'array' && isEmpty(items ?? {}) && !isAnything(recordOf(items))
 
+const withoutDoubles = (schemas: readonly JsonObject[]): readonly JsonObject[] =>
+  schemas.length < 2 ? schemas : [...new Map(schemas.map((one) => [canonicalJson(one), one])).values()]
+
 /** One of several; the same schema counts once, and what is not known says nothing beside others. */
 export function anyOf(schemas: readonly JsonObject[]): JsonObject {
   // `return []` beside a list of users is one without any.
   const isMore = schemas.some((one) => one.type === 'array' && !isHollowList(one))
   const telling = schemas.filter((one) => !isEmpty(one) && !(isMore && isHollowList(one)))
-  const different = new Map(telling.map((one) => [canonicalJson(one), one]))
+  const different = withoutDoubles(telling)
   const isNumbered = ({ type, format }: JsonObject) => type === 'integer' && format !== undefined
   // `return 0, err` beside a number of a kind
-  const all = [...different.values()].filter(
-    (one) => !(isBareInteger(one) && [...different.values()].some(isNumbered)),
-  )
+  const all = different.filter((one) => !(isBareInteger(one) && different.some(isNumbered)))
   // `$profile->links ?? []`, where the column holds any JSON
   const free = schemas.find(isAnything)
   if (free && all.every((one) => one.type === 'null' || isHollowList(one))) return free
@@ -903,7 +907,7 @@ const mapOf = (schema: JsonObject): JsonObject => ({
 /** One object with the properties of all; what comes later wins. */
 function joined(schemas: readonly JsonObject[]): JsonObject {
   // `VideoId & Hashed`, where both are texts
-  const [only, ...others] = new Map(schemas.map((one) => [canonicalJson(one), one])).values()
+  const [only, ...others] = withoutDoubles(schemas)
   if (only && others.length === 0) return only
   const objects = schemas.filter((one) => isRecord(one.properties))
   if (objects.length < schemas.filter((one) => !isEmpty(one)).length) return { allOf: [...schemas] }
@@ -914,8 +918,12 @@ function joined(schemas: readonly JsonObject[]): JsonObject {
   const namesIn = (list: (schema: JsonObject) => readonly unknown[]) =>
     [...from].flatMap(([name, one]) => (list(one).includes(name) ? [name] : []))
   const required = namesIn((one) => listOf(one.required))
+  const groups = [...from].flatMap(([name, one]) => {
+    const own = groupsIn(one)[name]
+    return own ? [[name, own] as const] : []
+  })
   return withProperties(
-    { type: 'object', ...withGiven(namesIn(givenIn)) },
+    { type: 'object', ...withGiven(namesIn(givenIn)), ...withGroups(Object.fromEntries(groups)) },
     [...new Map(properties)],
     required,
   )

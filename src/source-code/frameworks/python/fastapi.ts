@@ -84,6 +84,9 @@ function rootIn(named: Named): string {
 const tagsIn = (named: Named) => itemsOf(named.get('tags')).flatMap((one) => plainTextOf(one) ?? [])
 
 /** `@app.get('/users')` waits for the function that it stands above. */
+/** What `@app.websocket('/chat')` is kept as. */
+const upgrading = 'websocket'
+
 const decorator =
   (method: string | undefined): Native =>
   (call) =>
@@ -120,15 +123,20 @@ function addRoute(
 ): void {
   const said = itemsOf(named.get('methods')).flatMap((one) => plainTextOf(one) ?? [])
   for (const one of method ? [method] : said.length > 0 ? said : ['GET']) {
+    const isUpgraded = one === upgrading
     router.add({
       is: 'route',
       route: {
-        method: one.toUpperCase(),
+        method: isUpgraded ? 'GET' : one.toUpperCase(),
         path,
         module,
         line,
         handlers: [handler],
-        read: (reading) => read(reading, named),
+        read: (reading) => {
+          if (isUpgraded) reading.contract.reply({ status: '101' })
+          reading.contract.isUpgraded = isUpgraded
+          read(reading, named)
+        },
       },
     })
   }
@@ -238,7 +246,7 @@ interface Body {
 }
 
 const fromFramework =
-  /^(?:fastapi\.(?:Request|Response|BackgroundTasks|WebSocket|requests\.\w+)|starlette\.[\w.]+|sqlalchemy\.[\w.]+|sqlmodel\.Session)$/
+  /^(?:fastapi\.(?:Request|Response|BackgroundTasks|WebSocket|websockets\.\w+|requests\.\w+)|starlette\.[\w.]+|sqlalchemy\.[\w.]+|sqlmodel\.Session)$/
 
 function argumentFor(reading: Reading, parameter: Parameter, scope: Scope, bodies: Body[]): Value {
   const { module } = scope
@@ -493,7 +501,7 @@ export const fastapi: Framework = {
       ...Object.fromEntries(methods.map((name) => [name, decorator(name.toUpperCase())])),
       api_route: decorator(undefined),
       // It begins as a request like any other.
-      ...each('websocket websocket_route', decorator('GET')),
+      ...each('websocket websocket_route', decorator(upgrading)),
       add_api_route: (call) => {
         const { args, named, module, line } = call
         addRoute(
