@@ -348,12 +348,16 @@ test('a start opens the new document that its user was last in, though the host 
 
 test('a draft that the host refuses is kept, and registered before its first save', async () => {
   const { state, host, document } = storeOn([], [unsaved])
-  host.createDocument.mockRejectedValueOnce(new Error(''))
+  host.createDocument.mockRejectedValueOnce(new Error('')).mockRejectedValueOnce(new Error('Still busy.'))
   await state().initialize()
   expect(document('new')).toMatchObject({ value: 'new text', recoveryPending: true })
   expect(state().error).toBe('Draft recovery could not be registered. Your edits have been preserved.')
+  expect(await state().save('new')).toBe(false)
+  expect(host.saveDocument).not.toHaveBeenCalled()
+  expect(state().error).toContain('Still busy.')
+  expect(document('new')).toMatchObject({ dirty: true, recoveryPending: true })
   await state().save('new')
-  expect(host.createDocument).toHaveBeenCalledTimes(2)
+  expect(host.createDocument).toHaveBeenCalledTimes(3)
   expect(document('new')).toMatchObject({ dirty: false, path: '/new.yaml' })
 })
 

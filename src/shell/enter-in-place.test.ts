@@ -2,10 +2,13 @@
 import { expect, test } from 'vitest'
 import { keepEnterInPlace } from './enter-in-place'
 
-test('Enter that closes a dialog does not press the button behind it, held or in a hurry', () => {
+test('Enter that closes a dialog does not press the button that opened it, held or in a hurry', () => {
   keepEnterInPlace()
-  document.body.innerHTML = '<button></button><div role="dialog"><input></div>'
-  const [button, dialog, field] = ['button', 'div', 'input'].map((name) => document.querySelector(name)!)
+  document.body.innerHTML =
+    '<button id="one"></button><button id="other"></button><div role="dialog"><input></div>'
+  const [button, other, dialog, field] = ['#one', '#other', 'div', 'input'].map(
+    (name) => document.querySelector<HTMLElement>(name)!,
+  )
   let now = 1000
   /** Whether the key does what it is there for. */
   const press = (target: Element, afterMs: number, key: KeyboardEventInit = {}) => {
@@ -15,11 +18,14 @@ test('Enter that closes a dialog does not press the button behind it, held or in
     return target.dispatchEvent(event)
   }
   expect(press(button!, 0)).toBe(true)
+  button!.click()
   expect(press(field!, 100)).toBe(true)
   dialog!.remove()
   expect(press(button!, 30, { repeat: true })).toBe(false)
   expect(press(button!, 100)).toBe(false)
   expect(press(button!, 300)).toBe(false)
+  // What a program presses for its user elsewhere is meant.
+  expect(press(other!, 10)).toBe(true)
   expect(press(button!, 500)).toBe(true)
   expect(press(button!, 100)).toBe(true)
 })

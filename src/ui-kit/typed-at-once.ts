@@ -1,8 +1,6 @@
-/** Whether a key or a click waits already. Chromium alone tells it. */
-export const isMoreComing = () =>
-  (
-    globalThis.navigator as { scheduling?: { isInputPending(): boolean } } | undefined
-  )?.scheduling?.isInputPending() ?? false
+/** Chromium alone tells it. */
+const isMoreComing = () =>
+  (navigator as { scheduling?: { isInputPending(): boolean } }).scheduling?.isInputPending() ?? false
 
 interface Typing {
   /** Whether a letter is nothing but text, also together with those before it. */

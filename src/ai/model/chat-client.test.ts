@@ -18,6 +18,7 @@ function clientWith(...replies: Reply[]) {
       asked.push({ url, headers, body: JSON.parse(body) })
       if (reply === undefined) throw new Error('Nobody expected this request.')
       if (reply instanceof Error) throw reply
+      if (signal?.aborted) throw new Error('stopped')
       if (reply === 'never') {
         return new Promise((_, reject) =>
           signal?.addEventListener('abort', () => reject(new Error('stopped'))),
@@ -114,12 +115,13 @@ test('whoever refuses tools is told from whoever refuses everything', async () =
 })
 
 test('time-out, closed port and stop each say what they are', async () => {
-  const { client } = clientWith('never', new UnreachableError('ECONNREFUSED'), 'never')
+  const { client } = clientWith('never', new UnreachableError('ECONNREFUSED'), 'never', '{}')
   await expect(ask(client, {}, undefined, 20)).rejects.toThrow('AI request timed out after 0 seconds.')
   await expect(ask(client)).rejects.toThrow('Cannot reach the AI service.')
   const stop = new AbortController()
   setTimeout(() => stop.abort(), 10)
   await expect(ask(client, {}, stop.signal)).rejects.toThrow('stopped')
+  await expect(ask(client, {}, stop.signal), 'stopped before it began').rejects.toThrow('stopped')
 })
 
 /** Asks for an object with a text `name` and a list `items`. */
@@ -205,4 +207,20 @@ test('a third fault ends it, with what the model wrote last', async () => {
     '"The response still exceeds the output limit; regenerate a complete smaller result."',
   )
   expect(endless.result).toMatchObject({ name: 'RepairFailedError', raw: '' })
+})
+
+test('a slow model has as much time within a task as outside of one', async () => {
+  const patience: unknown[] = []
+  const transport: AiTransport = {
+    async post(url, { timeoutMs }) {
+      if (!url.endsWith('/chat/completions')) return httpResponse(404, '', '')
+      patience.push(timeoutMs)
+      return httpResponse(200, 'OK', '{"choices":[{"message":{"content":"{}"},"finish_reason":"stop"}]}')
+    },
+  }
+  const { config } = clientWith().client
+  const client = new AiChatClient({ ...config, baseURL: '/api/ai', apiKey: '' }, transport, 5)
+  await ask(client)
+  await client.inTask((task) => ask(task))
+  expect(patience).toEqual([5000, 5000])
 })

@@ -63,6 +63,7 @@ paths:
   /graphql: {post: {x-protocol: graphql}}
   /say: {post: {x-grpc: {url: 'http://a.test', service: shop.Pets, method: List}}}
   /pets: {get: {summary: List, security: [{token: []}]}}
+  /cats: {get: {security: [{token: []}]}}
 components: {securitySchemes: {token: {type: http, scheme: bearer}}}
 `
 const press = (name: string) => user.click(screen.getByRole('button', { name }))
@@ -114,11 +115,19 @@ test('a connection shows what comes, the reply to each message apart; what is re
 })
 
 test('who is refused signs in where the answer stands, and is let in', async () => {
+  const signIn = () => screen.queryByRole('region', { name: /^Sign-in/ })
+  await open('/cats', 'get')
+  expect(signIn()).not.toBeNull()
+  cleanup()
   await open('/pets', 'get')
   const answer = (status: number, body: string) => ({
     success: true,
     result: { response: { status, statusText: '', headers: {}, body, durationMs: 1 } },
   })
+  // The first letter is no token yet.
+  const early = () => screen.getByLabelText<HTMLInputElement>('Token')
+  await user.type(early(), 'old')
+  expect(early().value).toBe('old')
   ask.mockResolvedValueOnce(answer(401, 'no'))
   await press('Send')
   await screen.findByText('401', { selector: '.kr-response-status' })
@@ -129,6 +138,11 @@ test('who is refused signs in where the answer stands, and is let in', async () 
   await screen.findByText('all pets')
   await waitFor(() => expect(bar.isConnected).toBe(false))
   expect(JSON.stringify(ask.mock.calls.at(-2))).toContain('s3cret')
+
+  // Nor does the other one ask any more that was open before.
+  cleanup()
+  await open('/cats', 'get')
+  expect(signIn()).toBeNull()
 })
 
 test('what is typed for one tool is there again after another was tried, and each is called as it stands', async () => {
@@ -172,6 +186,11 @@ test('a gRPC method is chosen among those of the server, which are asked for aga
   await waitFor(() => expect(screen.getByRole('menuitem', { name: /reflection/i }).ariaDisabled).toBeNull())
   await user.click(screen.getByRole('menuitem', { name: /reflection/i }))
   await user.click(await screen.findByRole('menuitem', { name: /Watch/ }))
+  await press('TLS disabled')
+  await user.click(await screen.findByRole('button', { name: 'Enable TLS', pressed: false }))
+  await user.click(await screen.findByRole('button', { name: 'Disable TLS', pressed: true }))
+  expect(screen.getByLabelText<HTMLInputElement>('Request URL').value).toMatch(/^http:/)
+  await user.keyboard('{Escape}')
   await press('Stream')
   await waitFor(() =>
     expect(ask).toHaveBeenCalledWith(expect.objectContaining({ service: 'shop.Pets', method: 'Watch' })),

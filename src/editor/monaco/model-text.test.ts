@@ -53,19 +53,6 @@ test('a long text is handed out once the typing rests, or as soon as someone nee
   expect(told).toHaveLength(3)
 })
 
-test('what a program types is handed out once no more keys wait', () => {
-  const isInputPending = vi.fn(() => true)
-  vi.stubGlobal('navigator', { scheduling: { isInputPending } })
-  const { type, told } = openModel('')
-  type(1, 'c')
-  type(1, 'b')
-  expect(told).toEqual([])
-  isInputPending.mockReturnValue(false)
-  type(1, 'a')
-  expect(told).toEqual(['abc'])
-  vi.unstubAllGlobals()
-})
-
 test.each(['\n', '\r\n'])('what is held of a long text is one small change of it (%j)', (lineEnd) => {
   const long = `first${lineEnd}second\n${'-'.repeat(maxAnalysedLength)}`
   const { type, told, close } = openModel(long, 'pets')

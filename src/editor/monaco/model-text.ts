@@ -1,6 +1,5 @@
 import { type HeldChange, HeldEdit, type HeldText } from '../../base/held-edits'
 import { changeBetween, partOf } from '../../base/text-change'
-import { isMoreComing } from '../../ui-kit/typed-at-once'
 import { DocumentHistory, exchangeBetween, type HistoryEditor, historyOf } from '../document-history'
 import { applyEdits } from '../engine/apply-edits'
 import { maxAnalysedLength } from '../engine/editor-mode'
@@ -151,8 +150,7 @@ export class ModelText implements HeldText, HistoryEditor {
 
   #hold() {
     this.#held.hold(later)
-    // Its owner reads the whole text: not between two keys of a program that types thousands.
-    if (this.#model.getValueLength() <= maxAnalysedLength && !isMoreComing()) this.flush()
+    if (this.#model.getValueLength() <= maxAnalysedLength) this.flush()
   }
 
   get shown(): string {

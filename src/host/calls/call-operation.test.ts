@@ -257,3 +257,31 @@ test('GraphQL, WebSocket, gRPC, MCP and A2A: the answer to one message', async (
   const rpc = { jsonrpc: '2.0', id: 1, method: 'SendMessage', params: { message } }
   expect((await call(overHttp, { values: { body: rpc } })).response!.body).toContain('hi too')
 })
+
+test('what belongs to another document goes over no live connection without a question', async () => {
+  const socket = await started(startWebSocketServer())
+  const foreign = [{ id: 'g', name: 'githubToken', value: 'a-live-key-of-github' }]
+  const home = {
+    documentId: 'pets',
+    name: 'Pets',
+    origins: [],
+    environments: [],
+    secrets: [],
+    keys: [],
+    foreign,
+  }
+  const say = (body: string) =>
+    callOperation(
+      {
+        document: { paths: { '/x': { post: { 'x-websocket': { url: socket.url } } } } },
+        place: { path: '/x', method: 'post' },
+        values: { body },
+      },
+      { engine, folder: hostForTests().folder, network: {}, home },
+      AbortSignal.timeout(60_000),
+    )
+  expect((await say('hello')).response?.body).toContain('hello')
+  const refused = await say('a-live-key-of-github')
+  expect(refused.response).toBeUndefined()
+  expect(refused.error).toBeTruthy()
+})

@@ -142,7 +142,7 @@ test.each(cases)('a server accepts %s, and refuses a wrong key', async (_, verif
       values: {
         query: { b: 'x y', a: '1&2' },
         header: {
-          authorization: 'typed by hand',
+          AUTHORIZATION: 'typed by hand',
           'x-key': 'typed by hand',
           'Content-Type': 'application/x-www-form-urlencoded',
         },

@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { hostForTests } from '../test/host-for-tests'
@@ -36,15 +36,25 @@ test.skipIf(process.platform !== 'linux')('an engine that was killed has one suc
   expect(engines()).toHaveLength(1)
 })
 
-test('what an engine that is lost says last takes nothing from its successor', async () => {
-  const path = join(hostForTests().folder, 'engine.cjs')
+test('the end of an engine that was lost takes nothing from its successor', async () => {
+  const { folder } = hostForTests()
+  const path = join(folder, 'engine.cjs')
+  // The lost one ends only when its successor is at work, which answers after that.
   writeFileSync(
     path,
-    `process.on('message', ({ id, order }) => {
-      if (order?.sessionId !== 'lost')
-        return setTimeout(() => process.send({ id, answer: { success: true } }), 100)
-      process.disconnect()
-      setTimeout(process.exit, 50)
+    `const { existsSync, writeFileSync } = require('node:fs')
+    const [begun, ended] = ['begun', 'ended'].map((name) => __dirname + '/' + name)
+    const when = (path, then) => (existsSync(path) ? then() : setTimeout(when, 5, path, then))
+    let isLost = false
+    process.on('message', ({ id, order }) => {
+      if (isLost) return
+      if (order?.sessionId === 'lost') {
+        isLost = true
+        process.disconnect()
+        return when(begun, () => process.exit(writeFileSync(ended, '')))
+      }
+      writeFileSync(begun, '')
+      when(ended, () => setTimeout(() => process.send({ id, answer: { success: true } }), 50))
     })`,
   )
   const engine = new RequestEngine(path)
@@ -52,9 +62,9 @@ test('what an engine that is lost says last takes nothing from its successor', a
   const send = async (sessionId: string) =>
     (await engine.send({ sessionId } as RequestOrder, new AbortController().signal, () => {})).success
   const sent = [send('lost')]
-  for (let count = 0; count < 20; count++) {
+  while (!existsSync(join(folder, 'begun'))) {
+    sent.push(send('next'))
     await new Promise((done) => setTimeout(done, 5))
-    sent.push(send(`${count}`))
   }
   const isFine = await Promise.all(sent)
   expect([isFine[0], isFine.at(-1)]).toEqual([false, true])

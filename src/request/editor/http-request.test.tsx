@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react'
+import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { useState } from 'react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -10,10 +10,13 @@ import type { ParameterValues } from '../model/saved-debug-request'
 import type { VariableTextEditorProps } from '../variable-text/variable-text-editor'
 import { HttpRequest, type HttpRequestProps } from './http-request'
 
+/** What hands out the text of each field. */
+const hand = vi.hoisted(() => ({}) as Record<string, (text: string) => void>)
 vi.mock('../variable-text/variable-text-editor', () => ({
-  VariableTextEditor: ({ value, ariaLabel, onChange }: VariableTextEditorProps) => (
-    <input aria-label={ariaLabel} value={value} onChange={({ target }) => onChange?.(target.value)} />
-  ),
+  VariableTextEditor({ value, ariaLabel = '', onChange = () => {} }: VariableTextEditorProps) {
+    hand[ariaLabel] = onChange
+    return <input aria-label={ariaLabel} value={value} onChange={({ target }) => onChange(target.value)} />
+  },
 }))
 Element.prototype.scrollIntoView = () => {}
 beforeEach(() => i18nReady)
@@ -42,7 +45,9 @@ test('each tab changes its own parameters, and leaves those of the others alone'
     { name: 'X-Trace', in: 'header' },
     { name: 'theme', in: 'cookie' },
   ]
-  render(<Request parameters={parameters} values={{}} />)
+  // A credential that a restart has taken.
+  const forgotten = { value: '', enabled: true, isForgotten: true }
+  render(<Request parameters={parameters} values={{ '["header","X-Trace"]': forgotten }} />)
   const type = (label: string, value: string) =>
     fireEvent.change(screen.getByRole('textbox', { name: label }), { target: { value } })
   const sent = () =>
@@ -69,6 +74,7 @@ test('each tab changes its own parameters, and leaves those of the others alone'
     'query page 2',
     'query sort',
   ])
+  expect(shown.values['["header","X-Span"]']).toEqual({ value: 'on', enabled: true })
   // A value goes where its parameter goes.
   await user.click(screen.getByRole('tab', { name: /Params/ }))
   await user.click(screen.getByRole('button', { name: 'Configure id' }))
@@ -110,6 +116,12 @@ test('a form is filled in row by row: who fills in a field means to send it', as
   expect(written()).toEqual(['true name=Rex', 'false age=3'])
   await user.click(screen.getByRole('button', { name: 'Remove field 1' }))
   expect(written()).toEqual(['false age=3'])
+  // Fields hand out what they hold all at once, before the first of it is drawn.
+  act(() => {
+    hand['Name 1']!('years')
+    hand['Value 1']!('4')
+  })
+  expect(written()).toEqual(['false years=4'])
 })
 
 test('a token that could not be got is asked for again with what was typed, and is sent until it is removed', async () => {

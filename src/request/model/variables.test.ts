@@ -5,6 +5,7 @@ import {
   substituteVariables,
   type Variable,
   type VariableScope,
+  variableHome,
   variablesForServer,
   withScriptScopes,
 } from './variables'
@@ -123,4 +124,19 @@ test('what a script sets for its own request stands in front of no value for the
     ['job', '1'],
     ['other', '3'],
   ])
+})
+
+test('an environment that was removed is in use no more: the next choice counts, or the document itself', () => {
+  const left = [{ id: 'live', name: 'Live', url: '' }]
+  expect(variableHome('pets', ['removed', 'live'], left)).toBe('live')
+  expect(variableHome('pets', ['removed', null], left)).toBe(homeOfDocument('pets'))
+})
+
+test('who could read a shared variable still can when the script of another document has changed it', () => {
+  const shared = make('globals', 'session', 'one', { givenTo: ['shops'] })
+  const report = { prerequest: [{ globals: { session: 'two' } }], test: [] }
+  const [changed] = withScriptScopes([shared], report, [shared], '', 'pets')
+  expect(changed).toMatchObject({ value: 'two', givenTo: ['shops', 'pets'] })
+  const unset = { prerequest: [{ globals: { session: null } }], test: [] }
+  expect(withScriptScopes([shared], unset, [shared], '', 'pets')).toEqual([])
 })

@@ -36,7 +36,7 @@ const made: Native = ({ types, tracer, args: [other] }) => {
   }
 }
 
-function keep({ tracer }: Call, one: Located<'object'>, name: string, value: Value): void {
+export function keep({ tracer }: Call, one: Located<'object'>, name: string, value: Value): void {
   const isSure = tracer.doubts <= (one.doubts ?? 0)
   if (isSure) one.optional?.delete(name)
   else if (!one.members.has(name)) one.optional = new Set([...(one.optional ?? []), name])
@@ -44,7 +44,7 @@ function keep({ tracer }: Call, one: Located<'object'>, name: string, value: Val
 }
 
 /** `answer.put("total", total)`; what is put there on some ways alone may be missing. */
-const put: Native = (call) => {
+export const putInMap: Native = (call) => {
   const [one, name] = [oneOf(call.self), textOf(call.args[0])]
   const [, value = unknown] = call.args
   if (one.is !== 'object') return unknown
@@ -150,7 +150,7 @@ export const javaCollections: Knowledge['calls'] = {
   ),
   ...each(maps.join(' '), made),
   ...methodsOf(['object', ...maps], {
-    ...each('put putIfAbsent', put),
+    ...each('put putIfAbsent', putInMap),
     putAll,
     ...each('get getOrDefault', get),
     ...each('containsKey isEmpty', () => shaped(boolean)),

@@ -13,7 +13,7 @@ const classIn = ({ tracer }: Call, value: Value | undefined): Typed | undefined 
 }
 
 /** `mapper.readTree(body)`, `JSON.parseObject(body, Car.class)` */
-const parsed: Native = (call) => {
+export const parsed: Native = (call) => {
   const { tracer, args } = call
   const one = oneOf(args[0])
   const typed = classIn(call, args[1])
@@ -67,7 +67,7 @@ export const javaJson: Knowledge['calls'] = {
   // `new TypeReference<List<Car>>() {}`
   ...each('TypeReference TypeToken', (({ types }) => outside('type', { types })) as Native),
   ...each(
-    'any.readTree any.readValue any.convertValue any.fromJson JSON.parseObject JSONObject.parseObject JSON.parse JSONObject JSONUtil.parseObj JsonParser.parseString',
+    'any.readTree any.readValue any.convertValue any.fromJson JSON.parseObject JSONObject.parseObject JSON.parse JSONUtil.parseObj JsonParser.parseString',
     parsed,
   ),
   ...methodsOf(['MapUtils', 'MapUtil'], {

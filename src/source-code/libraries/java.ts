@@ -17,6 +17,7 @@ import {
 import { each, format, integer, string } from '../types/basics'
 import { javaCollections } from './java-collections'
 import { javaJson, jsonText } from './java-json'
+import { javaJsonTrees } from './java-json-trees'
 
 /** What a store is asked for is of the type that it was declared for. */
 const entity = ({ types, self, tracer }: Call): Value => {
@@ -98,6 +99,7 @@ export const javaLibrary: Knowledge = {
   calls: {
     ...javaJson,
     ...javaCollections,
+    ...javaJsonTrees,
     ...builder,
     ...each(builders.join(' '), (({ args }) => outside('StringBuilder', { data: [...args] })) as Native),
     ...methodsOf(builders, { append, toString: built }),

@@ -177,7 +177,13 @@ export const phpLibrary: Knowledge = {
     in_array: ({ args }) => contains(args[1], args[0]),
     array_key_exists: () => shaped({ type: 'boolean' }),
     array_keys: ({ args }) => list([...membersOf(args[0]).keys()].map(text)),
-    compact: ({ args }) =>
-      object(args.flatMap((one) => (plainTextOf(one) ? [[plainTextOf(one)!, unknown] as const] : []))),
+    // `compact('users', ['page', 'total'])`
+    compact: ({ args, scope }) =>
+      object(
+        args
+          .flatMap((one) => (one.is === 'list' ? one.items : one))
+          .flatMap((one) => plainTextOf(one) ?? [])
+          .map((name) => [name, scope?.find(name) ?? unknown]),
+      ),
   },
 }

@@ -132,7 +132,8 @@ const fields = (isNeeded: boolean): Record<string, Native> => {
 }
 
 /** What a field is given to write. */
-const stored = outside('rest_framework.stored')
+const storedPath = 'rest_framework.stored'
+const stored = outside(storedPath)
 
 /** Arguments are mostly kept under their names: `self.serializer = serializer`. */
 const madeField = ({ self, named, args, tracer, module }: Call): Value => {
@@ -334,6 +335,9 @@ const validated: Native = ({ self, args: [data = unknown] }) => {
   if (one.is === 'input') one.input.typed ??= made.typed
   return made
 }
+/** `user.model_dump()` has all that the model has, unless something is left out. */
+const dumpedModel: Native = ({ self, named }) =>
+  [...named.keys()].every((name) => name === 'mode') ? self : unknown
 const query: Native = ({ args, self }) => ({ is: 'outside', path: 'sql.Query', data: args[0] ?? self })
 const one: Native = (call) => entity(call)
 const oneOrMissing: Native = (call) => {
@@ -440,15 +444,20 @@ export const pythonLibrary: Knowledge = {
     ...each('marshmallow.Schema flask_marshmallow.Marshmallow().Schema apiflask.Schema', withHooks),
   },
   calls: {
+    // `return value.strftime('%Y-%m-%d')`
+    ...methodsOf(
+      [storedPath],
+      each('strftime isoformat lower upper strip', () => shaped(string)),
+    ),
     'functools.partial': partial,
     [partly]: partially,
     'functools.wraps': ({ args }) => outside('functools.wraps()', { self: oneOf(args[0]) }),
     'functools.wraps()': ({ self, args: [wrapper] }) =>
       wrapper?.is === 'function' && self?.is === 'function' ? { ...wrapper, wraps: self } : wrapper,
-    ...methodsOf(
-      ['pydantic.BaseModel', 'sqlmodel.SQLModel'],
-      each('model_validate parse_obj model_construct', validated),
-    ),
+    ...methodsOf(['pydantic.BaseModel', 'sqlmodel.SQLModel'], {
+      ...each('model_validate parse_obj model_construct', validated),
+      ...each('model_dump dict', dumpedModel),
+    }),
     // `api_prefix: str = Field('/api', env='API_PREFIX')`
     ...each('pydantic.Field dataclasses.field', (({ tracer, module, args, named }) => {
       const make = named.get('default_factory')

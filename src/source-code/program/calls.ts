@@ -537,9 +537,22 @@ export class Calls {
       (/"boolean"/.test(JSON.stringify(code.returns ?? '')) ||
         (value.is === 'constant' && value.value === null))
     const isExact = value.is === 'object' && value.members.size > 0 && !value.open && !value.like
+    // `-> dict` says less than anything that is known of the value.
+    const isTold =
+      code.returns && saysDict(code.returns) && allOf(value).some((one) => !isNothing(one) && isKnown(one))
     const isTyped =
-      typed && !isRow && !isVerdict && !saysOnlyObject(typed.type) && !(isExact && saysPartly(typed.type))
-    const said = isTyped ? this.tracer.typed(value, typed) : value
+      typed &&
+      !isRow &&
+      !isVerdict &&
+      !isTold &&
+      !saysOnlyObject(typed.type) &&
+      !(isExact && saysPartly(typed.type))
+    const mayBeNull = isTold && code.returns?.is === 'nullable' && !allOf(value).some(isNothing)
+    const said = isTyped
+      ? this.tracer.typed(value, typed)
+      : mayBeNull
+        ? { is: 'either' as const, of: [...allOf(value), constant(null)] }
+        : value
     const result =
       code.told && this.tracer.contract.isAnswering && !this.tracer.contract.isAnonymous
         ? withTold(this.tracer, said, frame.returned, { type: code.told, module: to.scope.module, bound })
@@ -860,6 +873,15 @@ export const saysPartly = (type: Type): boolean =>
 /** `Promise<object>` of a script */
 const saysOnlyObject = (type: Type): boolean =>
   type.is === 'named' && (type.name === 'Promise' ? type.of.some(saysOnlyObject) : type.name === 'object')
+
+/** `dict`, `dict[str, Any] | None` and `list[dict]` of Python */
+const saysDict = (type: Type): boolean =>
+  type.is === 'nullable'
+    ? saysDict(type.of)
+    : type.is === 'named' &&
+      (/^[lL]ist$/.test(type.name)
+        ? type.of.some(saysDict)
+        : /^[dD]ict$/.test(type.name) && type.of.slice(1).every(isVague))
 
 /** `void Resume()`, `async Task ResumeAsync()` */
 export const givesNothing = (type: Type): boolean =>

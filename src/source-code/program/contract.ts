@@ -1,7 +1,7 @@
 import type { JsonObject } from '../../base/record'
 import type { GapCode } from '../../codescan/model/gaps'
 import type { Field, FunctionCode } from '../code'
-import { dataInText, Input, type Module, sure, type Typed, texts, type Value } from './values'
+import { dataAnswered, Input, type Module, sure, type Typed, texts, type Value } from './values'
 
 export interface Reply {
   status: string
@@ -93,6 +93,9 @@ export class Contract {
 
   /** A request body must have all properties of its type. */
   needsWhole = false
+
+  /** The groups of constraints that the request body is checked for; undefined stands for all. */
+  groups: readonly string[] | undefined
 
   /** The program says that this operation is public. */
   isOpen = false
@@ -201,8 +204,12 @@ export class Contract {
     return other
   }
 
+  /** Whether the code looks at the address; undefined where nobody kept an eye on all of it. */
+  hangsOnAddress: boolean | undefined
+
   addressSeen(part: 'whole' | 'below'): Value | undefined {
     this.isSeen = true
+    this.hangsOnAddress = true
     return this.seen && sure(this.seen[part])
   }
 
@@ -300,7 +307,7 @@ export class Contract {
     const isOfError = this.status === 'default'
     this.status = undefined
     this.#others = []
-    const value = dataInText(reply.value)
+    const value = dataAnswered(reply.value)
     const hasBody = reply.mediaType ?? reply.value ?? reply.typed ?? reply.schema
     for (const one of [status, ...others]) {
       // These never have a body, whatever a program writes.

@@ -329,8 +329,10 @@ export class Tracer implements Following {
       if (type.code.sort !== 'class' || type.code.methods.some(answersRequests)) continue
       // Frameworks find such functions by the types of their parameters, and call them with a router.
       for (const code of type.code.methods) {
-        if (code.fixed && isNew(code) && takesRoutes(code))
-          follow({ is: 'function', code, scope: module.scope, self: type })
+        if (!code.fixed || !isNew(code)) continue
+        const own = makesServer.test(this.program.excerpt(module.path, code.line, code.lastLine))
+        if (own || takesRoutes(code))
+          follow({ is: 'function', code, scope: module.scope, self: type }, own ? steps * 5 : steps)
       }
       // `down` takes a migration back: what `up` has made counts.
       const isBack = ({ name }: FunctionCode) =>
@@ -514,7 +516,7 @@ export class Tracer implements Following {
   }
 }
 
-const makesServer = /\bnew (?:Koa|Hono|Elysia)\b|\bexpress\(\)|\b[Ff]astify\(/
+const makesServer = /\bWebApplication\.Create|\bnew (?:Koa|Hono|Elysia)\b|\bexpress\(\)|\b[Ff]astify\(/
 
 /** `@GetMapping`, `@GET`, `[HttpGet]`: a controller, whose methods are followed for each request. */
 const answersRequests = ({ marks }: FunctionCode): boolean =>

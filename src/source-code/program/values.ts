@@ -145,6 +145,13 @@ export const asText = (value: Value): Value => outside(written, { data: value })
 export const dataInText = (value: Value | undefined): Value | undefined =>
   value?.is === 'outside' && value.path === written ? (value.data as Value) : undefined
 
+/** `'' if payload is None else json.dumps(payload)`: beside that, the answer may be empty. */
+export function dataAnswered(value: Value | undefined): Value | undefined {
+  if (value?.is !== 'either') return dataInText(value)
+  const all = value.of.filter((one) => one.is !== 'text' || one.text !== '').map(dataInText)
+  return all.length > 0 && !all.includes(undefined) ? eitherOf(all) : undefined
+}
+
 /** All that a request brings in one place, within something else: `{ body: JSON.stringify(order) }`. */
 export function wholesIn(value: Value | undefined, depth = 0): Input[] {
   if (value?.is === 'input') return value.input.isPart || value.input.holder ? [] : [value.input]

@@ -13,17 +13,35 @@ export function askOnlyForNeeded(
   operations: readonly ScanOperation[],
   components: ScanProject['components'],
   needsAll: (operation: ScanOperation) => boolean,
+  groupsOf: (operation: ScanOperation) => readonly string[] | undefined,
 ): void {
-  const differing = new Set(components.flatMap(({ name, schema }) => (holdsGiven(schema) ? [name] : [])))
-  const sent = components.map(({ name, schema }) => ({ name, schema: asAsked(schema, sameName) }))
+  const alike = new Map<string, ScanOperation[]>()
+  for (const one of operations) {
+    if (!one.requestBody || needsAll(one)) continue
+    const groups = groupsOf(one)?.join(' ') ?? '*'
+    alike.set(groups, [...(alike.get(groups) ?? []), one])
+  }
+  for (const asking of alike.values()) askFor(asking, operations, components, groupsOf(asking[0]!))
+}
+
+/** The same for requests that are checked for the same. */
+function askFor(
+  asking: readonly ScanOperation[],
+  operations: readonly ScanOperation[],
+  components: ScanProject['components'],
+  groups: readonly string[] | undefined,
+): void {
+  const differing = new Set(
+    components.flatMap(({ name, schema }) => (holdsGiven(schema, groups) ? [name] : [])),
+  )
+  const sent = components.map(({ name, schema }) => ({ name, schema: asAsked(schema, sameName, groups) }))
   const links = sent.map(({ name, schema }) => ({ name, to: referencesIn(schema) }))
   for (let before = -1; before < differing.size; ) {
     before = differing.size
     for (const { name, to } of links) if (to.some((one) => differing.has(one))) differing.add(name)
   }
-  const asking = operations.filter((one) => one.requestBody && !needsAll(one))
   const asked = usedBy(
-    asking.map(({ requestBody }) => asAsked(requestBody, sameName)),
+    asking.map(({ requestBody }) => asAsked(requestBody, sameName, groups)),
     sent as ScanProject['components'],
   )
   const answered = usedBy(
@@ -46,9 +64,9 @@ export function askOnlyForNeeded(
     const { name, schema } = component
     if (!asked.has(name) || !differing.has(name)) continue
     const own = renamed.get(name)
-    if (own) components.push({ name: own, schema: asAsked(schema, rename) })
-    else component.schema = asAsked(schema, rename)
+    if (own) components.push({ name: own, schema: asAsked(schema, rename, groups) })
+    else component.schema = asAsked(schema, rename, groups)
   }
   for (const operation of asking)
-    operation.requestBody = asAsked(operation.requestBody, rename) as ScanOperation['requestBody']
+    operation.requestBody = asAsked(operation.requestBody, rename, groups) as ScanOperation['requestBody']
 }

@@ -13,6 +13,8 @@ export const isAnything = (schema: JsonObject): boolean => declared in schema
 const loose = Symbol('loose')
 /** `Object value`: of a part deep in an answer that is all there is to say; what an answer is about is more than that. */
 export const someObject: JsonObject = Object.assign({}, { [loose]: true })
+/** `dict` of Python: an object of which only the code that fills it can tell more. */
+export const someFields: JsonObject = Object.assign({ type: 'object' }, { [loose]: true })
 export const isSomeObject = (schema: JsonObject): boolean => loose in schema
 export const binary: JsonObject = { type: 'string', format: 'binary' }
 export const format = (of: string): JsonObject => ({ type: 'string', format: of })

@@ -13,10 +13,26 @@ export const givenIn = (schema: JsonObject): readonly string[] => (schema as Mar
 export const withGiven = (names: readonly string[]): JsonObject =>
   names.length > 0 ? ({ [given]: names } as JsonObject) : {}
 
+/** The groups of constraints that require a field, by its name: handlers have requests checked for some of them. */
+const groups = Symbol('groups')
+type Groups = Readonly<Record<string, readonly string[]>>
+
+export const groupsIn = (schema: JsonObject): Groups => (schema as { [groups]?: Groups })[groups] ?? {}
+
+export const withGroups = (all: Groups): JsonObject =>
+  Object.keys(all).length > 0 ? ({ [groups]: all } as JsonObject) : {}
+
+/** What a request is checked for; undefined stands for all. */
+type Checked = readonly string[] | undefined
+const isChecked = (all: readonly string[] | undefined, checked: Checked) =>
+  !all || !checked || all.some((one) => checked.includes(one))
+
 /** The properties that a request must have. */
-export const askedIn = (schema: JsonObject): unknown[] => {
-  const names = givenIn(schema)
-  return listOf(schema.required).filter((name) => !names.includes(String(name)))
+export const askedIn = (schema: JsonObject, checked?: Checked): unknown[] => {
+  const [names, all] = [givenIn(schema), groupsIn(schema)]
+  return listOf(schema.required)
+    .map(String)
+    .filter((name) => !names.includes(name) && isChecked(all[name], checked))
 }
 
 /** What a request brings where an answer has this schema: no part of its text either. */
@@ -29,22 +45,26 @@ export const sentFor = (schema: JsonObject): JsonObject =>
 export const withSent = (written: JsonObject, taken: JsonObject): JsonObject =>
   ({ ...written, [sent]: taken }) as JsonObject
 
-export const holdsGiven = (value: unknown): boolean =>
+/** Whether a request has to bring less, or something else, than what stands in an answer. */
+export const holdsGiven = (value: unknown, checked?: Checked): boolean =>
   Array.isArray(value)
-    ? value.some(holdsGiven)
+    ? value.some((one) => holdsGiven(one, checked))
     : isRecord(value) &&
-      (givenIn(value).length > 0 || sentFor(value) !== value || Object.values(value).some(holdsGiven))
+      (givenIn(value).length > 0 ||
+        sentFor(value) !== value ||
+        Object.values(groupsIn(value)).some((all) => !isChecked(all, checked)) ||
+        Object.values(value).some((one) => holdsGiven(one, checked)))
 
 /** The same schema for a request; a component may have another name there. */
-export function asAsked(value: unknown, renamed: (reference: string) => string): unknown {
-  if (Array.isArray(value)) return value.map((one) => asAsked(one, renamed))
+export function asAsked(value: unknown, renamed: (reference: string) => string, checked?: Checked): unknown {
+  if (Array.isArray(value)) return value.map((one) => asAsked(one, renamed, checked))
   if (!isRecord(value)) return value
   const taken = sentFor(value)
-  if (taken !== value) return asAsked(taken, renamed)
-  const asked = askedIn(value)
+  if (taken !== value) return asAsked(taken, renamed, checked)
+  const asked = askedIn(value, checked)
   const entries = Object.entries(value).flatMap(([name, one]): [string, unknown][] => {
     if (name === '$ref' && typeof one === 'string') return [[name, renamed(one)]]
-    if (name !== 'required' || !Array.isArray(one)) return [[name, asAsked(one, renamed)]]
+    if (name !== 'required' || !Array.isArray(one)) return [[name, asAsked(one, renamed, checked)]]
     return asked.length > 0 ? [[name, asked]] : []
   })
   return Object.fromEntries(entries)

@@ -62,8 +62,21 @@ const onlyTaken: Mark = {
 
 const ignored: Mark = { name: 'JsonIgnore', args: [], line: 0 }
 
-/** All that is written of an object: a getter may say more of a field, or have none. */
-export function writtenOfBean(owner: TypeCode, { hasAllFields }: Habits): readonly Field[] {
+/** All that is written of an object, with what the program's own constraints ask of it. */
+export function writtenOfBean(owner: TypeCode, habits: Habits): readonly Field[] {
+  const { refusingNull } = habits
+  const all = fieldsOfBean(owner, habits)
+  if (!refusingNull?.size) return all
+  return all.map((field) => {
+    const own = field.marks.filter(({ name }) => refusingNull.has(name))
+    return own.length > 0
+      ? { ...field, marks: [...field.marks, ...own.map((one) => ({ ...one, name: 'NotNull' }))] }
+      : field
+  })
+}
+
+/** A getter may say more of a field, or have none. */
+function fieldsOfBean(owner: TypeCode, { hasAllFields }: Habits): readonly Field[] {
   const getters = owner.methods.flatMap((method) => {
     const name = propertyOf(method)
     return name === undefined ? [] : [{ name, method }]

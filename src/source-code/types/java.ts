@@ -66,6 +66,20 @@ export function javaLimits(field: Field): JsonObject {
   }
 }
 
+const needing = ['NotNull', 'NotBlank', 'NotEmpty']
+
+/** `@NotNull(groups = Update.class)`; Lombok's `@NonNull` holds in any case. */
+function groupsOf(field: Field): readonly string[] | undefined {
+  const marks = field.marks.filter(({ name }) => needing.includes(name))
+  if (marks.length === 0 || markOf(field, 'NonNull')) return undefined
+  return marks.flatMap((mark) => {
+    const said = namedArgument(mark.args, 'groups')
+    const all = said?.is === 'list' ? said.items : said ? [said] : []
+    const names = all.flatMap((one) => (one.is === 'type' && one.type.is === 'named' ? [one.type.name] : []))
+    return names.length > 0 ? names : ['Default']
+  })
+}
+
 /** `@JsonIgnoreProperties({ "owner" })` above a class or a field */
 function namesIgnored(of: { marks: readonly Mark[] }): unknown[] {
   const ignored = argumentOf(markOf(of, 'JsonIgnoreProperties'), 'value')
@@ -142,9 +156,11 @@ export const javaTypes: TypeRules = {
       own?.args.some((one) => !one.name || one.name === 'value') ? own : undefined,
       'value',
     )
+    const groups = groupsOf(field)
     return {
       name: name ?? (isSnake ? field.name.replace(/[A-Z]/g, (one) => `_${one.toLowerCase()}`) : field.name),
-      required: Boolean(markOf(field, 'NotNull', 'NotBlank', 'NotEmpty', 'NonNull')),
+      required: Boolean(markOf(field, ...needing, 'NonNull')),
+      ...(groups && { groups }),
       isFlat: Boolean(markOf(field, 'JsonUnwrapped', 'JsonAnyGetter')),
       without: namesIgnored(field),
       ...writtenAs(field),

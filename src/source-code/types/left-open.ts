@@ -38,6 +38,8 @@ export function holdsUnknown(
   if (isEmpty(schema)) return !isAnything(schema) && !(depth > nearest && isSomeObject(schema))
   if (schema['x-discovery-incomplete']) return true
   const isList = schema.type === 'array' || listOf(schema.type).includes('array')
+  // `-> dict`, `-> list[dict] | None`: of what an answer is about, no field is known.
+  if (depth === 0 && saysSomeObject(schema)) return true
   if (isList && schema.maxItems === 0) return false
   const parts = [
     ...Object.values(recordOf(schema.properties)),
@@ -47,6 +49,16 @@ export function holdsUnknown(
   ]
   return parts.some((part) => holdsUnknown(part, schemas, seen, depth + 1))
 }
+
+/** Also a list of these, and one that may be null. */
+export const saysSomeObject = (schema: JsonObject): boolean =>
+  [schema, recordOf(schema.items), ...listOf(schema.anyOf).map(recordOf)].some(
+    (one) => isSomeObject(one) || saysAnyFields(one),
+  )
+
+/** `dict[str, Any]`: neither the names nor the values are known. */
+const saysAnyFields = ({ properties, additionalProperties: any }: JsonObject): boolean =>
+  !properties && (any === true || (isRecord(any) && isEmpty(any)))
 
 /** An object of any kind: mostly one whose members are read where the scan can't follow. */
 export const saysOnlyObject = ({ type, properties, additionalProperties, allOf, anyOf, oneOf }: JsonObject) =>

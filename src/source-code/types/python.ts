@@ -1,7 +1,6 @@
 import { type JsonObject, listOf, recordOf } from '../../base/record'
 import type { Argument, Expression, Field, FunctionCode, Type, TypeCode } from '../code'
 import {
-  anyObject,
   anything,
   binary,
   boolean,
@@ -13,6 +12,7 @@ import {
   number,
   plain,
   respelled,
+  someFields,
   string,
 } from './basics'
 import type { TypeRules } from './rules'
@@ -89,7 +89,7 @@ export const pythonTypes: TypeRules = {
       number,
     ),
     ...each('bool StrictBool', boolean),
-    ...each('dict Dict typing.Dict', anyObject),
+    ...each('dict Dict typing.Dict', someFields),
     ...each('bytes fastapi.UploadFile', binary),
     ...each(
       'datetime datetime.datetime AwareDatetime NaiveDatetime PastDatetime FutureDatetime',

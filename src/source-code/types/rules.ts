@@ -78,6 +78,8 @@ export interface Habits {
   instead?: Record<string, JsonObject>
   /** Java: also fields without a getter may be written. */
   hasAllFields?: boolean
+  /** Java: the program's own constraints that null doesn't fulfil. */
+  refusingNull?: ReadonlySet<string>
 }
 
 export type Holding = 'itself' | 'list' | 'map' | 'nullable'
@@ -87,6 +89,8 @@ export interface Property {
   required: boolean
   /** It is always written in answers, but requests are not checked for it. */
   isGiven?: boolean
+  /** The groups of constraints that require it in requests; undefined for one that is always required. */
+  groups?: readonly string[]
   /** It is written as this, whatever its type says. */
   instead?: JsonObject
   by?: Writing

@@ -26,8 +26,8 @@ import {
   unset,
   type Value,
 } from '../program/values'
-import { isAnything, markOf, respelled, someObject } from './basics'
-import { askedIn, givenIn, sentFor, withGiven, withSent } from './given'
+import { isAnything, markOf, respelled, someFields, someObject } from './basics'
+import { askedIn, givenIn, groupsIn, sentFor, withGiven, withGroups, withSent } from './given'
 import { holdsUnknown, isEmpty } from './left-open'
 import { inheritedBy } from './python'
 import type { Habits, Writing } from './rules'
@@ -145,6 +145,8 @@ export class Schemas {
     }
     const inner = this.ofType(held.of, depth + 1)
     if (held.as === 'list') return { type: 'array', items: inner }
+    if (held.as === 'map' && language === 'python' && isEmpty(inner))
+      return { ...someFields, additionalProperties: true }
     if (held.as === 'map') return mapOf(inner)
     return held.as === 'nullable' ? orNull(inner) : inner
   }
@@ -464,6 +466,7 @@ export class Schemas {
     const properties: JsonObject = {}
     const required: string[] = []
     const given: string[] = []
+    const groups: Record<string, readonly string[]> = {}
     const flat: JsonObject[] = []
     let more: unknown
     const { written } = typeRules[language]
@@ -507,12 +510,14 @@ export class Schemas {
         required.push(name)
       // A part that has to have something has to be there itself.
       if (property.isGiven && askedIn(this.resolved(whole)).length === 0) given.push(name)
+      if (property.groups) groups[name] = property.groups
     }
     const own = {
       type: 'object',
       properties,
       ...(required.length > 0 && { required }),
       ...withGiven(given),
+      ...withGroups(groups),
       ...(more !== undefined && { additionalProperties: more }),
     }
     return flat.length > 0 ? joined([own, ...flat]) : own
@@ -579,8 +584,13 @@ export class Schemas {
         return this.ofInput(value.input, depth + 1)
       case 'outside':
         return this.#outside(value, depth)
-      case 'either':
-        return anyOf(allOf(value).map((one) => this.ofValue(one, depth + 1)))
+      case 'either': {
+        const schemas = allOf(value).map((one) => this.ofValue(one, depth + 1))
+        // `return $order ? ['id' => $order->id] : []`: beside an object, an empty list is nothing more.
+        const hasObject = schemas.some((one) => isRecord(this.resolved(one).properties))
+        const isNone = (one: Value) => hasObject && one.is === 'list' && one.items.length === 0 && !one.open
+        return anyOf(schemas.map((one, at) => (isNone(value.of[at]!) ? { ...one, maxItems: 0 } : one)))
+      }
       case 'object':
         return this.#once(value, () => this.#made(value, depth))
       default:
@@ -856,20 +866,24 @@ const isBareInteger = (schema: JsonObject): boolean =>
 const isHollowList = ({ type, items }: JsonObject): boolean =>
   type === 'array' && isEmpty(items ?? {}) && !isAnything(recordOf(items))
 
+const withoutDoubles = (schemas: readonly JsonObject[]): readonly JsonObject[] =>
+  schemas.length < 2 ? schemas : [...new Map(schemas.map((one) => [canonicalJson(one), one])).values()]
+
 /** One of several; the same schema counts once, and what is not known says nothing beside others. */
 export function anyOf(schemas: readonly JsonObject[]): JsonObject {
   // `return []` beside a list of users is one without any.
   const isMore = schemas.some((one) => one.type === 'array' && !isHollowList(one))
   const telling = schemas.filter((one) => !isEmpty(one) && !(isMore && isHollowList(one)))
-  const different = new Map(telling.map((one) => [canonicalJson(one), one]))
+  const different = withoutDoubles(telling)
   const isNumbered = ({ type, format }: JsonObject) => type === 'integer' && format !== undefined
   // `return 0, err` beside a number of a kind
-  const all = [...different.values()].filter(
-    (one) => !(isBareInteger(one) && [...different.values()].some(isNumbered)),
-  )
+  const all = different.filter((one) => !(isBareInteger(one) && different.some(isNumbered)))
+  // `$profile->links ?? []`, where the column holds any JSON
+  const free = schemas.find(isAnything)
+  if (free && all.every((one) => one.type === 'null' || isHollowList(one))) return free
   // Only `null` is known, and there is more.
   const isOpen = all[0]?.type === 'null' && schemas.some(isEmpty)
-  if (all.length <= 1) return (!isOpen && all[0]) || (schemas.find(isAnything) ?? {})
+  if (all.length <= 1) return (!isOpen && all[0]) || {}
   const rest = all.filter((one) => one.type !== 'null')
   if (rest.length === 1 && rest.length < all.length) return orNull(rest[0]!)
   return { anyOf: all }
@@ -892,6 +906,9 @@ const mapOf = (schema: JsonObject): JsonObject => ({
 
 /** One object with the properties of all; what comes later wins. */
 function joined(schemas: readonly JsonObject[]): JsonObject {
+  // `VideoId & Hashed`, where both are texts
+  const [only, ...others] = withoutDoubles(schemas)
+  if (only && others.length === 0) return only
   const objects = schemas.filter((one) => isRecord(one.properties))
   if (objects.length < schemas.filter((one) => !isEmpty(one)).length) return { allOf: [...schemas] }
   const properties = objects.flatMap((one) => Object.entries(recordOf(one.properties)))
@@ -901,8 +918,12 @@ function joined(schemas: readonly JsonObject[]): JsonObject {
   const namesIn = (list: (schema: JsonObject) => readonly unknown[]) =>
     [...from].flatMap(([name, one]) => (list(one).includes(name) ? [name] : []))
   const required = namesIn((one) => listOf(one.required))
+  const groups = [...from].flatMap(([name, one]) => {
+    const own = groupsIn(one)[name]
+    return own ? [[name, own] as const] : []
+  })
   return withProperties(
-    { type: 'object', ...withGiven(namesIn(givenIn)) },
+    { type: 'object', ...withGiven(namesIn(givenIn)), ...withGroups(Object.fromEntries(groups)) },
     [...new Map(properties)],
     required,
   )

@@ -12,7 +12,11 @@ const plan: ScenarioDefinition = {
     { id: 's2', ref: 'POST /y', request: { data: [row, row] } },
   ],
 }
-const step = (index: number, status: 'passed' | 'failed' | 'error' | 'skipped', more: object = {}) => ({
+const step = (
+  index: number,
+  status: 'passed' | 'failed' | 'error' | 'skipped' | 'unchecked',
+  more: object = {},
+) => ({
   index,
   ref: index ? 'POST /y' : 'GET /x',
   name: 'X',
@@ -46,7 +50,7 @@ test('a run begins with all that is expected of it', () => {
 })
 
 test('a step is what its executions were', () => {
-  const statuses = (...outcomes: ('passed' | 'failed' | 'skipped')[]) => {
+  const statuses = (...outcomes: Parameters<typeof step>[1][]) => {
     let state = createRunState('J', plan)
     return outcomes.map((outcome) => {
       state = after(state, finish(step(0, outcome, { durationMs: 2 })))
@@ -56,6 +60,9 @@ test('a step is what its executions were', () => {
   expect(statuses('failed', 'passed', 'passed')).toEqual(['failed', 'running', 'failed'])
   expect(statuses('skipped', 'skipped', 'skipped')).toEqual(['running', 'running', 'skipped'])
   expect(statuses('skipped', 'passed', 'skipped')).toEqual(['running', 'running', 'passed'])
+  expect(statuses('skipped', 'unchecked', 'unchecked').at(-1)).toBe('unchecked')
+  const errors = ['First', 'Second'].map((error) => step(0, 'error', { error }))
+  expect(after(createRunState('J', plan), finish(...errors)).steps[0]!.error).toBe('First')
 
   // A plan without rows that runs five times: what the plan skips has not passed.
   const once = createRunState('J', { ...plan, data: undefined })

@@ -68,3 +68,8 @@ test('an empty cell is a text, and no number; where a number is needed somebody 
   expect(sent().values?.query).toEqual({ word: '', any: '' })
   expect(() => sent({ required: true })).toThrow('"page" is empty')
 })
+
+test('a kind of answer that the plan names is asked for alone, however it is written', () => {
+  const header = { accept: 'text/csv' }
+  expect(callOf({ path: { id: 1 }, header }).values?.header).toEqual(header)
+})

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { failureWithoutTyped } from './without-typed'
+import { failureWithoutTyped, withoutTyped } from './without-typed'
 
 test('what was typed for a run stands in none of its traces', () => {
   const failure = {
@@ -28,4 +28,8 @@ test('what was typed for a run stands in none of its traces', () => {
     assertionsFailed: [{ name: 'Name', error: 'Expected "••••••", found "Bob"' }],
     variables: { name: '••••••', age: '••••••', id: '7' },
   })
+})
+
+test('of a value that begins with another one nothing is left', () => {
+  expect(withoutTyped('Bearer blue-42', ['blue', 'blue-42'])).toBe('Bearer ••••••')
 })

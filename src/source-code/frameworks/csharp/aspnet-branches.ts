@@ -1,10 +1,10 @@
 import { type Call, type Knowledge, methodsOf, type Native } from '../../program/natives'
 import { Noted } from '../../program/once'
 import { type Located, oneOf, outside, pathIn, unknown, type Value } from '../../program/values'
-import { each } from '../../types/basics'
 import { braces, type PathStyle } from '../path-styles'
 import { Router, Routers, routerValue } from '../routes'
 import { readHandler } from './aspnet-handlers'
+import { onlyWhere } from './aspnet-middleware'
 import { noteSignIn } from './aspnet-sign-in'
 import { withVersions } from './aspnet-versions'
 
@@ -82,6 +82,12 @@ const run: Native = (call) => {
   return unknown
 }
 
+/** `app.UseWhen(context => …, part => part.UseMiddleware<Keys>())` */
+const branchWhere: Native = ({ tracer, args: [test, fill = unknown], module, self }) => {
+  onlyWhere(tracer, test, () => tracer.call(fill, [self ?? unknown], module))
+  return self
+}
+
 const controllers = new Noted<Router>()
 
 /** `group.MapControllers()` puts all controllers there. */
@@ -104,12 +110,10 @@ export function controllerRouter({ tracer }: Pick<Call, 'tracer'>): Router {
 export const branches: Knowledge['calls'] = {
   'any.UseEndpoints': useEndpoints,
   'any.MapControllers': mapControllers,
+  'any.UseWhen': branchWhere,
   ...methodsOf([builder], {
     Map: (call) => branch(call) ?? call.self,
     Run: run,
-    ...each('MapWhen UseWhen', (({ tracer, args, module, self }) => {
-      tracer.call(args[1] ?? unknown, [self ?? unknown], module)
-      return self
-    }) as Native),
+    MapWhen: branchWhere,
   }),
 }

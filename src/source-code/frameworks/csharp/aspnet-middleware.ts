@@ -1,8 +1,10 @@
+import type { Statement, TypeCode } from '../../code'
 import type { Guard } from '../../program/contract'
-import { type Call, methodsOf, type Property } from '../../program/natives'
-import { type Located, oneOf, outside } from '../../program/values'
+import { type Call, methodsOf, type Property, type Tracing } from '../../program/natives'
+import { type Located, oneOf, outside, type Value } from '../../program/values'
 import { type MiddlewareWords, outcomeAt } from '../../sign-in/outcome-at'
 import { signInIn } from '../../sign-in/sign-ins'
+import { callsIn } from '../../types/basics'
 import { methodOf } from '../marks'
 import { type Reading, Router, Routers } from '../routes'
 import { OfProgram } from './aspnet-programs'
@@ -19,16 +21,49 @@ const words: MiddlewareWords = {
   who: /auth|token|key|user|session|log_?in|identity|credential/i,
   args: [outside(visit)],
 }
+/** A test refuses nothing: it holds or it doesn't. */
+const testWords: MiddlewareWords = { ...words, refuses: /$^/ }
 
+interface Middleware {
+  runs: Located<'function'>
+  source: string
+  /** It only meets requests for which these hold. */
+  where: readonly Located<'function'>[]
+}
 interface Added {
-  all: Located<'function'>[]
+  all: Middleware[]
   /** A setting can switch authentication off. */
   isLenient: boolean
+  /** What has to hold for all that is added now. */
+  where: readonly Located<'function'>[]
 }
-const added = new OfProgram((): Added => ({ all: [], isLenient: false }))
+const added = new OfProgram((): Added => ({ all: [], isLenient: false, where: [] }))
 
-const sourceOf = ({ program }: Reading['tracer'], { code, scope }: Located<'function'>) =>
-  program.excerpt(scope.module.path, code.line, code.lastLine)
+/** `app.UseWhen(context => context.Request.Path.StartsWithSegments("/api"), part => part.UseMiddleware<Keys>())` */
+export function onlyWhere(tracer: Tracing, test: Value | undefined, add: () => void): void {
+  const now = added.now(tracer)
+  const { where } = now
+  const one = oneOf(test)
+  now.where = one.is === 'function' ? [...where, one] : where
+  add()
+  now.where = where
+}
+
+/** What runs unless something fails. */
+const usually = (body: readonly Statement[]): Statement[] =>
+  body.flatMap((one) => (one.is !== 'block' ? one : one.catches === undefined ? usually(one.body) : []))
+
+/** The source of middleware, with the methods of its class that may decide for it: `if (!IsKnown(context)) …` */
+function sourceOf({ program }: Tracing, { code, scope }: Located<'function'>, type?: TypeCode): string {
+  const all = new Set([code])
+  for (const { body } of all) {
+    for (const { name } of callsIn(usually(body))) {
+      const own = type?.methods.find((one) => one.name === name)
+      if (own) all.add(own)
+    }
+  }
+  return [...all].map(({ line, lastLine }) => program.excerpt(scope.module.path, line, lastLine)).join('\n')
+}
 
 /** `if (!settings.Security.RequireLogin) { context.User = admin; await _next(context); return; }` */
 const letsInBySetting =
@@ -53,12 +88,13 @@ export function noteMiddleware({ tracer, self, args, types }: Call): void {
   const meaning = types[0] && tracer.meanings.of(types[0])
   const method =
     meaning?.is === 'defined' && meaning.code.methods.find(({ name }) => /^Invoke(?:Async)?$/.test(name))
-  const middleware = method ? methodOf(method, meaning.code, meaning.module) : oneOf(args[0])
-  if (middleware.is !== 'function') return
-  const source = sourceOf(tracer, middleware)
-  if (letsInBySetting.test(source)) added.now(tracer).isLenient = true
+  const runs = method ? methodOf(method, meaning.code, meaning.module) : oneOf(args[0])
+  if (runs.is !== 'function') return
+  const source = sourceOf(tracer, runs, method ? meaning.code : undefined)
+  const now = added.now(tracer)
+  if (letsInBySetting.test(source)) now.isLenient = true
   const mayRefuse = /\b401\b|Unauthorized|ChallengeAsync/.test(source) || leavesToOthers.test(source)
-  if (mayRefuse && !asksForMark.test(source)) added.now(tracer).all.push(middleware)
+  if (mayRefuse && !asksForMark.test(source)) now.all.push({ runs, source, where: now.where })
 }
 
 /** What each of them does with an anonymous request for this address. */
@@ -66,10 +102,12 @@ export const middlewareGuards = (reading: Reading, isOpen: boolean): Guard[] =>
   added
     .around(reading.tracer, reading.route.module)
     .flatMap(({ all }) => all)
-    .map((middleware): Guard => {
-      const source = sourceOf(reading.tracer, middleware)
+    .map(({ runs, source, where }): Guard => {
       if (isOpen && /AllowAnonymous|GetEndpoint/.test(source)) return { does: 'passes' }
-      const outcome = leavesToOthers.test(source) ? 'unknown' : outcomeAt(reading, middleware, words)
+      const tests = where.map((test) => outcomeAt(reading, test, testWords))
+      if (tests.includes('refused')) return { does: 'passes' }
+      const isUnclear = tests.includes('unknown') || leavesToOthers.test(source)
+      const outcome = isUnclear ? 'unknown' : outcomeAt(reading, runs, words)
       if (outcome === 'passed' || (outcome === 'unknown' && isOpen)) return { does: 'passes' }
       const by = signInIn(source)
       return { does: outcome === 'refused' ? 'asks' : 'unknown', ...(by && { by }) }

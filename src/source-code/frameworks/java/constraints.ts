@@ -23,7 +23,7 @@ const inOrder = (constraints: readonly Constraint[]): Constraint[] => {
 }
 
 /** `/users/*` has all below `/users`, `*.do` all of that name, `/` what no other mapping has. */
-const patternOf = (said: string): string =>
+export const patternOf = (said: string): string =>
   said === '/'
     ? '/**'
     : said.startsWith('*.')

@@ -39,8 +39,10 @@ import { noteJackson } from './jackson'
 import { asksForSignIn, saysNo } from './marks'
 import { asksItself } from './own-checks'
 import { promisedIn } from './promised-answers'
+import { isRefusedWithout } from './refused-without'
 import { servletResponse } from './servlet-answers'
 import { signInOf } from './sign-in'
+import { groupsChecked, mayCheckLater, noteConstraints } from './validation'
 
 // Controllers of Java: a class for each part of an API, with marks that say what its methods answer.
 
@@ -100,6 +102,7 @@ export function readMethod(
   const { module } = method.scope
   const marks = new Marks(tracer, module, type)
   noteJackson(tracer, module.path)
+  noteConstraints(tracer)
   noteWords(reading, marks, type, code)
   annotated.set(tracer, { method: code.marks, type: type.marks })
   contract.isWatched =
@@ -122,6 +125,7 @@ export function readMethod(
   const isWritten = args.includes(servletResponse) && (contract.replies.length > replies || contract.isShown)
   contract.isShown = wasShown
   contract.isFollowed = true
+  if (contract.groups?.length === 0 && mayCheckLater(reading)) contract.groups = undefined
   if (asksItself(code)) askForSignIn(reading)
   const usual = dialect.status(reading, code, marks)
   const status = isLater && usual === '204' ? '200' : usual
@@ -139,7 +143,9 @@ export function readMethod(
   const holds = (body: Value) => ({
     ...(isPage
       ? { schema: { type: 'string' } }
-      : (textAsJson(tracer, body, isText, mediaType) ?? holding(tracer, said, body))),
+      : (textAsJson(tracer, body, isText, mediaType) ??
+        // The text of some JSON says nothing of what stands in it.
+        (isText && mediaType?.includes('json') ? { value: unknown } : holding(tracer, said, body)))),
     ...(mediaType && { mediaType }),
   })
   let isAnswered = false
@@ -184,14 +190,20 @@ function textAsJson(
   tracer: Tracing,
   body: Value,
   isText: boolean,
-  mediaType = '',
-): Pick<Reply, 'value'> | undefined {
-  const one = oneOf(body)
+  mediaType = 'application/json',
+): Pick<Reply, 'value' | 'schema' | 'mediaType'> | undefined {
   if (!isText || !mediaType.includes('json')) return undefined
-  if (one.is !== 'outside' || one.path !== jsonText) return { value: unknown }
+  const written = allOf(body).flatMap((one) => (one.is === 'outside' && one.path === jsonText ? [one] : []))
+  if (written.length === 0) return undefined
+  const value = eitherOf(written.map(({ data }) => data as Value))
+  if (!written.some(({ maker }) => maker === 'gson')) return { value, mediaType }
   // Gson asks no getters for what an object holds.
-  if (one.maker === 'gson') schemasOf(tracer).habits.hasAllFields = true
-  return { value: one.data as Value }
+  const schemas = schemasOf(tracer)
+  const { hasAllFields = false } = schemas.habits
+  schemas.habits.hasAllFields = true
+  const schema = schemas.ofValue(value)
+  schemas.habits.hasAllFields = hasAllFields
+  return { schema, mediaType }
 }
 
 /** What an answer holds, and how Spring and its like send it where the method doesn't say that. */
@@ -290,12 +302,13 @@ function argumentFor(
   reading: Reading,
   marks: Marks,
   parameter: Parameter,
-  { scope: { module }, bound }: Located<'function'>,
+  method: Located<'function'>,
   dialect: Dialect,
   consumes: string | undefined,
 ): Value {
   const { contract, tracer } = reading
-  const typed: Typed | undefined = parameter.type && { type: parameter.type, module, bound }
+  const { module } = method.scope
+  const typed: Typed | undefined = parameter.type && { type: parameter.type, module, bound: method.bound }
   const resolver = resolverFor(tracer, module.path, parameter)
   if (resolver) {
     if (resolver.caller === 'surely') askForSignIn(reading)
@@ -315,7 +328,7 @@ function argumentFor(
       ...rest,
       ...javaLimits(parameter),
     }
-    input.required = !isOptional
+    input.required = !isOptional || isRefusedWithout(tracer, method, parameter)
     return instance
   }
   switch (from) {
@@ -346,6 +359,7 @@ function argumentFor(
       }
       if (/^(?:Map|JsonNode|JSONObject)$/.test(typeName(parameter.type))) return { is: 'input', input }
       if (typed) input.typed = typed
+      contract.groups = groupsChecked(tracer, marks, parameter)
       return instance
     }
     case 'file':

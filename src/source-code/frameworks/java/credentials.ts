@@ -10,15 +10,20 @@ import { selfOf } from '../marks'
 /** `request.getHeader(`, `WebUtils.getCookie(request, `, `cookie.getName().equals(`, followed by the name of a constant or a field */
 const asksByName =
   /\b(getHeader(?:String)?\(\s*|getCookie\(\s*\w+\s*,\s*|getName\(\)\s*\.equals\(\s*)((?:this\.)?\w+(?:\.\w+)*)(?=\s*\))/g
+/** `COOKIE_NAME.equals(cookie.getName())` */
+const comparesName = /\b([A-Z]\w*(?:\.\w+)*)(?=\s*\.equals(?:IgnoreCase)?\(\s*\w+\.getName\(\))/g
 const comments = /\/\*[\s\S]*?\*\/|^[ \t]*\/\/.*$/gm
 
 /** The code of a file without comments, with the names of headers and cookies in place of what stands for them. */
 export function sourceWithNames(tracer: Tracing, module: Module): string {
   const source = tracer.program.excerpt(module.path, 1, Number.POSITIVE_INFINITY).replace(comments, '')
-  return source.replace(asksByName, (asked, getter, path: string) => {
+  const named = (path: string, asked: string, getter = '') => {
     const said = textBehind(tracer, module, path.replace(/^this\./, ''), source)
     return said === undefined ? asked : `${getter}"${said}"`
-  })
+  }
+  return source
+    .replace(asksByName, (asked, getter, path) => named(path, asked, getter))
+    .replace(comparesName, (path) => named(path, path))
 }
 
 /** `Shop.KEY_HEADER`, or `header` where that is `@Value("${shop.header}") String header` */

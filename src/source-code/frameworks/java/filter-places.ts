@@ -14,21 +14,33 @@ import {
 import { isTestFile } from '../../test-files'
 import { Marks, methodOf } from '../marks'
 import { guardIn, putGuard } from './guards'
+import { filtersNamed } from './named-filters'
 
 // Filters that say themselves before which addresses they stand, or that a module of servlets puts there.
 
 const bases = ['Filter', 'HttpFilter', 'GenericFilterBean', 'OncePerRequestFilter']
 
+function putNamedFilters(tracer: Tracing): void {
+  for (const { type, paths, settings } of filtersNamed(tracer)) {
+    const { module } = type
+    const filter = tracer.call(type, [], module)
+    start(tracer, filter, type.code, module, settings)
+    const guard = guardIn({ tracer, module }, filter, /^doFilter/)
+    if (guard) putGuard(tracer, guard, paths)
+  }
+}
+
 /** `@WebFilter(urlPatterns = "/*", initParams = @WebInitParam(name = "open", value = "/login"))` */
 export const readWebFilters = once((tracer: Tracing): void => {
   readServletModules(tracer)
+  putNamedFilters(tracer)
   for (const module of new Set(bases.flatMap((base) => tracer.program.building('java', base))))
     for (const type of isTestFile(module.path) ? [] : module.types.values()) {
       const marks = new Marks(tracer, module, type.code)
       const mark = marks.find(type.code, 'WebFilter')
       if (!mark) continue
       const filter = tracer.call({ ...type, is: 'type', module, statics: new Map() }, [], module)
-      start(tracer, filter, type.code, module, mark.args)
+      start(tracer, filter, type.code, module, settingsIn(tracer, module, mark.args))
       const guard = guardIn({ tracer, module }, filter, /^doFilter/)
       if (guard) putGuard(tracer, guard, marks.paths(mark, 'value', 'urlPatterns'))
     }
@@ -43,17 +55,11 @@ function readServletModules(tracer: Tracing): void {
     }
 }
 
-/** Runs `init` of a filter, whose parameters may say which requests it lets pass. */
-function start(
-  tracer: Tracing,
-  filter: Value,
-  { methods }: TypeCode,
-  module: Module,
-  args: readonly Argument[],
-): void {
+/** `initParams = @WebInitParam(name = "open", value = "/login")` */
+function settingsIn(tracer: Tracing, module: Module, args: readonly Argument[]): ReadonlyMap<string, string> {
   const said = args.find(({ name }) => name === 'initParams')?.value
-  if (!said || !methods.some(({ name }) => name === 'init')) return
-  const settings = new Map(
+  if (!said) return new Map()
+  return new Map(
     (said.is === 'list' ? said.items : [said]).flatMap((one): [string, string][] => {
       if (one.is !== 'call') return []
       const [name, value] = ['name', 'value'].map((word) => {
@@ -63,6 +69,17 @@ function start(
       return name !== undefined && value !== undefined ? [[name, value]] : []
     }),
   )
+}
+
+/** Runs `init` of a filter, whose parameters may say which requests it lets pass. */
+function start(
+  tracer: Tracing,
+  filter: Value,
+  { methods }: TypeCode,
+  module: Module,
+  settings: ReadonlyMap<string, string>,
+): void {
+  if (settings.size === 0 || !methods.some(({ name }) => name === 'init')) return
   tracer.call(tracer.member(filter, 'init', module), [outside('FilterConfig', { data: settings })], module)
 }
 

@@ -9,8 +9,12 @@ const signsIn = /"name":"(?:authenticate|log_?in|sign_?in)\w*"/i
 
 const nameOf = (to: Expression): string => (to.is === 'name' || to.is === 'member' ? to.name : '')
 
+/** `authenticate()` without arguments looks who sent the request. */
+const isOfRequest = ({ to, args }: Extract<Expression, { is: 'call' }>): boolean =>
+  args.length === 0 && /^authenticate$/.test(nameOf(to))
+
 const missesUser = (when: Expression | undefined): boolean =>
-  when?.is === 'not' && when.of.is === 'call' && isUser.test(nameOf(when.of.to))
+  when?.is === 'not' && when.of.is === 'call' && (isUser.test(nameOf(when.of.to)) || isOfRequest(when.of))
 
 const refuses = (body: readonly Statement[]): boolean => {
   const last = body.at(-1)
@@ -21,17 +25,17 @@ const refuses = (body: readonly Statement[]): boolean => {
 /** `if (!user.isAdministrator()) throw new ForbiddenException();`, whatever else a method does */
 export function asksItself({ body }: Pick<FunctionCode, 'body'>): boolean {
   for (const one of body) {
-    if (one.is === 'return' || signsIn.test(JSON.stringify(one))) return false
-    if (one.is === 'block' && !one.maybe && asksItself(one)) return true
     const [first] = one.is === 'ways' ? one.ways : []
     if (first && missesUser(first.when) && refuses(first.body)) return true
+    if (one.is === 'return' || signsIn.test(JSON.stringify(one))) return false
+    if (one.is === 'block' && !one.maybe && asksItself(one)) return true
   }
   return false
 }
 
 /** What code asks that wants to know who has signed in. */
 const asksForUser =
-  /\b(?:SecurityContext(?:Holder)?|SecurityUtils|StpUtil|Principal|Authentication|getUserPrincipal|getRemoteUser|getSession|\w*(?:[cC]urrent|[lL]ogin|[sS]igned[iI]n|[aA]uthenticated)_?(?:User|Account|Member|Id)\w*)\b|getHeader\(\s*"?(?:\w+\.)*(?:authori[sz]ation|[\w-]*token)/i
+  /\b(?:SecurityContext(?:Holder)?|SecurityUtils|StpUtil|Principal|Authentication|getUserPrincipal|getRemoteUser|getSession|\w*(?:[cC]urrent|[lL]ogin|[sS]igned[iI]n|[aA]uthenticated)_?(?:User|Account|Member|Id)\w*)\b|getHeader\(\s*"?(?:\w+\.)*(?:authori[sz]ation|[\w-]*token)|getAttribute\(\s*"?(?:\w+\.)*\w*(?:user|member|account|principal|login|token)/i
 
 /** Whether a handler, or what it calls, looks for a signed-in user: it may refuse all others. */
 export const looksForUser = ({ tracer, contract }: Pick<Reading, 'tracer' | 'contract'>): boolean =>

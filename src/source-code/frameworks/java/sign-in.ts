@@ -3,9 +3,10 @@ import type { Tracing } from '../../program/natives'
 import { once } from '../../program/once'
 import { signInBy, signInWithCookie, signInWithHeader, strongest } from '../../sign-in/sign-ins'
 import { isTestFile } from '../../test-files'
-import { credentialsIn } from './credentials'
+import { credentialsIn, sourceWithNames } from './credentials'
 import { guardSources } from './filters'
 import { goTogether, onceAround } from './modules'
+import { filtersNamed } from './named-filters'
 import { settingsBelow } from './settings'
 
 // How people show who they are to a program in Java. Its controllers only say that they have to.
@@ -61,8 +62,19 @@ export const signInOf = onceAround((tracer, file): SignIn | undefined => {
   const isOpenId = settingsBelow(program, 'quarkus.oidc.').size > 0
   const set = said ?? (isOpenId ? signInBy('bearerAuth') : tokenNamed(settings))
   const read = set ? [set] : [...guardSources(tracer, file)].flatMap((source) => credentialsIn(source) ?? [])
-  return strongest(read.length > 0 ? read : sessionOf(tracer, file))
+  return strongest(read.length > 0 ? read : (userNoted(tracer, file) ?? sessionOf(tracer, file)))
 })
+
+/** What the first filter of a `web.xml` reads that notes who sends a request, and leaves it to handlers to refuse it. */
+function userNoted(tracer: Tracing, file: string): SignIn[] | undefined {
+  for (const { type } of filtersNamed(tracer)) {
+    const way = goTogether(tracer.program, type.module.path, file)
+      ? credentialsIn(sourceWithNames(tracer, type.module))
+      : undefined
+    if (way) return [way]
+  }
+  return undefined
+}
 
 /** A session is mostly found by the server's cookie, or by a library that reads a header. */
 function sessionOf(tracer: Tracing, file: string): SignIn[] {

@@ -235,7 +235,10 @@ export function noteSecurity(reading: Reading): void {
   const asksNobody = isClear && !looksForUser(reading)
   if (isLeft && !contract.isOpen && !asksNobody) contract.gaps.add('auth-unknown')
   if (!isAsked && !contract.gaps.has('auth-unknown')) {
-    if (isLeft ? asksNobody : isClear && asked.length === 0) noteNoGuard(reading, chains.length > 0)
+    // Rules that name an address and open it are proof, also where nothing else is closed.
+    const isOpened = isNamed && !isRefused
+    const isPublic = isLeft || isOpened ? asksNobody : isClear && asked.length === 0
+    if (isPublic && (isOpened || !contract.isOpen)) noteNoGuard(reading, chains.length > 0)
     return
   }
   const isSure = isRefused || meant.every(({ asks }) => asks)
@@ -283,7 +286,7 @@ const hasSpringGuards = isBuiltWith(springGuards)
 function noteNoGuard({ tracer, contract, route }: Reading, hasRules: boolean): void {
   const { path } = route.module
   const isRefusal = contract.replies.some(({ status }) => /^40[13]$/.test(status))
-  if (contract.isOpen || contract.security.size > 0 || isRefusal) return
+  if (contract.security.size > 0 || isRefusal) return
   if (!hasGuards(tracer, path) && (hasRules || !hasSpringGuards(tracer, path)))
     contract.guards.push({ does: 'answers' })
 }

@@ -14,7 +14,7 @@ import {
   unknown,
   type Value,
 } from '../../program/values'
-import { each, format } from '../../types/basics'
+import { anything, each, format, isAnything } from '../../types/basics'
 import { orNull, schemasOf } from '../../types/schemas'
 import { allMethods, classOf, Marks } from '../marks'
 import { pluralOf } from '../plural'
@@ -148,7 +148,9 @@ const castKinds: Record<string, JsonObject> = {
   ...each('bool boolean', { type: 'boolean' }),
   ...each('datetime immutable_datetime', format('date-time')),
   ...each('date immutable_date', format('date-time')),
-  ...each('array json object collection AsArrayObject AsCollection', { type: 'object' }),
+  ...each('object AsArrayObject', { type: 'object' }),
+  // They hold lists as well as objects.
+  ...each('array json collection AsCollection', anything),
   // A number with a fixed count of digits is kept as a text.
   ...each('string hashed encrypted decimal AsStringable', { type: 'string' }),
 }
@@ -176,7 +178,8 @@ export const columnIn: Property = (self, tracer, name) => {
   if (!type) return undefined
   const { columns, choices } = heldBy(tracer, type)
   const schema = columns.get(name)
-  return choices.get(name) ?? (schema && Object.keys(schema).length > 0 ? shaped(schema) : undefined)
+  const isTold = schema && (Object.keys(schema).length > 0 || isAnything(schema))
+  return choices.get(name) ?? (isTold ? shaped(schema) : undefined)
 }
 
 /** What a model is found by, in a column of its table: mostly the number that it has there. */

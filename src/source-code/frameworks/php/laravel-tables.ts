@@ -2,7 +2,7 @@ import type { JsonObject } from '../../../base/record'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
 import { once } from '../../program/once'
 import { type Outside, oneOf, outside, plainTextOf, unknown } from '../../program/values'
-import { each, format } from '../../types/basics'
+import { anything, each, format } from '../../types/basics'
 import { listOfTexts } from './laravel-rules'
 
 // Migrations say which columns the tables of a program have: `Schema::create('cars', function (Blueprint $table) { … })`
@@ -28,7 +28,7 @@ const kinds: Record<string, JsonObject> = {
   }),
   ...each('decimal float double unsignedDecimal', { type: 'number' }),
   boolean: { type: 'boolean' },
-  ...each('json jsonb', { type: 'object' }),
+  ...each('json jsonb', anything),
   ...each('timestamp timestampTz dateTime datetime dateTimeTz', format('date-time')),
   date: format('date'),
   time: format('time'),

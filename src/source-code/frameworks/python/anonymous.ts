@@ -70,9 +70,16 @@ export const guardOf = (tracer: Tracing, one: Located<'function'>, given: Facts 
     one,
     `guard ${keyOf(given)}`,
     () => waysOf(tracer, one, (way) => requestFor(way, given, passesNothing)),
-    (ways) => judgeMiddleware(tracer, python, ways),
+    (ways) => judged(tracer, ways),
   ),
 })
+
+/** `if not settings.is_enabled: return abort(404)`: what lets nothing through as it is set here may ask when it is on. */
+function judged(tracer: Tracing, ways: Outcomes): Guard {
+  const guard = judgeMiddleware(tracer, python, ways)
+  const isShut = guard.does === 'passes' && !ways.some(({ how }) => how === 'passed')
+  return isShut ? { ...guard, does: 'unknown' } : guard
+}
 
 const keyOf = (given: Facts): string =>
   [...given].map(([name, fact]) => `${name} ${typeof fact === 'string' ? fact : JSON.stringify(fact)}`).join()

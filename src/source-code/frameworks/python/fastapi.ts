@@ -27,7 +27,7 @@ import {
 } from '../../program/values'
 import { signInBy, signInWithCookie, strongest } from '../../sign-in/sign-ins'
 import { binary, each, isAnything } from '../../types/basics'
-import { isEmpty } from '../../types/left-open'
+import { isEmpty, saysSomeObject } from '../../types/left-open'
 import { hasDefault, pythonLimits } from '../../types/python'
 import type { Schemas } from '../../types/schemas'
 import { schemasOf } from '../../types/schemas'
@@ -84,6 +84,9 @@ function rootIn(named: Named): string {
 const tagsIn = (named: Named) => itemsOf(named.get('tags')).flatMap((one) => plainTextOf(one) ?? [])
 
 /** `@app.get('/users')` waits for the function that it stands above. */
+/** What `@app.websocket('/chat')` is kept as. */
+const upgrading = 'websocket'
+
 const decorator =
   (method: string | undefined): Native =>
   (call) =>
@@ -120,15 +123,20 @@ function addRoute(
 ): void {
   const said = itemsOf(named.get('methods')).flatMap((one) => plainTextOf(one) ?? [])
   for (const one of method ? [method] : said.length > 0 ? said : ['GET']) {
+    const isUpgraded = one === upgrading
     router.add({
       is: 'route',
       route: {
-        method: one.toUpperCase(),
+        method: isUpgraded ? 'GET' : one.toUpperCase(),
         path,
         module,
         line,
         handlers: [handler],
-        read: (reading) => read(reading, named),
+        read: (reading) => {
+          if (isUpgraded) reading.contract.reply({ status: '101' })
+          reading.contract.isUpgraded = isUpgraded
+          read(reading, named)
+        },
       },
     })
   }
@@ -166,8 +174,15 @@ export function read(reading: Reading, named: Named): void {
   const status = statusOf(named.get('status_code')) ?? '200'
   const { code, scope } = shownBy(handler)
   const { returns } = code
-  const isSaid = returns && !isVague(returns) && !/Response$/.test(returns.is === 'named' ? returns.name : '')
-  const model = named.get('response_model')
+  const isSaid =
+    returns &&
+    !isVague(returns) &&
+    !/Response$/.test(returns.is === 'named' ? returns.name : '') &&
+    !saysSomeObject(schemasOf(tracer).ofType(typedIn(scope, returns)))
+  const given = named.get('response_model')
+  // `dict` lets pass whatever the code gives.
+  const isAny = given?.is === 'outside' && /^[dD]ict$/.test(given.path)
+  const model = isAny || (given && saysSomeObject(schemasOf(tracer).ofValue(given))) ? undefined : given
   const isNone = model?.is === 'constant'
   const responses = responseClass(guards, named)
   if (status === '204') contract.reply({ status })
@@ -191,6 +206,7 @@ export function read(reading: Reading, named: Named): void {
       if (response) contract.reply({ ...response, status: response.status ?? status })
       else contract.reply({ status, value: one, mediaType: 'application/json' })
     }
+    if (returns?.is === 'nullable') contract.reply({ status, schema: { type: 'null' } })
   }
   for (const [code, about] of membersOf(named.get('responses'))) {
     const of = membersOf(about).get('model')
@@ -230,7 +246,7 @@ interface Body {
 }
 
 const fromFramework =
-  /^(?:fastapi\.(?:Request|Response|BackgroundTasks|WebSocket|requests\.\w+)|starlette\.[\w.]+|sqlalchemy\.[\w.]+|sqlmodel\.Session)$/
+  /^(?:fastapi\.(?:Request|Response|BackgroundTasks|WebSocket|websockets\.\w+|requests\.\w+)|starlette\.[\w.]+|sqlalchemy\.[\w.]+|sqlmodel\.Session)$/
 
 function argumentFor(reading: Reading, parameter: Parameter, scope: Scope, bodies: Body[]): Value {
   const { module } = scope
@@ -485,7 +501,7 @@ export const fastapi: Framework = {
       ...Object.fromEntries(methods.map((name) => [name, decorator(name.toUpperCase())])),
       api_route: decorator(undefined),
       // It begins as a request like any other.
-      ...each('websocket websocket_route', decorator('GET')),
+      ...each('websocket websocket_route', decorator(upgrading)),
       add_api_route: (call) => {
         const { args, named, module, line } = call
         addRoute(

@@ -116,6 +116,8 @@ export abstract class Way {
   isSigningIn = false
   /** The code looked at the address or the method, or at what the program says of the route. */
   isOfRoute = false
+  /** It was the address. */
+  hasSeenAddress = false
   /** The handler is reached. */
   isLast = false
   /** The address as the current middleware sees it, without the path it is mounted at. */
