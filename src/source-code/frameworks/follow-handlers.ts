@@ -1,6 +1,14 @@
 import { noteTokenCookie } from '../libraries/script-sessions'
 import { alsoUsual, partlyKnown } from '../program/partly-known'
-import { allOf, type Located, membersOf, oneOf, plainTextOf, type Value } from '../program/values'
+import {
+  allOf,
+  type Located,
+  membersOf,
+  type Outside,
+  oneOf,
+  plainTextOf,
+  type Value,
+} from '../program/values'
 import { anonymousAt } from '../sign-in/anonymous-requests'
 import { meansAnonymous } from '../sign-in/names'
 import { sourceOf } from './handler-code'
@@ -33,10 +41,14 @@ export function followHandlers(
   if (contract.security.size > 0) contract.gaps.delete('auth-unknown')
 }
 
+/** It lets some addresses pass: `jwt(…).unless({ path: ['/login'] })`. */
+export const isExceptional = (guard: Value): guard is Outside =>
+  guard.is === 'outside' && guard.path === 'unless'
+
 /** What of a guard stands before this path: some let a few pass. */
 export function guardFor(guard: Value, path: string): Value | undefined {
   const one = oneOf(guard)
-  if (one.is !== 'outside' || one.path !== 'unless') return guard
+  if (!isExceptional(one)) return guard
   const said = membersOf(one.args?.[0]).get('path') ?? one.args?.[0]
   const isFree = (free: Value) => {
     if (free.is !== 'outside') return (plainTextOf(free) ?? plainTextOf(membersOf(free).get('url'))) === path

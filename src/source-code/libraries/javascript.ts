@@ -79,12 +79,12 @@ function alike(tracer: Tracing, one: Value): Value {
 
 /** Whether all that a value may be is of this kind, or none of it. */
 function agreed(tracer: Tracing, value: Value | undefined, test: (one: Value) => boolean): Value {
-  const { contract } = tracer
+  if (tracer.contract.isAnswering) return shaped({ type: 'boolean' })
   const all = allOf(value).map((one) => alike(tracer, one))
   const isKnownWhole =
     all.length > 0 && all.every(({ is }) => /^(?:list|object|text|function|constant)$/.test(is))
   const [first, ...others] = all.map(test)
-  return isKnownWhole && !contract.isAnswering && others.every((one) => one === first)
+  return isKnownWhole && others.every((one) => one === first)
     ? decided(first === true)
     : shaped({ type: 'boolean' })
 }

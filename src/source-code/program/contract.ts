@@ -204,8 +204,12 @@ export class Contract {
     return other
   }
 
+  /** Whether the code looks at the address; undefined where nobody kept an eye on all of it. */
+  hangsOnAddress: boolean | undefined
+
   addressSeen(part: 'whole' | 'below'): Value | undefined {
     this.isSeen = true
+    this.hangsOnAddress = true
     return this.seen && sure(this.seen[part])
   }
 

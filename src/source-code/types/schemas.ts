@@ -584,8 +584,13 @@ export class Schemas {
         return this.ofInput(value.input, depth + 1)
       case 'outside':
         return this.#outside(value, depth)
-      case 'either':
-        return anyOf(allOf(value).map((one) => this.ofValue(one, depth + 1)))
+      case 'either': {
+        const schemas = allOf(value).map((one) => this.ofValue(one, depth + 1))
+        // `return $order ? ['id' => $order->id] : []`: beside an object, an empty list is nothing more.
+        const hasObject = schemas.some((one) => isRecord(this.resolved(one).properties))
+        const isNone = (one: Value) => hasObject && one.is === 'list' && one.items.length === 0 && !one.open
+        return anyOf(schemas.map((one, at) => (isNone(value.of[at]!) ? { ...one, maxItems: 0 } : one)))
+      }
       case 'object':
         return this.#once(value, () => this.#made(value, depth))
       default:
@@ -861,17 +866,18 @@ const isBareInteger = (schema: JsonObject): boolean =>
 const isHollowList = ({ type, items }: JsonObject): boolean =>
   type === 'array' && isEmpty(items ?? {}) && !isAnything(recordOf(items))
 
+const withoutDoubles = (schemas: readonly JsonObject[]): readonly JsonObject[] =>
+  schemas.length < 2 ? schemas : [...new Map(schemas.map((one) => [canonicalJson(one), one])).values()]
+
 /** One of several; the same schema counts once, and what is not known says nothing beside others. */
 export function anyOf(schemas: readonly JsonObject[]): JsonObject {
   // `return []` beside a list of users is one without any.
   const isMore = schemas.some((one) => one.type === 'array' && !isHollowList(one))
   const telling = schemas.filter((one) => !isEmpty(one) && !(isMore && isHollowList(one)))
-  const different = new Map(telling.map((one) => [canonicalJson(one), one]))
+  const different = withoutDoubles(telling)
   const isNumbered = ({ type, format }: JsonObject) => type === 'integer' && format !== undefined
   // `return 0, err` beside a number of a kind
-  const all = [...different.values()].filter(
-    (one) => !(isBareInteger(one) && [...different.values()].some(isNumbered)),
-  )
+  const all = different.filter((one) => !(isBareInteger(one) && different.some(isNumbered)))
   // `$profile->links ?? []`, where the column holds any JSON
   const free = schemas.find(isAnything)
   if (free && all.every((one) => one.type === 'null' || isHollowList(one))) return free
@@ -901,7 +907,7 @@ const mapOf = (schema: JsonObject): JsonObject => ({
 /** One object with the properties of all; what comes later wins. */
 function joined(schemas: readonly JsonObject[]): JsonObject {
   // `VideoId & Hashed`, where both are texts
-  const [only, ...others] = new Map(schemas.map((one) => [canonicalJson(one), one])).values()
+  const [only, ...others] = withoutDoubles(schemas)
   if (only && others.length === 0) return only
   const objects = schemas.filter((one) => isRecord(one.properties))
   if (objects.length < schemas.filter((one) => !isEmpty(one)).length) return { allOf: [...schemas] }

@@ -2,6 +2,7 @@ import { sourceOf } from '../../frameworks/handler-code'
 import { isKeyHeader } from '../../frameworks/ways-to-sign-in'
 import type { Guard, SignIn } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
+import { once } from '../../program/once'
 import type { Located } from '../../program/values'
 import { order, signInBy, signInIn, signInWithCookie, signInWithHeader, signInWithQuery } from '../sign-ins'
 import type { Language, Looked, Way } from './way'
@@ -18,7 +19,8 @@ export function signInsOf(
   const ways = outcomes.map(({ way }) => way)
   const found = new Map<string, SignIn>()
   for (const way of ways) {
-    const looked = way.looked.flatMap((one) => signInsAt(tracer, language, way, one))
+    const places = new Map(way.looked.map((one) => [`${one.place} ${one.name}`, one]))
+    const looked = [...places.values()].flatMap((one) => signInsAt(tracer, language, way, one))
     for (const one of [...way.signIns, ...looked, way.foreign])
       if (one) found.set(JSON.stringify(one.scheme), one)
   }
@@ -60,6 +62,19 @@ const ownScheme = /\bscheme\S*\s*[!=]==?\s*['"](?!bearer|basic)\w|prefix\(\s*['"
 /** `header.startsWith('Basic ')` */
 const quoted = /['"`/^](Basic|Bearer)\b/gi
 
+/** The scheme that these files speak of. */
+function schemeOf(tracer: Tracing, files: readonly string[]): string | undefined {
+  const known = schemes(tracer)
+  for (const path of files) {
+    if (!known.has(path))
+      known.set(path, scheme.exec(tracer.program.excerpt(path, 1, Number.POSITIVE_INFINITY))?.[0])
+    const found = known.get(path)
+    if (found) return found
+  }
+  return undefined
+}
+const schemes = once((): Map<string, string | undefined> => new Map())
+
 function signInAt(
   tracer: Tracing,
   language: Language,
@@ -73,7 +88,6 @@ function signInAt(
   if (!/^authorization$/i.test(name)) return signInWithHeader(name)
   if (ownScheme.test(wordsOf(tracer, [way]))) return signInWithHeader('Authorization')
   const files = [...new Set([...way.lookers].map(({ scope }) => scope.module.path))]
-  const whole = files.map((path) => tracer.program.excerpt(path, 1, Number.POSITIVE_INFINITY)).join('\n')
-  const [how] = scheme.exec(wordsOf(tracer, [way])) ?? scheme.exec(whole) ?? []
+  const how = scheme.exec(wordsOf(tracer, [way]))?.[0] ?? schemeOf(tracer, files)
   return how ? signInBy(/basic/i.test(how) ? 'basicAuth' : 'bearerAuth') : signInWithHeader('Authorization')
 }

@@ -13,6 +13,10 @@ import type { Asked, HandsOver, Language, Way } from './way'
 /** Limits: execution paths that are tried, and steps in all of them. */
 const [mostWays, mostSteps] = [32, 40_000]
 
+/** A program that has taken so many steps has many routes: each of the others gets fewer, so that its scan ends soon. */
+const [allSteps, fewSteps] = [6_000_000, 8000]
+const spent = new WeakMap<Tracing, number>()
+
 /** Middleware before a handler, or a function on its own. */
 export interface Chain {
   language: Language
@@ -52,7 +56,7 @@ export function waysThrough(
     const settled = chain.functions.map(
       (one, at) => at < last && allOf(one).every((each) => letsAllPass(tracer, chain, each, at)),
     )
-    return allWays((decisions) => follow(tracer, chain, settled, decisions), isOver)
+    return allWays(tracer, (decisions) => follow(tracer, chain, settled, decisions), isOver)
   } finally {
     tracer.contract = contract
     tracer.thrown = thrown
@@ -60,13 +64,16 @@ export function waysThrough(
 }
 
 function allWays(
+  tracer: Tracing,
   follow: (decisions: readonly boolean[]) => Outcome,
   isOver: (last: Outcome, all: Outcomes) => boolean,
 ): Outcomes {
   const ways: Outcomes = []
   const open: boolean[][] = [[]]
   let steps = 0
-  while (open.length > 0 && ways.length < mostWays && steps < mostSteps) {
+  const before = spent.get(tracer) ?? 0
+  const most = before > allSteps ? fewSteps : mostSteps
+  while (open.length > 0 && ways.length < mostWays && steps < most) {
     // Late decisions are mostly the handler's, early ones the middleware's.
     const decisions = (ways.length % 3 === 2 ? open.shift() : open.pop())!
     const one = follow(decisions)
@@ -76,6 +83,7 @@ function allWays(
     const { taken } = one.way
     for (let at = decisions.length; at < taken.length; at++) open.push([...taken.slice(0, at), !taken[at]])
   }
+  spent.set(tracer, before + steps)
   ways.isCut = open.length > 0
   return ways
 }
@@ -95,6 +103,7 @@ function letsAllPass(tracer: Tracing, chain: Chain, one: Value, at: number): boo
   const alone: Chain = { ...chain, functions: [one], hasHandler: false, ...(below && { below }) }
   let isOfRoute = false
   const ways = allWays(
+    tracer,
     (decisions) => {
       const found = follow(tracer, alone, [false], decisions)
       isOfRoute ||= found.way.isOfRoute

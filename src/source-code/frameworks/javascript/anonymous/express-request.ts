@@ -67,6 +67,10 @@ export function requestOf(way: Way, { method, path }: Asked): Of<'object'> {
     way.isOfRoute = true
     return plain(said)
   }
+  const ofAddress = (said: string) => {
+    way.hasSeenAddress = true
+    return ofRoute(said)
+  }
   const known: Record<string, Thing> = {
     headers: objectOf({}, header),
     get: readsHeader,
@@ -89,8 +93,8 @@ export function requestOf(way: Way, { method, path }: Asked): Of<'object'> {
         return decided(false)
       })
     if (name === 'method') return ofRoute(method)
-    if (name === 'originalUrl') return ofRoute(path || '/')
-    if (name === 'path' || name === 'url') return ofRoute(way.below || '/')
+    if (name === 'originalUrl') return ofAddress(path || '/')
+    if (name === 'path' || name === 'url') return ofAddress(way.below || '/')
     return (
       (Object.hasOwn(known, name) ? known[name] : undefined) ??
       (isOfPeople.test(name) ? way.look('user', name) : unknown)

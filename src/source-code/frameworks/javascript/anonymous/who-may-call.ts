@@ -5,7 +5,7 @@ import { isUntold, judgeHandler } from '../../../sign-in/anonymous/judge'
 import type { HandsOver } from '../../../sign-in/anonymous/way'
 import { waysThrough } from '../../../sign-in/anonymous/ways'
 import { wraps } from '../../../sign-in/names'
-import { followHandlers, guardFor } from '../../follow-handlers'
+import { followHandlers, guardFor, isExceptional } from '../../follow-handlers'
 import { isBlind } from '../../handler-code'
 import type { Reading } from '../../routes'
 import { keyParameter } from '../../ways-to-sign-in'
@@ -38,6 +38,8 @@ export function followScript(
   const below = before.map((one) => one.below)
   const guard = whoMayCall({ ...reading, below }, chain, handOver)
   contract.guards.push(guard)
+  // `jwt(…).unless({ path })` compares it, too.
+  if (guards.some((one) => allOf(one).some(isExceptional))) contract.hangsOnAddress = true
   // What middleware sets, such as `res.reply`, is there for later handlers.
   const handed = args()
   const again = () => {
@@ -89,6 +91,7 @@ function whoMayCall(reading: Reading, chain: readonly Value[], handOver: HandsOv
     },
     (_, all) => isUntold(all),
   )
+  contract.hangsOnAddress ||= ways.some(({ way }) => way.hasSeenAddress)
   return judgeHandler(tracer, scripts, ways)
 }
 
