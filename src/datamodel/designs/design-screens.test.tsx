@@ -24,10 +24,9 @@ vi.mock('./design-data-model', () => ({
       asked.push({ ...request, answer: (design) => resolve({ design }), fail })
     }),
 }))
-vi.mock('../../ai/ai-backend', async (original) => ({
-  ...(await original<object>()),
-  modelConnected: async () => true,
-}))
+/** Its user may have to connect one first. */
+const modelConnected = vi.hoisted(() => vi.fn(async () => true))
+vi.mock('../../ai/ai-backend', async (original) => ({ ...(await original<object>()), modelConnected }))
 vi.mock('../../editor', () => ({ LazyCodeEditor: () => null }))
 
 const named = (name: string): DatabaseDesign => {
@@ -87,7 +86,12 @@ test('a draft is its user’s: no late answer takes its place, and it waits unti
       />,
     )
   const { unmount } = open()
+  let connect = (_: boolean) => {}
+  const connected = new Promise<boolean>((resolve) => (connect = resolve))
+  modelConnected.mockReturnValueOnce(connected).mockReturnValueOnce(connected)
   await click('Design with AI')
+  await click('Design with AI')
+  await act(async () => connect(true))
   await waitFor(() => expect(asked).toHaveLength(1))
   await user.click(screen.getAllByRole('button', { name: 'Cancel' })[0]!)
   await click('Start manually')

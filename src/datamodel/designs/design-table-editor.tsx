@@ -33,7 +33,15 @@ export function DesignTableEditor({ design, disabled, onChange }: DesignTableEdi
 
   return (
     <div className="kr-design-editor">
-      {design.tables.length > 1 && <LinkBuilder design={design} disabled={disabled} onChange={onChange} />}
+      {design.tables.length > 1 && (
+        <LinkBuilder
+          // Where a table has gone, others have moved up.
+          key={design.tables.length}
+          design={design}
+          disabled={disabled}
+          onChange={onChange}
+        />
+      )}
       {design.tables.map((table, index) => (
         <TableFields
           // Names change while they are typed.
@@ -63,7 +71,6 @@ function LinkBuilder({ design, disabled, onChange }: DesignTableEditorProps) {
   const add = () => {
     const linked = withLinkTable(design, first!, second!)
     if (typeof linked === 'string') return setProblem(linked)
-    setPlaces([-1, -1])
     onChange(linked)
   }
   return (

@@ -62,6 +62,7 @@ export function useDraftRequest(onDraft: (draft: Draft, isSound: boolean) => voi
   async function ask({ withCatalog, currentDesign, ...given }: DraftRequest) {
     const controller = new AbortController()
     const { signal } = controller
+    current.current?.abort()
     current.current = controller
     if (!(await modelConnected()) || signal.aborted) return
     setBusy(true)

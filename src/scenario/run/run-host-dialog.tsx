@@ -7,6 +7,7 @@ import { Button } from '../../ui-kit/button'
 import { Modal } from '../../ui-kit/modal'
 import { Notice } from '../../ui-kit/notice'
 import { TextInput } from '../../ui-kit/text-input'
+import { useVersion } from '../../ui-kit/use-version'
 import { isProduction } from '../model/server-kinds'
 import { type RunHostRequest, useRunHostChooser } from './run-host-chooser'
 import './run-host-dialog.css'
@@ -16,6 +17,7 @@ export function RunHostDialog() {
   const { t } = useTranslation()
   const { request, finish } = useRunHostChooser()
   const formId = useId()
+  const version = useVersion(request)
   // The page that asked goes with the dialog.
   useEffect(() => () => useRunHostChooser.getState().finish(null), [])
   const [isValid, setValid] = useState(false)
@@ -42,7 +44,14 @@ export function RunHostDialog() {
       }
     >
       {request && (
-        <HostForm id={formId} request={request} field={field} onValidity={setValid} onChoose={finish} />
+        <HostForm
+          key={version}
+          id={formId}
+          request={request}
+          field={field}
+          onValidity={setValid}
+          onChoose={finish}
+        />
       )}
     </Modal>
   )

@@ -132,7 +132,8 @@ const fields = (isNeeded: boolean): Record<string, Native> => {
 }
 
 /** What a field is given to write. */
-const stored = outside('rest_framework.stored')
+const storedPath = 'rest_framework.stored'
+const stored = outside(storedPath)
 
 /** Arguments are mostly kept under their names: `self.serializer = serializer`. */
 const madeField = ({ self, named, args, tracer, module }: Call): Value => {
@@ -443,6 +444,11 @@ export const pythonLibrary: Knowledge = {
     ...each('marshmallow.Schema flask_marshmallow.Marshmallow().Schema apiflask.Schema', withHooks),
   },
   calls: {
+    // `return value.strftime('%Y-%m-%d')`
+    ...methodsOf(
+      [storedPath],
+      each('strftime isoformat lower upper strip', () => shaped(string)),
+    ),
     'functools.partial': partial,
     [partly]: partially,
     'functools.wraps': ({ args }) => outside('functools.wraps()', { self: oneOf(args[0]) }),

@@ -3,6 +3,7 @@ import { type Argument, type Expression, type Field, named, type Type } from '..
 import type { LanguageId } from '../languages/languages'
 import { mergedObject } from './builtins'
 import { Contract, isMethod } from './contract'
+import { notNull } from './filled'
 import type { Following, Frame } from './following'
 import { heldBy } from './holding'
 import type { Meaning } from './meanings'
@@ -513,7 +514,8 @@ export class Expressions {
     if (one.holds === 'any' && start?.is === 'text' && start.isSure && start.text !== '') return start
     // An object of a script is always true: `found || { message: 'OK' }`
     if (one.holds === 'any' && scope.module.language === 'javascript' && isObject(start)) return start!
-    const parts = [...(start ? [start] : []), ...others.map((part) => this.evaluate(part, scope))]
+    const kept = start && one.holds === 'any' ? notNull(start) : start
+    const parts = [...(kept ? [kept] : []), ...others.map((part) => this.evaluate(part, scope))]
     // `settings.isCloud ? route.notice : undefined`, where the route has none
     if (
       one.when &&

@@ -1,3 +1,4 @@
+import { type JsonObject, recordOf } from '../../base/record'
 import { uniqueName } from '../../base/unique-name'
 import {
   type Expression,
@@ -11,6 +12,7 @@ import {
 } from '../code'
 import { entriesOf } from './builtins'
 import { isCaught } from './caught'
+import { fill, filledIf } from './filled'
 import type { Following, Frame } from './following'
 import { fieldsIn } from './meanings'
 import { hasOwnNames, type Members } from './members'
@@ -173,11 +175,16 @@ export class Statements {
     let isAny = false
     const taken: Scope[] = []
     const left: OwnWay[] = []
+    /** The variables that are filled wherever the tests so far don't hold, and those that are behind all of this. */
+    const filled: string[] = []
+    const behind: string[] = []
+    const isPhp = scope.module.language === 'php'
     try {
       for (const { when, body } of ways) {
         const holds = when ? this.holds(when, scope) : true
         if (holds === false) continue
         const inner = new Scope(scope.module, scope)
+        if (isPhp) fill(inner, [...filled, ...(when ? filledIf(when, true) : [])])
         // `if err != nil { respond(w, err, nil) }`: there, the helper needn't ask whether it is one.
         const failed = when && scope.module.language === 'go' ? errorsIn(when) : []
         for (const name of failed)
@@ -189,6 +196,7 @@ export class Statements {
         const { language } = scope.module
         const isAsked = when && language === 'go' && this.tracer.isCertain
         const [before, status, errors] = [contract.replies.length, contract.status, this.tracer.thrown.length]
+        const given = frame.returned.length
         this.doubts += doubt
         this.#ownDoubts += doubt
         const around = this.#way
@@ -203,10 +211,13 @@ export class Statements {
           if (isRefused && !frame.isSplit) for (const one of missedIn(when)) this.#need(one, scope)
           frame.isSplit ||= !isRefused && !asksForError(when)
         }
-        if (when && ends && language === 'javascript' && contract.isAnswering && this.tracer.isCertain) {
+        const isScript = language === 'javascript' || (language === 'python' && !contract.isAnonymous)
+        if (when && ends && isScript && contract.isAnswering && this.tracer.isCertain) {
           const said = contract.repliesFrom(before, status)
           const isRefused =
-            said.length > 0 ? said.every((one) => one.startsWith('4')) : this.tracer.thrown.length > errors
+            said.length > 0
+              ? said.every((one) => one.startsWith('4'))
+              : this.tracer.thrown.length > errors || frame.returned.slice(given).some(saysRefusal)
           if (isRefused && !frame.isSplit)
             for (const one of inputsMissedIn(when, (part) => this.tracer.evaluate(part, scope)))
               one.required ??= true
@@ -222,6 +233,8 @@ export class Statements {
           contract.doubtStatus(status)
         if (!ends) taken.push(inner)
         isOver &&= ends
+        if (when) filled.push(...filledIf(when, false))
+        if (when && isOver) behind.push(...filledIf(when, false))
         isAny = holds === true
         if (holds) return isOver
       }
@@ -229,6 +242,7 @@ export class Statements {
     } finally {
       if (!isAny) for (const one of left) one.leave()
       keepNames(scope, taken, isAny)
+      if (isPhp) fill(scope, behind)
     }
   }
 
@@ -832,14 +846,48 @@ function errorsIn(test: Expression): string[] {
   return /^err|err(?:or)?$/i.test(test.left.name) ? [test.left.name] : []
 }
 
+/** `return {'error': 'Which?'}, 400`, `return Response(status=400)` */
+function saysRefusal(returned: Value): boolean {
+  const one = oneOf(returned)
+  const [, second] = one.is === 'list' ? one.items : []
+  const status =
+    second?.is === 'constant' ? second.value : one.is === 'outside' && recordOf(one.data as JsonObject).status
+  return /^4\d\d$/.test(`${status}`)
+}
+
+/** `'name' in data` asks for a part, `data.get('name')` for what is in it. */
+function partAskedBy(one: Expression, evaluate: (one: Expression) => Value): Value | undefined {
+  const call = one.is === 'other' && one.gives === 'boolean' ? one.parts[0] : one
+  if (call?.is !== 'call' || call.to.is !== 'member') return undefined
+  if (call.to.name === 'get') return oneOf(evaluate(call))
+  const [key] = call.args
+  const owner = call.to.name === 'has' ? oneOf(evaluate(call.to.of)) : undefined
+  const name = key?.value.is === 'text' ? key.value.value : undefined
+  if (owner?.is !== 'input' || !name) return undefined
+  const input = owner.input.get(name)
+  // The question itself has made it optional.
+  input.required = true
+  return { is: 'input', input }
+}
+
+/** `role not in ('owner', 'guest')` */
+const isAmongTexts = (one: Expression): Expression | undefined =>
+  one.is === 'choice' &&
+  one.holds === 'any' &&
+  one.of.every((part) => part.is === 'same' && part.right.is === 'text')
+    ? (one.of[0] as Extract<Expression, { is: 'same' }>).left
+    : undefined
+
 /** What a request has to bring for a test of a script not to hold: `!name || typeof age !== 'number'`. */
 function inputsMissedIn(test: Expression, evaluate: (one: Expression) => Value): Input[] {
   if (test.is === 'choice' && test.holds === 'any')
     return test.of.flatMap((one) => inputsMissedIn(one, evaluate))
+  const part = test.is === 'not' ? partAskedBy(test.of, evaluate) : undefined
+  if (part) return part.is === 'input' && part.input.isPart ? [part.input] : []
   const isTypeAsked = test.is === 'same' && test.not && test.left.is === 'call' && test.left.to.is === 'name'
   const asked =
     test.is === 'not'
-      ? test.of
+      ? (isAmongTexts(test.of) ?? test.of)
       : test.is === 'same' && !test.not && test.right.is === 'constant' && test.right.value === null
         ? test.left
         : isTypeAsked &&

@@ -5,7 +5,7 @@ import { MemoryRouter } from 'react-router'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { FileSyncDialog } from '../../documents/merge/file-sync-dialog'
 import { useDocumentStore } from '../../documents/use-document-store'
-import { RouterAccess } from '../../platform/navigation'
+import { goTo, RouterAccess } from '../../platform/navigation'
 import { i18nReady } from '../../platform/texts-ready'
 import { MainLayout } from './main-layout'
 
@@ -19,6 +19,12 @@ Element.prototype.scrollIntoView = () => {}
 // Room for all of the list.
 vi.spyOn(Element.prototype, 'clientHeight', 'get').mockReturnValue(800)
 const width = vi.spyOn(Element.prototype, 'clientWidth', 'get')
+
+// The sidebar asks as it is loaded.
+vi.hoisted(() => {
+  const narrow = { matches: false, addEventListener() {}, removeEventListener() {} }
+  window.matchMedia = () => narrow as unknown as MediaQueryList
+})
 
 const record = (id: string) => ({
   ...{ id, name: `${id}.yaml`, value: `title: ${id}`, path: `/${id}.yaml`, hash: 'first' },
@@ -179,4 +185,16 @@ test('the list holds conversations under their documents, and keys lead through 
   await user.click(await screen.findByRole('menuitem', { name: 'Delete conversation' }))
   await press('Remove')
   await waitFor(() => expect(rows()).toEqual(['cats.yaml', 'Start a conversation', 'pets.yaml']))
+})
+
+test('the list makes way for requests in a small window, and is elsewhere as its user left it', async () => {
+  const isOpen = () => screen.queryByRole('button', { name: 'Collapse sidebar' }) !== null
+  act(() => goTo('/test'))
+  expect(isOpen()).toBe(false)
+  await press('Expand sidebar')
+  expect(isOpen()).toBe(true)
+  await press('Collapse sidebar')
+  expect(isOpen()).toBe(false)
+  act(() => goTo('/docs'))
+  await screen.findByRole('separator', { name: 'Resize navigation sidebar' })
 })

@@ -18,6 +18,9 @@ function operationAtCursor(editor: SourceEditor | null): EndpointLocation | unde
   return model && line ? operationAt(model, line) : undefined
 }
 
+/** What the text was led to last: another conversation beside it leaves its reader there. */
+let led: TextPlace | undefined
+
 /** Goes from the documentation to the text and back, and leads to the operation that the user had before them. */
 export function useViewChange(preview: SpecPreview, spec: OpenApiDocument | null) {
   const editor = useRef<SourceEditor>(null)
@@ -41,7 +44,8 @@ export function useViewChange(preview: SpecPreview, spec: OpenApiDocument | null
 
   const { asked, problems } = useDocumentProblems((state) => state)
   useEffect(() => {
-    if (!asked) return
+    if (!asked || asked === led) return
+    led = asked
     const written = currentOperation()
     const isOther = written && !isSameOperation(preview.stage.getState().shownOp, written)
     preview.stage.setState({ isOpen: true, ...(isOther && { shownOp: written, scrolledOp: written }) })

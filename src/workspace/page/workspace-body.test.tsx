@@ -1,30 +1,63 @@
 // @vitest-environment jsdom
 import { act, cleanup, render, screen } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
+import { type ComponentProps, type Ref, useEffect, useImperativeHandle, useRef } from 'react'
 import { MemoryRouter, useLocation } from 'react-router'
 import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { openConversation } from '../../assistant/live-conversation'
 import { useWorkspaceTabs } from '../../debugger/tabs/use-workspace-tabs'
+import { showInText } from '../../documents/active-document/document-problems'
 import { useDocumentStore } from '../../documents/use-document-store'
+import type { OpenApiSchemaEditor } from '../../editor'
+import type { EndpointLocation } from '../../openapi/move-operation'
 import { RouterAccess } from '../../platform/navigation'
 import { useTroubleshootStore } from '../../platform/panels/troubleshoot-store'
 import { i18nReady } from '../../platform/texts-ready'
 import type { SpecleafProps } from '../../reference'
 import { WorkspaceBody } from './workspace-body'
 
+type SourceProps = ComponentProps<typeof OpenApiSchemaEditor>
+
 // A page without a layout can show none of these.
 vi.mock('../../debugger/explorer/request-explorer', () => ({ RequestExplorer: () => null }))
+/** Where the text is led to, and the operation that its cursor stands in. */
+const source = vi.hoisted(() => ({}) as { place?: unknown; cursor?: EndpointLocation })
 vi.mock('../../editor', () => ({
-  OpenApiSchemaEditor: () => null,
+  operationAt: () => source.cursor,
+  OpenApiSchemaEditor({ place, editorRef }: SourceProps) {
+    source.place = place
+    const field = useRef<HTMLTextAreaElement>(null)
+    useEffect(() => {
+      const editor = {
+        getModel: () => ({}),
+        getPosition: () => ({ lineNumber: 1 }),
+        focus: () => field.current!.focus(),
+      }
+      if (typeof editorRef === 'function') editorRef(editor as never)
+    }, [editorRef])
+    return <textarea ref={field} aria-label="Source" />
+  },
   PatchDiffPane: ({ summary }: { summary: string }) => <p>Changed: {summary}</p>,
 }))
+/** What the documentation was led to, and how it tells what is read. */
+const viewer = vi.hoisted(() => ({ shown: '', read: (_: EndpointLocation) => {} }))
 vi.mock('../../reference/translated/localized-specleaf', () => ({
-  LocalizedSpecleaf: ({ input }: SpecleafProps) => (
-    <pre>{typeof input === 'string' ? input : 'The document'}</pre>
-  ),
+  LocalizedSpecleaf({ input, ref, onActiveOperationChange }: SpecleafProps & { ref: Ref<object> }) {
+    viewer.read = (place) => onActiveOperationChange?.(place as never)
+    useImperativeHandle(ref, () => ({
+      getOperations: () => ['/pets', '/cats'].map((path) => ({ id: path, path, method: 'get' })),
+      selectOperation(id: string) {
+        viewer.shown = id
+        return true
+      },
+      isAtTop: () => false,
+      isLoading: () => false,
+    }))
+    return <pre>{typeof input === 'string' ? input : 'The document'}</pre>
+  },
 }))
 
-const text = 'openapi: 3.2.0\npaths: {/pets: {get: {summary: List}}}\n'
+const text = 'openapi: 3.2.0\npaths: {/pets: {get: {summary: List}}, /cats: {get: {}}}\n'
 
 function Page({ conversationId }: { conversationId: string }) {
   const { pathname } = useLocation()
@@ -123,4 +156,32 @@ test('a proposal is shown beside the conversation, and sent back with a wish', a
   expect(screen.getByText('Changed: Add orders')).toBeTruthy()
   await act(async () => stage.openOperation({ path: '/pets', method: 'get' }))
   expect(screen.queryByText('Changed: Add orders')).toBeNull()
+})
+
+test('text and documentation lead to each other’s place; another conversation beside them leads nobody away', async () => {
+  const { rerender } = await open('reader')
+  await screen.findByText('The document')
+  viewer.shown = ''
+  const show = (view: string) => userEvent.click(screen.getByRole('radio', { name: view }))
+  const keys = () => document.activeElement?.ariaLabel ?? document.activeElement?.getAttribute('aria-label')
+  act(() => viewer.read({ path: '/cats', method: 'get' }))
+  await show('YAML')
+  expect(source.place).toEqual(['paths', '/cats', 'get'])
+  expect(keys()).toBe('Source')
+  // Who has gone on within the operation finds the line again.
+  const { place } = source
+  source.cursor = { path: '/cats', method: 'get' }
+  await show('Design')
+  await show('YAML')
+  expect(source.place).toBe(place)
+  source.cursor = { path: '/pets', method: 'get' }
+  await show('Design')
+  await vi.waitFor(() => expect(viewer.shown).toBe('/pets'))
+
+  act(() => showInText(['info']))
+  expect(source.place).toEqual(['info'])
+  expect(keys()).toBe('Source')
+  await act(async () => rerender(page('writer')))
+  expect(source.place).toBeUndefined()
+  expect(keys()).not.toBe('Source')
 })

@@ -7,6 +7,7 @@ import { PreviewFormatLabels, previewText } from '../../../request/model/preview
 import { previewRowHeight } from '../../../request/model/response-texts'
 import { classNames } from '../../../ui-kit/class-names'
 import { EditorPlaceholder } from '../../../ui-kit/placeholders'
+import { useVersion } from '../../../ui-kit/use-version'
 import type { ReadingPlace } from '../reading-place'
 import './data-preview.css'
 import { PreviewHead } from './preview-head'
@@ -73,13 +74,6 @@ export function DataPreview({
       )}
     </section>
   )
-}
-
-/** Another number for each other value: what is shown of a new text begins anew. */
-function useVersion(value: unknown): number {
-  const [known, setKnown] = useState({ value, version: 0 })
-  if (known.value !== value) setKnown({ value, version: known.version + 1 })
-  return known.version
 }
 
 function HtmlFrame({ html, allowScripts }: { html: string; allowScripts: boolean }) {

@@ -1,0 +1,50 @@
+// @vitest-environment jsdom
+import { render, screen, within } from '@testing-library/react'
+import userEvent from '@testing-library/user-event'
+import { useState } from 'react'
+import { expect, test } from 'vitest'
+import { i18nReady } from '../../platform/texts-ready'
+import { grownShop } from '../core/test/shop-designs'
+import { DesignTableEditor } from './design-table-editor'
+
+test('two tables are linked as they were chosen, whatever happens to the others meanwhile', async () => {
+  await i18nReady
+  const user = userEvent.setup()
+  let design = grownShop
+  function Editor() {
+    const [shown, setShown] = useState(grownShop)
+    design = shown
+    return <DesignTableEditor design={shown} disabled={false} onChange={setShown} />
+  }
+  render(<Editor />)
+  const table = (name: string) => within(screen.getByRole('region', { name }))
+  const choose = (side: string, name: string) => user.selectOptions(screen.getByLabelText(side), name)
+  const chosen = () =>
+    ['First table', 'Second table'].map(
+      (side) => screen.getByLabelText<HTMLSelectElement>(side).selectedOptions[0]!.text,
+    )
+  const add = () => user.click(screen.getByRole('button', { name: 'Add link table' }))
+
+  await choose('First table', 'orders')
+  await choose('Second table', 'orders')
+  await add()
+  screen.getByRole('alert')
+  await choose('Second table', 'coupons')
+  expect(screen.queryByRole('alert')).toBeNull()
+  await user.type(table('coupons').getByLabelText('Table'), '_new')
+  expect(chosen()).toEqual(['orders', 'coupons_new'])
+  await user.click(table('customers').getByRole('button', { name: 'Delete table' }))
+  // Others have moved up to where the chosen ones stood.
+  expect(chosen()).toEqual(['First table', 'Second table'])
+
+  await choose('First table', 'coupons_new')
+  await choose('Second table', 'products')
+  const before = design.tables.length
+  await add()
+  await add()
+  expect(design.tables).toHaveLength(before + 1)
+  expect(design.tables.at(-1)!.columns.flatMap(({ references = [] }) => references)).toEqual([
+    'coupons_new',
+    'products',
+  ])
+})
