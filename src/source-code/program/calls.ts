@@ -563,6 +563,20 @@ export class Calls {
       to.scope.module.language === 'javascript' &&
       !contract.isAnonymous &&
       contract.replies.length === replies
+    // `return transport.handle(request)` beside `return Response.json(problem)`: that package answers, too.
+    const answered = contract.replies.length - replies
+    const isElsewhere =
+      to.scope.module.language === 'javascript' &&
+      this.tracer.contract.isAnswering &&
+      !contract.isAnonymous &&
+      answered > 0 &&
+      frame.returned.length > answered &&
+      frame.returned.some(isOfPackage)
+    if (isElsewhere) {
+      const own = { ...result }
+      partlyKnown(this.tracer).add(own)
+      return own
+    }
     const isPlain = (to.scope.module.language === 'python' || isScript) && isAnswer
     if (
       result !== said ||
@@ -829,6 +843,13 @@ const takesRequest = ({ parameters }: FunctionCode): boolean =>
       /^(?:http\.(?:ResponseWriter|Request)|(?:gin|echo)\.Context|fiber\.Ctx)$/.test(one.name)
     )
   })
+
+/** What a function of a package gave, of which nothing else is known. */
+const isOfPackage = (value: Value) =>
+  value.is === 'outside' &&
+  value.data === undefined &&
+  value.path.endsWith('()') &&
+  !logs.test(value.path.slice(0, -2))
 
 /** It may be given something to do with the framework. */
 const isPart = (value: Value) =>
