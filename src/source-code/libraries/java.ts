@@ -73,19 +73,26 @@ const builder: Record<string, Native> = {
 }
 
 /** A store of MyBatis-Plus has methods for all that it does alike: `service.list()`, `mapper.selectById(id)`. */
-const mybatis: Knowledge['calls'] = methodsOf('IService ServiceImpl BaseMapper'.split(' '), {
-  ...each('list listByIds listByMap selectList selectBatchIds selectByIds selectByMap', ((call) =>
-    many(ofLast(call))) as Native),
-  ...each('getById getOne selectById selectOne', ((call) => entity(ofLast(call))) as Native),
-  ...each('count selectCount', () => shaped(integer)),
-  ...each('insert updateById deleteById deleteBatchIds deleteByIds delete update', () => shaped(integer)),
-  ...each(
-    'save saveBatch saveOrUpdate saveOrUpdateBatch removeById removeByIds remove removeByMap updateBatchById',
-    () => shaped({ type: 'boolean' }),
+const mybatis: Knowledge['calls'] = {
+  ...methodsOf('IService ServiceImpl BaseMapper'.split(' '), {
+    ...each('list listByIds listByMap selectList selectBatchIds selectByIds selectByMap', ((call) =>
+      many(ofLast(call))) as Native),
+    ...each('getById getOne selectById selectOne', ((call) => entity(ofLast(call))) as Native),
+    ...each('count selectCount', () => shaped(integer)),
+    ...each('insert updateById deleteById deleteBatchIds deleteByIds delete update', () => shaped(integer)),
+    ...each(
+      'save saveBatch saveOrUpdate saveOrUpdateBatch removeById removeByIds remove removeByMap updateBatchById',
+      () => shaped({ type: 'boolean' }),
+    ),
+    // A page is handed in, and comes back filled.
+    ...each('page selectPage', (({ args: [page] }) => page ?? unknown) as Native),
+  }),
+  // A mapper counts the rows that it has changed, a service says whether there were any.
+  ...methodsOf(
+    ['IService', 'ServiceImpl'],
+    each('update updateById', () => shaped({ type: 'boolean' })),
   ),
-  // A page is handed in, and comes back filled.
-  ...each('page selectPage', (({ args: [page] }) => page ?? unknown) as Native),
-})
+}
 
 /** `ServiceImpl<CarMapper, Car>` names what it holds at the end. */
 const ofLast = (call: Call): Call => {

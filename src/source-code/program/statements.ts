@@ -12,6 +12,7 @@ import {
 } from '../code'
 import { entriesOf } from './builtins'
 import { isCaught } from './caught'
+import { fill, filledIf } from './filled'
 import type { Following, Frame } from './following'
 import { fieldsIn } from './meanings'
 import { hasOwnNames, type Members } from './members'
@@ -174,11 +175,16 @@ export class Statements {
     let isAny = false
     const taken: Scope[] = []
     const left: OwnWay[] = []
+    /** The variables that are filled wherever the tests so far don't hold, and those that are behind all of this. */
+    const filled: string[] = []
+    const behind: string[] = []
+    const isPhp = scope.module.language === 'php'
     try {
       for (const { when, body } of ways) {
         const holds = when ? this.holds(when, scope) : true
         if (holds === false) continue
         const inner = new Scope(scope.module, scope)
+        if (isPhp) fill(inner, [...filled, ...(when ? filledIf(when, true) : [])])
         // `if err != nil { respond(w, err, nil) }`: there, the helper needn't ask whether it is one.
         const failed = when && scope.module.language === 'go' ? errorsIn(when) : []
         for (const name of failed)
@@ -227,6 +233,8 @@ export class Statements {
           contract.doubtStatus(status)
         if (!ends) taken.push(inner)
         isOver &&= ends
+        if (when) filled.push(...filledIf(when, false))
+        if (when && isOver) behind.push(...filledIf(when, false))
         isAny = holds === true
         if (holds) return isOver
       }
@@ -234,6 +242,7 @@ export class Statements {
     } finally {
       if (!isAny) for (const one of left) one.leave()
       keepNames(scope, taken, isAny)
+      if (isPhp) fill(scope, behind)
     }
   }
 

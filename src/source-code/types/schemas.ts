@@ -584,8 +584,13 @@ export class Schemas {
         return this.ofInput(value.input, depth + 1)
       case 'outside':
         return this.#outside(value, depth)
-      case 'either':
-        return anyOf(allOf(value).map((one) => this.ofValue(one, depth + 1)))
+      case 'either': {
+        const schemas = allOf(value).map((one) => this.ofValue(one, depth + 1))
+        // `return $order ? ['id' => $order->id] : []`: beside an object, an empty list is nothing more.
+        const hasObject = schemas.some((one) => isRecord(this.resolved(one).properties))
+        const isNone = (one: Value) => hasObject && one.is === 'list' && one.items.length === 0 && !one.open
+        return anyOf(schemas.map((one, at) => (isNone(value.of[at]!) ? { ...one, maxItems: 0 } : one)))
+      }
       case 'object':
         return this.#once(value, () => this.#made(value, depth))
       default:

@@ -169,13 +169,16 @@ const asksText = /\.(?:Has(?:Prefix|Suffix)|Contains\w*|EqualFold|Equal)$/
 const comparesKeys = /^(?:subtle\.ConstantTimeCompare|hmac\.Equal|bytes\.Equal)$/
 /** `doors.Allows(w, r)` */
 const mayRefuse = /allow|check|guard|permi|access|verif|valid|ensure|require/i
-const toNext = /(?:^|\.)Handler(?:Func)?(?:\.ServeHTTP)?$/
+const toNext = /^(?:[\w-]+\.)?Handler(?:Func)?(?:\.ServeHTTP)?$/
 
 function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefined {
   const kept = keptFor(way)
   const [first = unknown, second = unknown] = args
   for (const one of args)
     if (one.is === 'object' && one.type && !way.isRequest(one)) fill(one, args.some(isMissing))
+  // `users.Delete(ctx, session, id)`, where middleware has let strangers in: it may refuse them by what it was given.
+  const isOfContext = (one: Thing) => one.is === 'object' && [...kept.values.values()].includes(one)
+  if (way.isLast && args.some(isOfContext)) way.isUnsure = true
   // `check := provider.Middleware(); check(c)`
   if (to && args.length === 1 && way.isRequest(first) && mayAsk.test(`${path} ${to.maker ?? ''}`))
     return way.meet(
@@ -231,6 +234,7 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
       return madeError(errorOf(path, args))
     case 'errors.Is':
     case 'errors.As':
+      if (first === lost && second === lost) return decided(true)
       if (first.is === 'started' && second.is === 'started' && first.value === second.value)
         return plain(true)
       return first.is === 'plain' ? plain(false) : isMissed(first) ? mayMiss : unknown
@@ -344,6 +348,7 @@ export const goLanguage: Language = {
   isAside,
   call,
   kept(_, path) {
+    if (path === 'http.ErrNoCookie') return lost
     const status = /^(?:http|fiber|iris)\.Status([A-Z]\w+)$/.exec(path)?.[1]
     const code = status && statusNamed(status)
     return code ? plain(Number(code)) : undefined

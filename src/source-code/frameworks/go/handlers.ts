@@ -343,6 +343,8 @@ export const httpKnowledge: Knowledge = {
     },
   },
   members: {
+    // `limited(list.ServeHTTP)`
+    'function.ServeHTTP': (self: Value) => (self.is === 'function' && !self.code.returns ? self : undefined),
     ...methodNames,
     ...headerNames,
     [`${cookiePath}.Value`]: (one: Value) => (one as Outside).data as Value,

@@ -1,6 +1,7 @@
 import type { Guard } from '../../program/contract'
-import { type Located, oneOf, outside, type Value } from '../../program/values'
+import { allOf, type Located, oneOf, outside, type Value } from '../../program/values'
 import { isUntold, judgeHandler, judgeMiddleware } from '../../sign-in/anonymous/judge'
+import type { Way } from '../../sign-in/anonymous/way'
 import { type Chain, waysThrough } from '../../sign-in/anonymous/ways'
 import { onceFor } from '../../sign-in/anonymous-requests'
 import { signsInThere, wraps } from '../../sign-in/names'
@@ -33,25 +34,41 @@ export function whoMayCall(reading: Reading, before: readonly Value[], handler: 
   // huma's middleware is followed before any of its handlers.
   if (!handler)
     return judgeMiddleware(tracer, goLanguage, waysThrough(tracer, chainOf(reading, before, false)))
-  const standing = before.filter((guard) => {
-    const one = oneOf(guard)
-    if (one.is !== 'function') return true
-    const { isBlind, isWall } = alone(reading, one)
-    return !isBlind && !isWall
-  })
+  const standing = before.filter((guard) =>
+    allOf(guard).some((one) => {
+      if (one.is !== 'function') return true
+      const { isBlind, isWall } = alone(reading, one)
+      return !isBlind && !isWall
+    }),
+  )
   const chain = chainOf(reading, [...standing, ...around(handler), handler], true)
   const ways = waysThrough(tracer, chain, (_, all) => isUntold(all))
   // A wrong password is refused, too.
   if (signsInThere.test(path) && ways.some(({ isReached }) => isReached)) return { does: 'answers' }
   const found = judgeHandler(tracer, goLanguage, ways)
-  const isMute = found.does === 'answers' && before.some((guard) => isUnread(reading, oneOf(guard)))
+  const isMute = before.some((guard) => isUnread(reading, oneOf(guard)))
   // Somebody came past all guards without a look, and only failed later.
   const isPast = ways.some(
     ({ how, status, isReached, way }) =>
       isReached && how === 'refused' && way.looked.length === 0 && !/^40[13]$/.test(status ?? ''),
   )
-  return isMute || (found.does === 'asks' && isPast) ? { does: 'unknown' } : found
+  // Middleware lets strangers in, and the handler may still refuse them for who they are.
+  const isWrite = !/^(?:GET|HEAD)$/.test(reading.contract.method)
+  const isHidden =
+    ways.isCut === true && ways.some(({ way }) => way.looked.length > 0 && (isWrite || hasStandIn(way)))
+  const mayForbid = ways.some(
+    ({ status, isReached, way }) => isReached && way.looked.length > 0 && /^40[13]$/.test(status ?? ''),
+  )
+  const isOpen =
+    found.does === 'asks' ? isPast : found.does === 'answers' && (isMute || mayForbid || isHidden)
+  return isOpen ? { does: 'unknown' } : found
 }
+
+/** `ctx = WithSession(ctx, &Session{Principal: Anonymous})`: a stranger has a session, too. */
+const hasStandIn = (way: Way): boolean =>
+  [...keptFor(way).values.values()].some(
+    (one) => one.is === 'object' && /session|user|principal|account/i.test(one.type?.code.name ?? ''),
+  )
 
 const speaksOfSignIn = /authenticat|credential|password|unauthori[sz]ed/i
 

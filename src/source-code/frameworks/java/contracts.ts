@@ -1,6 +1,6 @@
 import { type JsonObject, listOf, recordOf } from '../../../base/record'
 import { listOperations } from '../../../openapi/path-item'
-import type { Expression, FunctionCode, Mark, TypeCode } from '../../code'
+import type { Argument, Expression, FunctionCode, Mark, Parameter, TypeCode } from '../../code'
 import { foldersAbove, joined } from '../../program/links/paths'
 import type { Tracing } from '../../program/natives'
 import { once } from '../../program/once'
@@ -12,13 +12,19 @@ import { notePromise, type Placed, resolved } from './promised-answers'
 // Many programs have their interfaces made from an OpenAPI document when they are built: `class Pets implements PetsApi`
 // gets its addresses from there.
 
+interface Place {
+  from: string
+  name: string
+  isOptional: boolean
+}
+
 interface Promised {
   /** What the interface may be called that promises it. */
   types: readonly string[]
   method: string
   path: string
   /** Where each parameter comes from, by the name that the code has for it. */
-  places: ReadonlyMap<string, { from: string; name: string }>
+  places: ReadonlyMap<string, Place>
   hasBody: boolean
   /** The sign-in that it requires. */
   scheme: string | undefined
@@ -123,9 +129,12 @@ function* promisedIn(
       )
       const places = new Map(
         parameters.map((one) => {
-          const { $ref, name, in: from } = recordOf(one)
-          const found = typeof $ref === 'string' ? refersTo(document, $ref) : { name, in: from }
-          return [plain(String(found.name)), { from: String(found.in), name: String(found.name) }]
+          const { $ref, ...own } = recordOf(one)
+          const { name, in: from, required } = typeof $ref === 'string' ? refersTo(document, $ref) : own
+          return [
+            plain(String(name)),
+            { from: String(from), name: String(name), isOptional: required !== true },
+          ]
         }),
       )
       const hasBody =
@@ -180,6 +189,10 @@ export function* keepingContracts(tracer: Tracing): Generator<Module> {
 
 const text = (value: string): Expression => ({ is: 'text', value })
 
+/** `SortOrderDto sortOrderDto` may be called like its type. */
+const placeOf = ({ places }: Promised, { name }: Parameter): Place | undefined =>
+  places.get(plain(name)) ?? places.get(plain(name).replace(/dto$/i, ''))
+
 /** A class with the marks that its interface has, where only the build makes that; undefined for all others. */
 export function withContract(
   tracer: Tracing,
@@ -212,11 +225,12 @@ export function withContract(
     const promised = meant(code.name)
     if (!promised) return code
     base ??= promised.base
-    const first = promised.hasBody && code.parameters.find(({ name }) => !promised.places.has(plain(name)))
+    const first = promised.hasBody && code.parameters.find((one) => !placeOf(promised, one))
     const parameters = code.parameters.map((parameter) => {
-      const said = promised.places.get(plain(parameter.name))
+      const said = placeOf(promised, parameter)
       const name = said ? place[said.from] : parameter === first ? body : rest
-      const args = said ? [{ value: text(said.name) }] : []
+      const args: Argument[] = said ? [{ value: text(said.name) }] : []
+      if (said?.isOptional) args.push({ name: 'required', value: { is: 'constant', value: false } })
       const isSaid = parameter.marks.some((mark) => words.includes(mark.name))
       return name && !isSaid
         ? { ...parameter, marks: [...parameter.marks, { name, args, line: code.line }] }

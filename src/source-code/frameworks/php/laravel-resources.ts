@@ -5,12 +5,14 @@ import {
   type Knowledge,
   methodsOf,
   type Native,
+  type Property,
   type Tracing,
 } from '../../program/natives'
 import { Noted } from '../../program/once'
 import { maybeThere, Shape } from '../../program/shape'
 import {
   allOf,
+  isKnown,
   type Located,
   list,
   type Module,
@@ -23,7 +25,7 @@ import {
 } from '../../program/values'
 import { boolean, each, integer } from '../../types/basics'
 import { schemasOf } from '../../types/schemas'
-import { classOf, methodOf } from '../marks'
+import { allMethods, classOf, methodOf } from '../marks'
 import { around, mark, statusesOf } from './laravel-created'
 import { instanceOf, isModel } from './laravel-models'
 import { besideResources, kindOfPage } from './laravel-pages'
@@ -67,6 +69,20 @@ function modelOf({ code, module }: Located<'type'>, tracer: Tracing): Value | un
   const models = homes.filter((one) => isModel(tracer, one.code, one.module))
   return models.find(isNear) ?? models[0] ?? homes[0] ?? tracer.names.find(module, name, 'type')
 }
+
+/** `(new OrderResource($order))->toArray($request)`: what a resource doesn't know itself, its model does. */
+const shownOf: Property = (self, tracer, name) => {
+  if (self.is === 'type' || ownMethods.test(name)) return undefined
+  const type = classOf(tracer, self)
+  const of = type && modelOf(type, tracer)
+  if (of?.is !== 'type' || of.code === type?.code) return undefined
+  // `$this->sisters()` is something else than `$this->sisters`: one that holds its model asks that itself.
+  const hasModel = self.is === 'object' && self.like !== undefined
+  if (hasModel && allMethods(tracer, of).some(({ code }) => code.name === name)) return undefined
+  const found = name === 'resource' ? instanceOf(of) : tracer.member(instanceOf(of), name, of.module)
+  return isKnown(found) ? found : undefined
+}
+const ownMethods = /^(?:when|unless|merge|attributes$|additional$|re(?:solve|sponse)$|with|to[A-Z]|json)/
 
 const wrapped = (schema: JsonObject): JsonObject => ({
   type: 'object',
@@ -206,6 +222,7 @@ export const resources: Knowledge = {
     // Of another package: it names what it shows in lists, and answers with documents of JSON:API.
     ...each('JsonApiResource', () => ({})),
   },
+  members: { 'JsonResource.*': shownOf },
   calls: {
     ...methodsOf(['any'], each(conditions, onCondition)),
     ...Object.fromEntries(

@@ -64,6 +64,7 @@ export const laravel: Framework = {
   read: (tracer, module) => readAttributes(tracer, module, style),
   derived: { ...laravelData.derived, ...resources.derived },
   members: {
+    ...resources.members,
     ...laravelData.members,
     'laravel.Token.plainTextToken': () => shaped({ type: 'string' }),
     'laravel.Token.accessToken': () => shaped({ type: 'string' }),

@@ -526,7 +526,7 @@ function ofWrapped(
     const value = evaluate(walk, names, other?.type === 'closure_expression' ? other.get('body') : other)
     return isBad ? value : name.startsWith('unwrap') ? thing.of! : thing
   }
-  if (name === 'ok') return isError(thing) ? nothing : thing
+  if (/^(?:ok|succeeded)$/.test(name)) return isError(thing) ? nothing : thing
   if (/^(?:cloned|copied|clone|as_ref|await)$/.test(name)) return thing
   // `uri.map_or_else(|| request.uri().path(), |one| one.path())` are alike.
   const usual = name === 'map_or_else' ? evaluate(walk, names, args[0]?.get('body')) : undefined

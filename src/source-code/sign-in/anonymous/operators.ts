@@ -41,6 +41,8 @@ const isZero = (one: Thing): boolean => one.is === 'plain' && !one.value
 export function same(way: Way, one: Thing, other: Thing, isNot: boolean): Thing {
   const said = (holds: boolean): Thing =>
     isMissed(one) || isMissed(other) ? decided(holds !== isNot) : plain(holds !== isNot)
+  // `err == http.ErrNoCookie`
+  if (one === other && one.is === 'unknown' && one.isThere && one.isMissed) return said(true)
   if (one.is === 'plain' && other.is === 'plain') {
     if (way.language.hasZeros && (one.value ?? other.value) !== undefined && isZero(one) && isZero(other))
       return said(true)
@@ -59,6 +61,8 @@ export function same(way: Way, one: Thing, other: Thing, isNot: boolean): Thing 
   const rest = plainOne === one ? other : one
   if (plainOne && (plainOne.value ?? undefined) === undefined && (plainOne.isMissed || way.truthOf(rest)))
     return said(false)
+  // `settings.Token == token`, where there is none
+  if (way.language.hasZeros && plainOne?.isMissed && plainOne.value === '') return said(false)
   return unknown
 }
 

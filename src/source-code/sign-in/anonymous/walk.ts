@@ -147,7 +147,11 @@ export class Walk extends Way {
         )
       })
       const given = this.#execute(code.body, names) ?? plain(undefined)
-      return before === this.misses ? given : withoutSign(given)
+      if (before === this.misses) return given
+      // `return "", nil`
+      if (this.language.hasZeros && given.is === 'list')
+        return { is: 'list', items: given.items.map(withoutSign) }
+      return withoutSign(given)
     } finally {
       this.#running.pop()
     }

@@ -99,6 +99,9 @@ const isSecret = /^process\.env\.(?!.*(?:DISABLE|SKIP|NO_))\w*(?:TOKEN|SECRET|KE
 /** `env.DEMO_MODE` refuses changes to whoever sends them. */
 const isDemo = /(?:env|\(\))\.\w*(?:DEMO|MAINTENANCE|READ_?ONLY)\w*$/
 
+const isBasic = (type: Type): boolean =>
+  type.is === 'named' && /^(?:string|bool|u?int\d*|float\d+|byte|rune|any|error)$/.test(type.name)
+
 /** One execution path of a request: tests of unknown values are decided beforehand. */
 export abstract class Way {
   /** The decision for each test of an unknown value, in order. */
@@ -204,6 +207,9 @@ export abstract class Way {
       case 'unknown':
         return one.isThere
       case 'started':
+        // `principal.Admin` may be false.
+        if (this.language.hasZeros && one.value.is === 'instance' && isBasic(one.value.typed.type))
+          return undefined
         // A setting, or what a package has made, may be anything; only secrets are taken to be set.
         if (one.value.is !== 'outside' || one.value.data !== undefined) return true
         return isSecret.test(one.value.path) || (isDemo.test(one.value.path) ? false : undefined)
