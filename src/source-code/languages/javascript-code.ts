@@ -24,6 +24,7 @@ import {
   isDoc,
   isOptional,
   nameOf,
+  plainLimits,
   stringOf,
   type,
   typeNames,
@@ -474,7 +475,11 @@ function functionCode(node: Syntax, name: string, doc?: string): FunctionCode {
   const parameters = single
     ? [{ name: single.text, marks: [] }]
     : (given?.children ?? []).filter(({ type }) => type !== 'comment').map(parameter)
-  for (const one of parameters) if (!one.type) one.told = told?.parameters.get(one.name)
+  const limits = plainLimits(node)
+  for (const one of parameters) {
+    if (!one.type) one.told = told?.parameters.get(one.name)
+    else if (one.type.is === 'named') one.type = limits.get(one.type.name) ?? one.type
+  }
   return {
     ...emptyFunction(node, name),
     types: typeNames(node),

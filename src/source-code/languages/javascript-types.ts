@@ -89,6 +89,15 @@ export function type(node: Syntax | undefined): Type {
 export const typeNames = (node: Syntax): string[] =>
   (node.get('type_parameters')?.children ?? []).map((one) => one.get('name')?.text ?? '')
 
+/** `hash<Text extends string>(value: Text)` takes a text, whichever that is. */
+export function plainLimits(node: Syntax): ReadonlyMap<string, Type> {
+  const limits = (node.get('type_parameters')?.children ?? []).flatMap((one): [string, Type][] => {
+    const [, limit] = /^extends\s+(string|number|boolean)$/.exec(one.get('constraint')?.text ?? '') ?? []
+    return limit ? [[one.get('name')?.text ?? '', named(limit)]] : []
+  })
+  return new Map(limits)
+}
+
 /** `type User = { … }` is an interface in other words, and `Base & { … }` one that builds on another. */
 export function aliasCode(code: TypeCode, of: Type): TypeCode {
   if (of.is === 'object') return { ...code, sort: 'interface', fields: of.fields }

@@ -198,7 +198,9 @@ export class Expressions {
         const value = this.#chosen(one, scope)
         // `found ?? {}`: mostly something is found.
         const isUsual = one.of.some((part) => part.is === 'object' && part.entries.length === 0)
-        if (isUsual && value.is === 'object' && value.members.size === 0) value.isBegun = true
+        const parts = isUsual ? allOf(value) : []
+        if (parts.every((part) => isEmptyHolder(part) || (part.is === 'outside' && part.data === undefined)))
+          for (const part of parts) if (part.is === 'object') part.isBegun = true
         return value
       }
       case 'typed': {
@@ -541,9 +543,12 @@ export class Expressions {
     const found = made ?? eitherOf(isUnset ? [...open.slice(1), start] : open)
     // `isShort ? { id } : await load(id)`: what is sent is more than what is written here.
     const { isAnswering, isAnonymous } = this.tracer.contract
-    const isOfAnswer = one.when && scope.module.language === 'javascript' && isAnswering && !isAnonymous
+    const isOfAnswer = scope.module.language === 'javascript' && isAnswering && !isAnonymous
     const isMore = parts.some((part, at) => !isKnown(part) && !saysUndefined([first!, ...others][at]!, scope))
-    if (isOfAnswer && found.is === 'object' && isMore) {
+    // `const settings = row.settings || {}`: nobody knows what `settings.tasks` is.
+    if (isOfAnswer && one.holds === 'any' && found.is === 'object' && found.members.size === 0 && isMore)
+      return { ...found, open: true }
+    if (isOfAnswer && one.when && found.is === 'object' && isMore) {
       const own = { ...found }
       partlyKnown(this.tracer).add(own)
       return own

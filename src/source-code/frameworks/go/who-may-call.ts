@@ -1,6 +1,7 @@
 import type { Guard } from '../../program/contract'
 import { allOf, type Located, oneOf, outside, type Value } from '../../program/values'
 import { isUntold, judgeHandler, judgeMiddleware } from '../../sign-in/anonymous/judge'
+import type { Way } from '../../sign-in/anonymous/way'
 import { type Chain, waysThrough } from '../../sign-in/anonymous/ways'
 import { onceFor } from '../../sign-in/anonymous-requests'
 import { signsInThere, wraps } from '../../sign-in/names'
@@ -53,7 +54,8 @@ export function whoMayCall(reading: Reading, before: readonly Value[], handler: 
   )
   // Middleware lets strangers in, and the handler may still refuse them for who they are.
   const isWrite = !/^(?:GET|HEAD)$/.test(reading.contract.method)
-  const isHidden = isWrite && ways.isCut === true && ways.some(({ way }) => way.looked.length > 0)
+  const isHidden =
+    ways.isCut === true && ways.some(({ way }) => way.looked.length > 0 && (isWrite || hasStandIn(way)))
   const mayForbid = ways.some(
     ({ status, isReached, way }) => isReached && way.looked.length > 0 && /^40[13]$/.test(status ?? ''),
   )
@@ -61,6 +63,12 @@ export function whoMayCall(reading: Reading, before: readonly Value[], handler: 
     found.does === 'asks' ? isPast : found.does === 'answers' && (isMute || mayForbid || isHidden)
   return isOpen ? { does: 'unknown' } : found
 }
+
+/** `ctx = WithSession(ctx, &Session{Principal: Anonymous})`: a stranger has a session, too. */
+const hasStandIn = (way: Way): boolean =>
+  [...keptFor(way).values.values()].some(
+    (one) => one.is === 'object' && /session|user|principal|account/i.test(one.type?.code.name ?? ''),
+  )
 
 const speaksOfSignIn = /authenticat|credential|password|unauthori[sz]ed/i
 

@@ -1,7 +1,7 @@
 import type { FunctionCode, Mark } from '../../code'
 import type { Tracing } from '../../program/natives'
 import { isVague } from '../../program/vague'
-import { allOf, type Located, oneOf, outside, unknown, type Value } from '../../program/values'
+import { allOf, type Located, type Outside, oneOf, outside, unknown, type Value } from '../../program/values'
 import { judgeHandler } from '../../sign-in/anonymous/judge'
 import { signInsOf } from '../../sign-in/anonymous/sign-ins'
 import { waysThrough } from '../../sign-in/anonymous/ways'
@@ -80,9 +80,24 @@ function deciding({ tracer, route }: Reading, guard: Value): Value {
     if (found.is !== 'outside') return found
     const isOfPassport = found.path.startsWith(passportGuard)
     const handles = () => tracer.member(made, 'handleRequest', route.module)
-    return isOfPassport ? { ...found, args: [handles()] } : withoutGuard(found)
+    if (isOfPassport) return { ...found, args: [handles()] }
+    return withoutGuard((one.is === 'type' && packagedAbove(tracer, one)) || found)
   })
   return all.length === 1 ? all[0]! : { is: 'either', of: all }
+}
+
+/** `class OwnThrottler extends ThrottlerGuard`: what it doesn't decide itself, the package does. */
+function packagedAbove(tracer: Tracing, { code, module }: Located<'type'>): Outside | undefined {
+  for (const type of code.bases) {
+    const base = tracer.meanings.of({ type, module })
+    if (base.is === 'foreign') return outside(base.name)
+    const above =
+      base.is === 'defined' &&
+      base.code !== code &&
+      packagedAbove(tracer, { ...base, is: 'type', statics: new Map() })
+    if (above) return above
+  }
+  return undefined
 }
 
 /** `@CurrentUser() user` has one only where a guard has found out who that is. */
