@@ -1,6 +1,6 @@
 import { type JsonObject, listOf, recordOf } from '../../base/record'
 import { named as namedType, type TypeCode } from '../code'
-import { becomes } from '../program/builtins'
+import { becomes, entriesOf } from '../program/builtins'
 import { basicSchema } from '../program/holding'
 import { type Call, type Derived, type Knowledge, methodsOf, type Native } from '../program/natives'
 import { checked, Shape, shapeValue } from '../program/shape'
@@ -9,8 +9,10 @@ import {
   constant,
   eitherOf,
   hole,
+  isKnown,
   isTrue,
   itemsOf,
+  keysOf,
   type Located,
   list,
   membersOf,
@@ -307,8 +309,16 @@ const pairsIn = (value: Value | undefined): [string, Value][] =>
 const isUnnamed = (pair: Value): pair is Located<'list'> =>
   pair.is === 'list' && pair.items.length === 2 && plainTextOf(pair.items[0]) === undefined
 
+const eachIn = (value: Value | undefined): Value | undefined => {
+  const one = oneOf(value)
+  return one.is === 'object' && one.members.size === 0 && isKnown(one.each) ? one.each : undefined
+}
+
 const dictionary: Native = ({ args, named }) => {
   if (args[0]?.is === 'input') return args[0]
+  // `dict(by_owner)` is a copy.
+  const copied = oneOf(args[0])
+  if (copied.is === 'object' && copied.each && named.size === 0) return { ...copied }
   const pairs = membersOf(args[0]).size > 0 ? [...membersOf(args[0])] : pairsIn(args[0])
   const others = itemsOf(args[0]).flatMap((pair) => (isUnnamed(pair) ? [pair.items[1]] : []))
   const made = object([...pairs, ...named])
@@ -500,6 +510,12 @@ export const pythonLibrary: Knowledge = {
       return made?.is === 'object' ? { ...made, optional: new Set(made.members.keys()) } : made
     },
     // `by_owner.setdefault(car.owner_id, []).append(car)`
+    // Of a dictionary with computed keys, these stand for any number of them.
+    'object.keys': ({ self }) => (eachIn(self) ? list([shaped(string)], true) : list(keysOf(self))),
+    'object.items': ({ self }) => {
+      const one = eachIn(self)
+      return one ? list([list([shaped(string), one])], true) : entriesOf(self)
+    },
     'object.setdefault': ({ self, args: [key, usual = unknown] }) => {
       const one = oneOf(self)
       if (one.is !== 'object') return undefined

@@ -400,9 +400,14 @@ export const builtins: Knowledge = {
         return list([...membersOf(self).values(), ...each], each.length > 0)
       }),
       ...each('keys keySet', ({ self }) => list(keysOf(self))),
-      update: ({ self, args }) => {
+      update: ({ self, args, named }) => {
         const one = oneOf(self)
-        if (one.is === 'object') for (const [name, value] of membersOf(args[0])) one.members.set(name, value)
+        if (one.is !== 'object') return undefined
+        const more = oneOf(args[0])
+        for (const [name, value] of [...membersOf(more), ...named]) one.members.set(name, value)
+        if (more.is === 'object' && more.each && one.members.size === 0) one.each = more.each
+        else if (args[0] && (more.is !== 'object' || more.each || more.open)) one.open = true
+        return undefined
       },
     }),
     ...each('str String', ((call) => {

@@ -133,10 +133,12 @@ const readsTokens = /^(?:KeycloakWebSecurity|ResourceServer)Configurer(?:Adapter
 
 const attribute = (tag: string, name: string) => new RegExp(`\\s${name}="([^"]*)"`).exec(tag)?.[1]
 
+const saysWho = /\bintercept-url\b|\ssecurity="none"/
+
 /** `<http pattern="/api/**"><intercept-url pattern="/api/news" access="permitAll" />…</http>` */
 export function readSecurityFiles(tracer: Tracing): void {
   for (const [path, text] of tracer.program.settings) {
-    if (!path.endsWith('.xml') || !text.includes('intercept-url') || isTestFile(path)) continue
+    if (!path.endsWith('.xml') || !saysWho.test(text) || isTestFile(path)) continue
     for (const part of text
       .replace(/<!--[\s\S]*?-->/g, '')
       .split(/<(?:\w+:)?http(?=[\s>])/)
@@ -157,8 +159,18 @@ export function readSecurityFiles(tracer: Tracing): void {
       const ways = [
         ...(/<(?:\w+:)?http-basic\b/.test(inner) ? [signInBy('basicAuth')] : []),
         ...(/<(?:\w+:)?form-login\b/.test(inner) ? [signInWithCookie('JSESSIONID')] : []),
+        // `access="#oauth2.hasScope('cars.read')"`
+        ...(inner.includes('#oauth2.') ? [signInBy('bearerAuth')] : []),
       ]
-      if (rules.length > 0) chainsOf(tracer).push({ file: path, ...(scope && { scope }), rules, ways })
+      const isStateless = attribute(tag, 'create-session') === 'stateless'
+      if (rules.length > 0)
+        chainsOf(tracer).push({
+          file: path,
+          ...(scope && { scope }),
+          rules,
+          ways,
+          ...(isStateless && { isStateless }),
+        })
     }
   }
 }
@@ -201,6 +213,7 @@ export function noteSecurity(reading: Reading): void {
   if (chosen.some((one) => one.isIgnored)) {
     contract.isWatched = false
     contract.isOpen = true
+    if (!looksForUser(reading)) noteNoGuard(reading, true)
     return
   }
   // Which of several chains stands there may be a matter of settings.
@@ -245,7 +258,10 @@ export function noteSecurity(reading: Reading): void {
   const told = asked.flatMap((one) =>
     one.ways.length > 0 && (one.rules.some(isMeant) || speaksForAll(one)) ? [one.ways] : [],
   )
-  const usual = signInOf(tracer, file) ?? strongest(asked.flatMap(({ usual }) => usual ?? []))
+  const known = signInOf(tracer, file) ?? strongest(asked.flatMap(({ usual }) => usual ?? []))
+  // Without sessions, no cookie of one tells who asks.
+  const hasSessions = asked.length === 0 || asked.some((one) => !one.isStateless)
+  const usual = known?.name === 'cookieAuth' && !hasSessions ? undefined : known
   const read = [...met, ...intercepted].find(({ by }) => by)?.by
   const ways = !isSure ? [] : told.length > 0 ? inAll(told) : (read ?? (usual ? [usual] : []))
   if (ways.length > 0) {

@@ -77,7 +77,7 @@ export const guardOf = (tracer: Tracing, one: Located<'function'>, given: Facts 
 /** `if not settings.is_enabled: return abort(404)`: what lets nothing through as it is set here may ask when it is on. */
 function judged(tracer: Tracing, ways: Outcomes): Guard {
   const guard = judgeMiddleware(tracer, python, ways)
-  const isShut = guard.does === 'passes' && !ways.some(({ how }) => how === 'passed')
+  const isShut = guard.does === 'passes' && ways.every(({ status }) => /^[45]/.test(status ?? ''))
   return isShut ? { ...guard, does: 'unknown' } : guard
 }
 
