@@ -8,7 +8,7 @@ const filledIn =
 const openForms = new RegExp(
   [
     // A version, or where a package comes from
-    '[\\^~<>=v]{0,2}\\d+(?:\\.[\\dx*]+)+(?:-[\\w.]+)?|\\*|(?:workspace|npm|file):.*',
+    '[\\^~<>=v]{0,2}\\d+(?:\\.[\\dx*]+)+(?:-[\\w.]+)?|[\\^~]\\d{1,3}|\\*|(?:workspace|npm|file):.*',
     // An address or a file
     'https?://[^\\s@?]*',
     '[~.]{0,2}(?:/[a-z_.%-]*\\d?[a-z_.%-]*){1,12}',

@@ -126,7 +126,7 @@ test('projects without secrets leave as they are', () => {
 })
 
 test.each([
-  '"cookie": "^0.7.2", "jsonwebtoken": "^9.0.3", "token": "workspace:*"',
+  '"cookie": "^0.7.2", "jsonwebtoken": "^9.0.3", "passport-token": "^2", "token": "workspace:*"',
   `const userToken = "user_token"; const sessionCookie = 'sessionId'; PASSWORD = 'PASSWORD'`,
   `throw new Error('No token: ', { cause }); type: isNew ? 'password' : 'text'`,
   `'password' => 'required|string|max:255', 'api_key' => 'encrypted'; t('login.password')`,
