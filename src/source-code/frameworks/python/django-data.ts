@@ -27,8 +27,19 @@ import {
   unknown,
   type Value,
 } from '../../program/values'
-import { anything, binary, boolean, each, format, integer, number, string } from '../../types/basics'
+import {
+  anything,
+  binary,
+  boolean,
+  each,
+  format,
+  integer,
+  isAnything,
+  number,
+  string,
+} from '../../types/basics'
 import { askedIn, withGiven } from '../../types/given'
+import { isEmpty } from '../../types/left-open'
 import { orNull, schemasOf } from '../../types/schemas'
 import { methodOf } from '../marks'
 import { foreignBases, thingOf } from './django-classes'
@@ -297,6 +308,11 @@ const entity = ({ self }: Call): Value => {
 /** `average = SerializerMethodField()` is what `get_average` gives back. */
 const withMethods: Derived = (type, own, tracer) => {
   const properties = { ...recordOf(own.properties) }
+  const meta = type.code.inner.find(({ name }) => name === 'Meta')
+  const said = meta?.fields.find(({ name }) => name === 'model')?.value
+  const written = allOf(said && tracer.evaluate(said, type.module.scope)).flatMap((one) =>
+    one.is === 'type' ? [thingOf(one)] : [],
+  )
   for (const { name, value } of type.code.fields) {
     if (value?.is !== 'call' || !/"SerializerMethodField"/.test(JSON.stringify(value.to))) continue
     const said = value.args[0]?.value
@@ -309,8 +325,10 @@ const withMethods: Derived = (type, own, tracer) => {
       documentedField(tracer, code.marks, module) ??
       (code.returns && !isVague(code.returns)
         ? schemas.ofType({ type: code.returns, module })
-        : schemas.ofValue(tracer.call(methodOf(code, type.code, module), [], module)))
-    properties[name] = { ...schema, readOnly: true }
+        : schemas.ofValue(tracer.call(methodOf(code, type.code, module), written, module)))
+    // Null alone is what the code falls back to.
+    const isOpen = schema.type === 'null' || (isEmpty(schema) && !isAnything(schema))
+    properties[name] = { ...(isOpen ? { 'x-discovery-incomplete': ['type'] } : schema), readOnly: true }
   }
   return { ...own, properties }
 }
@@ -372,6 +390,8 @@ export const djangoData: Knowledge = {
         list([entity(call)], true)) as Native),
       count: () => shaped(integer),
     }),
+    // `order.items.count()`, where another model leads to this one
+    'any.count': () => shaped(integer),
   },
   members: {
     'django.db.models.Model.objects': (self) => outside('django.objects', { data: self }),
