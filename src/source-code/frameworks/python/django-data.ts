@@ -1,4 +1,5 @@
 import { type JsonObject, listOf, recordOf } from '../../../base/record'
+import type { Argument } from '../../code'
 import { choicesIn, field, mayBeNull, modelSerializer, ownField } from '../../libraries/python'
 import { documentedField } from '../../libraries/python-spectacular'
 import {
@@ -81,6 +82,28 @@ const keyColumn: Native = (call) => {
   return made?.is === 'outside' && to.is === 'type' ? { ...made, types: [thingOf(to).typed] } : made
 }
 
+/** Several of another model are a list of their keys. */
+const keysColumn: Native = (call) => {
+  const to = relatedTo(call)
+  const items = (to.is === 'type' && ownKey(call.tracer, to)) || integer
+  return column({ type: 'array', items })(call)
+}
+
+/** `parent = models.ForeignKey('self')` holds a key of the same model. */
+function withOwnKeys({ code }: Pick<Located<'type'>, 'code'>, key: JsonObject, all: JsonObject): JsonObject {
+  const own = code.fields.filter(
+    ({ name, value }) =>
+      value?.is === 'call' && value.args.slice(0, 1).some(namesSelf) && recordOf(all[name]).type !== 'array',
+  )
+  const changed = own.map(({ name }) => {
+    const { type, ...rest } = recordOf(all[name])
+    return [name, { ...rest, ...key, type: Array.isArray(type) ? [key.type, 'null'] : key.type }]
+  })
+  return { ...all, ...Object.fromEntries(changed) }
+}
+const namesSelf = ({ name = 'to', value }: Argument) =>
+  name === 'to' && value.is === 'text' && value.value === 'self'
+
 /** `order.owner.name`: what stands in the other model. */
 const throughKey: Property = (self, tracer, name) => {
   const typed = self.is === 'outside' ? self.types?.[0] : undefined
@@ -159,7 +182,7 @@ const fields: Record<string, Native> = {
   BinaryField: column(string),
   JSONField: (call) => jsonColumn(call),
   ...each('FileField ImageField', column(binary)),
-  ManyToManyField: column({ type: 'array', items: integer }),
+  ManyToManyField: keysColumn,
 }
 
 /** Anything may stand there; `default=list` tells more. */
@@ -208,10 +231,11 @@ const model: Derived = ({ code, module }, own, tracer) => {
   const hasKey = code.fields.some(
     ({ name, value }) => name === 'id' || JSON.stringify(value ?? '').includes('"primary_key"'),
   )
-  const key = hasKey ? undefined : (ownKey(tracer, { code, module }) ?? integer)
+  const ownId = ownKey(tracer, { code, module }) ?? integer
+  const key = hasKey ? undefined : ownId
   const more = Object.assign({}, ...foreignBases(tracer, { code, module }).map((name) => ofPackages[name]))
   const properties = { ...(key && { id: { ...key, readOnly: true } }), ...more, ...recordOf(own.properties) }
-  return { ...own, properties }
+  return { ...own, properties: withOwnKeys({ code }, ownId, properties) }
 }
 
 const userFields: JsonObject = {
