@@ -385,6 +385,7 @@ test.each([
   [['last', 'unreadable'], 'last'],
   // It was in front already, and is chosen again.
   [['first', 'pets'], 'pets'],
+  [['created', 'first'], 'created'],
 ])('of documents whose texts come as %j, the one that was chosen last is in front', async (order, chosen) => {
   const ids = ['first', 'unreadable', 'last']
   const { state, host } = await started([{}, ...ids.map((id) => ({ id }))])
@@ -398,7 +399,7 @@ test.each([
       }),
   )
   const choices = order.toSorted((a, b) => Number(a === chosen) - Number(b === chosen))
-  const done = choices.map((id) => state().select(id))
+  const done = choices.map((id) => (id === 'created' ? state().create() : state().select(id)))
   for (const id of order) {
     answers.get(id)?.()
     await done[choices.indexOf(id)]
