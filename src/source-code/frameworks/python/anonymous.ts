@@ -1,7 +1,7 @@
 import type { Parameter } from '../../code'
 import type { Guard, SignIn } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
-import { type Located, oneOf } from '../../program/values'
+import { type Located, oneOf, plainTextOf } from '../../program/values'
 import { End, Thrown } from '../../sign-in/anonymous/ends'
 import { errorOf, makesError } from '../../sign-in/anonymous/foreign'
 import { judgeHandler, judgeMiddleware } from '../../sign-in/anonymous/judge'
@@ -255,6 +255,9 @@ export const python: Language = {
       one.is === 'call' && one.to.is === 'member' && one.args.length > 0 && !isRead.test(one.to.name)
         ? undefined
         : isSwitchedOn(one)
+    const said = plainTextOf(value)
+    // `os.getenv('DEBUG', 'FALSE').upper()`
+    if (said) return plain(said)
     if (value.is !== 'constant') return isOn === undefined ? undefined : plain(isOn)
     // A default that opens what its name would close says little of an installation.
     return isOn === undefined || Boolean(value.value) === isOn ? plain(value.value) : undefined

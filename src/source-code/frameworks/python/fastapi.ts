@@ -83,10 +83,10 @@ function rootIn(named: Named): string {
 
 const tagsIn = (named: Named) => itemsOf(named.get('tags')).flatMap((one) => plainTextOf(one) ?? [])
 
-/** `@app.get('/users')` waits for the function that it stands above. */
 /** What `@app.websocket('/chat')` is kept as. */
 const upgrading = 'websocket'
 
+/** `@app.get('/users')` waits for the function that it stands above. */
 const decorator =
   (method: string | undefined): Native =>
   (call) =>

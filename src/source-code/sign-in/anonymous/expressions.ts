@@ -323,9 +323,11 @@ function isOfStart(one: Expression, names: Names): boolean {
   return one.is === 'text' || one.is === 'constant'
 }
 
+const logs = /^(?:log|debug|info|notice|warn(?:ing)?|error|critical|trace|verbose|silly|fatal)(?:f|w|ln)?$/i
+
 /** `log.debug(…)`, `log.Warnf(…)` */
 export const isLogging = ({ of, name }: Extract<Expression, { is: 'member' }>): boolean =>
-  /^(?:log|debug|info|notice|warn(?:ing)?|error|critical|trace|verbose|silly|fatal)(?:f|w|ln)?$/i.test(name) &&
+  logs.test(name) &&
   (of.is === 'name' || of.is === 'member') &&
   /log|console|winston|pino/i.test(of.name)
 
