@@ -327,9 +327,7 @@ const logs = /^(?:log|debug|info|notice|warn(?:ing)?|error|critical|trace|verbos
 
 /** `log.debug(…)`, `log.Warnf(…)` */
 export const isLogging = ({ of, name }: Extract<Expression, { is: 'member' }>): boolean =>
-  logs.test(name) &&
-  (of.is === 'name' || of.is === 'member') &&
-  /log|console|winston|pino/i.test(of.name)
+  logs.test(name) && (of.is === 'name' || of.is === 'member') && /log|console|winston|pino/i.test(of.name)
 
 /** `{ ...request.query, page: 1 }` */
 function spread({ members, reads }: Of<'object'>, into: Of<'object'>): void {
