@@ -1,3 +1,5 @@
+import { isRecord } from '../base/record'
+
 /**
  * What a source file says, in one form for all languages: enough to follow a program's values and types, and no more.
  * The readers in `languages/` make it.
@@ -236,3 +238,10 @@ export type Type =
 
 export const named = (name: string, of: Type[] = []): Type => ({ is: 'named', name, of })
 export const nothing: Expression = { is: 'other', parts: [] }
+
+/** What the `return` statements of these lines give, as it is written. */
+export const returnedIn = (part: unknown): unknown[] => {
+  if (Array.isArray(part)) return part.flatMap(returnedIn)
+  if (!isRecord(part) || part.is === 'function') return []
+  return part.is === 'return' ? [part.value] : Object.values(part).flatMap(returnedIn)
+}

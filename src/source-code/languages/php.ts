@@ -10,6 +10,7 @@ import {
   nothing,
   type Parameter,
   type Pattern,
+  returnedIn,
   type SourceCode,
   type Statement,
   type Type,
@@ -356,9 +357,12 @@ function promoted(node: Syntax | undefined, comment: string | undefined): Field[
 /** What the comment of a function says of its lists. */
 function withDocumented(code: FunctionCode, comment: string | undefined): FunctionCode {
   const returns = documented(code.returns, comment, '@return')
+  // `@return void` above a function that returns something all the same
+  const isWrong =
+    !code.returns && returns?.is === 'named' && returns.name === 'void' && returnedIn(code.body).some(Boolean)
   return {
     ...code,
-    ...(returns && { returns }),
+    ...(returns && !isWrong && { returns }),
     parameters: code.parameters.map((one) => {
       const type = documented(one.type, comment, `@param $${one.name}`)
       return { ...one, ...(type && { type }) }

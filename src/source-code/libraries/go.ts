@@ -1,3 +1,4 @@
+import { askedBeside } from '../program/asked-beside'
 import { becomes } from '../program/builtins'
 import { valueOfData } from '../program/data'
 import { type Call, type Knowledge, methodsOf, type Native } from '../program/natives'
@@ -140,8 +141,13 @@ export function readInto(from: Extract<Value, { is: 'input' }>, into: Value): vo
 
 const converted = (schema: typeof string): Native => {
   const become = becomes(schema)
-  // The error comes beside it.
-  return (call) => list([become(call) ?? unknown, unknown])
+  return (call) => {
+    const [from] = call.args
+    // An empty text is none of these.
+    const error: Value = { is: 'unknown' }
+    if (from?.is === 'input') askedBeside(call.tracer).set(error, from.input)
+    return list([become(call) ?? unknown, error])
+  }
 }
 
 /** `path.Join(base, "users")` */

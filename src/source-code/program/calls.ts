@@ -1,5 +1,5 @@
 import { isRecord } from '../../base/record'
-import { type FunctionCode, named, type Parameter, type Type, type TypeCode } from '../code'
+import { type FunctionCode, named, type Parameter, returnedIn, type Type, type TypeCode } from '../code'
 import type { LanguageId } from '../languages/languages'
 import { isHarmless } from '../sign-in/names'
 import type { Following, Frame } from './following'
@@ -872,17 +872,11 @@ const isToldElse = (before: readonly Value[], args: readonly Value[], depth = 2)
 
 /** The values that the `return` statements of a function give, as they are written. */
 function givenBy(code: FunctionCode): readonly unknown[] {
-  const found = known.get(code) ?? givenIn(code.body)
+  const found = known.get(code) ?? returnedIn(code.body)
   known.set(code, found)
   return found
 }
 const known = new WeakMap<FunctionCode, readonly unknown[]>()
-
-const givenIn = (part: unknown): unknown[] => {
-  if (Array.isArray(part)) return part.flatMap(givenIn)
-  if (!isRecord(part) || part.is === 'function') return []
-  return part.is === 'return' ? [part.value] : Object.values(part).flatMap(givenIn)
-}
 
 const isNothing = (one: unknown): boolean =>
   !isRecord(one) || (one.is === 'constant' && one.value === null) || one.name === 'undefined'

@@ -5,11 +5,13 @@ import {
   type Mark,
   named,
   type Pattern,
+  returnedIn,
   type Statement,
   type Type,
   type TypeCode,
   type Way,
 } from '../code'
+import { askedBeside } from './asked-beside'
 import { entriesOf } from './builtins'
 import { isCaught } from './caught'
 import { fill, filledIf } from './filled'
@@ -207,9 +209,16 @@ export class Statements {
         this.doubts -= doubt
         this.#ownDoubts -= doubt
         if (isAsked && ends) {
-          const isRefused = isRefusal(contract.repliesFrom(before, status), frame.returned.at(-1))
-          if (isRefused && !frame.isSplit) for (const one of missedIn(when)) this.#need(one, scope)
-          frame.isSplit ||= !isRefused && !asksForError(when)
+          const said = contract.repliesFrom(before, status)
+          const isRefused = isRefusal(said, frame.returned.at(-1))
+          if (isRefused && !frame.isSplit)
+            for (const one of missedIn(when)) {
+              if (one.is === 'member') this.#need(one, scope)
+              // An error that is only given back may be no refusal to whoever called this, and some may pass.
+              else if (said.length > 0 && returnedIn(body).length <= 1) this.#ask(one, scope)
+            }
+          const isFailed = said.length > 0 && said.every((one) => /^[45]/.test(one))
+          frame.isSplit ||= !isRefused && !isFailed && !asksForError(when)
         }
         const isScript = language === 'javascript' || (language === 'python' && !contract.isAnonymous)
         if (when && ends && isScript && contract.isAnswering && this.tracer.isCertain) {
@@ -254,6 +263,13 @@ export class Statements {
     const fields = meaning && fieldsIn(meaning)
     const { needed } = this.tracer.contract
     if (fields) needed.set(fields, (needed.get(fields) ?? new Set()).add(name))
+  }
+
+  /** `if c.Query("name") == "" { c.Status(400); return }`, or the same of the error of what was made of it */
+  #ask(missed: Expression, scope: Scope): void {
+    const value = this.tracer.evaluate(missed, scope)
+    const input = value.is === 'input' ? value.input : askedBeside(this.tracer).get(value)
+    if (input?.isPart) input.required ??= true
   }
 
   /** Whether a test holds; undefined when only the running program knows. */
@@ -658,6 +674,9 @@ export class Statements {
         // `query = result.data`: what was checked takes the place of what came.
         const isChecked = value.is === 'shaped' && before?.is === 'input' && before.input.isWhole
         const isSure = this.#ownDoubts === 0 || this.#way.names.has(to.name) || isChecked
+        // `if name == "" { name = usual(user) }`: nobody needs to send it.
+        if (!isSure && before?.is === 'input' && scope.module.language === 'go')
+          before.input.required ??= false
         scope.set(to.name, isSure ? value : eitherOf([value, before]))
         this.#way.names.add(to.name)
       }
@@ -900,16 +919,21 @@ function inputsMissedIn(test: Expression, evaluate: (one: Expression) => Value):
   return value?.is === 'input' && value.input.isPart ? [value.input] : []
 }
 
-/** What a test finds empty: `order.Name == "" || len(order.Items) == 0`. */
-function missedIn(test: Expression): Extract<Expression, { is: 'member' }>[] {
+/** What a test finds empty: `order.Name == "" || len(order.Items) == 0`; or the error that it finds: `err != nil`. */
+function missedIn(test: Expression): Expression[] {
   if (test.is === 'choice' && test.holds === 'any') return test.of.flatMap(missedIn)
-  if (test.is !== 'same' || test.not) return []
+  if (test.is !== 'same') return []
   const { left, right } = test
+  if (test.not) return left.is === 'name' && right.is === 'constant' && right.value === null ? [left] : []
   const isNothing = (right.is === 'text' && !right.value) || (right.is === 'constant' && !right.value)
   const isAround =
     left.is === 'call' &&
     ((left.to.is === 'name' && left.to.name === 'len') ||
       (left.to.is === 'member' && left.to.name === 'TrimSpace'))
   const inner = isAround ? left.args[0]?.value : left
-  return isNothing && inner?.is === 'member' ? [inner] : []
+  return isNothing && inner && (/^(?:name|member)$/.test(inner.is) || isRead(inner)) ? [inner] : []
 }
+
+/** `c.Query("name")` */
+const isRead = (one: Expression): boolean =>
+  one.is === 'call' && one.to.is === 'member' && one.args.length === 1 && one.args[0]!.value.is === 'text'

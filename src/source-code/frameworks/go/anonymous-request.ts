@@ -9,6 +9,7 @@ import {
   type Of,
   objectOf,
   plain,
+  something,
   type Thing,
   textIn,
   unknown,
@@ -235,10 +236,13 @@ function responseWriter(way: Way): Of<'object'> {
   })
 }
 
+/** Stands for an address that we know nothing of. */
+export const anyPath = 'any'
+
 function httpRequest(way: Way, { method, path }: Asked, context: Thing): Of<'object'> {
   const address = () => {
     way.isOfRoute = true
-    return plain(path || '/')
+    return path === anyPath ? something : plain(path || '/')
   }
   const url = objectOf(
     { Query: native(() => objectOf({ Get: query(way), Has: query(way), '...': unknown })) },

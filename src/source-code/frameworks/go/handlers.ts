@@ -79,7 +79,12 @@ export const partNamed =
   (name: 'query' | 'path' | 'header' | 'cookie', at = 0): Native =>
   ({ tracer, args }) => {
     const called = plainTextOf(args[at])
-    if (called !== undefined) return { is: 'input', input: tracer.contract[name].get(called) }
+    if (called !== undefined) {
+      const input = tracer.contract[name].get(called)
+      // `c.DefaultQuery("page", "1")`
+      if (args.length > at + 1) input.required ??= false
+      return { is: 'input', input }
+    }
     if (name === 'path') tracer.contract.path.isPassedOn = true
     return unknown
   }
@@ -98,14 +103,13 @@ export const formValue: Native = ({ tracer, args }) => {
   const name = plainTextOf(args[0])
   if (name === undefined) return unknown
   // Only these have forms: `ParseForm` reads no other bodies.
-  if (!/^(?:POST|PUT|PATCH)$/.test(contract.method)) return { is: 'input', input: contract.query.get(name) }
   const isMultipart = contract.bodyTypes.has('multipart/form-data')
-  return {
-    is: 'input',
-    input: contract
-      .bodyAs(isMultipart ? 'multipart/form-data' : 'application/x-www-form-urlencoded')
-      .get(name),
-  }
+  const form = isMultipart ? 'multipart/form-data' : 'application/x-www-form-urlencoded'
+  const hasForm = /^(?:POST|PUT|PATCH)$/.test(contract.method)
+  const input = (hasForm ? contract.bodyAs(form) : contract.query).get(name)
+  // `c.DefaultPostForm("page", "1")`
+  if (args.length > 1) input.required ??= false
+  return { is: 'input', input }
 }
 
 /** `httpjson.Decode(r, &order)`: whatever package reads a body into something, that says what it is. */

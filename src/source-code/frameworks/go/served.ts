@@ -1,7 +1,7 @@
 import { named } from '../../code'
 import { Contract } from '../../program/contract'
 import type { Call, Native, Tracing } from '../../program/natives'
-import { Noted } from '../../program/once'
+import { Noted, once } from '../../program/once'
 import {
   allOf,
   hole,
@@ -38,13 +38,24 @@ export function guardMade(reading: Reading, guard: Value): Value {
     if (isMeant === undefined) return guard
     return isMeant ? guardMade(reading, one.args[0]!) : outside('middleware.Maybe', { data: false })
   }
+  const known = guardsMade(tracer)
+  const made = known.get(guard) ?? madeBy(tracer, guard, route.module)
+  known.set(guard, made)
+  return made
+}
+
+/** What stands before many routes is made once, so that what is found of it holds for all of them. */
+const guardsMade = once(() => new Map<Value, Value>())
+
+function madeBy(tracer: Tracing, guard: Value, module: Module): Value {
+  const one = oneOf(guard)
   const next = one.is === 'function' ? handlerMade(one) : undefined
-  const made = next ? functionIn(tracer.call(one, [outside(next)], route.module)) : one
+  const made = next ? functionIn(tracer.call(one, [outside(next)], module)) : one
   // What it makes has no name of its own.
   const name = one.is === 'function' ? madeOf(one).code.name : undefined
   if (made.is === 'function') return { ...made, ...(name && { name }) }
   // `return &logger{next}`, whose type serves requests
-  const served = made.is === 'object' ? tracer.member(made, 'ServeHTTP', route.module) : unknown
+  const served = made.is === 'object' ? tracer.member(made, 'ServeHTTP', module) : unknown
   return served.is === 'function' ? served : guard
 }
 

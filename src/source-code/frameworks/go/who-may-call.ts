@@ -1,14 +1,15 @@
 import type { Guard } from '../../program/contract'
+import { once } from '../../program/once'
 import { allOf, type Located, oneOf, outside, type Value } from '../../program/values'
 import { isUntold, judgeHandler, judgeMiddleware } from '../../sign-in/anonymous/judge'
 import type { Way } from '../../sign-in/anonymous/way'
-import { type Chain, waysThrough } from '../../sign-in/anonymous/ways'
+import { type Chain, type Outcomes, waysThrough } from '../../sign-in/anonymous/ways'
 import { onceFor } from '../../sign-in/anonymous-requests'
 import { signsInThere, wraps } from '../../sign-in/names'
 import { sourceOf } from '../handler-code'
 import type { Reading } from '../routes'
 import { goLanguage } from './anonymous'
-import { goRequest, keptFor } from './anonymous-request'
+import { anyPath, goRequest, keptFor } from './anonymous-request'
 
 // Who may call a route in Go: its middleware and its handler are followed with an anonymous request.
 
@@ -41,8 +42,7 @@ export function whoMayCall(reading: Reading, before: readonly Value[], handler: 
       return !isBlind && !isWall
     }),
   )
-  const chain = chainOf(reading, [...standing, ...around(handler), handler], true)
-  const ways = waysThrough(tracer, chain, (_, all) => isUntold(all))
+  const ways = waysTo(reading, standing, handler)
   // A wrong password is refused, too.
   if (signsInThere.test(path) && ways.some(({ isReached }) => isReached)) return { does: 'answers' }
   const found = judgeHandler(tracer, goLanguage, ways)
@@ -63,6 +63,49 @@ export function whoMayCall(reading: Reading, before: readonly Value[], handler: 
     found.does === 'asks' ? isPast : found.does === 'answers' && (isMute || mayForbid || isHidden)
   return isOpen ? { does: 'unknown' } : found
 }
+
+/** Middleware that no anonymous request gets past, and what it does with one. */
+interface Closed {
+  method: string
+  standing: readonly Value[]
+  ways: Outcomes
+}
+
+const closed = once((): Closed[] => [])
+
+/** Follows a request to a handler. If it never gets there, that holds for all handlers behind the same middleware. */
+function waysTo(reading: Reading, standing: readonly Value[], handler: Value): Outcomes {
+  const { tracer, contract } = reading
+  const known = closed(tracer).find(
+    (one) =>
+      one.method === contract.method &&
+      one.standing.length === standing.length &&
+      one.standing.every((guard, at) => guard === standing[at]),
+  )
+  if (known) return known.ways
+  const functions = [...standing, ...around(handler), handler]
+  const follow = (path: string) =>
+    waysThrough(tracer, chainOf({ ...reading, path }, functions, true), (_, all) => isUntold(all))
+  const ways = follow(reading.path)
+  const isClosed = functions.length === standing.length + 1 && ways.every(({ isReached }) => !isReached)
+  // Many look at the address only to count or to log requests.
+  if (isClosed && (!ways.some(({ way }) => way.isOfRoute) || areAlike(ways, follow(anyPath))))
+    closed(tracer).push({ method: contract.method, standing, ways })
+  return ways
+}
+
+/** Whether the same execution paths were tried, with the same outcomes. */
+const areAlike = (some: Outcomes, others: Outcomes): boolean =>
+  some.length === others.length &&
+  some.every(({ how, status, isReached, way }, at) => {
+    const other = others[at]!
+    return (
+      how === other.how &&
+      status === other.status &&
+      isReached === other.isReached &&
+      String(way.taken) === String(other.way.taken)
+    )
+  })
 
 /** `ctx = WithSession(ctx, &Session{Principal: Anonymous})`: a stranger has a session, too. */
 const hasStandIn = (way: Way): boolean =>

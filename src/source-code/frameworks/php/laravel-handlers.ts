@@ -263,7 +263,8 @@ export function checkedBy(tracer: Tracing, rules: Value, own: ReadonlySet<string
   return shaped(schema)
 }
 
-const hasBody = ({ contract }: Pick<Reading, 'contract'>) => !/^(?:GET|HEAD|DELETE)$/.test(contract.method)
+const hasBody = ({ contract }: Pick<Reading, 'contract'>) =>
+  !/^(?:GET|HEAD|DELETE|OPTIONS)$/.test(contract.method)
 
 /** `$request->input('name')`, from the body or the query. */
 const input: Native = ({ tracer, args }) => inputNamed(tracer, plainTextOf(args[0]))
@@ -308,14 +309,24 @@ const requestType = (self: Value | undefined, tracer: Tracing): Located<'type'> 
   return typed && classOf(tracer, { is: 'instance', typed })
 }
 
+/** `$request->headers->get('X-Shop')` */
+const bags = new Map([
+  ['headers', 'header'],
+  ['cookies', 'cookie'],
+  ['query', 'query'],
+] as const) as ReadonlyMap<string, 'header' | 'cookie' | 'query'>
+
 export const requestMembers: Framework['members'] = {
   // What the program itself has put there comes with no request.
   ...methodsOf(
     ['laravel.Request'],
-    each('attributes session server route', () => unknown),
+    each('attributes session server route files', () => unknown),
   ),
   // `$request->name`, which may be something that the program has put there
   'laravel.Request.*': (self, tracer, name) => {
+    const bag = bags.get(name)
+    if (bag) return { is: 'input', input: tracer.contract[bag] }
+    if (name === 'request') return inputNamed(tracer, undefined)
     const type = requestType(self, tracer)
     const field = type && fieldOf(tracer, type, name)
     if (field) return field

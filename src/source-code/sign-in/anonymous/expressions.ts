@@ -323,11 +323,11 @@ function isOfStart(one: Expression, names: Names): boolean {
   return one.is === 'text' || one.is === 'constant'
 }
 
-/** `log.debug(…)` */
+const logs = /^(?:log|debug|info|notice|warn(?:ing)?|error|critical|trace|verbose|silly|fatal)(?:f|w|ln)?$/i
+
+/** `log.debug(…)`, `log.Warnf(…)` */
 export const isLogging = ({ of, name }: Extract<Expression, { is: 'member' }>): boolean =>
-  /^(?:log|debug|info|notice|warn(?:ing)?|error|critical|trace|verbose|silly|fatal)$/.test(name) &&
-  (of.is === 'name' || of.is === 'member') &&
-  /log|console|winston|pino/i.test(of.name)
+  logs.test(name) && (of.is === 'name' || of.is === 'member') && /log|console|winston|pino/i.test(of.name)
 
 /** `{ ...request.query, page: 1 }` */
 function spread({ members, reads }: Of<'object'>, into: Of<'object'>): void {
