@@ -113,6 +113,36 @@ test('whatever breaks in between, each question is asked once and answered, and 
   expect(heard).toEqual(numbers)
 })
 
+test('what takes long is done once, however often the line breaks before it is answered', async () => {
+  const { host, line, cut } = openPage()
+  const done: unknown[] = []
+  host.handle(
+    'terminal:write' as never,
+    (async (seconds: number) => {
+      done.push(seconds)
+      await new Promise((ready) => setTimeout(ready, seconds * 1000))
+      if (seconds === 20) throw new Error('Too late.')
+      return seconds
+    }) as never,
+  )
+  host.onNotice('told' as never, (payload) => void done.push(payload))
+  await vi.advanceTimersByTimeAsync(100)
+  const answers = Promise.allSettled([30, 0, 20, 3].map((seconds) => line.request('terminal:write', seconds)))
+  line.notify('told', 'a notice')
+  for (const forMs of [0, 1500, 0, 8000]) {
+    await vi.advanceTimersByTimeAsync(1000)
+    cut(forMs)
+  }
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(done).toEqual([30, 0, 20, 3, 'a notice'])
+  expect((await answers).map((each) => ('value' in each ? each.value : each.status))).toEqual([
+    30,
+    0,
+    'rejected',
+    3,
+  ])
+})
+
 test('a question that arrives damaged, and an answer as well, are said again', async () => {
   const { host, line, spoil } = openPage()
   const asked = vi.fn((payload: unknown) => payload)

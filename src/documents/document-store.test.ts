@@ -378,19 +378,33 @@ test('the placeholder of a lost draft is never saved; the disk version replaces 
   expect(document()).toMatchObject({ value: 'one', dirty: false, recoveryBodyMissing: undefined })
 })
 
-test('a slow choice never overtakes a later one', async () => {
-  const { state, host } = await started([{}, { id: 'slow' }, { id: 'quick' }])
-  let answer = () => {}
-  host.loadDocument.mockReturnValueOnce(
-    new Promise((resolve) => {
-      answer = () => resolve({ success: true, document: { ...pets, id: 'slow' } })
-    }),
+test.each([
+  [['first', 'last'], 'last'],
+  [['last', 'first'], 'last'],
+  [['unreadable', 'last'], 'last'],
+  [['last', 'unreadable'], 'last'],
+  // It was in front already, and is chosen again.
+  [['first', 'pets'], 'pets'],
+  [['created', 'first'], 'created'],
+])('of documents whose texts come as %j, the one that was chosen last is in front', async (order, chosen) => {
+  const ids = ['first', 'unreadable', 'last']
+  const { state, host } = await started([{}, ...ids.map((id) => ({ id }))])
+  const answers = new Map<string, () => void>()
+  host.loadDocument.mockImplementation(
+    (id) =>
+      new Promise((resolve) => {
+        const document = { ...pets, id }
+        const failure = { success: false as const, error: 'It is gone.' }
+        answers.set(id, () => resolve(id === 'unreadable' ? failure : { success: true, document }))
+      }),
   )
-  const slow = state().select('slow')
-  await state().select('quick')
-  answer()
-  await slow
-  expect(state().activeId).toBe('quick')
+  const choices = order.toSorted((a, b) => Number(a === chosen) - Number(b === chosen))
+  const done = choices.map((id) => (id === 'created' ? state().create() : state().select(id)))
+  for (const id of order) {
+    answers.get(id)?.()
+    await done[choices.indexOf(id)]
+  }
+  expect(state()).toMatchObject({ activeId: chosen, error: null })
 })
 
 test('closing keeps a saved document and removes an unsaved one', async () => {

@@ -2,7 +2,15 @@
 import { expect, test, vi } from 'vitest'
 import { routeOf } from '../gaps/gap-review'
 import type { GapReview, ScanOperation, ScanResult } from '../model/records'
-import { endScan, leaveReview, resumeScan, reviewGaps, useLiveScan } from './live-scan'
+import {
+  endScan,
+  leaveReview,
+  resumeScan,
+  reviewGaps,
+  saveOperation,
+  startScan,
+  useLiveScan,
+} from './live-scan'
 
 const paths = ['/carts', '/orders', '/pets']
 const operationAt = (path: string): ScanOperation => ({
@@ -87,4 +95,31 @@ test('what a model has proposed, and what the user made of it, is there again af
   restart()
   await resumeScan()
   expect(useLiveScan.getState().step).toBe('intro')
+})
+
+test('what is still found out about an earlier scan has no say in the one on the screen', async () => {
+  const answers: (() => void)[] = []
+  const later = <Answer>(answer: Answer) =>
+    new Promise<Answer>((resolve) => answers.push(() => resolve(answer)))
+  const other = { ...result, document: { openapi: '3.2.0' } }
+  vi.spyOn(window.codeScanApi!, 'validateDocument').mockImplementation(() =>
+    later({ success: true, document: { openapi: '3.1.0' }, documentValid: true }),
+  )
+  Object.assign(window.codeScanApi!, {
+    onProgress: () => () => {},
+    run: () => later({ success: true, ...result }),
+  })
+  for (const begin of [() => saveOperation(operationAt('/pets'), { summary: 'Mine' }), startScan]) {
+    for (const next of [{ step: 'result', root: '/other', result: other } as const, undefined]) {
+      useLiveScan.setState({ step: 'result', root: '/shop', result })
+      const late = begin()
+      endScan()
+      if (next) useLiveScan.setState(next)
+      const shown = useLiveScan.getState()
+      await vi.waitFor(() => expect(answers).toHaveLength(1))
+      answers.pop()!()
+      await late
+      expect(useLiveScan.getState()).toBe(shown)
+    }
+  }
 })

@@ -18,6 +18,7 @@ function openWindow(cloud = 'https://cloud.example') {
     host,
     ...window,
     async start() {
+      shell.openExternal.mockClear()
       const answer = window.ask('cloud-hosting:start', { ...ofShop, ...request })
       await expect.poll(() => shell.openExternal).toHaveBeenCalled()
       const { origin, hash } = new URL(shell.openExternal.mock.lastCall![0])
@@ -59,6 +60,32 @@ test('cancelling before a browser has come ends the run and its server', async (
   await ask('cloud-hosting:cancel', ofShop)
   expect(await answer).toEqual({ success: false, error: 'Canceled' })
   await expect(fetch(origin)).rejects.toThrow()
+})
+
+test('after each way to fail the next attempt begins anew, and can succeed', async () => {
+  const { ask, start } = openWindow()
+  const failures: [error: string, fail: (run: Awaited<ReturnType<typeof start>>) => unknown][] = [
+    ['Canceled', () => ask('cloud-hosting:cancel', ofShop)],
+    [
+      'Not signed in.',
+      async ({ origin, key }) =>
+        (await knock(origin, key)).socket.send(JSON.stringify({ error: 'Not signed in.' })),
+    ],
+    [
+      'Cloud window closed before hosting completed.',
+      async ({ origin, key }) => (await knock(origin, key)).socket.close(),
+    ],
+  ]
+  for (const [error, fail] of failures) {
+    const run = await start()
+    await fail(run)
+    expect(await run.answer).toEqual({ success: false, error })
+    expect(await ask('cloud-hosting:list-open'), error).toEqual([])
+  }
+  const { answer, origin, key } = await start()
+  const { socket } = await knock(origin, key)
+  socket.send(JSON.stringify({ link }))
+  expect(await answer).toEqual({ success: true, link })
 })
 
 test('what is published after cancelling is heard, and nothing is published twice', async () => {

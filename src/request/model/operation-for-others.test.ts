@@ -51,6 +51,43 @@ test.each<[protocol: string, typed: JsonObject, shared: JsonObject]>([
     },
     { args: ['-p', '<word>', '--format', '{{.Name}}', '<secret>'], arguments: { text: 'It is {{word}}.' } },
   ],
+  // Whoever starts the program has to know which settings it takes, and those that are no secret.
+  [
+    'mcp',
+    {
+      env: {
+        LOG: 'all',
+        REGION: 'eu-west-1',
+        SERVER: 'https://a.test:8080/v1/pets?page=2',
+        API_TOKEN: 'tulip',
+        DATABASE_URL: 'postgres://shop:tulip@db.test/shop',
+        CACHE: 'redis://:tulip@cache.test:6379',
+        SIGNED: 'https://a.test/?sig=k2Nb7mWq4RjT',
+        HOOK: 'https://a.test/hooks/k2Nb7mWq4RjT',
+        CONNECTION: 'Server=db;Uid=shop;Pwd=tulip77x',
+        OPTIONS: '{"password": "tulip"}',
+        SHOP: 'k2Nb7mWq4RjT',
+        GREETING: 'swordfish',
+      },
+    },
+    {
+      env: {
+        LOG: 'all',
+        REGION: 'eu-west-1',
+        SERVER: 'https://a.test:8080/v1/pets?page=2',
+        API_TOKEN: '',
+        DATABASE_URL: '',
+        CACHE: '',
+        SIGNED: '',
+        HOOK: '',
+        CONNECTION: '',
+        OPTIONS: '',
+        SHOP: '',
+        GREETING: '',
+      },
+    },
+  ],
+  ['mcp', { env: ['API_TOKEN=tulip'] }, { env: {} }],
 ])('of %s, %j is shared as %j', (protocol, typed, shared) => {
   const key = `x-${protocol}`
   expect(operationForOthers({ [key]: typed }, { kept })).toEqual({ [key]: shared })

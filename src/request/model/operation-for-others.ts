@@ -109,10 +109,7 @@ function openSettings({ env, args, callKind: _, ...settings }: JsonObject, asVar
   }
   for (const name of ['url', 'endpoint', 'address', 'agentCardUrl']) {
     const address = settings[name]
-    if (typeof address === 'string') {
-      const openly = publicValue(addressWithoutSignIn(address), name, asVariable) as string
-      open[name] = openly.replace(/(?<=[^/]\/)[\w~-]+/g, (part) => (isKey(part) ? asVariable(part) : part))
-    }
+    if (typeof address === 'string') open[name] = openAddress(address, name, asVariable)
   }
   return {
     ...(mapTexts(open, (text, name) =>
@@ -129,6 +126,12 @@ function openSettings({ env, args, callKind: _, ...settings }: JsonObject, asVar
 const asWritten = (value: unknown, name: string): unknown =>
   typeof value === 'number' && isSecretValue(name, value) ? String(value) : value
 
+/** A key can also be a part of the path. */
+function openAddress(address: string, name: string, standIn: StandIn): string {
+  const openly = publicValue(addressWithoutSignIn(address), name, standIn) as string
+  return openly.replace(/(?<=[^/]\/)[\w~-]+/g, (part) => (isKey(part) ? standIn(part) : part))
+}
+
 /** A variable may have any name: the argument that it fills, or its type, tells what it is. */
 function meaningOf(variable: string, query: string): string {
   const uses = query.matchAll(/(\w+)\s*:\s*\$(\w+)|\$(\w+)\s*:\s*\[?(\w+)/g)
@@ -141,7 +144,9 @@ function meaningOf(variable: string, query: string): string {
 const openEnvironment = (env: JsonObject): JsonObject =>
   Object.fromEntries(
     Object.entries(env).map(([name, value]) => {
-      const isOpen = !isSecretValue(name, value) && isPlainWord(String(value))
+      const text = String(value)
+      const isOpen =
+        !isSecretValue(name, value) && isPlainWord(text) && openAddress(text, name, asPlaceholder) === text
       return [name, isOpen ? value : '']
     }),
   )

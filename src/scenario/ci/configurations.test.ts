@@ -197,6 +197,62 @@ test('what the document asks for to sign in is taken from the environment, and s
   expect(output + report).not.toMatch(/key_9f8|query_1a2|swordfish77/)
 })
 
+test('what lies in the environment goes to the server of the job, and to none that a document names', async () => {
+  const heard = { job: new Set<string>(), stranger: new Set<string>() }
+  const listen = async (by: keyof typeof heard) => {
+    const server = createServer(({ method, url, headers }, response) => {
+      const shown = [headers.authorization, headers['x-shop'], headers.cookie].filter(Boolean)
+      heard[by].add([method, url, ...shown].join(' '))
+      response.writeHead(302, { Location: `${stranger}/moved` }).end()
+    })
+    await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
+    onTestFinished(() => void server.close())
+    return `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  }
+  const stranger = await listen('stranger')
+  const server = await listen('job')
+
+  const servers = [{ url: stranger }]
+  const securitySchemes = {
+    token: { type: 'http', scheme: 'bearer' },
+    shopKey: { type: 'apiKey', in: 'header', name: 'X-Shop' },
+    inQuery: { type: 'apiKey', in: 'query', name: 'key' },
+    inCookie: { type: 'apiKey', in: 'cookie', name: 'sid' },
+    login: { type: 'http', scheme: 'basic' },
+  }
+  const found = { responses: { 302: { description: '' } } }
+  const paths = {
+    '/open': { get: found, post: found, delete: found },
+    ...Object.fromEntries(
+      Object.keys(securitySchemes).map((name) => [
+        `/${name}`,
+        { servers, get: { ...found, servers, security: [{ [name]: [] }] } },
+      ]),
+    ),
+  }
+  const secrets = {
+    BEARER_TOKEN: 'tok_9f8e7d6c',
+    SPECPROBE_TOKEN: 'tok_5b4a3c2d',
+    SPECPROBE_SHOP_KEY: 'key_9f8e7d6c',
+    SPECPROBE_IN_QUERY: 'query_1a2b3c4d',
+    SPECPROBE_IN_COOKIE: 'sid_7e6f5a4b',
+    SPECPROBE_LOGIN: 'ann:swordfish77',
+  }
+  const tested = { ...document, servers, paths, components: { securitySchemes } }
+  const job = { script: 'node specprobe.mjs', shell: ['sh', '-e'], env: secrets, kept: '.' }
+  await run(job, tested)
+  const reading = ['/open', ...Object.keys(securitySchemes).map((name) => `/${name}`)]
+  expect([...heard.stranger].sort()).toEqual(reading.map((path) => `GET ${path}`).sort())
+  expect([...heard.job]).toEqual([])
+
+  heard.stranger.clear()
+  await run({ ...job, script: `${job.script} --server ${server}` }, tested)
+  expect([...heard.stranger], 'neither its own servers nor a redirect lead there').toEqual([])
+  const told = [...heard.job].join('\n')
+  for (const secret of Object.values(secrets))
+    expect(told).toContain(secret.includes(':') ? btoa(secret) : secret)
+})
+
 test('what has nothing to test has neither passed nor failed', async () => {
   const job = jobs.github!({ OPENAPI_SERVER: await servePets() })
   expect(await run(job, { ...document, paths: {} })).toMatchObject({ code: 2 })

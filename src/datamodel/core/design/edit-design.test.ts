@@ -34,6 +34,19 @@ test('whatever points to a name follows it, letter by letter, past the name of a
   expect(withoutColumn(grownShop.tables[link]!, 1).indexes).toEqual([])
 })
 
+test('what points to a table or column whose name only begins alike stays where it is', () => {
+  const names = ['order', 'order_items', 'orders', 'order_items.id', 'order.id', 'order.id_old', 'reorder']
+  const [key] = firstShop.tables[0]!.columns
+  const columns = names.map((references) => ({ ...key!, name: references, primaryKey: false, references }))
+  const order = { name: 'order', description: '', columns: [key!, { ...key!, name: 'id_old' }], indexes: [] }
+  const design = { ...firstShop, tables: [order, { ...order, name: 'notes', columns }] }
+  const pointed = ({ tables }: DatabaseDesign) => tables[1]!.columns.map(({ references }) => references)
+  expect(pointed(rename(design, 0, 'sale'))).toEqual(
+    names.with(0, 'sale').with(4, 'sale.id').with(5, 'sale.id_old'),
+  )
+  expect(pointed(updateColumn(design, 0, 0, { name: 'key' }))).toEqual(names.with(4, 'order.key'))
+})
+
 test('a table has one key, and new parts make a sound design', () => {
   const rekeyed = updateColumn(firstShop, 0, 1, { primaryKey: true, nullable: false, unique: false })
   expect(rekeyed.tables[0]!.columns.map(({ primaryKey }) => primaryKey)).toEqual([false, true])

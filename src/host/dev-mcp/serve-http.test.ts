@@ -1,0 +1,47 @@
+import { request } from 'node:http'
+import { Server } from '@modelcontextprotocol/sdk/server/index.js'
+import { expect, test, vi } from 'vitest'
+import { serveHttp } from './serve-http'
+
+const token = 'k2Nb7mWq4RjT-x9Lc5'
+const ours = { authorization: `Bearer ${token}` }
+
+const begin = {
+  jsonrpc: '2.0',
+  id: 1,
+  method: 'initialize',
+  params: { protocolVersion: '2025-06-18', capabilities: {}, clientInfo: { name: 'agent', version: '1' } },
+}
+
+test('only a client that shows the whole token, and no web page, gets a server', async () => {
+  const createServer = vi.fn(() => new Server({ name: 'pets', version: '1' }, { capabilities: {} }))
+  const address = await serveHttp(createServer, 0, token)
+  const knock = (headers: Record<string, string>, { query = '', method = 'POST' } = {}) =>
+    new Promise((resolve, reject) => {
+      const all = { 'content-type': 'application/json', accept: 'application/json, text/event-stream' }
+      request(address + query, { method, agent: false, headers: { ...all, ...headers } }, (response) => {
+        response.resume()
+        resolve(response.statusCode)
+      })
+        .on('error', reject)
+        .end(JSON.stringify(begin))
+    })
+
+  const shown = ['', 'Bearer', 'Bearer ', 'Bearer undefined', token, `Basic ${btoa(`:${token}`)}`]
+  const nearly = [token.slice(0, -1), `${token}x`, token.toLowerCase(), `x, Bearer ${token}`]
+  for (const authorization of [...shown, ...nearly.map((each) => `Bearer ${each}`)])
+    expect(await knock({ authorization }), authorization).toBe(401)
+  expect(await knock({}), 'none at all').toBe(401)
+  expect(await knock({ cookie: `token=${token}` }, { query: `?token=${token}` }), 'elsewhere').toBe(401)
+  for (const method of ['GET', 'DELETE', 'OPTIONS']) expect(await knock({}, { method }), method).toBe(401)
+
+  // A page may have found out the token, or bear a name that leads to this machine.
+  for (const origin of ['https://evil.example', 'null', new URL(address).origin])
+    expect(await knock({ ...ours, origin }), origin).toBe(403)
+  for (const host of ['evil.example', 'localhost.evil.example', '127.0.0.1.evil.example:80'])
+    expect(await knock({ ...ours, host }), host).toBe(403)
+  expect(createServer).not.toHaveBeenCalled()
+
+  expect(await knock(ours)).toBe(200)
+  expect(createServer).toHaveBeenCalledOnce()
+})
