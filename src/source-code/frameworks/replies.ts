@@ -1,5 +1,6 @@
-import type { Contract } from '../program/contract'
+import type { Contract, Reply } from '../program/contract'
 import { oneOf, type Value } from '../program/values'
+import { isEmpty } from '../types/left-open'
 import type { Reading } from './routes'
 import { statusOfError } from './status'
 
@@ -21,13 +22,19 @@ export const answerToError =
     if (status) contract.replies.push({ status })
   }
 
-/** What a schema promises is all there is to say of its statuses: the code only adds others. */
+/**
+ * What a schema promises is all there is to say of its statuses: the code only adds others, and says what is sent where
+ * the schema allows anything.
+ */
 export function keepPromises({ replies, gaps }: Contract, follow: () => void): void {
-  const promised = new Set(replies.map(({ status }) => status))
-  const before = replies.length
-  const isKnown = !gaps.has('response-schema-unknown') && replies.some(({ status }) => /^2/.test(status))
+  const promises = [...replies]
+  const firm = promises.filter(({ schema }) => !schema || !isEmpty(schema))
+  const isKnown = !gaps.has('response-schema-unknown') && firm.some(({ status }) => /^2/.test(status))
   follow()
   if (isKnown) gaps.delete('response-schema-unknown')
-  const rest = replies.splice(before)
-  replies.push(...rest.filter(({ status }) => !promised.has(status)))
+  const told = replies.slice(promises.length)
+  const isTold = (one: Reply) => told.some(({ status, mediaType }) => mediaType && status === one.status)
+  const kept = promises.filter((one) => firm.includes(one) || !isTold(one))
+  const promised = new Set(kept.map(({ status }) => status))
+  replies.splice(0, replies.length, ...kept, ...told.filter(({ status }) => !promised.has(status)))
 }

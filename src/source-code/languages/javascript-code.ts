@@ -595,9 +595,13 @@ const ownParameters = (maker: Syntax): Field[] =>
     .map((one) => ({
       name: one.get('pattern')?.text ?? '',
       type: annotated(one.get('type')),
-      hidden: true,
+      ...(isOptional(one) && { optional: true }),
+      ...(isHidden(one) && { hidden: true }),
       marks: [],
     }))
+
+const isHidden = (node: Syntax): boolean =>
+  /private|protected/.test(node.first('accessibility_modifier')?.text ?? '')
 
 function baseOf(value: Syntax | undefined, types?: Syntax): Type {
   if (value && /identifier|member_expression/.test(value.type)) {
@@ -612,8 +616,7 @@ const field = (node: Syntax, doc?: string): Field => ({
   ...(node.get('value') && { value: expression(node.get('value')) }),
   ...(isOptional(node) && { optional: true }),
   ...(node.says('static') && { fixed: true }),
-  ...((/private|protected/.test(node.first('accessibility_modifier')?.text ?? '') ||
-    /^#/.test(node.get('name')?.text ?? '')) && { hidden: true }),
+  ...((isHidden(node) || /^#/.test(node.get('name')?.text ?? '')) && { hidden: true }),
   marks: [],
   ...(doc && { doc }),
 })

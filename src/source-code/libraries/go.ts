@@ -187,12 +187,23 @@ const without = (one: string, part: string, isAtEnd: boolean) =>
       ? one.slice(part.length)
       : one
 
+/** Notes that a handler reads what follows the start of its address. */
+function takeStart({ tracer, args }: Call): void {
+  const [first, part] = args.map(oneOf)
+  if (isAddress(first) && part?.is === 'text' && textOf(first)?.startsWith(part.text))
+    tracer.contract.isTakenApart = true
+}
+
 /** `strings.TrimPrefix(r.URL.Path, "/users/")` */
 const trimmed: Native = (call) => {
-  const [first, part] = call.args.map(oneOf)
-  if (isAddress(first) && part?.is === 'text' && textOf(first)?.startsWith(part.text))
-    call.tracer.contract.isTakenApart = true
+  takeStart(call)
   return changed((one, start) => without(one, start, false))(call)
+}
+
+/** `strings.Replace(r.URL.Path, "/users/", "", 1)` */
+const replaced: Native = (call) => {
+  if (plainTextOf(call.args[2]) === '') takeStart(call)
+  return changed((one, from, to) => one.replaceAll(from, to))(call)
 }
 
 const startsWith: Native = ({ tracer, args }) => {
@@ -254,10 +265,7 @@ export const goLibrary: Knowledge = {
     'strings.TrimLeft': changed((one, part) => without(one, part, false)),
     'strings.TrimRight': changed((one, part) => without(one, part, true)),
     'strings.TrimSpace': changed((one) => one.trim()),
-    ...each(
-      'strings.ReplaceAll strings.Replace',
-      changed((one, from, to) => one.replaceAll(from, to)),
-    ),
+    ...each('strings.ReplaceAll strings.Replace', replaced),
     'strings.HasPrefix': startsWith,
     'strings.HasSuffix': endsWith,
     'slices.Contains': contains,

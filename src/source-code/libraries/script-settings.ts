@@ -69,6 +69,18 @@ const named = once(
   (): Map<string, { make: Value; module: Module }> => new Map<string, { make: Value; module: Module }>(),
 )
 
+/** The same, after reading the files that register settings: what asks for them may stand before all others. */
+const registeredLater = once((tracer: Tracing) => {
+  const { program, names } = tracer
+  for (const file of program.paths) {
+    const registers = isOfSettings.test(file) && program.excerpt(file, 1, Number.POSITIVE_INFINITY)
+    const module = registers && /\bregisterAs\b/.test(registers) ? program.module(file) : undefined
+    if (module) names.exported(module, 'default', 'value')
+  }
+  return named(tracer)
+})
+const isOfSettings = /(?:config|settings?)\b.*\.[jt]s$/i
+
 /** What all files of settings say that have it: a program may load them in a way of its own. */
 function inFiles(call: Call, path: string): Value | undefined {
   if (!isPlace.test(path)) return undefined
@@ -97,12 +109,13 @@ const asked: Native = (call) => {
   const usual = oneOf(args[1]).is === 'text' ? args[1] : undefined
   if (path === undefined) return usual
   const [first = '', ...rest] = path.split('.')
-  const all = named(tracer)
-  // The files that register settings under a name may not have been read yet.
-  const others = !all.has(first) && (rest.length > 0 || isPlace.test(path)) ? nameless(tracer) : []
-  const of = all.get(first)
-  const found = of
-    ? at(tracer.call(of.make, [], of.module), rest.join('.'), call)
+  const of = named(tracer).get(first) ?? registeredLater(tracer).get(first)
+  const others = !of && (rest.length > 0 || isPlace.test(path)) ? nameless(tracer) : []
+  const all = of && tracer.call(of.make, [], of.module)
+  const found = all
+    ? rest.length > 0
+      ? at(all, rest.join('.'), call)
+      : all
     : others.map(({ make, module }) => at(tracer.call(make, [], module), path, call)).find(isKnown)
   if (isKnown(found)) return found
   return (

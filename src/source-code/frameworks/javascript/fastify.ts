@@ -22,6 +22,7 @@ import {
 } from '../../program/values'
 import { notePassed, personAsked } from '../../sign-in/anonymous-requests'
 import { binary, each } from '../../types/basics'
+import { isEmpty } from '../../types/left-open'
 import type { Schemas } from '../../types/schemas'
 import { schemasOf } from '../../types/schemas'
 import { answerWith } from '../answered-value'
@@ -98,11 +99,13 @@ function noteSchema({ contract, tracer }: Reading, schema: Value | undefined): v
   contract.tags = itemsOf(said.get('tags')).flatMap((one) => plainTextOf(one) ?? [])
   for (const [status, value] of membersOf(said.get('response'))) {
     const { description, ...answer } = read(value)
-    const isEmpty = answer.type === 'null' || Object.keys(answer).length === 0
+    // `z.void()` is `{ not: {} }`. Where all goes well, `{}` allows anything: the handler says what it is.
+    const isNothing = answer.type === 'null' || (isRecord(answer.not) && isEmpty(answer.not))
+    const hasBody = !isNothing && (!isEmpty(answer) || /^2(?!0[45])/.test(status))
     contract.replies.push({
       status: status.replace(/xx$/i, 'XX'),
       ...(typeof description === 'string' && { description }),
-      ...(!isEmpty && { mediaType: 'application/json', schema: answer }),
+      ...(hasBody && { mediaType: 'application/json', schema: answer }),
     })
   }
 }

@@ -343,7 +343,8 @@ export const inOrder = (one: Extract<Expression, { is: 'choice' }>): readonly Ex
 /** Whether this reads a setting; a parameter is none: `routeConfig.allowsAdmins` */
 const isOfSettings = (one: Expression, names: Names): boolean =>
   one.is === 'name'
-    ? isSetting.test(one.name) && !names.find(one.name) && !names.scope.isGiven(one.name)
+    ? isSetting.test(one.name) &&
+      (names.find(one.name) ? names.isFound(one.name) : !names.scope.isGiven(one.name))
     : one.is === 'member' && !saysOfRoute(one) && (isSetting.test(one.name) || isOfSettings(one.of, names))
 
 /** `request.routeOptions.config`: the program says it beside the route. */

@@ -79,6 +79,8 @@ export const objectOf = (
 /** Names and what they hold; the outermost are those of a function or a file that ran when the program started. */
 export class Names {
   readonly own = new Map<string, Thing>()
+  /** Variables that were given what a call has found: `const settings = await store.get('settings')`. */
+  readonly found = new Set<string>()
 
   constructor(
     readonly around: Names | Scope,
@@ -96,6 +98,11 @@ export class Names {
 
   find(name: string): Thing | undefined {
     return this.own.get(name) ?? (this.around instanceof Names ? this.around.find(name) : undefined)
+  }
+
+  isFound(name: string): boolean {
+    if (this.own.has(name)) return this.found.has(name)
+    return this.around instanceof Names && this.around.isFound(name)
   }
 
   /** Returns false for a variable that was declared when the program started. */

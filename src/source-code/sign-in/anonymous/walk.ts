@@ -310,6 +310,7 @@ export class Walk extends Way {
     switch (one.is) {
       case 'let':
         this.#bind(one.to, this.#result(one.to, this.#declared(one, names)), names)
+        if (typeof one.to === 'string' && isCall(one.value)) names.found.add(one.to)
         return undefined
       case 'set':
         this.assign(
@@ -477,3 +478,6 @@ function withoutSign(given: Thing): Thing {
       if (part.is === 'plain' && !part.value) given.members.set(name, { ...part, isMissed: true })
   return given
 }
+
+const isCall = (one: Expression | undefined): boolean =>
+  one?.is === 'typed' ? isCall(one.of) : one?.is === 'call' && !one.makes
