@@ -234,6 +234,15 @@ const contains: Native = ({ args }) => {
   return texts.includes(undefined) ? shaped(boolean) : decided(texts.includes(one.text))
 }
 
+/** `time.Now().UTC()`, `time.Now().Unix()` */
+const ofTime =
+  (schema?: typeof string): Native =>
+  ({ self }) => {
+    const one = oneOf(self)
+    const isTime = one.is === 'shaped' && one.schema.format === 'date-time'
+    return isTime ? (schema ? shaped(schema) : one) : undefined
+  }
+
 /** `cobra.Command{Run: serve}`: the function that a command runs. */
 const command: Native = ({ tracer, args }) => {
   // `start.RunE = serve` may say it later.
@@ -255,6 +264,11 @@ export const goLibrary: Knowledge = {
     ...each('strconv.Itoa strconv.FormatInt', becomes(string)),
     ...each('uuid.New uuid.NewString', () => shaped(format('uuid'))),
     'time.Now': () => shaped(format('date-time')),
+    ...methodsOf(['shaped'], {
+      ...each('UTC Local In Add AddDate Truncate Round', ofTime()),
+      ...each('Unix UnixMilli UnixMicro UnixNano', ofTime(integer)),
+      Format: ofTime(string),
+    }),
     'fmt.Sprintf': formatted,
     'strings.Join': joined,
     'strings.TrimPrefix': trimmed,

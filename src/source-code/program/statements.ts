@@ -932,6 +932,8 @@ const inputIn = (value: Value | undefined): Input | undefined => {
 /** What a test finds empty: `order.Name == "" || len(order.Items) == 0`; or the error that it finds: `err != nil`. */
 function missedIn(test: Expression): Expression[] {
   if (test.is === 'choice' && test.holds === 'any') return test.of.flatMap(missedIn)
+  // `id, ok := c.GetQuery("id"); if !ok { … }`
+  if (test.is === 'not' && test.of.is === 'name') return [test.of]
   if (test.is !== 'same') return []
   const { left, right } = test
   if (test.not) return left.is === 'name' && right.is === 'constant' && right.value === null ? [left] : []
