@@ -150,7 +150,7 @@ export const javaTypes: TypeRules = {
     const isWriteOnly = access?.is === 'member' && access.name === 'WRITE_ONLY'
     const style = argumentOf(markOf(owner, 'JsonNaming'))
     const isSnake = /SnakeCase/.test(JSON.stringify(style ?? ''))
-    const own = markOf(field, 'JsonProperty')
+    const own = markOf(field, 'JsonProperty') ?? markOf(field, 'JsonGetter')
     const held = owner.fields.find((one) => one.name === field.name)?.type
     const name = textArgument(
       own?.args.some((one) => !one.name || one.name === 'value') ? own : undefined,
