@@ -187,12 +187,23 @@ const without = (one: string, part: string, isAtEnd: boolean) =>
       ? one.slice(part.length)
       : one
 
+/** Notes that a handler reads what follows the start of its address. */
+function takeStart({ tracer, args }: Call): void {
+  const [first, part] = args.map(oneOf)
+  if (isAddress(first) && part?.is === 'text' && textOf(first)?.startsWith(part.text))
+    tracer.contract.isTakenApart = true
+}
+
 /** `strings.TrimPrefix(r.URL.Path, "/users/")` */
 const trimmed: Native = (call) => {
-  const [first, part] = call.args.map(oneOf)
-  if (isAddress(first) && part?.is === 'text' && textOf(first)?.startsWith(part.text))
-    call.tracer.contract.isTakenApart = true
+  takeStart(call)
   return changed((one, start) => without(one, start, false))(call)
+}
+
+/** `strings.Replace(r.URL.Path, "/users/", "", 1)` */
+const replaced: Native = (call) => {
+  if (plainTextOf(call.args[2]) === '') takeStart(call)
+  return changed((one, from, to) => one.replaceAll(from, to))(call)
 }
 
 const startsWith: Native = ({ tracer, args }) => {
@@ -223,6 +234,15 @@ const contains: Native = ({ args }) => {
   return texts.includes(undefined) ? shaped(boolean) : decided(texts.includes(one.text))
 }
 
+/** `time.Now().UTC()`, `time.Now().Unix()` */
+const ofTime =
+  (schema?: typeof string): Native =>
+  ({ self }) => {
+    const one = oneOf(self)
+    const isTime = one.is === 'shaped' && one.schema.format === 'date-time'
+    return isTime ? (schema ? shaped(schema) : one) : undefined
+  }
+
 /** `cobra.Command{Run: serve}`: the function that a command runs. */
 const command: Native = ({ tracer, args }) => {
   // `start.RunE = serve` may say it later.
@@ -244,6 +264,11 @@ export const goLibrary: Knowledge = {
     ...each('strconv.Itoa strconv.FormatInt', becomes(string)),
     ...each('uuid.New uuid.NewString', () => shaped(format('uuid'))),
     'time.Now': () => shaped(format('date-time')),
+    ...methodsOf(['shaped'], {
+      ...each('UTC Local In Add AddDate Truncate Round', ofTime()),
+      ...each('Unix UnixMilli UnixMicro UnixNano', ofTime(integer)),
+      Format: ofTime(string),
+    }),
     'fmt.Sprintf': formatted,
     'strings.Join': joined,
     'strings.TrimPrefix': trimmed,
@@ -254,10 +279,7 @@ export const goLibrary: Knowledge = {
     'strings.TrimLeft': changed((one, part) => without(one, part, false)),
     'strings.TrimRight': changed((one, part) => without(one, part, true)),
     'strings.TrimSpace': changed((one) => one.trim()),
-    ...each(
-      'strings.ReplaceAll strings.Replace',
-      changed((one, from, to) => one.replaceAll(from, to)),
-    ),
+    ...each('strings.ReplaceAll strings.Replace', replaced),
     'strings.HasPrefix': startsWith,
     'strings.HasSuffix': endsWith,
     'slices.Contains': contains,

@@ -1,6 +1,7 @@
+import type { JsonObject } from '../../base/record'
 import type { Contract } from '../program/contract'
-import { type Knowledge, methodsOf, type Native } from '../program/natives'
-import { dataInText, oneOf, outside, type Value } from '../program/values'
+import { type Knowledge, methodsOf, type Native, type Property } from '../program/natives'
+import { dataInText, Input, oneOf, outside, plainTextOf, type Value } from '../program/values'
 import { binary, each } from '../types/basics'
 
 const bytes = 'python.bytes'
@@ -24,6 +25,37 @@ const loads: Native = ({ tracer: { contract }, args }) => {
   if (one.is !== 'outside' || one.path !== bytes) return undefined
   if (contract.bodyTypes.delete(plain)) contract.body.schema = undefined
   return { is: 'input', input: contract.bodyAs('application/json') }
+}
+
+/** What `request.files` holds in this framework: each is a file, whatever is done with it. */
+export function uploads(framework: string): Required<Pick<Knowledge, 'calls'>> & { files: Property } {
+  const [all, one] = [`${framework}.files`, `${framework}.File`]
+  const take =
+    (schema: JsonObject): Native =>
+    ({ tracer: { contract }, args }) => {
+      const name = plainTextOf(args[0])
+      if (!name) return outside(one)
+      const input = contract.body.get(name)
+      input.schema = schema
+      return outside(one, { data: input })
+    }
+  return {
+    calls: {
+      [`${all}.get`]: take(binary),
+      [`${all}.getlist`]: take({ type: 'array', items: binary }),
+      // A missing one throws, unless the code has checked before.
+      [`${all}[]`]: (call) => {
+        const file = take(binary)(call)
+        if (file?.is === 'outside' && file.data instanceof Input && call.tracer.isCertain)
+          file.data.required ??= true
+        return file
+      },
+    },
+    files: (_, { contract }) => {
+      contract.bodyTypes.clear()
+      return outside(all, { data: contract.bodyAs('multipart/form-data') })
+    },
+  }
 }
 
 export const pythonBodies: Knowledge = {

@@ -52,8 +52,10 @@ const attribute: Native = (call) => {
   const name = textOf(said)
   const found = name ? methodOf(call, owner, name) : unknown
   if (!name || !isMissing(owner, found)) return found
-  const isNothing = owner.is === 'function' && usual?.is === 'constant' && usual.value === null
-  return isNothing ? { ...usual, isSure: true } : (usual ?? found)
+  if (usual?.is !== 'constant' || usual.value !== null) return usual ?? found
+  if (owner.is === 'function') return { ...usual, isSure: true }
+  // `getattr(order, 'count', None)`: a query may have added that.
+  return owner.is === 'unknown' || owner.is === 'instance' ? unknown : usual
 }
 
 /** All that a module has, as pairs of a name and what it stands for. */

@@ -27,7 +27,7 @@ import {
   errorFound,
   hasHole,
   hole,
-  type Input,
+  Input,
   isKnown,
   isUndefined,
   keyOf,
@@ -880,10 +880,10 @@ function partAskedBy(one: Expression, evaluate: (one: Expression) => Value): Val
   if (call?.is !== 'call' || call.to.is !== 'member') return undefined
   if (call.to.name === 'get') return oneOf(evaluate(call))
   const [key] = call.args
-  const owner = call.to.name === 'has' ? oneOf(evaluate(call.to.of)) : undefined
+  const owner = call.to.name === 'has' ? inputIn(oneOf(evaluate(call.to.of))) : undefined
   const name = key?.value.is === 'text' ? key.value.value : undefined
-  if (owner?.is !== 'input' || !name) return undefined
-  const input = owner.input.get(name)
+  if (!owner || !name) return undefined
+  const input = owner.get(name)
   // The question itself has made it optional.
   input.required = true
   return { is: 'input', input }
@@ -902,7 +902,7 @@ function inputsMissedIn(test: Expression, evaluate: (one: Expression) => Value):
   if (test.is === 'choice' && test.holds === 'any')
     return test.of.flatMap((one) => inputsMissedIn(one, evaluate))
   const part = test.is === 'not' ? partAskedBy(test.of, evaluate) : undefined
-  if (part) return part.is === 'input' && part.input.isPart ? [part.input] : []
+  if (part) return partIn(part)
   const isTypeAsked = test.is === 'same' && test.not && test.left.is === 'call' && test.left.to.is === 'name'
   const asked =
     test.is === 'not'
@@ -916,12 +916,24 @@ function inputsMissedIn(test: Expression, evaluate: (one: Expression) => Value):
           ? test.left.args[0]?.value
           : undefined
   const value = asked && /^(?:name|member)$/.test(asked.is) ? oneOf(evaluate(asked)) : undefined
-  return value?.is === 'input' && value.input.isPart ? [value.input] : []
+  return partIn(value)
+}
+
+/** The part of a request that this is, or that an uploaded file came as. */
+function partIn(value: Value | undefined): Input[] {
+  const input = inputIn(value)
+  return input?.isPart ? [input] : []
+}
+const inputIn = (value: Value | undefined): Input | undefined => {
+  if (value?.is === 'input') return value.input
+  return value?.is === 'outside' && value.data instanceof Input ? value.data : undefined
 }
 
 /** What a test finds empty: `order.Name == "" || len(order.Items) == 0`; or the error that it finds: `err != nil`. */
 function missedIn(test: Expression): Expression[] {
   if (test.is === 'choice' && test.holds === 'any') return test.of.flatMap(missedIn)
+  // `id, ok := c.GetQuery("id"); if !ok { … }`
+  if (test.is === 'not' && test.of.is === 'name') return [test.of]
   if (test.is !== 'same') return []
   const { left, right } = test
   if (test.not) return left.is === 'name' && right.is === 'constant' && right.value === null ? [left] : []

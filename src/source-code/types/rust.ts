@@ -87,17 +87,22 @@ function serialized(source: string): JsonObject | undefined {
 }
 const written: Record<string, JsonObject> = { text: string, whole: int64, number: double, bool: boolean }
 
-/** `#[serde(with = "chrono::serde::ts_seconds")]`: a field that is written in another way than its type. */
+/**
+ * `#[serde(with = "chrono::serde::ts_seconds")]` and `#[serde_as(as = "Option<DisplayFromStr>")]`: a field that is
+ * written in another way than its type.
+ */
 function writtenWith(field: Field): JsonObject | undefined {
-  const by = serde(field, 'with') ?? serde(field, 'serialize_with')
+  const by = serde(field, 'with') ?? serde(field, 'serialize_with') ?? serde(field, 'as', 'serde_as')
   if (typeof by !== 'string' || /untagged|double_option/.test(by)) return undefined
   const one = /\bts_(?:\w+)?seconds|\btimestamp\b/.test(by)
     ? int64
-    : /\b(?:rfc3339|iso8601|rfc2822)\b/.test(by)
+    : /\b(?:rfc3339|iso8601|rfc2822)\b/i.test(by)
       ? format('date-time')
       : /\bfloat/.test(by)
         ? double
-        : /\b(?:\w*hex|\w*base64\w*|humantime_serde|\w*regex|\w*(?:string|str))\b/.test(by)
+        : /\b(?:DisplayFromStr|StringWithSeparator|\w*hex|\w*base64\w*|humantime_serde|\w*regex|\w*(?:string|str))\b/.test(
+              by,
+            )
           ? string
           : {}
   const isOption = field.type?.is === 'named' && field.type.name === 'Option'

@@ -211,16 +211,19 @@ function placeOf(
   return { place: 'body' }
 }
 
+/** Whether a program sets this anywhere. */
+const sets = (setting: RegExp) =>
+  once(({ program }: Tracing) =>
+    program.paths.some(
+      (path) => path.endsWith('.cs') && setting.test(program.excerpt(path, 1, Number.POSITIVE_INFINITY)),
+    ),
+  )
+
 /** `[ApiController]` says where all parameters come from, unless the program wants to have them from anywhere. */
-const isLeftOpen = once(({ program }: Tracing) =>
-  program.paths.some(
-    (path) =>
-      path.endsWith('.cs') &&
-      /\bSuppressInferBindingSourcesForParameters\s*=\s*true/.test(
-        program.excerpt(path, 1, Number.POSITIVE_INFINITY),
-      ),
-  ),
-)
+const isLeftOpen = sets(/\bSuppressInferBindingSourcesForParameters\s*=\s*true/)
+
+/** `options.OutputFormatters.RemoveType<HttpNoContentOutputFormatter>()` */
+const writesNull = sets(/\bHttpNoContentOutputFormatter\b/)
 
 const isDatabase = ({ bases, fields, methods }: TypeCode) =>
   /DbContext/.test(JSON.stringify(bases)) || (methods.length > 0 && fields.every((one) => one.hidden))
@@ -359,16 +362,20 @@ export function readHandler(reading: Reading, handler: Located<'function'>, sent
   const value = tracer.call(handler, args, module)
   contract.isFollowed = true
   noteHandler(reading, handler)
-  noteAnswers(reading, handler, value, said)
+  noteAnswers(reading, handler, value, said, sent !== undefined && !writesNull(tracer))
   noteDocumented(contract, schemasOf(tracer), unsaid)
 }
 
-/** @param said the statuses of which an attribute says all */
+/**
+ * @param said the statuses of which an attribute says all
+ * @param isEmptied what controllers answer null with: nothing, and 204
+ */
 function noteAnswers(
   { tracer, contract }: Reading,
   { code, scope: { module }, bound }: Located<'function'>,
   value: Value,
   said: ReadonlySet<string>,
+  isEmptied: boolean,
 ): void {
   // Errors are answers where the program has something that makes them so.
   if (answersErrors.in(tracer)) replyToErrors({ tracer, contract })
@@ -416,10 +423,14 @@ function noteAnswers(
   // `() => Resume()` gives back what that does, unless it writes an answer itself.
   const isSilent = rest.length > 0 && rest.every(isNull) && !writesItself({ tracer, contract }, code, module)
   const isNothing = inner ? givesNothing(inner) : isSilent
-  const isText = inner?.is === 'named' && inner.name === 'string'
   if (isNothing) add('200', {})
-  else if (typed) add('200', { typed, mediaType: isText ? 'text/plain' : 'application/json' })
-  else for (const one of rest) if (!isNull(one)) add('200', { value: one })
+  else if (typed) {
+    const { type } = typed
+    const whole = isEmptied && type.is === 'nullable' ? type.of : type
+    const isText = whole.is === 'named' && whole.name === 'string'
+    add('200', { typed: { ...typed, type: whole }, mediaType: isText ? 'text/plain' : 'application/json' })
+    if (whole !== type) add('204', {})
+  } else for (const one of rest) if (!isNull(one)) add('200', { value: one })
 }
 
 /** `ActionResult<Car>` also allows a list: `Accepted(cars)`. */

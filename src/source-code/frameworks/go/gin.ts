@@ -1,6 +1,16 @@
 import { readInto } from '../../libraries/go'
+import { askedBeside } from '../../program/asked-beside'
 import { type Call, methodsOf, type Native } from '../../program/natives'
-import { itemsOf, list, outside, pathIn, plainTextOf, textOf, unknown } from '../../program/values'
+import {
+  itemsOf,
+  list,
+  outside,
+  pathIn,
+  plainTextOf,
+  textOf,
+  unknown,
+  type Value,
+} from '../../program/values'
 import { binary, each } from '../../types/basics'
 import type { Framework } from '../framework'
 import { handlersIn } from '../handler-code'
@@ -57,8 +67,12 @@ const bind =
 /** `page, ok := c.GetQuery("page")` */
 const withFlag =
   (native: Native): Native =>
-  (call) =>
-    list([native(call) ?? unknown, unknown])
+  (call) => {
+    const value = native(call) ?? unknown
+    const flag: Value = { is: 'unknown' }
+    if (value.is === 'input') askedBeside(call.tracer).set(flag, value.input)
+    return list([value, flag])
+  }
 
 export const gin: Framework = {
   style,

@@ -286,7 +286,9 @@ const dialect: Dialect = {
       reading.contract.gaps.add('query-unknown')
       return { from: 'nothing' }
     }
-    const isNeeded = parameter.marks.some(({ name }) => /^Not(?:Null|Blank|Empty)$/.test(name))
+    // A number can't be null, and only a missing `boolean` is false.
+    const isNumber = /^(?:int|long|double|float|short|byte|char)$/.test(type)
+    const isNeeded = isNumber || parameter.marks.some(({ name }) => /^Not(?:Null|Blank|Empty)$/.test(name))
     return { from: schema.$ref ? 'fields' : 'query', isOptional: !isNeeded }
   },
   status: (_, code, marks) =>

@@ -167,7 +167,7 @@ function answerLaravel(reading: Reading, value: Value, answer: (value: Value) =>
   const meaning = typed && tracer.meanings.of(typed)
   const created = statusesOf(value)
   if (meaning?.is === 'defined' && isResource(tracer, meaning.code, meaning.module)) {
-    const schema = resourceOf(tracer, schemasOf(tracer).ofType(typed!))
+    const schema = resourceOf(tracer, schemasOf(tracer).ofType(typed!), typed)
     for (const status of created.length > 0 ? created : [contract.status ?? '200'])
       contract.reply({ status, schema })
     return
@@ -468,7 +468,7 @@ export const handlerCalls: Record<string, Native> = {
       value: answeredWith(self)
         ? shaped(answeredWith(self)!)
         : typed
-          ? shaped(resourceOf(tracer, schemasOf(tracer).ofType(typed)))
+          ? shaped(resourceOf(tracer, schemasOf(tracer).ofType(typed), typed))
           : (self ?? unknown),
     })
   }) as Native),

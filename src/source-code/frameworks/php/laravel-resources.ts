@@ -20,6 +20,7 @@ import {
   outside,
   plainTextOf,
   shaped,
+  type Typed,
   unknown,
   type Value,
 } from '../../program/values'
@@ -27,7 +28,7 @@ import { boolean, each, integer } from '../../types/basics'
 import { schemasOf } from '../../types/schemas'
 import { allMethods, classOf, methodOf } from '../marks'
 import { around, mark, statusesOf } from './laravel-created'
-import { instanceOf, isModel } from './laravel-models'
+import { instanceOf, isModel, type Model } from './laravel-models'
 import { besideResources, kindOfPage } from './laravel-pages'
 
 // The resources of Laravel: what is shown of models.
@@ -84,17 +85,35 @@ const shownOf: Property = (self, tracer, name) => {
 }
 const ownMethods = /^(?:when|unless|merge|attributes$|additional$|re(?:solve|sponse)$|with|to[A-Z]|json)/
 
-const wrapped = (schema: JsonObject): JsonObject => ({
+const wrapped = (schema: JsonObject, name = 'data'): JsonObject => ({
   type: 'object',
-  properties: { data: schema },
-  required: ['data'],
+  properties: { [name]: schema },
+  required: [name],
 })
+
+/** `public static $wrap = 'order'`; null where a class says that it stands alone */
+function wrapOf(tracer: Tracing, { code, module }: Model): string | null | undefined {
+  const said = code.fields.find(({ name }) => name === '$wrap')?.value
+  if (said) return plainTextOf(tracer.evaluate(said, module.scope)) ?? null
+  for (const type of code.bases) {
+    const base = tracer.meanings.of({ type, module })
+    const found = base.is === 'defined' && base.code !== code ? wrapOf(tracer, base) : undefined
+    if (found !== undefined) return found
+  }
+  return undefined
+}
 
 /** The program says that no resource is wrapped. */
 const standAlone = new Noted<true>()
-/** A resource puts what it holds under `data`, unless the program says that none does. */
-export const resourceOf = (tracer: Tracing, schema: JsonObject): JsonObject =>
-  standAlone.in(tracer) ? schema : wrapped(schema)
+/** A resource puts what it holds under `data` or what its class says, unless the program says that none does. */
+export function resourceOf(tracer: Tracing, schema: JsonObject, typed?: Typed): JsonObject {
+  const meaning = typed && tracer.meanings.of(typed)
+  const said = meaning?.is === 'defined' ? wrapOf(tracer, meaning) : undefined
+  const name = said === undefined && !standAlone.in(tracer) ? 'data' : said
+  // What has such a part already isn't wrapped once more.
+  const isWrapped = name && Object.hasOwn(recordOf(schemasOf(tracer).resolved(schema).properties), name)
+  return name && !isWrapped ? wrapped(schema, name) : schema
+}
 
 /** Only where it is the whole answer, a list of resources stands under `data`, with the numbers of its page beside it. */
 class Listed extends Shape {
@@ -112,7 +131,13 @@ export function answeredWith(value: Value | undefined): JsonObject | undefined {
   return one.is === 'outside' && one.data instanceof Listed ? one.data.whole : undefined
 }
 
-function listed(tracer: Tracing, shown: JsonObject, of: Value | undefined, item: Value): Value {
+function listed(
+  tracer: Tracing,
+  shown: JsonObject,
+  of: Value | undefined,
+  item: Value,
+  typed?: Typed,
+): Value {
   const pages = allOf(of ?? unknown).map(kindOfPage)
   const kind = pages.find((one) => one !== undefined)
   const isWrapped = recordOf(schemasOf(tracer).resolved(shown).properties).data !== undefined
@@ -127,7 +152,7 @@ function listed(tracer: Tracing, shown: JsonObject, of: Value | undefined, item:
       }
     : isWrapped
       ? under
-      : resourceOf(tracer, shown)
+      : resourceOf(tracer, shown, typed)
   return outside('laravel.Resources', { data: new Listed(shown, whole), each: item })
 }
 
@@ -163,7 +188,7 @@ const ownCollection: Native = ({ self, args, tracer }) => {
   }
   const shown = code.methods.find(({ name }) => name === 'toArray')
   const value = shown ? tracer.call({ ...methodOf(shown, code, module), self: made }, [], module) : items
-  return listed(tracer, schemasOf(tracer).ofValue(value), args[0], item)
+  return listed(tracer, schemasOf(tracer).ofValue(value), args[0], item, made.type)
 }
 
 const conditions = 'when unless whenNotNull whenHas whenLoaded'

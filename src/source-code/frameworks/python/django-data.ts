@@ -1,4 +1,5 @@
 import { type JsonObject, listOf, recordOf } from '../../../base/record'
+import type { Argument } from '../../code'
 import { choicesIn, field, mayBeNull, modelSerializer, ownField } from '../../libraries/python'
 import { documentedField } from '../../libraries/python-spectacular'
 import {
@@ -27,8 +28,19 @@ import {
   unknown,
   type Value,
 } from '../../program/values'
-import { anything, binary, boolean, each, format, integer, number, string } from '../../types/basics'
+import {
+  anything,
+  binary,
+  boolean,
+  each,
+  format,
+  integer,
+  isAnything,
+  number,
+  string,
+} from '../../types/basics'
 import { askedIn, withGiven } from '../../types/given'
+import { isEmpty } from '../../types/left-open'
 import { orNull, schemasOf } from '../../types/schemas'
 import { methodOf } from '../marks'
 import { foreignBases, thingOf } from './django-classes'
@@ -69,6 +81,28 @@ const keyColumn: Native = (call) => {
   // The code reads the other thing there: `order.owner.name`.
   return made?.is === 'outside' && to.is === 'type' ? { ...made, types: [thingOf(to).typed] } : made
 }
+
+/** Several of another model are a list of their keys. */
+const keysColumn: Native = (call) => {
+  const to = relatedTo(call)
+  const items = (to.is === 'type' && ownKey(call.tracer, to)) || integer
+  return column({ type: 'array', items })(call)
+}
+
+/** `parent = models.ForeignKey('self')` holds a key of the same model. */
+function withOwnKeys({ code }: Pick<Located<'type'>, 'code'>, key: JsonObject, all: JsonObject): JsonObject {
+  const own = code.fields.filter(
+    ({ name, value }) =>
+      value?.is === 'call' && value.args.slice(0, 1).some(namesSelf) && recordOf(all[name]).type !== 'array',
+  )
+  const changed = own.map(({ name }) => {
+    const { type, ...rest } = recordOf(all[name])
+    return [name, { ...rest, ...key, type: Array.isArray(type) ? [key.type, 'null'] : key.type }]
+  })
+  return { ...all, ...Object.fromEntries(changed) }
+}
+const namesSelf = ({ name = 'to', value }: Argument) =>
+  name === 'to' && value.is === 'text' && value.value === 'self'
 
 /** `order.owner.name`: what stands in the other model. */
 const throughKey: Property = (self, tracer, name) => {
@@ -148,7 +182,7 @@ const fields: Record<string, Native> = {
   BinaryField: column(string),
   JSONField: (call) => jsonColumn(call),
   ...each('FileField ImageField', column(binary)),
-  ManyToManyField: column({ type: 'array', items: integer }),
+  ManyToManyField: keysColumn,
 }
 
 /** Anything may stand there; `default=list` tells more. */
@@ -197,10 +231,11 @@ const model: Derived = ({ code, module }, own, tracer) => {
   const hasKey = code.fields.some(
     ({ name, value }) => name === 'id' || JSON.stringify(value ?? '').includes('"primary_key"'),
   )
-  const key = hasKey ? undefined : (ownKey(tracer, { code, module }) ?? integer)
+  const ownId = ownKey(tracer, { code, module }) ?? integer
+  const key = hasKey ? undefined : ownId
   const more = Object.assign({}, ...foreignBases(tracer, { code, module }).map((name) => ofPackages[name]))
   const properties = { ...(key && { id: { ...key, readOnly: true } }), ...more, ...recordOf(own.properties) }
-  return { ...own, properties }
+  return { ...own, properties: withOwnKeys({ code }, ownId, properties) }
 }
 
 const userFields: JsonObject = {
@@ -297,6 +332,11 @@ const entity = ({ self }: Call): Value => {
 /** `average = SerializerMethodField()` is what `get_average` gives back. */
 const withMethods: Derived = (type, own, tracer) => {
   const properties = { ...recordOf(own.properties) }
+  const meta = type.code.inner.find(({ name }) => name === 'Meta')
+  const said = meta?.fields.find(({ name }) => name === 'model')?.value
+  const written = allOf(said && tracer.evaluate(said, type.module.scope)).flatMap((one) =>
+    one.is === 'type' ? [thingOf(one)] : [],
+  )
   for (const { name, value } of type.code.fields) {
     if (value?.is !== 'call' || !/"SerializerMethodField"/.test(JSON.stringify(value.to))) continue
     const said = value.args[0]?.value
@@ -309,8 +349,10 @@ const withMethods: Derived = (type, own, tracer) => {
       documentedField(tracer, code.marks, module) ??
       (code.returns && !isVague(code.returns)
         ? schemas.ofType({ type: code.returns, module })
-        : schemas.ofValue(tracer.call(methodOf(code, type.code, module), [], module)))
-    properties[name] = { ...schema, readOnly: true }
+        : schemas.ofValue(tracer.call(methodOf(code, type.code, module), written, module)))
+    // Null alone is what the code falls back to.
+    const isOpen = schema.type === 'null' || (isEmpty(schema) && !isAnything(schema))
+    properties[name] = { ...(isOpen ? { 'x-discovery-incomplete': ['type'] } : schema), readOnly: true }
   }
   return { ...own, properties }
 }
@@ -372,6 +414,8 @@ export const djangoData: Knowledge = {
         list([entity(call)], true)) as Native),
       count: () => shaped(integer),
     }),
+    // `order.items.count()`, where another model leads to this one
+    'any.count': () => shaped(integer),
   },
   members: {
     'django.db.models.Model.objects': (self) => outside('django.objects', { data: self }),

@@ -1,5 +1,5 @@
 import { recordOf } from '../../../base/record'
-import { plainBody } from '../../libraries/python-bodies'
+import { plainBody, uploads } from '../../libraries/python-bodies'
 import { contains } from '../../program/builtins'
 import { type Contract, formType } from '../../program/contract'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
@@ -65,6 +65,8 @@ const pages = {
   Gone: '410',
   ServerError: '500',
 }
+
+const uploaded = uploads('django')
 
 /** All applications of a project, each as its `apps.py` describes it. */
 const installed: Native = ({ tracer, module }) =>
@@ -157,11 +159,7 @@ export const djangoRest: Framework = {
       const one = oneOf(args[0])
       return one.is === 'type' ? thingOf(one) : unknown
     },
-    ...each('django.files[] django.files.get django.files.getlist', (({ tracer, args }) => {
-      const name = plainTextOf(args[0])
-      if (name) tracer.contract.body.get(name).schema = binary
-      return outside('django.File')
-    }) as Native),
+    ...uploaded.calls,
     // The one that the view names.
     get_serializer: ({ tracer, named }) => {
       const schema = recordOf(serializerNow.in(tracer))
@@ -196,12 +194,7 @@ export const djangoRest: Framework = {
         is: 'input' as const,
         input: contract.bodyTypes.has('multipart/form-data') ? contract.body : contract.bodyAs(formType),
       }),
-      // Each of them is a file, whatever is done with it.
-      FILES: (_: Value, { contract }: Call['tracer']) => {
-        contract.bodyTypes.clear()
-        contract.bodyAs('multipart/form-data')
-        return outside('django.files')
-      },
+      FILES: uploaded.files,
       method: (_: Value, { contract }: Call['tracer']) => contract.methodAsked,
     }),
     'django.form.cleaned_data': (self) => Shape.in(self)?.value,

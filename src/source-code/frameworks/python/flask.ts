@@ -1,4 +1,4 @@
-import { plainBody } from '../../libraries/python-bodies'
+import { plainBody, uploads } from '../../libraries/python-bodies'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
 import { Noted, once } from '../../program/once'
 import {
@@ -48,6 +48,7 @@ import { methodsIn } from './starlette'
 import { answeredAround, hollow, withDecorators } from './wrapped-handlers'
 
 const style = angles()
+const uploaded = uploads('flask')
 const blueprints = ['flask.Blueprint', 'quart.Blueprint', 'flask_smorest.Blueprint', 'apiflask.APIBlueprint']
 const apis = ['flask_restful.Api', 'flask_restx.Api', 'flask_restplus.Api']
 const namespaces = ['flask_restx.Namespace', 'flask_restplus.Namespace']
@@ -533,11 +534,7 @@ export const flask: Framework = {
       is: 'shaped',
       schema: { type: 'string' },
     })),
-    ...each('flask.files[] flask.files.get flask.files.getlist', (({ tracer, args }) => {
-      const name = plainTextOf(args[0])
-      if (name) tracer.contract.body.get(name).schema = binary
-      return outside('flask.File')
-    }) as Native),
+    ...uploaded.calls,
     'flask.request.get_data': ({ self = unknown, tracer }) => plainBody(self, tracer),
     'flask.request.get_json': ({ tracer }) => ({
       is: 'input',
@@ -565,12 +562,7 @@ export const flask: Framework = {
               ? contract.body
               : contract.bodyAs('application/x-www-form-urlencoded'),
       }),
-      // Each of them is a file, whatever is done with it.
-      files: (_: Value, { contract }: Call['tracer']) => {
-        contract.bodyTypes.clear()
-        contract.bodyAs('multipart/form-data')
-        return outside('flask.files')
-      },
+      files: uploaded.files,
       args: part('query'),
       // A form comes with a body, a query without one.
       values: (_: Value, { contract }: Call['tracer']) => ({

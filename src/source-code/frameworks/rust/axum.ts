@@ -16,6 +16,7 @@ import { each } from '../../types/basics'
 import type { Framework } from '../framework'
 import { braces, colons, type PathStyle } from '../path-styles'
 import { joinPaths, type Reading, Router, Routers, routerValue, routerWith } from '../routes'
+import { addScheme } from './documented'
 import { methodIn, readHandler, rustReplies } from './handlers'
 import { noteLayers } from './sign-in'
 
@@ -191,6 +192,7 @@ export const axum: Framework = {
       `${router}.new axum.routing.Router.new utoipa_axum.router.OpenApiRouter.new utoipa_axum.router.OpenApiRouter.with_openapi aide.axum.ApiRouter.new`,
       (({ tracer }) => routerValue(router, Routers.of(tracer).make(style, true))) as Native,
     ),
+    'any.add_security_scheme': addScheme,
     ...each('routes! utoipa_axum.routes!', (({ args }) => list(args)) as Native),
     ...methodsOf([router], {
       ...each('route route_with_tsr api_route api_route_with', add),

@@ -1,0 +1,72 @@
+import type { FunctionCode } from '../../code'
+import { Contract, type SignIn } from '../../program/contract'
+import type { Native, Tracing } from '../../program/natives'
+import { Noted, once } from '../../program/once'
+import { allOf, plainTextOf, textOf, unknown, type Value } from '../../program/values'
+import { signInBy, signInWithCookie, signInWithHeader, signInWithQuery } from '../../sign-in/sign-ins'
+
+// What programs document with utoipa: `#[utoipa::path(get, security(("token" = [])))]`.
+
+const noted = new Noted<Map<string, SignIn>>()
+
+/** `components.add_security_scheme("token", SecurityScheme::Http(…))` */
+export const addScheme: Native = ({ tracer, args: [name, scheme] }) => {
+  const [called, way] = [textOf(name), wayIn(scheme)]
+  if (called && way) noted.in(tracer)?.set(called, way)
+  return unknown
+}
+
+function wayIn(scheme: Value | undefined): SignIn | undefined {
+  const parts = partsOf(scheme)
+  const says = (name: RegExp) => parts.some((one) => one.is === 'outside' && name.test(one.path))
+  if (says(/\bHttpAuthScheme\.Bearer$/)) return signInBy('bearerAuth')
+  if (says(/\bHttpAuthScheme\.Basic$/)) return signInBy('basicAuth')
+  const key = parts.flatMap((one) => (one.is === 'text' ? (plainTextOf(one) ?? []) : []))[0]
+  if (!key) return undefined
+  if (says(/\bApiKey\.Header\b/)) return signInWithHeader(key)
+  if (says(/\bApiKey\.Cookie\b/)) return signInWithCookie(key)
+  return says(/\bApiKey\.Query\b/) ? signInWithQuery(key) : undefined
+}
+
+/** `ApiKey::Header(ApiKeyValue::new("X-Key"))`, with all that it is made of */
+const partsOf = (value: Value | undefined): Value[] =>
+  allOf(value).flatMap((one) =>
+    one.is === 'outside' ? [one, ...partsOf(one.self), ...(one.args ?? []).flatMap(partsOf)] : [one],
+  )
+
+/** The ways to sign in that a program describes, by the names that it gives them. */
+const schemesOf = once((tracer: Tracing): Map<string, SignIn> => {
+  const { program, contract, thrown } = tracer
+  const found = new Map<string, SignIn>()
+  noted.set(tracer, found)
+  tracer.contract = new Contract()
+  for (const path of program.paths) {
+    if (!path.endsWith('.rs')) continue
+    const isTold = /\badd_security_scheme\(/.test(program.excerpt(path, 1, Number.POSITIVE_INFINITY))
+    const module = isTold ? program.module(path) : undefined
+    for (const type of module?.types.values() ?? []) {
+      const modify = tracer.member(type, 'modify', type.module)
+      if (modify.is === 'function') tracer.call(modify, [unknown], type.module)
+    }
+  }
+  tracer.contract = contract
+  tracer.thrown = thrown
+  return found
+})
+
+/** How people sign in, as the documentation of a handler says. */
+export function documentedSignIns(tracer: Tracing, { marks }: FunctionCode): SignIn[] {
+  const said = marks
+    .filter(({ name }) => name === 'path')
+    .flatMap(({ args }) => args.map(({ value }) => value))
+    .flatMap((one) =>
+      one.is === 'call' && one.to.is === 'name' && one.to.name === 'security' ? one.args : [],
+    )
+  const names = said.map(({ value }) => {
+    const name = value.is === 'other' ? value.parts[0] : undefined
+    return name?.is === 'text' ? name.value : undefined
+  })
+  const ways = names.map((name) => (name ? schemesOf(tracer)?.get(name) : undefined))
+  // `security((), ("token" = []))` lets others in, too.
+  return ways.every((one) => one !== undefined) ? ways : []
+}
