@@ -124,6 +124,9 @@ function handedOnBy(tracer: Tracing, view: Located<'type'>): Located<'type'> | u
   return type.is === 'type' ? type : undefined
 }
 
+/** `RedirectView.as_view(url='/new/', permanent=True)` */
+const isForever = (view: Value) => (view.is === 'outside' ? view.args?.[0] : undefined)
+
 export function addView(
   tracer: Tracing,
   router: Router,
@@ -159,6 +162,13 @@ export function addView(
       if (own.has(method)) continue
       add(method, view, (reading) => {
         readPermissions(reading, undefined, view.is === 'type' ? view : undefined)
+        // Views of Django itself ask nobody to sign in, unless a decorator around them does.
+        if (view.is === 'outside' && around.length === 0) admit(reading, 'public')
+        if (name.endsWith('RedirectView')) {
+          const forever = view.is === 'type' ? attribute(tracer, view, 'permanent') : isForever(view)
+          reading.contract.reply({ status: isTrue(forever) ? '301' : '302' })
+          return
+        }
         if (method === 'POST' && view.is === 'type') readForm(reading, view, name)
         reading.contract.reply({ schema: { type: 'string' }, mediaType: 'text/html' })
         // A form that is right leads to another page.

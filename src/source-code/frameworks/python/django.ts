@@ -123,6 +123,8 @@ export const djangoRest: Framework = {
         view && actions?.is === 'object'
           ? outside(chosen, { args: [view], data: actions })
           : (view ?? unknown)
+      const forever = named.get('permanent')
+      if (shown.is === 'outside' && forever) return { ...shown, args: [forever] }
       const methods = named.get('http_method_names')
       return methods?.is === 'list' ? outside(narrowed, { args: [shown], data: methods }) : shown
     },
