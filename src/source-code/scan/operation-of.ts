@@ -35,14 +35,17 @@ export function operationOf(
   const code = handler?.code
   // Credentials are described there.
   const signIns = [...contract.security.values()].map(({ scheme }) => scheme)
+  const isScript = route.module.language === 'javascript'
+  const headers = inputParameters('header', withEnvironment(contract), schemas, note)
   const parameters = [
     ...pathParameters(path, types, contract, schemas, note),
     ...inputParameters('query', contract.query, schemas, note),
-    ...inputParameters('header', withEnvironment(contract), schemas, note),
+    // Node.js joins what is sent several times under one name.
+    ...headers.map((one) => (isScript ? { ...one, schema: onlyOne(recordOf(one.schema)) } : one)),
     ...inputParameters('cookie', contract.cookie, schemas, note),
   ].filter(({ name, in: place }) => !signIns.some((one) => one.name === name && one.in === place))
   const isChange = /^(?:POST|PUT|PATCH)$/.test(contract.method)
-  const isAside = route.module.language === 'javascript' && isBodyAside(contract)
+  const isAside = isScript && isBodyAside(contract)
   const requestBody = isAside ? undefined : bodyOf(contract, schemas, isChange, note)
   note(
     'body-unknown',
@@ -101,7 +104,7 @@ function plainPart(schema: JsonObject, schemas: Schemas): JsonObject {
   return plain.length === 1 && all.length > 1 ? plain[0]! : schema
 }
 
-/** `Array.isArray(id) ? id[0] : id`: an address has one of each. */
+/** `Array.isArray(id) ? id[0] : id`: an address has one of each, and so have headers. */
 const onlyOne = (schema: JsonObject): JsonObject =>
   schema.type === 'array' && isRecord(schema.items) ? schema.items : oneOrMany(schema)
 
