@@ -19,6 +19,7 @@ test('Enter that closes a dialog does not press the button that opened it, held 
   }
   expect(press(button!, 0)).toBe(true)
   button!.click()
+  field!.click()
   expect(press(field!, 100)).toBe(true)
   dialog!.remove()
   expect(press(button!, 30, { repeat: true })).toBe(false)

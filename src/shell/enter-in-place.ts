@@ -26,7 +26,7 @@ export function keepEnterInPlace() {
   }
   const noteOpener = ({ target }: Event) => {
     const button = (target as Element).closest('button')
-    if (!button?.closest(dialogs)) opener = button
+    if (button && !button.closest(dialogs)) opener = button
   }
   window.addEventListener('keydown', stay, { capture: true })
   window.addEventListener('click', noteOpener, { capture: true })

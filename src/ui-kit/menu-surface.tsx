@@ -11,7 +11,7 @@ const opening = ['Enter', ' ', 'ArrowDown']
 export function MenuTrigger(props: ComponentProps<typeof Menu.Trigger>) {
   const menu = useMenuContext()
   function openAtOnce(event: KeyboardEvent) {
-    if (menu.open || !opening.includes(event.key)) return
+    if (event.defaultPrevented || menu.open || !opening.includes(event.key)) return
     event.preventDefault()
     menu.setOpen(true)
   }

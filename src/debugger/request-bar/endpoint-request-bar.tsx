@@ -156,8 +156,9 @@ export function EndpointRequestBar(props: EndpointRequestBarProps) {
         leadingIcon={showsWork ? <Spinner /> : <Send />}
         disabled={sendDisabled || showsStop}
         title={sendTitle}
-        // A double click means one request, also where the first has its answer by then.
+        // A double click or a key that is held means one request, also where the first has its answer by then.
         onClick={({ detail }) => detail < 2 && send()}
+        onKeyDown={(event) => event.repeat && event.preventDefault()}
       >
         {sendLabel}
       </Button>

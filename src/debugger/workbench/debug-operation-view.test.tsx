@@ -145,6 +145,13 @@ test('who is refused signs in where the answer stands, and is let in', async () 
   expect(signIn()).toBeNull()
 })
 
+test('Enter that is held on the button sends a request once', async () => {
+  await open('/pets', 'get')
+  const isPressed = (repeat: boolean) =>
+    fireEvent.keyDown(screen.getByRole('button', { name: 'Send' }), { key: 'Enter', repeat })
+  expect([isPressed(false), isPressed(true)]).toEqual([true, false])
+})
+
 test('what is typed for one tool is there again after another was tried, and each is called as it stands', async () => {
   discovery = { capabilities: ['find', 'buy'].map((name) => ({ kind: 'tool', name })) }
   await open('/tools', 'post')

@@ -122,8 +122,19 @@ export const fieldOptions = ({
   }),
 ]
 
+/** Whether the key that was pressed last is held. */
+let isHeld = false
+
 /** @param submit what Enter does; when it answers false, Enter begins a new line where there may be one */
-export const fieldBehaviour = (allowsLineBreaks: () => boolean, submit: () => boolean): Extension => [
+export const fieldBehaviour = (
+  allowsLineBreaks: () => boolean,
+  submit: (isHeld: boolean) => boolean,
+): Extension => [
+  EditorView.domEventObservers({
+    keydown({ repeat }) {
+      isHeld = repeat
+    },
+  }),
   // A text goes back as it came: a return before a line feed is a character like any other.
   EditorState.lineSeparator.of('\n'),
   history(),
@@ -148,7 +159,7 @@ export const fieldBehaviour = (allowsLineBreaks: () => boolean, submit: () => bo
       {
         key: 'Enter',
         shift: (view) => allowsLineBreaks() && insertNewline(view),
-        run: (view) => submit() || !allowsLineBreaks() || insertNewline(view),
+        run: (view) => submit(isHeld) || !allowsLineBreaks() || insertNewline(view),
       },
     ]),
   ),

@@ -7,7 +7,7 @@ import { shownText } from './field-text'
 export interface FieldOwner {
   onChange: (text: string) => void
   /** False when nobody wants it. */
-  onSubmit: (text: string) => boolean
+  onSubmit: (text: string, isHeld: boolean) => boolean
   onFocusChange: (isFocused: boolean) => void
   extensions: Extension
 }
@@ -68,7 +68,7 @@ export function openField(parent: Element, text: string, first: FieldOptions, ow
         settings.of(fieldOptions(first)),
         fieldBehaviour(
           () => options.allowLineBreaks,
-          () => owner.onSubmit(currentText()),
+          (isHeld) => owner.onSubmit(currentText(), isHeld),
         ),
         EditorView.updateListener.of((update) => {
           if (update.focusChanged) owner.onFocusChange(update.view.hasFocus)

@@ -110,8 +110,9 @@ const VariableField = memo(function VariableField({
         card.hide()
         callbacks.onChange(text)
       },
-      onSubmit(text) {
-        if (submits.current) callbacks.onSubmit(text)
+      onSubmit(text, isHeld) {
+        // Held, Enter would send a request again after each answer.
+        if (submits.current && !isHeld) callbacks.onSubmit(text)
         return submits.current
       },
       onFocusChange: (isFocused) => (isFocused ? callbacks.onFocus() : callbacks.onBlur()),

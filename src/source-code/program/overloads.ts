@@ -116,17 +116,6 @@ export function refuses(
   return args.some((value, index) => fits[index] === 0 && kindOf(tracer, value) !== 'other')
 }
 
-/** `super(code, message)` means the constructors of a class above. */
-function definerOf(tracer: Tracing, of: Meaning, code: FunctionCode, depth = 0): Meaning | undefined {
-  if (of.is !== 'defined' || depth > mostAbove) return undefined
-  if (of.code.methods.includes(code)) return of
-  for (const base of tracer.meanings.bases(of)) {
-    const found = definerOf(tracer, tracer.meanings.of(base), code, depth + 1)
-    if (found) return found
-  }
-  return undefined
-}
-
 /** The one of its name that is meant by these arguments. */
 export function overloadFor(
   tracer: Tracing,
@@ -135,11 +124,10 @@ export function overloadFor(
 ): Located<'function'> {
   const { code, self } = to
   const typed = self?.is === 'instance' ? self.typed : self?.is === 'object' ? self.type : undefined
-  const own: Meaning | undefined =
+  const owner: Meaning | undefined =
     self?.is === 'type'
       ? { is: 'defined', code: self.code, module: self.module, bound: new Map() }
       : typed && tracer.meanings.of(typed)
-  const owner = own && code.name === 'constructor' ? (definerOf(tracer, own, code) ?? own) : own
   if (owner?.is !== 'defined') return to
   const known = alone.get(owner.code) ?? new Map<string, boolean>()
   alone.set(owner.code, known)
