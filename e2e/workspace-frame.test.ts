@@ -1,3 +1,4 @@
+import { setTimeout } from 'node:timers/promises'
 import type { KeyInput, Page } from 'puppeteer-core'
 import { expect, test } from 'vitest'
 import { openApp } from './app'
@@ -103,6 +104,8 @@ test('sixty documents are at hand by keyboard, and only those in view are in the
   await press(page, 'Enter')
   await page.waitForFunction(() => document.activeElement?.ariaLabel === 'Actions for Orders')
   expect((await names())[0]).toBe('Orders')
+  // Nobody has seen the new name sooner, and Enter in a hurry is not meant for the button behind the dialog.
+  await setTimeout(400)
   await press(page, 'Enter')
   await menuIsReady()
   await press(page, 'End', 'Enter')
