@@ -29,7 +29,7 @@ import {
 import { isAnything, markOf, respelled, someFields, someObject } from './basics'
 import { askedIn, givenIn, groupsIn, sentFor, withGiven, withGroups, withSent } from './given'
 import { holdsUnknown, isEmpty } from './left-open'
-import { inheritedBy } from './python'
+import { bringsNoFields, inheritedBy } from './python'
 import type { Habits, Writing } from './rules'
 import { typeRules } from './type-rules'
 
@@ -417,8 +417,13 @@ export class Schemas {
     const parents = inherited
       .filter((one) => isRecord(one.properties))
       .map((one) => (module.language === 'python' ? inheritedBy(code, one, spelling) : one))
-    if (parents.length > 0) return joined([...parents, own])
-    return hasFields || (code.sort === 'class' && !this.#isElsewhere(meaning)) ? own : {}
+    const isPart =
+      module.language === 'python' &&
+      (inherited.some((one) => one['x-discovery-incomplete']) || this.#buildsOnOthers(meaning))
+    const open = isPart && { 'x-discovery-incomplete': ['properties'] }
+    if (parents.length > 0) return { ...joined([...parents, own]), ...open }
+    if (hasFields) return { ...own, ...open }
+    return code.sort === 'class' && !this.#isElsewhere(meaning) ? own : {}
   }
 
   /** `class Orders(LimitOffsetPage[Order]): pass`: all that it holds is written in a package. */
@@ -426,6 +431,14 @@ export class Schemas {
     return this.tracer.meanings.bases(meaning).some((base) => {
       const of = this.tracer.meanings.of(base)
       return of.is === 'foreign' && !holdsNothing.test(of.name)
+    })
+  }
+
+  /** `class OrderSerializer(PartSerializer)`, where that is one of a package: it has more fields than those written here. */
+  #buildsOnOthers(meaning: Meaning & { is: 'defined' }): boolean {
+    return this.tracer.meanings.bases(meaning).some((base) => {
+      const of = this.tracer.meanings.of(base)
+      return of.is === 'foreign' && !bringsNoFields.test(of.name) && isEmpty(this.#foreign(of, base, 0))
     })
   }
 
