@@ -395,7 +395,8 @@ export class Schemas {
       // It is written once, and whoever asks first may have few steps left.
       return this.tracer.limited(stepsOfType, () => derive(type, all, this.tracer))
     }
-    const inherited = this.tracer.meanings.bases(meaning).map((base) => {
+    const above = this.tracer.meanings.bases(meaning).filter(({ type }) => !code.unwritten?.includes(type))
+    const inherited = above.map((base) => {
       const of = this.tracer.meanings.of(base)
       // A type that stands for its subtypes has fields of its own, too.
       if (of.is === 'defined' && typeRules[of.module.language].kinds?.(of.code))
@@ -671,8 +672,8 @@ export class Schemas {
         const member = [...value.members].find(
           ([key]) => key.toLowerCase() === name.toLowerCase().replaceAll('_', ''),
         )
-        // What a struct of Go was made without is null, or isn't written at all.
-        if (!member && module?.language === 'go' && !value.open)
+        // What a struct of Go was made without is null, or isn't written at all; a package's struct is neither.
+        if (!member && module?.language === 'go' && !value.open && !this.#isOfPackage(value.type!, name))
           return [[name, listOf(said.required).includes(name) ? { type: 'null' } : undefined]]
         // Members of a Java object that were never set are null.
         if (!member && module?.language === 'java' && !value.open && isEmpty(recordOf(said.properties)[name]))
@@ -727,6 +728,20 @@ export class Schemas {
       ...(all.length > 0 ? joined([...all, { properties: {}, ...own }]) : own),
       ...(isOpen && { 'x-discovery-incomplete': ['properties'] }),
     }
+  }
+
+  /** `Since clock.Time` */
+  #isOfPackage(typed: Typed, name: string): boolean {
+    const fields = fieldsIn(this.tracer.meanings.of(typed)) ?? []
+    const rules = typeRules[typed.module.language]
+    const type = fields.find(
+      (one) => rules.property(one, { ...emptyOwner, fields: [...fields] })?.name === name,
+    )?.type
+    return (
+      type?.is === 'named' &&
+      type.name.includes('.') &&
+      this.tracer.meanings.of({ ...typed, type }).is === 'foreign'
+    )
   }
 
   /** `{ data: users }` as a `Page<User>`: rows of a store have the columns that were asked for, and not those of a type. */
