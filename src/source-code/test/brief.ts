@@ -23,7 +23,7 @@ export function brief(project: ScanProject): string[] {
       [
         `${method} ${path}`,
         ...parameters.flatMap(parameter).sort(),
-        ...listOf(security).flatMap((one) => Object.keys(recordOf(one))),
+        ...listOf(security).map((one) => Object.keys(recordOf(one)).join('+') || 'or-none'),
         ...(requestBody?.content.slice(0, 1).map(({ schema }) => write(schema)) ?? []),
         ...responses.map(({ statusCode, content }) =>
           content?.[0] ? `${statusCode}:${write(content[0].schema ?? content[0].itemSchema)}` : statusCode,

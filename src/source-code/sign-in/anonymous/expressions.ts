@@ -17,6 +17,7 @@ import {
   type Of,
   objectOf,
   plain,
+  setting,
   type Thing,
   unknown,
 } from './things'
@@ -48,8 +49,10 @@ export class Expressions {
   evaluate(one: Expression, names: Names): Thing {
     const found = this.#valueOf(one, names)
     if (found.is === 'plain' || !readsSetting.test(one.is)) return found
-    const setting = this.way.language.setting?.(this.way, one, names)
-    if (setting || found !== unknown) return setting ?? found
+    const said = this.way.language.setting?.(this.way, one, names)
+    if (said || found !== unknown) return said ?? found
+    // `verifier.enabled`
+    if (one.is === 'member' && this.way.language.switches?.test(one.name)) return setting
     if (one.is === 'call' && isOfStart(one, names)) return this.#started(one, names.scope)
     // `cookies.get(settings.SESSION_COOKIE)`: its name says something, too.
     return 'name' in one && isConstant.test(one.name) ? { is: 'unknown', says: one.name } : found
@@ -85,8 +88,11 @@ export class Expressions {
         const found = this.way.member(of, one.name)
         // Constants of a class are no settings: `ConfigNames.TOKEN_HEADER`.
         const isOfClass = of.is === 'started' && of.value.is === 'type'
-        const isOpen = found.is === 'plain' && !found.isMissed && !isOfClass && isOfSettings(one.of, names)
-        return isOpen ? unknown : found
+        const isSaid = found.is === 'plain' && !found.isMissed && !isOfClass
+        // `self.api_key`, which is empty until whoever runs the program sets it
+        const isUnset = isSaid && !found.value && of.is === 'started'
+        if (isUnset && this.way.language.secrets?.test(one.name)) return setting
+        return isSaid && isOfSettings(one.of, names) ? unknown : found
       }
       case 'item': {
         const [of, at] = [this.way.evaluate(one.of, names), this.way.evaluate(one.at, names)]

@@ -51,6 +51,8 @@ export function judgeMiddleware(tracer: Tracing, language: Language, ways: Outco
   )
   if (kept.length === ways.length && isRefused && isTold && missed.length > 0 && looking.length > 0)
     return { does: 'asks', ...by }
+  if (isRefused && looking.length > 0 && isSwitched(missed, passed))
+    return { does: 'unknown', isSwitched: true, ...by }
   // Without a look at who sends a request, it refuses others, such as those from elsewhere.
   const mayAsk =
     (passed.length === 0 && kept.length < ways.length) ||
@@ -59,6 +61,17 @@ export function judgeMiddleware(tracer: Tracing, language: Language, ways: Outco
     passed.some(({ way }) => way.isUnsure)
   return { does: mayAsk ? 'unknown' : 'passes', ...by }
 }
+
+/** Whether a setting alone decides that an anonymous request isn't refused: `if settings.is_open: return` */
+const isSwitched = (missed: Outcomes, fine: Outcomes): boolean =>
+  missed.length > 0 &&
+  fine.length > 0 &&
+  fine.every((one) =>
+    missed.some((other) => {
+      const at = parted(one, other)
+      return one.way.switches.has(at) && other.way.switches.has(at)
+    }),
+  )
 
 /** Where an unknown value decides between refusal and answer, as for a wrong password, no sign-in is missing. */
 const isDecidedByMissing = (missed: Outcomes, fine: Outcomes): boolean =>

@@ -3,7 +3,7 @@ import type { Guard, SignIn } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
 import type { Located, Module, Outside, Scope, Value } from '../../program/values'
 import type { End } from './ends'
-import { type Given, isMissed, missing, type Names, type Thing } from './things'
+import { type Given, isMissed, isSetting, missing, type Names, type Thing } from './things'
 
 export interface Asked {
   method: string
@@ -72,6 +72,10 @@ export interface Language {
   kept?(way: Way, path: string): Thing | undefined
   /** What a variable or a member is by its name: `$this->auth`. It `isFound` if the program says more of it. */
   named?(way: Way, name: string, isFound?: boolean): Thing | undefined
+  /** Names of secrets that an installation may leave out: then nobody has to sign in. */
+  readonly secrets?: RegExp
+  /** Members by which parts of a program are switched on and off. */
+  readonly switches?: RegExp
   /** What a setting is taken to be that only an installation knows: `settings.REQUIRE_LOGIN`. */
   setting?(way: Way, one: Expression, names: Names): Thing | undefined
   /** What a function of a package does that is put around one of the program: `login_required(list)`. */
@@ -108,6 +112,8 @@ export abstract class Way {
   readonly taken: boolean[] = []
   /** How many of those came before the last test that a missing credential decided. */
   missedAfter: number | undefined
+  /** Those of them that a setting decides. */
+  readonly switches = new Set<number>()
   /** Code that can't be read was handed the whole request. */
   isShown = false
   /** Middleware that can't be read has let it pass: it may as well refuse it. */
@@ -224,6 +230,7 @@ export abstract class Way {
 
   /** Takes the branch for a test: the one that holds, or for unknown values the one of this execution path. */
   decide(one: Thing): boolean {
+    if (isSetting(one)) this.switches.add(this.taken.length)
     const holds = this.truthOf(one) ?? this.choose()
     if (isMissed(one)) this.miss()
     return holds
