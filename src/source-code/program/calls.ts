@@ -578,7 +578,7 @@ export class Calls {
       partlyKnown(this.tracer).add(own)
       return own
     }
-    const isPlain = (to.scope.module.language === 'python' || isScript) && isAnswer
+    const isPlain = (/^(?:python|php)$/.test(to.scope.module.language) || isScript) && isAnswer
     if (
       result !== said ||
       !isPlain ||

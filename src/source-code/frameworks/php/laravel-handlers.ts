@@ -1,4 +1,4 @@
-import { type JsonObject, listOf, recordOf } from '../../../base/record'
+import { type JsonObject, listOf } from '../../../base/record'
 import { templateNames } from '../../../openapi/path-template'
 import type { Type } from '../../code'
 import type { Reply } from '../../program/contract'
@@ -30,13 +30,14 @@ import { replyToErrors } from '../replies'
 import type { Reading } from '../routes'
 import { statusOf } from '../status'
 import { notePhpDocumented } from './documented'
+import { checkedBy, hasBody } from './laravel-checks'
 import { statusesOf } from './laravel-created'
 import { errorCalls } from './laravel-errors'
 import { noteAnswer, noteGuards, notePermission } from './laravel-guards'
 import { buildsOn, keyOf, type Model, routeKeyOf } from './laravel-models'
 import { answeredWith, resourceOf } from './laravel-resources'
 import { listOfTexts, schemaOfRules } from './laravel-rules'
-import { columnAt } from './laravel-tables'
+import { typeAt } from './laravel-tables'
 
 /** @param own the names of the guards that stand before this route alone */
 export function read(reading: Reading, own: readonly string[]): void {
@@ -216,19 +217,6 @@ function noteRules({ tracer }: Reading, model: Model): void {
     inputNamed(tracer, name)
 }
 
-/** What is checked comes in the query of a request that has no body. */
-export function noteChecked({ contract }: Pick<Reading, 'contract'>, schema: JsonObject): void {
-  if (!hasBody({ contract })) checked({ is: 'input', input: contract.query }, schema)
-  else {
-    const hasFile = JSON.stringify(schema).includes(`"format":"${binary.format}"`)
-    contract.bodyTypes.clear()
-    const body = contract.bodyAs(hasFile ? 'multipart/form-data' : 'application/json')
-    body.schema = schema
-    // What has no rule may come as well.
-    body.takesMore = true
-  }
-}
-
 interface Made {
   status?: string
   value?: Value
@@ -239,32 +227,6 @@ export const page = made({ value: shaped({ type: 'string' }), mediaType: 'text/h
 export const redirect = (status = '302') => made({ status })
 
 const validate: Native = ({ tracer, args: [rules = unknown] }) => checkedBy(tracer, rules)
-
-function lacking(schema: JsonObject, names: ReadonlySet<string>): JsonObject {
-  if (names.size === 0) return schema
-  const { required, properties, ...rest } = schema
-  const left = listOf(required).filter((name) => !names.has(String(name)))
-  const isLeft = ([name]: [string, unknown]) => !names.has(name)
-  return {
-    ...rest,
-    properties: Object.fromEntries(Object.entries(recordOf(properties)).filter(isLeft)),
-    ...(left.length > 0 && { required: left }),
-  }
-}
-
-/** @param own the names of what the program puts there itself */
-export function checkedBy(tracer: Tracing, rules: Value, own: ReadonlySet<string> = new Set()): Value {
-  const whole = schemaOfRules(rules, (table, column) => columnAt(tracer, table, column))
-  const schema = lacking(whole, own)
-  const isRead = allOf(rules).every(({ is }) => is === 'object' || is === 'list')
-  // A request without rules may need nothing.
-  if (!isRead || Object.keys(recordOf(schema.properties)).length > 0) noteChecked(tracer, schema)
-  if (!isRead) tracer.contract.gaps.add(hasBody(tracer) ? 'body-schema-unknown' : 'query-unknown')
-  return shaped(schema)
-}
-
-const hasBody = ({ contract }: Pick<Reading, 'contract'>) =>
-  !/^(?:GET|HEAD|DELETE|OPTIONS)$/.test(contract.method)
 
 /** `$request->input('name')`, from the body or the query. */
 const input: Native = ({ tracer, args }) => inputNamed(tracer, plainTextOf(args[0]))
@@ -423,7 +385,7 @@ export const handlerCalls: Record<string, Native> = {
     // `foreach ($request->cars as $car)` may have each of them checked.
     const { body, query } = tracer.contract
     if (one.is === 'input' && (one.input === body || one.input === query)) return checkedBy(tracer, rules)
-    const schema = schemaOfRules(rules, (table, column) => columnAt(tracer, table, column))
+    const schema = schemaOfRules(rules, (table, column) => typeAt(tracer, table, column))
     const asked = listOf(schema.required)
     for (const [name, value] of membersOf(one))
       if (value.is === 'input' && asked.includes(name)) value.input.required ??= true
