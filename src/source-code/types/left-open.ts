@@ -12,7 +12,9 @@ interface Resolving {
 
 export const isEmpty = (schema: unknown): boolean =>
   isRecord(schema) &&
-  Object.keys(schema).every((name) => /^(?:description|title|examples?|default)$/.test(name))
+  Object.keys(schema).every((name) =>
+    /^(?:description|title|examples?|default|readOnly|writeOnly|deprecated)$/.test(name),
+  )
 
 /** `{ code, data }`: what stands there is what the answer is about. */
 const holdsAnswer =
@@ -30,6 +32,8 @@ export function holdsUnknown(
   if (!isRecord(said) || seen.has(said)) return false
   seen.add(said)
   const schema = schemas.isSent ? sentFor(said) : said
+  // A request does not bring it.
+  if (schemas.isSent && schema.readOnly === true) return false
   if (typeof schema.$ref === 'string') {
     const whole = schemas.resolved(schema)
     const named = schemas.isSent ? sentFor(whole) : whole

@@ -30,7 +30,7 @@ import {
 import { isAnything, markOf, respelled, someFields, someObject } from './basics'
 import { askedIn, givenIn, groupsIn, sentFor, withGiven, withGroups, withSent } from './given'
 import { holdsUnknown, isEmpty } from './left-open'
-import { inheritedBy } from './python'
+import { bringsNoFields, inheritedBy } from './python'
 import type { Habits, Writing } from './rules'
 import { typeRules } from './type-rules'
 
@@ -396,7 +396,8 @@ export class Schemas {
       // It is written once, and whoever asks first may have few steps left.
       return this.tracer.limited(stepsOfType, () => derive(type, all, this.tracer))
     }
-    const inherited = this.tracer.meanings.bases(meaning).map((base) => {
+    const above = this.tracer.meanings.bases(meaning).filter(({ type }) => !code.unwritten?.includes(type))
+    const inherited = above.map((base) => {
       const of = this.tracer.meanings.of(base)
       // A type that stands for its subtypes has fields of its own, too.
       if (of.is === 'defined' && typeRules[of.module.language].kinds?.(of.code))
@@ -418,8 +419,13 @@ export class Schemas {
     const parents = inherited
       .filter((one) => isRecord(one.properties))
       .map((one) => (module.language === 'python' ? inheritedBy(code, one, spelling) : one))
-    if (parents.length > 0) return joined([...parents, own])
-    return hasFields || (code.sort === 'class' && !this.#isElsewhere(meaning)) ? own : {}
+    const isPart =
+      module.language === 'python' &&
+      (inherited.some((one) => one['x-discovery-incomplete']) || this.#buildsOnOthers(meaning))
+    const open = isPart && { 'x-discovery-incomplete': ['properties'] }
+    if (parents.length > 0) return { ...joined([...parents, own]), ...open }
+    if (hasFields) return { ...own, ...open }
+    return code.sort === 'class' && !this.#isElsewhere(meaning) ? own : {}
   }
 
   /** `class Orders(LimitOffsetPage[Order]): pass`: all that it holds is written in a package. */
@@ -427,6 +433,14 @@ export class Schemas {
     return this.tracer.meanings.bases(meaning).some((base) => {
       const of = this.tracer.meanings.of(base)
       return of.is === 'foreign' && !holdsNothing.test(of.name)
+    })
+  }
+
+  /** `class OrderSerializer(PartSerializer)`, where that is one of a package: it has more fields than those written here. */
+  #buildsOnOthers(meaning: Meaning & { is: 'defined' }): boolean {
+    return this.tracer.meanings.bases(meaning).some((base) => {
+      const of = this.tracer.meanings.of(base)
+      return of.is === 'foreign' && !bringsNoFields.test(of.name) && isEmpty(this.#foreign(of, base, 0))
     })
   }
 
@@ -676,8 +690,8 @@ export class Schemas {
         const member = [...value.members].find(
           ([key]) => key.toLowerCase() === name.toLowerCase().replaceAll('_', ''),
         )
-        // What a struct of Go was made without is null, or isn't written at all.
-        if (!member && module?.language === 'go' && !value.open)
+        // What a struct of Go was made without is null, or isn't written at all; a package's struct is neither.
+        if (!member && module?.language === 'go' && !value.open && !this.#isOfPackage(value.type!, name))
           return [[name, listOf(said.required).includes(name) ? { type: 'null' } : undefined]]
         // Members of a Java object that were never set are null.
         if (!member && module?.language === 'java' && !value.open && isEmpty(recordOf(said.properties)[name]))
@@ -732,6 +746,20 @@ export class Schemas {
       ...(all.length > 0 ? joined([...all, { properties: {}, ...own }]) : own),
       ...(isOpen && { 'x-discovery-incomplete': ['properties'] }),
     }
+  }
+
+  /** `Since clock.Time` */
+  #isOfPackage(typed: Typed, name: string): boolean {
+    const fields = fieldsIn(this.tracer.meanings.of(typed)) ?? []
+    const rules = typeRules[typed.module.language]
+    const type = fields.find(
+      (one) => rules.property(one, { ...emptyOwner, fields: [...fields] })?.name === name,
+    )?.type
+    return (
+      type?.is === 'named' &&
+      type.name.includes('.') &&
+      this.tracer.meanings.of({ ...typed, type }).is === 'foreign'
+    )
   }
 
   /** `{ data: users }` as a `Page<User>`: rows of a store have the columns that were asked for, and not those of a type. */
