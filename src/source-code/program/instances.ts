@@ -18,6 +18,13 @@ import {
   type Value,
 } from './values'
 
+/** `request.query as Record<string, unknown>`: which fields there are, only the code that reads them says. */
+const takesAnyFields = (type: Type): boolean =>
+  (type.is === 'map' && isVague(type.of)) ||
+  (type.is === 'named' &&
+    (/^(?:\w+\.)?Parsed(?:Qs|UrlQuery)$/.test(type.name) ||
+      (type.name === 'Record' && type.of.slice(1).every(isVague))))
+
 /** The usual names of type parameters. */
 const parameter = /^(?:[A-Z]|T[A-Z]\w*)$/
 
@@ -91,7 +98,9 @@ export class Instances {
       const isJava = typed.module.language === 'java' && !isPart
       const raw = isJava ? (usual ? allInJava : rawInJava) : /^\[\]byte$/
       const isRaw = type.is === 'named' && raw.test(type.name)
-      if (!isVague(type) && !isRaw && !one.input.isSaid) one.input.typed ??= { ...typed, type }
+      const isScript = typed.module.language === 'javascript'
+      const isOpen = isVague(type) || (isScript && !isPart && takesAnyFields(type))
+      if (!isOpen && !isRaw && !one.input.isSaid) one.input.typed ??= { ...typed, type }
       return one
     }
     if (value && typed.module.language === 'php' && this.#areWithin(typed, value)) return value

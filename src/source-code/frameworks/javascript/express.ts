@@ -15,7 +15,6 @@ import {
   outside,
   pathIn,
   plainTextOf,
-  textOf,
   unknown,
   type Value,
 } from '../../program/values'
@@ -39,6 +38,7 @@ import { filePlaces, readFileRoutes } from './file-routes'
 import { multer } from './multer'
 import { readOwnRouters } from './own-routers'
 import { procedureCalls } from './procedures'
+import { noteHeaders } from './response-headers'
 import { readTables } from './route-tables'
 import { contractCalls } from './ts-rest'
 
@@ -275,6 +275,8 @@ const reply: Record<string, Native> = {
     return unknown
   }),
   ...each('set setHeader header type contentType writeHead', ({ tracer, self, args }: Call) => {
+    const status = statusOf(args[0])
+    if (status) tracer.contract.answers(status)
     noteHeaders(tracer.contract, args)
     return self
   }),
@@ -297,20 +299,6 @@ function eventIn(value: Value | undefined): Value {
   const one = oneOf(value)
   if (one.is !== 'text') return one
   return /^data:/m.test(one.text) ? (one.holds ?? one) : unknown
-}
-
-function noteHeaders(contract: Call['tracer']['contract'], args: Value[]): void {
-  const status = statusOf(args[0])
-  if (status) contract.answers(status)
-  const pairs = args.flatMap((one): [string, string][] =>
-    one.is === 'object' ? [...one.members].map(([name, value]) => [name, textOf(value) ?? '']) : [],
-  )
-  const [name, value] = args.map(plainTextOf)
-  if (name && value) pairs.push([name, value])
-  else if (name?.includes('/')) pairs.push(['content-type', name])
-  for (const [one, type] of pairs) {
-    if (one.toLowerCase() === 'content-type') contract.mediaType = type.split(';')[0]!.trim()
-  }
 }
 
 const readHeader: Native = ({ tracer, args }) => {

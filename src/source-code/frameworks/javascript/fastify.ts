@@ -35,6 +35,7 @@ import { errorNames, statusesOf, statusNamed, statusOf } from '../status'
 import { fastifyRequest } from './anonymous/fastify-request'
 import { followScript } from './anonymous/who-may-call'
 import { tellMembers, typesOf } from './express-types'
+import { noteHeaders } from './response-headers'
 import { contractCalls } from './ts-rest'
 
 const style = colons()
@@ -345,7 +346,11 @@ export const fastify: Framework = {
         tracer.contract.mediaType = plainTextOf(args[0])?.split(';')[0]
         return self
       }),
-      ...each('header headers setCookie clearCookie', ({ self }: Call) => self),
+      ...each('header headers', ({ tracer, self, args }: Call) => {
+        noteHeaders(tracer.contract, args)
+        return self
+      }),
+      ...each('setCookie clearCookie', ({ self }: Call) => self),
       redirect: ({ tracer, args }) => {
         tracer.contract.reply({ status: args.map(statusOf).find(Boolean) ?? '302' })
         return unknown

@@ -24,6 +24,7 @@ import { followScript } from './anonymous/who-may-call'
 import { readDecorated } from './decorated'
 import { egg, named, readEgg } from './egg'
 import { readOwnRouters } from './own-routers'
+import { noteHeaders } from './response-headers'
 
 const style = colons()
 const context = 'koa.Context'
@@ -193,6 +194,10 @@ export const koa: Framework = {
       tracer.contract.mediaType = plainTextOf(args[0])
       return unknown
     },
+    ...each(`${context}.set ${context}.response.set`, ({ tracer, args }: Call) => {
+      noteHeaders(tracer.contract, args)
+      return unknown
+    }),
     [`${context}.throw`]: ({ tracer, args }) => {
       tracer.contract.isThrown ||= tracer.contract.isAnonymous && tracer.isCertain
       tracer.contract.replies.push({ status: statusOf(args[0]) ?? '500' })

@@ -45,8 +45,10 @@ export function judgeMiddleware(tracer: Tracing, language: Language, ways: Outco
   )
   const by = looking.length > 0 ? signInsOf(tracer, language, looking) : {}
   const isTold = !ways.isCut || missed.every(({ way }) => way.isForWho)
-  // Some answer anonymous requests in another way.
-  const isRefused = missed.every(({ how, status }) => how === 'refused' || /^3/.test(status ?? ''))
+  // `{ success: false }` with status 200 refuses a request, too, unless code that can't be read has served it.
+  const isRefused = missed.every(
+    ({ how, status, way }) => how === 'refused' || /^3/.test(status ?? '') || !way.isShown,
+  )
   if (kept.length === ways.length && isRefused && isTold && missed.length > 0 && looking.length > 0)
     return { does: 'asks', ...by }
   // Without a look at who sends a request, it refuses others, such as those from elsewhere.
