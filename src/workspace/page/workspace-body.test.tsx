@@ -108,10 +108,11 @@ test('what another tool asks of the assistant brings the assistant to the front,
   expect(screen.getAllByText('Why does this fail?')).toHaveLength(1)
   expect(useTroubleshootStore.getState()).toMatchObject({ open: true, prompt: null })
 
-  // It is asked before the conversation has been read.
-  cleanup()
-  useTroubleshootStore.getState().requestTroubleshoot('And this?')
-  await open('unread')
+  const { store } = openConversation('shop', 'shop')
+  act(() => store.setState({ history: 'reading' }))
+  act(() => useTroubleshootStore.getState().requestTroubleshoot('And this?'))
+  expect(screen.queryByText('And this?')).toBeNull()
+  await act(async () => store.setState({ history: 'read' }))
   expect(screen.getAllByText('And this?')).toHaveLength(1)
 })
 
