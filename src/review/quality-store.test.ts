@@ -156,6 +156,34 @@ test('only tests that were looked at twice are proposed, and the user decides', 
   expect(state().error).toMatch(/Test quality review failed \(402\)/)
 })
 
+test('what was called off comes to nothing: no tests, no verdict, no repair', async () => {
+  await open([], snapshotOf({ 'z.ts': 'broken\n' }))
+  const draft = { path: 'z.test.ts', content: 'test()' }
+  const asked = model({ files: [draft] }, { reviewed: true, files: [draft] })
+  const { request } = window.aiChatApi!
+  window.aiChatApi!.request = async (question) => {
+    const answer = await request(question)
+    if (asked.length === 2) state().cancel()
+    return answer
+  }
+  await state().propose()
+  expect(state()).toMatchObject({ drafts: [], running: false, error: '' })
+
+  evidence = [{ id: 'e', status: 'pass', verification: 'verified', startedAt: '' }]
+  const stopped = { success: true, canceled: true, evidence, breakerState: 'closed' }
+  const { runChecks } = window.runnerApi!
+  window.runnerApi!.runChecks = async () => stopped as Awaited<ReturnType<typeof runChecks>>
+  await state().runVerification()
+  expect(state()).toMatchObject({ verdict: undefined, verifying: false, error: '' })
+
+  const patch = { path: 'z.ts', before: 'broken\n', after: 'whole\n' }
+  const repair = { id: 'r', evidenceId: 'e', patch, rationale: '', createdAt: '' }
+  store.setState({ remediations: [{ ...repair, status: 'proposed', author: 'ai' }] })
+  host.applyRemediation.mockResolvedValueOnce({ success: true, canceled: true } as { success: true })
+  await state().applyRemediation('r')
+  expect(state().remediations[0]!.status).toBe('proposed')
+})
+
 test('a changed lockfile has to be approved before the checks count', async () => {
   evidence = [{ id: 'e', status: 'pass', verification: 'verified', startedAt: '' }]
   await open([change('a.ts', '', 'x\n'), change('package-lock.json', '', '{}\n')])

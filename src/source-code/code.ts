@@ -188,6 +188,8 @@ export interface TypeCode {
   /** Names that stand for other types. */
   parameters: string[]
   bases: Type[]
+  /** Those of the bases whose fields are not written as JSON. */
+  unwritten?: readonly Type[]
   fields: Field[]
   methods: FunctionCode[]
   /** Types defined inside it. */

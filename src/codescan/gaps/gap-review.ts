@@ -134,16 +134,20 @@ export function createGapReview(options: GapReviewOptions): GapReviewRun {
     outcome: NonNullable<ScanOperation['review']>['outcome'],
   ): ScanOperation => ({ ...operation, review: { outcome, at: new Date().toISOString(), model } })
 
-  async function ask(review: GapReview): Promise<GapResolution> {
-    const contract = operationOf(get(), review)
-    const gaps = contract?.gaps ?? review.gaps
-    const known = contract && spelledOut(contract, project).whole
+  /** The review as its operation is now, with the schemas that this speaks of. */
+  function current(review: GapReview): GapReview {
+    const operation = operationOf(get(), review)
+    const gaps = operation?.gaps ?? review.gaps
+    const contract = operation && spelledOut(operation, project).whole
     const components = Object.fromEntries(project.components.map(({ name, schema }) => [name, schema]))
     const schemas = Object.fromEntries(
-      namedSchemas(known, components).map((name) => [name, ownMember(components, name)]),
+      namedSchemas(contract, components).map((name) => [name, ownMember(components, name)]),
     )
-    const request = { ...review.request, gaps, contract: known, schemas }
-    const answer = await codeScan().proposeGap({ ...review, gaps, request }, scanAiSettings())
+    return { ...review, gaps, request: { ...review.request, gaps, contract, schemas } }
+  }
+
+  async function ask(review: GapReview): Promise<GapResolution> {
+    const answer = await codeScan().proposeGap(current(review), scanAiSettings())
     if (!answer.success || !answer.resolution) throw proposalFailure(answer)
     return answer.resolution
   }
@@ -154,7 +158,7 @@ export function createGapReview(options: GapReviewOptions): GapReviewRun {
     try {
       const decision = { action: 'accept', resolution: read() } as const
       const known = spelledOut(operationOf(get(), review)!, project)
-      const answer = granted(await codeScan().applyGap([known.whole], review, decision))
+      const answer = granted(await codeScan().applyGap([known.whole], current(review), decision))
       if (!answer.applied) throw new Error(i18n.t('codeScan.aiNothingFilled'))
       const operation = known.asReferences(answer.operation)
       // Found now, a fault is that of one proposal; found at the end, it would be that of them all.

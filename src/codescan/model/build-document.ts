@@ -30,7 +30,7 @@ export function buildDocument(project: ScanProject): OpenApiDocument {
 }
 
 /** Members that a scan keeps for itself; all others belong to the operation. */
-function toOperation(scanned: ScanOperation): Operation {
+export function toOperation(scanned: ScanOperation): Operation {
   const {
     method: _,
     path: __,

@@ -7,7 +7,7 @@ import { type DiscoveredRoute, mergeDiscoveredRoutes } from './discovered-routes
 import { gapLabelKey } from './gaps'
 import { definedIn } from './in-document'
 import { mergeReviewedOperations } from './merge-reviewed-operations'
-import type { ScanOperation } from './records'
+import type { GapResolution, ScanOperation } from './records'
 import { spelledOut } from './spelled-out'
 import { recomputeGaps, toScanOperation } from './to-scan-operation'
 import { untypedSchemaLocations } from './untyped-schema-locations'
@@ -26,6 +26,7 @@ const document = {
 } as OpenApiDocument
 
 const json = (schema: Schema): Record<string, MediaType> => ({ 'application/json': { schema } })
+const media = (schema: Schema) => [{ mediaType: 'application/json', schema }]
 const scanned = (members: Partial<ScanOperation>): ScanOperation => ({
   method: 'GET',
   path: '/pets',
@@ -151,6 +152,15 @@ test('names the places whose schemas say nothing', () => {
   ])
   const parameters = Array.from({ length: 60 }, (_, index) => ({ in: 'query', name: `${index}`, schema: {} }))
   expect(untypedSchemaLocations({ parameters })).toHaveLength(50)
+  const Node = { properties: { size: { readOnly: true }, next: { $ref: '#/components/schemas/Node' } } }
+  const node = json({ $ref: '#/components/schemas/Node' })
+  expect(
+    untypedSchemaLocations(
+      { requestBody: { content: node }, responses: { 200: { content: node } } },
+      { Node },
+    ),
+    'what is referred to counts where it is known',
+  ).toEqual(['responses.200 (application/json).size'])
   expect(untypedSchemaLocations(undefined)).toEqual([])
 })
 
@@ -223,6 +233,77 @@ test('what a person wrote of a field stays when a model proposes its type', () =
   ).toMatchObject({
     properties: { name: { description: 'As on the invoice', type: 'string' } },
   })
+})
+
+test.each<[string, Partial<ScanOperation>, Partial<GapResolution>, object]>([
+  [
+    'one property of a type that is referred to',
+    {
+      responses: [
+        { statusCode: '200', description: '', content: media({ $ref: '#/components/schemas/Pet' }) },
+      ],
+    },
+    { responseSchemas: { 200: { properties: { size: text } } } },
+    {
+      gaps: ['query-unknown'],
+      responses: [{ content: [{ schema: { properties: { name: text, size: text }, required: ['name'] } }] }],
+    },
+  ],
+  [
+    'one property of the items of a list, and one that is not there',
+    {
+      responses: [
+        {
+          statusCode: '200',
+          description: '',
+          content: media({
+            type: 'array',
+            items: { type: 'object', properties: { id: text, url: {}, old: {} }, required: ['id', 'old'] },
+          }),
+        },
+        { statusCode: '500', description: '', content: media({}) },
+      ],
+    },
+    { responseSchemas: { 200: { type: 'array', items: { properties: { url: text, old: { not: {} } } } } } },
+    {
+      gaps: ['query-unknown'],
+      responses: [
+        { content: [{ schema: { items: { properties: { id: text, url: text }, required: ['id'] } } }] },
+        {},
+      ],
+    },
+  ],
+  [
+    'a page, a redirect, and that there are no parameters',
+    { responses: [{ statusCode: '200', description: '', content: media({}) }] },
+    {
+      querySchema: { type: 'object', properties: {} },
+      responseSchemas: { 200: { ...text, contentMediaType: 'text/html' }, 302: { not: {} } },
+    },
+    {
+      gaps: [],
+      parameters: [],
+      responses: [{ content: [{ mediaType: 'text/html', schema: text }] }, { statusCode: '302' }],
+    },
+  ],
+  [
+    'which parameters are needed',
+    { parameters: ['a', 'b'].map((name) => ({ name, in: 'query', required: false, schema: text })) },
+    { querySchema: { properties: { a: text, b: { not: {} }, c: text }, required: ['a'] } },
+    {
+      gaps: ['response-schema-unknown'],
+      parameters: [
+        { name: 'a', required: true },
+        { name: 'c', required: false },
+      ],
+    },
+  ],
+])('a proposal says %s', (_, before, resolution, after) => {
+  const operation = scanned({ gaps: ['query-unknown', 'response-schema-unknown'], ...before })
+  const Pet = { type: 'object', properties: { name: text, size: {} }, required: ['name'] }
+  const proposed = applyResolution(operation, { confidence: 'high', ...resolution }, { Pet })
+  expect(proposed).toMatchObject(after)
+  expect(JSON.stringify(proposed)).not.toMatch(/"(?:old|not)"/)
 })
 
 test('a proposal changes what it speaks of, and neither references nor words beside responses nor other content', () => {

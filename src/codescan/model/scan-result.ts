@@ -61,7 +61,7 @@ export function sidecarOf({ operations, components }: ScanProject, document: Ope
  */
 export function gapReviewsOf(
   operations: readonly ScanOperation[],
-  sources: Record<string, string>,
+  sourceOf: (reference: string) => string | undefined,
   wanted?: readonly string[],
 ): GapReview[] {
   // A document may have other names for the variables of a path.
@@ -69,9 +69,9 @@ export function gapReviewsOf(
   return operations.flatMap((operation) => {
     const { method, path, gaps } = operation
     const reference = formatOperationRef(method, path)
-    const handlerSource = sources[reference]
     const isWanted = shapes ? shapes.includes(pathShape(reference)) : gaps.length > 0
-    if (!handlerSource || !isWanted) return []
+    const handlerSource = isWanted && sourceOf(reference)
+    if (!handlerSource) return []
     return [{ id: reference, method, path, gaps, request: { handlerSource, gaps, contract: operation } }]
   })
 }

@@ -87,6 +87,12 @@ test('what a model has proposed, and what the user made of it, is there again af
     }),
   )
 
+  // The dialog was opened once more while another scan is running.
+  restart()
+  useLiveScan.setState({ step: 'scanning' })
+  await resumeScan()
+  expect(useLiveScan.getState()).toMatchObject({ step: 'scanning', review: undefined })
+
   leaveReview()
   restart()
   await resumeScan()

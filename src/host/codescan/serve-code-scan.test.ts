@@ -230,6 +230,8 @@ test('what a model proposes closes gaps, and is marked as its work', async () =>
   expect(review!.request.handlerSource).toBe(shown('xK9#mQ2$vL7w'))
   expect(sent).toMatchObject({
     operation: 'POST /pets',
+    asked: ['bodySchema', 'responseSchemas'],
+    open: ['requestBody (application/json).name', 'responses.201 (application/json)'],
     handlerSource: shown('[secret: 12 characters, given in the code]'),
   })
 
@@ -292,6 +294,24 @@ test.each<[string, ReturnType<typeof httpResponse>, object, number]>([
   expect(await ask('code-scan:propose-gap', { review, ai })).toMatchObject({ success: false, ...expected })
   expect(post).toHaveBeenCalledTimes(requests)
   vi.useRealTimers()
+})
+
+test('a model is asked for what it may say, and understood whatever it writes around that', async () => {
+  const post = vi.fn<AiTransport['post']>(async () =>
+    reply(
+      '<think>{ a body? }</think>\n```json\n{"outcome":"insufficient","bodySchema":{},"querySchema":null}\n```',
+    ),
+  )
+  const { ask } = scanner([], { post })
+  const propose = (...gaps: string[]) => {
+    const request = { handlerSource: 'a()', gaps, contract: {} }
+    return ask('code-scan:propose-gap', { review: { id: '1', method: 'get', path: '/', gaps, request }, ai })
+  }
+  const insufficient = { success: true, resolution: { outcome: 'insufficient' } }
+  expect(await propose('auth-unknown'), 'who may call it').toMatchObject(insufficient)
+  expect(post).not.toHaveBeenCalled()
+  expect(await propose('auth-unknown', 'body-unknown')).toMatchObject(insufficient)
+  expect(post).toHaveBeenCalledOnce()
 })
 
 test('the snapshot of a scan stands in the folder as a file that people can read', async () => {

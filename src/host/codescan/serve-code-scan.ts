@@ -96,7 +96,7 @@ export function serveCodeScan(host: Host, model: AiTransport, reader: ReaderOpti
     answering(() => {
       const operation = operationFor(operations, review)
       if (decision.action === 'reject') return { operation, applied: true }
-      const applied = applyResolution(operation, decision.resolution)
+      const applied = applyResolution(operation, decision.resolution, review.request?.schemas)
       return { operation: applied ?? operation, applied: applied !== undefined }
     }),
   )

@@ -197,8 +197,7 @@ export function FileChooser({ question, onAnswer }: FileChooserProps) {
   )
 }
 
-/** A list that people read, not search. */
-/** Isolated: among Arabic words its first dot would stand at the other end. */
+/** What people read, not search. Isolated: among Arabic words its first dot would stand at the other end. */
 function endingsOf(extensions: readonly string[]): string {
   const shown = extensions.slice(0, 6).map((end) => `.${end}`)
   const endings = [...shown, ...(extensions.length > shown.length ? ['…'] : [])].join(', ')

@@ -106,6 +106,27 @@ test('a new folder is entered and chosen; one that is there already says so', as
   expect(answer).toHaveBeenCalledWith('folder', ['/home/mine'])
 })
 
+test('a file is replaced only after a warning about that one, and each question has a name of its own', async () => {
+  const save = (id: string, name: string): ShellQuestion => ({
+    ...{ id, name, kind: 'save-file', title: 'fileChooser.save', filters },
+  })
+  await act(async () => ask(save('first', 'pets.yaml')))
+  await act(async () => ask(save('second', 'new.yaml')))
+  await named('pets.yaml')
+  const field = () => screen.getByRole<HTMLInputElement>('textbox', { name: 'File name' })
+  await press('Save')
+  await screen.findByText(/pets\.yaml/, { selector: '[role="alert"]' })
+  await user.clear(field())
+  await user.type(field(), 'shop.yaml{Enter}')
+  await screen.findByText(/shop\.yaml/, { selector: '[role="alert"]' })
+  expect(answer).not.toHaveBeenCalled()
+  await press('Replace')
+  await waitFor(() => expect(answer).toHaveBeenCalledWith('first', ['/home/shop.yaml']))
+  expect(field().value).toBe('new.yaml')
+  await press('Save')
+  await waitFor(() => expect(answer).toHaveBeenLastCalledWith('second', ['/home/new.yaml']))
+})
+
 test('a chooser begins where it was last, or where there is something', async () => {
   localStorage.setItem('korrindal.file-chooser.folder', '/gone')
   await act(async () => ask(openFiles))

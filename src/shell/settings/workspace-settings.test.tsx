@@ -156,6 +156,12 @@ test('a shortcut takes the keys that the user presses, but no bare character', a
   press({ key: 'k', ctrlKey: true })
   expect(open).toHaveBeenCalledTimes(1)
 
+  const other = screen.getByRole('button', { name: 'New request' })
+  fireEvent.click(other)
+  press({ key: 'j', ctrlKey: true })
+  expect([other, binding].map(({ textContent }) => textContent)).toEqual(['Ctrl+J', 'Ctrl+K'])
+  fireEvent.click(other.nextElementSibling!)
+
   fireEvent.click(binding)
   press({ key: 'Backspace' })
   expect(binding.textContent).toBe('Not set')

@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
+import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react'
 import { MemoryRouter, useLocation } from 'react-router'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import '../../locales/i18n'
@@ -69,14 +69,16 @@ test('a damaged list of projects is an empty one', () => {
 test('a document opens in the workspace; one that can not be read says why', async () => {
   useDocumentStore.setState({
     documents: [document('1', null), document('2', null)],
-    select: async (id: string) =>
-      useDocumentStore.setState(id === '1' ? { error: 'This file is gone.' } : { error: null, activeId: id }),
+    async select(id: string) {
+      await new Promise(setImmediate)
+      useDocumentStore.setState(id === '1' ? { error: 'This file is gone.' } : { error: null, activeId: id })
+    },
   })
   show()
-  await act(async () => fireEvent.click(screen.getByText('API 1')))
-  expect(screen.getByRole('alert').textContent).toBe('This file is gone.')
-  await act(async () => fireEvent.click(screen.getByText('API 2')))
-  expect(place()).toBe('/spec')
+  fireEvent.click(screen.getByText('API 1'))
+  expect((await screen.findByRole('alert')).textContent).toBe('This file is gone.')
+  fireEvent.click(screen.getByText('API 2'))
+  await waitFor(() => expect(place()).toBe('/spec'))
 })
 
 test('one thing happens at a time, and whoever chooses no project stays', async () => {

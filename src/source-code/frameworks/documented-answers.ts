@@ -38,6 +38,8 @@ export function noteDocumented(
 
 /** What an answer holds, if the code leaves that open. */
 export function fill(reply: Reply, schemas: Schemas, schema: JsonObject | undefined): void {
+  // These have no body, whatever is said of them.
+  if (/^(?:204|304)$/.test(reply.status)) return
   const known = reply.schema ?? (reply.typed ? schemas.ofType(reply.typed) : schemas.ofValue(reply.value))
   if (schema && holdsUnknown(known, schemas) && !holdsUnknown(schema, schemas))
     Object.assign(reply, { mediaType: reply.mediaType ?? 'application/json', schema })

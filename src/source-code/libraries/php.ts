@@ -149,8 +149,13 @@ export const phpLibrary: Knowledge = {
         tracer.itemsOf(args[1] ?? unknown).map((item) => tracer.call(args[0] ?? unknown, [item], module)),
         true,
       ),
-    array_merge: ({ args }) =>
-      args.every((one) => one.is === 'list') ? list(args.flatMap(itemsOf)) : mergedObject(args),
+    array_merge: ({ args }) => {
+      if (args.every((one) => one.is === 'list')) return list(args.flatMap(itemsOf))
+      const merged = mergedObject(args)
+      // `@return array<string, string>` names no members.
+      if (args.map(oneOf).some((one) => one.is === 'object' && one.each)) merged.open = true
+      return merged
+    },
     ...each('count strlen time', () => shaped(integer)),
     date: () => shaped(string),
     ...each('now Carbon.now DateTimeImmutable', () => shaped(format('date-time'))),

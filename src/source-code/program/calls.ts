@@ -193,7 +193,8 @@ export class Calls {
     let meaning = typed && this.tracer.meanings.of(typed)
     const { running } = this
     for (let depth = 0; meaning?.is === 'defined' && depth < deepest; depth++) {
-      const isHere = running !== undefined && meaning.code.methods.includes(running)
+      // Frameworks may follow a copy with more marks.
+      const isHere = running !== undefined && meaning.code.methods.some(({ body }) => body === running.body)
       const next: Meaning | undefined = this.tracer.meanings
         .bases(meaning)
         .map((base) => this.tracer.meanings.of(base))
@@ -577,7 +578,7 @@ export class Calls {
       partlyKnown(this.tracer).add(own)
       return own
     }
-    const isPlain = (to.scope.module.language === 'python' || isScript) && isAnswer
+    const isPlain = (/^(?:python|php)$/.test(to.scope.module.language) || isScript) && isAnswer
     if (
       result !== said ||
       !isPlain ||

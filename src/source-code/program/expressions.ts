@@ -762,7 +762,16 @@ export class Expressions {
       ...given,
     }
     const found = one.makes && to.is === 'function' ? this.#made(to, call) : this.tracer.invoke(to, call)
+    if (to.is !== 'function') this.#lend(one.args, scope)
     return one.to.is === 'member' ? ifThere(one.to, self, found, scope) : found
+  }
+
+  /** `db.First(&user, id)`: a package may fill whatever it gets the address of. */
+  #lend(args: readonly Argument[], scope: Scope): void {
+    for (const { value } of args) {
+      const lent = value.is === 'name' && value.isLent ? scope.find(value.name) : undefined
+      if (lent?.is === 'object' && lent.type) lent.open = true
+    }
   }
 
   /** What a handler reads only to log it is no parameter of the operation. That it has a body is still noted. */

@@ -70,7 +70,7 @@ export class Names {
   }
 
   /** Looks into a file once in each search. */
-  #once(module: Module, name: string, sort: Sort, search: () => Value | undefined): Value | undefined {
+  #onceIn(module: Module, name: string, sort: Sort, search: () => Value | undefined): Value | undefined {
     // A file that takes a name from another that takes it from the first: neither has it.
     for (const one of this.#busy) {
       if (one.name === name && one.module === module && one.sort === sort) return undefined
@@ -92,7 +92,7 @@ export class Names {
     const own = kind === 'type' ? typeIn(module, name) : this.#own(module, name)
     if (own) return own
     const search = () =>
-      this.#once(
+      this.#onceIn(
         module,
         name,
         kind,
@@ -103,7 +103,7 @@ export class Names {
     if (!isSteady || this.#busy.length > 0) return search()
     const known = this.#unchanging.get(module) ?? new Map<string, Value | undefined>()
     this.#unchanging.set(module, known)
-    return once(known, `${kind} ${name}`, search)
+    return onceIn(known, `${kind} ${name}`, search)
   }
 
   #own(module: Module, name: string): Value | undefined {
@@ -119,7 +119,7 @@ export class Names {
   moduleAt(specifier: string, from: Module): Module | undefined {
     const known = this.#files.get(from) ?? new Map<string, Module | undefined>()
     this.#files.set(from, known)
-    return once(known, specifier, () => {
+    return onceIn(known, specifier, () => {
       const path =
         from.language === 'python'
           ? pythonModule(this.program, specifier, from.path)
@@ -132,7 +132,7 @@ export class Names {
   dataAt(specifier: string, from: Module): Value | undefined {
     const path = specifier.startsWith('.') ? joined(folderOf(from.path), specifier) : undefined
     return path && !/\.(?!json$)\w+$/.test(path)
-      ? once(this.#data, path, () => {
+      ? onceIn(this.#data, path, () => {
           const source = this.program.excerpt(
             path.replace(/(?:\.json)?$/, '.json'),
             1,
@@ -273,7 +273,7 @@ export class Names {
   exported(module: Module, name: string, kind: Kind): Value | undefined {
     this.run(module)
     const sort = kind === 'type' ? 'type for others' : 'value for others'
-    return this.#once(module, name, sort, () => this.#exported(module, name, kind))
+    return this.#onceIn(module, name, sort, () => this.#exported(module, name, kind))
   }
 
   #exported(module: Module, name: string, kind: Kind): Value | undefined {
@@ -379,14 +379,14 @@ export class Names {
   }
 
   #package(folder: string): readonly Module[] {
-    return once(this.#packages, folder, () =>
+    return onceIn(this.#packages, folder, () =>
       goFiles(this.program, folder).flatMap((path) => this.program.module(path) ?? []),
     )
   }
 
   /** That of the project which an import of Go names. */
   #packageAt(from: string): readonly Module[] {
-    return once(this.#packages, `import ${from}`, () => {
+    return onceIn(this.#packages, `import ${from}`, () => {
       const folder = goFolder(this.program, from)
       return folder === undefined ? [] : this.#package(folder)
     })
@@ -519,7 +519,7 @@ export class Names {
       case 'csharp':
       case 'php':
         return (
-          once(this.#types, `${module.path} ${name}`, () => this.#inSpaces(module, name)) ??
+          onceIn(this.#types, `${module.path} ${name}`, () => this.#inSpaces(module, name)) ??
           (module.language === 'php' && kind === 'value' ? this.#helper(name) : undefined)
         )
       case 'rust': {
@@ -527,7 +527,7 @@ export class Names {
         const isOwn = /^(?:crate|super|self::)$/.test(name)
         const found = isOwn
           ? rustModule(this.program, name.replace('::', ''), module)
-          : (module.inner.get(name) ?? once(this.#crates, name, () => otherCrate(this.program, name)))
+          : (module.inner.get(name) ?? onceIn(this.#crates, name, () => otherCrate(this.program, name)))
         return found && { is: 'module', modules: [found] }
       }
       case 'javascript':
@@ -587,7 +587,7 @@ export class Names {
   /** `impl Paths for Scope` lets the types of packages do more. */
   taught({ language }: Module, type: string, name: string): Value | undefined {
     if (language !== 'rust') return undefined
-    return once(this.#extensions, `${type}.${name}`, () => {
+    return onceIn(this.#extensions, `${type}.${name}`, () => {
       for (const owner of [type, 'T']) {
         for (const other of this.program.defining(language, owner)) {
           const code = other.methods.get(`${owner}.${name}`)
@@ -610,7 +610,7 @@ export class Names {
       if (!other || `${space}.`.startsWith(`${other}.`)) return 0
       return imports.some(({ from, local }) => local === '*' && from === other) ? 1 : 2
     }
-    return once(this.#extending, `${module.path} ${name}`, () =>
+    return onceIn(this.#extending, `${module.path} ${name}`, () =>
       this.program
         .defining(module.language, name)
         .flatMap((other) => [...other.types.values()].flatMap((type) => extensionsIn(other, type, name)))
@@ -655,7 +655,7 @@ class Search {
 const mostData = 200_000
 
 /** What is looked up again and again, and never changes. */
-function once<Found>(known: Map<string, Found>, key: string, find: () => Found): Found {
+export function onceIn<Key, Found>(known: Map<Key, Found>, key: Key, find: () => Found): Found {
   const before = known.get(key)
   if (before !== undefined || known.has(key)) return before as Found
   const found = find()

@@ -195,7 +195,9 @@ function withDescription({ schema, ...parameter }: Parameter): Parameter {
 
 /** A parameter can't be sent as null, only left out. */
 function withoutNull(schema: JsonObject): JsonObject {
-  const { type, anyOf: any } = schema
+  const { type, anyOf: any, enum: choices } = schema
+  if (Array.isArray(choices) && choices.includes(null))
+    return withoutNull({ ...schema, enum: choices.filter((one) => one !== null) })
   if (Array.isArray(type)) return { ...schema, type: type.find((one) => one !== 'null') }
   if (!Array.isArray(any)) return schema
   const { anyOf: _, ...rest } = schema

@@ -9,7 +9,7 @@ export async function scan(
   { root, reviewRoutes }: { root: string; reviewRoutes?: string[] },
   report: ReportScan,
 ): Promise<ScanResult> {
-  const { project, sources, ...found } = await scanProject(root, report)
+  const { project, sourceOf, ...found } = await scanProject(root, report)
   const document = buildDocument(project)
   const { valid } = await validateOpenApiDocument(document)
   return {
@@ -18,6 +18,6 @@ export async function scan(
     sidecar: sidecarOf(project, document),
     document,
     documentValid: valid,
-    gapReviews: gapReviewsOf(project.operations, sources, reviewRoutes),
+    gapReviews: gapReviewsOf(project.operations, sourceOf, reviewRoutes),
   }
 }

@@ -45,7 +45,7 @@ function schemaText(schema: unknown, all: JsonObject, within: readonly string[] 
     const name = schema.$ref.split('/').at(-1)!
     return within.includes(name) ? name : schemaText(all[name], all, [...within, name])
   }
-  if (schema.enum) return listOf(schema.enum).join('|')
+  if (schema.enum) return listOf(schema.enum).map(String).join('|')
   if (schema.const !== undefined) return String(schema.const)
   if (schema.allOf) return listOf(schema.allOf).map(part).join(' & ')
   const choices = listOf(schema.anyOf ?? schema.oneOf)

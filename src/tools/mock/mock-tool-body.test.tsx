@@ -1,8 +1,9 @@
 // @vitest-environment jsdom
 import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
-import { MemoryRouter } from 'react-router'
+import { MemoryRouter, useLocation } from 'react-router'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { holdEdit } from '../../base/held-edits'
 import type { MockOptions, RunningMock } from '../../bridge/services/mock'
 import { useDocumentStore } from '../../documents/use-document-store'
 import { RouterAccess } from '../../platform/navigation'
@@ -17,8 +18,8 @@ const host = vi.hoisted(() => {
     listeners: new Set<() => void>(),
     /** Why the next start fails. */
     failure: '',
-    started: [] as MockOptions[],
-    updated: [] as { text: string }[],
+    started: [] as (MockOptions & { text: string })[],
+    updated: {} as Record<string, string>,
   }
   const mockApi = {
     onChanged: (listener: () => void) => {
@@ -27,14 +28,15 @@ const host = vi.hoisted(() => {
     },
     list: async () => ({ success: true, mocks: [...state.mocks] }),
     requests: async () => ({ success: true, requests: [] }),
-    async start(_: unknown, options: MockOptions) {
-      state.started.push(options)
+    async start({ text }: { text: string }, options: MockOptions) {
+      state.started.push({ ...options, text })
       const { failure } = state
       state.failure = ''
       if (failure) return { success: false, error: failure }
       const url = `http://127.0.0.1:${options.port ?? 4000 + state.mocks.length}`
       const { documentId = '', documentName = '' } = options
-      const mock = { id: url, url, basePath: '', documentId, documentName, routes: [], requestCount: 0 }
+      const routes = [{ method: 'GET', path: '/pets', status: 200 }]
+      const mock = { id: url, url, basePath: '', documentId, documentName, routes, requestCount: 0 }
       state.mocks.push(mock)
       return { success: true, mock }
     },
@@ -42,8 +44,8 @@ const host = vi.hoisted(() => {
       state.mocks = state.mocks.filter((mock) => mock.id !== id)
       return { success: true }
     },
-    async update(_: string, spec: { text: string }) {
-      state.updated.push(spec)
+    async update(id: string, { text }: { text: string }) {
+      state.updated[id] = text
       return { success: true }
     },
   }
@@ -59,25 +61,39 @@ const type = (label: string, value: string) =>
 const value = (title: string) =>
   `openapi: 3.1.0\ninfo: {title: ${title}}\npaths: {/pets: {get: {responses: {'200': {description: All}}}}}\n`
 
+let path = ''
+function Place() {
+  path = useLocation().pathname
+  return null
+}
+const page = (isShown = true) => (
+  <MemoryRouter initialEntries={[{ pathname: '/mock', state: { autoStart } }]}>
+    <RouterAccess />
+    <Place />
+    {isShown && <MockToolBody />}
+  </MemoryRouter>
+)
+let autoStart = false
+
+const document = (id: string, name: string) => ({
+  ...{ id, name, path: null, hash: null, dirty: false, closed: false },
+  value: value(name),
+})
 beforeEach(async () => {
   await i18nReady
   host.mocks = []
-  const document = { id: 'shop', name: 'Shop', path: null, hash: null, dirty: false, closed: false }
+  host.started = []
+  autoStart = false
   useDocumentStore.setState({
-    documents: [{ ...document, value: value('Shop') }],
+    documents: [document('shop', 'Shop'), document('bank', 'Bank')],
     activeId: 'shop',
     ready: true,
   })
-  render(
-    <MemoryRouter initialEntries={['/mock']}>
-      <RouterAccess />
-      <MockToolBody />
-    </MemoryRouter>,
-  )
 })
 afterEach(cleanup)
 
 test('a mock that could not start keeps what was typed for it, and runs the second time until it is stopped', async () => {
+  render(page())
   type('Port', '4321')
   await user.click(await screen.findByText(/^Simulate/))
   type('Status code for GET /pets', '503')
@@ -107,10 +123,52 @@ test('a mock that could not start keeps what was typed for it, and runs the seco
   expect(host.mocks.map(({ id }) => id)).toEqual(['other'])
 })
 
-test('a running mock answers what its document says, once the typing rests', async () => {
+test('running mocks answer what their documents say, whichever of them changes', async () => {
+  render(page())
+  const { select, update } = useDocumentStore.getState()
+  // These letters are still in the editor.
+  const release = holdEdit(() => {
+    release()
+    update('shop', value('Typed'))
+  })
   await press('Start mock')
-  await waitFor(() => expect(host.started.at(-1)).toMatchObject({ documentId: 'shop' }))
+  await waitFor(() => expect(host.started).toMatchObject([{ documentId: 'shop', text: value('Typed') }]))
+  await act(() => select('bank'))
+  await press('Start mock')
+  await waitFor(() => expect(host.started.at(-1)).toMatchObject({ documentId: 'bank' }))
+
   followDocuments()
-  for (const title of ['A', 'B', 'C']) act(() => useDocumentStore.getState().update('shop', value(title)))
-  await waitFor(() => expect(host.updated).toEqual([{ text: value('C') }]))
+  for (const title of ['A', 'B', 'C']) act(() => update('shop', value(title)))
+  act(() => update('bank', value('D')))
+  await waitFor(() => expect(host.updated).toEqual({ shop: value('C'), bank: value('D') }))
+})
+
+test('a mock that a conversation asked for starts once, and is tested with its own document', async () => {
+  autoStart = true
+  const { rerender } = render(page())
+  await screen.findByRole('button', { name: 'Stop' })
+  rerender(page(false))
+  rerender(page())
+  await screen.findByRole('button', { name: 'Stop' })
+  expect(host.started).toHaveLength(1)
+
+  await act(() => useDocumentStore.getState().select('bank'))
+  // It takes a moment to be read again.
+  let read = () => {}
+  const loaded = new Promise<void>((done) => {
+    read = done
+  })
+  vi.stubGlobal('workspaceApi', {
+    listDocuments: () => {},
+    selectDocument: async () => ({ success: true }),
+    loadDocument: () => loaded.then(() => ({ success: true, document: document('shop', 'Shop') })),
+  })
+  useDocumentStore.setState(({ documents }) => ({
+    documents: documents.map((each) => (each.id === 'shop' ? { ...each, loaded: false } : each)),
+  }))
+  await press('Open in Test')
+  expect(path).toBe('/mock')
+  read()
+  await waitFor(() => expect(path).toBe('/test'))
+  expect(useDocumentStore.getState().activeId).toBe('shop')
 })

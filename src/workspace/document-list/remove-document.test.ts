@@ -1,5 +1,6 @@
 // @vitest-environment jsdom
 import { expect, test, vi } from 'vitest'
+import { holdEdit } from '../../base/held-edits'
 import { getCachedChatSession, storeChatSession } from '../../chat/history/chat-sessions'
 import { documentRecords } from '../../documents/records/document-records'
 import { useDocumentStore } from '../../documents/use-document-store'
@@ -46,12 +47,18 @@ test('who takes a removal back finds the document once, in its place, also after
   })) as [WorkspaceDocument, WorkspaceDocument, WorkspaceDocument]
   const ids = () => useDocumentStore.getState().documents.map(({ id }) => id)
   useDocumentStore.setState({ documents: [cats, pets, dogs], activeId: 'pets' })
-  for (const opened of [[], [pets]]) {
+  // These letters are still in the editor.
+  const release = holdEdit(() => {
+    release()
+    useDocumentStore.getState().update('pets', 'a: 12')
+  })
+  for (const opened of [[], [{ ...pets, value: 'a: 12' }]]) {
     await removeDocument('pets')
     expect(ids()).toEqual(['cats', 'dogs'])
     useDocumentStore.setState(({ documents }) => ({ documents: [...documents, ...opened] }))
     create.mock.lastCall![0].action!.onClick()
     await vi.waitFor(() => expect(useDocumentStore.getState().activeId).toBe('pets'))
     expect(ids()).toEqual(opened.length > 0 ? ['cats', 'dogs', 'pets'] : ['cats', 'pets', 'dogs'])
+    expect(useDocumentStore.getState().documents.find(({ id }) => id === 'pets')?.value).toBe('a: 12')
   }
 })

@@ -4,9 +4,12 @@ import userEvent from '@testing-library/user-event'
 import { MemoryRouter } from 'react-router'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { FileSyncDialog } from '../../documents/merge/file-sync-dialog'
+import { documentRecords } from '../../documents/records/document-records'
+import { recordKey } from '../../documents/records/record-store'
 import { useDocumentStore } from '../../documents/use-document-store'
 import { goTo, RouterAccess } from '../../platform/navigation'
 import { i18nReady } from '../../platform/texts-ready'
+import { appToaster } from '../../ui-kit/app-toaster'
 import { MainLayout } from './main-layout'
 
 vi.mock('../../editor/lazy-views', () => ({
@@ -100,6 +103,21 @@ test('a save that fails says so until one works; what was typed meanwhile can st
   expect(screen.getByText('Saved pets.yaml')).toBeDefined()
 })
 
+test('who saves a document hears once that the scripts of its requests are not in its file', async () => {
+  const scripts = { before: 'console.log(1)', after: '' }
+  documentRecords.keep(recordKey('pets', 'request', 'one'), { request: { scripts } })
+  const notices = vi.spyOn(appToaster, 'create')
+  const told = () => notices.mock.calls.filter(([{ title }]) => /script/i.test(`${title}`)).length
+  for (const hash of ['second', 'third']) {
+    typed(`title: ${hash}`)
+    saveDocument.mockResolvedValueOnce({ success: true, document: { ...record('pets'), hash } })
+    await press('Save')
+    await waitFor(() => expect(documentOf('pets')).toMatchObject({ hash, dirty: false }))
+    await waitFor(() => expect(state().saving).toEqual([]))
+    expect(told()).toBe(1)
+  }
+})
+
 test('who edits what another program changes is asked once the keys rest, each time anew', async () => {
   const change = (value: string, hash: string) =>
     act(async () => state().diskChanged({ id: 'pets', path: '/pets.yaml', value, hash, missing: false }))
@@ -146,12 +164,15 @@ test('the menu of a document renames it, and removes it only after a question', 
   await user.type(field, ' Lions {Enter}')
   expect(state().documents.map(({ name }) => name)).toEqual(['pets.yaml', 'Lions'])
 
+  const warning = /unsaved changes, which will be lost/
   for (const answer of ['Cancel', 'Remove']) {
     await menu(/Lions/, 'Remove')
     const dialog = await screen.findByRole('dialog')
     within(dialog).getByText('/cats.yaml')
+    expect(warning.test(dialog.textContent!)).toBe(answer === 'Remove')
     await user.click(within(dialog).getByRole('button', { name: answer }))
     await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull())
+    if (answer === 'Cancel') act(() => state().update('cats', 'title: Typed'))
   }
   expect(removeDocument).toHaveBeenCalledExactlyOnceWith('cats')
   expect(state().documents.map(({ id }) => id)).toEqual(['pets'])

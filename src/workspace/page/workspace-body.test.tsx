@@ -107,6 +107,13 @@ test('what another tool asks of the assistant brings the assistant to the front,
   expect(screen.getByText('/spec')).toBeTruthy()
   expect(screen.getAllByText('Why does this fail?')).toHaveLength(1)
   expect(useTroubleshootStore.getState()).toMatchObject({ open: true, prompt: null })
+
+  const { store } = openConversation('shop', 'shop')
+  act(() => store.setState({ history: 'reading' }))
+  act(() => useTroubleshootStore.getState().requestTroubleshoot('And this?'))
+  expect(screen.queryByText('And this?')).toBeNull()
+  await act(async () => store.setState({ history: 'read' }))
+  expect(screen.getAllByText('And this?')).toHaveLength(1)
 })
 
 test('a conversation goes on while another one is shown, and what was being written waits', async () => {
@@ -132,6 +139,14 @@ test('a conversation goes on while another one is shown, and what was being writ
   await act(async () => rerender(page('first')))
   expect(screen.getByText('Here you are.')).toBeTruthy()
   expect(message().value).toBe('Half a thou')
+
+  // What was said is gone then.
+  act(() => openConversation('shop', 'first').say('Thank you'))
+  const clear = () => userEvent.click(screen.getByRole('button', { name: 'Clear conversation' }))
+  await clear()
+  expect(screen.getByText('Here you are.')).toBeTruthy()
+  await userEvent.click(await screen.findByRole('button', { name: 'Remove' }))
+  await vi.waitFor(() => expect(screen.queryByText('Here you are.')).toBeNull())
 })
 
 test('a proposal is shown beside the conversation, and sent back with a wish', async () => {
@@ -145,6 +160,14 @@ test('a proposal is shown beside the conversation, and sent back with a wish', a
     ...['GET /orders', 'Pet nickname'],
   ])
   expect(screen.getByRole('button', { name: 'Apply and delete' })).toBeTruthy()
+  for (const [kind, label] of [
+    ['whole', 'Apply and delete'],
+    ['parts', 'Apply now'],
+  ] as const) {
+    const only = { whole: [], parts: [], [kind]: lost[kind] }
+    await act(async () => stage.setState({ proposalPreview: { ...proposal, lost: only } }))
+    expect(screen.getByRole('button', { name: label })).toBeTruthy()
+  }
 
   const wish = screen.getByRole('region', { name: /proposal/i }).querySelector('textarea, input')!
   await userEvent.type(wish, ' Shorter names {Enter}')

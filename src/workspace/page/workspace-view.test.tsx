@@ -1,8 +1,10 @@
 // @vitest-environment jsdom
 import { act, cleanup, render, screen, waitFor } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
+import { Fragment, useState } from 'react'
 import { MemoryRouter } from 'react-router'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { holdEdit } from '../../base/held-edits'
 import { walkTree } from '../../base/tree'
 import { explorerTree } from '../../debugger/explorer/explorer-tree'
 import type { RequestExplorerProps } from '../../debugger/explorer/request-explorer'
@@ -16,6 +18,7 @@ import { recordKey } from '../../documents/records/record-store'
 import { operationAuthKey, readStoredAuth } from '../../documents/requests/auth-storage'
 import { useDocumentStore } from '../../documents/use-document-store'
 import { RouterAccess } from '../../platform/navigation'
+import { ShortcutProvider } from '../../platform/shortcuts/shortcut-provider'
 import { i18nReady } from '../../platform/texts-ready'
 import { findScratchRequest, useScratchRequestStore } from '../../request/scratch-request-store'
 import type { VariableTextEditorProps } from '../../request/variable-text/variable-text-editor'
@@ -23,7 +26,12 @@ import { appToaster } from '../../ui-kit/app-toaster'
 import { WorkspaceView } from './workspace-view'
 
 // A page without a layout can show none of these.
-vi.mock('./workspace-body', () => ({ WorkspaceBody: () => null }))
+vi.mock('./workspace-body', () => ({
+  /** As the real one, it belongs to the conversation that it was made for. */
+  WorkspaceBody: ({ conversationId }: { conversationId: string }) => (
+    <output>{useState(`Talks in ${conversationId}`)[0]}</output>
+  ),
+}))
 vi.mock('../../debugger/http/http-operation-view', () => ({ HttpOperationView: () => null }))
 vi.mock('../../request/variable-text/variable-text-editor', () => ({
   VariableTextEditor: ({ value, ariaLabel, onChange, onBlur }: VariableTextEditorProps) => (
@@ -36,7 +44,7 @@ vi.mock('../../request/variable-text/variable-text-editor', () => ({
   ),
 }))
 vi.mock('../../debugger/explorer/request-explorer', () => ({
-  RequestExplorer: ({ onOpen }: RequestExplorerProps) => {
+  RequestExplorer: ({ onOpen, onDelete }: RequestExplorerProps) => {
     const document = useActiveSpec(({ whole }) => whole)
     const nodes = [...walkTree(document ? explorerTree(document, [], String) : [])]
     return (
@@ -44,9 +52,14 @@ vi.mock('../../debugger/explorer/request-explorer', () => ({
         {nodes.map(
           ({ node }) =>
             node.metadata?.method && (
-              <button key={node.id} type="button" onClick={() => onOpen(node)}>
-                Open {node.name}
-              </button>
+              <Fragment key={node.id}>
+                <button type="button" onClick={() => onOpen(node)}>
+                  Open {node.name}
+                </button>
+                <button type="button" onClick={() => onDelete(node)}>
+                  Delete {node.name}
+                </button>
+              </Fragment>
             ),
         )}
       </nav>
@@ -77,6 +90,15 @@ const tabs = () => screen.queryAllByRole('tab', { hidden: true })
 const current = () => useDocumentStore.getState().documents[0]!.value
 let turn = 0
 let documentId = ''
+const view = (conversationId: string) => (
+  <MemoryRouter initialEntries={['/test']}>
+    <RouterAccess />
+    <ShortcutProvider>
+      <WorkspaceView documentId={documentId} conversationId={conversationId} collapseButton={null} />
+    </ShortcutProvider>
+  </MemoryRouter>
+)
+let rerender: ReturnType<typeof render>['rerender']
 const sessionOf = (method: string) =>
   liveSession(sessionKeyOf({ documentId, path: '/pets', method })) as LiveSession
 
@@ -95,12 +117,7 @@ beforeEach(async () => {
   useDocumentStore.setState({ documents: [shop], activeId: documentId })
   await documentRecords.fill(documentId)
   await act(async () => {
-    render(
-      <MemoryRouter initialEntries={['/test']}>
-        <RouterAccess />
-        <WorkspaceView documentId={documentId} conversationId={documentId} collapseButton={null} />
-      </MemoryRouter>,
-    )
+    rerender = render(view('first')).rerender
   })
 })
 afterEach(cleanup)
@@ -186,6 +203,47 @@ test('what was learned goes into the document once its user has seen what a coll
   expect(current()).toContain('{summary: List all, deprecated: true}')
   // The disk did not take it.
   await waitFor(() => expect(screen.getByRole('alert').textContent).toMatch('Could not save'))
+
+  save.mockResolvedValue(true)
+  const path = screen.getByLabelText('Path')
+  await user.clear(path)
+  await user.type(path, '/animals')
+  await click('Update spec')
+  await waitFor(() => expect(screen.queryByLabelText('Operation name')).toBeNull())
+  expect(tabs().map(({ title }) => title)).toEqual([expect.stringMatching(/GET \/animals$/)])
+  expect((await address()).value).toBe('/animals')
+})
+
+test('the keys that save take the letters that are still in their field', async () => {
+  const save = vi.fn(async () => current().includes('Typed'))
+  useDocumentStore.setState({ save })
+  const release = holdEdit(() => {
+    release()
+    changeText(documentId, (known) => known.replace('List', 'Typed'))
+  })
+  await user.keyboard('{Control>}s{/Control}')
+  await waitFor(() => expect(save).toHaveBeenCalled())
+  expect(await save.mock.results[0]!.value).toBe(true)
+})
+
+test('another conversation is spoken to as soon as it is chosen, and the open requests stay', async () => {
+  await click('Open List')
+  screen.getByText('Talks in first')
+  await act(async () => rerender(view('second')))
+  screen.getByText('Talks in second')
+  expect(tabs()).toHaveLength(1)
+})
+
+test('a request closes with its operation, and not before that could be deleted', async () => {
+  await click('Open List')
+  const broken = `${text}  [`
+  act(() => changeText(documentId, () => broken))
+  await click('Delete List')
+  expect(tabs()).toHaveLength(1)
+  act(() => changeText(documentId, () => text))
+  await click('Delete List')
+  await waitFor(() => expect(tabs()).toEqual([]))
+  expect(current()).not.toContain('List')
 })
 
 test('a quick request joins the document as it was typed last and signs in as before, until that is taken back', async () => {

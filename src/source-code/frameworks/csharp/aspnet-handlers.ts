@@ -252,8 +252,10 @@ function argumentFor(
   const note = (input: Input): Value => {
     const { type, ...rest } = schema
     input.schema = { ...(type !== undefined && { type: Array.isArray(type) ? type[0] : type }), ...rest }
-    // A missing list is read as empty, and a missing flag of a controller as `false`.
-    const mayLack = type === 'array' || (type === 'boolean' && sent !== undefined)
+    // A missing list is read as empty, and controllers read a missing flag as `false` and a number as 0, with which
+    // only keys find nothing.
+    const isZero = sent !== undefined && /^(?:boolean|integer|number)$/.test(`${type}`) && !/id$/i.test(name)
+    const mayLack = type === 'array' || isZero
     const isAsked = !mayLack || parameter.marks.some(({ name }) => /^(?:Bind)?Required$/.test(name))
     input.required = !isOptional && isAsked
     return instance

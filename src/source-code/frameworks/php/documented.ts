@@ -12,6 +12,9 @@ import type { Reading } from '../routes'
 // Many programs say above their handlers what they answer: `#[OA\Response(response: 200, content: …)]`, or the same in
 // comments.
 
+/** What people write for the types of a schema. */
+const spoken: Record<string, string> = { int: 'integer', float: 'number', double: 'number', bool: 'boolean' }
+
 const shortOf = (name: string) => name.split('\\').at(-1)!
 
 interface Said {
@@ -36,6 +39,33 @@ const itemsIn = (one: Expression | undefined): readonly Expression[] =>
 
 /** Schemas of which the program says the names itself. */
 const written = once((): Map<string, JsonObject> => new Map())
+
+interface Described {
+  type: Located<'type'>
+  /** What is said of it above the class; nothing where its fields say all. */
+  about?: Said
+}
+
+/** `@OA\Schema(schema="Order", …)`: one class may describe several, under names of their own. */
+const described = once(({ program }: Tracing): Map<string, Described> => {
+  const found = new Map<string, Described>()
+  for (const path of program.paths) {
+    if (!path.endsWith('.php') || !program.excerpt(path, 1, Number.POSITIVE_INFINITY).includes('OA\\Schema'))
+      continue
+    for (const type of program.module(path)?.types.values() ?? [])
+      for (const { name, args } of type.code.marks) {
+        if (name !== 'OA\\Schema') continue
+        const said = saidBy(name, args)
+        const called = said.named.get('schema')
+        const isWritten = ['properties', 'allOf', 'items', 'enum'].some((one) => said.named.has(one))
+        found.set(called?.is === 'text' ? called.value : type.code.name, {
+          type,
+          ...((isWritten || said.parts.length > 0) && { about: said }),
+        })
+      }
+  }
+  return found
+})
 
 class Writer {
   constructor(
@@ -87,13 +117,15 @@ class Writer {
     const properties = [...this.#properties(named.get('properties')), ...this.#listed(inner('Property'))]
     const required = itemsIn(named.get('required')).flatMap((part) => this.text(part) ?? [])
     const choices = itemsIn(named.get('enum')).flatMap((part) => this.text(part) ?? [])
+    const told = this.text(named.get('type'))
     const type =
-      this.text(named.get('type')) ?? (properties.length > 0 ? 'object' : items ? 'array' : undefined)
+      (told && (spoken[told] ?? told)) ?? (properties.length > 0 ? 'object' : items ? 'array' : undefined)
     const format = this.text(named.get('format'))
     const schema: JsonObject = {
       ...(type && { type }),
       ...(format && { format }),
-      ...(choices.length > 0 && type !== 'array' && type !== 'integer' && { enum: choices }),
+      ...(choices.length > 0 &&
+        type !== 'array' && { enum: type === 'integer' ? choices.map(Number) : choices }),
       ...(items && { items: this.schemaOf(items) }),
       ...(properties.length > 0 && { properties: Object.fromEntries(properties) }),
       ...(required.length > 0 && properties.length > 0 && { required }),
@@ -132,14 +164,10 @@ class Writer {
     const known = written(this.tracer)
     const before = known.get(name)
     if (before) return before
-    const type =
-      own ?? this.tracer.program.defining('php', name).flatMap((module) => module.types.get(name) ?? [])[0]
+    const { about, type = own ?? this.#classNamed(name) } = described(this.tracer).get(name) ?? {}
     if (!type) return {}
     const schemas = schemasOf(this.tracer)
-    const mark = type.code.marks.find((mark) => /^OA\\Schema$/.test(mark.name))
-    const about = mark && saidBy(mark.name, mark.args)
-    const isWritten = about && (about.named.has('properties') || about.parts.length > 0)
-    if (!isWritten)
+    if (!about)
       return schemas.ofType({ type: { is: 'named', name: type.code.name, of: [] }, module: type.module })
     const inner = new Writer(this.tracer, type.module)
     return schemas.declared(
@@ -147,6 +175,10 @@ class Writer {
       (reference) => known.set(name, reference),
       () => inner.#written(about.named, about.parts),
     )
+  }
+
+  #classNamed(name: string): Located<'type'> | undefined {
+    return this.tracer.program.defining('php', name).flatMap((module) => module.types.get(name) ?? [])[0]
   }
 }
 

@@ -1,4 +1,4 @@
-import { type JsonObject, listOf, recordOf } from '../../../base/record'
+import { type JsonObject, listOf } from '../../../base/record'
 import { templateNames } from '../../../openapi/path-template'
 import type { Type } from '../../code'
 import type { Reply } from '../../program/contract'
@@ -8,6 +8,7 @@ import { checked } from '../../program/shape'
 import { isVague } from '../../program/vague'
 import {
   allOf,
+  type Input,
   type Located,
   list,
   membersOf,
@@ -18,10 +19,11 @@ import {
   plainTextOf,
   shaped,
   type Typed,
+  texts,
   unknown,
   type Value,
 } from '../../program/values'
-import { binary, each, format } from '../../types/basics'
+import { binary, each, format, respelled } from '../../types/basics'
 import { schemasOf } from '../../types/schemas'
 import { answerWith } from '../answered-value'
 import type { Framework } from '../framework'
@@ -30,13 +32,14 @@ import { replyToErrors } from '../replies'
 import type { Reading } from '../routes'
 import { statusOf } from '../status'
 import { notePhpDocumented } from './documented'
+import { checkedBy, hasBody } from './laravel-checks'
 import { statusesOf } from './laravel-created'
 import { errorCalls } from './laravel-errors'
 import { noteAnswer, noteGuards, notePermission } from './laravel-guards'
 import { buildsOn, keyOf, type Model, routeKeyOf } from './laravel-models'
 import { answeredWith, resourceOf } from './laravel-resources'
 import { listOfTexts, schemaOfRules } from './laravel-rules'
-import { columnAt } from './laravel-tables'
+import { typeAt } from './laravel-tables'
 
 /** @param own the names of the guards that stand before this route alone */
 export function read(reading: Reading, own: readonly string[]): void {
@@ -45,17 +48,16 @@ export function read(reading: Reading, own: readonly string[]): void {
   const handler = oneOf(route.handlers[0])
   const names = templateNames(reading.path)
   contract.variables = names
-  // A variable that no handler takes is some text, unless its name says that it finds something.
-  const isText = (name: string) => !/(?:^|_)id\??$|Id\??$/.test(name)
   // `Route::view('/about', 'pages.about')`
   if (handler.is === 'outside' && handler.path === 'laravel.Response') {
     contract.guards.push({ does: 'answers' })
     answerLaravel(reading, handler, () => {})
-    for (const name of names) if (isText(name)) contract.path.get(name)
   }
-  if (handler.is !== 'function') return
+  if (handler.is !== 'function') {
+    noteColumns(reading)
+    return
+  }
   const args = argumentsFor(reading, handler)
-  for (const name of names) if (isText(name)) contract.path.get(name)
   noteAnswer(tracer, handler)
   tracer.thrown = []
   const value = tracer.call(handler, args, handler.scope.module)
@@ -69,7 +71,29 @@ export function read(reading: Reading, own: readonly string[]): void {
   if (told) contract.reply(told)
   else for (const one of givenBack(tracer, handler, value)) answerLaravel(reading, one, answer)
   replyToErrors(reading)
+  noteColumns(reading)
   notePhpDocumented(reading, handler)
+}
+
+const isKey = /(?:^i|_i|I)d\??$/
+/** `$request->input('ids')` may be a list. */
+const mayBeMany = /(?<!s|statu|addres|alia)s$/i
+
+/** What no code tells of an input, the columns of its name do. */
+function noteColumns({ tracer, contract }: Reading): void {
+  const columnOf = (name: string) => typeAt(tracer, undefined, respelled(name.replace('?', ''), 'snake_case'))
+  const isOpen = (input: Input) => !input.isSaid && !input.typed && input.members.size === 0 && !input.item
+  for (const name of contract.variables) {
+    const input = contract.path.get(name)
+    if (isOpen(input)) input.schema = (isKey.test(name) && (columnOf(name) ?? columnOf('id'))) || texts
+  }
+  // Where a page follows, the fields of a form were sent.
+  const isForm = contract.replies.every(
+    ({ status, mediaType }) => !status.startsWith('2') || mediaType === 'text/html',
+  )
+  for (const [name, input] of contract.body.members)
+    if (isOpen(input))
+      input.schema = columnOf(name) ?? (mayBeMany.test(name) ? undefined : isForm ? texts : input.schema)
 }
 
 /** `show(): JsonResponse` gives back nothing else, whatever stands in what it has looked at: `if ($found instanceof …)` */
@@ -216,19 +240,6 @@ function noteRules({ tracer }: Reading, model: Model): void {
     inputNamed(tracer, name)
 }
 
-/** What is checked comes in the query of a request that has no body. */
-export function noteChecked({ contract }: Pick<Reading, 'contract'>, schema: JsonObject): void {
-  if (!hasBody({ contract })) checked({ is: 'input', input: contract.query }, schema)
-  else {
-    const hasFile = JSON.stringify(schema).includes(`"format":"${binary.format}"`)
-    contract.bodyTypes.clear()
-    const body = contract.bodyAs(hasFile ? 'multipart/form-data' : 'application/json')
-    body.schema = schema
-    // What has no rule may come as well.
-    body.takesMore = true
-  }
-}
-
 interface Made {
   status?: string
   value?: Value
@@ -239,32 +250,6 @@ export const page = made({ value: shaped({ type: 'string' }), mediaType: 'text/h
 export const redirect = (status = '302') => made({ status })
 
 const validate: Native = ({ tracer, args: [rules = unknown] }) => checkedBy(tracer, rules)
-
-function lacking(schema: JsonObject, names: ReadonlySet<string>): JsonObject {
-  if (names.size === 0) return schema
-  const { required, properties, ...rest } = schema
-  const left = listOf(required).filter((name) => !names.has(String(name)))
-  const isLeft = ([name]: [string, unknown]) => !names.has(name)
-  return {
-    ...rest,
-    properties: Object.fromEntries(Object.entries(recordOf(properties)).filter(isLeft)),
-    ...(left.length > 0 && { required: left }),
-  }
-}
-
-/** @param own the names of what the program puts there itself */
-export function checkedBy(tracer: Tracing, rules: Value, own: ReadonlySet<string> = new Set()): Value {
-  const whole = schemaOfRules(rules, (table, column) => columnAt(tracer, table, column))
-  const schema = lacking(whole, own)
-  const isRead = allOf(rules).every(({ is }) => is === 'object' || is === 'list')
-  // A request without rules may need nothing.
-  if (!isRead || Object.keys(recordOf(schema.properties)).length > 0) noteChecked(tracer, schema)
-  if (!isRead) tracer.contract.gaps.add(hasBody(tracer) ? 'body-schema-unknown' : 'query-unknown')
-  return shaped(schema)
-}
-
-const hasBody = ({ contract }: Pick<Reading, 'contract'>) =>
-  !/^(?:GET|HEAD|DELETE|OPTIONS)$/.test(contract.method)
 
 /** `$request->input('name')`, from the body or the query. */
 const input: Native = ({ tracer, args }) => inputNamed(tracer, plainTextOf(args[0]))
@@ -423,7 +408,7 @@ export const handlerCalls: Record<string, Native> = {
     // `foreach ($request->cars as $car)` may have each of them checked.
     const { body, query } = tracer.contract
     if (one.is === 'input' && (one.input === body || one.input === query)) return checkedBy(tracer, rules)
-    const schema = schemaOfRules(rules, (table, column) => columnAt(tracer, table, column))
+    const schema = schemaOfRules(rules, (table, column) => typeAt(tracer, table, column))
     const asked = listOf(schema.required)
     for (const [name, value] of membersOf(one))
       if (value.is === 'input' && asked.includes(name)) value.input.required ??= true

@@ -33,8 +33,11 @@ const kinds: Record<string, JsonObject> = {
 /** `Rule::exists('users', 'id')` names a column of a table. */
 export const ofColumn = 'laravel.ColumnRule'
 
-/** What a column holds: `exists:users,id` is as much as that it is one of its values. */
-export type ColumnAt = (table: string, column: string) => JsonObject | undefined
+/**
+ * The type of a column: `exists:users,id` is as much as that it is one of its values. Without a table, that of all
+ * columns of this name.
+ */
+export type ColumnAt = (table: string | undefined, column: string) => JsonObject | undefined
 
 /** The rules of one field: in a text, or as a list of texts and objects. */
 function rulesIn(value: Value): string[] {
@@ -47,7 +50,7 @@ function rulesIn(value: Value): string[] {
     // Which choices there are, only the running program knows.
     if (Array.isArray(data) && data.length === 0) return []
     return Array.isArray(data)
-      ? [`in:${data.join(',')}`]
+      ? [...(data.every(Number.isInteger) ? ['integer'] : []), `in:${data.join(',')}`]
       : /Password/.test(one.path)
         ? ['password']
         : /Email/.test(one.path)
@@ -62,15 +65,14 @@ function fieldSchema(field: string, rules: readonly string[], columnAt: ColumnAt
   const named = rules.map((rule) => /^([^:]+):?(.*)$/s.exec(rule) ?? ['', rule, ''])
   for (const [, name = '', argument = ''] of named) {
     const [table = '', column = field] = /^(?:exists|unique)$/.test(name) ? argument.split(',') : []
-    const { type, format } = (table && columnAt(table, column)) || {}
-    Object.assign(schema, typeof type === 'string' && { type }, format === 'uuid' && { format })
+    if (table) Object.assign(schema, columnAt(table, column))
   }
   for (const [, name] of named)
     Object.assign(
       schema,
       kinds[name!] && { ...kinds[name!], ...(schema.format ? { format: schema.format } : {}) },
     )
-  if (schema.type === undefined) schema.type = 'string'
+  if (schema.type === undefined) Object.assign(schema, columnAt(undefined, field) ?? { type: 'string' })
   const [least, most] =
     schema.type === 'string'
       ? ['minLength', 'maxLength']
@@ -88,22 +90,31 @@ function fieldSchema(field: string, rules: readonly string[], columnAt: ColumnAt
     else if (name === 'between') Object.assign(schema, { [least!]: limits[0], [most!]: limits[1] })
     else if (name === 'size') Object.assign(schema, { [least!]: limits[0], [most!]: limits[0] })
   }
-  return rules.includes('nullable') ? { ...schema, type: [schema.type, 'null'] } : schema
+  if (!rules.includes('nullable') || schema.type === undefined) return schema
+  const choices = Array.isArray(schema.enum) && { enum: [...schema.enum, null] }
+  return { ...schema, ...choices, type: [schema.type, 'null'] }
 }
+
+/** What has to be there in some way; `sometimes` checks only what was sent. */
+const isNeeded = (rules: readonly string[]): boolean =>
+  !rules.includes('sometimes') && rules.some((rule) => /^(?:required|accepted|declined|present)$/.test(rule))
 
 export function schemaOfRules(value: Value | undefined, columnAt: ColumnAt): JsonObject {
   const root: JsonObject = { type: 'object', properties: {} }
-  for (const one of allOf(value)) {
+  const ways = allOf(value)
+  for (const one of ways) {
     for (const [path, rule] of membersOf(one)) {
       const rules = rulesIn(rule)
       const parts = path.split('.')
       const schema = fieldSchema(parts.at(-1)!, rules, columnAt)
       // `if ($this->user()->hasPassword()) $rules['password'] = 'required';`
-      const isForSome = one.is === 'object' && one.optional?.has(path) === true
-      const isNeeded = rules.includes('required') && !isForSome
-      place(root, parts, schema, isNeeded)
+      const isForSome = ways.some(
+        (way) => membersOf(way).get(path) === undefined || (way.is === 'object' && way.optional?.has(path)),
+      )
+      const isAsked = isNeeded(rules) && !isForSome
+      place(root, parts, schema, isAsked)
       // `confirmed` requires the value a second time, as for a new password.
-      if (rules.includes('confirmed')) place(root, `${path}_confirmation`.split('.'), schema, isNeeded)
+      if (rules.includes('confirmed')) place(root, `${path}_confirmation`.split('.'), schema, isAsked)
     }
   }
   return root

@@ -13,7 +13,8 @@ import {
 } from '../../program/values'
 import { format, string } from '../../types/basics'
 import { classOf } from '../marks'
-import { checkedBy, made, noteChecked, page, redirect } from './laravel-handlers'
+import { checkedBy, noteChecked } from './laravel-checks'
+import { made, page, redirect } from './laravel-handlers'
 
 // Controllers for signing in have most of their actions from traits of the framework.
 

@@ -2,7 +2,7 @@ import type { JsonObject } from '../../../base/record'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
 import { once } from '../../program/once'
 import { type Outside, oneOf, outside, plainTextOf, unknown } from '../../program/values'
-import { anything, each, format } from '../../types/basics'
+import { anything, each, format, isAnything } from '../../types/basics'
 import { listOfTexts } from './laravel-rules'
 
 // Migrations say which columns the tables of a program have: `Schema::create('cars', function (Blueprint $table) { … })`
@@ -17,6 +17,18 @@ export const tablesOf = once((): Map<string, Table> => new Map())
 
 export const columnAt = (tracer: Tracing, table: string, column: string): JsonObject | undefined =>
   tablesOf(tracer).get(table)?.get(column)?.schema
+
+/** What may be sent for a column; without a table, for all columns of this name, if they agree. */
+export function typeAt(tracer: Tracing, table: string | undefined, column: string): JsonObject | undefined {
+  const names = table === undefined ? [...tablesOf(tracer).keys()] : [table]
+  const found = names.map((one) => columnAt(tracer, one, column)).filter((one) => one !== undefined)
+  const [type, ...others] = new Set(found.map((one) => (isAnything(one) ? anything : one.type)))
+  if (others.length > 0) return undefined
+  if (type === anything) return anything
+  if (typeof type !== 'string') return undefined
+  // Dates are read in many forms.
+  return { type, ...(found.every(({ format }) => format === 'uuid') && { format: 'uuid' }) }
+}
 
 const kinds: Record<string, JsonObject> = {
   ...each(

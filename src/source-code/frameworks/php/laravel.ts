@@ -53,7 +53,7 @@ function choicesIn(args: readonly Value[]): readonly unknown[] {
   const all = args.flatMap((one) => (one.is === 'list' ? one.items : [one])).map(oneOf)
   const [only] = all
   if (all.length === 1 && only?.is === 'shaped') return listOf(only.schema.enum)
-  const texts = all.map(plainTextOf)
+  const texts = all.map((one) => (one.is === 'constant' ? (one.value ?? undefined) : plainTextOf(one)))
   return texts.includes(undefined) || args.some((one) => one.is === 'list' && one.open) ? [] : texts
 }
 

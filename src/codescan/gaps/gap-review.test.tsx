@@ -1,0 +1,132 @@
+// @vitest-environment jsdom
+import { cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react'
+import userEvent from '@testing-library/user-event'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { i18nReady } from '../../platform/texts-ready'
+import type { GapResolution, GapReview, ScanOperation, ScanProject } from '../model/records'
+import { createGapReview } from './gap-review'
+import { GapReviewPanel } from './gap-review-panel'
+
+// A page without a layout can compare no texts.
+vi.mock('../result/json-diff', () => ({
+  JsonDiff: ({ after }: { after: unknown }) => <pre>{JSON.stringify(after)}</pre>,
+}))
+
+const paths = ['/carts', '/orders', '/pets']
+const project: ScanProject = {
+  operations: paths.map((path) => ({
+    ...{ method: 'GET', path, parameters: [], gaps: ['response'], confidence: 'low' },
+    responses: [{ statusCode: '200', description: 'As the code says it', content: [] }],
+  })),
+  components: [],
+  unresolved: [],
+}
+const reviews = paths.map((path): GapReview => {
+  const request = { handlerSource: '', gaps: ['response'], contract: {} }
+  return { id: path, method: 'GET', path, gaps: ['response'], request }
+})
+
+/** Answers of the model, and of the host that applies them, which wait until they are let go. */
+const model = new Map<string, () => void>()
+let applied: (() => void)[] = []
+let finalized: ScanOperation[] = []
+const onBack = vi.fn()
+const described = ({ path, ...operation }: ScanOperation, description: unknown) => ({
+  ...{ ...operation, path },
+  responses: [{ statusCode: '200', description, content: [] }],
+})
+window.codeScanApi = {
+  proposeGap: ({ path }: GapReview) =>
+    new Promise((resolve) => {
+      const resolution = { rationale: `Model on ${path}`, confidence: 'high' }
+      model.set(path, () => resolve({ success: true, resolution }))
+    }),
+  applyGap: ([operation]: ScanOperation[], _: GapReview, decision: { resolution: GapResolution }) =>
+    new Promise((resolve) => {
+      const { rationale, bodySchema } = decision.resolution
+      const changed = described(operation!, bodySchema ? JSON.stringify(bodySchema) : rationale)
+      const answer = () => resolve({ success: true, applied: true, operation: changed })
+      if (bodySchema) applied.push(answer)
+      else answer()
+    }),
+  validateDocument: async () => ({ success: true, document: {}, documentValid: true }),
+  finalizeReview: async () => ({ success: true, document: {}, documentValid: true }),
+  cancel: async () => ({ success: true }),
+} as unknown as typeof window.codeScanApi
+
+vi.spyOn(Element.prototype, 'clientHeight', 'get').mockReturnValue(600)
+const user = userEvent.setup()
+const press = (name: string | RegExp) => user.click(screen.getByRole('button', { name }))
+const route = (path: string) => screen.getByTitle(`GET ${path}`)
+const choice = (path: string) => screen.getByRole<HTMLInputElement>('checkbox', { name: `GET ${path}` })
+
+beforeEach(async () => {
+  await i18nReady
+  applied = []
+  const run = createGapReview({
+    reviews,
+    project,
+    onFinalized: async (_, operations) => {
+      finalized = operations
+    },
+  })
+  render(<GapReviewPanel review={run} onBack={onBack} />)
+})
+afterEach(cleanup)
+
+const answer = async (path: string) => {
+  await waitFor(() => expect(model.has(path)).toBe(true))
+  model.get(path)!()
+}
+
+test('only what the user has ticked is accepted, and nothing that a model says after it was stopped', async () => {
+  await press('Review selected (3)')
+  await answer('/carts')
+  await answer('/orders')
+  await waitFor(() => expect(choice('/orders').disabled).toBe(false))
+  await waitFor(() => expect(model.has('/pets')).toBe(true))
+  await press('Stop AI review')
+  await waitFor(() => expect(within(route('/pets')).queryByText('Not analyzed')).toBeTruthy())
+  await answer('/pets')
+
+  await user.click(choice('/carts'))
+  await press('Accept (1)')
+  const states = () => paths.map((path) => route(path).querySelector('small')!.textContent)
+  expect(states()).toEqual(['Accepted', 'Ready to review', 'Not analyzed'])
+  await user.click(choice('/orders'))
+  await press('Accept (1)')
+  await press('Undo this change')
+  await press('Finalize and review spec')
+  await waitFor(() =>
+    expect(finalized.map(({ responses }) => responses[0]!.description)).toEqual([
+      'As the code says it',
+      'Model on /orders',
+      'As the code says it',
+    ]),
+  )
+
+  // What was proposed would be gone.
+  await press('Cancel')
+  expect(onBack).not.toHaveBeenCalled()
+  await press('Discard changes')
+  expect(onBack).toHaveBeenCalled()
+})
+
+test('what is accepted is the last edit of a proposal, whichever answer comes last', async () => {
+  await press('Analyze')
+  await answer('/carts')
+  const editor = await screen.findByRole('textbox', { name: /Editable schema proposal/ })
+  for (const title of ['First', 'Second']) {
+    fireEvent.change(editor, { target: { value: JSON.stringify({ bodySchema: { title } }) } })
+  }
+  await waitFor(() => expect(applied).toHaveLength(2))
+  const accept = screen.getByRole<HTMLButtonElement>('button', { name: 'Accept' })
+  expect(accept.disabled).toBe(true)
+  applied[1]!()
+  await screen.findByText(/Second/, { selector: 'pre' })
+  applied[0]!()
+  await new Promise(setImmediate)
+  await user.click(accept)
+  await press('Finalize and review spec')
+  await waitFor(() => expect(finalized[0]!.responses[0]!.description).toBe('{"title":"Second"}'))
+})

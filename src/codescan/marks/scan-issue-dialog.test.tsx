@@ -1,0 +1,55 @@
+// @vitest-environment jsdom
+import { cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react'
+import userEvent from '@testing-library/user-event'
+import { afterEach, expect, test } from 'vitest'
+import { useDocumentStore } from '../../documents/use-document-store'
+import { i18nReady } from '../../platform/texts-ready'
+import ScanIssueDialog from './scan-issue-dialog'
+
+const path = '/pets'
+window.codeScanApi = {
+  findFolder: async () => ({ success: true, root: '/server' }),
+  runReview: async () => ({
+    success: true,
+    project: { operations: [], components: [], unresolved: [] },
+    gapReviews: [{ id: path, method: 'GET', path, gaps: [], request: { handlerSource: 'listPets()' } }],
+  }),
+} as unknown as typeof window.codeScanApi
+
+const user = userEvent.setup()
+const button = (name: string) => screen.getByRole<HTMLButtonElement>('button', { name })
+const value = () => useDocumentStore.getState().documents[0]!.value
+const open = () =>
+  render(<ScanIssueDialog documentId="shop" path={path} method="get" onClose={() => cleanup()} />)
+
+afterEach(cleanup)
+
+test('who vouches for an operation has seen it as it is now, with all that was typed', async () => {
+  await i18nReady
+  const text = `paths: {${path}: {get: {summary: Pets}}}\nx-korrindal-scan: {root: server}\n`
+  const shop = { id: 'shop', name: 'Shop', path: '/shop.yaml', hash: null, dirty: false, closed: false }
+  useDocumentStore.setState({ documents: [{ ...shop, value: text }], activeId: 'shop' })
+  open()
+  await user.click(button('Handler source'))
+  await screen.findByText('listPets()')
+  await user.click(screen.getByRole('checkbox', { name: /^These findings/ }))
+  // Edits that nobody has saved would be lost.
+  await user.click(button('Edit this endpoint'))
+  fireEvent.change(screen.getByLabelText('Summary'), { target: { value: 'Animals' } })
+  expect(button('Confirm manually').disabled).toBe(true)
+  await user.click(button('Discard changes'))
+
+  const changed = text.replace('Pets}', 'Pets, operationId: all}')
+  useDocumentStore.getState().update('shop', changed)
+  await user.click(button('Confirm manually'))
+  await screen.findByText(/changed/)
+  expect(value()).toBe(changed)
+
+  cleanup()
+  open()
+  // What was found belongs to the operation as it was.
+  expect(screen.queryByText('listPets()')).toBeNull()
+  await user.click(screen.getByRole('checkbox', { name: /^These findings/ }))
+  await user.click(button('Confirm manually'))
+  await waitFor(() => expect(value()).toContain('complete'))
+})

@@ -1,0 +1,67 @@
+import { type JsonObject, listOf, recordOf } from '../../../base/record'
+import type { Tracing } from '../../program/natives'
+import { partlyKnown } from '../../program/partly-known'
+import { checked } from '../../program/shape'
+import { allOf, shaped, type Value } from '../../program/values'
+import { binary } from '../../types/basics'
+import type { Reading } from '../routes'
+import { schemaOfRules } from './laravel-rules'
+import { typeAt } from './laravel-tables'
+
+// What a request has to hold, by the rules that it is checked with.
+
+export const hasBody = ({ contract }: Pick<Reading, 'contract'>) =>
+  !/^(?:GET|HEAD|DELETE|OPTIONS)$/.test(contract.method)
+
+/** What is checked comes in the query of a request that has no body. */
+export function noteChecked({ contract }: Pick<Reading, 'contract'>, schema: JsonObject): void {
+  if (!hasBody({ contract })) checked({ is: 'input', input: contract.query }, schema)
+  else {
+    const hasFile = JSON.stringify(schema).includes(`"format":"${binary.format}"`)
+    const before = contract.body.takesMore ? contract.body.schema : undefined
+    const isForm = hasFile || contract.bodyTypes.has('multipart/form-data')
+    contract.bodyTypes.clear()
+    const body = contract.bodyAs(isForm ? 'multipart/form-data' : 'application/json')
+    body.schema = before ? both(before, schema) : schema
+    // What has no rule may come as well.
+    body.takesMore = true
+  }
+}
+
+/** A request that is checked twice has to pass both. */
+function both(one: JsonObject, other: JsonObject): JsonObject {
+  const required = [...new Set([...listOf(one.required), ...listOf(other.required)])]
+  return {
+    ...one,
+    properties: { ...recordOf(other.properties), ...recordOf(one.properties) },
+    ...(required.length > 0 && { required }),
+  }
+}
+
+function lacking(schema: JsonObject, names: ReadonlySet<string>): JsonObject {
+  if (names.size === 0) return schema
+  const { required, properties, ...rest } = schema
+  const left = listOf(required).filter((name) => !names.has(String(name)))
+  const isLeft = ([name]: [string, unknown]) => !names.has(name)
+  return {
+    ...rest,
+    properties: Object.fromEntries(Object.entries(recordOf(properties)).filter(isLeft)),
+    ...(left.length > 0 && { required: left }),
+  }
+}
+
+/** @param own the names of what the program puts there itself */
+export function checkedBy(tracer: Tracing, rules: Value, own: ReadonlySet<string> = new Set()): Value {
+  const whole = schemaOfRules(rules, (table, column) => typeAt(tracer, table, column))
+  const checkedAll = lacking(whole, own)
+  // `if ($request->has('key_id')) $this->validate(…)` asks for nothing where that isn't so.
+  const { required, ...optional } = checkedAll
+  const schema = tracer.isCertain ? checkedAll : optional
+  const isRead =
+    !partlyKnown(tracer).has(rules) &&
+    allOf(rules).every((one) => (one.is === 'object' && !one.open) || one.is === 'list')
+  // A request without rules may need nothing.
+  if (!isRead || Object.keys(recordOf(schema.properties)).length > 0) noteChecked(tracer, schema)
+  if (!isRead) tracer.contract.gaps.add(hasBody(tracer) ? 'body-schema-unknown' : 'query-unknown')
+  return shaped(schema)
+}

@@ -1,0 +1,100 @@
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { expect, test } from 'vitest'
+import { scanProject } from './scan-project'
+
+/** The code that is shown with the first operation of a program. */
+async function shownOf(files: Record<string, string>): Promise<string[]> {
+  const root = mkdtempSync(join(tmpdir(), 'shown-'))
+  for (const [path, text] of Object.entries(files)) {
+    mkdirSync(dirname(join(root, path)), { recursive: true })
+    writeFileSync(join(root, path), text)
+  }
+  const { project, sourceOf } = await scanProject(root, () => {})
+  const { method, path } = project.operations[0]!
+  return sourceOf(`${method} ${path}`)!.split(/\n\n(?=--- )/)
+}
+
+test('the types that a handler names are shown, wherever they stand, and what runs before it comes last', async () => {
+  const parts = await shownOf({
+    'package.json': '{"dependencies":{"express":"1"}}',
+    'app.ts': `import express from 'express'
+import { trackersOf } from './trackers'
+import { bodySchema } from './schemas'
+const app = express()
+const log = (request, response, next) => { console.log(request.url); next() }
+app.use(log)
+app.post(
+  '/trackers',
+  check(bodySchema),
+  async (request, response) => {
+    response.json(await trackersOf(request.body))
+  },
+)`,
+    'trackers.ts': `import type { Tracker } from './types'
+export async function trackersOf(wish): Promise<Tracker[]> { return client.call('trackers', wish) }`,
+    'types.ts': 'export interface Tracker {\n  url: string\n}\nexport interface Other { id: number }',
+    'schemas.ts': "export * from './inner'",
+    'inner.ts': 'export const bodySchema = z.object({\n  name: z.string(),\n})',
+  })
+  const [first, ...others] = parts
+  expect(first).toMatch(/^app\.post\([\s\S]*\n\)$/)
+  expect(others.map((part) => part.split(' ')[1])).toEqual([
+    'inner.ts:1',
+    'trackers.ts:2',
+    'types.ts:1',
+    'app.ts:5',
+  ])
+  expect(others[0]).toContain('name: z.string(),\n})')
+})
+
+test('an operation that a class answers is shown by that class, and by the kinds of things that it sends', async () => {
+  const views = await shownOf({
+    'requirements.txt': 'djangorestframework',
+    'urls.py': `from rest_framework.routers import DefaultRouter
+from views import PetViews
+router = DefaultRouter()
+router.register('pets', PetViews)
+urlpatterns = router.urls`,
+    'views.py': `from rest_framework import serializers, viewsets
+class PetSerializer(serializers.Serializer):
+    owner = serializers.SerializerMethodField()
+    def get_owner(self, pet):
+        return { 'name': pet.owner.name }
+class PetViews(viewsets.ReadOnlyModelViewSet):
+    serializer_class = PetSerializer`,
+  })
+  expect(views.map((part) => part.split('\n').at(0))).toEqual([
+    "router.register('pets', PetViews)",
+    '--- views.py:6 ---',
+    '--- views.py:2 ---',
+  ])
+
+  const traces = await shownOf({
+    'pom.xml': '<project/>',
+    'Traces.java': `package shop;
+import org.springframework.web.bind.annotation.*;
+@RestController
+class Traces {
+  @GetMapping("/traces")
+  public List<Trace> all() { return store.all(); }
+}`,
+    'Trace.java': 'package shop;\npublic interface Trace {}',
+    'Sent.java': `package shop;
+public class Sent implements Trace {
+  private String topic;
+  @JsonProperty("at")
+  public long getTime() {
+    return time;
+  }
+${'  void wait() { /* a long time */ }\n'.repeat(60)}}`,
+  })
+  expect(traces[0]).toMatch(/^ {2}@GetMapping/)
+  expect(traces.slice(1).map((part) => part.split('\n').at(0))).toEqual([
+    '--- Trace.java:2 ---',
+    '--- Sent.java:2 ---',
+    '--- Traces.java:3 ---',
+  ])
+  expect(traces[2]).toMatch(/@JsonProperty\("at"\)\n {2}public long getTime\(\) \{\n\}$/)
+})
