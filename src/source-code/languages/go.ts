@@ -489,12 +489,12 @@ function typeCode(node: Syntax, doc?: string): TypeCode {
     return { ...code, sort: 'interface', methods }
   }
   if (inner?.type !== 'struct_type') return { ...code, type: type(inner) }
-  const { fields, bases } = membersOf(inner)
-  return { ...code, sort: 'class', fields, bases }
+  return { ...code, sort: 'class', ...membersOf(inner) }
 }
 
-function membersOf(struct: Syntax): { fields: Field[]; bases: Type[] } {
+function membersOf(struct: Syntax): Pick<TypeCode, 'fields' | 'bases' | 'unwritten'> {
   const bases: Type[] = []
+  const unwritten: Type[] = []
   const parts = struct.first('field_declaration_list')?.children ?? []
   const docs = docsOf(parts, () => true)
   const fields = parts.flatMap((one): Field[] => {
@@ -518,11 +518,12 @@ function membersOf(struct: Syntax): { fields: Field[]; bases: Type[] } {
     const tag = marks.find((mark) => mark.name === 'json')?.args[0]?.value
     if (tag?.is !== 'text' || !tag.value || /^[,-]/.test(tag.value)) {
       bases.push(inner)
+      if (tag?.is === 'text' && tag.value === '-') unwritten.push(inner)
       return []
     }
     return [{ name: inner.name.split('.').at(-1)!, type: of, marks }]
   })
-  return { fields, bases }
+  return { fields, bases, ...(unwritten.length > 0 && { unwritten }) }
 }
 
 function tagsOf(node: Syntax | undefined): Mark[] {

@@ -325,7 +325,7 @@ export class Expressions {
     const found = this.#member(of, name, scope)
     if (isLent && found.is !== 'object') this.members.doubt(of, name)
     const [home] = isOwner && of.is === 'module' ? of.modules : []
-    return home ? this.#owner(found, name, home) : ifThere(one, of, found)
+    return home ? this.#owner(found, name, home) : ifThere(one, of, found, scope)
   }
 
   /** `mod router; pub fn router() { router::build() }`: no function has anything in it. */
@@ -762,7 +762,16 @@ export class Expressions {
       ...given,
     }
     const found = one.makes && to.is === 'function' ? this.#made(to, call) : this.tracer.invoke(to, call)
-    return one.to.is === 'member' ? ifThere(one.to, self, found) : found
+    if (to.is !== 'function') this.#lend(one.args, scope)
+    return one.to.is === 'member' ? ifThere(one.to, self, found, scope) : found
+  }
+
+  /** `db.First(&user, id)`: a package may fill whatever it gets the address of. */
+  #lend(args: readonly Argument[], scope: Scope): void {
+    for (const { value } of args) {
+      const lent = value.is === 'name' && value.isLent ? scope.find(value.name) : undefined
+      if (lent?.is === 'object' && lent.type) lent.open = true
+    }
   }
 
   /** What a handler reads only to log it is no parameter of the operation. That it has a body is still noted. */
@@ -927,7 +936,10 @@ function ifThere(
   { isIfThere }: Extract<Expression, { is: 'member' }>,
   of: Value | undefined,
   found: Value,
+  { module }: Scope,
 ): Value {
+  // What a script doesn't find, it leaves out of an answer.
+  if (module.language !== 'php') return found
   const mayLack = (value: Value) =>
     value.is === 'shaped' ? listOf(value.schema.type).includes('null') : isNothing(value)
   if (!isIfThere || !isKnown(found) || !allOf(of).some(mayLack) || allOf(found).some(isNothing)) return found

@@ -215,7 +215,8 @@ export class Statements {
             for (const one of missedIn(when)) {
               if (one.is === 'member') this.#need(one, scope)
               // An error that is only given back may be no refusal to whoever called this, and some may pass.
-              else if (said.length > 0 && returnedIn(body).length <= 1) this.#ask(one, scope)
+              else if ((said.length > 0 || hasStatus(frame.returned.at(-1))) && returnedIn(body).length <= 1)
+                this.#ask(one, scope)
             }
           const isFailed = said.length > 0 && said.every((one) => /^[45]/.test(one))
           frame.isSplit ||= !isRefused && !isFailed && !asksForError(when)
@@ -600,11 +601,12 @@ export class Statements {
     const value = one.value && this.tracer.evaluate(one.value, scope)
     if (!one.type) return value ?? unknown
     const made = this.tracer.typed(value, typedIn(scope, one.type))
-    // `var server Server` is one, of which others may fill in any field.
+    // `var server Server` is one, of which others may fill in any field; a handler's own variable has only what it gets.
+    const isShared = !scope.parent || this.tracer.isStarting
     const isStruct = scope.module.language === 'go' && !one.value && made.is === 'instance' && !made.variant
     const meaning = isStruct ? this.tracer.meanings.of(made.typed) : undefined
     return isStruct && meaning?.is === 'defined' && meaning.code.sort === 'class'
-      ? { ...object([]), open: true, type: made.typed }
+      ? { ...object([]), ...(isShared && { open: true }), type: made.typed }
       : made
   }
 
@@ -736,6 +738,11 @@ export class Statements {
     if (isPython && value === unset && !this.tracer.contract.isAnswering) return
     if (isPython && to.is === 'item' && !(name && owner.is === 'shaped' && this.#isOfAnswer(scope)))
       addsTo(this.tracer, owner, name)
+    // `request.body.owner = request.user.id`, but not `request.body.name = trimmed(request.body.name)`
+    const isOwnPart = owner.is === 'input' && name !== undefined && to.is === 'member'
+    const isScript = scope.module.language === 'javascript'
+    if (isOwnPart && isScript && this.#ownDoubts === 0 && !owner.input.members.has(name))
+      owner.input.written.set(name, value)
     if (owner.is === 'object') {
       if (name !== undefined && textOf(at) === undefined) {
         owner.keys ??= new Map()
@@ -848,11 +855,19 @@ function innerType(code: TypeCode, { types, language }: Module): TypeCode {
 /** Errors alone were answered, or given back. */
 const isRefusal = (statuses: readonly string[], returned: Value | undefined): boolean => {
   if (statuses.length > 0) return statuses.every((status) => status.startsWith('4'))
-  const last = returned?.is === 'list' ? returned.items.at(-1) : returned
-  // `return fiber.NewError(400, "who?")`
+  const last = errorIn(returned)
   if (last?.is === 'outside') return /error/i.test(last.path)
-  if (last?.is === 'object') return !last.type && last.members.has('status')
-  return last?.is === 'shaped' && last.schema.type === 'string'
+  return hasStatus(returned) || (last?.is === 'shaped' && last.schema.type === 'string')
+}
+
+/** `return nil, errors.New("which?")` */
+const errorIn = (returned: Value | undefined): Value | undefined =>
+  returned?.is === 'list' ? returned.items.at(-1) : returned
+
+/** `return fiber.NewError(400, "who?")` */
+function hasStatus(returned: Value | undefined): boolean {
+  const last = errorIn(returned)
+  return last?.is === 'object' && !last.type && last.members.has('status')
 }
 
 /** `if err != nil` */

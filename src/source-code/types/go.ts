@@ -96,6 +96,11 @@ function marshalledAs(source: string): JsonObject | undefined {
 }
 
 const address = { type: 'object', properties: { Name: string, Address: string } }
+const network = {
+  type: 'object',
+  properties: { IP: string, Mask: format('byte') },
+  required: ['IP', 'Mask'],
+}
 const row = {
   type: 'object',
   properties: {
@@ -138,6 +143,7 @@ export const goTypes: TypeRules = {
     ...each('pq.Int64Array pq.Int32Array', { type: 'array', items: integer }),
     'gorm.Model': row,
     'mail.Address': address,
+    'net.IPNet': network,
     ...each(
       'net.IP netip.Addr netip.Prefix netip.AddrPort template.HTML ulid.ULID xid.ID semver.Version language.Tag',
       string,

@@ -93,9 +93,10 @@ function answersItself({ code, within }: Located<'function'>, args: readonly Val
  * @param first the number of answers that middleware has given before
  */
 function noteUnsaid(contract: Contract, isShown: boolean, first: number): void {
-  if (contract.isUnfinished || contract.isHandedOn || isShown) return
+  if (contract.isUnfinished) return
   // Any text will do where no code reads it.
   contract.path.isWhole = !contract.path.isPassedOn && !contract.isTakenApart
+  if (contract.isHandedOn || isShown) return
   // A handler that has written nothing answers all the same.
   const isOfOne = !contract.asksMethod && !contract.isAnswered
   if (isOfOne && !contract.replies.slice(first).some(({ status }) => /^(?:[123]|default)/.test(status)))

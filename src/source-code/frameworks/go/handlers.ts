@@ -1,5 +1,7 @@
 import { readInto } from '../../libraries/go'
+import { askedBeside } from '../../program/asked-beside'
 import { type Contract, formType } from '../../program/contract'
+import { fieldsIn } from '../../program/meanings'
 import { type Call, type Knowledge, methodsOf, type Native } from '../../program/natives'
 import {
   allOf,
@@ -16,7 +18,7 @@ import {
   unknown,
   type Value,
 } from '../../program/values'
-import { binary, each } from '../../types/basics'
+import { binary, each, markOf } from '../../types/basics'
 import { goLimits, goName } from '../../types/go'
 import { schemasOf } from '../../types/schemas'
 import { statusesOf, statusOf } from '../status'
@@ -142,12 +144,21 @@ const form = (value: Value, tracer: Call['tracer']) => {
   return { is: 'input' as const, input }
 }
 
-export const formFile: Native = ({ tracer, args }) => {
+function fileSent({ tracer, args }: Call): Value[] {
   const { contract } = tracer
-  contract.bodyTypes.delete('application/x-www-form-urlencoded')
-  contract.bodyAs('multipart/form-data').get(plainTextOf(args[0]) ?? 'file').schema = binary
-  return list([{ is: 'shaped', schema: binary }, { is: 'shaped', schema: binary }, unknown])
+  contract.bodyTypes.delete(formType)
+  const input = contract.bodyAs('multipart/form-data').get(plainTextOf(args[0]) ?? 'file')
+  input.schema = binary
+  const error: Value = { is: 'unknown' }
+  askedBeside(tracer).set(error, input)
+  return [{ is: 'shaped', schema: binary }, error]
 }
+
+/** `header, err := c.FormFile("photo")` */
+export const formFile: Native = (call) => list(fileSent(call))
+
+/** `photo, header, err := r.FormFile("photo")` */
+const openFormFile: Native = (call) => list([{ is: 'shaped', schema: binary }, ...fileSent(call)])
 
 /** What a struct is filled with, field by field as its tags say. */
 export function bindFields(
@@ -183,6 +194,18 @@ export function bindFields(
     }
   }
   if (typed) note(typed)
+}
+
+/** A struct that has names for the fields of a form, and none for JSON, is filled with a form. */
+export function bindForm({ tracer }: Pick<Call, 'tracer'>, into: Value): boolean {
+  const one = oneOf(into)
+  const typed = one.is === 'instance' ? one.typed : one.is === 'object' ? one.type : undefined
+  const fields = typed && (fieldsIn(tracer.meanings.of(typed)) ?? [])
+  const isNamed = (tag: string) => fields?.some((field) => markOf(field, tag) && goName(field, tag))
+  if (!isNamed('form') || isNamed('json')) return false
+  const hasFile = /"multipart\.FileHeader"/.test(JSON.stringify(fields))
+  bindFields({ tracer }, into, 'form', tracer.contract.bodyAs(hasFile ? 'multipart/form-data' : formType))
+  return true
 }
 
 export function replyWith(
@@ -316,7 +339,7 @@ export const httpKnowledge: Knowledge = {
     ...methodsOf([request], {
       read: readByOthers,
       ...each('FormValue PostFormValue', formValue),
-      FormFile: formFile,
+      FormFile: openFormFile,
       MultipartReader: ({ tracer }) => {
         tracer.contract.bodyAs('multipart/form-data')
         return list([unknown, unknown])
@@ -331,6 +354,11 @@ export const httpKnowledge: Knowledge = {
       Cookie: cookie,
       BasicAuth: ({ tracer }) => {
         tracer.contract.signedIn('basicAuth')
+        return unknown
+      },
+      // `r.Body = http.MaxBytesReader(w, r.Body, most)` reads nothing yet.
+      'Body=': ({ tracer: { contract } }) => {
+        contract.isBodyElsewhere = false
         return unknown
       },
       Context: () => unknown,
