@@ -205,7 +205,7 @@ function responseOf([said = unknown, status = plain(200)]: readonly Thing[]): Of
 }
 
 /** `redirect('/login')`, `redirect()->guest('/')` */
-function redirection(to: Thing | undefined): Thing {
+export function redirection(to: Thing | undefined): Thing {
   const response = responseWith(plain(302), unknown, to)
   response.reads = (name) =>
     native(([next]) => {
