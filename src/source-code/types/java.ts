@@ -90,10 +90,13 @@ function namesIgnored(of: { marks: readonly Mark[] }): unknown[] {
 
 export const javaTypes: TypeRules = {
   basics: {
-    ...each('String CharSequence char Character Currency Locale ZoneId', string),
-    ...each('boolean Boolean', boolean),
-    ...each('int Integer short Short byte Byte', int32),
-    ...each('long Long', int64),
+    ...each(
+      'String CharSequence char Character Currency Locale ZoneId TimeZone DateTimeZone Class StringBuilder Pattern Charset InetAddress File Path YearMonth Month',
+      string,
+    ),
+    ...each('boolean Boolean AtomicBoolean', boolean),
+    ...each('int Integer short Short byte Byte AtomicInteger Year', int32),
+    ...each('long Long AtomicLong LongAdder', int64),
     OptionalInt: int32,
     OptionalLong: int64,
     OptionalDouble: double,
@@ -117,6 +120,10 @@ export const javaTypes: TypeRules = {
       type: 'string',
       enum: 'MONDAY TUESDAY WEDNESDAY THURSDAY FRIDAY SATURDAY SUNDAY'.split(' '),
     },
+    TimeUnit: {
+      type: 'string',
+      enum: 'NANOSECONDS MICROSECONDS MILLISECONDS SECONDS MINUTES HOURS DAYS'.split(' '),
+    },
     Duration: format('duration'),
     UUID: format('uuid'),
     ...each('URI URL', format('uri')),
@@ -131,10 +138,13 @@ export const javaTypes: TypeRules = {
       'itself',
     ),
     ...each(
-      'List ArrayList Set HashSet Collection Iterable Flux Multi Flowable Stream Publisher SortedSet LinkedList',
+      'List ArrayList Set HashSet Collection Iterable Flux Multi Flowable Stream Publisher SortedSet LinkedList LinkedHashSet TreeSet EnumSet Queue Deque Vector CopyOnWriteArrayList ImmutableList ImmutableSet ImmutableSortedSet ImmutableCollection',
       'list',
     ),
-    ...each('Map HashMap TreeMap LinkedHashMap', 'map'),
+    ...each(
+      'Map HashMap TreeMap LinkedHashMap SortedMap NavigableMap ConcurrentMap ConcurrentHashMap EnumMap ImmutableMap ImmutableSortedMap',
+      'map',
+    ),
   },
   written: writtenOfBean,
   writer: writerOfBean,
@@ -143,11 +153,15 @@ export const javaTypes: TypeRules = {
   kinds: kindsOfBean,
   property(field, owner) {
     if (field.fixed || field.hidden || markOf(field, 'JsonIgnore', 'JsonBackReference')) return undefined
-    if (markOf(owner, 'JsonIgnoreProperties')) {
-      if (namesIgnored(owner).includes(field.name)) return undefined
-    }
+    const ignored = namesIgnored(owner).includes(field.name)
+      ? markOf(owner, 'JsonIgnoreProperties')
+      : undefined
+    const [isOnlyWritten, isOnlyTaken] = ['allowGetters', 'allowSetters'].map(
+      (name) => ignored && plain(namedArgument(ignored.args, name)) === true,
+    )
+    if (ignored && !isOnlyWritten && !isOnlyTaken) return undefined
     const access = markOf(field, 'JsonProperty')?.args.find(({ name }) => name === 'access')?.value
-    const isWriteOnly = access?.is === 'member' && access.name === 'WRITE_ONLY'
+    const isWriteOnly = isOnlyTaken || (access?.is === 'member' && access.name === 'WRITE_ONLY')
     const style = argumentOf(markOf(owner, 'JsonNaming'))
     const isSnake = /SnakeCase/.test(JSON.stringify(style ?? ''))
     const own = markOf(field, 'JsonProperty') ?? markOf(field, 'JsonGetter')
@@ -169,7 +183,7 @@ export const javaTypes: TypeRules = {
         ...described(field.doc),
         ...javaLimits(field),
         ...(isWriteOnly && { writeOnly: true }),
-        ...(field.computed && { readOnly: true }),
+        ...((field.computed || isOnlyWritten) && { readOnly: true }),
       },
     }
   },

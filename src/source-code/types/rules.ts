@@ -80,6 +80,8 @@ export interface Habits {
   instead?: Record<string, JsonObject>
   /** Java: also fields without a getter may be written. */
   hasAllFields?: boolean
+  /** Java: Jackson knows the names of parameters, as Spring Boot has it set up. */
+  knowsParameters?: boolean
   /** Java: the program's own constraints that null doesn't fulfil. */
   refusingNull?: ReadonlySet<string>
 }

@@ -8,6 +8,7 @@ import { once } from '../../program/once'
 import { isVague } from '../../program/vague'
 import {
   allOf,
+  constant,
   eitherOf,
   type Input,
   isKnown,
@@ -29,7 +30,7 @@ import { noteDocumented } from '../documented-answers'
 import { Marks, methodOf } from '../marks'
 import type { Reading } from '../routes'
 import { statusNamed, statusOf } from '../status'
-import { areWrapped } from './answer-wraps'
+import { adviceGives, areWrapped } from './answer-wraps'
 import { resolved, resolverFor } from './argument-resolvers'
 import { asyncResponse, resumed } from './async-answers'
 import { documentedBy } from './documented'
@@ -125,6 +126,7 @@ export function readMethod(
   const isWritten = args.includes(servletResponse) && (contract.replies.length > replies || contract.isShown)
   contract.isShown = wasShown
   contract.isFollowed = true
+  describeMap(reading, method, args)
   if (contract.groups?.length === 0 && mayCheckLater(reading)) contract.groups = undefined
   if (asksItself(code)) askForSignIn(reading)
   const usual = dialect.status(reading, code, marks)
@@ -140,7 +142,13 @@ export function readMethod(
     /^(?:void|Void|Completable)$/.test((answered(typed.type) as { name: string }).name)
   // A page is made of what the method returns.
   const isPage = mediaType?.startsWith('text/html') === true
-  const holds = (body: Value) => ({
+  const holds = (given: Value) => {
+    const sent = isPage ? given : adviceGives(tracer, module, code, given)
+    return sent === given
+      ? holdsItself(given)
+      : { ...holding(tracer, undefined, sent ?? unknown), ...(mediaType && { mediaType }) }
+  }
+  const holdsItself = (body: Value) => ({
     ...(isPage
       ? { schema: { type: 'string' } }
       : (textAsJson(tracer, body, isText, mediaType) ??
@@ -164,7 +172,10 @@ export function readMethod(
   }
   if (!isAnswered && !(isVoid && isWritten)) {
     const known = { status, isUsual }
-    contract.reply(isVoid || status === '204' ? known : { ...known, ...holds(wrapped(value)) })
+    const nothing = constant(null)
+    const isSentEmpty = isVoid && adviceGives(tracer, module, code, nothing) === nothing
+    const body = isVoid ? nothing : wrapped(value)
+    contract.reply(isSentEmpty || status === '204' ? known : { ...known, ...holds(body) })
   }
   if (areWrapped(tracer, module.path)) contract.gaps.add('response-schema-unknown')
   replyToExceptions(reading)
@@ -172,6 +183,22 @@ export function readMethod(
   if (documented.body && holdsUnknown(schemasOf(tracer).ofInput(contract.body), schemasOf(tracer)))
     contract.body.schema = documented.body
   noteDocumented(contract, schemasOf(tracer), documented.answers)
+}
+
+/** `@RequestBody Map<String, Price> prices`: where the code looks for no names in it, its type says what there is. */
+function describeMap(
+  { contract }: Reading,
+  { code, scope, bound }: Located<'function'>,
+  args: readonly Value[],
+) {
+  const { body } = contract
+  const at = args.findIndex((one) => one.is === 'input' && one.input === body)
+  const type = code.parameters[at]?.type
+  if (typeName(type) !== 'Map' || !type || body.members.size > 0 || body.typed) return
+  const held = type.is === 'named' ? type.of[1] : undefined
+  // Code that wasn't followed may look for names.
+  const mayAsk = contract.isUnfinished || body.isPassedOn
+  if (held && (!isVague(held) || !mayAsk)) body.typed = { type, module: scope.module, bound }
 }
 
 /** `ResponseEntity<List<User>>` answers with a list of users. */
@@ -292,11 +319,14 @@ function noteWords(reading: Reading, marks: Marks, type: TypeCode, code: Functio
   contract.isOpen =
     /permitAll|IS_ANONYMOUS|isAnonymous/.test(said) ||
     saysNo(guard?.args ?? []) ||
-    [...code.marks, ...(own ? [] : type.marks)].some((mark) =>
-      letsIn(reading.tracer, reading.route.module.path, mark),
-    )
+    isOpened(reading, code.marks) ||
+    (!own && isOpened(reading, type.marks))
   if (guard && !contract.isOpen) askForSignIn(reading)
 }
+
+/** `@RequiresAuthentication @PublicCloudAPI` isn't. */
+const isOpened = ({ tracer, route }: Reading, marks: readonly Mark[]): boolean =>
+  marks.some((mark) => letsIn(tracer, route.module.path, mark)) && !marks.some(asksForSignIn)
 
 function argumentFor(
   reading: Reading,

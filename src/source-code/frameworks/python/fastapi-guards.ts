@@ -116,8 +116,7 @@ function meet(reading: Reading, value: Value, typed?: Typed, of?: Parameter): Fa
   const named = contract.guards.slice(before).find((one) => one.by)?.by
   const isHidden = guard.does === 'passes' && askedBy(to.code) !== to.code.parameters
   const does = isHidden ? 'unknown' : guard.does
-  const { isSwitched = false } = guard
-  contract.guards.push(named ? { does, by: named, isSwitched } : { ...guard, does })
+  contract.guards.push(named ? { does, by: named } : { ...guard, does })
   return gives
 }
 

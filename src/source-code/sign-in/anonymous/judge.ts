@@ -23,7 +23,16 @@ export function judgeHandler(tracer: Tracing, language: Language, ways: Outcomes
     !ways.isCut || missed.every(({ isReached, way }) => !isReached || way.isForWho) || isTriedOut(ways)
   if (answered.length === 0 && !isOpen && isTold && missed.length > 0)
     return { does: 'asks', ...signInsOf(tracer, language, missed) }
-  const isForWho = isDecidedByMissing(missed, answered)
+  const isForWho = isDecidedByMissing(
+    missed.filter(({ way }) => !way.isSigningIn),
+    answered,
+  )
+  const asking = [
+    ...(isForWho ? missed : ways.filter((one) => isKept(one) && one.way.missedAfter !== undefined)),
+    ...answered.filter(({ way }) => way.isGuest),
+  ]
+  if (answered.length > 0 && asking.length > 0 && areRead(ways))
+    return { does: 'asks some', ...signInsOf(tracer, language, asking) }
   // A handler that reads no credentials is public, even if it only answers errors such as 404.
   const asksNobody =
     !ways.isCut &&
@@ -51,8 +60,7 @@ export function judgeMiddleware(tracer: Tracing, language: Language, ways: Outco
   )
   if (kept.length === ways.length && isRefused && isTold && missed.length > 0 && looking.length > 0)
     return { does: 'asks', ...by }
-  if (isRefused && looking.length > 0 && isSwitched(missed, passed))
-    return { does: 'unknown', isSwitched: true, ...by }
+  if (isRefused && looking.length > 0 && isSwitched(missed, passed)) return { does: 'asks some', ...by }
   // Without a look at who sends a request, it refuses others, such as those from elsewhere.
   const mayAsk =
     (passed.length === 0 && kept.length < ways.length) ||
@@ -73,6 +81,10 @@ const isSwitched = (missed: Outcomes, fine: Outcomes): boolean =>
     }),
   )
 
+/** No code on the way was out of sight. */
+const areRead = (ways: Outcomes): boolean =>
+  ways.every(({ how, way }) => how !== 'open' && !way.isUnsure && !way.isShown && !way.isRouteUnread)
+
 /** Where an unknown value decides between refusal and answer, as for a wrong password, no sign-in is missing. */
 const isDecidedByMissing = (missed: Outcomes, fine: Outcomes): boolean =>
   missed.some((one) => fine.every((other) => parted(one, other) < (one.way.missedAfter ?? 0)))
@@ -86,10 +98,16 @@ const isTriedOut = (ways: Outcomes): boolean =>
   ways.every(({ how }) => how === 'refused') &&
   ways[0]!.way.taken.every((decision, at) => ways.some(({ way }) => way.taken[at] === !decision))
 
+/** Middleware has refused a request, and not because of its address, such as `if (isBanned(request.ip)) …` */
+const isKept = ({ status, isReached, way }: Outcome): boolean =>
+  !isReached &&
+  !way.isSigningIn &&
+  isRefusal(status) &&
+  (way.looked.length > 0 || way.isShown || way.isUnsure || way.missedAfter !== undefined)
+
 /** Some execution paths answer, while unreadable code or an unknown value may refuse the request. */
 export function isUntold(ways: Outcomes): boolean {
   const answered = ways.filter(({ how, isReached }) => how === 'answered' && isReached)
-  const isKept = ({ status, isReached, way }: Outcome) => !isReached && !way.isSigningIn && isRefusal(status)
   return answered.length > 0 && (ways.some(isKept) || answered.some(({ way }) => way.isUnsure))
 }
 
