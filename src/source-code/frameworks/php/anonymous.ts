@@ -225,6 +225,8 @@ export const laravelLanguage = (known: Known): Language => ({
   isEmptyFalse: true,
   kept(way, path) {
     if (isAuth.test(lastOf(path)) || path.endsWith('Auth\\Factory')) return authOf(way, known)
+    // `Illuminate\Contracts\Auth\Factory`: views have one of that name, too, but no guards.
+    if (path === 'Factory.guard') return way.member(authOf(way, known), 'guard')
     return path === 'Request' || path === 'laravel.Request' ? way.request : undefined
   },
   named: (way, name, isFound) => (!isFound && soundsLikeAuth.test(name) ? authOf(way, known) : undefined),
