@@ -148,6 +148,8 @@ function requestFor(way: Way, given: Facts, answers: Answers): Handed {
       const args: Given = []
       const named = code.parameters.flatMap((one): [string, Thing][] => {
         if (one.rest) return []
+        // `if endpoint == 'shop.open': …`
+        way.isRouteUnread ||= one.name === 'endpoint'
         const handsOn = /^(?:call_next|next|handler|get_response)$/.test(one.name) ? next : undefined
         const thing = thingOf(given.get(one.name)) ?? handsOn ?? (isRequest(one) ? request : undefined)
         // Only a plain default is sure: `page: int = Query(1)` comes with the request.
@@ -197,7 +199,7 @@ function requestOf(way: Way): Of<'object'> {
   const state = mapOf((name) => (showsWho(name) ? way.look('user', name) : unknown))
   const parts = { headers, cookies, session, query, state }
   const address = () => {
-    way.isOfRoute = true
+    way.seeRoute()
     const seen = way.tracer.contract.addressSeen('whole')
     return seen ? way.started(seen, true) : unknown
   }
