@@ -67,7 +67,9 @@ export function judgeMiddleware(tracer: Tracing, language: Language, ways: Outco
     kept.some(({ status }) => status === '401') ||
     isDecidedByMissing(missed, passed) ||
     passed.some(({ way }) => way.isUnsure)
-  return { does: mayAsk ? 'unknown' : 'passes', ...by }
+  if (!mayAsk) return { does: 'passes', ...by }
+  const isForSome = missed.some(({ way }) => way.missedAfter !== undefined) && isRefused && isTold
+  return { does: passed.length > 0 && isForSome && areRead(ways) ? 'asks some' : 'unknown', ...by }
 }
 
 /** Whether a setting alone decides that an anonymous request isn't refused: `if settings.is_open: return` */
