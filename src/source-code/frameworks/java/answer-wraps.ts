@@ -1,10 +1,24 @@
-import type { TypeCode } from '../../code'
+import { type JsonObject, recordOf } from '../../../base/record'
+import { named, type TypeCode } from '../../code'
+import { jsonText } from '../../libraries/java-json'
+import type { Reply } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
 import { once } from '../../program/once'
-import type { Module } from '../../program/values'
+import {
+  allOf,
+  constant,
+  isKnown,
+  type Located,
+  type Module,
+  shaped,
+  unknown,
+  type Value,
+} from '../../program/values'
+import { schemasOf } from '../../types/schemas'
+import type { Reading } from '../routes'
 import { goTogether, onceAround } from './modules'
 
-// What a program wraps around all responses of its controllers. That isn't followed, so what is sent is unknown.
+// What a program wraps around all responses of its controllers.
 
 const packagesOf = once((): Set<string> => new Set())
 
@@ -20,12 +34,51 @@ function changes(source: string): boolean {
   return [...own.matchAll(/\breturn\s+([^;]+);/g)].some(([, given]) => given !== body)
 }
 
-export const areWrapped = onceAround((tracer, file): boolean => {
+const container = 'MappingJacksonValue'
+const pathOf = (one: Value) => (one.is === 'outside' ? one.path : '')
+
+const advicesAround = onceAround((tracer, file): readonly Located<'type'>[] => {
   const { program } = tracer
-  const advices = [...program.building('java', 'ResponseBodyAdvice')].filter(({ path }) =>
-    changes(program.excerpt(path, 1, Number.POSITIVE_INFINITY)),
-  )
-  return [...packagesOf(tracer), ...advices.map(({ path }) => path)].some(
-    (path) => !/(?:^|\/)tests?\//i.test(path) && goTogether(program, path, file),
-  )
+  return program.building('java', 'ResponseBodyAdvice').flatMap((module) => {
+    const isThere =
+      !/(?:^|\/)tests?\//i.test(module.path) &&
+      changes(program.excerpt(module.path, 1, Number.POSITIVE_INFINITY)) &&
+      goTogether(program, module.path, file)
+    return isThere ? [...module.types.values()].filter(advises) : []
+  })
 })
+
+const advises = ({ code }: Located<'type'>) => code.methods.some(({ name }) => name === 'beforeBodyWrite')
+
+const arePackaged = onceAround((tracer, file): boolean =>
+  [...packagesOf(tracer)].some((path) => goTogether(tracer.program, path, file)),
+)
+
+/** Writes the answers of a controller as they are sent, once the program's advices have had them. */
+export function wrapAnswers({ tracer, contract }: Reading, module: Module): void {
+  if (arePackaged(tracer, module.path)) contract.gaps.add('response-schema-unknown')
+  const schemas = schemasOf(tracer)
+  const schemaOf = ({ schema, typed, value }: Reply) =>
+    schema ?? (typed ? schemas.ofType(typed) : schemas.ofValue(value))
+  const fieldsOf = (schema: JsonObject) => Object.keys(recordOf(schemas.resolved(schema).properties)).join()
+  for (const type of advicesAround(tracer, module.path)) {
+    const self = tracer.instance({ type: named(type.code.name), module: type.module })
+    const method = tracer.member(self, 'beforeBodyWrite', type.module)
+    for (const reply of contract.replies) {
+      if (!reply.status.startsWith('2') || (reply.mediaType && !reply.mediaType.includes('json'))) continue
+      const said = schemaOf(reply)
+      const given = reply.mediaType ? shaped(said) : constant(null)
+      const sent = allOf(tracer.call(method, [given], type.module)).filter((one) => one !== given)
+      // `return new MappingJacksonValue(body)` says more of how the same is written.
+      if (sent.length > 0 && sent.every((one) => pathOf(one) === container)) continue
+      // A text is wrapped like everything else, and then written as one.
+      const [wrapped = unknown] = sent.filter((one) => pathOf(one) !== jsonText)
+      // `Result<Car>` is wrapped already, and goes on as it is.
+      if (isKnown(wrapped) && fieldsOf(schemas.ofValue(wrapped)) === fieldsOf(said)) continue
+      if (isKnown(wrapped)) {
+        const mediaType = 'application/json'
+        Object.assign(reply, { mediaType, schema: undefined, typed: undefined, value: wrapped })
+      } else contract.gaps.add('response-schema-unknown')
+    }
+  }
+}

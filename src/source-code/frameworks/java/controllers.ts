@@ -29,7 +29,7 @@ import { noteDocumented } from '../documented-answers'
 import { Marks, methodOf } from '../marks'
 import type { Reading } from '../routes'
 import { statusNamed, statusOf } from '../status'
-import { areWrapped } from './answer-wraps'
+import { wrapAnswers } from './answer-wraps'
 import { resolved, resolverFor } from './argument-resolvers'
 import { asyncResponse, resumed } from './async-answers'
 import { documentedBy } from './documented'
@@ -167,7 +167,7 @@ export function readMethod(
     const known = { status, isUsual }
     contract.reply(isVoid || status === '204' ? known : { ...known, ...holds(wrapped(value)) })
   }
-  if (areWrapped(tracer, module.path)) contract.gaps.add('response-schema-unknown')
+  wrapAnswers(reading, module)
   replyToExceptions(reading)
   const documented = promisedIn(tracer, code.marks) ?? documentedBy(reading, marks, code)
   if (documented.body && holdsUnknown(schemasOf(tracer).ofInput(contract.body), schemasOf(tracer)))
