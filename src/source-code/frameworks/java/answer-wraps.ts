@@ -1,24 +1,27 @@
-import { type JsonObject, recordOf } from '../../../base/record'
-import { named, type TypeCode } from '../../code'
+import type { FunctionCode, Mark, Type, TypeCode } from '../../code'
 import { jsonText } from '../../libraries/java-json'
-import type { Reply } from '../../program/contract'
-import type { Tracing } from '../../program/natives'
+import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
 import { once } from '../../program/once'
 import {
   allOf,
   constant,
-  isKnown,
+  decided,
+  eitherOf,
+  isFalse,
   type Located,
   type Module,
-  shaped,
+  oneOf,
+  outside,
   unknown,
+  unset,
   type Value,
 } from '../../program/values'
-import { schemasOf } from '../../types/schemas'
-import type { Reading } from '../routes'
+import { isTestFile } from '../../test-files'
+import { each } from '../../types/basics'
+import { methodOf } from '../marks'
 import { goTogether, onceAround } from './modules'
 
-// What a program wraps around all responses of its controllers.
+// What a program puts around all answers of its controllers before they are sent.
 
 const packagesOf = once((): Set<string> => new Set())
 
@@ -27,58 +30,106 @@ export function noteWraps(tracer: Tracing, type: TypeCode, module: Module): void
   if (type.marks.some(({ name }) => /^Enable\w*Response$/.test(name))) packagesOf(tracer).add(module.path)
 }
 
-/** `beforeBodyWrite(Object body, …) { return Result.ok(body) }`, unless it gives back what it is handed. */
-function changes(source: string): boolean {
-  const [, own = ''] = source.split(/\bbeforeBodyWrite\s*\(/, 2)
-  const body = /^\s*(?:final\s+|@\w+\s+)*[\w<>?]+\s+(\w+)/.exec(own)?.[1]
-  return [...own.matchAll(/\breturn\s+([^;]+);/g)].some(([, given]) => given !== body)
-}
-
-const container = 'MappingJacksonValue'
-const pathOf = (one: Value) => (one.is === 'outside' ? one.path : '')
-
-const advicesAround = onceAround((tracer, file): readonly Located<'type'>[] => {
-  const { program } = tracer
-  return program.building('java', 'ResponseBodyAdvice').flatMap((module) => {
-    const isThere =
-      !/(?:^|\/)tests?\//i.test(module.path) &&
-      changes(program.excerpt(module.path, 1, Number.POSITIVE_INFINITY)) &&
-      goTogether(program, module.path, file)
-    return isThere ? [...module.types.values()].filter(advises) : []
-  })
-})
-
-const advises = ({ code }: Located<'type'>) => code.methods.some(({ name }) => name === 'beforeBodyWrite')
-
-const arePackaged = onceAround((tracer, file): boolean =>
-  [...packagesOf(tracer)].some((path) => goTogether(tracer.program, path, file)),
+/** Whether a package does, so that nobody can tell what is sent. */
+export const areWrapped = onceAround((tracer, file): boolean =>
+  [...packagesOf(tracer)].some((path) => !isTestFile(path) && goTogether(tracer.program, path, file)),
 )
 
-/** Writes the answers of a controller as they are sent, once the program's advices have had them. */
-export function wrapAnswers({ tracer, contract }: Reading, module: Module): void {
-  if (arePackaged(tracer, module.path)) contract.gaps.add('response-schema-unknown')
-  const schemas = schemasOf(tracer)
-  const schemaOf = ({ schema, typed, value }: Reply) =>
-    schema ?? (typed ? schemas.ofType(typed) : schemas.ofValue(value))
-  const fieldsOf = (schema: JsonObject) => Object.keys(recordOf(schemas.resolved(schema).properties)).join()
-  for (const type of advicesAround(tracer, module.path)) {
-    const self = tracer.instance({ type: named(type.code.name), module: type.module })
-    const method = tracer.member(self, 'beforeBodyWrite', type.module)
-    for (const reply of contract.replies) {
-      if (!reply.status.startsWith('2') || (reply.mediaType && !reply.mediaType.includes('json'))) continue
-      const said = schemaOf(reply)
-      const given = reply.mediaType ? shaped(said) : constant(null)
-      const sent = allOf(tracer.call(method, [given], type.module)).filter((one) => one !== given)
-      // `return new MappingJacksonValue(body)` says more of how the same is written.
-      if (sent.length > 0 && sent.every((one) => pathOf(one) === container)) continue
-      // A text is wrapped like everything else, and then written as one.
-      const [wrapped = unknown] = sent.filter((one) => pathOf(one) !== jsonText)
-      // `Result<Car>` is wrapped already, and goes on as it is.
-      if (isKnown(wrapped) && fieldsOf(schemas.ofValue(wrapped)) === fieldsOf(said)) continue
-      if (isKnown(wrapped)) {
-        const mediaType = 'application/json'
-        Object.assign(reply, { mediaType, schema: undefined, typed: undefined, value: wrapped })
-      } else contract.gaps.add('response-schema-unknown')
-    }
-  }
+interface Advice {
+  supports: Located<'function'> | undefined
+  write: Located<'function'>
+}
+
+/** `class Wrapping implements ResponseBodyAdvice<Object>` */
+const advicesOf = onceAround((tracer, file): readonly Advice[] =>
+  tracer.program.building('java', 'ResponseBodyAdvice').flatMap((module) =>
+    isTestFile(module.path) || !goTogether(tracer.program, module.path, file)
+      ? []
+      : [...module.types.values()].flatMap(({ code }): Advice[] => {
+          const find = (name: string) => {
+            const method = code.methods.find((one) => one.name === name)
+            return method && methodOf(method, code, module)
+          }
+          const write = find('beforeBodyWrite')
+          return write ? [{ write, supports: find('supports') }] : []
+        }),
+  ),
+)
+
+interface Returned {
+  marks: readonly Mark[]
+  type: Type | undefined
+}
+
+/** What an answer becomes of what a method of a controller returns; undefined if that can't be told. */
+export function adviceGives(
+  tracer: Tracing,
+  module: Module,
+  code: FunctionCode,
+  body: Value,
+): Value | undefined {
+  const returned = outside('spring.returned', {
+    data: { marks: code.marks, type: code.returns } satisfies Returned,
+  })
+  return advicesOf(tracer, module.path).reduce<Value | undefined>((value, { supports, write }) => {
+    if (!value || (supports && isFalse(tracer.call(supports, [returned, unknown], module)))) return value
+    const made = allOf(tracer.call(write, [value, returned, unknown, unknown, unknown, unknown], module))
+    const others = made.filter((one) => contained(one) !== value && !allOf(value).includes(one))
+    // A wrapper of a package is nothing beside the body itself.
+    if (others.length === 0) return made.some(isContainer) || !changes(tracer, write) ? value : undefined
+    // `if (body instanceof Result) return body; return new Result(body)`
+    const wrappers = others.filter((one) => one.is === 'object' && one.type)
+    const type = typeNameOf(value)
+    if (type !== undefined && wrappers.some((one) => typeNameOf(one) === type)) return value
+    // `if (body instanceof String) return json.writeValueAsString(new Result(body))`
+    const isText = code.returns?.is === 'named' && code.returns.name === 'String'
+    const texts = isText ? others.filter((one) => one.is === 'outside' && one.path === jsonText) : []
+    const found = texts.length > 0 ? texts : wrappers
+    return found.length > 0 ? eitherOf(found) : undefined
+  }, body)
+}
+
+/** `beforeBodyWrite(Object body, …) { return Result.ok(body) }`, unless it gives back what it is handed. */
+function changes({ program }: Tracing, { code, scope }: Located<'function'>): boolean {
+  const source = program.excerpt(scope.module.path, code.line, code.lastLine)
+  return [...source.matchAll(/\breturn\s+([^;]+);/g)].some(([, given]) => given !== code.parameters[0]?.name)
+}
+
+/** `new MappingJacksonValue(body)` is sent as that. */
+const contained = (value: Value): Value => (isContainer(value) ? (value.data as Value) : value)
+const isContainer = (value: Value): value is Located<'outside'> =>
+  value.is === 'outside' && value.path === 'MappingJacksonValue'
+
+function typeNameOf(value: Value): string | undefined {
+  const one = oneOf(value)
+  const type = one.is === 'object' ? one.type?.type : one.is === 'instance' ? one.typed.type : undefined
+  return type?.is === 'named' ? type.name : undefined
+}
+
+const returnedIn = ({ self }: Call): Returned | undefined => {
+  const one = oneOf(self)
+  return one.is === 'outside' ? (one.data as Returned | undefined) : undefined
+}
+
+const markNamed = (call: Call): Mark | undefined => {
+  const [type] = call.args.map(oneOf)
+  const name =
+    type?.is === 'type' ? type.code.name : type?.is === 'outside' ? type.types?.[0]?.type : undefined
+  const wanted = typeof name === 'string' ? name : name?.is === 'named' ? name.name : undefined
+  return returnedIn(call)?.marks.find((one) => one.name === wanted)
+}
+
+const hasMark: Native = (call) => decided(markNamed(call) !== undefined)
+const itself: Native = ({ self }) => self
+
+export const answerAdvice: Record<string, Native> = {
+  MappingJacksonValue: ({ args }) => outside('MappingJacksonValue', { data: args[0] ?? constant(null) }),
+  ...methodsOf(['MappingJacksonValue'], { getValue: (call) => contained(oneOf(call.self)) }),
+  ...methodsOf(['spring.returned'], {
+    ...each('hasMethodAnnotation isAnnotationPresent', hasMark),
+    ...each('getMethodAnnotation getAnnotation', (call: Call) =>
+      markNamed(call) ? outside('spring.mark') : unset,
+    ),
+    ...each('getMethod getAnnotatedElement', itself),
+  }),
 }
