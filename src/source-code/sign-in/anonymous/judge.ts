@@ -14,13 +14,16 @@ export function judgeHandler(tracer: Tracing, language: Language, ways: Outcomes
   // `if (req.user) return next(); throw …` refuses an anonymous request, in middleware or a handler.
   const missed = ways.filter(
     ({ how, status, isReached, way }) =>
-      (way.missedAfter !== undefined || isRefusal(status)) &&
+      (way.missedAfter !== undefined || isRefusal(status) || (!isReached && way.isKnown)) &&
       (isReached ? how === 'refused' : how !== 'open'),
   )
   const isOpen = ways.some(({ how }) => how === 'open')
   // If some execution paths of the handler weren't tried, one of them may answer.
+  const isSure = missed.some((one) => isRefusal(one.status) || one.way.isKnown || isSettled(one, ways))
   const isTold =
-    !ways.isCut || missed.every(({ isReached, way }) => !isReached || way.isForWho) || isTriedOut(ways)
+    !ways.isCut ||
+    (isSure && missed.every(({ isReached, way }) => !isReached || way.isForWho)) ||
+    isTriedOut(ways)
   if (answered.length === 0 && !isOpen && isTold && missed.length > 0)
     return { does: 'asks', ...signInsOf(tracer, language, missed) }
   const isForWho = isDecidedByMissing(missed, answered)
@@ -62,7 +65,9 @@ export function judgeMiddleware(tracer: Tracing, language: Language, ways: Outco
 
 /** Where an unknown value decides between refusal and answer, as for a wrong password, no sign-in is missing. */
 const isDecidedByMissing = (missed: Outcomes, fine: Outcomes): boolean =>
-  missed.some((one) => fine.every((other) => parted(one, other) < (one.way.missedAfter ?? 0)))
+  missed.some((one) =>
+    fine.every((other) => parted(one.way.taken, other.way.taken) < (one.way.missedAfter ?? 0)),
+  )
 
 /**
  * The first execution path answers 401 or 403, and reversing any of its decisions still ends with an error:
@@ -73,6 +78,18 @@ const isTriedOut = (ways: Outcomes): boolean =>
   ways.every(({ how }) => how === 'refused') &&
   ways[0]!.way.taken.every((decision, at) => ways.some(({ way }) => way.taken[at] === !decision))
 
+/** Whatever was decided since a credential was missing, the request gets no further. */
+const isSettled = ({ way: { missedAfter, taken } }: Outcome, ways: Outcomes): boolean =>
+  missedAfter !== undefined &&
+  taken
+    .slice(missedAfter)
+    .every((decision, index) =>
+      ways.some(
+        ({ way }) =>
+          parted(way.taken, taken) === missedAfter + index && way.taken[missedAfter + index] === !decision,
+      ),
+    )
+
 /** Some execution paths answer, while unreadable code or an unknown value may refuse the request. */
 export function isUntold(ways: Outcomes): boolean {
   const answered = ways.filter(({ how, isReached }) => how === 'answered' && isReached)
@@ -81,7 +98,7 @@ export function isUntold(ways: Outcomes): boolean {
 }
 
 /** The number of decisions that two execution paths share. */
-function parted(one: Outcome, other: Outcome): number {
-  const at = one.way.taken.findIndex((decision, index) => decision !== other.way.taken[index])
-  return at < 0 ? one.way.taken.length : at
+function parted(one: readonly boolean[], other: readonly boolean[]): number {
+  const at = one.findIndex((decision, index) => decision !== other[index])
+  return at < 0 ? one.length : at
 }

@@ -58,6 +58,8 @@ export interface Language {
   ofType?(way: Way, made: Thing, type: Type, scope: Scope): Thing
   /** A member that an object has besides what was put into it. */
   ofObject?(way: Way, of: Extract<Thing, { is: 'object' }>, name: string): Thing | undefined
+  /** The method behind one of an interface, where a single type implements that. */
+  implemented?(way: Way, of: Thing | undefined, name: string): Thing | undefined
   /** A field of a value that was made by listing its parts: `HTTPError{401, "Who?"}`. */
   ofList?(items: readonly Thing[], name: string): Thing | undefined
   /** Whether a function has nothing to do with the request, and so need not be followed. */
@@ -186,6 +188,18 @@ export abstract class Way {
 
   isRequest(one: Thing): boolean {
     return one === this.request || this.requests.has(one)
+  }
+
+  /** How many decisions, and looks for credentials, came before the current middleware. */
+  takenBefore = 0
+  lookedBefore = 0
+
+  /**
+   * Whether all that the current middleware has asked is known of an anonymous request. A stranger may have a user,
+   * too, as middleware before it has made one.
+   */
+  get isKnown(): boolean {
+    return this.looked.length > 0 && this.taken.length === this.takenBefore
   }
 
   /** Whether a missing credential has led here, with no decision since. */
