@@ -104,3 +104,20 @@ test('a card asks for what its user chose; a damaged or unknown one takes nothin
   act(() => store.setState({ running: [{ kind: 'request', since: 1, stop() {} }] }))
   expect(screen.getByRole<HTMLButtonElement>('button', { name: 'Confirm' }).disabled).toBe(true)
 })
+
+test('a question goes with all that was said since only after a second word', async () => {
+  const said = [message('user', 'Add pets'), message('assistant', 'Done'), message('user', 'Thanks')]
+  const { deleteMessage } = await show(...said)
+  // One pointer, which stays where it has clicked.
+  const user = userEvent.setup()
+  const remove = async (index: number) => {
+    await user.click(screen.getAllByRole('button', { name: 'More actions' })[index]!)
+    await user.click(await screen.findByRole('menuitem', { name: 'Delete' }))
+  }
+  await remove(2)
+  expect(deleteMessage.mock.calls).toEqual([[said[2]!.id]])
+  await remove(0)
+  expect(deleteMessage).toHaveBeenCalledTimes(1)
+  await user.click(await screen.findByRole('menuitem', { name: 'Delete it with all that follows' }))
+  expect(deleteMessage).toHaveBeenLastCalledWith(said[0]!.id)
+})

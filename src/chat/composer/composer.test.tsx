@@ -3,6 +3,7 @@ import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { newId } from '../../base/id'
+import { useDocumentStore } from '../../documents/use-document-store'
 import { i18nReady } from '../../platform/texts-ready'
 import { type Chat, ChatContext } from '../column/chat-context'
 import { createConversation } from '../conversation/conversation'
@@ -36,6 +37,7 @@ test('an "@" that begins a word finds operations by method, path or summary, eig
   expect(matchingEndpoints([...endpoints, sell], 'SELL')).toEqual([sell])
 })
 
+Element.prototype.scrollIntoView = () => {}
 beforeEach(() => i18nReady)
 afterEach(cleanup)
 
@@ -75,6 +77,21 @@ test('Enter sends, but not while an input method composes, and never nothing', a
   await userEvent.type(field, '{Shift>}{Enter}{/Shift}!{Enter}')
   expect(send.mock.calls).toEqual([['にほん\n!', []]])
   expect(field.value).toBe('')
+})
+
+test('an operation that is chosen after an "@" takes the place of that word alone', async () => {
+  const value = 'openapi: 3.2.0\npaths: {/pets: {get: {summary: List}}, /cats: {get: {}}}\n'
+  const shop = { id: 'shop', name: 'Shop', path: null, hash: null, dirty: false, closed: false }
+  useDocumentStore.setState({ documents: [{ ...shop, value }], activeId: 'shop' })
+  const { field } = await open()
+  await userEvent.type(field, 'Compare  with v1')
+  field.setSelectionRange(8, 8)
+  await userEvent.keyboard('@li')
+  await screen.findByRole('option')
+  await userEvent.keyboard('{Enter}')
+  expect(field.value).toBe('Compare @GET /pets  with v1')
+  await userEvent.keyboard('now')
+  expect(field.value).toBe('Compare @GET /pets now with v1')
 })
 
 test('a message that is taken up again is replaced; the quote goes with what was sent', async () => {

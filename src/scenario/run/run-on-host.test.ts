@@ -70,3 +70,26 @@ test('while a run lasts it is signed in and followed, and can be stopped; afterw
   await vi.advanceTimersByTimeAsync(60_000)
   expect([signIn.mock.calls.length, seen.length]).toEqual([2, length])
 })
+
+test('a run that is stopped while it signs in is stopped on the host, too', async () => {
+  const { api, end } = connectHost()
+  const stop = new AbortController()
+  let signedIn = (_: { signIns: []; secrets: [] }) => {}
+  const running = runOnHost({
+    plan: { name: 'Checkout', steps: [] } as never,
+    document: { paths: {} } as never,
+    documentId: 'shop',
+    signIn: () => new Promise((done) => (signedIn = done)),
+    secrets: [],
+    signal: stop.signal,
+    onProgress: () => {},
+  })
+  stop.abort()
+  signedIn({ signIns: [], secrets: [] })
+  await vi.waitFor(() => expect(api.run).toHaveBeenCalled())
+  await vi.waitFor(() => expect(api.cancel).toHaveBeenCalledTimes(2))
+  const [called, cancelled] = [api.run, api.cancel].map(({ mock }) => mock.invocationCallOrder.at(-1)!)
+  expect(cancelled).toBeGreaterThan(called!)
+  end({ success: false, error: '' })
+  await running
+})

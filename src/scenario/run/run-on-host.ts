@@ -70,8 +70,11 @@ export async function runOnHost(run: ScenarioRun): Promise<ScenarioReport | unde
       document: spec,
       secrets: [...secrets, ...run.secrets],
     })
-    const answer = await api.run({ jobId, scenario: plan, spec, config: runConfig(serverUrl), signIns, home })
-    const found = addAssertionEvidence(granted(answer).report, plan)
+    const config = runConfig(serverUrl)
+    const answer = api.run({ jobId, scenario: plan, spec, config, signIns, home })
+    // Whoever has stopped it while it was signing in: the host did not know of it yet.
+    if (signal.aborted) cancel()
+    const found = addAssertionEvidence(granted(await answer).report, plan)
     rememberSecrets(await inSteps(secretsOfReport(found)))
     const report = await inSteps(openReport(found, await secretsOfPage()))
     state = reduceRunState(state, { type: 'report', report })

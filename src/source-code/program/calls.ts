@@ -193,7 +193,8 @@ export class Calls {
     let meaning = typed && this.tracer.meanings.of(typed)
     const { running } = this
     for (let depth = 0; meaning?.is === 'defined' && depth < deepest; depth++) {
-      const isHere = running !== undefined && meaning.code.methods.includes(running)
+      // Frameworks may follow a copy with more marks.
+      const isHere = running !== undefined && meaning.code.methods.some(({ body }) => body === running.body)
       const next: Meaning | undefined = this.tracer.meanings
         .bases(meaning)
         .map((base) => this.tracer.meanings.of(base))

@@ -1,4 +1,5 @@
 import type { Field, Type, TypeCode } from '../code'
+import { typeRules } from '../types/type-rules'
 import { importsTypes, type Names } from './names'
 import type { Located, Module, Typed, Value } from './values'
 
@@ -50,8 +51,10 @@ export class Meanings {
       ? this.find(module, `${type.name}\`${of.length}`)
       : undefined
     const found = exact?.is === 'type' ? exact : this.#above(module, type, this.find(module, type.name))
-    if (found?.is !== 'type')
-      return { is: 'foreign', name: found?.is === 'outside' ? found.path : type.name, of }
+    if (found?.is !== 'type') {
+      const name = found?.is === 'outside' ? found.path : type.name
+      return { is: 'foreign', name: typeRules[module.language].alike?.(name) ?? name, of }
+    }
     const { code } = found
     // Some programs keep parts of their framework beside their own.
     if (found.module.code.space.startsWith('Illuminate\\')) return { is: 'foreign', name: code.name, of }

@@ -5,8 +5,8 @@ import { isEmpty } from '../types/left-open'
 
 // Details of an operation that only the others show.
 
-const isOfScript = ({ origin, confidence }: ScanOperation) =>
-  confidence !== 'low' && /\.[cm]?[jt]sx?$/.test(origin?.file ?? '')
+const takesTexts = ({ origin, confidence }: ScanOperation) =>
+  confidence !== 'low' && /\.(?:[cm]?[jt]sx?|java)$/.test(origin?.file ?? '')
 
 /** The type of a path variable in one method holds for the other methods of the path. */
 export function shareVariables(operations: readonly ScanOperation[]): void {
@@ -22,8 +22,8 @@ export function shareVariables(operations: readonly ScanOperation[]): void {
   for (const { operation, parameter } of variables) {
     const schema = known.get(keyOf(operation.path, parameter.name))
     if (isEmpty(parameter.schema) && schema) parameter.schema = schema as JsonObject
-    // Of an address, a script gets texts: a variable that only its middleware reads is one, too.
-    else if (isEmpty(parameter.schema) && isOfScript(operation)) parameter.schema = string
+    // Of an address, a program gets texts: a variable that no handler reads is one, too.
+    else if (isEmpty(parameter.schema) && takesTexts(operation)) parameter.schema = string
   }
   for (const operation of operations) {
     const isOpen = operation.parameters.some((one) => one.in === 'path' && isEmpty(one.schema))

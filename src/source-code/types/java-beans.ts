@@ -1,6 +1,7 @@
 import type { JsonObject } from '../../base/record'
 import type { Argument, Field, FunctionCode, Mark, Type, TypeCode } from '../code'
 import {
+  anything,
   argumentOf,
   boolean,
   callsIn,
@@ -62,10 +63,30 @@ const onlyTaken: Mark = {
 
 const ignored: Mark = { name: 'JsonIgnore', args: [], line: 0 }
 
+/**
+ * `@JsonCreator Status(@JsonProperty("is_ready") boolean ready)`: Jackson calls the field so in both directions, unless
+ * that or its getter has a name of its own.
+ */
+function namedByCreator({ methods }: TypeCode, { name, marks }: Field): Mark[] {
+  if (marks.some((mark) => mark.name === 'JsonProperty')) return []
+  const makers = methods.filter((one) => one.name === 'constructor' || markOf(one, 'JsonCreator'))
+  const named = makers.flatMap(({ parameters }) =>
+    parameters.flatMap((one) => (one.name === name ? (markOf(one, 'JsonProperty') ?? []) : [])),
+  )
+  // Whether a parameter is required says nothing of answers.
+  return named
+    .slice(0, 1)
+    .map((mark) => ({ ...mark, args: mark.args.filter((one) => !one.name || one.name === 'value') }))
+    .filter(({ args }) => args.length > 0)
+}
+
 /** All that is written of an object, with what the program's own constraints ask of it. */
 export function writtenOfBean(owner: TypeCode, habits: Habits): readonly Field[] {
-  const { refusingNull } = habits
-  const all = fieldsOfBean(owner, habits)
+  const { refusingNull, knowsParameters } = habits
+  const all = fieldsOfBean(owner, habits).map((field) => {
+    const named = knowsParameters ? namedByCreator(owner, field) : []
+    return named.length > 0 ? { ...field, marks: [...field.marks, ...named] } : field
+  })
   if (!refusingNull?.size) return all
   return all.map((field) => {
     const own = field.marks.filter(({ name }) => refusingNull.has(name))
@@ -175,6 +196,9 @@ const kindsWritten: Record<string, JsonObject> = {
   Boolean: boolean,
   Object: {},
   POJO: {},
+  // Some JSON that was kept as a text.
+  Raw: anything,
+  RawValue: anything,
 }
 
 /** `json.writeNumber(type.getCode())`, where a serializer writes nothing else, or an object field by field */
@@ -241,6 +265,7 @@ const writesAsUsual =
 export function writtenAs(field: Field): Pick<Property, 'instead' | 'by'> {
   const by = serializerOf(field)
   if (by) return { by }
+  if (markOf(field, 'JsonRawValue')) return { instead: anything }
   const pattern = textArgument(markOf(field, 'JsonFormat', 'JSONField'), 'pattern', 'format')
   if (pattern === undefined) return {}
   return { instead: pattern === 'yyyy-MM-dd' ? format('date') : string }

@@ -143,11 +143,15 @@ export const javaTypes: TypeRules = {
   kinds: kindsOfBean,
   property(field, owner) {
     if (field.fixed || field.hidden || markOf(field, 'JsonIgnore', 'JsonBackReference')) return undefined
-    if (markOf(owner, 'JsonIgnoreProperties')) {
-      if (namesIgnored(owner).includes(field.name)) return undefined
-    }
+    const ignored = namesIgnored(owner).includes(field.name)
+      ? markOf(owner, 'JsonIgnoreProperties')
+      : undefined
+    const [isOnlyWritten, isOnlyTaken] = ['allowGetters', 'allowSetters'].map(
+      (name) => ignored && plain(namedArgument(ignored.args, name)) === true,
+    )
+    if (ignored && !isOnlyWritten && !isOnlyTaken) return undefined
     const access = markOf(field, 'JsonProperty')?.args.find(({ name }) => name === 'access')?.value
-    const isWriteOnly = access?.is === 'member' && access.name === 'WRITE_ONLY'
+    const isWriteOnly = isOnlyTaken || (access?.is === 'member' && access.name === 'WRITE_ONLY')
     const style = argumentOf(markOf(owner, 'JsonNaming'))
     const isSnake = /SnakeCase/.test(JSON.stringify(style ?? ''))
     const own = markOf(field, 'JsonProperty') ?? markOf(field, 'JsonGetter')
@@ -169,7 +173,7 @@ export const javaTypes: TypeRules = {
         ...described(field.doc),
         ...javaLimits(field),
         ...(isWriteOnly && { writeOnly: true }),
-        ...(field.computed && { readOnly: true }),
+        ...((field.computed || isOnlyWritten) && { readOnly: true }),
       },
     }
   },

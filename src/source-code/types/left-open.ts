@@ -16,7 +16,10 @@ export const isEmpty = (schema: unknown): boolean =>
     /^(?:description|title|examples?|default|readOnly|writeOnly|deprecated)$/.test(name),
   )
 
-/** How deep in an answer its main data may be: `{ code, data }`. */
+/** `{ code, data }`: what stands there is what the answer is about. */
+const holdsAnswer =
+  /^(?:datas?|results?|payload|body|content|obj|object|response|rows|records|items|list|page)$/i
+/** What may be anything is described by that, unless an answer, or each item of it, is nothing else. */
 const nearest = 1
 
 /** Whether anything in a schema is left open, also in what it refers to. */
@@ -45,13 +48,21 @@ export function holdsUnknown(
   // `-> dict`, `-> list[dict] | None`: of what an answer is about, no field is known.
   if (depth === 0 && saysSomeObject(schema)) return true
   if (isList && schema.maxItems === 0) return false
-  const parts = [
-    ...Object.values(recordOf(schema.properties)),
-    ...['oneOf', 'anyOf', 'allOf', 'prefixItems'].flatMap((name) => listOf(schema[name])),
-    ...(isList && !schema.prefixItems ? [schema.items ?? {}] : []),
-    ...(isRecord(schema.additionalProperties) ? [schema.additionalProperties] : []),
-  ]
-  return parts.some((part) => holdsUnknown(part, schemas, seen, depth + 1))
+  const within = (parts: readonly unknown[], at: number) =>
+    parts.some((part) => holdsUnknown(part, schemas, seen, at))
+  const isMain = (name: string) => !schemas.isSent && holdsAnswer.test(name)
+  return (
+    Object.entries(recordOf(schema.properties)).some(([name, part]) =>
+      within([part], isMain(name) ? depth : depth + 2),
+    ) ||
+    within(
+      ['oneOf', 'anyOf', 'allOf'].flatMap((name) => listOf(schema[name])),
+      depth,
+    ) ||
+    within(listOf(schema.prefixItems), depth + 1) ||
+    (isList && !schema.prefixItems && within([schema.items ?? {}], depth + 1)) ||
+    within([schema.additionalProperties], depth + 1)
+  )
 }
 
 /** Also a list of these, and one that may be null. */

@@ -120,6 +120,11 @@ export const pythonTypes: TypeRules = {
     Page: pageOf({ page: integer, size: integer, pages: integer }),
     LimitOffsetPage: pageOf({ limit: integer, offset: integer }),
   },
+  // Packages call their own serializers like those that they build on.
+  alike: (name) =>
+    /(?<!^rest_framework\.serializers\.\w*)(?<!Feature)ModelSerializer$/.test(name)
+      ? 'rest_framework.serializers.ModelSerializer'
+      : undefined,
   // `@computed_field` stands above a property that is written like any field.
   written: ({ fields, methods }) => [...fields, ...methods.flatMap(computedField)],
   property(field) {
@@ -160,6 +165,10 @@ export const pythonTypes: TypeRules = {
     return value ? name.toLowerCase() : undefined
   },
 }
+
+/** Classes of packages that models build on for what they can do, and fields and forms of which the code tells all. */
+export const bringsNoFields =
+  /(?:^|\.)(?:object|ABC|Generic|Protocol|TypedDict|NamedTuple|Struct|Model|Schema|Serializer|Enum|AsyncAttrs|MappedAsDataclass|\w*(?:Mixin|BaseModel|GenericModel|SQLModel|DeclarativeBase|Settings|Form|Field|View|QuerySet|Manager|Exception))$/
 
 /** What a model takes over from one above it: spelled as it spells all, and without what it names anew by an alias. */
 export function inheritedBy(owner: TypeCode, above: JsonObject, spelling: string | undefined): JsonObject {

@@ -12,6 +12,8 @@ export interface TypeRules {
   holds: Record<string, Holding>
   /** Generic types of packages that add something of their own: a page of users and how many there are. */
   wraps?: Record<string, (held: JsonObject) => JsonObject>
+  /** The well-known type that one of another package builds on, by its name. */
+  alike?(name: string): string | undefined
   /** The fields that are written of a type, where its methods matter, too. */
   written?(owner: TypeCode, habits: Habits): readonly Field[]
   /** A field as a property of an object; undefined for one that stays inside. */
@@ -78,6 +80,8 @@ export interface Habits {
   instead?: Record<string, JsonObject>
   /** Java: also fields without a getter may be written. */
   hasAllFields?: boolean
+  /** Java: Jackson knows the names of parameters, as Spring Boot has it set up. */
+  knowsParameters?: boolean
   /** Java: the program's own constraints that null doesn't fulfil. */
   refusingNull?: ReadonlySet<string>
 }

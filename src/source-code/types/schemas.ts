@@ -1,7 +1,7 @@
 import { canonicalJson } from '../../base/canonical-json'
 import { isRecord, type JsonObject, listOf, recordOf } from '../../base/record'
 import { uniqueName } from '../../base/unique-name'
-import { type Field, named, type Type, type TypeCode } from '../code'
+import { type Argument, type Field, named, type Type, type TypeCode } from '../code'
 import type { LanguageId } from '../languages/languages'
 import type { Contract } from '../program/contract'
 import { basicSchema, heldBy, wrappedBy } from '../program/holding'
@@ -21,6 +21,7 @@ import {
   membersOf,
   oneOf,
   plainTextOf,
+  Scope,
   type Typed,
   texts,
   unset,
@@ -29,7 +30,7 @@ import {
 import { isAnything, markOf, respelled, someFields, someObject } from './basics'
 import { askedIn, givenIn, groupsIn, sentFor, withGiven, withGroups, withSent } from './given'
 import { holdsUnknown, isEmpty } from './left-open'
-import { inheritedBy } from './python'
+import { bringsNoFields, inheritedBy } from './python'
 import type { Habits, Writing } from './rules'
 import { typeRules } from './type-rules'
 
@@ -418,8 +419,13 @@ export class Schemas {
     const parents = inherited
       .filter((one) => isRecord(one.properties))
       .map((one) => (module.language === 'python' ? inheritedBy(code, one, spelling) : one))
-    if (parents.length > 0) return joined([...parents, own])
-    return hasFields || (code.sort === 'class' && !this.#isElsewhere(meaning)) ? own : {}
+    const isPart =
+      module.language === 'python' &&
+      (inherited.some((one) => one['x-discovery-incomplete']) || this.#buildsOnOthers(meaning))
+    const open = isPart && { 'x-discovery-incomplete': ['properties'] }
+    if (parents.length > 0) return { ...joined([...parents, own]), ...open }
+    if (hasFields) return { ...own, ...open }
+    return code.sort === 'class' && !this.#isElsewhere(meaning) ? own : {}
   }
 
   /** `class Orders(LimitOffsetPage[Order]): pass`: all that it holds is written in a package. */
@@ -427,6 +433,14 @@ export class Schemas {
     return this.tracer.meanings.bases(meaning).some((base) => {
       const of = this.tracer.meanings.of(base)
       return of.is === 'foreign' && !holdsNothing.test(of.name)
+    })
+  }
+
+  /** `class OrderSerializer(PartSerializer)`, where that is one of a package: it has more fields than those written here. */
+  #buildsOnOthers(meaning: Meaning & { is: 'defined' }): boolean {
+    return this.tracer.meanings.bases(meaning).some((base) => {
+      const of = this.tracer.meanings.of(base)
+      return of.is === 'foreign' && !bringsNoFields.test(of.name) && isEmpty(this.#foreign(of, base, 0))
     })
   }
 
@@ -471,7 +485,8 @@ export class Schemas {
     const flat: JsonObject[] = []
     let more: unknown
     const { written } = typeRules[language]
-    for (const field of written?.(owner, this.habits) ?? owner.fields) {
+    for (const one of written?.(owner, this.habits) ?? owner.fields) {
+      const field = language === 'java' ? this.#withConstants(one, owner, at) : one
       const property = typeRules[language].property(field, owner)
       if (!property) continue
       // `name: str = fields.Email()` is checked by what it is set to.
@@ -494,7 +509,8 @@ export class Schemas {
           : isOpen
             ? {}
             : this.ofValue(value, depth + 1))
-      const held = property.held && isEmpty(shown) ? this.ofType(at(property.held), depth + 1) : shown
+      const isOpenType = isEmpty(shown) && !isAnything(shown)
+      const held = property.held && isOpenType ? this.ofType(at(property.held), depth + 1) : shown
       const said = property.without?.length ? this.#without(held, property.without) : held
       if (property.isFlat) {
         const { additionalProperties: any } = this.resolved(said)
@@ -522,6 +538,19 @@ export class Schemas {
       ...(more !== undefined && { additionalProperties: more }),
     }
     return flat.length > 0 ? joined([own, ...flat]) : own
+  }
+
+  /** `@JsonProperty(Fields.SHOP)`: what stands there in place of a text. */
+  #withConstants(field: Field, code: TypeCode, at: (type: Type) => Typed): Field {
+    const isNamed = ({ value }: Argument) => value.is === 'name' || value.is === 'member'
+    if (!field.marks.some(({ args }) => args.some(isNamed))) return field
+    const { module } = at({ is: 'unknown' })
+    const scope = new Scope(module, module.scope, { is: 'type', code, module, statics: new Map() })
+    const meant = (arg: Argument): Argument => {
+      const said = isNamed(arg) ? plainTextOf(this.tracer.evaluate(arg.value, scope)) : undefined
+      return said === undefined ? arg : { ...arg, value: { is: 'text', value: said } }
+    }
+    return { ...field, marks: field.marks.map((mark) => ({ ...mark, args: mark.args.map(meant) })) }
   }
 
   /** The same without some members, also for each item of a list. */
@@ -578,7 +607,7 @@ export class Schemas {
       case 'list':
         return this.#once(value, () => ({
           type: 'array',
-          items: anyOf(value.items.map((item) => this.ofValue(item, depth + 1))),
+          items: anyOf(withoutVague(value.items.map((item) => this.ofValue(item, depth + 1)))),
           ...(value.isEmpty && value.items.length === 0 && { maxItems: 0 }),
         }))
       case 'input':
@@ -634,6 +663,8 @@ export class Schemas {
     if (inner && typeRules[inner.module.language].holds[name] === 'itself')
       return this.ofType(inner, depth + 1)
     if (value.path.includes('()')) return {}
+    // An item of a `List<Object>`
+    if (value.path === 'Object') return { ...someObject }
     const described = this.tracer.described(value.path, value.types)
     if (described) return described
     const basics = Object.keys(typeRules) as (keyof typeof typeRules)[]
@@ -911,6 +942,12 @@ function withProperties(
 ): JsonObject {
   const { properties: _, required: __, ...rest } = schema
   return { ...rest, properties: Object.fromEntries(properties), ...(required.length > 0 && { required }) }
+}
+
+/** `List<Map<String, Object>> rows`: what is added to it says more than its type. */
+function withoutVague(items: readonly JsonObject[]): readonly JsonObject[] {
+  const telling = items.filter((one) => one.additionalProperties !== true || one.properties !== undefined)
+  return telling.some(({ properties }) => isRecord(properties)) ? telling : items
 }
 
 /** A map with values of any type says so explicitly. */

@@ -139,6 +139,14 @@ test('a conversation goes on while another one is shown, and what was being writ
   await act(async () => rerender(page('first')))
   expect(screen.getByText('Here you are.')).toBeTruthy()
   expect(message().value).toBe('Half a thou')
+
+  // What was said is gone then.
+  act(() => openConversation('shop', 'first').say('Thank you'))
+  const clear = () => userEvent.click(screen.getByRole('button', { name: 'Clear conversation' }))
+  await clear()
+  expect(screen.getByText('Here you are.')).toBeTruthy()
+  await userEvent.click(await screen.findByRole('button', { name: 'Remove' }))
+  await vi.waitFor(() => expect(screen.queryByText('Here you are.')).toBeNull())
 })
 
 test('a proposal is shown beside the conversation, and sent back with a wish', async () => {

@@ -125,6 +125,7 @@ export function readMethod(
   const isWritten = args.includes(servletResponse) && (contract.replies.length > replies || contract.isShown)
   contract.isShown = wasShown
   contract.isFollowed = true
+  describeMap(reading, method, args)
   if (contract.groups?.length === 0 && mayCheckLater(reading)) contract.groups = undefined
   if (asksItself(code)) askForSignIn(reading)
   const usual = dialect.status(reading, code, marks)
@@ -172,6 +173,22 @@ export function readMethod(
   if (documented.body && holdsUnknown(schemasOf(tracer).ofInput(contract.body), schemasOf(tracer)))
     contract.body.schema = documented.body
   noteDocumented(contract, schemasOf(tracer), documented.answers)
+}
+
+/** `@RequestBody Map<String, Price> prices`: where the code looks for no names in it, its type says what there is. */
+function describeMap(
+  { contract }: Reading,
+  { code, scope, bound }: Located<'function'>,
+  args: readonly Value[],
+) {
+  const { body } = contract
+  const at = args.findIndex((one) => one.is === 'input' && one.input === body)
+  const type = code.parameters[at]?.type
+  if (typeName(type) !== 'Map' || !type || body.members.size > 0 || body.typed) return
+  const held = type.is === 'named' ? type.of[1] : undefined
+  // Code that wasn't followed may look for names.
+  const mayAsk = contract.isUnfinished || body.isPassedOn
+  if (held && (!isVague(held) || !mayAsk)) body.typed = { type, module: scope.module, bound }
 }
 
 /** `ResponseEntity<List<User>>` answers with a list of users. */

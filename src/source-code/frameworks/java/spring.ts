@@ -11,6 +11,7 @@ import {
   type Value,
 } from '../../program/values'
 import { each } from '../../types/basics'
+import { schemasOf } from '../../types/schemas'
 import type { Framework } from '../framework'
 import { Marks, meantIn, methodsOfType } from '../marks'
 import { joinPaths, Routers } from '../routes'
@@ -99,6 +100,7 @@ function read(tracer: Tracing, module: Module): void {
 
 /** Controllers, when all that the program says of them is known. */
 function readAll(tracer: Tracing, modules: readonly Module[]): void {
+  schemasOf(tracer).habits.knowsParameters = true
   readSecurityFiles(tracer)
   readWebFilters(tracer)
   for (const module of modules) {

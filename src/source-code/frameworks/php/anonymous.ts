@@ -49,14 +49,19 @@ export function laravelRequest(
   known: Known,
   more: readonly string[] = [],
 ): Handed & { request: Of<'object'> } {
-  const reading = (place: 'header' | 'cookie' | 'query') =>
-    native(([name]) => {
-      const said = textIn(name)
-      // Input of a handler is no credential: `$request->input('token')`
-      const isKey = said !== undefined && showsWho.test(said) && (place !== 'query' || !way.isLast)
-      return isKey ? way.look(place, said) : unknown
-    })
+  const read = (place: 'header' | 'cookie' | 'query', name: Thing | undefined): Thing => {
+    const said = textIn(name)
+    // Input of a handler is no credential: `$request->input('token')`
+    const isKey = said !== undefined && showsWho.test(said) && (place !== 'query' || !way.isLast)
+    return isKey ? way.look(place, said) : unknown
+  }
+  const reading = (place: 'header' | 'cookie' | 'query') => native(([name]) => read(place, name))
   const [header, cookie, query] = [reading('header'), reading('cookie'), reading('query')]
+  // Where a program only asks whether it is there, its guard reads it.
+  const hasHeader = native(([name]) => {
+    if (/^authorization$/i.test(textIn(name) ?? '')) way.signIns.push(known.signIn(way.tracer, 'api'))
+    return read('header', name)
+  })
   const named = native((names) => isNamed(known, names))
   const request = objectOf({
     user: native(([guard]) => userOf(way, known, textIn(guard))),
@@ -65,8 +70,8 @@ export function laravelRequest(
       return way.look('header', 'Authorization')
     }),
     header,
-    hasHeader: header,
-    headers: objectOf({ get: header, has: header }),
+    hasHeader,
+    headers: objectOf({ get: header, has: hasHeader }),
     cookie,
     hasCookie: cookie,
     cookies: objectOf({ get: cookie, has: cookie }),
@@ -200,7 +205,7 @@ function responseOf([said = unknown, status = plain(200)]: readonly Thing[]): Of
 }
 
 /** `redirect('/login')`, `redirect()->guest('/')` */
-function redirection(to: Thing | undefined): Thing {
+export function redirection(to: Thing | undefined): Thing {
   const response = responseWith(plain(302), unknown, to)
   response.reads = (name) =>
     native(([next]) => {

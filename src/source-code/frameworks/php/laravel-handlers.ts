@@ -8,6 +8,7 @@ import { checked } from '../../program/shape'
 import { isVague } from '../../program/vague'
 import {
   allOf,
+  type Input,
   type Located,
   list,
   membersOf,
@@ -18,10 +19,11 @@ import {
   plainTextOf,
   shaped,
   type Typed,
+  texts,
   unknown,
   type Value,
 } from '../../program/values'
-import { binary, each, format } from '../../types/basics'
+import { binary, each, format, respelled } from '../../types/basics'
 import { schemasOf } from '../../types/schemas'
 import { answerWith } from '../answered-value'
 import type { Framework } from '../framework'
@@ -46,17 +48,16 @@ export function read(reading: Reading, own: readonly string[]): void {
   const handler = oneOf(route.handlers[0])
   const names = templateNames(reading.path)
   contract.variables = names
-  // A variable that no handler takes is some text, unless its name says that it finds something.
-  const isText = (name: string) => !/(?:^|_)id\??$|Id\??$/.test(name)
   // `Route::view('/about', 'pages.about')`
   if (handler.is === 'outside' && handler.path === 'laravel.Response') {
     contract.guards.push({ does: 'answers' })
     answerLaravel(reading, handler, () => {})
-    for (const name of names) if (isText(name)) contract.path.get(name)
   }
-  if (handler.is !== 'function') return
+  if (handler.is !== 'function') {
+    noteColumns(reading)
+    return
+  }
   const args = argumentsFor(reading, handler)
-  for (const name of names) if (isText(name)) contract.path.get(name)
   noteAnswer(tracer, handler)
   tracer.thrown = []
   const value = tracer.call(handler, args, handler.scope.module)
@@ -70,7 +71,29 @@ export function read(reading: Reading, own: readonly string[]): void {
   if (told) contract.reply(told)
   else for (const one of givenBack(tracer, handler, value)) answerLaravel(reading, one, answer)
   replyToErrors(reading)
+  noteColumns(reading)
   notePhpDocumented(reading, handler)
+}
+
+const isKey = /(?:^i|_i|I)d\??$/
+/** `$request->input('ids')` may be a list. */
+const mayBeMany = /(?<!s|statu|addres|alia)s$/i
+
+/** What no code tells of an input, the columns of its name do. */
+function noteColumns({ tracer, contract }: Reading): void {
+  const columnOf = (name: string) => typeAt(tracer, undefined, respelled(name.replace('?', ''), 'snake_case'))
+  const isOpen = (input: Input) => !input.isSaid && !input.typed && input.members.size === 0 && !input.item
+  for (const name of contract.variables) {
+    const input = contract.path.get(name)
+    if (isOpen(input)) input.schema = (isKey.test(name) && (columnOf(name) ?? columnOf('id'))) || texts
+  }
+  // Where a page follows, the fields of a form were sent.
+  const isForm = contract.replies.every(
+    ({ status, mediaType }) => !status.startsWith('2') || mediaType === 'text/html',
+  )
+  for (const [name, input] of contract.body.members)
+    if (isOpen(input))
+      input.schema = columnOf(name) ?? (mayBeMany.test(name) ? undefined : isForm ? texts : input.schema)
 }
 
 /** `show(): JsonResponse` gives back nothing else, whatever stands in what it has looked at: `if ($found instanceof …)` */

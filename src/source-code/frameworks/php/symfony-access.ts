@@ -71,9 +71,13 @@ export function accessAt(tracing: Tracing, method: string, path: string, name?: 
   return isUnsure ? 'some' : undefined
 }
 
+/** How people sign in for this path: its firewall says it. */
+export const signInAt = (tracer: Tracing, path: string): SignIn | undefined =>
+  securityOf(tracer).firewalls.find((one) => one.isAt(path) && !one.isOff)?.signIn
+
 /** The route requires a sign-in; the settings of its firewall may say which. */
 export function noteSignIn({ contract, tracer, path }: Reading): void {
-  const signIn = securityOf(tracer).firewalls.find((one) => one.isAt(path) && !one.isOff)?.signIn
+  const signIn = signInAt(tracer, path)
   if (signIn) contract.signedInBy(signIn)
   else contract.gaps.add('auth-unknown')
 }

@@ -329,9 +329,24 @@ const entity = ({ self }: Call): Value => {
   return one?.is === 'type' ? thingOf(one) : unknown
 }
 
+/** `plans: list[str] = ['free']`: what a serializer notes for itself is no field of its data. */
+function notesOf(
+  tracer: Tracing,
+  { code, module }: Pick<Located<'type'>, 'code' | 'module'>,
+  depth = 0,
+): string[] {
+  const own = code.fields.flatMap(({ name, type, value }) => (type && value?.is !== 'call' ? [name] : []))
+  const above = code.bases.flatMap((type) => {
+    const of = tracer.meanings.of({ type, module })
+    return of.is === 'defined' && of.code !== code && depth < 8 ? notesOf(tracer, of, depth + 1) : []
+  })
+  return [...own, ...above]
+}
+
 /** `average = SerializerMethodField()` is what `get_average` gives back. */
 const withMethods: Derived = (type, own, tracer) => {
   const properties = { ...recordOf(own.properties) }
+  for (const name of notesOf(tracer, type)) delete properties[name]
   const meta = type.code.inner.find(({ name }) => name === 'Meta')
   const said = meta?.fields.find(({ name }) => name === 'model')?.value
   const written = allOf(said && tracer.evaluate(said, type.module.scope)).flatMap((one) =>
@@ -367,7 +382,7 @@ export const djangoData: Knowledge = {
     'django.contrib.auth.models.AbstractUser': person,
     ...each(Object.keys(ofPackages).join(' '), model),
     ...each(
-      'rest_framework.serializers.ModelSerializer rest_framework.serializers.HyperlinkedModelSerializer drf_writable_nested.WritableNestedModelSerializer',
+      'rest_framework.serializers.ModelSerializer rest_framework.serializers.HyperlinkedModelSerializer',
       withOwnWriting((type, own, tracer) =>
         allWritten(modelSerializer(type, withMethods(type, own, tracer), tracer)),
       ),
@@ -400,7 +415,7 @@ export const djangoData: Knowledge = {
       column(string),
     ),
     ...each(
-      'rest_framework.serializers.Serializer.new rest_framework.serializers.ModelSerializer.new rest_framework.serializers.HyperlinkedModelSerializer.new drf_writable_nested.WritableNestedModelSerializer.new',
+      'rest_framework.serializers.Serializer.new rest_framework.serializers.ModelSerializer.new rest_framework.serializers.HyperlinkedModelSerializer.new',
       serializer,
     ),
     ...methodsOf(['rest_framework.serializers', 'rest_framework.relations'], {

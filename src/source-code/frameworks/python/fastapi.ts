@@ -1,6 +1,6 @@
 import { type JsonObject, listOf, recordOf } from '../../../base/record'
 import type { Parameter } from '../../code'
-import type { Contract, SignIn } from '../../program/contract'
+import type { Contract } from '../../program/contract'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
 import { partlyKnown } from '../../program/partly-known'
 import { isVague } from '../../program/vague'
@@ -12,7 +12,6 @@ import {
   type Located,
   type Module,
   membersOf,
-  type Outside,
   oneOf,
   outside,
   pathIn,
@@ -25,7 +24,6 @@ import {
   unknown,
   type Value,
 } from '../../program/values'
-import { signInBy, signInWithCookie, strongest } from '../../sign-in/sign-ins'
 import { binary, each, isAnything } from '../../types/basics'
 import { isEmpty, saysSomeObject } from '../../types/left-open'
 import { hasDefault, pythonLimits } from '../../types/python'
@@ -38,8 +36,9 @@ import { replyToErrors } from '../replies'
 import { type Reading, type Router, Routers, routerIn, routerValue, routerWith } from '../routes'
 import { statusOf } from '../status'
 import { askedBy, calledOf, dependedOn, parametersOf, sourceOf } from './fastapi-dependencies'
-import { aliasOf, noteGuards, schemeCalls, schemeValue } from './fastapi-guards'
+import { aliasOf, noteGuards, schemeCalls } from './fastapi-guards'
 import { ownMediaType, replyBeside, replyWith, responseClass, usualResponse } from './fastapi-responses'
+import { accountKnowledge } from './fastapi-users'
 import { listedMiddleware, middleware } from './middleware'
 import { responseIn, starletteResponses } from './responses'
 import { starletteRequests } from './starlette-requests'
@@ -424,64 +423,7 @@ function follow(reading: Reading, on: Located<'function'>): Value {
   return value
 }
 
-/** What the routers of a package for accounts answer, by the names of those that make them; `*` is for its people. */
-const accounts: Record<string, string> = {
-  get_auth_router: 'POST /login|*POST /logout',
-  get_register_router: 'POST /register',
-  get_reset_password_router: 'POST /forgot-password|POST /reset-password',
-  get_verify_router: 'POST /request-verify-token|POST /verify',
-  get_users_router: '*GET /me|*PATCH /me|*GET /{id}|*PATCH /{id}|*DELETE /{id}',
-  get_oauth_router: 'GET /authorize|GET /callback',
-  get_oauth_associate_router: '*GET /authorize|*GET /callback',
-}
-
-/** How people show who they are: `AuthenticationBackend(transport=BearerTransport(…))` */
-const transports: Record<string, SignIn> = {
-  BearerTransport: signInBy('bearerAuth'),
-  CookieTransport: signInWithCookie('fastapiusersauth'),
-}
-const people = 'fastapi_users.FastAPIUsers()'
-const signedIn = 'fastapi_users.current_user()'
-
-/** `app.include_router(fastapi_users.get_auth_router(backend), prefix='/auth/jwt')` */
-const accountCalls: Record<string, Native> = {
-  ...Object.fromEntries(
-    Object.entries(accounts).map(([name, listed]) => [
-      `${people}.${name}`,
-      ({ tracer, self, module, line }) => {
-        const router = Routers.of(tracer).make(style)
-        for (const one of listed.split('|')) {
-          const [method = '', path = ''] = one.replace('*', '').split(' ')
-          const read = (reading: Reading) => {
-            const { contract } = reading
-            const by = (self as Outside).data as SignIn | undefined
-            noteGuards(reading, one.startsWith('*') ? [schemeValue(signedIn, by)] : [], unknown)
-            contract.isFollowed = true
-          }
-          router.add({ is: 'route', route: { method, path, module, line, handlers: [unknown], read } })
-        }
-        return routerValue(routers[1]!, router)
-      },
-    ]),
-  ),
-  // `FastAPIUsers[User, UUID]` says only what it is about.
-  'fastapi_users.FastAPIUsers[]': ({ self }) => self,
-  'fastapi_users.FastAPIUsers': ({ args, named }) => {
-    const ways = itemsOf(named.get('auth_backends') ?? args[1]).map(oneOf)
-    const found = ways.flatMap((one) => (one.is === 'outside' && one.data ? [one.data as SignIn] : []))
-    return outside(people, { data: strongest(found) })
-  },
-  ...each(
-    'fastapi_users.authentication.AuthenticationBackend fastapi_users.authentication.backend.AuthenticationBackend',
-    (({ args, named }) => {
-      const way = oneOf(named.get('transport') ?? args[1])
-      const name = way.is === 'outside' ? /(\w+)(?:\(\))?$/.exec(way.path)?.[1] : undefined
-      return outside('fastapi_users.backend', { data: transports[name ?? ''] })
-    }) as Native,
-  ),
-  [`${people}.current_user`]: ({ self, named }) =>
-    schemeValue(signedIn, (self as Outside).data as SignIn | undefined, isTrue(named.get('optional'))),
-}
+const accounts = accountKnowledge(style)
 
 const dependency: Native = ({ args, named }) =>
   outside('fastapi.dependency', { data: args[0] ?? named.get('dependency') ?? unknown })
@@ -489,6 +431,7 @@ const dependency: Native = ({ args, named }) =>
 export const fastapi: Framework = {
   style,
   uses: /^[ \t]*(?:from|import)\s+fastapi\b/m,
+  types: accounts.types,
   calls: {
     ...starletteResponses.calls,
     ...starletteRequests.calls,
@@ -524,7 +467,7 @@ export const fastapi: Framework = {
       },
     }),
     ...middleware(routers, style),
-    ...accountCalls,
+    ...accounts.calls,
     'fastapi.decorator': decorated,
     ...methodsOf(
       ['fastapi', 'fastapi.params', 'fastapi.param_functions'],

@@ -234,12 +234,23 @@ export class Expressions {
     if (one.when) return way.evaluate(one.of[way.decide(way.evaluate(one.when, names)) ? 0 : 1]!, names)
     let found: Thing = unknown
     for (const [index, part] of inOrder(one).entries()) {
-      const next = way.evaluate(part, names)
+      const next = one.holds ? way.evaluate(part, names) : this.#tried(part, names)
+      if (!next) continue
       found = index === 0 ? next : one.holds === 'all' ? and(way, found, next) : or(way, found, next)
       const holds = way.truthOf(found)
       if (holds !== undefined && holds !== (one.holds === 'all')) return found
     }
     return found
+  }
+
+  /** `match ($sort) { 'new' => …, default => throw new NotSorted() }` throws on some paths alone. */
+  #tried(one: Expression, names: Names): Thing | undefined {
+    try {
+      return this.way.evaluate(one, names)
+    } catch (error) {
+      if (!(error instanceof Thrown) || this.way.choose()) throw error
+      return undefined
+    }
   }
 
   #called(one: Call, names: Names): Thing {

@@ -24,6 +24,9 @@ export function signInsOf(
     for (const one of [...way.signIns, ...looked, way.foreign])
       if (one) found.set(JSON.stringify(one.scheme), one)
   }
+  // The same header with its scheme says more.
+  const isToldBetter = [...found.values()].some(({ scheme }) => scheme.type === 'http')
+  if (isToldBetter) found.delete(JSON.stringify(signInWithHeader('Authorization').scheme))
   const isOther = ways.some(
     ({ signIns, looked }) => signIns.includes(undefined) || looked.some(({ name }) => isSignature.test(name)),
   )
