@@ -14,12 +14,12 @@ export function judgeHandler(tracer: Tracing, language: Language, ways: Outcomes
   // `if (req.user) return next(); throw …` refuses an anonymous request, in middleware or a handler.
   const missed = ways.filter(
     ({ how, status, isReached, way }) =>
-      (way.missedAfter !== undefined || isRefusal(status) || (!isReached && way.isKnown)) &&
+      (way.missedAfter !== undefined || isRefusal(status)) &&
       (isReached ? how === 'refused' : how !== 'open'),
   )
   const isOpen = ways.some(({ how }) => how === 'open')
   // If some execution paths of the handler weren't tried, one of them may answer.
-  const isSure = missed.some((one) => isRefusal(one.status) || one.way.isKnown || isSettled(one, ways))
+  const isSure = missed.some((one) => isRefusal(one.status) || isSettled(one, ways))
   const isTold =
     !ways.isCut ||
     (isSure && missed.every(({ isReached, way }) => !isReached || way.isForWho)) ||

@@ -190,17 +190,8 @@ export abstract class Way {
     return one === this.request || this.requests.has(one)
   }
 
-  /** How many decisions, and looks for credentials, came before the current middleware. */
-  takenBefore = 0
+  /** How often it had looked before the current middleware. */
   lookedBefore = 0
-
-  /**
-   * Whether all that the current middleware has asked is known of an anonymous request. A stranger may have a user,
-   * too, as middleware before it has made one.
-   */
-  get isKnown(): boolean {
-    return this.looked.length > 0 && this.taken.length === this.takenBefore
-  }
 
   /** Whether a missing credential has led here, with no decision since. */
   get isForWho(): boolean {

@@ -135,7 +135,6 @@ function follow(
     if (next > last) throw new End('passed')
     at = next
     way.missedAfter = undefined
-    way.takenBefore = way.taken.length
     way.lookedBefore = way.looked.length
     way.isSettled = settled[at] === true
     way.isLast = hasHandler && at === last
