@@ -85,7 +85,10 @@ const taking =
     const { properties, required } = kept(call) ?? recordOf(schemas.resolved(schemas.ofValue(value)))
     const { _id, id, createdAt, updatedAt, ...all } = recordOf(properties)
     // Fields that the program sets itself are not sent.
-    const given = new Set(call.args.flatMap((one) => (one.is === 'object' ? [...one.members.keys()] : [])))
+    const given = new Set([
+      ...call.args.flatMap((one) => (one.is === 'object' ? [...one.members.keys()] : [])),
+      ...body.written.keys(),
+    ])
     const own = Object.fromEntries(
       Object.entries(all).filter(([name]) => !given.has(name) || body.members.has(name)),
     )

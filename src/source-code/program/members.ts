@@ -164,6 +164,8 @@ export class Members {
 
   /** What texts and lists can do is no member of what was sent, though data may have members of such names. */
   #ofInput(input: Input, name: string, module: Module, isCalled: boolean): Value {
+    const written = input.written.get(name)
+    if (written && !isCalled) return written
     const self: Value = { is: 'input', input }
     const typed = input.typed && this.own(this.tracer.instance(input.typed), name, module)
     if (typed && (isCalled ? typed.is === 'function' : isKnown(typed))) return typed

@@ -738,6 +738,11 @@ export class Statements {
     if (isPython && value === unset && !this.tracer.contract.isAnswering) return
     if (isPython && to.is === 'item' && !(name && owner.is === 'shaped' && this.#isOfAnswer(scope)))
       addsTo(this.tracer, owner, name)
+    // `request.body.owner = request.user.id`, but not `request.body.name = trimmed(request.body.name)`
+    const isOwnPart = owner.is === 'input' && name !== undefined && to.is === 'member'
+    const isScript = scope.module.language === 'javascript'
+    if (isOwnPart && isScript && this.#ownDoubts === 0 && !owner.input.members.has(name))
+      owner.input.written.set(name, value)
     if (owner.is === 'object') {
       if (name !== undefined && textOf(at) === undefined) {
         owner.keys ??= new Map()

@@ -59,6 +59,8 @@ export class Input {
   isWhole = false
   /** Besides what its schema names, there is whatever the code reads of it. */
   takesMore = false
+  /** What the program has put there itself: `request.body.owner = request.user.id`. */
+  readonly written = new Map<string, Value>()
   /** A member of another one. */
   isPart = false
   /** The request was sent without it. */

@@ -1,7 +1,8 @@
 import { isSecretFile } from '../../openapi/secrets/secret-file'
-import type { FunctionCode, TypeCode } from '../code'
+import type { FunctionCode, Type, TypeCode } from '../code'
 import { codeOf } from '../frameworks/handler-code'
 import type { Route } from '../frameworks/routes'
+import type { LanguageId } from '../languages/languages'
 import type { Contract } from '../program/contract'
 import { onceIn } from '../program/names'
 import type { Tracing } from '../program/natives'
@@ -15,6 +16,10 @@ interface Part {
   line: number
   lastLine: number
   text: string
+  /** A type without its methods. */
+  isOutline?: true
+  isMethod?: true
+  isValue?: true
 }
 
 /** Longer parts come after the others that are as near. */
@@ -30,14 +35,14 @@ const quoted = /(["'`])(?:\\.|(?!\1)[^\\\n])*\1/g
 const comment = /^[ \t]*(?:\/\/|#(?!\[)|\*|\/\*).*$/gm
 /** In PHP, classes are also named in quotes. */
 const unlessClass = (text: string) => (text.includes('\\') ? text.slice(1, -1) : "''")
-/** `func (h *Handler) list()` has the whole program at hand. */
-const receiver = /^func \([^)\n]*\)/gm
-/** `User`, `models.User`, `$this->users->find` */
-const names = /[A-Za-z_][\w$]*(?:(?:\??\.|::|->|\\)[A-Za-z_][\w$]*)*/g
+/** These have half of the program at hand: `func (h *Handler) list()`, `List([FromServices] Connection connection)` */
+const holders = /^func \([^)\n]*\)|\[FromServices\]\s*[\w.]+/gm
+/** `User`, `models.User`, `$this->users->find(` */
+const names = /[A-Za-z_][\w$]*(?:(?:\??\.|::|->|\\)[A-Za-z_][\w$]*)*\(?/g
 /** `const bookSchema = z.object({ … })` */
 const definition = /^(?:(?:export )?(?:const|let|var) (\w+)|(\w+)(?::[^=\n]+)? = )/gm
-/** `const app = express()` */
-const saysNothing = /= (?:new )?\w+\(\);?$/
+/** Of these every file has some, and they say nothing of an operation. */
+const usual = /^(?:app|log|logger|router)$/
 
 /** As many parts as there is room for, each once. */
 class ShownParts {
@@ -52,7 +57,7 @@ class ShownParts {
       .toSorted((one, other) => Number(isLong(one)) - Number(isLong(other)))
       .filter((part) => {
         const { text } = part
-        if (this.#has(part) || isSecretFile(part.module.path)) return false
+        if (!text.trim() || this.#has(part) || isSecretFile(part.module.path)) return false
         if (this.#parts.length > 0 && text.length > this.left) return false
         this.left -= text.length
         this.#parts.push(part)
@@ -60,9 +65,14 @@ class ShownParts {
       })
   }
 
-  #has({ module, line, lastLine }: Part): boolean {
+  #has({ module, line, lastLine, isValue }: Part): boolean {
     return this.#parts.some(
-      (one) => one.module === module && (line === one.line || (line > one.line && lastLine <= one.lastLine)),
+      (one) =>
+        one.module === module &&
+        (line === one.line ||
+          (line > one.line && lastLine <= one.lastLine) ||
+          // Of a function that makes functions, what it makes is enough.
+          (isValue && line < one.line && lastLine >= one.lastLine)),
     )
   }
 
@@ -116,38 +126,61 @@ class HandlerSources {
 
   /** The handler, and what adds its route. */
   #start(route: Route): Part[] {
-    const { module, line } = route
+    const { module } = route
     const handler = codeOf(route)
-    const added = this.#statement(module, line)
-    if (!handler) return [added]
+    const added = this.#exportedAs(route) ?? this.#statement(module, route.line)
+    if (!handler || this.#exportedAs(route)) return [added]
     const { code, scope } = handler
-    if (scope.module === module && line <= code.line && code.lastLine <= added.lastLine) return [added]
-    return [this.#part(scope.module, firstLine(code), code.lastLine), added]
+    const isWithin = scope.module === module && added.line <= code.line && code.lastLine <= added.lastLine
+    return isWithin ? [added] : [this.#partOf(handler), added, ...this.#written(handler)]
   }
 
-  /** The class that the handler belongs to: what holds for all of its methods may stand there. */
+  /** `export const GET = wrapped(async (request) => …)` */
+  #exportedAs({ module, method }: Route): Part | undefined {
+    return this.#value(module, method)
+  }
+
+  /** What wraps the handler, and the class that it belongs to: what holds for all of its methods may stand there. */
   #around(route: Route): Part[] {
     const handler = codeOf(route)
-    const types = [...(handler?.scope.module.types.values() ?? [])]
-    return types
-      .filter(({ code }) => code.methods.includes(handler!.code))
-      .map((type) => this.#outline(type, true))
+    if (!handler) return []
+    if (this.#exportedAs(route)) return [this.#partOf(handler)]
+    return this.#holding(handler.code, handler.scope.module).map((type) => this.#outline(type, true))
   }
 
-  #namedIn({ module, text }: Part, functions: ReadonlyMap<string, Part[]>): Part[] {
-    const said = text.replace(comment, '').replace(receiver, '').replace(quoted, unlessClass)
-    const words = [...new Set(said.match(names))]
-    return [
-      ...words.flatMap((word) =>
-        onceIn(this.#meant, `${module.path} ${word}`, () => this.#find(module, word)),
+  #partOf({ code, scope: { module } }: Located<'function'>): Part {
+    return this.#part(module, firstLine(code), code.lastLine)
+  }
+
+  /** The methods that do what an interface only declares. */
+  #written({ code, scope: { module } }: Located<'function'>): Part[] {
+    const declaring = this.#holding(code, module).find((type) => type.code.sort === 'interface')
+    if (!declaring) return []
+    return this.#building(module.language, declaring.code.name).flatMap((type) =>
+      this.#methods(
+        type.module,
+        type.code.methods.filter(({ name }) => name === code.name),
       ),
-      ...words.flatMap((word) => functions.get(/[\w$]*$/.exec(word)![0]) ?? []),
-    ]
+    )
   }
 
-  /** The type or value that a name stands for; `User.id` stands for the type as well. */
+  #holding(code: FunctionCode, { types }: Module): Located<'type'>[] {
+    return [...types.values()].filter((type) => type.code.methods.some(({ line }) => line === code.line))
+  }
+
+  #namedIn({ module, text, isOutline }: Part, functions: ReadonlyMap<string, Part[]>): Part[] {
+    const said = text.replace(comment, '').replace(holders, '').replace(quoted, unlessClass)
+    const words = [...new Set(said.match(names))]
+    const meant = words.flatMap((word) =>
+      onceIn(this.#meant, `${module.path} ${word}`, () => this.#find(module, word)),
+    )
+    if (isOutline) return meant.filter((part) => part.module !== module || !part.isMethod)
+    return [...meant, ...words.flatMap((word) => functions.get(/[\w$]*(?=\(?$)/.exec(word)![0]) ?? [])]
+  }
+
+  /** The type, value or method of the same file that a name stands for; `User.id` stands for the type as well. */
   #find(module: Module, word: string): readonly Part[] {
-    const parts = word.split(/\??\.|::|->|\\/)
+    const parts = word.replace('(', '').split(/\??\.|::|->|\\/)
     const value = this.#value(module, parts[0]!)
     if (value) return [value]
     for (let end = parts.length; end > 0; end--) {
@@ -157,20 +190,51 @@ class HandlerSources {
       const outer = typeAround.get(type.code)
       const whole = outer && this.#type(outer)
       if (whole && whole.text.length <= longestAround) return [whole]
-      return [this.#type(type), ...this.#kindsOf(type).map((one) => this.#type(one))]
+      return [this.#type(type), ...this.#kindsOf(type), ...this.#answering(type)]
     }
-    return []
+    const isOwn = parts.length === 1 || (parts.length === 2 && /^(?:this|self|cls|static)$/.test(parts[0]!))
+    if (!isOwn || !word.endsWith('(')) return []
+    const methods = [...module.types.values()].flatMap(({ code }) => code.methods)
+    return this.#methods(
+      module,
+      methods.filter(({ name }) => name === parts.at(-1)),
+    )
   }
 
   /** `interface Trace {}` says nothing of what is sent: the types that build on it do. */
-  #kindsOf({ code, module: { language } }: Located<'type'>): Located<'type'>[] {
+  #kindsOf({ code, module: { language } }: Located<'type'>): Part[] {
     const isData = code.methods.every(({ name }) => isRead.test(name))
     if (!isData || !(code.sort === 'interface' || code.abstract)) return []
-    const kinds = this.tracer.program
-      .building(language, code.name)
-      .flatMap(({ types }) => [...types.values()])
-      .filter((type) => type.code.bases.some((base) => base.is === 'named' && base.name === code.name))
-    return kinds.length > mostKinds ? [] : kinds
+    const kinds = this.#building(language, code.name).filter(({ code: { bases } }) =>
+      bases.some((base) => base.is === 'named' && base.name === code.name),
+    )
+    return kinds.length > mostKinds ? [] : kinds.map((one) => this.#type(one))
+  }
+
+  /** `class Quota : IRequest` is answered by `class QuotaHandler : IRequestHandler<Quota>`. */
+  #answering({ code, module: { language } }: Located<'type'>): Part[] {
+    const takes = ({ parameters }: FunctionCode) =>
+      parameters.some(({ type }) => type?.is === 'named' && type.name === code.name)
+    const handlers = this.#building(language, code.name).flatMap(({ code: { bases, methods }, module }) =>
+      bases.some((base) => base.is === 'named' && base.name === code.name)
+        ? []
+        : this.#methods(module, methods.filter(takes)),
+    )
+    return handlers.length > mostKinds ? [] : handlers
+  }
+
+  #methods(module: Module, methods: readonly FunctionCode[]): Part[] {
+    return methods.map((method) => ({
+      ...this.#part(module, firstLine(method), method.lastLine),
+      isMethod: true,
+    }))
+  }
+
+  /** The types that name this one before their members. */
+  #building(language: LanguageId, name: string): Located<'type'>[] {
+    const modules = this.tracer.program.building(language, name)
+    const isNamed = (one: Type): boolean => one.is === 'named' && (one.name === name || one.of.some(isNamed))
+    return modules.flatMap(({ types }) => [...types.values()]).filter(({ code }) => code.bases.some(isNamed))
   }
 
   /** Of scripts and Python: schemas and settings are values there. */
@@ -198,8 +262,8 @@ class HandlerSources {
     const found = new Map<string, number>()
     const lines = this.tracer.program.excerpt(path, 1, Number.POSITIVE_INFINITY).split('\n')
     for (const [at, text] of lines.entries()) {
-      if (saysNothing.test(text)) continue
-      for (const [, constant, name = constant] of text.matchAll(definition)) found.set(name!, at + 1)
+      for (const [, constant, name = constant!] of text.matchAll(definition))
+        if (!usual.test(name)) found.set(name, at + 1)
     }
     return found
   }
@@ -226,13 +290,18 @@ class HandlerSources {
       lines.fill(undefined, isShown && named >= 0 ? named + 1 : from, end)
     }
     // The methods may still be shown, each by itself.
-    return { ...whole, lastLine: whole.line, text: lines.filter((one) => one !== undefined).join('\n') }
+    return {
+      ...whole,
+      isOutline: true,
+      lastLine: whole.line,
+      text: lines.filter((one) => one !== undefined).join('\n'),
+    }
   }
 
   /** What begins in a line, until all of its brackets are closed. */
   #statement(module: Module, line: number): Part {
     const lines = this.tracer.program.excerpt(module.path, line, line + mostLines).split('\n')
-    return this.#part(module, line, line + statementLength(lines) - 1)
+    return { ...this.#part(module, line, line + statementLength(lines) - 1), isValue: true }
   }
 
   #part(module: Module, line: number, lastLine: number): Part {

@@ -62,7 +62,10 @@ export function operationOf(
   const name = contract.operationId ?? nameIn(handler?.name ?? code?.name)
   const summary = firstSentence(code?.doc) ?? contract.summary ?? (name && sentenceOf(name))
   const description = contract.description ?? restOf(code?.doc)
-  const security = [...contract.security].map(([scheme, { scopes }]) => ({ [scheme]: scopes }))
+  const security: Record<string, string[]>[] = [...contract.security].map(([scheme, { scopes }]) => ({
+    [scheme]: scopes,
+  }))
+  if (security.length > 0 && contract.isSignInOptional) security.push({})
   return {
     method: contract.method,
     path,

@@ -241,7 +241,7 @@ export const anyPath = 'any'
 
 function httpRequest(way: Way, { method, path }: Asked, context: Thing): Of<'object'> {
   const address = () => {
-    way.isOfRoute = true
+    way.seeRoute()
     return path === anyPath ? something : plain(path || '/')
   }
   const url = objectOf(

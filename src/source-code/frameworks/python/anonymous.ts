@@ -197,7 +197,7 @@ function requestOf(way: Way): Of<'object'> {
   const state = mapOf((name) => (showsWho(name) ? way.look('user', name) : unknown))
   const parts = { headers, cookies, session, query, state }
   const address = () => {
-    way.isOfRoute = true
+    way.seeRoute()
     const seen = way.tracer.contract.addressSeen('whole')
     return seen ? way.started(seen, true) : unknown
   }

@@ -82,6 +82,7 @@ export class Expressions {
         return this.#named(one, names)
       case 'member': {
         const of = this.way.evaluate(one.of, names)
+        if (!isIfThere(one)) this.way.needs(of)
         const found = this.way.member(of, one.name)
         // Constants of a class are no settings: `ConfigNames.TOKEN_HEADER`.
         const isOfClass = of.is === 'started' && of.value.is === 'type'
@@ -91,6 +92,8 @@ export class Expressions {
       case 'item': {
         const [of, at] = [this.way.evaluate(one.of, names), this.way.evaluate(one.at, names)]
         if (isMissing(of)) return of
+        // `users[token]`
+        if (isMissing(at)) return at
         return at.is === 'plain' ? this.way.member(of, String(at.value)) : unknown
       }
       case 'call': {
@@ -276,6 +279,7 @@ export class Expressions {
       if (!(error instanceof Thrown) || to.name !== 'catch') throw error
       return way.call(given()[0] ?? unknown, [error.error])
     }
+    if (!isIfThere(to)) way.needs(self)
     const args = given()
     const [first = unknown] = args
     if (to.name === 'catch' || to.name === 'finally') return self
@@ -285,6 +289,9 @@ export class Expressions {
         ? callMissing(self, to.name, args)
         : callText(self.value, to.name, args)
     if (self.is === 'list') return callList(way, self.items, to.name, args)
+    // `roles?.includes('visitor')`
+    const isNothing = self.is === 'plain' && (self.value ?? undefined) === undefined && !self.isMissed
+    if (isNothing && way.module.language === 'javascript') return self
     const lacking = isMissing(self) ? way.language.lacking?.(way, to.name, args) : undefined
     if (lacking) return lacking
     const called = way.member(self, to.name)
@@ -318,6 +325,12 @@ export class Expressions {
     return above !== undefined && one.is === 'name' && one.name === above
   }
 }
+
+/** `request.user?.groups.first` */
+const isIfThere = (one: Expression): boolean =>
+  one.is === 'member'
+    ? one.isIfThere === true || isIfThere(one.of)
+    : (one.is === 'call' && isIfThere(one.to)) || (one.is === 'item' && isIfThere(one.of))
 
 const existence = (one: Thing): Thing => {
   if (isMissing(one)) return decided(false)

@@ -26,7 +26,16 @@ export function judgeHandler(tracer: Tracing, language: Language, ways: Outcomes
     isTriedOut(ways)
   if (answered.length === 0 && !isOpen && isTold && missed.length > 0)
     return { does: 'asks', ...signInsOf(tracer, language, missed) }
-  const isForWho = isDecidedByMissing(missed, answered)
+  const isForWho = isDecidedByMissing(
+    missed.filter(({ way }) => !way.isSigningIn),
+    answered,
+  )
+  const asking = [
+    ...(isForWho ? missed : ways.filter((one) => isKept(one) && one.way.missedAfter !== undefined)),
+    ...answered.filter(({ way }) => way.isGuest),
+  ]
+  if (answered.length > 0 && asking.length > 0 && areRead(ways))
+    return { does: 'asks some', ...signInsOf(tracer, language, asking) }
   // A handler that reads no credentials is public, even if it only answers errors such as 404.
   const asksNobody =
     !ways.isCut &&
@@ -63,6 +72,10 @@ export function judgeMiddleware(tracer: Tracing, language: Language, ways: Outco
   return { does: mayAsk ? 'unknown' : 'passes', ...by }
 }
 
+/** No code on the way was out of sight. */
+const areRead = (ways: Outcomes): boolean =>
+  ways.every(({ how, way }) => how !== 'open' && !way.isUnsure && !way.isShown && !way.isRouteUnread)
+
 /** Where an unknown value decides between refusal and answer, as for a wrong password, no sign-in is missing. */
 const isDecidedByMissing = (missed: Outcomes, fine: Outcomes): boolean =>
   missed.some((one) =>
@@ -90,10 +103,16 @@ const isSettled = ({ way: { missedAfter, taken } }: Outcome, ways: Outcomes): bo
       ),
     )
 
+/** Middleware has refused a request, and not because of its address, such as `if (isBanned(request.ip)) …` */
+const isKept = ({ status, isReached, way }: Outcome): boolean =>
+  !isReached &&
+  !way.isSigningIn &&
+  isRefusal(status) &&
+  (way.looked.length > 0 || way.isShown || way.isUnsure || way.missedAfter !== undefined)
+
 /** Some execution paths answer, while unreadable code or an unknown value may refuse the request. */
 export function isUntold(ways: Outcomes): boolean {
   const answered = ways.filter(({ how, isReached }) => how === 'answered' && isReached)
-  const isKept = ({ status, isReached, way }: Outcome) => !isReached && !way.isSigningIn && isRefusal(status)
   return answered.length > 0 && (ways.some(isKept) || answered.some(({ way }) => way.isUnsure))
 }
 

@@ -93,6 +93,7 @@ export class Walk extends Way {
     this.foreign ??= by
     if (does === 'asks') {
       this.miss()
+      this.isShown ||= !by
       throw new End('refused', '401')
     }
     this.isUnsure ||= does === 'unknown'
@@ -242,6 +243,12 @@ export class Walk extends Way {
     }
   }
 
+  /** `const { id } = request.user` */
+  #opened(to: Pattern, value: Thing): Thing {
+    if (typeof to !== 'string' && 'fields' in to) this.needs(value)
+    return value
+  }
+
   /** `err := save()` */
   #result(to: Pattern, value: Thing): Thing {
     return (typeof to === 'string' && this.#results(value, [to])?.[0]) || value
@@ -315,7 +322,7 @@ export class Walk extends Way {
     this.#step()
     switch (one.is) {
       case 'let':
-        this.#bind(one.to, this.#result(one.to, this.#declared(one, names)), names)
+        this.#bind(one.to, this.#opened(one.to, this.#result(one.to, this.#declared(one, names))), names)
         if (typeof one.to === 'string' && isCall(one.value)) names.found.add(one.to)
         return undefined
       case 'set':

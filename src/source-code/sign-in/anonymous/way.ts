@@ -2,8 +2,8 @@ import type { Expression, Type } from '../../code'
 import type { Guard, SignIn } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
 import type { Located, Module, Outside, Scope, Value } from '../../program/values'
-import type { End } from './ends'
-import { type Given, isMissed, missing, type Names, type Thing } from './things'
+import { type End, Thrown } from './ends'
+import { type Given, isMissed, missing, type Names, type Thing, unknown } from './things'
 
 export interface Asked {
   method: string
@@ -114,10 +114,19 @@ export abstract class Way {
   isShown = false
   /** Middleware that can't be read has let it pass: it may as well refuse it. */
   isUnsure = false
+  /** Whoever shows no credentials is taken for a guest, who may do less than others. */
+  isGuest = false
   /** It is a login route, which may refuse a wrong password. */
   isSigningIn = false
   /** The code looked at the address or the method, or at what the program says of the route. */
-  isOfRoute = false
+  get isOfRoute(): boolean {
+    return this.#isOfRoute
+  }
+  #isOfRoute = false
+  /** It did so since the last test. */
+  isRouteAsked = false
+  /** What the program says of the route isn't known, but decides. */
+  isRouteUnread = false
   /** It was the address. */
   hasSeenAddress = false
   /** The handler is reached. */
@@ -198,6 +207,18 @@ export abstract class Way {
     return this.missedAfter === this.taken.length
   }
 
+  seeRoute(): void {
+    this.#isOfRoute = true
+    this.isRouteAsked = true
+  }
+
+  /** `request.user.id`: in a script, that fails where there is none. */
+  needs(one: Thing): void {
+    if (one !== missing || this.module.language !== 'javascript') return
+    this.miss()
+    throw new Thrown(unknown)
+  }
+
   miss(): void {
     this.misses++
     this.missedAfter = this.taken.length
@@ -229,7 +250,9 @@ export abstract class Way {
 
   /** Takes the branch for a test: the one that holds, or for unknown values the one of this execution path. */
   decide(one: Thing): boolean {
-    const holds = this.truthOf(one) ?? this.choose()
+    const known = this.truthOf(one)
+    if (known !== undefined) this.isRouteAsked = false
+    const holds = known ?? this.choose()
     if (isMissed(one)) this.miss()
     return holds
   }
@@ -238,6 +261,9 @@ export abstract class Way {
     if (this.isSettled) return false
     const decision = this.decisions[this.taken.length] ?? false
     this.taken.push(decision)
+    // `if (openPaths.includes(request.path)) …`, where the list isn't known
+    this.isRouteUnread ||= this.isRouteAsked
+    this.isRouteAsked = false
     return decision
   }
 }

@@ -136,6 +136,7 @@ function follow(
     at = next
     way.missedAfter = undefined
     way.lookedBefore = way.looked.length
+    way.isRouteAsked = false
     way.isSettled = settled[at] === true
     way.isLast = hasHandler && at === last
     // `isStrict ? refuse : check(options)`
