@@ -69,7 +69,9 @@ export function judgeMiddleware(tracer: Tracing, language: Language, ways: Outco
     kept.some(({ status }) => status === '401') ||
     isDecidedByMissing(missed, passed) ||
     passed.some(({ way }) => way.isUnsure)
-  return { does: mayAsk ? 'unknown' : 'passes', ...by }
+  if (!mayAsk) return { does: 'passes', ...by }
+  const isForSome = missed.some(({ way }) => way.missedAfter !== undefined) && isRefused && isTold
+  return { does: passed.length > 0 && isForSome && areRead(ways) ? 'asks some' : 'unknown', ...by }
 }
 
 /** No code on the way was out of sight. */
