@@ -10,6 +10,7 @@ import { endWith, responseWith, statusIn, wordsIn } from '../../sign-in/anonymou
 import {
   decided,
   type Given,
+  isEmpty,
   isMissed,
   isMissing,
   missing,
@@ -17,7 +18,6 @@ import {
   type Of,
   objectOf,
   plain,
-  setting,
   something,
   type Thing,
   tested,
@@ -43,7 +43,6 @@ import {
   secrets,
   servesAll,
   showsWho,
-  switches,
 } from './words'
 
 // An anonymous request as frameworks of Python hand it to functions, and what Python and its packages do with it.
@@ -256,7 +255,6 @@ export const python: Language = {
   call,
   around: foreignDecorator,
   secrets,
-  switches,
   setting(way, one, names) {
     if (!isSetting(one)) return undefined
     const value = oneOf(way.tracer.limited(200, () => way.tracer.evaluate(one, names.scope)))
@@ -266,12 +264,12 @@ export const python: Language = {
         ? undefined
         : isSwitchedOn(one)
     const said = plainTextOf(value)
-    if (isUnset(value) && secrets.test(nameOf(one))) return setting
+    if (isUnset(value) && secrets.test(nameOf(one))) return unknown
     // `os.getenv('DEBUG', 'FALSE').upper()`
     if (said) return plain(said)
     if (value.is !== 'constant') return isOn === undefined ? undefined : plain(isOn)
     // A default that opens what its name would close says little of an installation.
-    return isOn === undefined || Boolean(value.value) === isOn ? plain(value.value) : setting
+    return isOn === undefined || Boolean(value.value) === isOn ? plain(value.value) : unknown
   },
   inherited: (way, _, name, __, self) => {
     const scheme = self?.is === 'started' ? schemeOf(membersOf(self.value).get('super')) : undefined
@@ -358,6 +356,9 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
     case 'isinstance':
       if (isVisitor(first)) return decided(/anonym/i.test(keyIn(second)))
       return isMissing(first) ? decided(false) : tested(way.isOf(first, second))
+    // `hmac.compare_digest(token, settings.TOKEN)`
+    case 'compare_digest':
+      return args.some(isEmpty) ? decided(false) : undefined
     // `Request(scope)`
     case 'Request':
     case 'HTTPConnection':

@@ -72,9 +72,6 @@ const isLoose =
 /** `API_KEY`, `settings.admin_token`, `self.password` */
 export const secrets = /(?:^|_)(?:api_?)?(?:keys?|tokens?|secrets?|passwords?)$/i
 
-/** `verifier.enabled` */
-export const switches = /^(?:is_?)?(?:auth\w*_?)?(?:en|dis)abled$/i
-
 /** Whether a setting is on by default, judged by its name: `REQUIRE_AUTH` is. */
 export function isSwitchedOn(one: Expression): boolean | undefined {
   const said = JSON.stringify(one)

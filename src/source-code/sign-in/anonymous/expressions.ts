@@ -17,7 +17,6 @@ import {
   type Of,
   objectOf,
   plain,
-  setting,
   type Thing,
   unknown,
 } from './things'
@@ -49,10 +48,8 @@ export class Expressions {
   evaluate(one: Expression, names: Names): Thing {
     const found = this.#valueOf(one, names)
     if (found.is === 'plain' || !readsSetting.test(one.is)) return found
-    const said = this.way.language.setting?.(this.way, one, names)
-    if (said || found !== unknown) return said ?? found
-    // `verifier.enabled`
-    if (one.is === 'member' && this.way.language.switches?.test(one.name)) return setting
+    const setting = this.way.language.setting?.(this.way, one, names)
+    if (setting || found !== unknown) return setting ?? found
     if (one.is === 'call' && isOfStart(one, names)) return this.#started(one, names.scope)
     // `cookies.get(settings.SESSION_COOKIE)`: its name says something, too.
     return 'name' in one && isConstant.test(one.name) ? { is: 'unknown', says: one.name } : found
@@ -92,7 +89,7 @@ export class Expressions {
         const isSaid = found.is === 'plain' && !found.isMissed && !isOfClass
         // `self.api_key`, which is empty until whoever runs the program sets it
         const isUnset = isSaid && !found.value && of.is === 'started'
-        if (isUnset && this.way.language.secrets?.test(one.name)) return setting
+        if (isUnset && this.way.language.secrets?.test(one.name)) return unknown
         return isSaid && isOfSettings(one.of, names) ? unknown : found
       }
       case 'item': {
@@ -240,7 +237,13 @@ export class Expressions {
 
   #chosen(one: Extract<Expression, { is: 'choice' }>, names: Names): Thing {
     const { way } = this
-    if (one.when) return way.evaluate(one.of[way.decide(way.evaluate(one.when, names)) ? 0 : 1]!, names)
+    if (one.when) {
+      const test = way.evaluate(one.when, names)
+      const chosen = way.evaluate(one.of[way.decide(test) ? 0 : 1]!, names)
+      // `header.startsWith('Bearer ') ? header.slice(7) : ''`
+      const isNone = chosen.is === 'plain' && !chosen.value && isMissed(test)
+      return isNone ? { ...chosen, isMissed: true } : chosen
+    }
     let found: Thing = unknown
     for (const [index, part] of inOrder(one).entries()) {
       const next = one.holds ? way.evaluate(part, names) : this.#tried(part, names)

@@ -63,7 +63,6 @@ export function judgeMiddleware(tracer: Tracing, language: Language, ways: Outco
   )
   if (kept.length === ways.length && isRefused && isTold && missed.length > 0 && looking.length > 0)
     return { does: 'asks', ...by }
-  if (isRefused && looking.length > 0 && isSwitched(missed, passed)) return { does: 'asks some', ...by }
   // Without a look at who sends a request, it refuses others, such as those from elsewhere.
   const mayAsk =
     (passed.length === 0 && kept.length < ways.length) ||
@@ -74,17 +73,6 @@ export function judgeMiddleware(tracer: Tracing, language: Language, ways: Outco
   const isForSome = missed.some(({ way }) => way.missedAfter !== undefined) && isRefused && isTold
   return { does: passed.length > 0 && isForSome && areRead(ways) ? 'asks some' : 'unknown', ...by }
 }
-
-/** Whether a setting alone decides that an anonymous request isn't refused: `if settings.is_open: return` */
-const isSwitched = (missed: Outcomes, fine: Outcomes): boolean =>
-  missed.length > 0 &&
-  fine.length > 0 &&
-  fine.every((one) =>
-    missed.some((other) => {
-      const at = parted(one, other)
-      return one.way.switches.has(at) && other.way.switches.has(at)
-    }),
-  )
 
 /** No code on the way was out of sight. */
 const areRead = (ways: Outcomes): boolean =>

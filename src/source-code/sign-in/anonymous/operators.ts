@@ -1,21 +1,7 @@
-import {
-  decided,
-  elseMissed,
-  isMissed,
-  isSetting,
-  mayMiss,
-  plain,
-  setting,
-  something,
-  type Thing,
-  unknown,
-} from './things'
+import { decided, elseMissed, isMissed, mayMiss, plain, something, type Thing, unknown } from './things'
 import type { Way } from './way'
 
 // The results of operators, whose operands may be unknown values.
-
-/** It depends on the request being anonymous, and on a setting. */
-const switched: Thing = { is: 'unknown', isSetting: true, isMissed: true }
 
 /** `!user && !settings.isOpen`: an unknown setting decides, too. */
 export function and(way: Way, one: Thing, other: Thing): Thing {
@@ -25,17 +11,14 @@ export function and(way: Way, one: Thing, other: Thing): Thing {
     return isOpen ? mayMiss : holds ? other : one
   }
   if (way.truthOf(other) === false) return other
-  // `API_KEY and key != API_KEY`
-  const isSwitch = isSetting(one) && (isSetting(other) || way.truthOf(other) === true)
-  if (isMissed(one) || isMissed(other)) return isSwitch ? switched : mayMiss
-  return isSwitch ? setting : unknown
+  return isMissed(one) || isMissed(other) ? mayMiss : unknown
 }
 
 export function or(way: Way, one: Thing, other: Thing): Thing {
   const holds = way.truthOf(one)
   // `not API_KEY or not matches(key)`, where there is no key
   if (holds === undefined && way.truthOf(other)) return isMissed(other) ? decided(true) : something
-  if (holds === undefined) return one === elseMissed || isSetting(one) ? one : unknown
+  if (holds === undefined) return one === elseMissed ? one : unknown
   if (holds || !isMissed(one)) return holds ? one : other
   if (way.truthOf(other) === undefined) return elseMissed
   return other.is === 'plain' && !other.value ? { ...other, isMissed: true } : other
@@ -43,7 +26,7 @@ export function or(way: Way, one: Thing, other: Thing): Thing {
 
 export function not(way: Way, one: Thing): Thing {
   const holds = way.truthOf(one)
-  if (holds === undefined) return isSetting(one) ? setting : unknown
+  if (holds === undefined) return unknown
   return one.is === 'plain' && one.isMissed ? decided(!holds) : plain(!holds)
 }
 
@@ -82,7 +65,7 @@ export function same(way: Way, one: Thing, other: Thing, isNot: boolean): Thing 
     return said(false)
   // `settings.Token == token`, where there is none
   if (way.language.hasZeros && plainOne?.isMissed && plainOne.value === '') return said(false)
-  return plainOne && !plainOne.isMissed && isSetting(rest) ? setting : unknown
+  return unknown
 }
 
 /** `path.indexOf('/public') > -1` */

@@ -28,12 +28,12 @@ export type Thing =
     }
   | { is: 'native'; does: (args: Given) => Thing }
   /** Created when the program started. */
-  | { is: 'started'; value: Value; isSetting?: true }
+  | { is: 'started'; value: Value }
   /**
    * `isThere`: unknown, but truthy. `isMissed`: it may depend on the request being anonymous. `says`: the known parts of
-   * a text. `isSetting`: each installation decides it.
+   * a text.
    */
-  | { is: 'unknown'; isThere?: true; isMissed?: true; says?: string; isSetting?: true }
+  | { is: 'unknown'; isThere?: true; isMissed?: true; says?: string }
 
 export type Of<Kind extends Thing['is']> = Extract<Thing, { is: Kind }>
 
@@ -49,9 +49,6 @@ export const mayMiss: Thing = { is: 'unknown', isMissed: true }
  * just unknown.
  */
 export const elseMissed: Thing = { is: 'unknown', isMissed: true }
-/** What each installation decides: `settings.REQUIRE_LOGIN` */
-export const setting: Thing = { is: 'unknown', isSetting: true }
-export const isSetting = (one: Thing): boolean => 'isSetting' in one && one.isSetting === true
 export const plain = (value: Plain): Of<'plain'> => ({ is: 'plain', value })
 export const native = (does: (args: Given) => Thing): Thing => ({ is: 'native', does })
 /** A credential that an anonymous request lacks, or the result of a lookup with it. */

@@ -3,7 +3,7 @@ import type { Guard, SignIn } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
 import type { Located, Module, Outside, Scope, Value } from '../../program/values'
 import { type End, Thrown } from './ends'
-import { type Given, isMissed, isSetting, missing, type Names, type Thing, unknown } from './things'
+import { type Given, isMissed, missing, type Names, type Thing, unknown } from './things'
 
 export interface Asked {
   method: string
@@ -76,8 +76,6 @@ export interface Language {
   named?(way: Way, name: string, isFound?: boolean): Thing | undefined
   /** Names of secrets that an installation may leave out: then nobody has to sign in. */
   readonly secrets?: RegExp
-  /** Members by which parts of a program are switched on and off. */
-  readonly switches?: RegExp
   /** What a setting is taken to be that only an installation knows: `settings.REQUIRE_LOGIN`. */
   setting?(way: Way, one: Expression, names: Names): Thing | undefined
   /** What a function of a package does that is put around one of the program: `login_required(list)`. */
@@ -114,8 +112,6 @@ export abstract class Way {
   readonly taken: boolean[] = []
   /** How many of those came before the last test that a missing credential decided. */
   missedAfter: number | undefined
-  /** Those of them that a setting decides. */
-  readonly switches = new Set<number>()
   /** Code that can't be read was handed the whole request. */
   isShown = false
   /** Middleware that can't be read has let it pass: it may as well refuse it. */
@@ -256,7 +252,6 @@ export abstract class Way {
 
   /** Takes the branch for a test: the one that holds, or for unknown values the one of this execution path. */
   decide(one: Thing): boolean {
-    if (isSetting(one)) this.switches.add(this.taken.length)
     const known = this.truthOf(one)
     if (known !== undefined) this.isRouteAsked = false
     const holds = known ?? this.choose()
