@@ -118,7 +118,7 @@ export const becomes =
     return one
   }
 
-const gives =
+export const gives =
   (schema: JsonObject): Native =>
   () =>
     shaped(schema)
