@@ -18,6 +18,7 @@ import { each, format, integer, string } from '../types/basics'
 import { javaCollections } from './java-collections'
 import { javaJson, jsonText } from './java-json'
 import { javaJsonTrees } from './java-json-trees'
+import { javaValues } from './java-values'
 
 /** What a store is asked for is of the type that it was declared for. */
 const entity = ({ types, self, tracer }: Call): Value => {
@@ -104,6 +105,7 @@ const ofLast = (call: Call): Call => {
 export const javaLibrary: Knowledge = {
   types: { [jsonText]: () => string },
   calls: {
+    ...javaValues,
     ...javaJson,
     ...javaCollections,
     ...javaJsonTrees,

@@ -120,7 +120,7 @@ export const becomes =
     return one
   }
 
-const gives =
+export const gives =
   (schema: JsonObject): Native =>
   () =>
     shaped(schema)

@@ -448,7 +448,8 @@ export function fitsWhole(pattern: string | undefined, text: string | undefined)
 
 /** `SaRouter.match("/**").notMatch("/login").check(() -> StpUtil.checkLogin())` */
 function router(way: Way, isMet: boolean, name: string, args: Given): Thing {
-  const patterns = args.flatMap((one) => (one.is === 'list' ? one.items : [one])).map(textIn)
+  const said = args.filter(({ is }) => is !== 'function')
+  const patterns = said.flatMap((one) => (one.is === 'list' ? one.items : [one])).map(textIn)
   const address = textIn(way.call(way.member(way.request!, 'getServletPath'), []))
   const isKnown = patterns.some((one) => one !== undefined && address !== undefined && fits(one, address))
   const isOne =

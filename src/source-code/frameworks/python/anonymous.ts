@@ -148,6 +148,8 @@ function requestFor(way: Way, given: Facts, answers: Answers): Handed {
       const args: Given = []
       const named = code.parameters.flatMap((one): [string, Thing][] => {
         if (one.rest) return []
+        // `if endpoint == 'shop.open': …`
+        way.isRouteUnread ||= one.name === 'endpoint'
         const handsOn = /^(?:call_next|next|handler|get_response)$/.test(one.name) ? next : undefined
         const thing = thingOf(given.get(one.name)) ?? handsOn ?? (isRequest(one) ? request : undefined)
         // Only a plain default is sure: `page: int = Query(1)` comes with the request.

@@ -103,8 +103,11 @@ export class Walk extends Way {
   call(to: Thing, args: Given, self?: Thing): Thing {
     if (isMissing(to)) return to
     if (to.is === 'native') return to.does(args)
-    if (to.is === 'function')
-      return this.language.isAside?.(this, to, args, self) ? unknown : this.#enter(to, args, self)
+    if (to.is === 'function' && this.language.isAside?.(this, to, args, self)) {
+      const { returns } = to.code
+      return (returns && this.language.ofType?.(this, unknown, returns, to.names.scope)) ?? unknown
+    }
+    if (to.is === 'function') return this.#enter(to, args, self)
     const value = to.is === 'started' ? to.value : undefined
     const method = callable[this.module.language]
     if (method && value?.is === 'type') return this.make(to, args)
@@ -120,9 +123,12 @@ export class Walk extends Way {
   #enter(to: Of<'function'>, args: Given, self?: Thing): Thing {
     if (this.#running.length > deepest) return unknown
     const { code } = to
-    // What stands behind a method of an interface isn't known.
-    if (code.body.length === 0 && code.returns && !isNothing(code.returns))
-      return callForeign(this, undefined, args, self, code.name)
+    // What stands behind a method of an interface is mostly not known.
+    if (code.body.length === 0 && code.returns && !isNothing(code.returns)) {
+      const isShown = args.some((one) => this.isRequest(one))
+      const only = isShown ? this.language.implemented?.(this, to.self ?? self, code.name) : undefined
+      return only ? this.call(only, args) : callForeign(this, undefined, args, self, code.name)
+    }
     this.isUnsure ||= checksSignature.test(code.name || to.name || '')
     for (const path of to.within?.split(' ') ?? []) this.#passAround(path)
     // In scripts, not all functions have a `this` of their own.
