@@ -332,3 +332,20 @@ test.each<[what: string, input: unknown, code: string, message: string]>([
     message,
   })
 })
+
+test.each([
+  [{ 'x-example': { 'application/json': { a: 1 } } }, { default: { value: { a: 1 } } }],
+  [{ 'x-examples': { 'application/json': { a: 1 } } }, { default: { value: { a: 1 } } }],
+  [
+    { 'x-examples': { 'application/json': { one: { value: 1 }, two: { summary: 'Two', value: 2 } } } },
+    { one: { value: 1 }, two: { summary: 'Two', value: 2 } },
+  ],
+  [{ 'x-examples': { one: { value: 1 }, two: 2 } }, { one: { value: 1 }, two: { value: 2 } }],
+  [{ 'x-examples': { 'text/csv': 'a' } }, undefined],
+])('2.0 has no place for examples of a body, and people find one: %j', async (written, examples) => {
+  const parameters = [{ name: 'pet', in: 'body', schema: { type: 'object' }, ...written }]
+  const post = { consumes: ['application/json'], parameters, responses: { 200: { description: '' } } }
+  const info = { title: 'T', version: '1' }
+  const { paths } = await upgradeToOpenApi32({ swagger: '2.0', info, paths: { '/pets': { post } } })
+  expect(paths!['/pets']!.post!.requestBody!.content!['application/json']!.examples).toEqual(examples)
+})
