@@ -1,6 +1,7 @@
 import { becomes } from '../program/builtins'
 import { type Call, type Knowledge, methodsOf, type Native } from '../program/natives'
 import {
+  constant,
   decided,
   hole,
   list,
@@ -200,6 +201,8 @@ export const javaLibrary: Knowledge = {
     'any.getMessage': () => shaped(string),
   },
   members: {
+    'Boolean.TRUE': () => constant(true),
+    'Boolean.FALSE': () => constant(false),
     // `HttpHeaders.IF_MODIFIED_SINCE` is called like that in all packages.
     'HttpHeaders.*': (_, __, name) =>
       /^[A-Z][A-Z_]+$/.test(name)

@@ -91,7 +91,7 @@ function namesIgnored(of: { marks: readonly Mark[] }): unknown[] {
 export const javaTypes: TypeRules = {
   basics: {
     ...each(
-      'String CharSequence char Character Currency Locale ZoneId TimeZone DateTimeZone Class StringBuilder Pattern Charset InetAddress File Path YearMonth Month',
+      'String CharSequence char Character Currency Locale ZoneId TimeZone DateTimeZone Class StringBuilder Pattern Charset InetAddress YearMonth Month',
       string,
     ),
     ...each('boolean Boolean AtomicBoolean', boolean),
@@ -107,7 +107,7 @@ export const javaTypes: TypeRules = {
     ...each('byte[]', format('byte')),
     Void: { type: 'null' },
     ...each(
-      'MultipartFile Resource InputStream InputStreamResource StreamingResponseBody FilePart CompletedFileUpload FormDataBodyPart StreamedFile',
+      'MultipartFile File Resource InputStream InputStreamResource StreamingResponseBody FilePart CompletedFileUpload FormDataBodyPart StreamedFile',
       binary,
     ),
     LocalDate: format('date'),

@@ -23,7 +23,7 @@ export const annotated = new Noted<Annotated>()
 
 /** Code that speaks neither of refusals nor of credentials only prepares requests. */
 const refusesSome =
-  /FORBIDDEN\b|\b40[13]\b|getHeader(?:String)?\(|getCookies?\(|\bStpUtil\b|SecurityUtils|getSession\(|SecurityContext/
+  /\b(?:\w*(?:Token|Jwt|JWT|Auth(?!or(?!i[sz]))|Login)\w*\.|(?:check|get|parse|validate|verify)\w*(?:Token|Login|Session))\w*\(|FORBIDDEN\b|\b40[13]\b|getHeader(?:String)?\(|getCookies?\(|\bStpUtil\b|SecurityUtils|getSession\(|SecurityContext/
 
 export const mayRefuse = (source: string): boolean => refusesSome.test(source) || refuses.test(source)
 

@@ -62,7 +62,7 @@ export function laravelRequest(
     if (/^authorization$/i.test(textIn(name) ?? '')) way.signIns.push(known.signIn(way.tracer, 'api'))
     return read('header', name)
   })
-  const named = native((names) => isNamed(known, names))
+  const named = native((names) => isNamed(way, known, names))
   const request = objectOf({
     user: native(([guard]) => userOf(way, known, textIn(guard))),
     bearerToken: native(() => {
@@ -111,8 +111,11 @@ export function formRequest(way: Way, known: Known, type: Located<'type'> | unde
   }
 }
 
-const isNamed = (known: Known, names: readonly Thing[]): Thing =>
-  tested(known.isNamed(names.map((one) => textIn(one) ?? '*')))
+function isNamed(way: Way, known: Known, names: readonly Thing[]): Thing {
+  const found = known.isNamed(names.map((one) => textIn(one) ?? '*'))
+  way.isRouteUnread ||= found === undefined
+  return tested(found)
+}
 
 /** The guard that `auth()->shouldUse('api')` has chosen. */
 const chosenGuard = new WeakMap<Way, string>()
@@ -225,6 +228,8 @@ export const laravelLanguage = (known: Known): Language => ({
   isEmptyFalse: true,
   kept(way, path) {
     if (isAuth.test(lastOf(path)) || path.endsWith('Auth\\Factory')) return authOf(way, known)
+    // `Illuminate\Contracts\Auth\Factory`: views have one of that name, too, but no guards.
+    if (path === 'Factory.guard') return way.member(authOf(way, known), 'guard')
     return path === 'Request' || path === 'laravel.Request' ? way.request : undefined
   },
   named: (way, name, isFound) => (!isFound && soundsLikeAuth.test(name) ? authOf(way, known) : undefined),
@@ -302,7 +307,7 @@ function methodOf(way: Way, known: Known, { path, args }: ForeignCall): Thing | 
     return objectOf({}, (asked) =>
       native((args) => methodOf(way, known, { to: undefined, path: `Gate.${asked}`, args }) ?? unknown),
     )
-  if (!/^Gate\b/.test(path)) return path === 'Route.is' ? isNamed(known, args) : undefined
+  if (!/^Gate\b/.test(path)) return path === 'Route.is' ? isNamed(way, known, args) : undefined
   return /^(?:denies|none)$/.test(name)
     ? not(way, permission(way, known, args, false))
     : permission(way, known, args, false)

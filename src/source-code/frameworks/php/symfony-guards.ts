@@ -52,8 +52,10 @@ export function noteSettings({ contract, tracer, path }: Reading, name: string |
   if (access) contract.guards.push(guardFor(access, signInAt(tracer, path)))
 }
 
+const asked = { 'signed in': 'asks', some: 'asks some', everybody: 'passes', unknown: 'unknown' } as const
+
 const guardFor = (access: Access, by: SignIn | undefined): Guard => ({
-  does: access === 'signed in' ? 'asks' : access === 'some' ? 'unknown' : 'passes',
+  does: asked[access],
   ...(by && access !== 'everybody' && { by }),
 })
 
@@ -69,10 +71,13 @@ function accessOf(tracer: Tracing, needed: string): Access {
   const said = accessFor(needed)
   if (said !== 'some' || /\bor\b|\|\|/.test(needed)) return said
   const words = Array.from(needed.matchAll(/"(?:value|name)":"(\w+)"/g), ([, word]) => word!)
-  const asked = votersOf(tracer).filter(({ source }) =>
+  const all = votersOf(tracer)
+  const named = all.filter(({ source }) =>
     words.some((word) => new RegExp(`['"]${word}['"]|\\b${word}\\b\\s*=`).test(source)),
   )
-  return asked.length > 0 && asked.every(({ refusesGuests }) => refusesGuests) ? 'signed in' : 'some'
+  const voters = named.length > 0 ? named : all
+  if (voters.length === 0) return 'unknown'
+  return voters.every(({ refusesGuests }) => refusesGuests) ? 'signed in' : 'some'
 }
 
 interface Voter {
@@ -157,6 +162,9 @@ function calledIn(way: Way, by: SignIn | undefined, { path, args, self }: Foreig
       return errorOf('NotFoundHttpException', [plain(404)])
     case 'redirectToRoute':
       return redirection(first)
+    // Forms only read what was sent.
+    case 'handleRequest':
+      return something
     default:
       return undefined
   }

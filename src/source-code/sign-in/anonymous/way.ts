@@ -58,6 +58,8 @@ export interface Language {
   ofType?(way: Way, made: Thing, type: Type, scope: Scope): Thing
   /** A member that an object has besides what was put into it. */
   ofObject?(way: Way, of: Extract<Thing, { is: 'object' }>, name: string): Thing | undefined
+  /** The method behind one of an interface, where a single type implements that. */
+  implemented?(way: Way, of: Thing | undefined, name: string): Thing | undefined
   /** A field of a value that was made by listing its parts: `HTTPError{401, "Who?"}`. */
   ofList?(items: readonly Thing[], name: string): Thing | undefined
   /** Whether a function has nothing to do with the request, and so need not be followed. */
@@ -72,6 +74,8 @@ export interface Language {
   kept?(way: Way, path: string): Thing | undefined
   /** What a variable or a member is by its name: `$this->auth`. It `isFound` if the program says more of it. */
   named?(way: Way, name: string, isFound?: boolean): Thing | undefined
+  /** Names of secrets that an installation may leave out: then nobody has to sign in. */
+  readonly secrets?: RegExp
   /** What a setting is taken to be that only an installation knows: `settings.REQUIRE_LOGIN`. */
   setting?(way: Way, one: Expression, names: Names): Thing | undefined
   /** What a function of a package does that is put around one of the program: `login_required(list)`. */
@@ -196,6 +200,9 @@ export abstract class Way {
   isRequest(one: Thing): boolean {
     return one === this.request || this.requests.has(one)
   }
+
+  /** How often it had looked before the current middleware. */
+  lookedBefore = 0
 
   /** Whether a missing credential has led here, with no decision since. */
   get isForWho(): boolean {
