@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { describe, expect, test } from 'vitest'
 import { parseYaml } from '../parse-spec'
+import { findOperation } from '../reading/operations'
 import { upgradeToOpenApi32 } from './upgrade-to-32'
 
 const fixture = (name: string) => readFileSync(join(import.meta.dirname, 'fixtures', name), 'utf8')
@@ -346,6 +347,7 @@ test.each([
   const parameters = [{ name: 'pet', in: 'body', schema: { type: 'object' }, ...written }]
   const post = { consumes: ['application/json'], parameters, responses: { 200: { description: '' } } }
   const info = { title: 'T', version: '1' }
-  const { paths } = await upgradeToOpenApi32({ swagger: '2.0', info, paths: { '/pets': { post } } })
-  expect(paths!['/pets']!.post!.requestBody!.content!['application/json']!.examples).toEqual(examples)
+  const document = await upgradeToOpenApi32({ swagger: '2.0', info, paths: { '/pets': { post } } })
+  const { operation } = findOperation(document, { path: '/pets', method: 'post' })!
+  expect(operation.requestBody!.content!['application/json']!.examples).toEqual(examples)
 })
