@@ -169,6 +169,8 @@ export class Calls {
         if (added) return this.invoke(added, { ...call, self: undefined })
         const taught = to.self?.is === 'outside' ? this.#taught(to, to.self, call) : undefined
         if (taught) return taught
+        const inherited = this.#inherited(to, own)
+        if (inherited) return inherited
         return this.#unknownCall(to, call)
       }
       default:
@@ -181,6 +183,13 @@ export class Calls {
     return (
       module.language === 'javascript' && args.length > 0 && contract.isAnswering && !contract.isAnonymous
     )
+  }
+
+  /** `parser.use_args(…)`, where `class Parser(FlaskParser)` takes that over from a package. */
+  #inherited({ self, path }: Outside, call: Call): Value | undefined {
+    const typed = self?.is === 'object' ? self.type : self?.is === 'instance' ? self.typed : undefined
+    const meaning = typed?.module.language === 'python' ? this.tracer.meanings.of(typed) : undefined
+    return meaning?.is === 'defined' ? this.#ofPackage(meaning, path, call) : undefined
   }
 
   /** A method that the program adds to a package's type; if it returns that type, it returns the same object. */
