@@ -9,6 +9,7 @@ import type { Call, Native } from './natives'
 import { overloadFor, refuses } from './overloads'
 import { isPartlyKnown, partlyKnown, withUsual } from './partly-known'
 import { Results } from './results'
+import { storedIn } from './stored'
 import { withTold } from './told'
 import { isVague } from './vague'
 import {
@@ -839,6 +840,8 @@ export class Calls {
     if (maker) this.#follow({ ...maker, self: made }, call)
     else {
       for (const [name, value] of call.named) made.members.set(name, value)
+      if (to.module.language === 'python')
+        for (const [name, value] of call.named) storedIn(this.tracer, typed, name, value)
       // In Python, a field without a type annotation belongs to the class: the constructor does not take it.
       const own = to.code.fields.filter(({ fixed }) => !fixed || to.module.language !== 'python')
       own.forEach((field, index) => {
