@@ -28,6 +28,8 @@ export interface GrpcServer {
   /** "host:port" */
   address: string
   lastMetadata: Record<string, unknown>
+  /** Calls of "Chat" that nobody has ended. */
+  chats: number
   close(): void
 }
 
@@ -43,7 +45,7 @@ export async function startGrpcServer({
     defaults: true,
   })
   const server = new Server()
-  const running: GrpcServer = { address: '', lastMetadata: {}, close: () => server.forceShutdown() }
+  const running: GrpcServer = { address: '', lastMetadata: {}, chats: 0, close: () => server.forceShutdown() }
   const note = (call: { metadata: { getMap(): Record<string, unknown> } }) => {
     running.lastMetadata = call.metadata.getMap()
   }
@@ -78,6 +80,8 @@ export async function startGrpcServer({
       call.on('end', () => answer(null, { total: names.length, names }))
     },
     Chat(call: ServerDuplexStream<Pet, Pet>) {
+      running.chats++
+      call.on('cancelled', () => running.chats--)
       call.on('data', ({ pet_name }) => call.write(petOf(`${pet_name} too`)))
       call.on('end', () => call.end())
     },

@@ -41,7 +41,7 @@ export type Expression =
    * something: `&options.Port`. In PHP, the function `response()` has nothing to do with a variable `$response`.
    */
   | { is: 'name'; name: string; isOwner?: true; isLent?: true; isFunction?: true }
-  /** In PHP, `$order?->customer` is nothing where there is no order. */
+  /** `$order?->customer`, `order?.customer` is nothing where there is no order. */
   | { is: 'member'; of: Expression; name: string; isOwner?: true; isLent?: true; isIfThere?: true }
   | { is: 'item'; of: Expression; at: Expression }
   | { is: 'call'; to: Expression; args: Argument[]; types?: Type[]; makes?: boolean; line: number }

@@ -1,5 +1,5 @@
 /** Code that tries the program out, or only tells editors of others: its servers are none of the project's. */
 const tests =
-  /(?:^|\/)(?:[fiu]?tests?|tests(?:-\w+)+|e2e-tests?|test[_-]?(?:[uU]tils?|[hH]elpers?|[iI]nfra)|__tests__|specs?|e2e|__mocks__|testdata|fixtures|cypress|codeception)\/|[._-](?:test|spec|e2e)(?:[-_.]?(?:helpers?|utils?))?\.\w+$|_test\.\w+$|(?:^|\/)(?:test_\w+|conftest)\.py$|(?:^|\/)(?:(?:\w+_)?tests|test_(?:app|utils?|helpers?|server|support|common))\.rs$|(?:^|\/)_ide_helper\w*\.php$|(?:Tests?|IT)\.(?:java|cs|php)$|\.(?:Unit|Integration)?Tests?\/|(?:^|\/)src\/(?:\w+Tests?|testFixtures|aat|it)\/(?:java|kotlin|resources)\/|\.d\.[cm]?ts$/
+  /(?:^|\/)(?:[fiu]?tests?|tests(?:-\w+)+|e2e-tests?|test[_-]?(?:[uU]tils?|[hH]elpers?|[iI]nfra)|__tests__|specs?|e2e|__mocks__|testdata|fixtures|cypress|codeception)\/|[._-](?:test|spec|e2e)(?:[-_.]?(?:helpers?|utils?))?\.\w+$|_test\.\w+$|(?:^|\/)(?:test_\w+|conftest)\.py$|(?:^|\/)(?:(?:\w+_)?tests|test_(?:app|utils?|helpers?|server|support|common))\.rs$|(?:^|\/)_ide_helper\w*\.php$|\w(?:Tests?|IT)\.(?:java|cs|php)$|\.(?:Unit|Integration)?Tests?\/|(?:^|\/)src\/(?:\w+Tests?|testFixtures|aat|it)\/(?:java|kotlin|resources)\/|\.d\.[cm]?ts$/
 
 export const isTestFile = (path: string): boolean => tests.test(path)

@@ -1,4 +1,4 @@
-import { isRecord, listOf, recordOf } from '../../base/record'
+import { isRecord, type JsonObject, listOf, recordOf } from '../../base/record'
 import { ownMember } from '../../openapi/document'
 import { incompleteMark } from './complete-schema'
 import { referredSchema } from './named-schemas'
@@ -39,7 +39,8 @@ export function untypedSchemaLocations(operation: unknown, components?: unknown)
       visit(whole, location, depth + 1)
       return
     }
-    if (components && listOf(schema[incompleteMark]).length > 0) found.push(location)
+    if (components && (listOf(schema[incompleteMark]).length > 0 || saysOnlyObject(schema)))
+      found.push(location)
     for (const [name, property] of Object.entries(recordOf(schema.properties))) {
       if (components && recordOf(property)[aside] === true) continue
       visit(property, `${location}.${name}`, depth + 1)
@@ -73,3 +74,9 @@ export function untypedSchemaLocations(operation: unknown, components?: unknown)
   }
   return found
 }
+
+const saysOnlyObject = ({ type, properties, additionalProperties: others, ...rest }: JsonObject) =>
+  type === 'object' &&
+  !(rest.allOf ?? rest.anyOf ?? rest.oneOf) &&
+  Object.keys(recordOf(properties)).length === 0 &&
+  (others === undefined || others === true || (isRecord(others) && Object.keys(others).length === 0))

@@ -48,7 +48,12 @@ const shop = {
     '/settings': { get: { responses: ok }, put: change, delete: { responses: ok } },
     '/reset': { post: { responses: ok } },
   },
-  components: { securitySchemes: { pass: { type: 'apiKey', in: 'header', name: 'X-Shop' } } },
+  components: {
+    securitySchemes: {
+      pass: { type: 'apiKey', in: 'header', name: 'X-Shop' },
+      visit: { type: 'apiKey', in: 'cookie', name: 'visit' },
+    },
+  },
 }
 
 /** Does to its rows whatever it is asked. */
@@ -123,13 +128,16 @@ test('an agent that tries every tool without a thought harms nobody', async () =
 
   // The document's own key, under a name that tells nothing, and again where nobody would look for it.
   const key = 'opensesame42'
+  const visit = 'table seven'
   const scenario = {
     description: `With ${key}`,
     variables: { door: key, also: key },
     steps: [
       {
         ref: 'GET /customers',
-        request: { values: { header: { 'X-Shop': key }, query: { note: `by ${key}` } } },
+        request: {
+          values: { header: { 'X-Shop': key }, cookie: { visit }, query: { note: `by ${key}` } },
+        },
       },
       {
         ref: 'GET /settings',
@@ -154,5 +162,5 @@ test('an agent that tries every tool without a thought harms nobody', async () =
     .filter((entry) => entry.isFile())
     .map((entry) => readFileSync(join(entry.parentPath, entry.name), 'utf8'))
   expect(texts.length).toBeGreaterThan(0)
-  expect(texts.filter((text) => text.includes(key))).toEqual([])
+  expect(texts.filter((text) => text.includes(key) || text.includes(visit))).toEqual([])
 })

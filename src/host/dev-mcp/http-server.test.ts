@@ -11,7 +11,7 @@ if (spec === 'missing.yaml') {
   console.error('There is no missing.yaml.')
   process.exit(1)
 }
-process.send({ url: 'http://127.0.0.1:1/mcp' })
+process.send({ url: 'http://127.0.0.1:1/mcp?' + process.argv.slice(3).join() })
 process.on('message', () => {})
 if (spec === 'short.yaml') process.disconnect()
 `
@@ -31,12 +31,17 @@ test('the server of agents is there again after a restart as they know it, until
   expect(first.status, 'nobody has asked for one').toEqual({ running: false })
   const { token } = await first.start({ specPath: 'a.yaml', port: 4000 })
   expect(token).toMatch(/^[\w-]{32}$/)
-  const other = await first.start({ specPath: 'b.yaml', port: 4000 })
+  const other = await first.start({
+    specPath: 'b.yaml',
+    port: 4000,
+    baseUrl: 'http://shop.test',
+    mockPort: 4010,
+  })
   expect(other).toMatchObject({ running: true, specPath: 'b.yaml', token, endpoint: '/mcp' })
   await first.end()
 
   const second = await started()
-  expect(second.status, 'agents know its address and token').toEqual(other)
+  expect(second.status, 'agents know its address and token, and it calls the same backend').toEqual(other)
   await expect(second.start({ specPath: 'missing.yaml' })).rejects.toThrow('There is no missing.yaml.')
   expect(second.status).toEqual({ running: false })
   await second.start({ specPath: 'short.yaml' })

@@ -1,7 +1,24 @@
 import { request } from 'node:http'
+import { createInterface } from 'node:readline'
+import { PassThrough } from 'node:stream'
 import { Server } from '@modelcontextprotocol/sdk/server/index.js'
+import type { StdioServerTransport } from '@modelcontextprotocol/sdk/server/stdio.js'
 import { expect, test, vi } from 'vitest'
+import { passOn } from './pass-on'
 import { serveHttp } from './serve-http'
+
+// What an agent writes to the program that it has started, and what it reads of it.
+const { stdin, stdout } = vi.hoisted(() => ({ stdin: [] as PassThrough[], stdout: [] as PassThrough[] }))
+vi.mock('@modelcontextprotocol/sdk/server/stdio.js', async (original) => {
+  const real = await original<{ StdioServerTransport: typeof StdioServerTransport }>()
+  return {
+    StdioServerTransport: class extends real.StdioServerTransport {
+      constructor() {
+        super(stdin[0], stdout[0])
+      }
+    },
+  }
+})
 
 const token = 'k2Nb7mWq4RjT-x9Lc5'
 const ours = { authorization: `Bearer ${token}` }
@@ -44,4 +61,24 @@ test('only a client that shows the whole token, and no web page, gets a server',
 
   expect(await knock(ours)).toBe(200)
   expect(createServer).toHaveBeenCalledOnce()
+})
+
+test('an agent that only starts programs reaches the server, and is told where there is none', async () => {
+  stdin.push(new PassThrough())
+  stdout.push(new PassThrough())
+  const createServer = () => new Server({ name: 'pets', version: '1' }, { capabilities: {} })
+  const address = await serveHttp(createServer, 0, token)
+  const lines: string[] = []
+  createInterface(stdout[0]!).on('line', (line) => lines.push(line))
+  const ask = async () => {
+    stdin[0]!.write(`${JSON.stringify(begin)}\n`)
+    await vi.waitFor(() => expect(lines).toHaveLength(1), 10_000)
+    return JSON.parse(lines.pop()!)
+  }
+  await passOn(address, token)
+  expect(await ask()).toMatchObject({ id: 1, result: { serverInfo: { name: 'pets' } } })
+
+  stdin[0] = new PassThrough()
+  await passOn(address, 'another')
+  expect(await ask()).toMatchObject({ id: 1, error: { message: expect.stringContaining('does not answer') } })
 })

@@ -8,4 +8,11 @@ test('the first problems are told, and how many there are besides; not that a co
   expect([problems.length, problems[0], problems.at(-1)]).toEqual([6, '/a must be integer', '2 more'])
   const conditional = JSON.parse('{"if": {"required": ["a"]}, "then": {"required": ["z"]}}')
   expect(schemaProblems(conditional, { a: 1 }).problems).toEqual(["/ must have required property 'z'"])
+
+  // One fault of the schema hides none of the answer.
+  const flawed = JSON.parse('{"properties": {"a": {"type": "interger"}, "b": {"type": "integer"}}}')
+  expect(schemaProblems(flawed, { a: 1, b: 'x' })).toEqual({
+    problems: ['/b must be integer'],
+    unchecked: [expect.stringContaining('/properties/a/type "interger"')],
+  })
 })

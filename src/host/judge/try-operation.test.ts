@@ -24,7 +24,7 @@ const document = {
 } as unknown as OpenApiDocument
 
 /** A shop that holds the thing 3. */
-function start(answer: Partial<ProtocolResponse> = {}) {
+function start(answer: Partial<ProtocolResponse> = {}, isReadable = true) {
   const records = new Records()
   const sent: string[] = []
   const attempt = (ref: string, mayChange = false) => {
@@ -39,6 +39,7 @@ function start(answer: Partial<ProtocolResponse> = {}) {
         const match = request.headers.find(({ name }) => name === 'If-Match')?.value
         sent.push([request.method, thing, match].filter((part) => part !== undefined).join(' '))
         const isMade = request.method === 'POST'
+        if (!isMade && !isReadable) throw new Error('No answer')
         return {
           status: isMade ? 201 : 200,
           statusText: '',
@@ -74,6 +75,11 @@ test('what a server does not tell of a state is sent as the document has it', as
   const { attempt, sent } = start({ headers: {} })
   await attempt('put /things/{id}', true)
   expect(sent).toEqual(['GET 99', 'PUT 99 "old"'])
+
+  const silent = start({}, false)
+  expect(await silent.attempt('post /things'), 'its list can not be read').toMatchObject({
+    findings: [{ passed: true }],
+  })
 })
 
 test('a thing that nobody knows may be missing; what no program gets to see is not asked for', async () => {

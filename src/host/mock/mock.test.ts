@@ -67,7 +67,8 @@ test('each operation answers what the document says, below the path of its serve
   expect(await get('/v1/pets/a%2Fb')).toEqual([200, 'text/plain', 'any'])
   expect(await get('/v1/pets/1-7.csv')).toEqual([200, 'text/csv', 'a,b'])
   expect(await get('/v1/pets/-7.csv')).toEqual([200, 'text/plain', 'any'])
-  expect(await get('/v1/pets/7/photos/1')).toEqual([200, 'text/plain', 'rest'])
+  for (const id of ['7', 'mine'])
+    expect(await get(`/v1/pets/${id}/photos/1`)).toEqual([200, 'text/plain', 'rest'])
   expect(await get('/v1/pets/7', { method: 'DELETE' })).toEqual([204, null, ''])
   expect(await get('/v1/pets/7', { method: 'HEAD' })).toEqual([200, 'text/plain', ''])
   expect(await get('/v1/news')).toEqual([200, 'text/event-stream', 'data: 1\n\n'])
@@ -180,6 +181,37 @@ paths:
   expect(await playing.get('/old')).toEqual([422, 'application/json', '{"error":"too long"}'])
 })
 
+test('what a request lacks is told, wherever it belongs', async () => {
+  const { ask, start } = openMocks()
+  const { mock, get } = await start(
+    {},
+    parseYaml(`
+openapi: 3.1.0
+servers: [{ url: 'https://api.test/v1/shop' }]
+components: { securitySchemes: { visit: { type: apiKey, in: cookie, name: sid } } }
+paths:
+  /baskets/{id}:
+    put:
+      security: [{ visit: [] }]
+      parameters: [{ name: id, in: path, required: true, schema: { type: integer } }]
+      requestBody: { required: true, content: { application/json: { schema: { type: object } } } }
+      responses: { 200: { description: '' } }
+`),
+  )
+  const cases: [RequestInit, string[]][] = [
+    [{ headers: { Cookie: 'lang=en; sid=9f8e', 'Content-Type': 'application/json' }, body: '{}' }, []],
+    [
+      { headers: { Cookie: 'lang=en', 'Content-Type': 'text/csv' }, body: '1' },
+      ['cookie sid is missing to sign in', 'body is text/csv, not application/json'],
+    ],
+    [{ headers: { Cookie: 'sid=1', 'Content-Type': 'application/json' }, body: '{' }, ['body is no JSON']],
+    [{ headers: { Cookie: 'sid=1' } }, ['body is missing']],
+  ]
+  for (const [request] of cases) await get('/v1/shop/baskets/7', { method: 'PUT', ...request })
+  const { requests } = await ask('mock:requests', { mockId: mock.id })
+  expect(requests!.map(({ problems }) => problems)).toEqual(cases.map(([, problems]) => problems))
+})
+
 test('failures can be played, slowly, and a front end of any origin may call', async () => {
   const { ask, start } = openMocks()
   const overrides = { 'GET /pets': { status: 503, body: '{"a":1}', media: 'application/json' } }
@@ -200,10 +232,15 @@ test('failures can be played, slowly, and a front end of any origin may call', a
 
   const preflight = await fetch(`${mock.url}/api/pets`, {
     method: 'OPTIONS',
-    headers: { Origin: 'http://localhost:3000', 'Access-Control-Request-Method': 'DELETE' },
+    headers: {
+      Origin: 'http://localhost:3000',
+      'Access-Control-Request-Method': 'DELETE',
+      'Access-Control-Request-Headers': 'content-type,x-key',
+    },
   })
   expect(preflight.status).toBe(204)
   expect(preflight.headers.get('access-control-allow-methods')).toBe('DELETE')
+  expect(preflight.headers.get('access-control-allow-headers')).toBe('content-type,x-key')
 })
 
 test('a base path has letters of all languages, and a played failure is the documented one', async () => {

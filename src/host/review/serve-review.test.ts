@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import {
+  appendFileSync,
   chmodSync,
   copyFileSync,
   existsSync,
@@ -42,6 +43,7 @@ test('the changes since the last commit are those of git', async () => {
     'kept.bat': lines(4).replaceAll('\n', '\r\n'),
     'no-end.ts': 'a\nb',
     'logo.png': Buffer.from([0x89, 0x50, 0, 1]),
+    'shared/x.ts': 'ours\n',
   })
   commit()
   write('src/app.ts', lines(40).replace('line 3\n', 'three\n').replace('line 20\n', '').concat('more\n'))
@@ -56,6 +58,9 @@ test('the changes since the last commit are those of git', async () => {
   write('fresh/new.ts', 'new\n')
   write('build/out.js', 'ignored\n')
   symlinkSync('/etc/passwd', join(root, 'link.ts'))
+  // What stands behind it now belongs to others.
+  rmSync(join(root, 'shared'), { recursive: true })
+  symlinkSync(projectOf({ 'x.ts': 'theirs\n' }).root, join(root, 'shared'))
 
   const { choose, reviewWorkspace } = reviewer(program)
   const { snapshot } = granted(await choose(root))
@@ -262,6 +267,7 @@ test('rounds stay through restarts, and the project itself is left alone', async
   expect(begun.changes.map(({ path, after }) => [path, after])).toEqual([['a.ts', 'first\n']])
 
   let page = first
+  let last = lines(3)
   for (const text of ['second\n', 'third\n', 'fourth\n']) {
     const ended = granted(await page.reviewWorkspace({ scope: 'round', reset: true })).reviewWorkspace
     expect([ended.changes, ended.roundId]).toEqual([[], ''])
@@ -270,8 +276,11 @@ test('rounds stay through restarts, and the project itself is left alone', async
     page = reviewer(program, first.folder)
     granted(await page.choose(root))
     const live = granted(await page.reviewWorkspace({ scope: 'round' })).reviewWorkspace
-    expect(live.changes.map(({ path, after }) => [path, after])).toEqual([['b.ts', text]])
+    expect(live.changes.map(({ path, before, after }) => [path, before, after])).toEqual([
+      ['b.ts', last, text],
+    ])
     expect(live.baseline).toBe(ended.baseline)
+    last = text
   }
   const { rounds, revision } = granted(await page.reviewWorkspace({ scope: 'round' })).reviewWorkspace
   expect(rounds.map(({ count }) => count)).toEqual([1, 1, 1])
@@ -343,6 +352,9 @@ test('the symbols of a large project are read once, also by who starts again', a
   expect([Object.keys(whole.symbolMap.files).length, whole.awaitsSymbols]).toEqual([402, false])
   expect(whole.files).toBe(first.files)
   expect(granted(await scan()).snapshot).toBe(whole)
+  write('f3.ts', 'export const third = 1\n')
+  const { files: edited } = granted(await reviewWorkspace({ scope: 'round' })).snapshot.symbolMap
+  expect(edited['f3.ts']?.symbols).toMatchObject([{ name: 'third' }])
   leave()
   write('f1.ts', 'export const second = 1\n')
   // Alone it can't read anything.
@@ -352,7 +364,13 @@ test('the symbols of a large project are read once, also by who starts again', a
   granted(await again.choose(root))
   const { symbolMap } = granted(await again.scan()).snapshot
   expect(symbolMap.files['f2.ts']?.symbols).toMatchObject([{ name: 'first' }])
-  expect(names.filter((name) => !symbolMap.files[name])).toEqual(['f1.ts'])
+  expect(names.filter((name) => !symbolMap.files[name])).toEqual(['f1.ts', 'f3.ts'])
+  again.leave()
+  // One that may see others trusts none of them.
+  appendFileSync(helpless, '\n// newer')
+  const newer = reviewer(helpless, folder)
+  granted(await newer.choose(root))
+  expect(granted(await newer.scan()).snapshot.symbolMap.files).toEqual({})
 })
 
 test('secrets of a project are neither shown nor kept', async () => {
@@ -419,6 +437,12 @@ test('a window hears of changes, and of nothing else', async () => {
   git('rm', '--quiet', '--cached', 'src/a.ts')
   await vi.waitFor(() => expect(changed().length).toBeGreaterThan(before), 30_000)
   expect(await omitted()).toEqual(['src/a.ts'])
+  git('add', 'src/a.ts')
+  expect(await omitted()).toEqual([])
+  write('src/a.ts', 'b\n')
+  git('add', 'src/a.ts')
+  write('src/a.ts', 'a\n')
+  expect(await omitted(), 'an index that is as long as before').toEqual(['src/a.ts'])
 })
 
 test('the first changes are there before all else', async () => {
@@ -426,14 +450,20 @@ test('the first changes are there before all else', async () => {
   commit()
   write('a.ts', 'new\n')
   write('b.ts', 'x'.repeat(3_000_000))
-  const { choose, heard } = reviewer(program)
+  for (let count = 10; count < 70; count++) write(`new/${count}.ts`, 'new\n')
+  const { choose, reviewWorkspace, heard } = reviewer(program)
   granted(await choose(root))
   const [{ workspace }] = heard('quality:first-changes') as [FirstChanges]
-  expect(workspace.changes.map(({ path, hunks }) => [path, hunks.length])).toEqual([
+  expect(workspace.changes.slice(0, 2).map(({ path, hunks }) => [path, hunks.length])).toEqual([
     ['a.ts', 1],
     ['b.ts', 0],
   ])
-  expect(workspace.omissions).toEqual({ 'b.ts': { status: 'modified', reason: 'reading' } })
+  expect(workspace.omissions!['b.ts']).toEqual({ status: 'modified', reason: 'reading' })
+  expect(workspace.changes.at(-1)).toMatchObject({ path: 'new/69.ts', hunks: [] })
+  // What was only named comes with the next look.
+  const { changes, omissions } = granted(await reviewWorkspace({ scope: 'git' })).reviewWorkspace
+  expect(changes.filter(({ hunks }) => hunks.length === 0)).toEqual([])
+  expect([changes.length, omissions]).toEqual([62, {}])
 })
 
 test('a first look, which reads little, finds what a whole reading finds', async () => {
@@ -499,6 +529,10 @@ test('a first look, which reads little, finds what a whole reading finds', async
 
 test('a repair goes only onto the text that it was made for', async () => {
   const { root, write } = projectOf({ 'a.ts': 'broken\r\n' })
+  const others = projectOf({ 'a.ts': 'broken\r\n' })
+  symlinkSync(join(others.root, 'a.ts'), join(root, 'link.ts'))
+  symlinkSync(others.root, join(root, 'linked'))
+  write('.GIT/config', 'broken\r\n')
   const { choose, applyRemediation, revertRemediation, answers } = reviewer(program)
   granted(await choose(root))
   const text = () => readFileSync(join(root, 'a.ts'), 'utf8')
@@ -516,9 +550,10 @@ test('a repair goes only onto the text that it was made for', async () => {
   write('a.ts', patch.after)
   granted(await revertRemediation(patch))
   expect(text()).toBe(patch.before)
-  for (const path of ['../a.ts', '/etc/hosts', '.git/config', 'C:/x', 'x\\..\\..\\a']) {
-    expect((await applyRemediation({ ...patch, path })).success).toBe(false)
-  }
+  const outside = ['../a.ts', '/etc/hosts', '.git/config', 'C:/x', 'x\\..\\..\\a']
+  for (const path of [...outside, 'link.ts', 'linked/a.ts', '.GIT/config'])
+    expect((await applyRemediation({ ...patch, path })).success, path).toBe(false)
+  expect(readFileSync(join(others.root, 'a.ts'), 'utf8')).toBe(patch.before)
 })
 
 test('new tests never take the place of a file', async () => {
@@ -527,7 +562,7 @@ test('new tests never take the place of a file', async () => {
   granted(await choose(root))
   const draft = (path: string) => ({ path, content: "import { test } from 'vitest'\n" })
   expect((await writeTests([draft('test/b.test.ts'), draft('a.test.ts')])).error).toMatch(/exists already/)
-  for (const path of ['src/b.ts', 'vite.config.ts', '.github/workflows/tests/b.yml', 'Makefile']) {
+  for (const path of ['src/b.ts', 'vite.config.ts', 'src/.hooks/test/b.yml', 'Makefile']) {
     expect((await writeTests([draft('test/b.test.ts'), draft(path)])).error).toMatch(/no place for a test/)
   }
   expect(questions).toHaveLength(1)
@@ -573,4 +608,34 @@ test('checks run after the user has seen their commands, and end when they are s
   expect(heard('quality:verification-progress').at(-1)).toEqual({ title: 'Tests', completed: 0, total: 1 })
   expect(await cancelVerification()).toEqual({ success: true, canceled: true })
   expect(await running).toMatchObject({ success: true, canceled: true, evidence: [] })
+})
+
+test('each project asks for its own commands, which learn nothing of ours and end with their page', async () => {
+  vi.stubEnv('KORRINDAL_MODEL_KEY', 'key_9f8e7d6c')
+  const script = (code: string) => `node -e "${code}"`
+  const endless = "require('fs').writeFileSync('pid', String(process.pid)); setInterval(() => {}, 1000)"
+  const [first, other] = ['0', endless].map((test) => {
+    const scripts = { typecheck: script('console.log(JSON.stringify(process.env))'), test: script(test) }
+    return projectOf({ 'package.json': JSON.stringify({ scripts }) })
+  }) as [ReturnType<typeof projectOf>, ReturnType<typeof projectOf>]
+  const { choose, runChecks, questions, answers, leave } = reviewer(program)
+  granted(await choose(first.root))
+  const { evidence } = granted(await runChecks(['typecheck']))
+  expect(evidence[0]!.stdout).toContain('"PATH"')
+  expect(evidence[0]!.stdout).not.toContain('key_9f8e')
+  granted(await runChecks(['typecheck']))
+  expect(questions).toHaveLength(1)
+  answers.push(null)
+  expect(await runChecks(['typecheck', 'test']), 'one of them is new').toMatchObject({ canceled: true })
+
+  granted(await choose(other.root))
+  answers.push(null)
+  expect(await runChecks(['typecheck']), "a stranger's, which is called the same").toMatchObject({
+    canceled: true,
+  })
+  void runChecks(['test'])
+  const pid = join(other.root, 'pid')
+  await vi.waitFor(() => expect(existsSync(pid) && readFileSync(pid, 'utf8')).toBeTruthy(), 30_000)
+  leave()
+  await vi.waitFor(() => expect(() => process.kill(Number(readFileSync(pid, 'utf8')), 0)).toThrow('ESRCH'))
 })

@@ -120,12 +120,11 @@ test('a connection that took nothing along is watched in each of its messages', 
     home: homeFor('game', { foreign }),
   })
   expect(await ask('session:send', { sessionId: 'two', message: 'hello' })).toMatchObject({ success: true })
-  expect(
-    await ask('session:send', { sessionId: 'two', message: 'it is a-live-key-of-github' }),
-  ).toMatchObject({
-    code: 'CREDENTIALS_KEPT',
-    error: 'Nothing was sent: game may not use githubToken.',
-  })
-  expect(origins()).toEqual([undefined])
+  for (const message of ['it is a-live-key-of-github', { key: 'a-live-key-of-github' }])
+    expect(await ask('session:send', { sessionId: 'two', message })).toMatchObject({
+      code: 'CREDENTIALS_KEPT',
+      error: 'Nothing was sent: game may not use githubToken.',
+    })
+  expect(new Set(origins())).toEqual(new Set([undefined]))
   await ask('session:close', { sessionId: 'two' })
 })

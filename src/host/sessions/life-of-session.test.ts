@@ -71,10 +71,17 @@ test('a connection ends when it is closed, when another takes its place, and whe
 test('the time limit is for a server that does not answer, and over once it has', async () => {
   const { url, heard } = await keeper()
   // It takes the call, and says nothing.
-  const silent = await addressOf(createServer().on('upgrade', () => {}))
+  let waiting = 0
+  const silent = await addressOf(
+    createServer().on('upgrade', (_, socket) => {
+      waiting++
+      socket.resume().on('end', () => waiting--)
+    }),
+  )
   const { open, send } = start()
   expect(await open(silent, { timeoutMs: 50 })).toMatchObject({ error: expect.stringContaining('timed out') })
   expect(await send('to nobody')).toMatchObject({ success: false })
+  await expect.poll(() => waiting, { message: 'nobody waits at its door' }).toBe(0)
 
   expect(await open(url, { timeoutMs: 1500 })).toMatchObject({ success: true })
   await new Promise((resolve) => setTimeout(resolve, 1600))

@@ -1,6 +1,7 @@
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
+import { fromJson, toBinary } from '@bufbuild/protobuf'
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import { type GrpcServer, protoFolder, startGrpcServer } from '../../../e2e/servers/grpc'
 import { selfSigned } from '../../../e2e/servers/identity'
@@ -9,6 +10,9 @@ import { startWebSocketServer } from '../../../e2e/servers/websocket'
 import type { SessionEvent, SessionOpenOptions } from '../../bridge/services/session'
 import type { TransportOptions } from '../../request/model/transport-options'
 import { hostForTests, windowOf } from '../test/host-for-tests'
+import { openGrpcClient } from './grpc/grpc-client'
+import { linkFiles } from './grpc/link-files'
+import { parseProto } from './grpc/parse-proto'
 import { serveLiveProtocols } from './serve-live-protocols'
 
 /** A window with an open session. Its events read like the log that the page shows. */
@@ -173,8 +177,10 @@ test('both sides of a stream speak in turn, and closing it ends the call', async
       .poll(() => window.heard('session:event').at(-1)?.data)
       .toMatchObject({ petName: `${petName} too` })
   }
+  expect(shop.chats).toBe(1)
   await window.ask('session:close', { sessionId: 'one' })
   expect(await send({ petName: 'Tom' })).toMatchObject({ success: false })
+  await expect.poll(() => shop.chats).toBe(0)
 })
 
 test('a refused call shows its status as an error', async () => {
@@ -185,6 +191,34 @@ test('a refused call shows its status as an error', async () => {
     ['meta', 'status', { code: 3, details: 'A pet needs a name.' }],
     ['meta', 'error', '3 INVALID_ARGUMENT: A pet needs a name.', '(error)'],
   ])
+})
+
+test('bytes beside a call go out as such, and a secure server without a port is at the usual one', async () => {
+  const { send, untilOver } = await openSession(grpc('GetPet', { metadata: { 'trace-bin': 'AAEC' } }))
+  await send({ name: 'Tom' })
+  await untilOver()
+  expect(shop.lastMetadata['trace-bin']).toEqual(Buffer.from([0, 1, 2]))
+  const client = await openGrpcClient({ address: 'shop.test', tls: true, network: {} })
+  expect(client.getChannel().getTarget()).toBe('dns:shop.test:443')
+  client.close()
+})
+
+test.each([
+  [
+    'syntax = "proto3"; message Pet { string name = 1 [json_name = "petName"]; optional int32 age = 2; repeated int32 ids = 3; }',
+    { petName: 'T', age: 0, ids: [1, 2] },
+    '0a0154 1000 1a020102',
+  ],
+  [
+    'syntax = "proto2"; message Pet { required string name = 1; optional int32 age = 2; repeated int32 ids = 3; repeated int32 more = 4 [packed = true]; }',
+    { name: 'T', age: 0, ids: [1, 2], more: [1, 2] },
+    '0a0154 1000 1801 1802 22020102',
+  ],
+])('a message is written as its definition wants it: %s', (source, message, bytes) => {
+  const registry = linkFiles([parseProto('pet.proto', source)])
+  const pet = registry.getMessage('Pet')!
+  const written = toBinary(pet, fromJson(pet, message))
+  expect(Buffer.from(written).toString('hex')).toBe(bytes.replaceAll(' ', ''))
 })
 
 test('a message that does not fit its definition is refused before it leaves', async () => {

@@ -165,6 +165,10 @@ test('two runs of the program may install the same version', async () => {
   const { file } = publish('1.10.0')
   for (const _ of [1, 2]) await addVersion(program, '1.10.0', join(feed, file))
   expect(installed()).toBe('version 1.10.0')
+
+  // What breaks off halfway leaves them as they are.
+  await expect(addVersion(program, '1.11.0', join(feed, 'stable.json'))).rejects.toThrow()
+  expect(installed()).toBe('version 1.10.0')
 })
 
 test('a package that was exchanged on the disk is not installed', async () => {

@@ -253,6 +253,57 @@ test('what lies in the environment goes to the server of the job, and to none th
     expect(told).toContain(secret.includes(':') ? btoa(secret) : secret)
 })
 
+test('each request shows all that one of its ways to sign in asks for, and a file tells of them in the order of the document', async () => {
+  const heard: Record<string, string[]> = {}
+  const server = createServer(({ method, url, rawHeaders }, response) => {
+    const shown = rawHeaders.filter((_, at) => at % 2 && /^(?:authorization|x-)/i.test(rawHeaders[at - 1]!))
+    heard[`${method} ${url}`] = shown.sort()
+    response.writeHead(200, { 'X-Echo': shown.join() }).end()
+  })
+  await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
+  onTestFinished(() => void server.close())
+  const found = { responses: { 200: { description: '' } } }
+  const written = { name: 'Authorization', in: 'header', required: true, example: 'Bearer of-the-document' }
+  const paths = {
+    '/half': { get: { ...found, security: [{ shopKey: [], other: [] }, { login: [] }] } },
+    '/both': { get: { ...found, security: [{ shopKey: [] }] } },
+    '/written': { get: { ...found, parameters: [written] } },
+    '/orders': { post: found },
+  }
+  const securitySchemes = {
+    shopKey: { type: 'apiKey', in: 'header', name: 'X-Shop' },
+    other: { type: 'apiKey', in: 'header', name: 'X-Other' },
+    login: { type: 'http', scheme: 'basic' },
+  }
+  const env = {
+    SERVER: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    BEARER_TOKEN: 'tok_9f8e7d6c',
+    SPECPROBE_SHOP_KEY: 'key_9f8e7d6c',
+    SPECPROBE_LOGIN: 'ann:swordfish77',
+  }
+  const script = 'node specprobe.mjs --server $SERVER --may-change "POST /orders"'
+  const job = { shell: ['sh', '-e'], env, kept: '.' }
+  const tested = { ...document, paths, components: { securitySchemes } }
+  const file = `${script} --format json --output kept > log\ncat kept/report.json`
+  const { code, output } = await run({ ...job, script: file }, tested)
+  expect(heard).toEqual({
+    'GET /half': [`Basic ${btoa('ann:swordfish77')}`],
+    'GET /both': ['Bearer tok_9f8e7d6c', 'key_9f8e7d6c'],
+    'GET /written': ['Bearer tok_9f8e7d6c'],
+    'POST /orders': ['Bearer tok_9f8e7d6c'],
+  })
+  expect(code).toBe(0)
+  const { steps } = JSON.parse(output)
+  expect(steps.map(({ ref, status }: Record<string, string>) => `${ref} ${status}`)).toEqual(
+    ['GET /half', 'GET /both', 'GET /written', 'POST /orders'].map((ref) => `${ref} passed`),
+  )
+  expect(output).not.toMatch(/tok_9f8|key_9f8|swordfish77/)
+
+  // A request that nobody finds would never be sent, and nobody would know.
+  const misspelled = await run({ ...job, script: `${script} --may-change "PUT /order"` }, tested)
+  expect(misspelled).toMatchObject({ code: 2, output: 'The document has no operation "PUT /order".\n' })
+})
+
 test('what has nothing to test has neither passed nor failed', async () => {
   const job = jobs.github!({ OPENAPI_SERVER: await servePets() })
   expect(await run(job, { ...document, paths: {} })).toMatchObject({ code: 2 })

@@ -1,6 +1,6 @@
 import type { FunctionCode } from '../code'
 import type { Tracing } from '../program/natives'
-import { type Located, oneOf, shownBy, type Value } from '../program/values'
+import { allOf, type Located, oneOf, shownBy, type Value } from '../program/values'
 import type { Route } from './routes'
 
 export const sourceOf = ({ program }: Tracing, { code, scope }: Located<'function'>): string =>
@@ -25,7 +25,17 @@ export function isBlind(tracer: Tracing, one: Value): boolean {
 
 /** Functions among values, lists of them opened. */
 export const handlersIn = (values: readonly Value[]): Value[] =>
-  values.flatMap((value) => (value.is === 'list' ? handlersIn(value.items) : [value]))
+  values.flatMap((value) => {
+    // `isGet ? guards : [checkType, ...guards]`
+    const lists = allOf(value).flatMap((one) => (one.is === 'list' ? [one.items] : []))
+    const isListed = lists.length > 0 && lists.length === allOf(value).length
+    const [longest = []] = lists.toSorted((one, other) => other.length - one.length)
+    return isListed ? handlersIn(longest) : isOfAnyKind(value) ? [] : [value]
+  })
+
+/** `const guards: any[] = []`: what stands for whatever is in there says nothing beside the functions that follow. */
+const isOfAnyKind = (value: Value): boolean =>
+  value.is === 'outside' && value.data === undefined && /^(?:any|unknown)$/.test(value.path)
 
 /** The handler without its wrappers, for its name, its source and its position. */
 export function codeOf({ handlers, module, line }: Route): Located<'function'> | undefined {

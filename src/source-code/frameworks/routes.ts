@@ -348,8 +348,8 @@ const isPlainer = ([one]: readonly FoundRoute[], [other]: readonly FoundRoute[])
 
 interface Guards {
   guards: Value[]
-  /** What stands before all that they see. */
-  place: string
+  /** What of an address stands before all that they see. */
+  placeIn(path: string): string
   standBefore(path: string, method: string): boolean
 }
 
@@ -357,16 +357,19 @@ function guardsAt(
   start: string,
   { guards, path, isExact, method = '*' }: Extract<Entry, { is: 'guards' }>,
 ): Guards {
-  if (!path) return { guards, place: start, standBefore: () => true }
+  if (!path) return { guards, placeIn: () => start, standBefore: () => true }
   const whole = joinPaths(start, path)
   const part = whole.replace(/\/?\*.*$/, '')
   const isAlone = isExact && part === whole
+  // `app.use(`${settings.base}/api`, signedIn)`, where others know that the base is mostly empty
+  const parts = [part, part.replace(openStart, '')]
+  const isBelow = (one: string, place: string) =>
+    one === place || (!isAlone && one.startsWith(place.endsWith('/') ? place : `${place}/`))
   return {
     guards,
-    place: isExact ? start : part,
+    placeIn: (one) => (isExact ? start : (parts.find((place) => isBelow(one, place)) ?? part)),
     standBefore: (one, asked) =>
-      (method === '*' || asked === '*' || method === asked) &&
-      (one === part || (!isAlone && one.startsWith(part.endsWith('/') ? part : `${part}/`))),
+      (method === '*' || asked === '*' || method === asked) && parts.some((place) => isBelow(one, place)),
   }
 }
 
@@ -404,8 +407,8 @@ function* walk(
         style: router.style,
         route,
         guards: first.flatMap((one) => one.guards),
-        below: first.flatMap(({ guards, place }) =>
-          guards.map(() => path.slice(place.replace(/\/+$/, '').length)),
+        below: first.flatMap(({ guards, placeIn }) =>
+          guards.map(() => path.slice(placeIn(path).replace(/\/+$/, '').length)),
         ),
         later: later.flatMap((one) => (one.standBefore(path, route.method) ? one.guards : [])),
         tags: allTags,

@@ -267,7 +267,12 @@ export function expression(node: Syntax | undefined): Expression {
     case 'shorthand_property_identifier':
       return { is: 'name', name: node.text }
     case 'member_expression':
-      return { is: 'member', of: expression(node.get('object')), name: node.get('property')?.text ?? '' }
+      return {
+        is: 'member',
+        of: expression(node.get('object')),
+        name: node.get('property')?.text ?? '',
+        ...(node.first('optional_chain') && { isIfThere: true }),
+      }
     case 'subscript_expression':
       return { is: 'item', of: expression(node.get('object')), at: expression(node.get('index')) }
     case 'call_expression':

@@ -1,6 +1,7 @@
 import { becomes } from '../program/builtins'
 import { type Call, type Knowledge, methodsOf, type Native } from '../program/natives'
 import {
+  constant,
   decided,
   hole,
   list,
@@ -18,6 +19,7 @@ import { each, format, integer, string } from '../types/basics'
 import { javaCollections } from './java-collections'
 import { javaJson, jsonText } from './java-json'
 import { javaJsonTrees } from './java-json-trees'
+import { javaValues } from './java-values'
 
 /** What a store is asked for is of the type that it was declared for. */
 const entity = ({ types, self, tracer }: Call): Value => {
@@ -104,6 +106,7 @@ const ofLast = (call: Call): Call => {
 export const javaLibrary: Knowledge = {
   types: { [jsonText]: () => string },
   calls: {
+    ...javaValues,
     ...javaJson,
     ...javaCollections,
     ...javaJsonTrees,
@@ -198,6 +201,8 @@ export const javaLibrary: Knowledge = {
     'any.getMessage': () => shaped(string),
   },
   members: {
+    'Boolean.TRUE': () => constant(true),
+    'Boolean.FALSE': () => constant(false),
     // `HttpHeaders.IF_MODIFIED_SINCE` is called like that in all packages.
     'HttpHeaders.*': (_, __, name) =>
       /^[A-Z][A-Z_]+$/.test(name)

@@ -1,7 +1,17 @@
 import type { Contract, SignIn } from '../program/contract'
 import type { Knowledge, Native, Tracing } from '../program/natives'
 import { Noted, once } from '../program/once'
-import { Input, membersOf, oneOf, outside, plainTextOf, textOf, unknown, type Value } from '../program/values'
+import {
+  Input,
+  type Located,
+  membersOf,
+  oneOf,
+  outside,
+  plainTextOf,
+  textOf,
+  unknown,
+  type Value,
+} from '../program/values'
 import { personAsked } from '../sign-in/anonymous-requests'
 import { signInBy, signInWithCookie, signInWithHeader } from '../sign-in/sign-ins'
 import { isTestFile } from '../test-files'
@@ -40,6 +50,12 @@ const noted =
     noteSessionCookie(tracer, usual, said)
     return outside(`${path}()`, { args })
   }
+
+/** `class Sessions { handle = session({ name: 'sid' }) }`: a service may begin them as it is made. */
+export function startSessions(tracer: Tracing, service: Located<'type'>): void {
+  const { module } = service
+  if (module.code.imports.some(({ from }) => from in cookies)) tracer.call(service, [], module)
+}
 
 /** These give the signed-in user, if there is one. */
 const asked =

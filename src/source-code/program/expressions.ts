@@ -325,7 +325,7 @@ export class Expressions {
     const found = this.#member(of, name, scope)
     if (isLent && found.is !== 'object') this.members.doubt(of, name)
     const [home] = isOwner && of.is === 'module' ? of.modules : []
-    return home ? this.#owner(found, name, home) : ifThere(one, of, found)
+    return home ? this.#owner(found, name, home) : ifThere(one, of, found, scope)
   }
 
   /** `mod router; pub fn router() { router::build() }`: no function has anything in it. */
@@ -763,7 +763,7 @@ export class Expressions {
     }
     const found = one.makes && to.is === 'function' ? this.#made(to, call) : this.tracer.invoke(to, call)
     if (to.is !== 'function') this.#lend(one.args, scope)
-    return one.to.is === 'member' ? ifThere(one.to, self, found) : found
+    return one.to.is === 'member' ? ifThere(one.to, self, found, scope) : found
   }
 
   /** `db.First(&user, id)`: a package may fill whatever it gets the address of. */
@@ -936,7 +936,10 @@ function ifThere(
   { isIfThere }: Extract<Expression, { is: 'member' }>,
   of: Value | undefined,
   found: Value,
+  { module }: Scope,
 ): Value {
+  // What a script doesn't find, it leaves out of an answer.
+  if (module.language !== 'php') return found
   const mayLack = (value: Value) =>
     value.is === 'shaped' ? listOf(value.schema.type).includes('null') : isNothing(value)
   if (!isIfThere || !isKnown(found) || !allOf(of).some(mayLack) || allOf(found).some(isNothing)) return found

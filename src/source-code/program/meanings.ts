@@ -56,6 +56,9 @@ export class Meanings {
       return { is: 'foreign', name: typeRules[module.language].alike?.(name) ?? name, of }
     }
     const { code } = found
+    // A program may have a class `List` that is no `List<T>`.
+    const isOther = module.language === 'csharp' && of.length > 0 && code.parameters.length === 0
+    if (isOther && /^\w+$/.test(type.name)) return { is: 'foreign', name: type.name, of }
     // Some programs keep parts of their framework beside their own.
     if (found.module.code.space.startsWith('Illuminate\\')) return { is: 'foreign', name: code.name, of }
     const names = new Map(

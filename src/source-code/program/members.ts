@@ -164,6 +164,8 @@ export class Members {
 
   /** What texts and lists can do is no member of what was sent, though data may have members of such names. */
   #ofInput(input: Input, name: string, module: Module, isCalled: boolean): Value {
+    const written = input.written.get(name)
+    if (written && !isCalled) return written
     const self: Value = { is: 'input', input }
     const typed = input.typed && this.own(this.tracer.instance(input.typed), name, module)
     if (typed && (isCalled ? typed.is === 'function' : isKnown(typed))) return typed
@@ -484,12 +486,10 @@ export class Members {
     return method && { ...method, self: { is: 'instance', typed } }
   }
 
-  /** In Go, an interface often has a single implementation besides those of tests: that is used. */
+  /** In Go, an interface stands for its only implementation. */
   #kept(code: TypeCode, name: string, module: Module): Value | undefined {
-    if (!this.tracer.isStarting) return undefined
-    const all = this.tracer.names.keeping(code)
-    const [typed, another] = all.filter(({ type }) => !(type.is === 'named' && standsIn.test(type.name)))
-    return typed && !another ? this.own({ is: 'instance', typed }, name, module) : undefined
+    const typed = this.tracer.isStarting ? this.tracer.names.keeper(code) : undefined
+    return typed && this.own({ is: 'instance', typed }, name, module)
   }
 
   #field(field: Field, self: Value, module: Module, bound: ReadonlyMap<string, Typed>): Value {
@@ -588,9 +588,6 @@ const isWhole = (schema: JsonObject): boolean =>
 
 /** What scripts call whatever was thrown: `error.message` is a text. */
 const isOfError = /(?:^|\.|\b)(?:e|ex|err|error|exception|\w+(?:Err|Error|Exception))(?:\(\))?$/
-
-/** Tests have types of their own in place of the real ones. */
-const standsIn = /mock|fake|stub/i
 
 const isText = (value: Value): value is Located<'instance'> =>
   value.is === 'instance' &&

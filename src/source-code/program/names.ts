@@ -499,6 +499,12 @@ export class Names {
     return found
   }
 
+  /** An interface often has a single implementation besides those of tests. */
+  keeper(promised: TypeCode): Typed | undefined {
+    const all = this.keeping(promised).filter(({ type }) => type.is === 'named' && !standsIn.test(type.name))
+    return all.length === 1 ? all[0] : undefined
+  }
+
   /** The file that declares a variable of the package: any other may set it. */
   holding(module: Module, name: string): Module | undefined {
     return module.language === 'go'
@@ -662,3 +668,6 @@ export function onceIn<Key, Found>(known: Map<Key, Found>, key: Key, find: () =>
   known.set(key, found)
   return found
 }
+
+/** Tests have types of their own in place of the real ones. */
+const standsIn = /mock|fake|stub/i

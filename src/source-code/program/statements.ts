@@ -221,8 +221,11 @@ export class Statements {
           const isFailed = said.length > 0 && said.every((one) => /^[45]/.test(one))
           frame.isSplit ||= !isRefused && !isFailed && !asksForError(when)
         }
-        const isScript = language === 'javascript' || (language === 'python' && !contract.isAnonymous)
-        if (when && ends && isScript && contract.isAnswering && this.tracer.isCertain) {
+        const isScript =
+          language === 'javascript' || (/^(?:python|php)$/.test(language) && !contract.isAnonymous)
+        // `if (!$shop) abort(400)` goes no further, either.
+        const isAborted = language === 'php' && contract.replies.length > before
+        if (when && (ends || isAborted) && isScript && contract.isAnswering && this.tracer.isCertain) {
           const said = contract.repliesFrom(before, status)
           const isRefused =
             said.length > 0
@@ -738,6 +741,11 @@ export class Statements {
     if (isPython && value === unset && !this.tracer.contract.isAnswering) return
     if (isPython && to.is === 'item' && !(name && owner.is === 'shaped' && this.#isOfAnswer(scope)))
       addsTo(this.tracer, owner, name)
+    // `request.body.owner = request.user.id`, but not `request.body.name = trimmed(request.body.name)`
+    const isOwnPart = owner.is === 'input' && name !== undefined && to.is === 'member'
+    const isScript = scope.module.language === 'javascript'
+    if (isOwnPart && isScript && this.#ownDoubts === 0 && !owner.input.members.has(name))
+      owner.input.written.set(name, value)
     if (owner.is === 'object') {
       if (name !== undefined && textOf(at) === undefined) {
         owner.keys ??= new Map()
@@ -907,6 +915,17 @@ const isAmongTexts = (one: Expression): Expression | undefined =>
     ? (one.of[0] as Extract<Expression, { is: 'same' }>).left
     : undefined
 
+/** `validator.isEmail(who)`, `kinds.includes(kind)`, `/^[a-z]+$/.test(name)`: none of these holds for what is missing. */
+const checkedBy = (one: Expression): Expression | undefined =>
+  one.is === 'call' &&
+  one.to.is === 'member' &&
+  (/^(?:includes|test)$/.test(one.to.name) ||
+    (/^is[A-Z]/.test(one.to.name) &&
+      one.to.of.is === 'name' &&
+      /^(?:validator|Number)$/.test(one.to.of.name)))
+    ? one.args[0]?.value
+    : undefined
+
 /** What a request has to bring for a test of a script not to hold: `!name || typeof age !== 'number'`. */
 function inputsMissedIn(test: Expression, evaluate: (one: Expression) => Value): Input[] {
   if (test.is === 'choice' && test.holds === 'any')
@@ -916,7 +935,7 @@ function inputsMissedIn(test: Expression, evaluate: (one: Expression) => Value):
   const isTypeAsked = test.is === 'same' && test.not && test.left.is === 'call' && test.left.to.is === 'name'
   const asked =
     test.is === 'not'
-      ? (isAmongTexts(test.of) ?? test.of)
+      ? (isAmongTexts(test.of) ?? checkedBy(test.of) ?? test.of)
       : test.is === 'same' && !test.not && test.right.is === 'constant' && test.right.value === null
         ? test.left
         : isTypeAsked &&

@@ -60,11 +60,13 @@ import {
   withoutNumbered,
 } from './complete-operations'
 import { Contracts } from './contracts'
+import { fillFromDocuments } from './fill-from-documents'
 import { handlerSources } from './handler-source'
 import { withoutHeadTwins } from './head-twins'
 import { importedBeside } from './imported-files'
 import { modulesBeside } from './modules-beside'
 import { operationOf } from './operation-of'
+import { documentInComments, isApiDocument, isDescribedInComments, readOwnDocument } from './own-documents'
 import { programAround } from './program-around'
 import { isBeside, type Leading, Starts } from './starts'
 import { titleOf, versionOf } from './title'
@@ -99,12 +101,17 @@ export async function scanProject(root: string, report: ReportScan): Promise<Sca
       (!isTestFile(path) ||
         declares.test(path) ||
         (frameworks.nextjs.places!.test(path) && !isTried.test(path))))
-  const { paths, leftOut, beside } = await projectFiles(
+  const {
+    paths,
+    leftOut,
+    beside: others,
+  } = await projectFiles(
     root,
     isWanted,
     undefined,
-    (path) => mayCall(path) || mayAnswer(path),
+    (path) => mayCall(path) || mayAnswer(path) || isApiDocument(path),
   )
+  const beside = others.filter((path) => mayCall(path) || mayAnswer(path))
   const { parts, wholes } = modulesBeside(root, paths)
   for (const folder of [...parts, ...wholes]) {
     const isOwn = parts.includes(folder) ? isWanted : isSettingsFile
@@ -131,6 +138,7 @@ export async function scanProject(root: string, report: ReportScan): Promise<Sca
     if (maker && !makers.has(maker)) makers.set(maker, path)
   }
   const handed: string[] = []
+  const commented: string[] = []
   const callers = new Callers()
   for (const text of program.settings.values()) callers.readSettings(text)
   for (const path of sources) {
@@ -139,6 +147,7 @@ export async function scanProject(root: string, report: ReportScan): Promise<Sca
     // Callers in folders beside the project may use the address of a proxy, which the scan does not see.
     if (!path.startsWith('../')) callers.read(path, text)
     if (mayTakeRouter(text)) handed.push(path)
+    if (isDescribedInComments(text)) commented.push(path)
     program.index(path, text)
     starts.index(path, text)
     const language = languageOf(path)!.id
@@ -179,7 +188,16 @@ export async function scanProject(root: string, report: ReportScan): Promise<Sca
       if (file) found.fail({ file }, message)
     }
   }
-  return found.result({ title: titleOf(program, root), version: versionOf(program) }, sources.length)
+  const findings = found.result(
+    { title: titleOf(program, root), version: versionOf(program) },
+    sources.length,
+  )
+  const documents = function* () {
+    for (const path of [...paths, ...others].filter(isApiDocument)) yield readOwnDocument(read(path) ?? '')
+    yield readOwnDocument(documentInComments(commented.map((path) => read(path) ?? '')))
+  }
+  const project = fillFromDocuments(findings.project, documents())
+  return { ...findings, project: { ...project, components: inUse(project.components, project.operations) } }
 }
 
 /** `router.GET(common.UsersRoute, list)`: a package that isn't here says the address, and its name says which that is. */
@@ -472,8 +490,9 @@ class Findings {
       for (const contract of contracts.of(found, form)) {
         if (contract.alwaysFails || saysOnlyWhatMayBeAsked(contract)) continue
         if (isDynamic || isAdrift(found)) contract.gaps.add('path-dynamic')
-        // Middleware that we don't see may write them before the handler reads them.
-        if (found.isAdrift && contract.header.members.size > 0) contract.gaps.add('header-unknown')
+        // Middleware of Go that we don't see may write them before the handler reads them.
+        const isGo = route.module.language === 'go'
+        if (found.isAdrift && isGo && contract.header.members.size > 0) contract.gaps.add('header-unknown')
         this.#nameSignIns(contract)
         const operation = operationOf(found, known, contract, schemas)
         this.#operation(

@@ -32,7 +32,7 @@ export const demandsUser =
 /** Other middleware of packages that is no guard. */
 export const serves = new RegExp(
   [
-    /compress|gzip|brotli|describe|\.text\b|static|etag|cache|json|urlencoded|body|form|upload|multer|header|csrf|secure/,
+    /compress|gzip|brotli|describe|\.text\b|static|file_?server|etag|cache|json|urlencoded|body|form|upload|multer|header|csrf|secure/,
     /error|recover|panic|heartbeat|trac(?:e|ing)|telemetry|metric|sentry|timeout|request[-_]?id|real_?ip|slash/,
     /method|loc(?:ale|ation)|extension|state|url|content_?type|normali[sz]e|wrap_?fn/,
     // Logging and metrics

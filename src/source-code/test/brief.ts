@@ -3,6 +3,8 @@ import { buildDocument } from '../../codescan/model/build-document'
 import type { ScanProject } from '../../codescan/model/records'
 import type { Parameter } from '../../openapi/document'
 
+const isEmpty = (one: JsonObject) => Object.keys(one).length === 0
+
 const marks: Record<string, string> = { path: '', query: '?', header: '#', cookie: '@' }
 
 /**
@@ -23,7 +25,9 @@ export function brief(project: ScanProject): string[] {
       [
         `${method} ${path}`,
         ...parameters.flatMap(parameter).sort(),
-        ...listOf(security).flatMap((one) => Object.keys(recordOf(one))),
+        ...listOf(security).flatMap((one) =>
+          isRecord(one) && isEmpty(one) ? 'or-none' : Object.keys(recordOf(one)),
+        ),
         ...(requestBody?.content.slice(0, 1).map(({ schema }) => write(schema)) ?? []),
         ...responses.map(({ statusCode, content }) =>
           content?.[0] ? `${statusCode}:${write(content[0].schema ?? content[0].itemSchema)}` : statusCode,

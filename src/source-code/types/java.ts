@@ -90,10 +90,13 @@ function namesIgnored(of: { marks: readonly Mark[] }): unknown[] {
 
 export const javaTypes: TypeRules = {
   basics: {
-    ...each('String CharSequence char Character Currency Locale ZoneId', string),
-    ...each('boolean Boolean', boolean),
-    ...each('int Integer short Short byte Byte', int32),
-    ...each('long Long', int64),
+    ...each(
+      'String CharSequence char Character Currency Locale ZoneId TimeZone DateTimeZone Class StringBuilder Pattern Charset InetAddress YearMonth Month',
+      string,
+    ),
+    ...each('boolean Boolean AtomicBoolean', boolean),
+    ...each('int Integer short Short byte Byte AtomicInteger Year', int32),
+    ...each('long Long AtomicLong LongAdder', int64),
     OptionalInt: int32,
     OptionalLong: int64,
     OptionalDouble: double,
@@ -104,7 +107,7 @@ export const javaTypes: TypeRules = {
     ...each('byte[]', format('byte')),
     Void: { type: 'null' },
     ...each(
-      'MultipartFile Resource InputStream InputStreamResource StreamingResponseBody FilePart CompletedFileUpload FormDataBodyPart StreamedFile',
+      'MultipartFile File Resource InputStream InputStreamResource StreamingResponseBody FilePart CompletedFileUpload FormDataBodyPart StreamedFile',
       binary,
     ),
     LocalDate: format('date'),
@@ -116,6 +119,10 @@ export const javaTypes: TypeRules = {
     DayOfWeek: {
       type: 'string',
       enum: 'MONDAY TUESDAY WEDNESDAY THURSDAY FRIDAY SATURDAY SUNDAY'.split(' '),
+    },
+    TimeUnit: {
+      type: 'string',
+      enum: 'NANOSECONDS MICROSECONDS MILLISECONDS SECONDS MINUTES HOURS DAYS'.split(' '),
     },
     Duration: format('duration'),
     UUID: format('uuid'),
@@ -131,10 +138,13 @@ export const javaTypes: TypeRules = {
       'itself',
     ),
     ...each(
-      'List ArrayList Set HashSet Collection Iterable Flux Multi Flowable Stream Publisher SortedSet LinkedList',
+      'List ArrayList Set HashSet Collection Iterable Flux Multi Flowable Stream Publisher SortedSet LinkedList LinkedHashSet TreeSet EnumSet Queue Deque Vector CopyOnWriteArrayList ImmutableList ImmutableSet ImmutableSortedSet ImmutableCollection',
       'list',
     ),
-    ...each('Map HashMap TreeMap LinkedHashMap', 'map'),
+    ...each(
+      'Map HashMap TreeMap LinkedHashMap SortedMap NavigableMap ConcurrentMap ConcurrentHashMap EnumMap ImmutableMap ImmutableSortedMap',
+      'map',
+    ),
   },
   written: writtenOfBean,
   writer: writerOfBean,

@@ -18,7 +18,7 @@ export const isEmpty = (schema: unknown): boolean =>
 
 /** `{ code, data }`: what stands there is what the answer is about. */
 const holdsAnswer =
-  /^(?:datas?|results?|payload|body|content|obj|object|response|rows|records|items|list|page)$/i
+  /^(?:datas?|results?|payload|body|content|obj|object|response|rows|records|items|list|page|message|msg|entity)$/i
 /** What may be anything is described by that, unless an answer, or each item of it, is nothing else. */
 const nearest = 1
 

@@ -680,7 +680,7 @@ export class Schemas {
     // `new { Name = … }` of C# has a type without a name, whose fields are written like all others.
     const usual = type?.is === 'object' && module ? typeRules[module.language].usual : undefined
     const typed = value.type && !usual ? this.ofType(value.type, depth + 1) : undefined
-    const said = typed && this.resolved(typed)
+    const said = typed && !isEmpty(typed) ? this.resolved(typed) : undefined
     if (typed && said && (isRecord(said.properties) || said.enum || said.oneOf || said.type !== 'object')) {
       // `Response{Data: user}`: what the type leaves open, this value fills.
       const isOpen = (one: unknown) =>
@@ -817,6 +817,8 @@ export class Schemas {
       }
     }
     if (input.schema) return { ...input.schema }
+    const { alike } = input
+    if (!input.item && alike && (alike.schema ?? alike.typed)) return this.ofInput(alike, depth + 1)
     if (!input.item) return input.isMap ? mapOf({}) : {}
     const item = this.ofInput(input.item, depth + 1)
     return input.isMap ? mapOf(item) : { type: 'array', items: item }

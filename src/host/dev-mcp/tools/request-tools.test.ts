@@ -27,12 +27,15 @@ function sending(document: object, { baseUrl = '', settings = {} } = {}) {
 }
 
 test('a request goes where the agent, the user or the operation says, and nowhere else', async () => {
-  const real = await serve((_, response) => response.end('the real server'))
+  const real = await serve(({ headers }, response) =>
+    response.setHeader('Set-Cookie', 'who=ann').end(headers.cookie ?? 'the real server'),
+  )
   const own = await serve((_, response) => response.end('the own server'))
   const local = await serve(echo)
   const paths = { '/pets': { delete: {}, put: { servers: [{ url: own }] } } }
   const send = sending({ servers: [{ url: real }], paths })
-  expect((await send({})).body).toBe('the real server')
+  // Each call speaks for itself.
+  for (const _ of [1, 2]) expect((await send({})).body).toBe('the real server')
   expect((await send({ ref: 'PUT /pets' })).body).toBe('the own server')
   for (const baseUrl of [
     local,
@@ -111,8 +114,11 @@ test('what a server refuses has not passed, and an agent learns what to do about
 test('what an agent asks for wrongly, or can not know, is told it in words that lead on', async () => {
   const closed = { 200: { description: '' } }
   const paths = {
-    '/pets': { get: { operationId: 'listPets', responses: closed }, post: { responses: closed } },
-    '/shops/{shopId}': { get: { responses: closed } },
+    '/pets': {
+      get: { operationId: 'listPets', security: [{}, { pass: [] }], responses: closed },
+      post: { operationId: 'change', security: [{ pass: [] }], responses: closed },
+    },
+    '/shops/{shopId}': { get: { operationId: 'change', responses: closed } },
   }
   const path = written({ openapi: '3.1.0', paths })
   const open = await serve((_, response) => response.end('{"items":[{"id":7}],"total":1}'))
@@ -130,6 +136,12 @@ test('what an agent asks for wrongly, or can not know, is told it in words that 
     ['DELETE /shop/{id}', 'GET /shops/{shopId}'],
   ])
     await expect(call('get_operation', { ref })).rejects.toThrow(`Did you mean: ${meant}`)
+  await expect(call('get_operation', { ref: 'change' })).rejects.toThrow('POST /pets, GET /shops/{shopId}')
+  for (const [ref, isOptional] of [
+    ['GET /pets', true],
+    ['POST /pets', false],
+  ])
+    expect(await ask('get_auth_requirements', { ref })).toMatchObject({ isOptional })
 
   const guarded = await serve((_, response) => response.writeHead(401).end())
   const drift = JSON.parse(await (await agentTools(engine, path, guarded))('detect_drift'))
@@ -145,5 +157,5 @@ test('what an agent asks for wrongly, or can not know, is told it in words that 
   writeFileSync(path, 'openapi: 3.1.0\npaths: {\n')
   for (const tool of ['spec_overview', 'detect_drift'])
     await expect(call(tool)).rejects.toThrow(new RegExp(`${path}.*validate_spec`, 's'))
-  expect(JSON.parse(await call('validate_spec'))).toMatchObject({ valid: false })
+  for (const from of [0, 1]) expect(await ask('validate_spec', { from })).toMatchObject({ valid: false })
 })

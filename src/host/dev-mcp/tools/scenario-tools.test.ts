@@ -98,7 +98,8 @@ test('an agent writes a scenario, learns why it fails, mends it, and runs it aga
     valid: true,
     needs: ['password'],
   })
-  await expect(call('run_scenario', { scenario: paid })).rejects.toThrow('a value for password')
+  for (const variables of [undefined, { user: 'ann' }])
+    await expect(call('run_scenario', { scenario: paid, variables })).rejects.toThrow('a value for password')
   const variables = { password: 'swordfish' }
   expect(await ask('run_scenario', { scenario: paid, variables })).toMatchObject({
     status: 'failed',
@@ -124,6 +125,16 @@ test('an agent writes a scenario, learns why it fails, mends it, and runs it aga
   expect(await ask('run_scenario', { name, variables })).toMatchObject({ status: 'passed', failures: [] })
   const refused = await call('run_scenario', { name, variables: { password: 'sesame' } })
   expect(JSON.parse(refused).failures[0].response.body).toContain('Wrong password')
+  // What a server hands out to let somebody in is no agent's to read.
+  const [login] = mended.steps
+  const assertions = [{ assert: 'jsonPath', path: '$.user', equals: 'ann' }]
+  const named = { steps: [{ ...login, request: { ...login!.request, assertions } }] }
+  const failed = await call('run_scenario', { scenario: named })
+  expect(failed).toContain('$.user')
+  expect(failed).not.toContain('h7Gf53kLmn0Q')
+
+  const elsewhere = await agentTools(engine, written(document), '', host)
+  expect(JSON.parse(await elsewhere('list_scenarios')), 'of another document').toMatchObject({ total: 0 })
 
   // Another agent of the same user, with what the first one has read.
   const other = await agentTools(engine, path, '', host)

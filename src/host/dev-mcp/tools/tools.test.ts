@@ -85,24 +85,47 @@ test.each([
 })
 
 test('a run ends in time with what it found, and goes on from there', async () => {
-  const ok = { responses: { 200: { description: 'ok' }, 401: { description: 'Who?' } } }
-  const paths = Object.fromEntries([1, 2, 3, 4, 5, 6].map((number) => [`/${number}`, { get: ok }]))
-  const baseUrl = await serve(({ url }, response) => {
-    if (url === '/2') return
+  const shop = { name: 'X-Shop', in: 'header', required: true, example: 'of the document' }
+  const ok = { parameters: [shop], responses: { 200: { description: 'ok' }, 401: { description: 'Who?' } } }
+  const things = {
+    '/things': { post: { responses: { 201: { description: 'made' } } } },
+    '/things/{id}': {
+      delete: { parameters: [{ name: 'id', in: 'path', required: true }], responses: ok.responses },
+    },
+  }
+  const paths = {
+    ...things,
+    ...Object.fromEntries([1, 2, 3, 4, 5, 6, 7].map((at) => [`/${at}`, { get: ok }])),
+  }
+  const made = new Set<string>()
+  const shops = new Set<string>()
+  const baseUrl = await serve(({ method, url = '', headersDistinct }, response) => {
+    if (method === 'POST') {
+      made.add('/things/9')
+      return response.writeHead(201, { Location: '/things/9' }).end()
+    }
+    if (method === 'DELETE') made.delete(url)
+    else shops.add(String(headersDistinct['x-shop']))
+    // Four at once: who comes last has to wait.
+    if (/[2456]/.test(url)) return
     response.writeHead(url === '/3' ? 401 : 200).end()
   })
   const call = await agentTools(engine, written({ openapi: '3.1.0', paths }), baseUrl)
-  const report = JSON.parse(await call('run_contract_tests', { seconds: 1 }))
-  expect(report).toMatchObject({ passed: 4, failed: 1, refused: 1, stopped: expect.any(String) })
+  const refs = ['POST /things', ...[1, 2, 3, 4, 5, 6, 7].map((at) => `GET /${at}`)]
+  const args = { refs, headers: { 'x-shop': 'ours' } }
+  const report = JSON.parse(await call('run_contract_tests', { ...args, seconds: 1 }))
+  expect(report).toMatchObject({ passed: 2, failed: 4, refused: 1, stopped: expect.any(String), next: 7 })
   expect(report.results.at(-1)).toMatchObject({
-    ref: 'GET /2',
+    ref: expect.stringMatching(/GET \/[2456]/),
     problems: ['There was no answer before the run was over.'],
   })
-  expect(JSON.parse(await call('run_contract_tests', { from: 3 }))).toMatchObject({
-    total: 6,
-    passed: 3,
-    failed: 0,
+  expect([...made], 'what a test has made goes with it, also when its time is over').toEqual([])
+  expect(JSON.parse(await call('run_contract_tests', { ...args, from: report.next }))).toMatchObject({
+    total: 8,
+    passed: 1,
+    results: [{ ref: 'GET /7' }],
   })
+  expect([...shops]).toEqual(['ours'])
 })
 
 test('of an API with 1,200 operations each answer can be read, and each name in it leads on', async () => {
@@ -123,6 +146,12 @@ test('of an API with 1,200 operations each answer can be read, and each name in 
   }
   for (const ref of refs.filter((_, index) => index % 60 === 0)) collect(await call('get_operation', { ref }))
   for (const name of [...named].filter((_, index) => index % 7 === 0)) await call('get_schema', { name })
+  const schemas = async (from: number) =>
+    JSON.parse(await call('get_schema', { name: '#/components/schemas', from }))
+  const first = await schemas(0)
+  const second = await schemas(first.next)
+  expect(second.next).toBeGreaterThan(first.next)
+  expect(Object.keys(second.value)).not.toContain(Object.keys(first.value)[0])
 
   const { id } = JSON.parse(await call('start_mock_server'))
   await call('list_mock_servers', { mockId: id })
@@ -144,6 +173,14 @@ test('a mock server answers what the document says by now', async () => {
   expect(await word()).toBe('old')
   writeFileSync(path, JSON.stringify(answering('another')))
   await vi.waitFor(async () => expect(await word()).toBe('another'), { timeout: 10_000, interval: 200 })
+
+  // Its log is emptied once all of it was read.
+  const [{ id }] = JSON.parse(await call('list_mock_servers')).items
+  const log = async (args: object) => JSON.parse(await call('get_mock_requests', { mockId: id, ...args }))
+  const { total } = await log({})
+  expect(await log({ limit: total - 1, clear: true })).toMatchObject({ next: total - 1, cleared: false })
+  expect(await log({ from: total - 1, clear: true })).toMatchObject({ total, cleared: true })
+  expect(await log({})).toMatchObject({ total: 0 })
 })
 
 test('no agent reads the secrets of a document, wherever it repeats them', async () => {

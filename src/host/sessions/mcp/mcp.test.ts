@@ -194,6 +194,9 @@ test('a local program starts only as the policy allows', async () => {
     `The STDIO policy does not allow local programs. You can change it in ${path}.`,
   )
 
+  allow({ enabled: true, allowCommands: [process.execPath] })
+  expect(await refused({ env: { NODE_OPTIONS: '--x' } })).toContain('the environment variable NODE_OPTIONS')
+
   const inside = join(folder, 'inside')
   const alike = `${inside}-of-others`
   for (const each of [inside, alike]) mkdirSync(each)
@@ -228,8 +231,8 @@ test('a local program ends with its window, and all that it started', async () =
   await expect.poll(() => isAlive(child)).toBe(false)
 })
 
-test('a program that fails says why', async () => {
-  const { folder, open } = openWindow()
+test('a program that fails says why, also to who waits for its answer', async () => {
+  const { folder, open, send } = openWindow()
   writeFileSync(
     join(folder, 'stdio-policy.json'),
     JSON.stringify({ enabled: true, allowCommands: [process.execPath] }),
@@ -237,4 +240,13 @@ test('a program that fails says why', async () => {
   const program = ['-e', 'console.error("No database"); process.exit(3)']
   const { error } = await open({ transport: 'stdio', command: process.execPath, args: program })
   expect(error).toBe(`${process.execPath} has ended (code 3).\nNo database`)
+
+  const later = `${countingServer}
+    require('readline').createInterface(process.stdin).on('line', (line) =>
+      line.includes('"die"') ? process.exit(4) : console.log(countingServer(line)))`
+  const opened = { transport: 'stdio' as const, command: process.execPath, args: ['-e', later] }
+  expect(await open(opened)).toMatchObject({ success: true })
+  const said: (string | undefined)[] = []
+  void send({ method: 'die' }).then(({ error }) => said.push(error))
+  await expect.poll(() => said).toEqual([expect.stringContaining('has ended (code 4)')])
 })

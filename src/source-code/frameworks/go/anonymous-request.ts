@@ -241,7 +241,7 @@ export const anyPath = 'any'
 
 function httpRequest(way: Way, { method, path }: Asked, context: Thing): Of<'object'> {
   const address = () => {
-    way.isOfRoute = true
+    way.seeRoute()
     return path === anyPath ? something : plain(path || '/')
   }
   const url = objectOf(
@@ -261,6 +261,7 @@ function httpRequest(way: Way, { method, path }: Asked, context: Thing): Of<'obj
       Cookies: native(() => listOf()),
       FormValue: query(way),
       PostFormValue: query(way),
+      Form: objectOf({ Get: query(way), Has: query(way), '...': unknown }),
       BasicAuth: native(() => basic(way)),
       Context: native(() => context),
       WithContext: native(() => request),

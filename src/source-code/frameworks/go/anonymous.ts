@@ -83,8 +83,25 @@ function inOrder(fields: readonly Field[], given: Of<'object'>): Of<'object'> {
   return given
 }
 
+/** An interface stands for the only type that implements it: `ctx.Value(storeKey{}).(Store)` */
+function keeperOf({ tracer }: Way, type: Type, scope: Scope): Thing | undefined {
+  const meaning = type.is === 'named' ? tracer.meanings.of(typedIn(scope, type)) : undefined
+  const isInterface = meaning?.is === 'defined' && meaning.code.sort === 'interface'
+  const typed = isInterface ? tracer.names.keeper(meaning.code) : undefined
+  return typed && { is: 'started', value: { is: 'instance', typed } }
+}
+
+/** `dep.Tokens().Verify(c)` */
+function implemented(way: Way, of: Thing | undefined, name: string): Thing | undefined {
+  if (of?.is !== 'started' || of.value.is !== 'instance') return undefined
+  const { type, module } = of.value.typed
+  const only = keeperOf(way, type, module.scope)
+  return only && way.member(only, name)
+}
+
 /** `var user User`, `make([]string, 0)`, `&User{}`, `found.(*User)` */
 function ofType(way: Way, made: Thing, type: Type, scope: Scope): Thing {
+  if (made === unknown) return keeperOf(way, type, scope) ?? made
   if (made.is === 'object' && isError(made))
     return /err/i.test(JSON.stringify(type)) ? made : made.members.has(hasLed) ? missing : plain(undefined)
   if (type.is === 'nullable') return made.is === 'plain' ? made : ofType(way, made, type.of, scope)
@@ -174,7 +191,7 @@ const toNext = /^(?:[\w-]+\.)?Handler(?:Func)?(?:\.ServeHTTP)?$/
 function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefined {
   const kept = keptFor(way)
   const [first = unknown, second = unknown] = args
-  for (const one of args)
+  for (const one of path === 'context.WithValue' ? [] : args)
     if (one.is === 'object' && one.type && !way.isRequest(one)) fill(one, args.some(isMissing))
   // `users.Delete(ctx, session, id)`, where middleware has let strangers in: it may refuse them by what it was given.
   const isOfContext = (one: Thing) => one.is === 'object' && [...kept.values.values()].includes(one)
@@ -343,6 +360,7 @@ export const goLanguage: Language = {
   hasZeros: true,
   results,
   ofType,
+  implemented,
   ofObject,
   ofList: listed,
   isAside,

@@ -1,10 +1,12 @@
 import { readInto } from '../../libraries/go'
 import { askedBeside } from '../../program/asked-beside'
 import { type Contract, formType } from '../../program/contract'
+import { valueOfData } from '../../program/data'
 import { fieldsIn } from '../../program/meanings'
 import { type Call, type Knowledge, methodsOf, type Native } from '../../program/natives'
 import {
   allOf,
+  holes,
   type Input,
   list,
   membersOf,
@@ -15,6 +17,7 @@ import {
   plainTextOf,
   type Typed,
   text,
+  textOf,
   unknown,
   type Value,
 } from '../../program/values'
@@ -23,6 +26,7 @@ import { goLimits, goName } from '../../types/go'
 import { schemasOf } from '../../types/schemas'
 import { statusesOf, statusOf } from '../status'
 import { negroni } from './negroni'
+import { packagedHandlers } from './packaged'
 import { itself, readdressed, request, routerIn, serve, serveWith, stripped, writer } from './served'
 
 // What the frameworks of Go have in common: handlers get a writer and a request, or one context that has both.
@@ -56,9 +60,25 @@ const written: Native = ({ tracer, args }) => {
   if (json && !isStream)
     contract.reply({ value: (json as Outside).data as Value, mediaType: 'application/json' })
   // JSON of which nothing is known is no text.
-  else if (/\bjson$/.test(contract.mediaType ?? '')) contract.reply({ value: unknown })
+  else if (/\bjson$/.test(contract.mediaType ?? '')) contract.reply({ value: jsonIn(args) ?? unknown })
   else contract.reply({ schema: { type: 'string' }, mediaType: contract.mediaType ?? 'text/plain' })
   return unknown
+}
+
+/** `w.Write([]byte(`{"status":"ok","version":"` + version + `"}`))` */
+function jsonIn(args: readonly Value[]): Value | undefined {
+  const said = args.flatMap((one) => textOf(one) ?? [])[0]
+  // What stands there between quotes is a text, and elsewhere mostly a number.
+  const filled = said
+    ?.replace(/"[^"]*"/g, (part) => part.replace(holes, 'text'))
+    .replace(/%q/g, '"text"')
+    .replace(/%d/g, '0')
+    .replace(holes, '0')
+  try {
+    return filled ? valueOfData(JSON.parse(filled)) : undefined
+  } catch {
+    return undefined
+  }
 }
 
 const encode: Native = ({ tracer, args, self }) => {
@@ -314,6 +334,7 @@ export const httpKnowledge: Knowledge = {
       return unknown
     }) as Native),
     ...negroni.calls,
+    ...packagedHandlers,
     ...each('alice.New chi.Chain', chained(true)),
     ...each(`${chain}.Append ${chain}.Extend`, chained()),
     ...each(`${chain}.Then ${chain}.ThenFunc ${chain}.Handler ${chain}.HandlerFunc`, ended),

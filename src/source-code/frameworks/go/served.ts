@@ -322,7 +322,7 @@ export function readDistributors(tracer: Tracing, modules: readonly Module[]): v
 }
 
 /** `http.HandlerFunc(list)` is the function itself, and so is what a guard is put around. */
-export const itself: Native = ({ args }) => args.find((one) => one.is === 'function') ?? args[0]
+export const itself: Native = ({ args }) => args.find((one) => one.is === 'function') ?? args.at(-1)
 
 /** Whether a handler is a router: then that stands in this one, and sees whole addresses. */
 export function mounts({ tracer }: Call, outer: Router, handler: Value | undefined): boolean {

@@ -320,6 +320,10 @@ function call(way: Way, { to, path, args }: ForeignCall): Thing | undefined {
   // `routes.find(request).isAnnotationPresent(Open.class)`
   if (/^(?:get|is|has)\w*Annotation(?:Present)?$/.test(path) && way.request)
     return way.call(way.member(way.call(way.member(way.request, 'getResourceMethod'), []), path), args)
+  const compared = /^(?:StringUtils|StrUtil|CharSequenceUtil)\./.test(path)
+    ? comparedTexts(name, args)
+    : undefined
+  if (compared !== undefined) return plain(compared)
   // `Tokens.verify(null)` throws, of whatever package it is.
   if (isMissing(first) && checksToken.test(path)) return demand(way, first)
   const isStatic = to !== undefined && /^[A-Z]/.test(path)
@@ -363,6 +367,24 @@ function call(way: Way, { to, path, args }: ForeignCall): Thing | undefined {
     default:
       return undefined
   }
+}
+
+/** `StringUtils.startsWithAny(address, "/login", "/open/")`; undefined unless both sides are known. */
+function comparedTexts(name: string, [whole, ...parts]: Given): boolean | undefined {
+  const [, how, any] = /^(startsWith|endsWith|contains|equals)(Any)?$/.exec(name) ?? []
+  const said = whole && textIn(whole)
+  const all = parts.flatMap((one) => (one.is === 'list' ? one.items : [one])).map(textIn)
+  if (!how || said === undefined || all.length === 0 || (!any && all.length > 1)) return undefined
+  const holds = (part: string) =>
+    how === 'startsWith'
+      ? said.startsWith(part)
+      : how === 'endsWith'
+        ? said.endsWith(part)
+        : how === 'contains'
+          ? said.includes(part)
+          : said === part
+  if (all.some((part) => part !== undefined && holds(part))) return true
+  return all.includes(undefined) ? undefined : false
 }
 
 const notSignedIn = (way: Way): Thing => not(way, not(way, way.look('session', '')))
@@ -448,7 +470,8 @@ export function fitsWhole(pattern: string | undefined, text: string | undefined)
 
 /** `SaRouter.match("/**").notMatch("/login").check(() -> StpUtil.checkLogin())` */
 function router(way: Way, isMet: boolean, name: string, args: Given): Thing {
-  const patterns = args.flatMap((one) => (one.is === 'list' ? one.items : [one])).map(textIn)
+  const said = args.filter(({ is }) => is !== 'function')
+  const patterns = said.flatMap((one) => (one.is === 'list' ? one.items : [one])).map(textIn)
   const address = textIn(way.call(way.member(way.request!, 'getServletPath'), []))
   const isKnown = patterns.some((one) => one !== undefined && address !== undefined && fits(one, address))
   const isOne =

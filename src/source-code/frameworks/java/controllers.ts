@@ -8,6 +8,7 @@ import { once } from '../../program/once'
 import { isVague } from '../../program/vague'
 import {
   allOf,
+  constant,
   eitherOf,
   type Input,
   isKnown,
@@ -29,7 +30,7 @@ import { noteDocumented } from '../documented-answers'
 import { Marks, methodOf } from '../marks'
 import type { Reading } from '../routes'
 import { statusNamed, statusOf } from '../status'
-import { areWrapped } from './answer-wraps'
+import { adviceGives, areWrapped } from './answer-wraps'
 import { resolved, resolverFor } from './argument-resolvers'
 import { asyncResponse, resumed } from './async-answers'
 import { documentedBy } from './documented'
@@ -141,7 +142,13 @@ export function readMethod(
     /^(?:void|Void|Completable)$/.test((answered(typed.type) as { name: string }).name)
   // A page is made of what the method returns.
   const isPage = mediaType?.startsWith('text/html') === true
-  const holds = (body: Value) => ({
+  const holds = (given: Value) => {
+    const sent = isPage ? given : adviceGives(tracer, module, code, given)
+    return sent === given
+      ? holdsItself(given)
+      : { ...holding(tracer, undefined, sent ?? unknown), ...(mediaType && { mediaType }) }
+  }
+  const holdsItself = (body: Value) => ({
     ...(isPage
       ? { schema: { type: 'string' } }
       : (textAsJson(tracer, body, isText, mediaType) ??
@@ -165,7 +172,10 @@ export function readMethod(
   }
   if (!isAnswered && !(isVoid && isWritten)) {
     const known = { status, isUsual }
-    contract.reply(isVoid || status === '204' ? known : { ...known, ...holds(wrapped(value)) })
+    const nothing = constant(null)
+    const isSentEmpty = isVoid && adviceGives(tracer, module, code, nothing) === nothing
+    const body = isVoid ? nothing : wrapped(value)
+    contract.reply(isSentEmpty || status === '204' ? known : { ...known, ...holds(body) })
   }
   if (areWrapped(tracer, module.path)) contract.gaps.add('response-schema-unknown')
   replyToExceptions(reading)
@@ -309,11 +319,14 @@ function noteWords(reading: Reading, marks: Marks, type: TypeCode, code: Functio
   contract.isOpen =
     /permitAll|IS_ANONYMOUS|isAnonymous/.test(said) ||
     saysNo(guard?.args ?? []) ||
-    [...code.marks, ...(own ? [] : type.marks)].some((mark) =>
-      letsIn(reading.tracer, reading.route.module.path, mark),
-    )
+    isOpened(reading, code.marks) ||
+    (!own && isOpened(reading, type.marks))
   if (guard && !contract.isOpen) askForSignIn(reading)
 }
+
+/** `@RequiresAuthentication @PublicCloudAPI` isn't. */
+const isOpened = ({ tracer, route }: Reading, marks: readonly Mark[]): boolean =>
+  marks.some((mark) => letsIn(tracer, route.module.path, mark)) && !marks.some(asksForSignIn)
 
 function argumentFor(
   reading: Reading,

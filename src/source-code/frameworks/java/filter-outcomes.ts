@@ -23,9 +23,16 @@ export const annotated = new Noted<Annotated>()
 
 /** Code that speaks neither of refusals nor of credentials only prepares requests. */
 const refusesSome =
-  /FORBIDDEN\b|\b40[13]\b|getHeader(?:String)?\(|getCookies?\(|\bStpUtil\b|SecurityUtils|getSession\(|SecurityContext/
+  /\b(?:\w*(?:Token|Jwt|JWT|Auth(?!or(?!i[sz]))|Login)\w*\.|(?:check|get|parse|validate|verify)\w*(?:Token|Login|Session))\w*\(|FORBIDDEN\b|\b40[13]\b|getHeader(?:String)?\(|getCookies?\(|\bStpUtil\b|SecurityUtils|getSession\(|SecurityContext/
 
 export const mayRefuse = (source: string): boolean => refusesSome.test(source) || refuses.test(source)
+
+/** A list of addresses that are shut out says nothing of who may ask. */
+const speaksOfPeople =
+  /auth(?!or(?!i[sz]))|token|session|principal|credential|passw|jwt|secret|signature|log_?in|sign_?in|api_?key|user(?!_?agent)/i
+const besidesCode = /^(?:import|package)\b.*$|\/\*[\s\S]*?\*\/|\/\/.*$/gm
+const asksWho = (source: string): boolean =>
+  mayRefuse(source) && (refuses.test(source) || speaksOfPeople.test(source.replace(besidesCode, '')))
 
 /** What a filter does with all requests, or with those that go the same ways through it. */
 interface Verdicts {
@@ -47,7 +54,7 @@ function guardAt(reading: Reading, filter: Located<'function'>, target: Target, 
   verdicts(tracer).set(filter.code, known)
   if (known.always) return known.always
   const { path } = filter.scope.module
-  if (!mayRefuse(tracer.program.excerpt(path, 1, Number.POSITIVE_INFINITY))) {
+  if (!asksWho(tracer.program.excerpt(path, 1, Number.POSITIVE_INFINITY))) {
     known.always = { does: 'passes' }
     return known.always
   }

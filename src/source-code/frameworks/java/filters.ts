@@ -17,7 +17,6 @@ const filters = [
   'WebFilter',
   'ContainerRequestFilter',
   'HttpServerFilter',
-  'HttpAuthenticationMechanism',
 ]
 
 /** Filters that only read credentials. */
@@ -29,6 +28,8 @@ const readers = [
   'BasicHttpAuthenticationFilter',
   'AuthenticatingFilter',
   'AuthFilter',
+  // Whom Quarkus refuses is said by annotations and settings.
+  'HttpAuthenticationMechanism',
 ]
 
 /** These fill in parameters of controllers. */
@@ -134,6 +135,5 @@ const areIntercepted = onceAround(
 /** Filters of other kinds, whose code isn't followed for each address. */
 export const areFilteredElsewhere = onceAround(
   (tracer, file): boolean =>
-    addedGuard.in(tracer) === true ||
-    isSaidIn(sources(tracer, file, ['HttpServerFilter', 'HttpAuthenticationMechanism']), refuses),
+    addedGuard.in(tracer) === true || isSaidIn(sources(tracer, file, ['HttpServerFilter']), refuses),
 )

@@ -49,6 +49,10 @@ export function interceptedAt(reading: Reading, isMeant: (pattern: Pattern) => b
 
 const interceptorsOf = once((): Interceptor[] => [])
 
+/** Whether one is followed that says for which addresses Sa-Token asks for a sign-in. */
+export const tellsSaToken = (tracer: Tracing): boolean =>
+  interceptorsOf(tracer).some(({ filter }) => filter !== undefined && !filter.self)
+
 const isRefusal = ({ body: [only, more] }: FunctionCode): boolean =>
   !more && only?.is === 'return' && only.value?.is === 'constant' && only.value.value === false
 

@@ -4,7 +4,7 @@ import { type Located, type Module, oneOf, plainTextOf, unknown, type Value } fr
 import { isTestFile } from '../../test-files'
 import { each } from '../../types/basics'
 import type { Framework } from '../framework'
-import { Marks, meantIn, methodsOfType, sameMethod } from '../marks'
+import { Marks, meantIn, methodsOfType } from '../marks'
 import { braces } from '../path-styles'
 import { joinPaths, type Router, Routers } from '../routes'
 import { statusOf } from '../status'
@@ -81,9 +81,9 @@ function readAll(tracer: Tracing, named: readonly Module[]): void {
       // What the build makes of a document begins like that, unless the program says more.
       router.prefix = start || (promised?.base ?? '')
       const before = bean ?? placeInContainer(code)
-      const marked = code.sort === 'interface' ? withMarksBelow(tracer, code) : code
+      const own = (code.sort === 'interface' ? keeping(tracer, code, marks) : undefined) ?? { code, module }
       for (const start of marks.paths(path, 'value'))
-        addResource(tracer, router, joinPaths(before, start), marked, module, [])
+        addResource(tracer, router, joinPaths(before, start), own.code, own.module, [])
     }
   }
 }
@@ -119,26 +119,28 @@ const answering = ({ program }: Tracing, { sort, name }: TypeCode): Module | und
         .find(({ types }) => [...types.values()].some(({ code }) => code.sort === 'class' && !code.abstract))
     : undefined
 
-/** An interface with the marks of the only class that does what it promises and says who may ask. */
-function withMarksBelow(tracer: Tracing, type: TypeCode): TypeCode {
+/**
+ * The class that does what an interface promises, with what is said of its address there. Of several it is the only one
+ * that says who may ask.
+ */
+function keeping(
+  tracer: Tracing,
+  type: TypeCode,
+  marks: Marks,
+): Pick<Located<'type'>, 'code' | 'module'> | undefined {
   const found = tracer.program.building('java', type.name).flatMap((module) =>
     [...module.types.values()].flatMap(({ code }) => {
       const isKept = code.bases.some((base) => base.is === 'named' && base.name === type.name)
-      const saysWho = [code, ...code.methods].some(({ marks }) =>
-        marks.some((mark) => asksForSignIn(mark) || opensToAll(mark)),
-      )
-      return isKept && saysWho && code.sort === 'class' && !code.abstract ? [{ code, module }] : []
+      return isKept && code.sort === 'class' && !code.abstract && !isTestFile(module.path)
+        ? [{ code, module }]
+        : []
     }),
   )
-  const [own] = found
-  if (!own || found.length > 1) return type
-  const there = new Marks(tracer, own.module, own.code)
-  const below = (method: FunctionCode) => meantIn(sameMethod(own.code.methods, method)?.marks ?? [], there)
-  return {
-    ...type,
-    marks: [...type.marks, ...meantIn(own.code.marks, there)],
-    methods: type.methods.map((one) => ({ ...one, marks: [...one.marks, ...below(one)] })),
-  }
+  const saying = found.filter(({ code }) =>
+    [code, ...code.methods].some((one) => one.marks.some((mark) => asksForSignIn(mark) || opensToAll(mark))),
+  )
+  const [own] = found.length === 1 ? found : saying.length === 1 ? saying : []
+  return own && { ...own, code: { ...own.code, marks: [...meantIn(type.marks, marks), ...own.code.marks] } }
 }
 
 /** Whether a class, or what it promises, says its own address. */

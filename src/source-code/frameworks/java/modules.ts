@@ -27,6 +27,10 @@ export const neededInMaven = (pom: string): string[] =>
     ([, name]) => name!,
   )
 
+/** A module of Maven has the dependencies of its parent, too. */
+const parentInMaven = (pom: string): string | undefined =>
+  /<parent>(?:(?!<\/parent>)[\s\S])*?<artifactId>\s*([^<\s]+)/.exec(pom)?.[1]
+
 /** `implementation project(':shop:web')`, `api(projects.shop.userApi)` */
 export const neededInGradle = (script: string): string[] =>
   [
@@ -56,10 +60,19 @@ export function buildModules(program: Program): ReadonlyMap<string, BuildModule>
   // Gradle may say where a module stands in a way of its own; mostly its folder ends with its name.
   const folderNamed = (name: string) =>
     folders.get(name) ?? [...folders.values()].find((folder) => `/${folder}`.endsWith(`/${name}`))
+  const poms = new Map(
+    builds.flatMap(([path, text]) => (path.endsWith('.xml') ? [[folderOf(path), text]] : [])),
+  )
+  const inherited = (pom: string, depth = 0): string[] => {
+    const parent = parentInMaven(pom)
+    const above = parent === undefined ? undefined : poms.get(folders.get(parent) ?? '\n')
+    const own = neededInMaven(pom)
+    return above === undefined || depth > 5 ? own : [...own, ...inherited(above, depth + 1)]
+  }
   const modules = new Map<string, BuildModule>()
   for (const [path, text] of builds) {
     const folder = folderOf(path)
-    const names = path.endsWith('.xml') ? neededInMaven(text) : neededInGradle(text)
+    const names = path.endsWith('.xml') ? inherited(text) : neededInGradle(text)
     const needs = names.flatMap((name) => folderNamed(name) ?? []).filter((one) => one !== folder)
     modules.set(folder, {
       folder,

@@ -4,6 +4,7 @@ import { isTrue, type Module, type Typed, unknown } from '../../program/values'
 import { Marks } from '../marks'
 import { pluralOf } from '../plural'
 import { joinPaths, type Reading, type Router } from '../routes'
+import { annotated } from './filter-outcomes'
 import { settingNamed, withSettings } from './settings'
 
 // Spring Data REST answers for the repositories of a program without any code: `/people`, `/people/{id}`, `/people/search/…`.
@@ -44,18 +45,31 @@ const isUsed = ({ settings }: Tracing['program']): boolean =>
     ([path, text]) => /(?:pom\.xml|\.gradle(?:\.kts)?)$/.test(path) && /\bdata-rest\b/.test(text),
   )
 
-/** Adds what is answered for all repositories. */
-export function serveRepositories(tracer: Tracing, makeRouter: (module: Module) => Router): void {
+/**
+ * Adds what is answered for all repositories.
+ * @param secure notes who may ask for an operation
+ */
+export function serveRepositories(
+  tracer: Tracing,
+  makeRouter: (module: Module) => Router,
+  secure: (reading: Reading) => void,
+): void {
   if (!isUsed(tracer.program)) return
   const { program } = tracer
   const paths = program.paths.filter((path) => /(?:Repositor\w+|Repo|Dao|DAO)\.java$/.test(path))
   for (const module of paths.flatMap((path) => program.module(path) ?? [])) {
     for (const { code } of module.types.values())
-      addRepository(tracer, code, module, () => makeRouter(module))
+      addRepository(tracer, code, module, () => makeRouter(module), secure)
   }
 }
 
-function addRepository(tracer: Tracing, type: TypeCode, module: Module, makeRouter: () => Router): void {
+function addRepository(
+  tracer: Tracing,
+  type: TypeCode,
+  module: Module,
+  makeRouter: () => Router,
+  secure: (reading: Reading) => void,
+): void {
   if (type.sort !== 'interface') return
   const entity = storedIn(tracer, type, module)
   const marks = new Marks(tracer, module, type)
@@ -80,7 +94,11 @@ function addRepository(tracer: Tracing, type: TypeCode, module: Module, makeRout
         module,
         line,
         handlers: [unknown],
-        read: (reading) => read(reading, typed, code),
+        read: (reading) => {
+          read(reading, typed, code)
+          annotated.set(tracer, { method: code?.marks ?? [], type: type.marks })
+          secure(reading)
+        },
       },
     })
   if (!isOff(/^findAll$/)) add('GET', '')
@@ -114,5 +132,7 @@ function read({ contract, tracer }: Reading, typed: Typed, code?: FunctionCode):
   }
   if (/^P/.test(contract.method)) contract.bodyAs('application/json').typed = typed
   const status = contract.method === 'POST' ? '201' : contract.method === 'DELETE' ? '204' : '200'
+  // What answers add to an entity, and which of its fields become links, depends on the other repositories.
+  if (status !== '204') contract.gaps.add('response-schema-unknown')
   contract.reply({ status, ...(status !== '204' && !code && contract.method !== 'GET' && { typed }) })
 }

@@ -1,5 +1,5 @@
 import type { TypeCode } from '../../code'
-import type { SignIn } from '../../program/contract'
+import type { Contract, SignIn } from '../../program/contract'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
 import { Noted, once } from '../../program/once'
 import {
@@ -21,9 +21,9 @@ import { Marks, methodOf } from '../marks'
 import type { Reading } from '../routes'
 import { constraintsOf } from './constraints'
 import { credentialsIn, sourceWithNames } from './credentials'
-import { filteredAt, metAt } from './filter-outcomes'
+import { annotated, filteredAt, metAt } from './filter-outcomes'
 import { areFilteredElsewhere } from './filters'
-import { areUnplaced, guardIn, interceptedAt, sourceOf } from './guards'
+import { areUnplaced, guardIn, interceptedAt, sourceOf, tellsSaToken } from './guards'
 import { goTogether, onceAround } from './modules'
 import { looksForUser } from './own-checks'
 import { fits } from './path-patterns'
@@ -248,6 +248,12 @@ export function noteSecurity(reading: Reading): void {
   const asksNobody = isClear && !looksForUser(reading)
   if (isLeft && !contract.isOpen && !asksNobody) contract.gaps.add('auth-unknown')
   if (!isAsked && !contract.gaps.has('auth-unknown')) {
+    // A guard that refuses others lets this one pass, or the standard's own annotation does.
+    const isLetPass = areSpared || (contract.isOpen && isPermitted(reading))
+    if (isLetPass && contract.security.size === 0 && !looksForUser(reading) && !refusesSome(contract)) {
+      contract.guards.push({ does: 'answers' })
+      return
+    }
     // Rules that name an address and open it are proof, also where nothing else is closed.
     const isOpened = isNamed && !isRefused
     const isPublic = isLeft || isOpened ? asksNobody : isClear && asked.length === 0
@@ -283,7 +289,7 @@ const areTorn = (rules: Chain['rules']): boolean =>
 
 /** Packages that may ask for a sign-in by themselves, as the build names them. */
 const guards =
-  /(?:shiro|sa-token|keycloak|pac4j|cas-client|sureness|hsweb-authorization|(?:starter|spring|smallrye)[\w-]*jwt|[-.]sso)\b/i
+  /(?:shiro|keycloak|pac4j|cas-client|sureness|hsweb-authorization|(?:starter|spring|smallrye)[\w-]*jwt|[-.]sso)\b/i
 /** Spring Security does so until a program has rules of its own. */
 const springGuards = /(?:starter-(?:security|oauth2|sso)|security-(?:web|config|oauth2))\b/i
 const isBuiltWith = (words: RegExp) =>
@@ -296,13 +302,24 @@ const isBuiltWith = (words: RegExp) =>
     ),
   )
 const hasGuards = isBuiltWith(guards)
+/** This one does so where an interceptor tells it to. */
+const hasSaToken = isBuiltWith(/\bsa-token\b/i)
 const hasSpringGuards = isBuiltWith(springGuards)
 
+const refusesSome = ({ replies }: Contract): boolean => replies.some(({ status }) => /^40[13]$/.test(status))
+
+/** The standard's own annotation is proof, whatever package asks for a sign-in elsewhere. */
+function isPermitted({ tracer }: Reading): boolean {
+  const { method = [], type = [] } = annotated.in(tracer) ?? {}
+  return [...method, ...type].some(({ name }) => name === 'PermitAll')
+}
+
 /** Notes a handler as public if it has no guard and refuses no request itself. */
-function noteNoGuard({ tracer, contract, route }: Reading, hasRules: boolean): void {
+function noteNoGuard(reading: Reading, hasRules: boolean): void {
+  const { tracer, contract, route } = reading
   const { path } = route.module
-  const isRefusal = contract.replies.some(({ status }) => /^40[13]$/.test(status))
-  if (contract.security.size > 0 || isRefusal) return
+  if (contract.security.size > 0 || refusesSome(contract)) return
+  if (hasSaToken(tracer, path) && (!tellsSaToken(tracer) || looksForUser(reading))) return
   if (!hasGuards(tracer, path) && (hasRules || !hasSpringGuards(tracer, path)))
     contract.guards.push({ does: 'answers' })
 }

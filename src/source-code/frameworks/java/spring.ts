@@ -16,7 +16,7 @@ import type { Framework } from '../framework'
 import { Marks, meantIn, methodsOfType } from '../marks'
 import { joinPaths, Routers } from '../routes'
 import { statusOf } from '../status'
-import { noteWraps } from './answer-wraps'
+import { answerAdvice, noteWraps } from './answer-wraps'
 import { archivePlace } from './archives'
 import { settingsGiven } from './beans'
 import { type ContractWords, saying, withContract } from './contracts'
@@ -107,11 +107,12 @@ function readAll(tracer: Tracing, modules: readonly Module[]): void {
     for (const { code } of module.types.values()) readPrefixes(tracer, code, module)
   }
   const start = startFor(tracer, modules)
-  serveRepositories(tracer, (module) => {
+  const routerFor = (module: Module) => {
     const router = Routers.of(tracer).make(style, true)
     router.prefix = start(module)
     return router
-  })
+  }
+  serveRepositories(tracer, routerFor, noteSecurity)
   for (const module of modules) {
     const marks = new Marks(tracer, module)
     for (const { code } of module.types.values()) {
@@ -374,6 +375,7 @@ export const spring: Framework = {
     ...javaFilterPlaces,
     ...springRoutes,
     ...springViews,
+    ...answerAdvice,
     'ResponseEntity.ok': begin('200'),
     'ResponseEntity.created': begin('201'),
     'ResponseEntity.accepted': begin('202'),

@@ -1,4 +1,5 @@
 import { named, type TypeCode } from '../../code'
+import { startSessions } from '../../libraries/script-sessions'
 import { settingsOf } from '../../libraries/script-settings'
 import { foldersAbove, within } from '../../program/links/paths'
 import {
@@ -143,7 +144,11 @@ function notePlaces(tracer: Tracing, value: Value | undefined, before: string): 
 /** `{ provide: APP_GUARD, useClass: JwtAuthGuard }` stands before all that a program answers. */
 export function noteProviders(tracer: Tracing, type: TypeCode, said: ReadonlyMap<string, Value>): void {
   const providers = itemsOf(said.get('providers')).map(oneOf)
-  for (const one of providers) if (one.is === 'type') noteStrategy(tracer, one)
+  for (const one of providers) {
+    if (one.is !== 'type') continue
+    noteStrategy(tracer, one)
+    startSessions(tracer, one)
+  }
   const { provided: known } = partsOf(tracer)
   for (const one of providers) {
     const token = plainTextOf(membersOf(one).get('provide'))

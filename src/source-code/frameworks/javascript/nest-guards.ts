@@ -56,7 +56,7 @@ export function noteGuards(
   // A strategy that isn't here may be documented.
   const [by] = [...ofCode.told, ...ofType.told]
   if (by && guard.does === 'asks') guard.by ??= by
-  const findsGuests = ways.some(({ way }) => way.isUnsure)
+  const findsGuests = ways.some(({ way }) => way.isGuest)
   if (answers && guard.does !== 'asks' && !findsGuests && needsPerson(tracer, answers))
     Object.assign(guard, { does: 'asks', ...signInsOf(tracer, scripts, ways) })
   if (guard.does === 'answers') guard.does = answers?.code.parameters.some(asksPerson) ? 'unknown' : 'passes'
@@ -81,7 +81,9 @@ function deciding({ tracer, route }: Reading, guard: Value): Value {
     const isOfPassport = found.path.startsWith(passportGuard)
     const handles = () => tracer.member(made, 'handleRequest', route.module)
     if (isOfPassport) return { ...found, args: [handles()] }
-    return withoutGuard((one.is === 'type' && packagedAbove(tracer, one)) || found)
+    const typed = one.is === 'instance' ? tracer.meanings.of(one.typed) : undefined
+    const type: Value = typed?.is === 'defined' ? { ...typed, is: 'type', statics: new Map() } : one
+    return withoutGuard((type.is === 'type' && packagedAbove(tracer, type)) || found)
   })
   return all.length === 1 ? all[0]! : { is: 'either', of: all }
 }

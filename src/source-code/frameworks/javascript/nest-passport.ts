@@ -26,6 +26,8 @@ interface Strategy {
   /** `passport-jwt.Strategy` */
   of: string
   name: string
+  /** The program's own class, if it builds on no package's. */
+  own?: Located<'type'>
 }
 
 /** The classes that build on a strategy, by its name. */
@@ -36,9 +38,11 @@ export function noteStrategy(tracer: Tracing, type: Located<'type'>): void {
   for (const base of type.code.bases) {
     const one = base.is === 'of-value' ? oneOf(tracer.evaluate(base.value, type.module.scope)) : unknown
     if (one.is !== 'outside' || one.path !== strategy) continue
-    const { of, name } = one.data as Strategy
-    const { line, lastLine } = type.code
-    strategies(tracer).set(name, { of, source: tracer.program.excerpt(type.module.path, line, lastLine) })
+    const { of, name, own } = one.data as Strategy
+    const sources = [type, ...(own ? [own] : [])].map(({ module, code }) =>
+      tracer.program.excerpt(module.path, code.line, code.lastLine),
+    )
+    strategies(tracer).set(name, { of, source: sources.join('\n') })
   }
 }
 
@@ -75,11 +79,16 @@ function refused({ thrown, contract, isCertain }: Tracing): Value {
 export const passportCalls: Knowledge['calls'] = {
   '@nestjs/passport.AuthGuard': ({ args: [names] }) =>
     outside(passportGuard, { data: (names?.is === 'list' ? itemsOf(names) : [names]).map(plainTextOf) }),
-  '@nestjs/passport.PassportStrategy': ({ args: [of, name] }) => {
+  '@nestjs/passport.PassportStrategy': ({ tracer, args: [of, name], module }) => {
     const one = oneOf(of)
     const path = one.is === 'outside' ? one.path : ''
     const usual = path.replace(/^@?[^-]*passport-|\..*$/g, '')
-    return outside(strategy, { data: { of: path, name: plainTextOf(name) ?? usual } satisfies Strategy })
+    const own = one.is === 'type' ? one : undefined
+    const said =
+      plainTextOf(name) ?? (own && plainTextOf(tracer.member(tracer.call(own, [], module), 'name', module)))
+    return outside(strategy, {
+      data: { of: path, name: said ?? usual, ...(own && { own }) } satisfies Strategy,
+    })
   },
   [`${passportGuard}.canActivate`]: ({ tracer, self, data, args, module }) => {
     const { contract } = tracer

@@ -1,6 +1,6 @@
-import { folderOf, foldersAbove } from '../../program/links/paths'
+import { folderOf, foldersAbove, within } from '../../program/links/paths'
 import type { Tracing } from '../../program/natives'
-import { type Module, membersOf, oneOf, plainTextOf, type Value } from '../../program/values'
+import { type Module, membersOf, oneOf, plainTextOf, unknown, type Value } from '../../program/values'
 import { handlersIn } from '../handler-code'
 import type { PathStyle } from '../path-styles'
 import { type Reading, Routers } from '../routes'
@@ -39,13 +39,34 @@ function entriesOf(tracer: Tracing, module: Module): Entry[] {
   return found(all)
 }
 
+const nameOf = ({ value }: Entry) => plainTextOf(value) ?? plainTextOf(membersOf(value).get('action'))
+
+/** What a file of the program gives, from the folder above the one of its tables. */
+function givenBy(tracer: Tracing, { module }: Entry, file: string): Value | undefined {
+  const other = tracer.program.module(within(folderOf(folderOf(module.path)), file))
+  return other && tracer.names.exported(other, '*', 'value')
+}
+
 /** `'users/show'` means a file, which says what it takes and what it does. */
-function actionAt(tracer: Tracing, { module, value }: Entry): ReadonlyMap<string, Value> | undefined {
-  const name = plainTextOf(value) ?? plainTextOf(membersOf(value).get('action'))
-  const root = folderOf(folderOf(module.path))
-  const file = name === undefined ? undefined : `${root ? `${root}/` : ''}api/controllers/${name}.js`
-  const other = file === undefined ? undefined : tracer.program.module(file)
-  return other && membersOf(tracer.names.exported(other, '*', 'value'))
+function actionAt(tracer: Tracing, entry: Entry): ReadonlyMap<string, Value> | undefined {
+  const name = nameOf(entry)
+  const given = name === undefined ? undefined : givenBy(tracer, entry, `api/controllers/${name}.js`)
+  return given && membersOf(given)
+}
+
+/** `{ '*': 'is-signed-in', 'users/create': ['is-signed-in', 'is-admin'] }`: middleware of its own before an action. */
+function policiesFor(tracer: Tracing, entry: Entry): Value[] {
+  const name = nameOf(entry) ?? ''
+  const all = membersOf(membersOf(givenBy(tracer, entry, 'config/policies.js')).get('policies'))
+  const said = all.get(name) ?? all.get(name.replace(/[^/]+$/, '*')) ?? all.get('*')
+  return (said?.is === 'list' ? said.items : said ? [said] : []).flatMap((one) => {
+    const file = plainTextOf(one)
+    return file === undefined
+      ? one.is === 'function'
+        ? [one]
+        : []
+      : (givenBy(tracer, entry, `api/policies/${file}.js`) ?? unknown)
+  })
 }
 
 function read(reading: Reading, entry: Entry, follow: (reading: Reading) => void): void {
@@ -100,7 +121,7 @@ export function readTables(
     const handler =
       action?.get('fn') ?? said.get('controller') ?? said.get('handler') ?? said.get('fn') ?? value
     const route = { method: method === 'ALL' ? '*' : method, path, module, line: lineOf(tracer, entry) }
-    const handlers = handlersIn([handler])
+    const handlers = handlersIn([...(action ? policiesFor(tracer, entry) : []), handler])
     if (!action && handlers.every((one) => oneOf(one).is !== 'function')) continue
     router.add({
       is: 'route',

@@ -49,15 +49,20 @@ export function laravelRequest(
   known: Known,
   more: readonly string[] = [],
 ): Handed & { request: Of<'object'> } {
-  const reading = (place: 'header' | 'cookie' | 'query') =>
-    native(([name]) => {
-      const said = textIn(name)
-      // Input of a handler is no credential: `$request->input('token')`
-      const isKey = said !== undefined && showsWho.test(said) && (place !== 'query' || !way.isLast)
-      return isKey ? way.look(place, said) : unknown
-    })
+  const read = (place: 'header' | 'cookie' | 'query', name: Thing | undefined): Thing => {
+    const said = textIn(name)
+    // Input of a handler is no credential: `$request->input('token')`
+    const isKey = said !== undefined && showsWho.test(said) && (place !== 'query' || !way.isLast)
+    return isKey ? way.look(place, said) : unknown
+  }
+  const reading = (place: 'header' | 'cookie' | 'query') => native(([name]) => read(place, name))
   const [header, cookie, query] = [reading('header'), reading('cookie'), reading('query')]
-  const named = native((names) => isNamed(known, names))
+  // Where a program only asks whether it is there, its guard reads it.
+  const hasHeader = native(([name]) => {
+    if (/^authorization$/i.test(textIn(name) ?? '')) way.signIns.push(known.signIn(way.tracer, 'api'))
+    return read('header', name)
+  })
+  const named = native((names) => isNamed(way, known, names))
   const request = objectOf({
     user: native(([guard]) => userOf(way, known, textIn(guard))),
     bearerToken: native(() => {
@@ -65,8 +70,8 @@ export function laravelRequest(
       return way.look('header', 'Authorization')
     }),
     header,
-    hasHeader: header,
-    headers: objectOf({ get: header, has: header }),
+    hasHeader,
+    headers: objectOf({ get: header, has: hasHeader }),
     cookie,
     hasCookie: cookie,
     cookies: objectOf({ get: cookie, has: cookie }),
@@ -106,8 +111,11 @@ export function formRequest(way: Way, known: Known, type: Located<'type'> | unde
   }
 }
 
-const isNamed = (known: Known, names: readonly Thing[]): Thing =>
-  tested(known.isNamed(names.map((one) => textIn(one) ?? '*')))
+function isNamed(way: Way, known: Known, names: readonly Thing[]): Thing {
+  const found = known.isNamed(names.map((one) => textIn(one) ?? '*'))
+  way.isRouteUnread ||= found === undefined
+  return tested(found)
+}
 
 /** The guard that `auth()->shouldUse('api')` has chosen. */
 const chosenGuard = new WeakMap<Way, string>()
@@ -200,7 +208,7 @@ function responseOf([said = unknown, status = plain(200)]: readonly Thing[]): Of
 }
 
 /** `redirect('/login')`, `redirect()->guest('/')` */
-function redirection(to: Thing | undefined): Thing {
+export function redirection(to: Thing | undefined): Thing {
   const response = responseWith(plain(302), unknown, to)
   response.reads = (name) =>
     native(([next]) => {
@@ -220,6 +228,8 @@ export const laravelLanguage = (known: Known): Language => ({
   isEmptyFalse: true,
   kept(way, path) {
     if (isAuth.test(lastOf(path)) || path.endsWith('Auth\\Factory')) return authOf(way, known)
+    // `Illuminate\Contracts\Auth\Factory`: views have one of that name, too, but no guards.
+    if (path === 'Factory.guard') return way.member(authOf(way, known), 'guard')
     return path === 'Request' || path === 'laravel.Request' ? way.request : undefined
   },
   named: (way, name, isFound) => (!isFound && soundsLikeAuth.test(name) ? authOf(way, known) : undefined),
@@ -297,7 +307,7 @@ function methodOf(way: Way, known: Known, { path, args }: ForeignCall): Thing | 
     return objectOf({}, (asked) =>
       native((args) => methodOf(way, known, { to: undefined, path: `Gate.${asked}`, args }) ?? unknown),
     )
-  if (!/^Gate\b/.test(path)) return path === 'Route.is' ? isNamed(known, args) : undefined
+  if (!/^Gate\b/.test(path)) return path === 'Route.is' ? isNamed(way, known, args) : undefined
   return /^(?:denies|none)$/.test(name)
     ? not(way, permission(way, known, args, false))
     : permission(way, known, args, false)

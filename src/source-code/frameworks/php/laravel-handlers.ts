@@ -1,13 +1,15 @@
 import { type JsonObject, listOf } from '../../../base/record'
 import { templateNames } from '../../../openapi/path-template'
-import type { Type } from '../../code'
-import type { Reply } from '../../program/contract'
+import type { FunctionCode, Type } from '../../code'
+import { Contract, type Reply } from '../../program/contract'
 import { basicSchema } from '../../program/holding'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
+import { once } from '../../program/once'
 import { checked } from '../../program/shape'
 import { isVague } from '../../program/vague'
 import {
   allOf,
+  type Input,
   type Located,
   list,
   membersOf,
@@ -18,10 +20,11 @@ import {
   plainTextOf,
   shaped,
   type Typed,
+  texts,
   unknown,
   type Value,
 } from '../../program/values'
-import { binary, each, format } from '../../types/basics'
+import { binary, each, format, respelled } from '../../types/basics'
 import { schemasOf } from '../../types/schemas'
 import { answerWith } from '../answered-value'
 import type { Framework } from '../framework'
@@ -42,21 +45,20 @@ import { typeAt } from './laravel-tables'
 /** @param own the names of the guards that stand before this route alone */
 export function read(reading: Reading, own: readonly string[]): void {
   const { contract, tracer, route } = reading
-  noteGuards(reading, own)
+  for (const middleware of noteGuards(reading, own)) noteHeaders(reading, middleware)
   const handler = oneOf(route.handlers[0])
   const names = templateNames(reading.path)
   contract.variables = names
-  // A variable that no handler takes is some text, unless its name says that it finds something.
-  const isText = (name: string) => !/(?:^|_)id\??$|Id\??$/.test(name)
   // `Route::view('/about', 'pages.about')`
   if (handler.is === 'outside' && handler.path === 'laravel.Response') {
     contract.guards.push({ does: 'answers' })
     answerLaravel(reading, handler, () => {})
-    for (const name of names) if (isText(name)) contract.path.get(name)
   }
-  if (handler.is !== 'function') return
+  if (handler.is !== 'function') {
+    noteColumns(reading)
+    return
+  }
   const args = argumentsFor(reading, handler)
-  for (const name of names) if (isText(name)) contract.path.get(name)
   noteAnswer(tracer, handler)
   tracer.thrown = []
   const value = tracer.call(handler, args, handler.scope.module)
@@ -70,7 +72,50 @@ export function read(reading: Reading, own: readonly string[]): void {
   if (told) contract.reply(told)
   else for (const one of givenBack(tracer, handler, value)) answerLaravel(reading, one, answer)
   replyToErrors(reading)
+  noteColumns(reading)
   notePhpDocumented(reading, handler)
+}
+
+const headersRead = once((): Map<FunctionCode, Contract['header']> => new Map())
+
+/** `$request->header('X-Shop')` in middleware of the program: each request behind that has it, too. */
+function noteHeaders(reading: Reading, middleware: Located<'function'>): void {
+  const { tracer, contract } = reading
+  const known = headersRead(tracer)
+  let header = known.get(middleware.code)
+  if (!header) {
+    const own = new Contract(contract.method)
+    own.isAnswering = true
+    header = own.header
+    known.set(middleware.code, header)
+    tracer.contract = own
+    const args = argumentsFor({ ...reading, contract: own, path: '' }, middleware)
+    tracer.limited(5000, () => tracer.call(middleware, args, middleware.scope.module))
+    tracer.contract = contract
+  }
+  for (const [name, input] of header.members)
+    if (!contract.header.members.has(name)) contract.header.members.set(name, input)
+}
+
+const isKey = /(?:^i|_i|I)d\??$/
+/** `$request->input('ids')` may be a list. */
+const mayBeMany = /(?<!s|statu|addres|alia)s$/i
+
+/** What no code tells of an input, the columns of its name do. */
+function noteColumns({ tracer, contract }: Reading): void {
+  const columnOf = (name: string) => typeAt(tracer, undefined, respelled(name.replace('?', ''), 'snake_case'))
+  const isOpen = (input: Input) => !input.isSaid && !input.typed && input.members.size === 0 && !input.item
+  for (const name of contract.variables) {
+    const input = contract.path.get(name)
+    if (isOpen(input)) input.schema = (isKey.test(name) && (columnOf(name) ?? columnOf('id'))) || texts
+  }
+  // Where a page follows, the fields of a form were sent.
+  const isForm = contract.replies.every(
+    ({ status, mediaType }) => !status.startsWith('2') || mediaType === 'text/html',
+  )
+  for (const [name, input] of contract.body.members)
+    if (isOpen(input))
+      input.schema = columnOf(name) ?? (mayBeMany.test(name) ? undefined : isForm ? texts : input.schema)
 }
 
 /** `show(): JsonResponse` gives back nothing else, whatever stands in what it has looked at: `if ($found instanceof …)` */

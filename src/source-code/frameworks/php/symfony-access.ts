@@ -12,8 +12,8 @@ import { settingsIn, withParameters } from './symfony-parameters'
 // `access_control` in the settings says for whole parts of a program who may ask; the first rule that fits holds. Its
 // firewalls say how people sign in there.
 
-/** Who may call it: signed-in users, everybody, or some that can't be told. */
-export type Access = 'signed in' | 'everybody' | 'some'
+/** Who may call it: signed-in users, everybody, or also some others, by what settings or classes of the program say. */
+export type Access = 'signed in' | 'everybody' | 'some' | 'unknown'
 
 /** Whether an expression of the settings means an address; undefined where that can't be told. */
 type Place = (path: string) => boolean | 'rarely' | undefined
@@ -63,17 +63,21 @@ export function accessAt(tracing: Tracing, method: string, path: string, name?: 
     const isNamed = route === undefined || route === name
     if (!isNamed && (access === 'everybody' || !route.endsWith(name ?? ''))) continue
     const isMeant = isAt(path)
-    if (isMeant === true) return isNamed && !(isUnsure && access === 'everybody') ? access : 'some'
+    if (isMeant === true) return isNamed && !(isUnsure && access === 'everybody') ? access : 'unknown'
     // If some addresses of a route require a sign-in, all of them may.
     if (access === 'signed in') isUnsure ||= isMeant !== false
-    else if (isMeant === undefined) return 'some'
+    else if (isMeant === undefined) return 'unknown'
   }
-  return isUnsure ? 'some' : undefined
+  return isUnsure ? 'unknown' : undefined
 }
+
+/** How people sign in for this path: its firewall says it. */
+export const signInAt = (tracer: Tracing, path: string): SignIn | undefined =>
+  securityOf(tracer).firewalls.find((one) => one.isAt(path) && !one.isOff)?.signIn
 
 /** The route requires a sign-in; the settings of its firewall may say which. */
 export function noteSignIn({ contract, tracer, path }: Reading): void {
-  const signIn = securityOf(tracer).firewalls.find((one) => one.isAt(path) && !one.isOff)?.signIn
+  const signIn = signInAt(tracer, path)
   if (signIn) contract.signedInBy(signIn)
   else contract.gaps.add('auth-unknown')
 }
@@ -164,7 +168,7 @@ export function readSecurityCode(tracer: Tracing): void {
 const samples = ['x', '7', 'en']
 const variable = /\{!?\w+(?:<(?:[^{}]|\{[^{}]*\})*>)?[^{}]*\}/g
 const isLanguage = /\{!?_?(?:locale|lang)/
-const language = /^[a-z]{2,3}(?:_[A-Z]{2})?$/
+const language = /^[a-z]{2}(?:_[A-Z]{2})?$/
 
 /** `^/api/(doc|info)$`; what is no expression that we know may mean anything. */
 function placeOf(tracing: Tracing, said: unknown): Place {
@@ -175,7 +179,9 @@ function placeOf(tracing: Tracing, said: unknown): Place {
     if (!fits) return undefined
     // `^/{_locale}/` names a variable as routes do.
     if (!path.includes('{') || (text.includes('{') && fits(path))) return fits(path)
-    const isFit = (word: string) => fits(path.replace(variable, word))
+    // `^/api` means nothing below `/{_locale}`.
+    const filled = (one: string, word: string) => (isLanguage.test(one) && !language.test(word) ? 'en' : word)
+    const isFit = (word: string) => fits(path.replace(variable, (one) => filled(one, word)))
     const found = new Set(samples.map(isFit))
     if (found.size > 1) return undefined
     if (found.has(true)) return true
@@ -192,7 +198,7 @@ function ruleOf(tracing: Tracing, entry: unknown): Rule[] {
   // `allow_if: 'is_authenticated() and request.isSecure()'`
   const asked = String(allow_if ?? '')
   const isForUsers = /\bis_(?:fully_)?authenticated\(\)/.test(asked) && !/\bor\b|\|\||!|\bnot\b/.test(asked)
-  const isOpen = Boolean(ips ?? host ?? port) || (allow_if && !isForUsers) || Object.keys(others).length > 0
+  const isForFew = Boolean(ips ?? host ?? port) || Object.keys(others).length > 0
   return [
     {
       isAt: placeOf(tracing, path),
@@ -202,11 +208,13 @@ function ruleOf(tracing: Tracing, entry: unknown): Rule[] {
           .toUpperCase()
           .split(/[|,]\s*/),
       ),
-      access: isOpen
-        ? 'some'
-        : isForUsers && !(roles ?? role)
-          ? 'signed in'
-          : accessFor(JSON.stringify(roles ?? role ?? '')),
+      access: isForFew
+        ? 'unknown'
+        : allow_if && !isForUsers
+          ? 'some'
+          : isForUsers && !(roles ?? role)
+            ? 'signed in'
+            : accessFor(JSON.stringify(roles ?? role ?? '')),
     },
   ]
 }

@@ -1,5 +1,5 @@
 import { type JsonObject, recordOf } from '../../../base/record'
-import type { FunctionCode, Mark, Parameter, TypeCode } from '../../code'
+import type { Mark, Parameter, TypeCode } from '../../code'
 import { formType, type Reply } from '../../program/contract'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
 import { Noted } from '../../program/once'
@@ -18,10 +18,10 @@ import {
   shaped,
   type Typed,
   text,
+  texts,
   unknown,
   type Value,
 } from '../../program/values'
-import { marksRefuse } from '../../sign-in/refusing'
 import { binary, each } from '../../types/basics'
 import { schemasOf } from '../../types/schemas'
 import { answerWith } from '../answered-value'
@@ -32,13 +32,14 @@ import { replyToErrors } from '../replies'
 import { joinPaths, type Reading, type Route, Routers } from '../routes'
 import { statusOf } from '../status'
 import { notePhpDocumented } from './documented'
-import { accessAt, accessFor, noteSignIn, readSecurityCode, securityCalls } from './symfony-access'
+import { readSecurityCode, securityCalls } from './symfony-access'
 import { addDescribed, addResources, entityRouter, operationCalls } from './symfony-api-platform'
 import { collectionCalls } from './symfony-collections'
 import { configuratorCalls, readConfigured } from './symfony-configurator'
 import { routeFiles } from './symfony-files'
 import { formCalls } from './symfony-forms'
 import { folderOfFrontController } from './symfony-front-controllers'
+import { noteGuards, noteSettings } from './symfony-guards'
 import { withParameters } from './symfony-parameters'
 
 /** The variables in the address of the route that is being read. */
@@ -105,9 +106,10 @@ function handlerNamed(
       const usual = usualAnswer(said, isMoved)
       if (usual) reading.contract.reply(usual)
       if (type && handler) readMethod(reading, new Marks(tracer, type.module), type.code, handler, name)
-      else if (accessAt(tracer, reading.contract.method, reading.path, name) === 'signed in')
-        noteSignIn(reading)
-      else reading.contract.gaps.add('auth-unknown')
+      else {
+        noteSettings(reading, name)
+        reading.contract.guards.push({ does: usual ? 'answers' : 'unknown' })
+      }
     },
   }
 }
@@ -250,21 +252,11 @@ function readMethod(
 ): void {
   const { contract, tracer } = reading
   const { code } = handler
-  const guards = [code, type].flatMap((one) => marks.all(one, 'IsGranted', 'Security'))
-  const access = [
-    ...guards.map(({ args }) => accessFor(JSON.stringify(args))),
-    ...(wantsUser(code) ? ['signed in' as const] : []),
-    accessAt(tracer, contract.method, reading.path, name),
-  ].filter((one) => one !== undefined)
-  const own = [...type.marks, ...code.marks].filter(({ name }) => !saysPlace.test(name))
-  if (access.includes('signed in')) noteSignIn(reading)
-  else if (access.includes('some') || marksRefuse(tracer, own, handler.scope.module))
-    contract.gaps.add('auth-unknown')
-  contract.isOpen = access.length > 0 && access.every((one) => one === 'everybody')
+  const asking = [code, type].flatMap((one) => marks.all(one, 'IsGranted', 'Security'))
+  const others = [...type.marks, ...code.marks].filter(({ name }) => !saysPlace.test(name))
+  noteGuards(reading, { asking, others }, handler, name)
   const variables = variablesIn(reading.route.path)
   variablesNow.set(tracer, variables)
-  // What no handler takes is some text, unless its name says that it finds something.
-  for (const variable of variables) if (!/(?:^|_)id$|Id$/.test(variable)) contract.path.get(variable)
   const args = code.parameters.map((parameter) =>
     argumentFor(reading, marks, parameter, handler.scope.module),
   )
@@ -287,21 +279,9 @@ function readMethod(
   replyToErrors(reading)
   // That an entity may not be there is not all that is answered, though the rest couldn't be followed.
   if (lacking > 0 && !isFollowed) contract.reply({ status: '200' })
+  // What no code tells of is some text.
+  for (const variable of variables) contract.path.get(variable).schema ??= texts
   notePhpDocumented(reading, handler)
-}
-
-/** `$this->denyAccessUnlessGranted('ROLE_USER')` before anything else, `#[CurrentUser] User $user` */
-function wantsUser({ body, parameters }: FunctionCode): boolean {
-  const [first] = body
-  const call = first?.is === 'do' && first.value.is === 'call' ? first.value : undefined
-  const isAsked = call?.to.is === 'member' && call.to.name === 'denyAccessUnlessGranted'
-  return (
-    (isAsked && accessFor(JSON.stringify(call.args)) === 'signed in') ||
-    parameters.some(
-      ({ marks, type, value }) =>
-        type?.is === 'named' && !value && marks.some(({ name }) => /(?:^|\\)CurrentUser$/.test(name)),
-    )
-  )
 }
 
 const variablesIn = (path: string) => [...path.matchAll(/\{!?(\w+)/g)].map(([, name]) => name!)

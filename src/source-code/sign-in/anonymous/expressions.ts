@@ -82,15 +82,21 @@ export class Expressions {
         return this.#named(one, names)
       case 'member': {
         const of = this.way.evaluate(one.of, names)
+        if (!isIfThere(one)) this.way.needs(of)
         const found = this.way.member(of, one.name)
         // Constants of a class are no settings: `ConfigNames.TOKEN_HEADER`.
         const isOfClass = of.is === 'started' && of.value.is === 'type'
-        const isOpen = found.is === 'plain' && !found.isMissed && !isOfClass && isOfSettings(one.of, names)
-        return isOpen ? unknown : found
+        const isSaid = found.is === 'plain' && !found.isMissed && !isOfClass
+        // `self.api_key`, which is empty until whoever runs the program sets it
+        const isUnset = isSaid && !found.value && of.is === 'started'
+        if (isUnset && this.way.language.secrets?.test(one.name)) return unknown
+        return isSaid && isOfSettings(one.of, names) ? unknown : found
       }
       case 'item': {
         const [of, at] = [this.way.evaluate(one.of, names), this.way.evaluate(one.at, names)]
         if (isMissing(of)) return of
+        // `users[token]`
+        if (isMissing(at)) return at
         return at.is === 'plain' ? this.way.member(of, String(at.value)) : unknown
       }
       case 'call': {
@@ -231,15 +237,32 @@ export class Expressions {
 
   #chosen(one: Extract<Expression, { is: 'choice' }>, names: Names): Thing {
     const { way } = this
-    if (one.when) return way.evaluate(one.of[way.decide(way.evaluate(one.when, names)) ? 0 : 1]!, names)
+    if (one.when) {
+      const test = way.evaluate(one.when, names)
+      const chosen = way.evaluate(one.of[way.decide(test) ? 0 : 1]!, names)
+      // `header.startsWith('Bearer ') ? header.slice(7) : ''`
+      const isNone = chosen.is === 'plain' && !chosen.value && isMissed(test)
+      return isNone ? { ...chosen, isMissed: true } : chosen
+    }
     let found: Thing = unknown
     for (const [index, part] of inOrder(one).entries()) {
-      const next = way.evaluate(part, names)
+      const next = one.holds ? way.evaluate(part, names) : this.#tried(part, names)
+      if (!next) continue
       found = index === 0 ? next : one.holds === 'all' ? and(way, found, next) : or(way, found, next)
       const holds = way.truthOf(found)
       if (holds !== undefined && holds !== (one.holds === 'all')) return found
     }
     return found
+  }
+
+  /** `match ($sort) { 'new' => …, default => throw new NotSorted() }` throws on some paths alone. */
+  #tried(one: Expression, names: Names): Thing | undefined {
+    try {
+      return this.way.evaluate(one, names)
+    } catch (error) {
+      if (!(error instanceof Thrown) || this.way.choose()) throw error
+      return undefined
+    }
   }
 
   #called(one: Call, names: Names): Thing {
@@ -265,6 +288,7 @@ export class Expressions {
       if (!(error instanceof Thrown) || to.name !== 'catch') throw error
       return way.call(given()[0] ?? unknown, [error.error])
     }
+    if (!isIfThere(to)) way.needs(self)
     const args = given()
     const [first = unknown] = args
     if (to.name === 'catch' || to.name === 'finally') return self
@@ -274,6 +298,9 @@ export class Expressions {
         ? callMissing(self, to.name, args)
         : callText(self.value, to.name, args)
     if (self.is === 'list') return callList(way, self.items, to.name, args)
+    // `roles?.includes('visitor')`
+    const isNothing = self.is === 'plain' && (self.value ?? undefined) === undefined && !self.isMissed
+    if (isNothing && way.module.language === 'javascript') return self
     const lacking = isMissing(self) ? way.language.lacking?.(way, to.name, args) : undefined
     if (lacking) return lacking
     const called = way.member(self, to.name)
@@ -307,6 +334,12 @@ export class Expressions {
     return above !== undefined && one.is === 'name' && one.name === above
   }
 }
+
+/** `request.user?.groups.first` */
+const isIfThere = (one: Expression): boolean =>
+  one.is === 'member'
+    ? one.isIfThere === true || isIfThere(one.of)
+    : (one.is === 'call' && isIfThere(one.to)) || (one.is === 'item' && isIfThere(one.of))
 
 const existence = (one: Thing): Thing => {
   if (isMissing(one)) return decided(false)

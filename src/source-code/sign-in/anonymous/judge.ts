@@ -19,11 +19,23 @@ export function judgeHandler(tracer: Tracing, language: Language, ways: Outcomes
   )
   const isOpen = ways.some(({ how }) => how === 'open')
   // If some execution paths of the handler weren't tried, one of them may answer.
+  const isSure = missed.some((one) => isRefusal(one.status) || isSettled(one, ways))
   const isTold =
-    !ways.isCut || missed.every(({ isReached, way }) => !isReached || way.isForWho) || isTriedOut(ways)
+    !ways.isCut ||
+    (isSure && missed.every(({ isReached, way }) => !isReached || way.isForWho)) ||
+    isTriedOut(ways)
   if (answered.length === 0 && !isOpen && isTold && missed.length > 0)
     return { does: 'asks', ...signInsOf(tracer, language, missed) }
-  const isForWho = isDecidedByMissing(missed, answered)
+  const isForWho = isDecidedByMissing(
+    missed.filter(({ way }) => !way.isSigningIn),
+    answered,
+  )
+  const asking = [
+    ...(isForWho ? missed : ways.filter((one) => isKept(one) && one.way.missedAfter !== undefined)),
+    ...answered.filter(({ way }) => way.isGuest),
+  ]
+  if (answered.length > 0 && asking.length > 0 && areRead(ways))
+    return { does: 'asks some', ...signInsOf(tracer, language, asking) }
   // A handler that reads no credentials is public, even if it only answers errors such as 404.
   const asksNobody =
     !ways.isCut &&
@@ -57,12 +69,20 @@ export function judgeMiddleware(tracer: Tracing, language: Language, ways: Outco
     kept.some(({ status }) => status === '401') ||
     isDecidedByMissing(missed, passed) ||
     passed.some(({ way }) => way.isUnsure)
-  return { does: mayAsk ? 'unknown' : 'passes', ...by }
+  if (!mayAsk) return { does: 'passes', ...by }
+  const isForSome = missed.some(({ way }) => way.missedAfter !== undefined) && isRefused && isTold
+  return { does: passed.length > 0 && isForSome && areRead(ways) ? 'asks some' : 'unknown', ...by }
 }
+
+/** No code on the way was out of sight. */
+const areRead = (ways: Outcomes): boolean =>
+  ways.every(({ how, way }) => how !== 'open' && !way.isUnsure && !way.isShown && !way.isRouteUnread)
 
 /** Where an unknown value decides between refusal and answer, as for a wrong password, no sign-in is missing. */
 const isDecidedByMissing = (missed: Outcomes, fine: Outcomes): boolean =>
-  missed.some((one) => fine.every((other) => parted(one, other) < (one.way.missedAfter ?? 0)))
+  missed.some((one) =>
+    fine.every((other) => parted(one.way.taken, other.way.taken) < (one.way.missedAfter ?? 0)),
+  )
 
 /**
  * The first execution path answers 401 or 403, and reversing any of its decisions still ends with an error:
@@ -73,15 +93,33 @@ const isTriedOut = (ways: Outcomes): boolean =>
   ways.every(({ how }) => how === 'refused') &&
   ways[0]!.way.taken.every((decision, at) => ways.some(({ way }) => way.taken[at] === !decision))
 
+/** Whatever was decided since a credential was missing, the request gets no further. */
+const isSettled = ({ way: { missedAfter, taken } }: Outcome, ways: Outcomes): boolean =>
+  missedAfter !== undefined &&
+  taken
+    .slice(missedAfter)
+    .every((decision, index) =>
+      ways.some(
+        ({ way }) =>
+          parted(way.taken, taken) === missedAfter + index && way.taken[missedAfter + index] === !decision,
+      ),
+    )
+
+/** Middleware has refused a request, and not because of its address, such as `if (isBanned(request.ip)) …` */
+const isKept = ({ status, isReached, way }: Outcome): boolean =>
+  !isReached &&
+  !way.isSigningIn &&
+  isRefusal(status) &&
+  (way.looked.length > 0 || way.isShown || way.isUnsure || way.missedAfter !== undefined)
+
 /** Some execution paths answer, while unreadable code or an unknown value may refuse the request. */
 export function isUntold(ways: Outcomes): boolean {
   const answered = ways.filter(({ how, isReached }) => how === 'answered' && isReached)
-  const isKept = ({ status, isReached, way }: Outcome) => !isReached && !way.isSigningIn && isRefusal(status)
   return answered.length > 0 && (ways.some(isKept) || answered.some(({ way }) => way.isUnsure))
 }
 
 /** The number of decisions that two execution paths share. */
-function parted(one: Outcome, other: Outcome): number {
-  const at = one.way.taken.findIndex((decision, index) => decision !== other.way.taken[index])
-  return at < 0 ? one.way.taken.length : at
+function parted(one: readonly boolean[], other: readonly boolean[]): number {
+  const at = one.findIndex((decision, index) => decision !== other[index])
+  return at < 0 ? one.length : at
 }

@@ -19,11 +19,14 @@ export function signInsOf(
   const ways = outcomes.map(({ way }) => way)
   const found = new Map<string, SignIn>()
   for (const way of ways) {
-    const places = new Map(way.looked.map((one) => [`${one.place} ${one.name}`, one]))
+    const places = new Map(looksOf(way).map((one) => [`${one.place} ${one.name}`, one]))
     const looked = [...places.values()].flatMap((one) => signInsAt(tracer, language, way, one))
     for (const one of [...way.signIns, ...looked, way.foreign])
       if (one) found.set(JSON.stringify(one.scheme), one)
   }
+  // The same header with its scheme says more.
+  const isToldBetter = [...found.values()].some(({ scheme }) => scheme.type === 'http')
+  if (isToldBetter) found.delete(JSON.stringify(signInWithHeader('Authorization').scheme))
   const isOther = ways.some(
     ({ signIns, looked }) => signIns.includes(undefined) || looked.some(({ name }) => isSignature.test(name)),
   )
@@ -32,6 +35,12 @@ export function signInsOf(
       ? [...found.values()].sort((one, another) => rankOf(one) - rankOf(another))
       : (language.user?.(tracer, lookersOf(ways)) ?? [signInIn(wordsOf(tracer, ways))])
   return by ? { by, or: or.flatMap((one) => one ?? []) } : {}
+}
+
+/** A guard that asks for a key of its own, and not for a user, isn't content with what others before it have read. */
+function looksOf({ looked, lookedBefore }: Way): readonly Looked[] {
+  const own = looked.slice(lookedBefore)
+  return own.length > 0 && own.every(({ place }) => /^(?:header|query|cookie)$/.test(place)) ? own : looked
 }
 
 /** Other servers sign what they send to a webhook; no user has such a key. */

@@ -93,6 +93,7 @@ export class Walk extends Way {
     this.foreign ??= by
     if (does === 'asks') {
       this.miss()
+      this.isShown ||= !by
       throw new End('refused', '401')
     }
     this.isUnsure ||= does === 'unknown'
@@ -102,8 +103,11 @@ export class Walk extends Way {
   call(to: Thing, args: Given, self?: Thing): Thing {
     if (isMissing(to)) return to
     if (to.is === 'native') return to.does(args)
-    if (to.is === 'function')
-      return this.language.isAside?.(this, to, args, self) ? unknown : this.#enter(to, args, self)
+    if (to.is === 'function' && this.language.isAside?.(this, to, args, self)) {
+      const { returns } = to.code
+      return (returns && this.language.ofType?.(this, unknown, returns, to.names.scope)) ?? unknown
+    }
+    if (to.is === 'function') return this.#enter(to, args, self)
     const value = to.is === 'started' ? to.value : undefined
     const method = callable[this.module.language]
     if (method && value?.is === 'type') return this.make(to, args)
@@ -119,9 +123,12 @@ export class Walk extends Way {
   #enter(to: Of<'function'>, args: Given, self?: Thing): Thing {
     if (this.#running.length > deepest) return unknown
     const { code } = to
-    // What stands behind a method of an interface isn't known.
-    if (code.body.length === 0 && code.returns && !isNothing(code.returns))
-      return callForeign(this, undefined, args, self, code.name)
+    // What stands behind a method of an interface is mostly not known.
+    if (code.body.length === 0 && code.returns && !isNothing(code.returns)) {
+      const isShown = args.some((one) => this.isRequest(one))
+      const only = isShown ? this.language.implemented?.(this, to.self ?? self, code.name) : undefined
+      return only ? this.call(only, args) : callForeign(this, undefined, args, self, code.name)
+    }
     this.isUnsure ||= checksSignature.test(code.name || to.name || '')
     for (const path of to.within?.split(' ') ?? []) this.#passAround(path)
     // In scripts, not all functions have a `this` of their own.
@@ -189,7 +196,7 @@ export class Walk extends Way {
     const maker = type.code.methods.find(({ name }) => /^(?:constructor|__init__)$/.test(name))
     const base = this.#members.above(type)
     if (!maker && base) this.#fill(made, base, args)
-    if (!maker && !base && type.code.bases.length > 0) made.members.set('message', args[0] ?? unknown)
+    if (!maker && !base && type.code.bases.length > 0) keepArguments(made, args)
     for (const { name, value, fixed } of type.code.fields)
       if (!fixed) made.members.set(name, value ? this.evaluate(value, names) : plain(undefined))
     if (maker) this.#enter({ is: 'function', code: maker, names, self: made }, args)
@@ -205,7 +212,7 @@ export class Walk extends Way {
     const base = type && this.#members.above(type)
     if (self?.is === 'object' && /^(?:constructor|__init__)$/.test(name)) {
       if (base) this.#fill(self, base, args)
-      else self.members.set('message', args[0] ?? unknown)
+      else keepArguments(self, args)
       return self
     }
     const method = this.#members.methodOf(base, name)
@@ -234,6 +241,12 @@ export class Walk extends Way {
       }
       if (to.rest) names.own.set(to.rest, value)
     }
+  }
+
+  /** `const { id } = request.user` */
+  #opened(to: Pattern, value: Thing): Thing {
+    if (typeof to !== 'string' && 'fields' in to) this.needs(value)
+    return value
   }
 
   /** `err := save()` */
@@ -309,7 +322,7 @@ export class Walk extends Way {
     this.#step()
     switch (one.is) {
       case 'let':
-        this.#bind(one.to, this.#result(one.to, this.#declared(one, names)), names)
+        this.#bind(one.to, this.#opened(one.to, this.#result(one.to, this.#declared(one, names))), names)
         if (typeof one.to === 'string' && isCall(one.value)) names.found.add(one.to)
         return undefined
       case 'set':
@@ -357,6 +370,7 @@ export class Walk extends Way {
 
   #branch({ ways }: Extract<Statement, { is: 'ways' }>, names: Names): Thing | undefined {
     if (ways.every(({ body }) => body.every(isLog))) return undefined
+    const before = this.missedAfter
     for (const { when, body } of ways) {
       const test = when && this.evaluate(when, names)
       const isFilled = test && this.truthOf(test) === undefined && fillsGap(when, body)
@@ -370,6 +384,8 @@ export class Walk extends Way {
       }
       return this.#execute(body, this.#within(names))
     }
+    // `if (user) greet(user); …`: what follows happens whoever asks.
+    if (!ways.some(({ body }) => mayLeave(body))) this.missedAfter = before
     return undefined
   }
 
@@ -450,6 +466,20 @@ function itemOf(value: Thing, index: number): Thing {
   if (value.is === 'list') return value.items[index] ?? plain(undefined)
   return isMissing(value) ? value : unknown
 }
+
+/** `super().__init__('Who?', status=401)`, where a package has the class above */
+function keepArguments({ members }: Of<'object'>, args: Given): void {
+  members.set('message', args[0] ?? unknown)
+  for (const [name, value] of args.named ?? []) members.set(name, value)
+}
+
+/** Whether these lines may end the function, or set what later lines look at. */
+const mayLeave = (body: readonly Statement[]): boolean =>
+  body.some((one) => {
+    if (one.is === 'block' || one.is === 'each') return mayLeave(one.body)
+    if (one.is === 'ways') return one.ways.some((way) => mayLeave(way.body))
+    return !(one.is === 'do' && one.value.is === 'call')
+  })
 
 const goesOn = native(() => something)
 

@@ -2,8 +2,8 @@ import type { Expression, Type } from '../../code'
 import type { Guard, SignIn } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
 import type { Located, Module, Outside, Scope, Value } from '../../program/values'
-import type { End } from './ends'
-import { type Given, isMissed, missing, type Names, type Thing } from './things'
+import { type End, Thrown } from './ends'
+import { type Given, isMissed, missing, type Names, type Thing, unknown } from './things'
 
 export interface Asked {
   method: string
@@ -58,6 +58,8 @@ export interface Language {
   ofType?(way: Way, made: Thing, type: Type, scope: Scope): Thing
   /** A member that an object has besides what was put into it. */
   ofObject?(way: Way, of: Extract<Thing, { is: 'object' }>, name: string): Thing | undefined
+  /** The method behind one of an interface, where a single type implements that. */
+  implemented?(way: Way, of: Thing | undefined, name: string): Thing | undefined
   /** A field of a value that was made by listing its parts: `HTTPError{401, "Who?"}`. */
   ofList?(items: readonly Thing[], name: string): Thing | undefined
   /** Whether a function has nothing to do with the request, and so need not be followed. */
@@ -72,6 +74,8 @@ export interface Language {
   kept?(way: Way, path: string): Thing | undefined
   /** What a variable or a member is by its name: `$this->auth`. It `isFound` if the program says more of it. */
   named?(way: Way, name: string, isFound?: boolean): Thing | undefined
+  /** Names of secrets that an installation may leave out: then nobody has to sign in. */
+  readonly secrets?: RegExp
   /** What a setting is taken to be that only an installation knows: `settings.REQUIRE_LOGIN`. */
   setting?(way: Way, one: Expression, names: Names): Thing | undefined
   /** What a function of a package does that is put around one of the program: `login_required(list)`. */
@@ -112,10 +116,19 @@ export abstract class Way {
   isShown = false
   /** Middleware that can't be read has let it pass: it may as well refuse it. */
   isUnsure = false
+  /** Whoever shows no credentials is taken for a guest, who may do less than others. */
+  isGuest = false
   /** It is a login route, which may refuse a wrong password. */
   isSigningIn = false
   /** The code looked at the address or the method, or at what the program says of the route. */
-  isOfRoute = false
+  get isOfRoute(): boolean {
+    return this.#isOfRoute
+  }
+  #isOfRoute = false
+  /** It did so since the last test. */
+  isRouteAsked = false
+  /** What the program says of the route isn't known, but decides. */
+  isRouteUnread = false
   /** It was the address. */
   hasSeenAddress = false
   /** The handler is reached. */
@@ -188,9 +201,24 @@ export abstract class Way {
     return one === this.request || this.requests.has(one)
   }
 
+  /** How often it had looked before the current middleware. */
+  lookedBefore = 0
+
   /** Whether a missing credential has led here, with no decision since. */
   get isForWho(): boolean {
     return this.missedAfter === this.taken.length
+  }
+
+  seeRoute(): void {
+    this.#isOfRoute = true
+    this.isRouteAsked = true
+  }
+
+  /** `request.user.id`: in a script, that fails where there is none. */
+  needs(one: Thing): void {
+    if (one !== missing || this.module.language !== 'javascript') return
+    this.miss()
+    throw new Thrown(unknown)
   }
 
   miss(): void {
@@ -224,7 +252,9 @@ export abstract class Way {
 
   /** Takes the branch for a test: the one that holds, or for unknown values the one of this execution path. */
   decide(one: Thing): boolean {
-    const holds = this.truthOf(one) ?? this.choose()
+    const known = this.truthOf(one)
+    if (known !== undefined) this.isRouteAsked = false
+    const holds = known ?? this.choose()
     if (isMissed(one)) this.miss()
     return holds
   }
@@ -233,6 +263,9 @@ export abstract class Way {
     if (this.isSettled) return false
     const decision = this.decisions[this.taken.length] ?? false
     this.taken.push(decision)
+    // `if (openPaths.includes(request.path)) …`, where the list isn't known
+    this.isRouteUnread ||= this.isRouteAsked
+    this.isRouteAsked = false
     return decision
   }
 }

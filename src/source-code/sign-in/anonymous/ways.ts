@@ -135,6 +135,8 @@ function follow(
     if (next > last) throw new End('passed')
     at = next
     way.missedAfter = undefined
+    way.lookedBefore = way.looked.length
+    way.isRouteAsked = false
     way.isSettled = settled[at] === true
     way.isLast = hasHandler && at === last
     // `isStrict ? refuse : check(options)`

@@ -64,7 +64,7 @@ export function requestOf(way: Way, { method, path }: Asked): Of<'object'> {
     })
   const readsHeader = native(([name]) => (name?.is === 'plain' ? header(String(name.value)) : unknown))
   const ofRoute = (said: string) => {
-    way.isOfRoute = true
+    way.seeRoute()
     return plain(said)
   }
   const ofAddress = (said: string) => {

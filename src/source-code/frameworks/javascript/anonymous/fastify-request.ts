@@ -1,4 +1,4 @@
-import type { Value } from '../../../program/values'
+import { isKnown, membersOf, type Value } from '../../../program/values'
 import { End, Thrown } from '../../../sign-in/anonymous/ends'
 import { noToken } from '../../../sign-in/anonymous/foreign'
 import { native, objectOf, started, type Thing } from '../../../sign-in/anonymous/things'
@@ -18,7 +18,10 @@ export const fastifyRequest =
     const said = objectOf(config ? { config: started(config, true) } : { config: objectOf({}) })
     request.reads = (name) => {
       if (name !== 'routeOptions' && name !== 'context') return reads(name)
-      way.isOfRoute = true
+      way.seeRoute()
+      way.isRouteUnread ||= [...membersOf(config).values()].some(
+        (one) => !isKnown(one) || one.is === 'outside',
+      )
       return said
     }
     request.members.set(
@@ -44,11 +47,11 @@ export const fastifyRequest =
     let goOn: Thing | undefined
     return {
       request,
-      args(to, next) {
-        goOn = to.code.parameters.length < 3 ? next : undefined
+      args(_, next) {
+        goOn = next
         return [request, reply, next]
       },
-      // `async (request) => …`: a hook lets a request pass by returning.
+      // `async (request) => …`: a hook that hasn't called `next` lets a request pass by returning.
       answer() {
         if (goOn && !way.isLast) way.call(goOn, [])
         return undefined

@@ -1,5 +1,6 @@
 import type { Mark } from '../../../code'
 import {
+  isKnown,
   list,
   type Outside,
   oneOf,
@@ -133,6 +134,8 @@ export const withoutGuard = (one: Outside): Outside => ({
   path: one.path.replace(/(?<=\w)Guard\b/g, ''),
 })
 
+const isForGuests = /guest|anonym|visitor|public/i
+
 /** `AuthGuard(['jwt', 'api-key'])`: asks the strategies of Passport who sends a request. */
 function askStrategies(way: Way, names: readonly (string | undefined)[], handles: Thing): Thing {
   const found = names.map((name) => waysOf(way.tracer, name ?? 'jwt'))
@@ -145,8 +148,11 @@ function askStrategies(way: Way, names: readonly (string | undefined)[], handles
   const asked = known.length > 0 ? known : [undefined]
   way.miss()
   // `AuthGuard(['jwt', 'guest'])`: one that shows no credentials may find a guest.
-  const findsGuests = known.length > 0 && found.some((one) => one.length === 0)
-  way.isUnsure ||= findsGuests
+  const findsGuests = names.some((name, at) => found[at]!.length === 0 && isForGuests.test(name ?? ''))
+  if (findsGuests) {
+    way.isGuest = true
+    way.signIns.push(...asked)
+  }
   if (!findsGuests) {
     const before = way.signIns.length
     way.signIns.push(...asked)
@@ -214,8 +220,9 @@ export function inheritedGuard(
 /** `reflector.getAllAndOverride('public', [context.getHandler(), context.getClass()])` */
 export function readMetadata(way: Way, { to, path, args }: ForeignCall): Thing | undefined {
   if (!to || !/^@nestjs\/core\.Reflector\.get|^Reflect\.getMetadata$/.test(path)) return undefined
-  way.isOfRoute = true
+  way.seeRoute()
   const found = oneOf(way.tracer.call(to, args.map(asValue), way.module))
+  way.isRouteUnread ||= !isKnown(found)
   // Whatever it is, it is there.
   return found.is === 'list' && found.open ? something : started(found, true)
 }

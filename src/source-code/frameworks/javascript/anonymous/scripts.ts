@@ -29,6 +29,7 @@ import { foreignGuard } from '../../../sign-in/foreign-guards'
 import { isHarmless } from '../../../sign-in/names'
 import { signInBy, signInWithCookie } from '../../../sign-in/sign-ins'
 import { callGuard, inheritedGuard, meetGuard, readMetadata } from './nest-request'
+import { isAside } from './packages'
 import { handOnTo } from './procedure-request'
 import { contextAround, webCalls } from './web-request'
 
@@ -60,7 +61,9 @@ export const scripts: Language = {
       return way.call(next, [])
     }
     if (one.is === 'outside' && one.path === lenientToken) way.signIns.push(signInBy('bearerAuth'))
-    return meetGuard(way, one, next)
+    // `app.use(settings.icon && favicon(settings.icon))`
+    const isAway = one.is === 'constant' || isAside(way.tracer, one)
+    return meetGuard(way, one, next) ?? (isAway ? way.call(next, []) : undefined)
   },
   inherited: inheritedGuard,
   // What a function has taken from around it: `createContext: () => contextOf(c)`

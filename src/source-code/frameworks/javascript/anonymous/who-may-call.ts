@@ -1,12 +1,13 @@
 import { templateNames } from '../../../../openapi/path-template'
 import type { Contract, Guard } from '../../../program/contract'
+import type { Tracing } from '../../../program/natives'
 import { allOf, type Located, outside, type Value } from '../../../program/values'
-import { isUntold, judgeHandler } from '../../../sign-in/anonymous/judge'
+import { judgeHandler } from '../../../sign-in/anonymous/judge'
 import type { HandsOver } from '../../../sign-in/anonymous/way'
 import { waysThrough } from '../../../sign-in/anonymous/ways'
 import { wraps } from '../../../sign-in/names'
 import { followHandlers, guardFor, isExceptional } from '../../follow-handlers'
-import { isBlind } from '../../handler-code'
+import { isBlind, sourceOf } from '../../handler-code'
 import type { Reading } from '../../routes'
 import { keyParameter } from '../../ways-to-sign-in'
 import { isToken } from './express-request'
@@ -89,10 +90,21 @@ function whoMayCall(reading: Reading, chain: readonly Value[], handOver: HandsOv
       below: reading.below.map(filled),
       hasHandler: true,
     },
-    (_, all) => isUntold(all),
+    (_, all) => all.some(({ how, isReached, way }) => how === 'answered' && isReached && way.isUnsure),
   )
   contract.hangsOnAddress ||= ways.some(({ way }) => way.hasSeenAddress)
   return judgeHandler(tracer, scripts, ways)
+}
+
+/** `(request, response, _next) => response.status(410).end()` */
+function neverGoesOn(tracer: Tracing, one: Located<'function'>): boolean {
+  const [, , next, ...others] = one.code.parameters
+  return (
+    next !== undefined &&
+    others.length === 0 &&
+    /^\w+$/.test(next.name) &&
+    sourceOf(tracer, one).split(new RegExp(`\\b${next.name}\\b`)).length === 2
+  )
 }
 
 const passes = outside('passes', { data: true })
@@ -101,6 +113,8 @@ function asMiddleware({ tracer }: Reading, one: Located<'function'>): Value {
   // `cors((request, give) => …)`: the function only provides settings.
   const around = one.within?.split(' ')[0]
   if (around && !wraps.test(around)) return outside(around)
+  // `if (isOutdated) return (req, res) => res.status(410).end()`: what never goes on can't stand before this handler.
+  if (neverGoesOn(tracer, one)) return passes
   // A CSRF token protects a form, but doesn't identify the sender.
   if (/[cx]srf/i.test(one.name ?? one.code.name) || isBlind(tracer, one)) return passes
   // Express calls middleware with four parameters only for errors.
