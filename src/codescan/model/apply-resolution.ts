@@ -153,7 +153,10 @@ function withReplies(
   schemas: ProposedSchemas,
 ): ScanResponse[] {
   const proposed = new Map(replies)
-  const known = responses.filter((response) => !isSame(response, untoldResponse))
+  // Any other answer that is not there says nothing.
+  const isGone = ({ statusCode }: ScanResponse) =>
+    statusCode === 'default' && isNothing(proposed.get('default'))
+  const known = responses.filter((response) => !isSame(response, untoldResponse) && !isGone(response))
   const kept = known.map((response) => {
     const schema = proposed.get(response.statusCode)
     proposed.delete(response.statusCode)
@@ -161,6 +164,7 @@ function withReplies(
     const { content, ...rest } = response
     return isNothing(schema) ? rest : { ...rest, content: withSchema(content, schema, schemas) }
   })
+  if (isNothing(proposed.get('default'))) proposed.delete('default')
   const added = [...proposed].map(
     ([statusCode, schema]): ScanResponse => ({
       statusCode,

@@ -275,10 +275,20 @@ test.each<[string, Partial<ScanOperation>, Partial<GapResolution>, object]>([
   ],
   [
     'a page, a redirect, and that there are no parameters',
-    { responses: [{ statusCode: '200', description: '', content: media({}) }] },
+    {
+      responses: ['200', 'default'].map((statusCode) => ({
+        statusCode,
+        description: '',
+        content: media({}),
+      })),
+    },
     {
       querySchema: { type: 'object', properties: {} },
-      responseSchemas: { 200: { ...text, contentMediaType: 'text/html' }, 302: { not: {} } },
+      responseSchemas: {
+        200: { ...text, contentMediaType: 'text/html' },
+        302: { not: {} },
+        default: { not: {} },
+      },
     },
     {
       gaps: [],

@@ -45,6 +45,15 @@ const answerFor: Record<string, string> = {
   'sse-events-unknown': 'sseEvents',
 }
 
+/** The same by the first word of a place in the contract. */
+const saying = {
+  requestBody: 'bodySchema',
+  query: 'querySchema',
+  header: 'headerSchema',
+  responses: 'responseSchemas',
+}
+type Place = keyof typeof saying
+
 const instructions = `You complete the OpenAPI 3.2 contract of one HTTP operation from its source code.
 
 You get JSON:
@@ -86,21 +95,22 @@ export async function proposeGap(
 ): Promise<Proposal> {
   const { method, path, request } = review
   const { handlerSource, gaps, schemas = {}, audit = false } = request
-  const asked = [...new Set(gaps.flatMap((gap) => answerFor[gap] ?? []))]
-  if (gaps.length > 0 && asked.length === 0 && !audit) return nothingToAsk
+  const closing = gaps.flatMap((gap) => answerFor[gap] ?? [])
+  if (gaps.length > 0 && closing.length === 0 && !audit) return nothingToAsk
   let last: AiHttpResponse | undefined
   const client = new AiChatClient(
     { id: 'code-scan', label: '', temperature: 0, jsonMode: true, advancedCapabilities: false, ...ai },
     { post: async (url, options) => (last = await patiently(() => transport.post(url, options), signal)) },
   )
   const contract = isRecord(request.contract) ? toOperation(request.contract as ScanOperation) : {}
+  // The bodies of errors are often unclear, and not asked for; nor is what stands in the path.
+  const open = untypedSchemaLocations(contract, schemas).filter(
+    (place) => !/^(?:path|cookie|responses\.[45])/.test(place),
+  )
   const question = {
     operation: `${method.toUpperCase()} ${path}`,
-    asked,
-    // The bodies of errors are often unclear, and not asked for; nor is what stands in the path.
-    open: untypedSchemaLocations(contract, schemas).filter(
-      (place) => !/^(?:path|responses\.[45])/.test(place),
-    ),
+    asked: [...new Set([...closing, ...open.map((place) => saying[/^\w+/.exec(place)![0] as Place])])],
+    open,
     ...(audit && { audit }),
     contract: publicPart(contract),
     schemas: publicPart(openFirst(schemas)),

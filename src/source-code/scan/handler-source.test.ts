@@ -49,6 +49,28 @@ export async function trackersOf(wish): Promise<Tracker[]> { return client.call(
   expect(others[0]).toContain('name: z.string(),\n})')
 })
 
+test('of a long function the beginning and the end are shown, and a wrapper comes after what it wraps', async () => {
+  const work = "  if (wish.more) console.log('more')\n".repeat(800)
+  const parts = await shownOf({
+    'package.json': '{"dependencies":{"next":"1"}}',
+    'app/api/pets/route.ts': `import { wrapped } from '../../../wrapped'
+import { find } from '../../../find'
+export const GET = wrapped({
+  handler: (request) => Response.json(find(request)),
+})`,
+    'wrapped.ts': `export function wrapped({ handler }) {
+  return async (request) => handler(request)
+}`,
+    'find.ts': `export function find(wish) {\n  const first = wish.first\n${work}  return { found: 1 }\n}`,
+  })
+  expect(parts.map((part) => part.split('\n')[0])).toEqual([
+    'export const GET = wrapped({',
+    '--- find.ts:1 ---',
+    '--- wrapped.ts:2 ---',
+  ])
+  expect(parts[1]).toMatch(/wish\.first[\s\S]*\n…\n[\s\S]*found: 1/)
+})
+
 test('an operation that a class answers is shown by that class, and by the kinds of things that it sends', async () => {
   const views = await shownOf({
     'requirements.txt': 'djangorestframework',

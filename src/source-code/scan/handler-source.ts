@@ -1,5 +1,4 @@
-import { isSecretFile } from '../../openapi/secrets/secret-file'
-import type { FunctionCode, Type, TypeCode } from '../code'
+import type { FunctionCode, Type } from '../code'
 import { codeOf } from '../frameworks/handler-code'
 import type { Route } from '../frameworks/routes'
 import type { LanguageId } from '../languages/languages'
@@ -9,29 +8,14 @@ import type { Tracing } from '../program/natives'
 import { once } from '../program/once'
 import { typeAround } from '../program/program'
 import type { Located, Module } from '../program/values'
+import { Excerpts, isRead, type Part, quoted } from './excerpts'
+import { ShownParts } from './shown-parts'
 
-/** Lines of a file, and what of them is shown. */
-interface Part {
-  module: Module
-  line: number
-  lastLine: number
-  text: string
-  /** A type without its methods. */
-  isOutline?: true
-  isMethod?: true
-  isValue?: true
-}
-
-/** Longer parts come after the others that are as near. */
-const longestAtOnce = 3000
 /** Of more types that build on one, none is shown. */
 const mostKinds = 6
 /** Longer types don't stand for those that are defined inside them. */
 const longestAround = 4000
-/** Longer types are shown without their methods. */
-const longestWhole = 1500
 
-const quoted = /(["'`])(?:\\.|(?!\1)[^\\\n])*\1/g
 const comment = /^[ \t]*(?:\/\/|#(?!\[)|\*|\/\*).*$/gm
 /** In PHP, classes are also named in quotes. */
 const unlessClass = (text: string) => (text.includes('\\') ? text.slice(1, -1) : "''")
@@ -44,53 +28,17 @@ const definition = /^(?:(?:export )?(?:const|let|var) (\w+)|(\w+)(?::[^=\n]+)? =
 /** Of these every file has some, and they say nothing of an operation. */
 const usual = /^(?:app|log|logger|router)$/
 
-/** As many parts as there is room for, each once. */
-class ShownParts {
-  readonly #parts: Part[] = []
-
-  constructor(private left: number) {}
-
-  /** Answers those that were not shown yet. The very first one always is. */
-  add(parts: readonly Part[]): Part[] {
-    const isLong = ({ text }: Part) => text.length > longestAtOnce
-    return parts
-      .toSorted((one, other) => Number(isLong(one)) - Number(isLong(other)))
-      .filter((part) => {
-        const { text } = part
-        if (!text.trim() || this.#has(part) || isSecretFile(part.module.path)) return false
-        if (this.#parts.length > 0 && text.length > this.left) return false
-        this.left -= text.length
-        this.#parts.push(part)
-        return true
-      })
-  }
-
-  #has({ module, line, lastLine, isValue }: Part): boolean {
-    return this.#parts.some(
-      (one) =>
-        one.module === module &&
-        (line === one.line ||
-          (line > one.line && lastLine <= one.lastLine) ||
-          // Of a function that makes functions, what it makes is enough.
-          (isValue && line < one.line && lastLine >= one.lastLine)),
-    )
-  }
-
-  get text(): string {
-    return this.#parts
-      .map(({ module, line, text }, at) => (at === 0 ? text : `--- ${module.path}:${line} ---\n${text}`))
-      .join('\n\n')
-  }
-}
-
 /** Finds the code that tells what operations take and answer. */
 class HandlerSources {
   /** What a name means in a file. */
   readonly #meant = new Map<string, readonly Part[]>()
   /** The lines in which the values of a file are defined. */
   readonly #defined = new Map<Module, ReadonlyMap<string, number>>()
+  readonly #excerpts: Excerpts
 
-  constructor(private readonly tracer: Tracing) {}
+  constructor(private readonly tracer: Tracing) {
+    this.#excerpts = new Excerpts(tracer.program)
+  }
 
   /**
    * The handler, and below it the types, values and functions that it names, then what those name, each after a line with
@@ -101,23 +49,25 @@ class HandlerSources {
    */
   of(route: Route, helpers: Contract['helpers'], room: number): string {
     const functions = this.#byName(helpers)
-    const shown = new ShownParts(room)
+    const shown = new ShownParts(room, this.#wrapper(route))
     let around = this.#around(route)
-    for (const first of [this.#start(route), [...functions.values()].flat()]) {
-      let added = shown.add(first)
+    const follow = (first: Part[]) => {
+      let added = first
       while (added.length > 0) {
         const named = added.flatMap((part) => this.#namedIn(part, functions))
         added = shown.add([...named, ...around])
         around = []
       }
     }
+    follow(shown.add(this.#start(route)))
+    follow(shown.addLast([...functions.values()].flat()))
     return shown.text
   }
 
   #byName(helpers: Contract['helpers']): ReadonlyMap<string, Part[]> {
     const found = new Map<string, Part[]>()
     for (const [code, module] of helpers) {
-      const part = this.#part(module, code.line, code.lastLine)
+      const part = this.#excerpts.part(module, code.line, code.lastLine)
       // What a mark makes has no code of its own.
       if (/[({]/.test(part.text)) onceIn(found, code.name, () => []).push(part)
     }
@@ -128,11 +78,9 @@ class HandlerSources {
   #start(route: Route): Part[] {
     const { module } = route
     const handler = codeOf(route)
-    const added = this.#exportedAs(route) ?? this.#statement(module, route.line)
+    const added = this.#exportedAs(route) ?? this.#excerpts.statement(module, route.line)
     if (!handler || this.#exportedAs(route)) return [added]
-    const { code, scope } = handler
-    const isWithin = scope.module === module && added.line <= code.line && code.lastLine <= added.lastLine
-    return isWithin ? [added] : [this.#partOf(handler), added, ...this.#written(handler)]
+    return isWithin(handler, added) ? [added] : [this.#partOf(handler), added, ...this.#written(handler)]
   }
 
   /** `export const GET = wrapped(async (request) => …)` */
@@ -140,16 +88,21 @@ class HandlerSources {
     return this.#value(module, method)
   }
 
-  /** What wraps the handler, and the class that it belongs to: what holds for all of its methods may stand there. */
+  /** What it wraps the same way is the same for many others. */
+  #wrapper(route: Route): Part | undefined {
+    const [handler, exported] = [codeOf(route), this.#exportedAs(route)]
+    return handler && exported && !isWithin(handler, exported) ? this.#partOf(handler) : undefined
+  }
+
+  /** The class that the handler belongs to: what holds for all of its methods may stand there. */
   #around(route: Route): Part[] {
     const handler = codeOf(route)
-    if (!handler) return []
-    if (this.#exportedAs(route)) return [this.#partOf(handler)]
-    return this.#holding(handler.code, handler.scope.module).map((type) => this.#outline(type, true))
+    const types = handler ? this.#holding(handler.code, handler.scope.module) : []
+    return types.map((type) => this.#excerpts.outline(type, true))
   }
 
   #partOf({ code, scope: { module } }: Located<'function'>): Part {
-    return this.#part(module, firstLine(code), code.lastLine)
+    return this.#excerpts.callable(module, code)
   }
 
   /** The methods that do what an interface only declares. */
@@ -157,10 +110,9 @@ class HandlerSources {
     const declaring = this.#holding(code, module).find((type) => type.code.sort === 'interface')
     if (!declaring) return []
     return this.#building(module.language, declaring.code.name).flatMap((type) =>
-      this.#methods(
-        type.module,
-        type.code.methods.filter(({ name }) => name === code.name),
-      ),
+      type.code.methods
+        .filter(({ name }) => name === code.name)
+        .map((method) => this.#excerpts.callable(type.module, method)),
     )
   }
 
@@ -185,20 +137,29 @@ class HandlerSources {
     if (value) return [value]
     for (let end = parts.length; end > 0; end--) {
       if (!/^[A-Z]/.test(parts[end - 1]!)) continue
-      const type = this.tracer.meanings.find(module, parts.slice(0, end).join('.'))
-      if (type?.is !== 'type') continue
+      const type = this.#typeNamed(module, parts.slice(0, end).join('.'))
+      if (!type) continue
       const outer = typeAround.get(type.code)
-      const whole = outer && this.#type(outer)
+      const whole = outer && this.#excerpts.type(outer)
       if (whole && whole.text.length <= longestAround) return [whole]
-      return [this.#type(type), ...this.#kindsOf(type), ...this.#answering(type)]
+      return [this.#excerpts.type(type), ...this.#kindsOf(type), ...this.#answering(type)]
     }
     const isOwn = parts.length === 1 || (parts.length === 2 && /^(?:this|self|cls|static)$/.test(parts[0]!))
     if (!isOwn || !word.endsWith('(')) return []
     const methods = [...module.types.values()].flatMap(({ code }) => code.methods)
-    return this.#methods(
-      module,
-      methods.filter(({ name }) => name === parts.at(-1)),
-    )
+    return methods
+      .filter(({ name }) => name === parts.at(-1))
+      .map((method) => this.#excerpts.callable(module, method))
+  }
+
+  /** Some frameworks look for classes in places of their own: then the only one of that name is meant. */
+  #typeNamed(module: Module, name: string): Located<'type'> | undefined {
+    const { meanings, program } = this.tracer
+    const found = meanings.find(module, name)
+    if (found?.is === 'type') return found
+    const last = name.slice(name.lastIndexOf('.') + 1)
+    const [only, ...others] = found ? [] : program.defining(module.language, last)
+    return others.length === 0 ? only?.types.get(last) : undefined
   }
 
   /** `interface Trace {}` says nothing of what is sent: the types that build on it do. */
@@ -208,7 +169,7 @@ class HandlerSources {
     const kinds = this.#building(language, code.name).filter(({ code: { bases } }) =>
       bases.some((base) => base.is === 'named' && base.name === code.name),
     )
-    return kinds.length > mostKinds ? [] : kinds.map((one) => this.#type(one))
+    return kinds.length > mostKinds ? [] : kinds.map((one) => this.#excerpts.type(one))
   }
 
   /** `class Quota : IRequest` is answered by `class QuotaHandler : IRequestHandler<Quota>`. */
@@ -218,16 +179,9 @@ class HandlerSources {
     const handlers = this.#building(language, code.name).flatMap(({ code: { bases, methods }, module }) =>
       bases.some((base) => base.is === 'named' && base.name === code.name)
         ? []
-        : this.#methods(module, methods.filter(takes)),
+        : methods.filter(takes).map((method) => this.#excerpts.callable(module, method)),
     )
     return handlers.length > mostKinds ? [] : handlers
-  }
-
-  #methods(module: Module, methods: readonly FunctionCode[]): Part[] {
-    return methods.map((method) => ({
-      ...this.#part(module, firstLine(method), method.lastLine),
-      isMethod: true,
-    }))
   }
 
   /** The types that name this one before their members. */
@@ -241,7 +195,7 @@ class HandlerSources {
   #value(module: Module, name: string): Part | undefined {
     if (module.language !== 'javascript' && module.language !== 'python') return undefined
     const line = onceIn(this.#defined, module, () => this.#definitions(module)).get(name)
-    if (line) return this.#statement(module, line)
+    if (line) return this.#excerpts.statement(module, line)
     const taken = module.code.imports.find(({ local }) => local === name)
     return taken && this.#exported(module, taken.from, taken.imported)
   }
@@ -250,7 +204,7 @@ class HandlerSources {
     const other = this.tracer.names.moduleAt(from, module)
     if (!other || depth > 3) return undefined
     const line = onceIn(this.#defined, other, () => this.#definitions(other)).get(name)
-    if (line) return this.#statement(other, line)
+    if (line) return this.#excerpts.statement(other, line)
     for (const { as, from: next } of other.code.exports ?? []) {
       const found = next && (as === '*' || as === name) && this.#exported(other, next, name, depth + 1)
       if (found) return found
@@ -263,83 +217,13 @@ class HandlerSources {
     const lines = this.tracer.program.excerpt(path, 1, Number.POSITIVE_INFINITY).split('\n')
     for (const [at, text] of lines.entries()) {
       for (const [, constant, name = constant!] of text.matchAll(definition))
-        if (!usual.test(name)) found.set(name, at + 1)
+        if (!usual.test(name) && !text.includes('= require(')) found.set(name, at + 1)
     }
     return found
-  }
-
-  /** A type as it is written, or a long one's outline. */
-  #type(type: Located<'type'>): Part {
-    const { code, module } = type
-    const whole = this.#part(module, firstLine(code), code.lastLine)
-    return whole.text.length > longestWhole ? this.#outline(type) : whole
-  }
-
-  /** A type without its methods, but with the names of those that read something of it; not so `around` a handler. */
-  #outline({ code, module }: Located<'type'>, isAround = false): Part {
-    const whole = this.#part(module, firstLine(code), code.lastLine)
-    const lines: (string | undefined)[] = whole.text.split('\n')
-    for (const method of methodsIn(code)) {
-      const [first, end] = [firstLine(method) - whole.line, method.lastLine - whole.line + 1]
-      let from = first
-      while (from > 1 && isAside.test(lines[from - 1] ?? '')) from--
-      const isShown = !isAround && isRead.test(method.name)
-      // Serializers of Python compute there what they send.
-      if (isShown && module.language === 'python' && end - first < 30) continue
-      const named = lines.findIndex((line, at) => at >= first && line?.includes(`${method.name}(`))
-      lines.fill(undefined, isShown && named >= 0 ? named + 1 : from, end)
-    }
-    // The methods may still be shown, each by itself.
-    return {
-      ...whole,
-      isOutline: true,
-      lastLine: whole.line,
-      text: lines.filter((one) => one !== undefined).join('\n'),
-    }
-  }
-
-  /** What begins in a line, until all of its brackets are closed. */
-  #statement(module: Module, line: number): Part {
-    const lines = this.tracer.program.excerpt(module.path, line, line + mostLines).split('\n')
-    return { ...this.#part(module, line, line + statementLength(lines) - 1), isValue: true }
-  }
-
-  #part(module: Module, line: number, lastLine: number): Part {
-    return { module, line, lastLine, text: this.tracer.program.excerpt(module.path, line, lastLine) }
   }
 }
 
 export const handlerSources = once((tracer: Tracing) => new HandlerSources(tracer))
 
-const methodsIn = ({ methods, fields, inner }: TypeCode): FunctionCode[] => [
-  ...methods,
-  ...fields.flatMap(({ value }) => (value?.is === 'function' ? [value.code] : [])),
-  ...inner.flatMap(methodsIn),
-]
-
-/** What is sent of an object may be what these give. */
-const isRead = /^(?:get|is)[A-Z_]/
-
-const firstLine = ({ line, marks }: FunctionCode | TypeCode) =>
-  Math.min(line, ...marks.map((mark) => mark.line))
-
-/** A comment, or nothing. */
-const isAside = /^\s*(?:$|\/\/|\/?\*|#(?!\[))/
-
-const mostLines = 300
-const goesOn = /[=,|&+([{.]\s*$/
-const isMore = /^\s*[.|&?]/
-
-/** How many lines it takes until all brackets that open in them are closed. */
-function statementLength(lines: readonly string[]): number {
-  let depth = 0
-  for (const [at, line] of lines.entries()) {
-    const words = line.replace(quoted, '')
-    for (const sign of words) {
-      if (/[([{]/.test(sign)) depth++
-      else if (/[)\]}]/.test(sign)) depth--
-    }
-    if (depth <= 0 && !goesOn.test(words) && !isMore.test(lines[at + 1] ?? '')) return at + 1
-  }
-  return 1
-}
+const isWithin = ({ code, scope }: Located<'function'>, { module, line, lastLine }: Part): boolean =>
+  scope.module === module && line <= code.line && code.lastLine <= lastLine
