@@ -245,6 +245,12 @@ export const scriptLibrary: Knowledge = {
     // A loop over the names of something unknown is gone through, too.
     ...each('Object.keys lodash.keys', (call: Call) => {
       const of = opened(call)
+      const one = oneOf(of)
+      // `for (const name in request.body.settings)`
+      if (one.is === 'input' && one.input.isPart && !one.input.usual) {
+        one.input.isMap = true
+        return list([shaped({ type: 'string' })], true)
+      }
       return oneOf(of).is === 'object'
         ? list([...membersOf(of).keys()].map(text), (oneOf(of) as Located<'object'>).open)
         : list([unknown], true)

@@ -26,6 +26,7 @@ import { pythonStandard } from './python-standard'
 import { pythonTexts } from './python-texts'
 import { rustLibrary } from './rust'
 import { rustSettings } from './rust-settings'
+import { argumentLibrary } from './script-arguments'
 import { containerLibrary } from './script-containers'
 import { fileLibrary } from './script-files'
 import { loaderLibrary } from './script-loaders'
@@ -36,6 +37,7 @@ import { scriptStores } from './script-stores'
 
 const libraries: Record<LanguageId, readonly Knowledge[]> = {
   javascript: [
+    argumentLibrary,
     resultLibrary,
     scriptLibrary,
     containerLibrary,

@@ -27,6 +27,7 @@ import {
 } from '../program/values'
 import { anything, boolean, each, format, integer, number, string } from '../types/basics'
 import { orNull, type Schemas, schemasOf } from '../types/schemas'
+import { type Columns, tellColumns } from './stored-columns'
 
 // Prisma: files of its own say which tables there are, and each question says which columns it wants.
 
@@ -180,32 +181,13 @@ export function prismaLibrary({ settings }: Program): Knowledge {
     return objectOf(Object.fromEntries([...by.map((field) => [field, column(field)] as const), ...parts]))
   }
 
-  /** `where: { id }`, `data: { owner: { connect: { id: owner } } }`: what came with the request is what its column holds. */
-  function tellColumns(name: string, given: Value | undefined, depth = 0): void {
-    const parts = itemsOf(given)
-    for (const part of parts) tellColumns(name, part, depth + 1)
-    if (depth > 6 || parts.length > 0) return
-    for (const [field, value] of membersOf(given)) {
+  const columnsOf =
+    (name: string): Columns =>
+    (field) => {
       const kind = models.get(name)?.get(field)?.kind
       const schema = kind === 'Decimal' ? number : kind && plain(kind)
-      if (schema) tellColumn(schema, value)
-      // Relations, and words such as `AND` and `connect` between them
-      else tellColumns(kind ?? name, value, depth + 1)
+      return schema ? { schema } : kind ? { of: columnsOf(kind) } : undefined
     }
-  }
-
-  function tellColumn(schema: JsonObject, value: Value): void {
-    const one = oneOf(value)
-    if (one.is === 'input') one.input.becomes(schema)
-    // `{ in: ids }`, `{ contains: words }`
-    for (const [how, part] of membersOf(one)) {
-      const inner = oneOf(part)
-      if (inner.is === 'input' && /^(?:in|notIn|has\w+)$/.test(how)) {
-        inner.input.resembles(list([]))
-        inner.input.any.becomes(schema)
-      } else tellColumn(schema, inner)
-    }
-  }
 
   /** A question to a table of which the name is known. */
   const asked =
@@ -213,7 +195,8 @@ export function prismaLibrary({ settings }: Program): Knowledge {
     ({ self, args: [question], tracer }) => {
       const one = oneOf(self)
       const name = one.is === 'outside' ? String(one.data) : ''
-      for (const part of ['where', 'data', 'create', 'update']) tellColumns(name, askedFor(question, part))
+      for (const part of ['where', 'data', 'create', 'update'])
+        tellColumns(askedFor(question, part), columnsOf(name))
       for (const whole of wholesIn(question)) whole.isPassedOn = true
       return answer(name, question, schemasOf(tracer))
     }

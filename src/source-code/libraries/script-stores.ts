@@ -1,4 +1,5 @@
 import { isRecord, type JsonObject, listOf, recordOf } from '../../base/record'
+import { notNull } from '../program/filled'
 import {
   type Call,
   type Derived,
@@ -25,8 +26,10 @@ import {
   type Value,
   wholesIn,
 } from '../program/values'
-import { boolean, each, format, integer, number, string } from '../types/basics'
-import { orNull, schemasOf } from '../types/schemas'
+import { anything, boolean, each, format, integer, isAnything, number, string } from '../types/basics'
+import { isEmpty } from '../types/left-open'
+import { orNull, type Schemas, schemasOf } from '../types/schemas'
+import { type Columns, tellColumn, tellColumns } from './stored-columns'
 
 // Where scripts keep their data, and what they get back from there.
 
@@ -37,9 +40,17 @@ const answers = (entity: (call: Call) => Value): Record<string, Native> => {
     for (const whole of call.args.flatMap((arg) => wholesIn(arg))) whole.isPassedOn = true
     return entity(call)
   }
+  const byKey: Native = (call) => {
+    const [key] = call.args
+    const columns = columnsIn(schemasOf(call.tracer), entity(call))
+    const { schema } = columns('_id') ?? columns('id') ?? {}
+    if (schema && key) tellColumn(schema, key)
+    return one(call)
+  }
   return {
+    ...each('findById findByIdAndUpdate findByIdAndDelete findByPk', byKey),
     ...each(
-      'findOne findById findByIdAndUpdate findOneAndUpdate findByIdAndDelete findOneAndDelete findByPk findUnique findUniqueOrThrow findFirst findFirstOrThrow findOneBy findOneByOrFail findOneOrFail create save update upsert delete insert preload merge findOrCreate',
+      'findOne findOneAndUpdate findOneAndDelete findUnique findUniqueOrThrow findFirst findFirstOrThrow findOneBy findOneByOrFail findOneOrFail create save update upsert delete insert preload merge findOrCreate',
       one,
     ),
     ...each(
@@ -66,11 +77,53 @@ const answers = (entity: (call: Call) => Value): Record<string, Native> => {
   }
 }
 
+/** The columns of a thing that a store keeps. */
+function columnsIn(schemas: Schemas, row: Value | JsonObject): Columns {
+  const schema = 'is' in row ? schemas.ofValue(row as Value) : row
+  const properties = recordOf(schemas.resolved(schema).properties)
+  return (field) => {
+    const held = Object.hasOwn(properties, field)
+      ? oneOf(notNull(shaped(recordOf(properties[field]))))
+      : unknown
+    if (held.is !== 'shaped' || (isEmpty(held.schema) && !isAnything(held.schema))) return undefined
+    const isThing = isRecord(schemas.resolved(held.schema).properties)
+    return { schema: held.schema, ...(isThing && { of: columnsIn(schemas, held.schema) }) }
+  }
+}
+
+/** Whether a part of a request is in there: `{ where: { name: request.body.name } }`. */
+const holdsPart = (value: Value, depth = 0): boolean => {
+  const one = oneOf(value)
+  if (one.is === 'input') return one.input.isPart
+  return depth < 6 && [...itemsOf(one), ...membersOf(one).values()].some((part) => holdsPart(part, depth + 1))
+}
+
+/** The same thing of a store; what came with the request is what its columns hold. */
+const comparing =
+  (entity: (call: Call) => Value) =>
+  (call: Call): Value => {
+    const found = entity(call)
+    const asked = call.args.filter((one) => one.is !== 'input' && holdsPart(one))
+    const columns = asked.length > 0 ? columnsIn(schemasOf(call.tracer), found) : undefined
+    for (const one of columns ? asked : []) tellColumns(one, columns!)
+    return found
+  }
+
 /** `body`, `{ ...body, isNew: true }` */
 const holds = (value: Value, body: Input): boolean =>
   value.is === 'input'
     ? value.input === body
     : value.is === 'object' && (value.like ?? []).some((one) => holds(one, body))
+
+/** `new User({ name: request.body.name })` fails without a name, if each has one. */
+function needColumns({ tracer, args }: Call, value: Value): void {
+  const sent = args.flatMap((one) => [...membersOf(one)]).filter(([, one]) => one.is === 'input')
+  if (sent.length === 0) return
+  const schemas = schemasOf(tracer)
+  const needed = listOf(schemas.resolved(schemas.ofValue(value)).required)
+  for (const [name, one] of sent)
+    if (one.is === 'input' && one.input.isPart && needed.includes(name)) one.input.required ??= true
+}
 
 /** `new User(request.body)`: what is kept as it came has the members of whatever is kept there. */
 const taking =
@@ -78,6 +131,7 @@ const taking =
   (call) => {
     const { body } = call.tracer.contract
     const value = entity(call)
+    if (isNew) needColumns(call, value)
     const isSent = call.args.some((one) => holds(one, body))
     // Whatever else the code says of it is closer.
     if (!isSent || body.isSaid || body.typed) return value
@@ -115,11 +169,14 @@ const kept = ({ tracer, self, data }: Call): JsonObject | undefined => {
 }
 
 /** What a store is given to keep. */
-const keeping = (entity: (call: Call) => Value): Record<string, Native> => ({
-  ...answers(entity),
-  ...each('create', taking(true, entity)),
-  ...each('findByIdAndUpdate findOneAndUpdate updateOne update', taking(false, entity)),
-})
+function keeping(of: (call: Call) => Value): Record<string, Native> {
+  const entity = comparing(of)
+  return {
+    ...answers(entity),
+    ...each('create', taking(true, entity)),
+    ...each('findByIdAndUpdate findOneAndUpdate updateOne update', taking(false, entity)),
+  }
+}
 
 /** Steps between a question and its answer. */
 const steps = each(
@@ -137,7 +194,7 @@ const mongooseKinds: Record<string, JsonObject> = {
   ObjectId: string,
   Decimal128: number,
   Map: { type: 'object' },
-  Mixed: {},
+  Mixed: anything,
   Buffer: format('byte'),
 }
 
@@ -273,7 +330,7 @@ const sequelizeKinds: Record<string, JsonObject> = {
   DATE: format('date-time'),
   DATEONLY: format('date'),
   ...each('UUID UUIDV4', format('uuid')),
-  ...each('JSON JSONB', { type: 'object' }),
+  ...each('JSON JSONB', anything),
 }
 
 /** `{ createdAt: 'created_at' }`, `{ timestamps: false }` */
@@ -361,7 +418,7 @@ export const scriptStores: Knowledge = {
       mongooseSchema,
     ),
     ...each('mongoose.model mongoose.default.model', mongooseModel),
-    'mongoose.Model': taking(true, dataOf),
+    'mongoose.Model': taking(true, comparing(dataOf)),
     ...each(
       'mongoose.schema.pre mongoose.schema.post mongoose.schema.index mongoose.schema.virtual',
       ({ self }: Call) => self,

@@ -47,6 +47,8 @@ export function contains(all: Value | undefined, one: Value | undefined): Value 
   const wanted = plainTextOf(one)
   const texts = all?.is === 'list' && !all.open ? all.items.map(plainTextOf) : []
   const isKnown = one?.is === 'text' && wanted !== undefined && texts.length > 0 && !texts.includes(undefined)
+  // `['open', 'closed'].includes(request.body.state)`
+  if (one?.is === 'input' && texts.length > 0 && !texts.includes(undefined)) one.input.resembles(text(''))
   const index = isKnown ? texts.indexOf(wanted) : -1
   const isMaybe = all?.is === 'list' && index >= (all.sure ?? texts.length)
   return isKnown && !isMaybe ? decided(index >= 0) : shaped({ type: 'boolean' })

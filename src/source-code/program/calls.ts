@@ -159,6 +159,8 @@ export class Calls {
         const [first, second] = isMethod ? [method, to.path] : [to.path, method]
         // `new \Acme\App()` is the same as `new App()` in files that import it.
         const short = to.path.startsWith('\\') && to.path.slice(to.path.lastIndexOf('\\') + 1)
+        // `hash(request.body.password)` says that this is a text.
+        if (this.#isOfAnswer(call)) this.native('package.called', { ...call, data: to.path })
         const found =
           this.native(first, own) ?? this.native(second, own) ?? (short ? this.native(short, own) : undefined)
         if (found) return found
@@ -172,6 +174,13 @@ export class Calls {
       default:
         return this.#unknownCall(undefined, call)
     }
+  }
+
+  #isOfAnswer({ module, args }: Call): boolean {
+    const { contract } = this.tracer
+    return (
+      module.language === 'javascript' && args.length > 0 && contract.isAnswering && !contract.isAnonymous
+    )
   }
 
   /** A method that the program adds to a package's type; if it returns that type, it returns the same object. */

@@ -1,5 +1,6 @@
 import { type FunctionCode, named, type Type, type TypeCode } from '../code'
 import { basicSchema, heldBy, wrappedBy } from './holding'
+import { fieldsIn } from './meanings'
 import type { Tracing } from './natives'
 import { isVague } from './vague'
 import {
@@ -133,6 +134,7 @@ export class Instances {
       if (thing?.is === 'outside' && thing.data !== undefined) return thing
       // An object of this type keeps what is known of its members.
       if (one.is === 'object') this.#note(one, typed)
+      if (one.is === 'object') this.#tellSent(one, typed)
       if (one.is === 'object' && !isVague(typed.type) && this.#saysMore(typed, one.type)) {
         // `{ user } | { error }`: each of them may come.
         const all = allOf(value).map((each) => (each.is === 'object' ? { ...each, type: typed } : each))
@@ -187,6 +189,20 @@ export class Instances {
     if (held?.is !== 'named') return value
     const own = { type: named(meaning.code.name), module: meaning.module }
     return { ...object([[held.name.split('.').at(-1)!, value]]), open: true, type: own }
+  }
+
+  /** `save({ name: request.body.name })`: what came with the request is what that takes there. */
+  #tellSent({ members }: Value & { is: 'object' }, typed: Typed): void {
+    const { contract } = this.tracer
+    if (typed.module.language !== 'javascript' || !contract.isAnswering || contract.isAnonymous) return
+    const sent = [...members].filter(([, one]) => one.is === 'input' && one.input.isPart)
+    const meaning = sent.length > 0 ? this.tracer.meanings.of(typed) : undefined
+    const fields = (meaning && fieldsIn(meaning)) ?? []
+    const around = meaning?.is === 'defined' ? { module: meaning.module, bound: meaning.bound } : typed
+    for (const [name, one] of sent) {
+      const type = fields.find((field) => field.name === name)?.type
+      if (type) this.typed(one, { ...around, type })
+    }
   }
 
   #note(value: Value & { is: 'object' }, typed: Typed): void {

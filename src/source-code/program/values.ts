@@ -53,6 +53,8 @@ export class Input {
   isDeclared = false
   /** Its items have names that only the running program knows. */
   isMap = false
+  /** The code takes it for things of several kinds. */
+  isMixed = false
   /** Handed on as a whole to where we can't follow. */
   isPassedOn = false
   /** All of its members are known, wherever it goes. */
@@ -103,7 +105,13 @@ export class Input {
 
   /** The code converts it from the text that it arrives as. */
   becomes(schema: JsonObject): void {
-    if (this.isDeclared) return
+    if (this.isDeclared || this.isMixed) return
+    // `settings[name]` is a text for some names, and a number for others.
+    this.isMixed = this.holder?.isMap === true && (this.schema?.type ?? schema.type) !== schema.type
+    if (this.isMixed) {
+      this.schema = undefined
+      return
+    }
     if (!this.schema || this.schema.type === 'string') {
       const { type: _, ...limits } = this.schema ?? {}
       this.schema = { ...schema, ...limits }
@@ -114,6 +122,7 @@ export class Input {
   resembles(value: Value | undefined): void {
     const isOpen = !this.typed && this.members.size === 0 && !this.item
     if (!value || !isOpen) return
+    if (value.is === 'input' && value.input.isPart) this.alike ??= value.input
     if (value.is === 'text') this.becomes(texts)
     else if (value.is === 'list') {
       // Several parameters of one name are as many texts.
@@ -123,6 +132,9 @@ export class Input {
     } else if (value.is === 'constant' && value.value !== null)
       this.becomes({ type: typeof value.value === 'number' ? 'number' : 'boolean' })
   }
+
+  /** Another one that it is compared with: `password !== repeated`. */
+  alike: Input | undefined
 
   /** The input is a single text, not a list of them. */
   single(): Value {

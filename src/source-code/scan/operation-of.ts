@@ -11,6 +11,7 @@ import { phraseOf } from '../frameworks/status'
 import type { Contract, Reply } from '../program/contract'
 import { holdsWhole, type Input, texts } from '../program/values'
 import { binary } from '../types/basics'
+import { namedFields } from '../types/field-names'
 import { askedIn, sentFor } from '../types/given'
 import { holdsUnknown, isEmpty, saysOnlyObject } from '../types/left-open'
 import { anyOf, type Schemas } from '../types/schemas'
@@ -46,7 +47,7 @@ export function operationOf(
   ].filter(({ name, in: place }) => !signIns.some((one) => one.name === name && one.in === place))
   const isChange = /^(?:POST|PUT|PATCH)$/.test(contract.method)
   const isAside = isScript && isBodyAside(contract)
-  const requestBody = isAside ? undefined : bodyOf(contract, schemas, isChange, note)
+  const requestBody = isAside ? undefined : bodyOf(contract, schemas, { isUsual: isChange, isScript }, note)
   note(
     'body-unknown',
     isChange &&
@@ -215,12 +216,13 @@ const isBodyAside = ({ body, replies, ...contract }: Contract): boolean =>
 function bodyOf(
   contract: Contract,
   schemas: Schemas,
-  isUsual: boolean,
+  { isUsual, isScript }: { isUsual: boolean; isScript: boolean },
   note: Note,
 ): ScanOperation['requestBody'] {
   if (contract.bodyTypes.size === 0) return undefined
   const { body, needed } = contract
-  const said = schemas.ofInput(body)
+  const isUntyped = isScript && !body.typed && !body.schema
+  const said = isUntyped ? namedFields(schemas.ofInput(body)) : schemas.ofInput(body)
   const schema = body.typed && needed.size > 0 ? schemas.asking(said, body.typed, needed) : said
   // Code that looks at the requests of all methods says nothing of those that have no body.
   if (!isUsual && isEmpty(schema)) return undefined

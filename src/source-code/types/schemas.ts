@@ -817,6 +817,8 @@ export class Schemas {
       }
     }
     if (input.schema) return { ...input.schema }
+    const { alike } = input
+    if (!input.item && alike && (alike.schema ?? alike.typed)) return this.ofInput(alike, depth + 1)
     if (!input.item) return input.isMap ? mapOf({}) : {}
     const item = this.ofInput(input.item, depth + 1)
     return input.isMap ? mapOf(item) : { type: 'array', items: item }
