@@ -181,8 +181,8 @@ class Filling {
     )
     if (known) return known[0]
     // Old documents have names with spaces, which no new one may have.
-    const plain = wanted.replace(/[^\w.-]/g, '_')
-    const name = uniqueName(plain, (one) => Object.hasOwn(this.#securitySchemes, one), '')
+    const allowed = wanted.replace(/[^\w.-]/g, '_')
+    const name = uniqueName(allowed, (one) => Object.hasOwn(this.#securitySchemes, one), '')
     this.#securitySchemes[name] = scheme
     return name
   }
