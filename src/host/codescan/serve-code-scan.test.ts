@@ -21,8 +21,7 @@ ${routes}
 app.listen(3000)
 `
 const pets = "app.get('/pets', (req, res) => { res.json([{ id: 1 }]) })"
-const open =
-  "app.post('/pets', (req, res) => { const { pet } = req.body; res.status(201).json(save(pet)) })"
+const open = "app.post('/pets', (req, res) => { const { pet } = req.body; res.status(201).json(save(pet)) })"
 
 function project(code: string): string {
   const root = mkdtempSync(join(tmpdir(), 'api-'))
