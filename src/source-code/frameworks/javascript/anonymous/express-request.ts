@@ -39,6 +39,22 @@ export const handed = (request: Thing, ...others: Thing[]): Handed => ({
   args: (_, next) => [request, ...others, next],
 })
 
+/** Middleware that hasn't called `next` lets a request pass by returning. */
+export function returning(way: Way, { args, ...rest }: Handed): Handed {
+  let goOn: Thing | undefined
+  return {
+    ...rest,
+    args(to, next) {
+      goOn = next
+      return args(to, next)
+    },
+    answer() {
+      if (goOn && !way.isLast) way.call(goOn, [])
+      return undefined
+    },
+  }
+}
+
 export const expressRequest = (way: Way, asked: Asked): Handed =>
   handed(requestOf(way, asked), responseOf(way))
 
