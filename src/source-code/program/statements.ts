@@ -221,8 +221,11 @@ export class Statements {
           const isFailed = said.length > 0 && said.every((one) => /^[45]/.test(one))
           frame.isSplit ||= !isRefused && !isFailed && !asksForError(when)
         }
-        const isScript = language === 'javascript' || (language === 'python' && !contract.isAnonymous)
-        if (when && ends && isScript && contract.isAnswering && this.tracer.isCertain) {
+        const isScript =
+          language === 'javascript' || (/^(?:python|php)$/.test(language) && !contract.isAnonymous)
+        // `if (!$shop) abort(400)` goes no further, either.
+        const isAborted = language === 'php' && contract.replies.length > before
+        if (when && (ends || isAborted) && isScript && contract.isAnswering && this.tracer.isCertain) {
           const said = contract.repliesFrom(before, status)
           const isRefused =
             said.length > 0

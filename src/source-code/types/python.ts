@@ -67,7 +67,9 @@ function computedField({ name, returns, marks, doc }: FunctionCode): Field[] {
   const mark = marks.find((one) => /(?:^|\.)computed_field$/.test(one.name))
   if (!mark) return []
   const said = namedArgument(mark.args, 'return_type')
-  const type: Type = returns ?? (said ? { is: 'of-value', value: said } : { is: 'unknown' })
+  // `@computed_field(return_type=str)`
+  const named: Type | undefined = said?.is === 'name' ? { is: 'named', name: said.name, of: [] } : undefined
+  const type: Type = returns ?? named ?? (said ? { is: 'of-value', value: said } : { is: 'unknown' })
   const alias = namedArgument(mark.args, 'alias')
   return [
     { name: alias?.is === 'text' ? alias.value : name, type, computed: true, marks: [], ...(doc && { doc }) },

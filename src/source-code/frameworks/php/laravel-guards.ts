@@ -28,8 +28,16 @@ function isNamed(route: Route, patterns: readonly string[]): boolean | undefined
   return mayBe ? undefined : false
 }
 
-/** @param own the names of the middleware that stands before this route alone */
-export function noteGuards({ contract, tracer, route, guards }: Reading, own: readonly string[]): void {
+/**
+ * Notes who may call a route.
+ *
+ * @param own the names of the middleware that stands before this route alone
+ * @returns the program's own middleware
+ */
+export function noteGuards(
+  { contract, tracer, route, guards }: Reading,
+  own: readonly string[],
+): Located<'function'>[] {
   const handler = oneOf(route.handlers[0])
   const around = guards.flatMap((one) => {
     if (one.is === 'unknown') return '?'
@@ -38,8 +46,16 @@ export function noteGuards({ contract, tracer, route, guards }: Reading, own: re
   const all = [...around, ...own, ...(handler.is === 'function' ? ofController(tracer, handler) : [])]
   const spared = all.filter(isSpared).map((name) => name.slice(without('').length))
   const names = all.filter((name) => !isSpared(name))
-  contract.guards.push(...standingFor(tracer, names, spared).map((one) => guardOf(tracer, one, route)))
+  const standing = standingFor(tracer, names, spared)
+  contract.guards.push(...standing.map((one) => guardOf(tracer, one, route)))
+  return standing.flatMap(({ path }) => {
+    const type = typeAt(tracer, path)
+    return type ? (handleOf(tracer, type) ?? []) : []
+  })
 }
+
+const handleOf = (tracer: Tracing, type: Located<'type'>) =>
+  allMethods(tracer, type).find(({ code }) => code.name === 'handle')
 
 /** Whatever follows never meets an anonymous request. */
 const isRefusedBefore = ({ contract }: Tracing) => contract.guards.some(({ does }) => does === 'asks')
@@ -94,7 +110,7 @@ function guardAt(tracer: Tracing, standing: Standing, laravel: Known): Guard {
   const type = typeAt(tracer, standing.path)
   // Some programs keep parts of the framework beside their own.
   if (!type || type.module.code.space.startsWith('Illuminate\\')) return ofPackage(tracer, standing)
-  const handle = allMethods(tracer, type).find(({ code }) => code.name === 'handle')
+  const handle = handleOf(tracer, type)
   if (!handle) return ofPackage(tracer, { ...standing, path: foreignBase(tracer, type) })
   const chain = chainOf(tracer, handle, laravel)
   const ways = waysThrough(tracer, {

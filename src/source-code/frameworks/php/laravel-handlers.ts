@@ -1,9 +1,10 @@
 import { type JsonObject, listOf } from '../../../base/record'
 import { templateNames } from '../../../openapi/path-template'
-import type { Type } from '../../code'
-import type { Reply } from '../../program/contract'
+import type { FunctionCode, Type } from '../../code'
+import { Contract, type Reply } from '../../program/contract'
 import { basicSchema } from '../../program/holding'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
+import { once } from '../../program/once'
 import { checked } from '../../program/shape'
 import { isVague } from '../../program/vague'
 import {
@@ -44,7 +45,7 @@ import { typeAt } from './laravel-tables'
 /** @param own the names of the guards that stand before this route alone */
 export function read(reading: Reading, own: readonly string[]): void {
   const { contract, tracer, route } = reading
-  noteGuards(reading, own)
+  for (const middleware of noteGuards(reading, own)) noteHeaders(reading, middleware)
   const handler = oneOf(route.handlers[0])
   const names = templateNames(reading.path)
   contract.variables = names
@@ -73,6 +74,27 @@ export function read(reading: Reading, own: readonly string[]): void {
   replyToErrors(reading)
   noteColumns(reading)
   notePhpDocumented(reading, handler)
+}
+
+const headersRead = once((): Map<FunctionCode, Contract['header']> => new Map())
+
+/** `$request->header('X-Shop')` in middleware of the program: each request behind that has it, too. */
+function noteHeaders(reading: Reading, middleware: Located<'function'>): void {
+  const { tracer, contract } = reading
+  const known = headersRead(tracer)
+  let header = known.get(middleware.code)
+  if (!header) {
+    const own = new Contract(contract.method)
+    own.isAnswering = true
+    header = own.header
+    known.set(middleware.code, header)
+    tracer.contract = own
+    const args = argumentsFor({ ...reading, contract: own, path: '' }, middleware)
+    tracer.limited(5000, () => tracer.call(middleware, args, middleware.scope.module))
+    tracer.contract = contract
+  }
+  for (const [name, input] of header.members)
+    if (!contract.header.members.has(name)) contract.header.members.set(name, input)
 }
 
 const isKey = /(?:^i|_i|I)d\??$/

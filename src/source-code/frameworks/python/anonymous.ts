@@ -1,7 +1,7 @@
-import type { Parameter } from '../../code'
+import type { Expression, Parameter } from '../../code'
 import type { Guard, SignIn } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
-import { type Located, oneOf, plainTextOf } from '../../program/values'
+import { hasHole, type Located, membersOf, oneOf, plainTextOf, type Value } from '../../program/values'
 import { End, Thrown } from '../../sign-in/anonymous/ends'
 import { errorOf, makesError } from '../../sign-in/anonymous/foreign'
 import { judgeHandler, judgeMiddleware } from '../../sign-in/anonymous/judge'
@@ -10,6 +10,7 @@ import { endWith, responseWith, statusIn, wordsIn } from '../../sign-in/anonymou
 import {
   decided,
   type Given,
+  isEmpty,
   isMissed,
   isMissing,
   missing,
@@ -28,8 +29,10 @@ import { type Outcomes, waysThrough } from '../../sign-in/anonymous/ways'
 import { signInBy, signInIn } from '../../sign-in/sign-ins'
 import { sourceOf } from '../handler-code'
 import { statusNamed } from '../status'
+import { type Scheme, schemeOf } from './fastapi-schemes'
 import { foreignDecorator, ofVisitor } from './foreign-decorators'
 import {
+  isFormKey,
   isForOthers,
   isKey,
   isOwnHeader,
@@ -37,6 +40,7 @@ import {
   isSwitchedOn,
   ofRequest,
   saysAnonymous,
+  secrets,
   servesAll,
   showsWho,
 } from './words'
@@ -196,8 +200,9 @@ function requestOf(way: Way): Of<'object'> {
   // An anonymous session holds no data of a user.
   const session = mapOf((name) => (isForOthers.test(name) ? unknown : way.look('session', name)))
   const query = mapOf((name) => (isKey.test(name) ? way.look('query', name) : unknown))
+  const form = mapOf((name) => (isFormKey.test(name) ? way.look('body', name) : unknown))
   const state = mapOf((name) => (showsWho(name) ? way.look('user', name) : unknown))
-  const parts = { headers, cookies, session, query, state }
+  const parts = { headers, cookies, session, query, form, state }
   const address = () => {
     way.seeRoute()
     const seen = way.tracer.contract.addressSeen('whole')
@@ -249,6 +254,7 @@ export const python: Language = {
   named: (way, name) => (/^(?:request|current_user)$/.test(name) ? keptAs(way, name) : undefined),
   call,
   around: foreignDecorator,
+  secrets,
   setting(way, one, names) {
     if (!isSetting(one)) return undefined
     const value = oneOf(way.tracer.limited(200, () => way.tracer.evaluate(one, names.scope)))
@@ -258,16 +264,33 @@ export const python: Language = {
         ? undefined
         : isSwitchedOn(one)
     const said = plainTextOf(value)
+    if (isUnset(value) && secrets.test(nameOf(one))) return unknown
     // `os.getenv('DEBUG', 'FALSE').upper()`
     if (said) return plain(said)
     if (value.is !== 'constant') return isOn === undefined ? undefined : plain(isOn)
     // A default that opens what its name would close says little of an installation.
-    return isOn === undefined || Boolean(value.value) === isOn ? plain(value.value) : undefined
+    return isOn === undefined || Boolean(value.value) === isOn ? plain(value.value) : unknown
   },
-  inherited: (way, _, name) => (handsOn.test(name) ? passOn(way) : undefined),
+  inherited: (way, _, name, __, self) => {
+    const scheme = self?.is === 'started' ? schemeOf(membersOf(self.value).get('super')) : undefined
+    return scheme && name === '__call__' ? readBy(way, scheme) : handsOn.test(name) ? passOn(way) : undefined
+  },
   session: () => ofVisitor,
   user: (tracer, lookers) => lookers.flatMap((one) => byOfFile(tracer, one) ?? []).slice(0, 1),
 }
+
+/** What a setting is called: `config['API_KEY']` */
+const nameOf = (one: Expression): string => {
+  if (one.is === 'item') return one.at.is === 'text' ? one.at.value : ''
+  if (one.is === 'call') return one.args[0]?.value.is === 'text' ? one.args[0].value.value : ''
+  return one.is === 'name' || one.is === 'member' ? one.name : ''
+}
+
+/** Empty, or only known where the program runs. */
+const isUnset = (value: Value): boolean =>
+  (value.is === 'constant' && !value.value) ||
+  (value.is === 'text' && (value.text === '' || hasHole(value.text))) ||
+  (value.is === 'list' && value.items.length === 0)
 
 /** Where it is a package that reads a token, the file around it speaks of one, or those beside it that it uses. */
 function byOfFile(tracer: Tracing, one: Located<'function'>): SignIn | undefined {
@@ -283,6 +306,14 @@ function byOfFile(tracer: Tracing, one: Located<'function'>): SignIn | undefined
   const ofFile = isOfSession ? undefined : (signInIn(file) ?? signInIn(others.join('\n')))
   const found = signInIn(own) ?? (/\bsession\b|\bg\.user\b/.test(own) ? ofVisitor : ofFile)
   return found === ofVisitor || found?.scheme.type === 'http' ? found : undefined
+}
+
+/** `class KeyCheck(APIKeyHeader)` finds no key, or refuses the request by itself. */
+function readBy(way: Way, { by, isOptional }: Scheme): Thing {
+  way.signIns.push(by)
+  way.miss()
+  if (!isOptional) throw new Thrown(errorOf('unauthorized', [plain(401)]))
+  return missing
 }
 
 /** Middleware hands a request on with these; what is around a handler calls that. */
@@ -325,6 +356,9 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
     case 'isinstance':
       if (isVisitor(first)) return decided(/anonym/i.test(keyIn(second)))
       return isMissing(first) ? decided(false) : tested(way.isOf(first, second))
+    // `hmac.compare_digest(token, settings.TOKEN)`
+    case 'compare_digest':
+      return args.some(isEmpty) ? decided(false) : undefined
     // `Request(scope)`
     case 'Request':
     case 'HTTPConnection':

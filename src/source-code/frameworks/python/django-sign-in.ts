@@ -19,7 +19,7 @@ import { demandsUser } from '../../sign-in/names'
 import { classRefuses, marksRefuse, mayRefuse } from '../../sign-in/refusing'
 import { signInWithCookie } from '../../sign-in/sign-ins'
 import type { Reading } from '../routes'
-import { guardOf, outcomeOf } from './anonymous'
+import { answererOf, guardOf, outcomeOf } from './anonymous'
 import { classNamed, signInOfClass, withoutCredentials } from './django-authentication'
 import {
   attribute,
@@ -29,6 +29,7 @@ import {
   methodNamed,
   nameOf,
   namesIn,
+  thingOf,
   typeOf,
   type View,
   viewAt,
@@ -39,7 +40,7 @@ import { pageMethods } from './django-ready'
 import { settingNamed, settingsOf } from './django-settings'
 import { failsAnonymous } from './django-tests'
 import { ofVisitor } from './foreign-decorators'
-import { signInOfMarks } from './guards'
+import { nameSession, signInOfMarks } from './guards'
 
 // Who may ask a view: its rules, its decorators, and what stands before all views.
 
@@ -174,6 +175,12 @@ function readRules(
     contract.gaps.add('auth-unknown')
   if (isOpen && !isRefused && mayCloseAll(reading, module)) contract.gaps.add('auth-unknown')
   contract.isOpen = isOpen && !isRefused && (letting.length > 0 || givesNoUser)
+  // Without rules of the framework, the view itself may look for a user.
+  if (code && isOpen && !isRest && !contract.gaps.has('auth-unknown')) {
+    const self = view && { self: thingOf(view) }
+    contract.guards.push(answererOf(tracer, { is: 'function', code, scope: module.scope, ...self }))
+    nameSession(contract, session)
+  }
   if ((isOpen && !isRefused) || isJoined) return
   const how = namesIn(asking).join()
   if (/JWT|Bearer|OAuth2/.test(how) || ways.some((one) => sendsBearer(tracer, one)))

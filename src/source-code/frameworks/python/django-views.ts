@@ -162,8 +162,18 @@ export function addView(
       if (own.has(method)) continue
       add(method, view, (reading) => {
         readPermissions(reading, undefined, view.is === 'type' ? view : undefined)
-        // Views of Django itself ask nobody to sign in, unless a decorator around them does.
-        if (view.is === 'outside' && around.length === 0) admit(reading, 'public')
+        // Views of Django itself ask nobody to sign in, unless a decorator around them or a class above does.
+        const isPlain = view.is === 'outside' || (view.is === 'type' && isOfDjango(tracer, view))
+        const { contract } = reading
+        if (
+          isPlain &&
+          around.length === 0 &&
+          contract.security.size === 0 &&
+          !contract.gaps.has('auth-unknown')
+        ) {
+          contract.isFollowed = true
+          admit(reading, 'public')
+        }
         if (name.endsWith('RedirectView')) {
           const forever = view.is === 'type' ? attribute(tracer, view, 'permanent') : isForever(view)
           reading.contract.reply({ status: isTrue(forever) ? '301' : '302' })
@@ -270,6 +280,10 @@ export function addView(
     }
   }
 }
+
+/** Whether all that a view builds on outside of the program is Django's own. */
+const isOfDjango = (tracer: Tracing, view: Located<'type'>): boolean =>
+  foreignBases(tracer, view).every((name) => name.startsWith('django.views.'))
 
 /** Whether a view of a package answers by itself; others only say how the methods of a class are called. */
 const isWhole = (name: string) =>

@@ -7,6 +7,7 @@ import {
   membersOf,
   oneOf,
   outside,
+  type Scope,
   type Typed,
   unknown,
   type Value,
@@ -22,6 +23,10 @@ export interface Source {
   value: Expression
   module: Module
 }
+
+/** `def make_router(check): def show(user=Depends(check))`: a function within another one sees what that was handed. */
+export const scopeOf = ({ module }: Source, around: Scope): Scope =>
+  module === around.module ? around : module.scope
 
 export function sourceOf(
   value: Expression | undefined,

@@ -1,13 +1,10 @@
-import type { JsonObject } from '../../../base/record'
 import type { Parameter } from '../../code'
 import type { SignIn } from '../../program/contract'
-import type { Call, Native } from '../../program/natives'
 import {
   allOf,
   type Located,
   type Outside,
   oneOf,
-  outside,
   plainTextOf,
   type Scope,
   shownBy,
@@ -21,70 +18,21 @@ import { signInBy, signInWithCookie, signInWithHeader } from '../../sign-in/sign
 import { showAddress } from '../addresses-seen'
 import type { Reading } from '../routes'
 import { answererOf, type Fact, type Facts, outcomeOf } from './anonymous'
-import { aboveOf, askedBy, calledOf, dependedOn, parametersOf, sourceOf } from './fastapi-dependencies'
+import {
+  aboveOf,
+  askedBy,
+  calledOf,
+  dependedOn,
+  parametersOf,
+  scopeOf,
+  sourceOf,
+} from './fastapi-dependencies'
+import { schemeOf } from './fastapi-schemes'
 import { decoratorsOf, nameSession } from './guards'
 import { followMiddleware, middlewareIn } from './middleware'
 import { showsWho } from './words'
 
 // What stands before a handler of FastAPI, and the handler itself, do with an anonymous request.
-
-/** A way to sign in that a framework checks: `HTTPBearer()`. One with `auto_error=False` only looks for it. */
-interface Scheme {
-  by: SignIn | undefined
-  isOptional: boolean
-}
-
-export const schemeValue = (path: string, by: SignIn | undefined, isOptional = false): Value =>
-  outside(path, { data: { by, isOptional } satisfies Scheme })
-
-const schemeOf = (one: Value | undefined): Scheme | undefined =>
-  one?.is === 'outside' && /^fastapi(?:_users)?\./.test(one.path)
-    ? (one.data as Scheme | undefined)
-    : undefined
-
-const scheme =
-  (name: string, by: (call: Call) => SignIn): Native =>
-  (call) => {
-    const strict = call.named.get('auto_error')
-    const isOptional = strict?.is === 'constant' && !strict.value
-    return schemeValue(`fastapi.security.${name}`, by(call), isOptional)
-  }
-
-const oauth =
-  (flow: string, names: readonly string[]) =>
-  ({ named, args }: Call): SignIn => {
-    const addresses = names.map((name, at) => [name, plainTextOf(named.get(name) ?? args[at]) ?? ''])
-    const flows: JsonObject = { [flow]: { ...Object.fromEntries(addresses), scopes: {} } }
-    return { name: 'oauth2', scheme: { type: 'oauth2', flows } }
-  }
-
-const key =
-  (place: string) =>
-  ({ named }: Call): SignIn => ({
-    name: 'apiKey',
-    scheme: { type: 'apiKey', in: place, name: plainTextOf(named.get('name')) ?? '' },
-  })
-
-const schemes: Record<string, (call: Call) => SignIn> = {
-  OAuth2PasswordBearer: oauth('password', ['tokenUrl']),
-  OAuth2AuthorizationCodeBearer: oauth('authorizationCode', ['authorizationUrl', 'tokenUrl']),
-  OpenIdConnect: ({ named, args }) => {
-    const openIdConnectUrl = plainTextOf(named.get('openIdConnectUrl') ?? args[0]) ?? ''
-    return { name: 'openId', scheme: { type: 'openIdConnect', openIdConnectUrl } }
-  },
-  APIKeyHeader: key('header'),
-  APIKeyQuery: key('query'),
-  APIKeyCookie: key('cookie'),
-  HTTPBearer: () => signInBy('bearerAuth'),
-  HTTPBasic: () => signInBy('basicAuth'),
-}
-
-export const schemeCalls: Record<string, Native> = Object.fromEntries(
-  Object.entries(schemes).flatMap(([name, by]) => {
-    const modules = ['', 'api_key.', 'http.', 'oauth2.', 'open_id_connect_url.']
-    return modules.map((module) => [`fastapi.security.${module}${name}`, scheme(name, by)])
-  }),
-)
 
 /** @param own what the route itself depends on besides */
 export function noteGuards(reading: Reading, own: readonly Value[], handler: Value): void {
@@ -140,8 +88,10 @@ function meet(reading: Reading, value: Value, typed?: Typed, of?: Parameter): Fa
     return undefined
   }
   const on = dependedOn(reading, value, typed, of)
-  const scheme = schemeOf(on) ?? schemeOf(aboveOf(on))
-  if (scheme) {
+  const above = schemeOf(aboveOf(on))
+  const own = above && calledOf(reading, on)
+  const scheme = schemeOf(on) ?? above
+  if (scheme && !own) {
     const { by, isOptional } = scheme
     contract.guards.push({ does: isOptional ? 'passes' : 'asks', ...(by && { by }) })
     return missing
@@ -197,7 +147,7 @@ function factsFor(
     const meaning = typed && tracer.meanings.of(typed)
     const source = sourceOf(one.value, scope.module, meaning, tracer)
     if (source && /^(?:Depends|Security)$/.test(source.name)) {
-      const value = tracer.evaluate(source.value, source.module.scope)
+      const value = tracer.evaluate(source.value, scopeOf(source, scope))
       const gives = meet(reading, value, typed, one)
       // Of a package, only the default is known: `user: MaybeUser = None`.
       if (gives) facts.set(one.name, gives)

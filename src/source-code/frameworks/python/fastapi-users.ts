@@ -16,7 +16,8 @@ import { boolean, each, format, integer, string } from '../../types/basics'
 import { schemasOf } from '../../types/schemas'
 import type { braces } from '../path-styles'
 import { type Reading, Routers, routerValue } from '../routes'
-import { noteGuards, schemeValue } from './fastapi-guards'
+import { noteGuards } from './fastapi-guards'
+import { schemeValue } from './fastapi-schemes'
 
 // A package for accounts, `fastapi_users`, brings routers of its own. The program hands over the models of its users.
 

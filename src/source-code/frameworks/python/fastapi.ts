@@ -35,9 +35,10 @@ import { braces } from '../path-styles'
 import { replyToErrors } from '../replies'
 import { type Reading, type Router, Routers, routerIn, routerValue, routerWith } from '../routes'
 import { statusOf } from '../status'
-import { askedBy, calledOf, dependedOn, parametersOf, sourceOf } from './fastapi-dependencies'
-import { aliasOf, noteGuards, schemeCalls } from './fastapi-guards'
+import { askedBy, calledOf, dependedOn, parametersOf, scopeOf, sourceOf } from './fastapi-dependencies'
+import { aliasOf, noteGuards } from './fastapi-guards'
 import { ownMediaType, replyBeside, replyWith, responseClass, usualResponse } from './fastapi-responses'
+import { schemeCalls } from './fastapi-schemes'
 import { accountKnowledge } from './fastapi-users'
 import { listedMiddleware, middleware } from './middleware'
 import { responseIn, starletteResponses } from './responses'
@@ -255,7 +256,7 @@ function argumentFor(reading: Reading, parameter: Parameter, scope: Scope, bodie
   const source = sourceOf(parameter.value, module, meaning, tracer)
   const isInPath = reading.path.includes(`{${parameter.name}}`)
   if (source?.name === 'Depends' || source?.name === 'Security')
-    return depend(reading, tracer.evaluate(source.value, source.module.scope), typed, parameter)
+    return depend(reading, tracer.evaluate(source.value, scopeOf(source, scope)), typed, parameter)
   if (meaning?.is === 'foreign' && fromFramework.test(meaning.name)) return outside(meaning.name)
   const schema = typed ? schemasOf(reading.tracer).ofType(typed) : {}
   const isFile = JSON.stringify(schema).includes('"format":"binary"')

@@ -40,6 +40,10 @@ export const starletteResponses: Knowledge = {
       'starlette.templating.Jinja2Templates().TemplateResponse fastapi.templating.Jinja2Templates().TemplateResponse',
       page,
     ),
+    ...methodsOf(
+      ['fastapi.openapi.docs'],
+      each('get_swagger_ui_html get_redoc_html get_swagger_ui_oauth2_redirect_html', page),
+    ),
     ...methodsOf(['starlette.responses', 'fastapi.responses', 'fastapi'], {
       ...each('JSONResponse ORJSONResponse UJSONResponse', made('application/json')),
       PlainTextResponse: made('text/plain'),

@@ -12,6 +12,9 @@ export const showsWho = (name: string): boolean => isCredential.test(name) && !i
 export const isKey =
   /^(?:(?:api|access|auth)[-_]?)?(?:key|token)$|^client_?(?:id|secret)$|^(?:jwt|bearer|auth)$/i
 
+/** A form with a password is there to sign in. */
+export const isFormKey = /^(?:(?:access|auth)_?token|api_?key|secret)$/i
+
 /** Headers that any request may have, even an anonymous one. */
 const isUsual =
   /^(?:accept|content|user-agent|host|origin|referer|if-|range|connection|x-forwarded|x-real-ip|x-request|forwarded|upgrade|date|cache|pragma|dnt|sec-|x-requested|x-http-method|via|cf-|x-github|x-gitlab|x-hub)/i
@@ -46,6 +49,7 @@ export const ofRequest = {
   cookies: /^(?:cookies|COOKIES)$/,
   session: /^session$/,
   query: /^(?:args|query_params|GET|query)$/,
+  form: /^(?:POST|form)$/,
   /** Whatever middleware has put there. */
   state: /^(?:state|g|ctx)$/,
   user: /^(?:user|current_user)$/,
@@ -64,6 +68,9 @@ export function isSetting(one: Expression): boolean {
 
 const isLoose =
   /disable|(?:no|skip|without|bypass)_?(?:auth|log_?in)|allow|anonymous|anon_?(?:browse|access)|reverse_?proxy|guest|public|dev_?mode|debug|test/i
+
+/** `API_KEY`, `settings.admin_token`, `self.password` */
+export const secrets = /(?:^|_)(?:api_?)?(?:keys?|tokens?|secrets?|passwords?)$/i
 
 /** Whether a setting is on by default, judged by its name: `REQUIRE_AUTH` is. */
 export function isSwitchedOn(one: Expression): boolean | undefined {

@@ -54,6 +54,8 @@ export interface Clues {
   address?: string | undefined
   /** They read the address, so the outcome holds for this one only. */
   isOfAddress?: true
+  /** What they ask of the address can't be told. */
+  isRouteUnread?: true
   steps: number
 }
 
@@ -622,7 +624,7 @@ function valueAt({ tracer, code }: Walk, [first = '', ...rest]: readonly string[
 }
 
 const answersError =
-  /\bHttpResponse::(?:BadRequest|NotFound|Gone|Conflict|TooManyRequests|UnprocessableEntity|InternalServerError|NotImplemented|ServiceUnavailable)$/
+  /\bHttpResponse::(?:BadRequest|NotFound|MethodNotAllowed|NotAcceptable|PayloadTooLarge|Gone|Conflict|TooManyRequests|UnprocessableEntity|InternalServerError|NotImplemented|ServiceUnavailable)$/
 
 /** `Redirect::to("/login")`, `HttpResponse::SeeOther().insert_header((LOCATION, "/login")).finish()` */
 const leadsToSignIn =
@@ -720,6 +722,8 @@ function method(walk: Walk, names: Names, to: Syntax, types: string, args: reado
     names.set(handedOn, yes)
     return unsure
   }
+  // `request.headers().ok_or(Error::Broken)?`
+  if (thing.is === 'request' && /^(?:ok_or\w*|unwrap|expect)$/.test(name)) return thing
   if (thing.is === 'request') return askedOf(walk, names, name, of, types, args)
   if (thing.is === 'session') {
     walk.clues.asking.add(walk.code)
@@ -731,6 +735,10 @@ function method(walk: Walk, names: Names, to: Syntax, types: string, args: reado
   const given = args.map((arg) => evaluate(walk, names, arg))
   const compared = textsCompared(walk, name, of, thing, given[0])
   if (compared) return compared
+  // `self.open.is_match(request.path())`
+  const { address } = walk.clues
+  if (address !== undefined && [thing, ...given].some(({ text }) => text === address))
+    walk.clues.isRouteUnread = true
   const found = thing.type && oneOf(walk.tracer.member(thing.type, name, walk.code.scope.module))
   if (found?.is === 'function' && found.code.name === name) return resultOf(walk, found, given, thing)
   if (/^(?:clone|into_inner|as_ref|as_str|to_string|to_owned|borrow)$/.test(name)) return thing
@@ -750,6 +758,7 @@ function textsCompared(
 ): Thing | undefined {
   if (other?.text === undefined) return undefined
   if (text !== undefined && name === 'starts_with') return text.startsWith(other.text) ? yes : no
+  if (text !== undefined && name === 'ends_with') return text.endsWith(other.text) ? yes : no
   if (name !== 'contains' || !/^[A-Z][A-Z0-9_]+$/.test(of.text)) return undefined
   const known = itemsOf(valueAt(walk, [of.text])).map(plainTextOf)
   return known.length === 0 || known.includes(undefined) ? undefined : known.includes(other.text) ? yes : no

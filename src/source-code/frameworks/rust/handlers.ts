@@ -163,9 +163,14 @@ function noteOwnExtractor(reading: Reading, type: Type, module: Module): Thing |
     keptFor(tracer, { is: 'type', code: of.code, module: of.module, statics: new Map() })
   if (kept) return kept
   const found = type.is === 'named' ? tracer.meanings.find(module, type.name) : undefined
+  const packaged = found?.is === 'type' ? undefined : packagedAs(type)
+  if (packaged) {
+    extractors[packaged]!(reading, { name: '', marks: [], type }, module)
+    return undefined
+  }
   // One of a package may refuse the request.
   if (found?.is !== 'type' && type.is === 'named' && !given.test(shortName(type)))
-    contract.guards.push(foreignType(shortName(type)))
+    contract.guards.push(foreignType(tracer, shortName(type)))
   if (found?.is !== 'type') return undefined
   const first = readerOf(tracer, found)
   const held = heldIn(type)
@@ -182,6 +187,12 @@ function noteOwnExtractor(reading: Reading, type: Type, module: Module): Thing |
   const { guard, holds } = guardOfType(tracer, first)
   contract.guards.push(guard)
   return { ...holds, type: found }
+}
+
+/** `QsQuery<Page>`, `TypedMultipart<Upload>`: packages call theirs like those of the framework. */
+function packagedAs(type: Type): string | undefined {
+  const [kind] = (heldIn(type) && /Json|Form|Query|Multipart$/.exec(shortName(type))) || []
+  return kind === 'Multipart' ? 'MultipartForm' : kind
 }
 
 /** `Option<User>` is `None` for an anonymous request, and requires no sign-in. */
@@ -233,7 +244,7 @@ export function readHandler(
     const name = shortName(parameter.type)
     // An optional one holds the other.
     const held = heldIn(parameter.type)
-    const isAround = /^(?:Option|Result|Valid|Validated|ValidatedJson|Garde)$/.test(name)
+    const isAround = /^(?:Option|Result|Valid|Validated|ValidatedJson|Garde|WithRejection|Cached)$/.test(name)
     const type = isAround && known[shortName(held)] ? held : parameter.type
     const extract = known[shortName(type)]
     if (extract) {

@@ -1,6 +1,6 @@
 import type { Guard, SignIn } from '../../program/contract'
 import type { Knowledge, Native, Tracing } from '../../program/natives'
-import { Noted } from '../../program/once'
+import { Noted, once } from '../../program/once'
 import {
   allOf,
   type Located,
@@ -150,7 +150,7 @@ export function noteLayers({ tracer, contract, guards, route, path }: Reading): 
     // `Condition::new(settings.needs_password, HttpAuthentication::basic(check))`
     const isOfSettings = around.is === 'outside' && /\bCondition\.new\(\)$/.test(around.path)
     const known = isOfSettings
-      ? found.map((one) => ({ ...one, does: one.does === 'asks' ? 'unknown' : one.does }) as const)
+      ? found.map((one) => ({ ...one, does: one.does === 'asks' ? 'asks some' : one.does }) as const)
       : found
     const [whole] = parts
     contract.guards.push(...(known.length > 0 || !whole ? known : [ofPackage(whole)]))
@@ -203,14 +203,33 @@ function layerBy(tracer: Tracing, layer: Located<'function'>, path: string): Gua
   // `fn as_json(response: ServiceResponse)` stands behind them.
   if (!takesRequest(layer)) return { does: 'passes' }
   const found = outcomeOf(tracer, layer, path)
-  const { passes, keeps, isShown, saysUnauthorized } = found
+  const { passes, keeps, isShown, isRouteUnread, saysUnauthorized } = found
   const asks = looksWho(found)
   const mayRefuse = !passes && (asks || isShown || saysUnauthorized)
+  // `if settings.key.is_empty() { return next.run(request).await }`
+  const asksSome = asks && !isShown && !isRouteUnread
   return {
-    does: !mayRefuse ? 'passes' : keeps && asks ? 'asks' : 'unknown',
+    does: !mayRefuse ? 'passes' : keeps && asks ? 'asks' : asksSome ? 'asks some' : 'unknown',
     ...waysIn(tracer, layer, found),
   }
 }
 
+/** `ApubData<State>` */
+const readsOther = /(?:Path|State|Data|Bytes|Uri|Host|Method|ConnectInfo)$/
+
 /** Types of packages that a handler takes, as far as their names say it. */
-export const foreignType = (name: string): Guard => ({ does: isHarmless(name) ? 'passes' : 'unknown' })
+export function foreignType(tracer: Tracing, name: string): Guard {
+  if (name === 'Identity' && !hasOldIdentity(tracer))
+    return { does: 'asks', by: signInWithCookie(sessionName.in(tracer) ?? 'id') }
+  const isOther = name === 'Identity' || readsOther.test(name) || isHarmless(name)
+  return { does: isOther ? 'passes' : 'unknown' }
+}
+
+/** In the first versions of its package, anybody had one, and `.identity()` told who that is. */
+const hasOldIdentity = once((tracer: Tracing): boolean =>
+  tracer.program.paths.some(
+    (path) =>
+      path.endsWith('.rs') &&
+      /\.identity\(\)/.test(tracer.program.excerpt(path, 1, Number.POSITIVE_INFINITY)),
+  ),
+)

@@ -86,8 +86,11 @@ export class Expressions {
         const found = this.way.member(of, one.name)
         // Constants of a class are no settings: `ConfigNames.TOKEN_HEADER`.
         const isOfClass = of.is === 'started' && of.value.is === 'type'
-        const isOpen = found.is === 'plain' && !found.isMissed && !isOfClass && isOfSettings(one.of, names)
-        return isOpen ? unknown : found
+        const isSaid = found.is === 'plain' && !found.isMissed && !isOfClass
+        // `self.api_key`, which is empty until whoever runs the program sets it
+        const isUnset = isSaid && !found.value && of.is === 'started'
+        if (isUnset && this.way.language.secrets?.test(one.name)) return unknown
+        return isSaid && isOfSettings(one.of, names) ? unknown : found
       }
       case 'item': {
         const [of, at] = [this.way.evaluate(one.of, names), this.way.evaluate(one.at, names)]
@@ -234,7 +237,13 @@ export class Expressions {
 
   #chosen(one: Extract<Expression, { is: 'choice' }>, names: Names): Thing {
     const { way } = this
-    if (one.when) return way.evaluate(one.of[way.decide(way.evaluate(one.when, names)) ? 0 : 1]!, names)
+    if (one.when) {
+      const test = way.evaluate(one.when, names)
+      const chosen = way.evaluate(one.of[way.decide(test) ? 0 : 1]!, names)
+      // `header.startsWith('Bearer ') ? header.slice(7) : ''`
+      const isNone = chosen.is === 'plain' && !chosen.value && isMissed(test)
+      return isNone ? { ...chosen, isMissed: true } : chosen
+    }
     let found: Thing = unknown
     for (const [index, part] of inOrder(one).entries()) {
       const next = one.holds ? way.evaluate(part, names) : this.#tried(part, names)

@@ -16,7 +16,9 @@ export function and(way: Way, one: Thing, other: Thing): Thing {
 
 export function or(way: Way, one: Thing, other: Thing): Thing {
   const holds = way.truthOf(one)
-  if (holds === undefined) return way.truthOf(other) ? something : one === elseMissed ? one : unknown
+  // `not API_KEY or not matches(key)`, where there is no key
+  if (holds === undefined && way.truthOf(other)) return isMissed(other) ? decided(true) : something
+  if (holds === undefined) return one === elseMissed ? one : unknown
   if (holds || !isMissed(one)) return holds ? one : other
   if (way.truthOf(other) === undefined) return elseMissed
   return other.is === 'plain' && !other.value ? { ...other, isMissed: true } : other

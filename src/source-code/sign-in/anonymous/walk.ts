@@ -196,7 +196,7 @@ export class Walk extends Way {
     const maker = type.code.methods.find(({ name }) => /^(?:constructor|__init__)$/.test(name))
     const base = this.#members.above(type)
     if (!maker && base) this.#fill(made, base, args)
-    if (!maker && !base && type.code.bases.length > 0) made.members.set('message', args[0] ?? unknown)
+    if (!maker && !base && type.code.bases.length > 0) keepArguments(made, args)
     for (const { name, value, fixed } of type.code.fields)
       if (!fixed) made.members.set(name, value ? this.evaluate(value, names) : plain(undefined))
     if (maker) this.#enter({ is: 'function', code: maker, names, self: made }, args)
@@ -212,7 +212,7 @@ export class Walk extends Way {
     const base = type && this.#members.above(type)
     if (self?.is === 'object' && /^(?:constructor|__init__)$/.test(name)) {
       if (base) this.#fill(self, base, args)
-      else self.members.set('message', args[0] ?? unknown)
+      else keepArguments(self, args)
       return self
     }
     const method = this.#members.methodOf(base, name)
@@ -370,6 +370,7 @@ export class Walk extends Way {
 
   #branch({ ways }: Extract<Statement, { is: 'ways' }>, names: Names): Thing | undefined {
     if (ways.every(({ body }) => body.every(isLog))) return undefined
+    const before = this.missedAfter
     for (const { when, body } of ways) {
       const test = when && this.evaluate(when, names)
       const isFilled = test && this.truthOf(test) === undefined && fillsGap(when, body)
@@ -383,6 +384,8 @@ export class Walk extends Way {
       }
       return this.#execute(body, this.#within(names))
     }
+    // `if (user) greet(user); …`: what follows happens whoever asks.
+    if (!ways.some(({ body }) => mayLeave(body))) this.missedAfter = before
     return undefined
   }
 
@@ -463,6 +466,20 @@ function itemOf(value: Thing, index: number): Thing {
   if (value.is === 'list') return value.items[index] ?? plain(undefined)
   return isMissing(value) ? value : unknown
 }
+
+/** `super().__init__('Who?', status=401)`, where a package has the class above */
+function keepArguments({ members }: Of<'object'>, args: Given): void {
+  members.set('message', args[0] ?? unknown)
+  for (const [name, value] of args.named ?? []) members.set(name, value)
+}
+
+/** Whether these lines may end the function, or set what later lines look at. */
+const mayLeave = (body: readonly Statement[]): boolean =>
+  body.some((one) => {
+    if (one.is === 'block' || one.is === 'each') return mayLeave(one.body)
+    if (one.is === 'ways') return one.ways.some((way) => mayLeave(way.body))
+    return !(one.is === 'do' && one.value.is === 'call')
+  })
 
 const goesOn = native(() => something)
 

@@ -74,6 +74,8 @@ export interface Language {
   kept?(way: Way, path: string): Thing | undefined
   /** What a variable or a member is by its name: `$this->auth`. It `isFound` if the program says more of it. */
   named?(way: Way, name: string, isFound?: boolean): Thing | undefined
+  /** Names of secrets that an installation may leave out: then nobody has to sign in. */
+  readonly secrets?: RegExp
   /** What a setting is taken to be that only an installation knows: `settings.REQUIRE_LOGIN`. */
   setting?(way: Way, one: Expression, names: Names): Thing | undefined
   /** What a function of a package does that is put around one of the program: `login_required(list)`. */
