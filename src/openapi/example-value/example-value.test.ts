@@ -276,3 +276,10 @@ test('a schema that grows without end gives an answer at once', () => {
   }
   expect(processorTime(answer)).toBeLessThan(3000)
 })
+
+test('what is sent may be all that an example says', () => {
+  const { exampleOf } = exampleMaker({})
+  const said = (serializedValue: string) =>
+    exampleOf({ examples: { a: { serializedValue } } }, { side: 'request' })
+  expect([said('{"id": 7}'), said('id=7')]).toEqual([{ id: 7 }, 'id=7'])
+})

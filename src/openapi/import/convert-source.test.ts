@@ -439,3 +439,23 @@ test('an example says what a variable of the collection stands for: readers of t
   ])
   expect(beside.requests[0]!.source.query).toMatchObject([{ value: '{{season}}' }, { value: '{{user}}' }])
 })
+
+test('a field that is sent twice is a list, and two keys of one name stay two', () => {
+  const { document } = convertSource(
+    'curl',
+    `curl -F tag=tame -F tag=small a.example/pets
+curl -H 'api_key: h7Gf53kLmn0Q' a.example/pets/tags
+curl 'a.example/shops?api_key=h7Gf53kLmn0Q'`,
+  )
+  const operationAt = (path: string, method: string) => findOperation(document, { path, method })!.operation
+  const form = operationAt('/pets', 'post').requestBody!.content!['multipart/form-data']
+  expect(form).toMatchObject({
+    schema: { properties: { tag: { type: 'array', items: { type: 'string' } } } },
+    example: { tag: ['tame', 'small'] },
+  })
+  const places = ['/pets/tags', '/shops'].map((path) => {
+    const [[name = ''] = []] = operationAt(path, 'get').security!.map((way) => Object.keys(way))
+    return document.components!.securitySchemes![name]
+  })
+  expect(places).toMatchObject([{ in: 'header' }, { in: 'query' }])
+})

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { atOnce } from '../../base/steps'
 import { publicPart } from './document'
 import { secretsOfDocument, withoutKnown } from './secrets-of-document'
+import { publicSpecText } from './spec-text'
 import { withoutSecrets } from './without-secrets'
 
 const key = 'q7Rt9vBx2LmZ4k'
@@ -76,6 +77,11 @@ test.each([
 test('what a server or its variables hold is known as a secret of the document', () => {
   const servers = [{ url: 'https://{api_key}.a.test', variables: { api_key: { default: key } } }]
   expect(atOnce(secretsOfDocument({ openapi: '3.1.0', servers }))).toEqual([key])
+  const url = 'https://{appid}.a.test/{stage}'
+  const named = { appid: { default: key }, stage: { default: 'live-2024-7' } }
+  const open = publicPart({ servers: [{ url, variables: named }] })
+  expect(open).toMatchObject({ servers: [{ variables: { stage: named.stage } }] })
+  expect(JSON.stringify(open)).not.toContain(key)
 })
 
 test('none of many secrets is forgotten', () => {
@@ -121,4 +127,9 @@ test('what everybody may choose is no secret, though an address gives it as one'
   })
   expect(atOnce(secretsOfDocument(schemaOf({})))).toEqual([key])
   expect(atOnce(secretsOfDocument(schemaOf({ enum: [key, 'b'] })))).toEqual([])
+})
+
+test('the comments of a text lose their secrets, and stay', () => {
+  const text = `openapi: 3.1.0\n# our token: ${key}\ninfo: {title: Shop}\n`
+  expect(publicSpecText(text)).toBe(text.replace(key, '[redacted]'))
 })

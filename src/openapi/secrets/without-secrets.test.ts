@@ -59,6 +59,7 @@ test.each([
   [`headers.set('X-Api-Key', 'word')`, `headers.set('X-Api-Key', '[redacted]')`],
   ['get(url, auth=("me", "word"))', 'get(url, auth=("me", "[redacted]"))'],
   ['db.setPassword("word")', 'db.setPassword("[redacted]")'],
+  ["SET PASSWORD = PASSWORD('word')", "SET PASSWORD = PASSWORD('[redacted]')"],
   [
     `env["API_KEY"] = "word"; ['api_key' => 'word']`,
     `env["API_KEY"] = "[redacted]"; ['api_key' => '[redacted]']`,

@@ -177,3 +177,14 @@ test.each([
   const before = parseYaml(text) as object
   expect(updateText(text, before, { ...before, c: { d: [{ e: 'x' }] } })).toBe(expected)
 })
+
+test.each([
+  ['|\n    a\n    b\n', 'a\nb'],
+  ['|-\n    a\n    b\n', 'a\nb\n'],
+  ['>\n    a\n    b\n', 'a c'],
+  ['|+\n    a\n    b\n\n', 'a\nb\n'],
+])('a text of several lines ends as it should by now: %j', (source, description) => {
+  const text = `info:\n  description: ${source}  title: a\n`
+  const after = { info: { description, title: 'a' } }
+  expect(parseYaml(updateText(text, parseYaml(text), after))).toEqual(after)
+})

@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { describe, expect, test } from 'vitest'
 import { parseYaml } from '../parse-spec'
+import { findOperation } from '../reading/operations'
 import { upgradeToOpenApi32 } from './upgrade-to-32'
 
 const fixture = (name: string) => readFileSync(join(import.meta.dirname, 'fixtures', name), 'utf8')
@@ -331,4 +332,22 @@ test.each<[what: string, input: unknown, code: string, message: string]>([
     code,
     message,
   })
+})
+
+test.each([
+  [{ 'x-example': { 'application/json': { a: 1 } } }, { default: { value: { a: 1 } } }],
+  [{ 'x-examples': { 'application/json': { a: 1 } } }, { default: { value: { a: 1 } } }],
+  [
+    { 'x-examples': { 'application/json': { one: { value: 1 }, two: { summary: 'Two', value: 2 } } } },
+    { one: { value: 1 }, two: { summary: 'Two', value: 2 } },
+  ],
+  [{ 'x-examples': { one: { value: 1 }, two: 2 } }, { one: { value: 1 }, two: { value: 2 } }],
+  [{ 'x-examples': { 'text/csv': 'a' } }, undefined],
+])('2.0 has no place for examples of a body, and people find one: %j', async (written, examples) => {
+  const parameters = [{ name: 'pet', in: 'body', schema: { type: 'object' }, ...written }]
+  const post = { consumes: ['application/json'], parameters, responses: { 200: { description: '' } } }
+  const info = { title: 'T', version: '1' }
+  const document = await upgradeToOpenApi32({ swagger: '2.0', info, paths: { '/pets': { post } } })
+  const { operation } = findOperation(document, { path: '/pets', method: 'post' })!
+  expect(operation.requestBody!.content!['application/json']!.examples).toEqual(examples)
 })

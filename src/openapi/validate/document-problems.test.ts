@@ -64,3 +64,25 @@ x-note: {schema: {type: string, default: 1}}
 `
   expect(problemsOf(text)).toEqual([])
 })
+
+test('a path is looked at with its own servers, and what only another file can tell is marked', () => {
+  const text = `openapi: 3.2.0
+security: [{'#/components/securitySchemes/key': []}, {key: []}]
+paths:
+  /shops/{id}/pets:
+    servers: [{url: 'https://{region}.shop.test'}]
+    parameters: [{name: id, in: path, required: true, schema: {$ref: 'shared.yaml#/id'}}]
+    get: {}
+  /shops/{shop}/pets:
+    parameters: [{name: shop, in: path, required: true, schema: {$ref: '#/gone'}}]
+    get: {}
+components: {securitySchemes: {key: {type: apiKey, in: header, name: X-Key}}}
+`
+  const found = atOnce(documentProblems(readSpec(text).document as never))
+  expect(found.map(({ keys, outside }) => [keys.slice(1).join(' '), outside])).toEqual([
+    ['/shops/{id}/pets parameters 0 schema $ref', 'shared.yaml#/id'],
+    ['/shops/{id}/pets servers 0 url', undefined],
+    ['/shops/{shop}/pets parameters 0 schema $ref', undefined],
+    ['/shops/{shop}/pets', undefined],
+  ])
+})

@@ -537,7 +537,7 @@ export const pythonLibrary: Knowledge = {
     // `data = request.data.copy()` is still what was sent.
     ...each('input.copy input.dict input.to_dict', (({ self }) => self) as Native),
     ...each('copy.copy copy.deepcopy', (({ args }) => args[0]) as Native),
-    ...each('list tuple set sorted reversed', (({ args }) => args[0] ?? list([])) as Native),
+    ...each('list tuple set frozenset sorted reversed', (({ args }) => args[0] ?? list([])) as Native),
     map: ({ args: [change = unknown, ...lists], tracer, module }) =>
       list(tracer.itemsOf(lists[0] ?? unknown).map((item) => tracer.call(change, [item], module))),
     // `filter(None, parts)` leaves out what is nothing.

@@ -18,6 +18,7 @@ import { fill, filledIf } from './filled'
 import type { Following, Frame } from './following'
 import { fieldsIn } from './meanings'
 import { hasOwnNames, type Members } from './members'
+import type { Names } from './names'
 import { addsTo } from './partly-known'
 import { maybeThere } from './shape'
 import {
@@ -254,7 +255,7 @@ export class Statements {
       return false
     } finally {
       if (!isAny) for (const one of left) one.leave()
-      keepNames(scope, taken, isAny)
+      keepNames(this.tracer.names, scope, taken, isAny)
       if (isPhp) fill(scope, behind)
     }
   }
@@ -430,7 +431,7 @@ export class Statements {
         this.#way = around
         // A `catch` may follow here.
         this.tracer.contract.isThrown = false
-        keepNames(scope, [inner])
+        keepNames(this.tracer.names, scope, [inner])
         return isOver && !one.maybe
       }
       case 'ways':
@@ -473,7 +474,7 @@ export class Statements {
             else inner.names.set(name, found)
           })
           this.execute(one.body, inner, frame)
-          keepNames(scope, [inner])
+          keepNames(this.tracer.names, scope, [inner])
           // `for (const user of users) delete user.password`
           const after = typeof one.to === 'string' ? inner.names.get(one.to) : undefined
           if (after?.is === 'object' && after !== item && after.like) changed.set(item, after)
@@ -602,6 +603,7 @@ export class Statements {
     const isEmpty = !one.value && scope.parent && scope.module.language === 'javascript'
     if (isEmpty && this.tracer.contract.isAnonymous) return unset
     const value = one.value && this.tracer.evaluate(one.value, scope)
+    if (one.told && !isKnown(value)) return this.tracer.instance(typedIn(scope, one.told))
     if (!one.type) return value ?? unknown
     const made = this.tracer.typed(value, typedIn(scope, one.type))
     // `var server Server` is one, of which others may fill in any field; a handler's own variable has only what it gets.
@@ -830,10 +832,10 @@ const isLeftOut = (value: Value, name: string): boolean =>
  * In Python and PHP, a variable that is set within a branch exists after it: with one of the values of all branches.
  * @param isAny whether one of them is surely taken, so that what all of them give is not what it was before
  */
-function keepNames(scope: Scope, inner: readonly Scope[], isAny = false): void {
+function keepNames(names: Names, scope: Scope, inner: readonly Scope[], isAny = false): void {
   if (!/^(?:python|php)$/.test(scope.module.language)) return
   for (const name of new Set(inner.flatMap(({ names }) => [...names.keys()]))) {
-    const before = scope.find(name)
+    const before = scope.find(name) ?? importedAs(names, scope.module, name)
     const isNothing = before?.is === 'constant' && before.value === null
     const found = inner.flatMap(({ names }) => names.get(name) ?? [])
     const isPast = isNothing || (isAny && found.length === inner.length)
@@ -841,13 +843,19 @@ function keepNames(scope: Scope, inner: readonly Scope[], isAny = false): void {
   }
 }
 
-/** A type within a function of Go or Rust: another function may have one of the same name, which is not this one. */
+/** `except ImportError: reader = None`, where the lines before that have loaded it. */
+const importedAs = (names: Names, module: Module, name: string): Value | undefined =>
+  module.language === 'python' && module.code.imports.some(({ local }) => local === name)
+    ? names.find(module, name, 'value')
+    : undefined
+
 /** `if settings.User != "" && settings.Password != "" { … }`: a whole program has no password of its own unless it is set. */
 const asksForPassword = ({ of, holds }: Extract<Expression, { is: 'choice' }>): boolean =>
   holds === 'all' &&
   of.every((one) => one.is === 'same' && one.not && one.right.is === 'text' && one.right.value === '') &&
   /user.*pass|pass.*user/i.test(JSON.stringify(of))
 
+/** A type within a function of Go or Rust: another function may have one of the same name, which is not this one. */
 function innerType(code: TypeCode, { types, language }: Module): TypeCode {
   if (language !== 'go' && language !== 'rust') return code
   const isOther = (name: string) => (types.get(name)?.code.line ?? code.line) !== code.line

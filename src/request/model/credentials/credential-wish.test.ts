@@ -53,6 +53,12 @@ test.each<[string, Partial<Leaving>, asked: string]>([
     { header: [{ key: 'Authorization', value: 'Bearer a-live-key-of-staging' }] },
     '',
   ],
+  // Who may have one of them has none of the others.
+  [
+    'https://staging.company.com/x',
+    { text: 'a-live-key-of-staging a-live-key-of-github' },
+    'https://staging.company.com githubToken',
+  ],
   ['https://api.example.org/x', { text: 'a-live-key-of-staging' }, 'apiKey'],
   [
     'https://staging.company.com.evil.test/x',

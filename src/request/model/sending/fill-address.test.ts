@@ -25,6 +25,7 @@ test.each([
   ['{{server}}/{{odd}}', 'https://a.example/v1/salt & pepper%3F'],
   ['{{server}}/x?q={{odd}}&r=x{{way}}', 'https://a.example/v1/x?q=salt%20%26%20pepper%3F&r=xa%2Fb'],
   ['{{server}}/x?{{pairs}}&c=3#{{odd}}', 'https://a.example/v1/x?a=1&b=2&c=3#salt & pepper?'],
+  ['{{server}}/x?where={{pairs}}', 'https://a.example/v1/x?where=a%3D1%26b%3D2'],
   ['{{server}}/x?{{odd}}', 'https://a.example/v1/x?salt%20%26%20pepper%3F'],
   ['{{server}}/x{{empty}}?q={{empty}}', 'https://a.example/v1/x?q='],
   ['{{server}}/{{gone}}?q={{gone}}', 'https://a.example/v1/{{gone}}?q={{gone}}'],

@@ -138,6 +138,43 @@ test.each<[string, Case, Partial<PreparedRequest>]>([
     { url: 'ws://a.example/', headers: { Authorization: 'Bearer t' } },
   ],
   [
+    'what is typed there wins over it',
+    {
+      operation: { 'x-websocket': { url: 'ws://a.example' } },
+      auth: { type: 'oauth2', oauth2Token: { accessToken: 't', tokenType: 'bearer' } },
+      parameters: ['header authorization'],
+      values: { 'header authorization': 'mine' },
+    },
+    { headers: { authorization: 'mine' } },
+  ],
+  [
+    'a chosen sign-in is no other than it was, whatever the address says',
+    {
+      auth: { type: 'apikey', key: 'X-Key', value: 'k', in: 'header' },
+      url: 'https://ann:word@a.example/',
+    },
+    { headers: { 'X-Key': 'k' } },
+  ],
+  [
+    'a key beside a sign-in gives way to the one that is typed',
+    {
+      auth: {
+        type: 'none',
+        keys: {
+          shop: { type: 'apikey', key: 'X-Shop', value: 'documented' },
+          door: { type: 'apikey', key: 'X-Door', value: 'documented' },
+        },
+      },
+      values: { 'header x-shop': 'typed' },
+    },
+    { headers: { 'x-shop': 'typed', 'X-Door': 'documented' } },
+  ],
+  [
+    'of two GraphQL operations the first is meant',
+    { operation: { 'x-graphql': {} }, ...json('{"query": "query a {a} query b {b}"}\n') },
+    { payload: '{"query": "query a {a} query b {b}", "operationName": "a"}' },
+  ],
+  [
     'a local process gets neither address nor headers',
     {
       onDesktop: true,
@@ -190,7 +227,9 @@ test.each<[string, Case, Partial<PreparedRequest>]>([
     },
   ],
 ])('%s', (_, given, expected) => {
-  expect(prepare(given)).toMatchObject(expected)
+  const prepared = prepare(given)
+  expect(prepared).toMatchObject(expected)
+  if (expected.headers) expect(prepared.headers).toEqual(expected.headers)
 })
 
 test.each<[string, Case]>([
@@ -208,6 +247,10 @@ test.each<[string, Case]>([
   ['Variable nope is not defined.', { url: 'https://{{nope}}' }],
   ['Use an HTTP or HTTPS URL.', { url: '/api/v3/pets' }],
   ['Invalid JSON. Check brackets, commas and quotation marks.', json('{')],
+  ...[{ ...json('{"a": "{{id}"}') }, { values: { 'query q': '{{id}' } }].map((given): [string, Case] => [
+    '{{id}',
+    given,
+  ]),
   ['Invalid JSON. Check brackets, commas and quotation marks.', { headersText: '{' }],
   ['Additional headers must be a JSON object of string values.', { headersText: '{"a":1}' }],
   ['Request body exceeds 1 MB.', json('x'.repeat(1024 * 1024 + 1))],

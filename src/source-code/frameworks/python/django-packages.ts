@@ -1,6 +1,9 @@
+import type { JsonObject } from '../../../base/record'
 import { formType } from '../../program/contract'
-import { string } from '../../types/basics'
+import { membersOf } from '../../program/values'
+import { anyObject, each, string } from '../../types/basics'
 import type { Reading } from '../routes'
+import { settingNamed } from './django-settings'
 
 /** Something of a package answers this method. */
 export const answering = 'django.answering'
@@ -171,8 +174,34 @@ export function answerPage({ contract }: Reading, { isPage, fields }: Known): vo
   }
 }
 
+/** What views of packages show, by their names. */
+const shown: Record<string, { mediaType: string; schema: JsonObject }> = {
+  ...each('SpectacularAPIView SpectacularJSONAPIView', { mediaType: 'application/json', schema: anyObject }),
+  ...each('SpectacularSwaggerView SpectacularRedocView SpectacularSwaggerSplitView', {
+    mediaType: 'text/html',
+    schema: string,
+  }),
+  JavaScriptCatalog: { mediaType: 'text/javascript', schema: string },
+  Feed: { mediaType: 'application/rss+xml', schema: string },
+  sitemap: { mediaType: 'application/xml', schema: string },
+}
+
+/** Answers as a view of a package does, if its name says that. */
+export function showAs({ tracer, contract }: Reading, path: string): void {
+  const page = shown[path.split('.').at(-1)!]
+  if (!page) return
+  contract.isFollowed = true
+  contract.reply(page)
+  const rules = membersOf(settingNamed(tracer, 'SPECTACULAR_SETTINGS')).get('SERVE_PERMISSIONS')
+  if (!rules || !path.startsWith('drf_spectacular.')) return
+  contract.isOpen = false
+  contract.gaps.add('auth-unknown')
+}
+
 /** Whom views of the framework itself let in. */
 export function admitted(name: string): Known['who'] {
+  if (/^(?:drf_spectacular|django)\.views\.|^django\.contrib\.(?:syndication|sitemaps)\./.test(name))
+    return 'public'
   if (!name.startsWith('django.contrib.auth.')) return undefined
   return /PasswordChange/.test(name) ? 'session' : 'public'
 }

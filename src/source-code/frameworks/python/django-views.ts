@@ -22,7 +22,7 @@ import type { Reading, Router } from '../routes'
 import { failsAt } from './arguments'
 import { followView, noteKeys, readAction, readForm, readOwn } from './django-actions'
 import { attribute, basesOf, foreignBases, methodNamed, typeOf } from './django-classes'
-import { admitted, answering, answerPage, type Known, methodsOfForeign } from './django-packages'
+import { admitted, answering, answerPage, type Known, methodsOfForeign, showAs } from './django-packages'
 import {
   actionMethods,
   actionsOf,
@@ -214,6 +214,7 @@ export function addView(
         add(method, view, (reading) => {
           admit(reading, who)
           if (known) answerPage(reading, known)
+          else showAs(reading, view.path)
         })
   }
   if (view.is !== 'type') return

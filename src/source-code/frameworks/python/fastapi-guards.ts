@@ -114,7 +114,7 @@ function meet(reading: Reading, value: Value, typed?: Typed, of?: Parameter): Fa
   const { guard, gives } = outcomeOf(reading.tracer, to, facts)
   // A scheme of the framework says more than what is read besides.
   const named = contract.guards.slice(before).find((one) => one.by)?.by
-  const isHidden = guard.does === 'passes' && askedBy(to.code) !== to.code.parameters
+  const isHidden = guard.does !== 'asks' && askedBy(to.code) !== to.code.parameters
   const does = isHidden ? 'unknown' : guard.does
   contract.guards.push(named ? { does, by: named } : { ...guard, does })
   return gives

@@ -1,3 +1,4 @@
+import { templateNames } from '../../../openapi/path-template'
 import { plainBody, uploads } from '../../libraries/python-bodies'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
 import { Noted, once } from '../../program/once'
@@ -94,8 +95,8 @@ const read = (reading: Reading, owner?: Value, inputOf?: (name: string) => Value
   const handler = said.is === 'function' && owner?.is === 'type' ? methodOf(reading, owner, said) : said
   const names =
     handler.is === 'function' ? shownBy(handler).code.parameters.map(({ name }) => name) : variables
-  // Without a converter, it is a text.
-  for (const name of variables) contract.path.get(name)
+  // Without a converter, it is a text, also in the prefix of a blueprint.
+  for (const name of templateNames(reading.path)) contract.path.get(name)
   const { given, written, documented } = readDeclared(reading, handler)
   const handed = new Map(
     names.map((name): [string, Value] => [
@@ -177,7 +178,13 @@ function noteGuards(reading: Reading, owner?: Value): void {
   if (owner?.is === 'type' && buildsOnStrict(tracer, owner)) contract.guards.push({ does: 'unknown' })
   contract.guards.push(answererOf(tracer, handler))
   nameSession(contract, session)
+  // A guard of a package may not say how users sign in.
+  const isUntold = hasLogin.in(tracer) && contract.guards.every(({ by }) => !by)
+  for (const guard of contract.guards) if (isUntold && guard.does === 'asks') guard.by = session
 }
+
+/** The program lets `flask_login` keep its users signed in. */
+const hasLogin = new Noted<true>()
 
 /** What a view does with a request before it reaches its method. */
 const before = /^(?:dispatch_request|prepare|before_request)$/
@@ -481,6 +488,7 @@ export const flask: Framework = {
     },
     'flask.decorator': decorated,
     'flask_jwt_extended.jwt_required()': guarding('jwt_required'),
+    'flask_login.LoginManager': ({ tracer }) => void hasLogin.set(tracer, true),
     'flask_login.login_required': guarding('login_required'),
     // `current_app.ensure_sync(view)(*args)`
     ...each('any.ensure_sync flask.current_app.ensure_sync', (({ args }) => args[0]) as Native),
@@ -508,7 +516,7 @@ export const flask: Framework = {
       return unknown
     }) as Native),
     ...each(
-      'flask.render_template flask.render_template_string flask.templating.render_template quart.render_template',
+      'flask.render_template flask.render_template_string flask.templating.render_template quart.render_template flask_themes2.render_theme_template flask_themes.render_theme_template',
       () => ({ is: 'shaped' as const, schema: { type: 'string' } }),
     ),
     'flask.redirect': ({ args }) =>

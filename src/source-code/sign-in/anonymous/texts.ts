@@ -105,8 +105,17 @@ export function callList(way: Way, items: Thing[], name: string, args: Thing[]):
 /** A missing credential is in no list. */
 export function isAmong(one: Thing, items: readonly Thing[]): Thing {
   if (isMissing(one)) return decided(false)
-  const said = items.map((item) => (item.is === 'plain' ? item.value : undefined))
-  return one.is !== 'plain' || said.includes(undefined) ? unknown : plain(said.includes(one.value))
+  // Types may stand in a list, too: `Anonymous in self.allowed`
+  const meant = (item: Thing) =>
+    item.is === 'plain'
+      ? item.value
+      : item.is === 'started' && item.value.is === 'type'
+        ? item.value.code
+        : undefined
+  const said = items.map(meant)
+  const wanted = meant(one)
+  const isKnown = (one.is === 'plain' || wanted !== undefined) && !said.includes(undefined)
+  return isKnown ? plain(said.includes(wanted)) : unknown
 }
 
 const tested = (held: (boolean | undefined)[], enough: boolean): Thing =>
