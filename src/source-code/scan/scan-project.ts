@@ -527,8 +527,10 @@ class Findings {
     for (const [name, one] of [...security]) {
       const isOther = (free: string) =>
         Object.hasOwn(this.#signIns, free) && canonicalJson(this.#signIns[free]) !== canonicalJson(one.scheme)
-      let free = name
-      for (let at = 2; isOther(free); at++) free = name.replace(/\d*$/, String(at))
+      // `@SecurityScheme(name = "Bearer Token")`: no name in a document has a space.
+      const plain = name.replace(/[^\w.-]/g, '_')
+      let free = plain
+      for (let at = 2; isOther(free); at++) free = plain.replace(/\d*$/, String(at))
       this.#signIns[free] = one.scheme
       if (free === name) continue
       security.delete(name)
