@@ -21,8 +21,7 @@ ${routes}
 app.listen(3000)
 `
 const pets = "app.get('/pets', (req, res) => { res.json([{ id: 1 }]) })"
-const open =
-  "app.post('/pets', (req, res) => { const { name } = req.body; res.status(201).json(save(name)) })"
+const open = "app.post('/pets', (req, res) => { const { pet } = req.body; res.status(201).json(save(pet)) })"
 
 function project(code: string): string {
   const root = mkdtempSync(join(tmpdir(), 'api-'))
@@ -200,9 +199,9 @@ const reply = (content: string, finish = 'stop') =>
   httpResponse(200, 'OK', JSON.stringify({ choices: [{ finish_reason: finish, message: { content } }] }))
 
 test('what a model proposes closes gaps, and is marked as its work', async () => {
-  const save = (password: string) => `const save = (name) => store({ password: '${password}' }, name)`
+  const save = (password: string) => `const save = (pet) => store({ password: '${password}' }, pet)`
   const root = project(`${open}\n${save('xK9#mQ2$vL7w')}`)
-  const bodySchema = { type: 'object', properties: { name: { type: 'string' } }, required: ['name'] }
+  const bodySchema = { type: 'object', properties: { pet: { type: 'string' } }, required: ['pet'] }
   const post = vi.fn<AiTransport['post']>(async () =>
     reply(
       JSON.stringify({
@@ -231,7 +230,7 @@ test('what a model proposes closes gaps, and is marked as its work', async () =>
   expect(sent).toMatchObject({
     operation: 'POST /pets',
     asked: ['bodySchema', 'responseSchemas'],
-    open: ['requestBody (application/json).name', 'responses.201 (application/json)'],
+    open: ['requestBody (application/json).pet', 'responses.201 (application/json)'],
     handlerSource: shown('[secret: 12 characters, given in the code]'),
   })
 

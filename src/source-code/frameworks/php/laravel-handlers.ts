@@ -177,8 +177,8 @@ function fromPath({ tracer, contract, route }: Reading, variable: string, typed:
     input.schema = keyOf(tracer, meaning, column ?? routeKeyOf(tracer, meaning))
     return tracer.instance(typed!)
   }
-  // Nothing is known of what stands for it.
-  if (typed && !isPlain(tracer, typed) && meaning?.is === 'foreign') input.schema = undefined
+  // A model of a package is found by it.
+  if (typed && !isPlain(tracer, typed) && meaning?.is === 'foreign') return { is: 'instance', typed }
   // What the route says of it holds for it, too: `->whereNumber('id')`.
   const said = typed?.type.is === 'nullable' ? { ...typed, type: typed.type.of } : typed
   const schema = said && !input.isSaid ? schemasOf(tracer).ofType(said) : {}
