@@ -32,8 +32,8 @@ export const showsWho =
   /auth(?!or(?!i[sz]))|token|jwt|session|\bsid\b|user(?!_?agent)|\buid|claims|account|identity|principal|permission|\badmin|\brole|member|viewer|api[-_]?key|(?<!idempotency|cache)-key\b|secret|signature|bearer/i
 /** Functions that handlers call to learn who is there. */
 const looksForToken = /auth(?!or(?!i[sz]))|(?:get|find|extract|read)\w*token/i
-const mayBeToken = /token|jwt|auth|key|secret|session|\bsig/i
-const isToken = /^(?:(?:access|auth)_?token|api_?key|auth|jwt)$/i
+const mayBeToken = /token|jwt|auth|key|secret|session|\bsig|^api$/i
+const isToken = /^(?:(?:access|auth)_?token|api(?:_?key)?|auth|jwt)$/i
 
 /** What a request has with it, beside what it was sent with. */
 export interface Kept {

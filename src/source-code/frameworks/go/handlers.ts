@@ -7,7 +7,7 @@ import { type Call, type Knowledge, methodsOf, type Native } from '../../program
 import {
   allOf,
   holes,
-  type Input,
+  Input,
   list,
   membersOf,
   mostChoices,
@@ -21,7 +21,7 @@ import {
   unknown,
   type Value,
 } from '../../program/values'
-import { binary, each, markOf } from '../../types/basics'
+import { binary, each, markOf, string } from '../../types/basics'
 import { goLimits, goName } from '../../types/go'
 import { schemasOf } from '../../types/schemas'
 import { statusesOf, statusOf } from '../status'
@@ -179,6 +179,23 @@ export const formFile: Native = (call) => list(fileSent(call))
 
 /** `photo, header, err := r.FormFile("photo")` */
 const openFormFile: Native = (call) => list([{ is: 'shaped', schema: binary }, ...fileSent(call)])
+
+const wholeForm = 'multipart.Form'
+
+/** `form, err := c.MultipartForm()` */
+export const multipartForm: Native = ({ tracer: { contract } }) => {
+  contract.bodyTypes.delete(formType)
+  contract.bodyAs('multipart/form-data')
+  return list([outside(wholeForm), unknown])
+}
+
+/** `form.File["photos"]`, `form.Value["title"]`: several may come by each name. */
+const partsOfForm =
+  (items: typeof binary) =>
+  (_: Value, { contract }: Call['tracer']) => {
+    const { members } = contract.bodyAs('multipart/form-data')
+    return { is: 'input' as const, input: new Input({ type: 'array', items }, members) }
+  }
 
 /** What a struct is filled with, field by field as its tags say. */
 export function bindFields(
@@ -400,6 +417,8 @@ export const httpKnowledge: Knowledge = {
     'function.ServeHTTP': (self: Value) => (self.is === 'function' && !self.code.returns ? self : undefined),
     ...methodNames,
     ...headerNames,
+    [`${wholeForm}.File`]: partsOfForm(binary),
+    [`${wholeForm}.Value`]: partsOfForm(string),
     [`${cookiePath}.Value`]: (one: Value) => (one as Outside).data as Value,
     ...methodsOf([request], {
       Body: (_: Value, { contract }: Call['tracer']) => ({
@@ -407,6 +426,7 @@ export const httpKnowledge: Knowledge = {
         input: contract.bodyAs('application/json'),
       }),
       Method: (_: Value, { contract }: Call['tracer']) => contract.methodAsked,
+      MultipartForm: () => outside(wholeForm),
       ...each(
         'URL.Path RequestURI',
         (_: Value, { contract }: Call['tracer']) => contract.addressAsked ?? contract.addressSeen('whole'),
