@@ -58,6 +58,9 @@ export function same(way: Way, one: Thing, other: Thing, isNot: boolean): Thing 
     const said = one.is === 'plain' ? one.value : other.is === 'plain' ? other.value : undefined
     return plain((said === 'production') !== isNot)
   }
+  // `os.Getenv("MODE") == "test"`
+  const isTest = [one, other].some((each) => each.is === 'plain' && /^test(?:ing)?$/.test(String(each.value)))
+  if (isTest && [one, other].some(({ is }) => is === 'unknown')) return plain(isNot)
   // `undefined` equals no value that is set.
   const plainOne = one.is === 'plain' ? one : other.is === 'plain' ? other : undefined
   const rest = plainOne === one ? other : one

@@ -2,6 +2,7 @@ import {
   findsPerson,
   knowsTokens,
   lenientToken,
+  noteSessionCookie,
   providerSignIn,
   sessionCookie,
   strategyNamed,
@@ -97,7 +98,11 @@ function call(way: Way, { to, path, args }: ForeignCall): Thing | undefined {
   // `routePath(c)`, `setCookie(c, name, value)`
   if (path.startsWith('hono/') && !callback && way.isRequest(first)) return unknown
   // `getServerSession(options)`, `auth()`: an anonymous request has no user.
-  if (findsPerson.has(path)) return way.look('session', 'user')
+  if (findsPerson.has(path)) {
+    // It needs no settings of its own.
+    if (path.startsWith('next-auth')) noteSessionCookie(way.tracer, 'next-auth.session-token')
+    return way.look('session', 'user')
+  }
   switch (path) {
     case 'require':
     case 'import': {
