@@ -4,6 +4,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { isRecord } from '../base/record'
 import { atOnce } from '../base/steps'
 import { filterTree } from '../base/tree'
+import { rememberSecrets } from '../platform/secrets-of-page'
 import { Specleaf } from '.'
 import { loadApiReference } from './model/load-api-reference'
 import { viewerNavigation } from './model/navigation'
@@ -141,4 +142,17 @@ test('links in descriptions lead to operations and headings, or are text', async
   Element.prototype.scrollIntoView = () => reached.push('heading')
   for (const link of links) link.click()
   expect(reached).toEqual(['get', 'post', 'get', 'post', 'heading'])
+})
+
+test('what is copied for a model has none of the passwords that the page knows', async () => {
+  const document = shop()
+  const example = { name: 'Rex', key: 'k-7Q2xv9Lm' }
+  Object.assign(document.paths['/pets'].post.requestBody.content['application/json'], { example })
+  rememberSecrets([example.key])
+  const copy = vi.fn(async (_: string) => {})
+  vi.stubGlobal('navigator', { ...navigator, clipboard: { writeText: copy } })
+  render(<Specleaf input={document} autoUpgrade={false} showTree={false} />)
+  fireEvent.click((await screen.findAllByRole('button', { name: 'Copy for LLM' }))[0]!)
+  await expect.poll(() => copy.mock.lastCall?.[0]).toContain('Rex')
+  expect(copy.mock.lastCall![0]).not.toContain(example.key)
 })

@@ -102,8 +102,8 @@ export type Pattern =
   | { items: (Pattern | null)[]; rest?: true }
 
 export type Statement =
-  /** A fixed one never gets another value. */
-  | { is: 'let'; to: Pattern; type?: Type; value?: Expression; fixed?: boolean }
+  /** A fixed one never gets another value. `told` is the type that a comment names, for where the code tells none. */
+  | { is: 'let'; to: Pattern; type?: Type; value?: Expression; fixed?: boolean; told?: Type }
   | { is: 'set'; to: Expression; value: Expression }
   | { is: 'do'; value: Expression }
   | { is: 'return'; value?: Expression }

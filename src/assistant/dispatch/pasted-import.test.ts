@@ -1,5 +1,6 @@
-import { expect, test } from 'vitest'
-import type { Conversation } from '../../chat/conversation/conversation'
+// @vitest-environment jsdom
+import { expect, test, vi } from 'vitest'
+import { type Conversation, createConversation } from '../../chat/conversation/conversation'
 import { importOf } from './pasted-import'
 
 const isImport = (text: string) => importOf({} as Conversation, text) !== undefined
@@ -21,3 +22,19 @@ test.each([
   'curl: (7) Failed to connect to localhost port 3000',
   'curl fails with 401, why?',
 ])('is a question: %s', (text) => expect(isImport(text)).toBe(false))
+
+test('an import that was stopped, or whose conversation was cleared, proposes nothing', async () => {
+  const conversation = createConversation({ id: 'a', documentId: '', onRestored: async () => {} })
+  const { store } = conversation
+  await vi.waitFor(() => expect(store.getState().history).toBe('read'))
+  let answer = (_: object) => {}
+  const convert = () => new Promise((done) => (answer = done))
+  window.importApi = { convert } as unknown as typeof window.importApi
+  for (const end of [conversation.stop, conversation.clear]) {
+    importOf(conversation, 'curl https://shop.test/users')!()
+    await end()
+    answer({ success: true, document: { openapi: '3.2.0', paths: { '/users': { get: {} } } }, warnings: [] })
+    await vi.waitFor(() => expect(store.getState().running).toEqual([]))
+    expect(store.getState().pendingPatches.size).toBe(0)
+  }
+})

@@ -71,20 +71,15 @@ test('an edit of the document ends a design under way, which then says nothing a
   expect([saved(), ...state()]).toEqual(['cats', undefined, ''])
 })
 
+const user = userEvent.setup()
+const click = async (name: string) => user.click(await screen.findByRole('button', { name }))
+const table = () => screen.findByLabelText<HTMLInputElement>('Table')
+const open = (saved?: DatabaseDesign) =>
+  render(
+    <DesignDialog {...{ saved }} documentId="shop" dialect="mysql" onClose={() => {}} onApplied={() => {}} />,
+  )
+
 test('a draft is its user’s: no late answer takes its place, and it waits until it is saved', async () => {
-  const user = userEvent.setup()
-  const click = async (name: string) => user.click(await screen.findByRole('button', { name }))
-  const table = () => screen.findByLabelText<HTMLInputElement>('Table')
-  const open = () =>
-    render(
-      <DesignDialog
-        documentId="shop"
-        dialect="mysql"
-        saved={undefined}
-        onClose={() => {}}
-        onApplied={() => {}}
-      />,
-    )
   const { unmount } = open()
   let connect = (_: boolean) => {}
   const connected = new Promise<boolean>((resolve) => (connect = resolve))
@@ -108,4 +103,20 @@ test('a draft is its user’s: no late answer takes its place, and it waits unti
   cleanup()
   open()
   await screen.findByRole('button', { name: 'Start manually' })
+})
+
+test('a draft is used for the text that it was made for, and stays beside a design that was saved since', async () => {
+  const { unmount } = open()
+  await click('Start manually')
+  await user.clear(await table())
+  await user.type(await table(), 'mine')
+  const use = () => screen.getByRole<HTMLButtonElement>('button', { name: 'Use this design' })
+  expect(use().disabled).toBe(false)
+  act(() => useDocumentStore.getState().update('shop', 'openapi: 3.1.0\npaths: {/cats: {get: {}}}\n'))
+  expect(use().disabled).toBe(true)
+  unmount()
+  open(named('saved'))
+  expect((await table()).value).toBe('mine')
+  await click('Begin with the saved design')
+  expect((await table()).value).toBe('saved')
 })

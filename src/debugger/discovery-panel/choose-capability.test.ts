@@ -23,6 +23,11 @@ test('no choice costs what was typed for a tool', () => {
   chooseCapability(store, tool('echo'))
   expect(body()).toBe(`${typed}"}}}`)
 
+  // What was typed since is not what the choice has brought.
+  chooseCapability(store, tool('add'))
+  store.getState().setBody(body().replace('{}', '{"a": 1}'))
+  expect([takeChoiceBack(store), body().includes('"a": 1')]).toEqual([false, true])
+
   // Half a body has no name yet.
   store.getState().setBody(typed)
   chooseCapability(store, tool('add'))

@@ -22,7 +22,6 @@ import {
   SquareTerminal,
   Trash2,
 } from '../../ui-kit/icons'
-import { describeMove } from './explorer-moves'
 import { type ExplorerNode, folderOf, specSectionId } from './explorer-tree'
 import type { FolderRequest } from './folder-name-modal'
 
@@ -34,6 +33,8 @@ export interface ExplorerMenuContext {
   /** The languages in which the node's operation can be copied as a program, once they are loaded. */
   clientCode?: Pick<ContextMenuItem, 'disabled' | 'items'> | undefined
   folders: FolderActions
+  /** Does what a drag of the node would do. @param nodes the tree as it looks afterwards */
+  onMove: (nodes: ExplorerNode[], moved: ExplorerNode, parentId: string) => void
   location: ReturnType<typeof useDocumentLocation>
   askFolderName: (request: FolderRequest) => void
   /** @param folder null for the root */
@@ -141,12 +142,11 @@ const copyItems = ({ name, metadata }: ExplorerNode, t: Translate): ContextMenuI
 ]
 
 /** What dragging does, for those who use no pointer. */
-function moveItems(node: ExplorerNode, { t, nodes, folders }: ExplorerMenuContext): ContextMenuItem[] {
+function moveItems(node: ExplorerNode, { t, nodes, onMove }: ExplorerMenuContext): ContextMenuItem[] {
   if (node.metadata?.kind !== 'operation') return []
   const moveTo = (parentId: string) => () => {
     const moved = reparentTreeNode(nodes, node.id, parentId)
-    const move = moved && describeMove(moved, node, parentId)
-    if (move) folders.move(move)
+    if (moved) onMove(moved, node, parentId)
   }
   const holds = ({ children = [] }: ExplorerNode) => children.some(({ id }) => id === node.id)
   // Every folder that the tree shows: a tag needs no entry of its own.

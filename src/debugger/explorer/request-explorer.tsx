@@ -94,6 +94,13 @@ export function RequestExplorer(props: RequestExplorerProps) {
   const [folderRequest, setFolderRequest] = useState<FolderRequest>()
   const [newOperationIn, setNewOperationIn] = useState<string | null>()
   const showNew = (node: NavigationNode) => onOpen(node as ExplorerNode)
+  const move = (...change: Parameters<typeof describeMove>) => {
+    const described = describeMove(...change)
+    const [, moved] = change
+    const from = folderOf(findTreePath(nodes, moved.id)?.parent?.id ?? null)
+    if (described) folders.move(described.kind === 'operation' ? { ...described, from } : described)
+  }
+
   const menuItems = menu
     ? explorerMenu(menu.node, {
         t,
@@ -102,6 +109,7 @@ export function RequestExplorer(props: RequestExplorerProps) {
         tags: Array.isArray(document?.tags) ? document.tags : [],
         clientCode,
         folders,
+        onMove: move,
         location,
         askFolderName: setFolderRequest,
         onNewOperation: setNewOperationIn,
@@ -110,13 +118,6 @@ export function RequestExplorer(props: RequestExplorerProps) {
         onDelete: props.onDelete,
       })
     : []
-
-  const move = (...change: Parameters<typeof describeMove>) => {
-    const described = describeMove(...change)
-    const [, moved] = change
-    const from = folderOf(findTreePath(nodes, moved.id)?.parent?.id ?? null)
-    if (described) folders.move(described.kind === 'operation' ? { ...described, from } : described)
-  }
 
   function rename(folder: string, name: string) {
     const open = tree.current?.getExpandedIds() ?? []

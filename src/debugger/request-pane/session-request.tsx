@@ -1,5 +1,4 @@
 import { useShallow } from 'zustand/react/shallow'
-import { noBody } from '../../request/body/body-formats'
 import { HttpRequest, type HttpRequestProps } from '../../request/editor/http-request'
 import { documentedAuth } from '../../request/model/auth/documented-auth'
 import { pruneParameterValues } from '../../request/model/sending/request-values'
@@ -88,7 +87,7 @@ export function SessionRequest({ session, ...panels }: SessionRequestProps) {
           store.setState(({ values }) => ({ parameters, values: pruneParameterValues(values, parameters) }))
         }
         bodyChoice={bodyChoice}
-        onBodyChange={(body, type) => store.setState({ body, bodyType: type === noBody ? '' : type })}
+        onBodyChange={(body, bodyType) => store.setState({ body, bodyType })}
       />
     </div>
   )

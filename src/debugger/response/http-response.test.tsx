@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { cleanup, render, screen } from '@testing-library/react'
+import { act, cleanup, render, screen } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { i18nReady } from '../../platform/texts-ready'
@@ -73,4 +73,46 @@ test('all of an answer that was too large is asked for once, and the request kee
   await userEvent.click(screen.getByRole('button', { name: 'Send again and get all of it' }))
   expect(limits).toEqual([32 * 2 ** 20])
   expect(store.getState().settings).toEqual(settings)
+})
+
+test('a long answer that is still being read shows nothing of the one before', async () => {
+  const late: (() => void)[] = []
+  class Indenter {
+    onmessage = (_: { data: unknown }) => {}
+    constructor() {
+      queueMicrotask(() => this.onmessage({ data: null }))
+    }
+    postMessage(text: string) {
+      late.push(() => this.onmessage({ data: { result: text } }))
+    }
+  }
+  vi.stubGlobal('Worker', Indenter)
+  const long = (word: string) => answer(200, `${word} ${'.'.repeat(60_000)}`)
+  async function arrive() {
+    await vi.waitFor(() => expect(late).toHaveLength(1))
+    await act(async () => late.shift()!())
+  }
+  const { rerender } = render(<HttpResponse response={long('first')} />)
+  await arrive()
+  await screen.findByText(/^first/)
+  rerender(<HttpResponse response={long('second')} />)
+  expect(screen.queryByText(/^first/)).toBeNull()
+  await arrive()
+  await screen.findByText(/^second/)
+})
+
+test('what was sent is shown without its secrets until somebody asks for them', async () => {
+  const sent = {
+    method: 'GET',
+    url: 'https://a.test/pets?page=2&api_key=k-7Q2xv9Lm',
+    headers: { Accept: 'text/plain', Authorization: 'Bearer k-7Q2xv9Lm' },
+  }
+  render(<HttpResponse response={{ ...answer(200, 'x'), cookies: { id: 'k-7Q2xv9Lm' } }} sent={sent} />)
+  await userEvent.click(screen.getByRole('tab', { name: /headers/i }))
+  const text = () => screen.getByRole('tabpanel').textContent
+  expect(text()).toContain('text/plain')
+  expect(text()).toContain('page=2')
+  expect(text()).not.toContain('k-7Q2xv9Lm')
+  for (const button of screen.getAllByRole('button', { name: /^Show/ })) await userEvent.click(button)
+  expect(text().match(/k-7Q2xv9Lm/g)).toHaveLength(3)
 })

@@ -2,11 +2,17 @@
 import { cleanup, render, screen } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { CodeEditorProps } from '../../editor'
 import { i18nReady } from '../../platform/texts-ready'
 import type { StreamEvent } from '../session/model/stream-event'
 import { StreamMessageList } from './stream-message-list'
 
-vi.mock('../../editor', () => ({ LazyCodeEditor: ({ value }: { value: string }) => <pre>{value}</pre> }))
+vi.mock('../../editor', () => ({
+  LazyCodeEditor: ({ value, schema }: CodeEditorProps) => <pre>{`${value} ${schema}`}</pre>,
+}))
+vi.mock('../../request/editor-schemas/debug-schema-context', () => ({
+  useDebugSchemas: () => ({ request: 'asked', response: 'answered' }),
+}))
 vi.spyOn(Element.prototype, 'clientHeight', 'get').mockReturnValue(600)
 beforeEach(() => i18nReady)
 afterEach(cleanup)
@@ -20,4 +26,18 @@ test('an event that is being read stays, also when newer ones have taken its pla
   rerender(<StreamMessageList messages={events.slice(1)} forgotten={1} />)
   expect(screen.queryByRole('button', { name: /one/ })).toBeNull()
   expect(screen.getByRole('article').textContent).toContain('one')
+})
+
+test('each message is judged by what the document says of its direction', async () => {
+  const events = ['in', 'out'].map(
+    (direction, at): StreamEvent =>
+      ({ id: direction, kind: 'text', direction, at, data: `${direction}!` }) as StreamEvent,
+  )
+  render(<StreamMessageList messages={events} />)
+  const judge = async (name: RegExp) => {
+    await userEvent.click(screen.getByRole('button', { name }))
+    return screen.getByRole('article').querySelector('pre')!.textContent
+  }
+  expect(await judge(/in!/)).toBe('in! answered')
+  expect(await judge(/out!/)).toBe('out! asked')
 })

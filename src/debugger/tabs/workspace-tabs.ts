@@ -9,6 +9,7 @@ import { goTo, shownPath } from '../../platform/navigation'
 import { findScratchRequest, useScratchRequestStore } from '../../request/scratch-request-store'
 import { passOnRun } from '../session/session-registry'
 import { sessionKeyOf } from '../session/session-target'
+import { isUnsaved } from '../workbench/unsaved'
 import { endSessions } from './end-sessions'
 import * as edit from './open-tabs'
 import { readTabs, storeTabs } from './stored-tabs'
@@ -49,8 +50,14 @@ export function tabActions(documentId: string) {
   }
   const keyOf = (tab: edit.WorkspaceTab) => sessionKeyOf(tabTarget(documentId, tab))
   return {
-    openNode: (node: edit.TabNode, tabMode: edit.TabMode, permanent?: boolean) =>
-      change(documentId, (open) => edit.openNode(open, node, tabMode, permanent)),
+    openNode(node: edit.TabNode, tabMode: edit.TabMode, permanent?: boolean) {
+      // Whoever types and clicks on at once finds the request where it was.
+      const { tabs } = tabsOf(documentId).getState()
+      const edited = tabs.find((tab) => tab.preview && isUnsaved(tabTarget(documentId, tab)))?.node
+      change(documentId, (open) =>
+        edit.openNode(edited ? edit.pinNode(open, edited) : open, node, tabMode, permanent),
+      )
+    },
     pinNode: (node: edit.TabNode) => change(documentId, (open) => edit.pinNode(open, node)),
     retargetNode: (old: edit.TabNode, node: edit.TabNode) =>
       change(documentId, (open) => edit.retargetNode(open, old, node)),

@@ -10,6 +10,8 @@ import { useDocumentStore } from '../../documents/use-document-store'
 import type { CodeEditorProps } from '../../editor'
 import { i18nReady } from '../../platform/texts-ready'
 import type { VariableTextEditorProps } from '../../request/variable-text/variable-text-editor'
+import { liveSession } from '../session/session-registry'
+import { sessionKeyOf } from '../session/session-target'
 import { DebugOperationView } from './debug-operation-view'
 
 vi.mock('../../editor', () => ({ LazyCodeEditor: ({ value }: { value: string }) => <pre>{value}</pre> }))
@@ -24,6 +26,7 @@ vi.mock('../../request/variable-text/variable-text-editor', () => ({
   ),
 }))
 Element.prototype.scrollIntoView = () => {}
+Element.prototype.scrollTo = () => {}
 vi.spyOn(Element.prototype, 'clientHeight', 'get').mockReturnValue(600)
 vi.spyOn(Element.prototype, 'clientWidth', 'get').mockReturnValue(900)
 
@@ -60,8 +63,10 @@ servers: [{url: 'https://a.test'}]
 paths:
   /live: {get: {x-websocket: {url: 'ws://a.test/live', messages: [{id: hello, name: Hello, body: hi}, {id: bye, name: Bye, body: bye}]}}}
   /tools: {post: {x-mcp: {endpoint: 'https://a.test/mcp'}}}
+  /program: {post: {x-mcp: {endpoint: 'https://a.test/mcp'}}}
   /graphql: {post: {x-protocol: graphql}}
   /say: {post: {x-grpc: {url: 'http://a.test', service: shop.Pets, method: List}}}
+  /ask: {post: {x-a2a: {endpoint: 'https://a.test/agent', version: '1.0', method: SendMessage}}}
   /pets: {get: {summary: List, security: [{token: []}]}}
   /cats: {get: {security: [{token: []}]}}
 components: {securitySchemes: {token: {type: http, scheme: bearer}}}
@@ -112,6 +117,40 @@ test('a connection shows what comes, the reply to each message apart; what is re
   expect(screen.getByRole<HTMLButtonElement>('button', { name: 'Send message' }).disabled).toBe(true)
   await press('Clear')
   await waitFor(() => expect(log.queryAllByRole('listitem')).toEqual([]))
+  await press('TLS disabled')
+  await user.click(await screen.findByRole('button', { name: 'Enable TLS', pressed: false }))
+  expect(screen.getByLabelText<HTMLInputElement>('Request URL').value).toBe('wss://a.test/live')
+})
+
+test('a program on this machine is started with all that was set for it', async () => {
+  const policy = { enabled: true, allowCommands: ['pets'], allowEnv: ['HOME', 'TOKEN'], allowCwdRoots: [] }
+  vi.stubGlobal('stdioPolicyApi', { get: async () => ({ success: true, ...policy }) })
+  await open('/program', 'post')
+  await press('Protocol: HTTP')
+  await user.click(await screen.findByRole('menuitemradio', { name: 'STDIO' }))
+  const type = (label: string, value: string) =>
+    fireEvent.change(screen.getByLabelText(label), { target: { value } })
+  type('HOME', '/srv')
+  type('TOKEN', 's3cret')
+  type('Arguments (one per line; do not add shell quotes)', '--all\n--to the end')
+  await user.click(screen.getByRole('combobox', { name: 'Command' }))
+  await user.click(await screen.findByRole('option', { name: 'pets' }))
+  await press('Connect')
+  const env = { HOME: '/srv', TOKEN: 's3cret' }
+  await waitFor(() =>
+    expect(ask).toHaveBeenCalledWith(
+      expect.objectContaining({ command: 'pets', args: ['--all', '--to the end'], env }),
+    ),
+  )
+})
+
+test('the message to an agent stays as it was typed when the way to it is changed', async () => {
+  await open('/ask', 'post')
+  const { store } = liveSession(sessionKeyOf({ documentId: 'd', path: '/ask', method: 'post' }))!
+  const typed = store.getState().body.replace(/"text": ".*"/, '"text": "Sell my cat"')
+  act(() => store.setState({ body: typed }))
+  await user.selectOptions(screen.getByLabelText('Method'), 'SendStreamingMessage')
+  expect(store.getState().body).toBe(typed.replace('SendMessage', 'SendStreamingMessage'))
 })
 
 test('who is refused signs in where the answer stands, and is let in', async () => {
@@ -145,8 +184,14 @@ test('who is refused signs in where the answer stands, and is let in', async () 
   expect(signIn()).toBeNull()
 })
 
-test('Enter that is held on the button sends a request once', async () => {
+test('a request is sent once, however long Enter is held and however fast somebody clicks', async () => {
   await open('/pets', 'get')
+  ask.mockClear()
+  await user.dblClick(screen.getByRole('button', { name: 'Send' }))
+  await waitFor(() =>
+    expect(screen.getByRole<HTMLButtonElement>('button', { name: 'Send' }).disabled).toBe(false),
+  )
+  expect(ask.mock.calls.filter(([asked]) => typeof asked === 'object')).toHaveLength(1)
   const isPressed = (repeat: boolean) =>
     fireEvent.keyDown(screen.getByRole('button', { name: 'Send' }), { key: 'Enter', repeat })
   expect([isPressed(false), isPressed(true)]).toEqual([true, false])

@@ -1,6 +1,5 @@
 import { AiChatClient } from '../../ai/model/chat-client'
 import { languageDirective } from '../../ai/model/language-rule'
-import { findModelJson } from '../../ai/model/model-json'
 import type { AiHttpResponse, AiTransport } from '../../ai/model/transport'
 import { UnreachableError } from '../../ai/model/transport'
 import { errorText } from '../../base/error-text'
@@ -9,30 +8,20 @@ import { tryJson } from '../../base/try-json'
 import { toOperation } from '../../codescan/model/build-document'
 import { ProposedSchemas } from '../../codescan/model/proposed-schema'
 import type {
-  GapResolution,
   GapReview,
   ScanAiSettings,
-  ScanDiagnostic,
   ScanFailureReason,
   ScanOperation,
 } from '../../codescan/model/records'
 import { untypedSchemaLocations } from '../../codescan/model/untyped-schema-locations'
 import { publicPart } from '../../openapi/secrets/document'
 import { publicSource } from '../../openapi/secrets/public-source'
+import { failure, type Proposal, readResolution } from './read-resolution'
 
 const patienceMs = 180_000
 const longestSchemas = 30_000
 /** A service that is busy or has stumbled is asked again after these pauses. */
 const pausesMs = [1000, 4000]
-
-type Proposal =
-  | { success: true; resolution: GapResolution }
-  | {
-      success: false
-      error: string
-      reason: ScanFailureReason
-      diagnostic?: ScanDiagnostic
-    }
 
 /** What a model's answer can say, by the gaps that this closes. Who may call an operation is never taken from a model. */
 const answerFor: Record<string, string> = {
@@ -160,13 +149,6 @@ function openFirst(schemas: JsonObject): JsonObject {
   )
 }
 
-const failure = (reason: ScanFailureReason, error: string, diagnostic?: ScanDiagnostic): Proposal => ({
-  success: false,
-  reason,
-  error,
-  ...(diagnostic && { diagnostic }),
-})
-
 async function patiently(post: () => Promise<AiHttpResponse>, signal: AbortSignal): Promise<AiHttpResponse> {
   for (const pause of pausesMs) {
     const response = await post()
@@ -192,41 +174,3 @@ function reasonFor(response: AiHttpResponse | undefined, error: unknown): ScanFa
   if (status >= 500) return 'upstream'
   return response.ok ? 'parse' : 'config'
 }
-
-const schemaNames = ['bodySchema', 'querySchema', 'headerSchema', 'responseSchemas', 'sseEvents'] as const
-
-/** A model's answer is outside input: only what has the agreed shape is let in. */
-export function readResolution(content: string): Proposal {
-  // Some write around it what they think.
-  const answer = findModelJson(content, isAnswer) ?? tryJson(content)
-  if (answer === undefined) return failure('parse', 'The answer of the model is no JSON.', 'INVALID_JSON')
-  if (!isRecord(answer))
-    return failure('parse', 'The answer of the model is no object.', 'UNSUPPORTED_REVIEW_SHAPE')
-  const confidence = ['high', 'medium', 'low'].find((one) => one === answer.confidence) ?? 'medium'
-  const rest = {
-    confidence: confidence as GapResolution['confidence'],
-    ...(typeof answer.rationale === 'string' && { rationale: answer.rationale.slice(0, 2000) }),
-  }
-  const given = schemaNames.filter((name) => !isLeftOut(answer[name]))
-  const { outcome } = answer
-  if (given.length === 0 && (outcome === 'no-change' || outcome === 'insufficient'))
-    return { success: true, resolution: { ...rest, outcome } }
-  if (given.some((name) => !isRecord(answer[name]))) {
-    return failure('parse', 'A schema in the answer of the model is none.', 'SCHEMA_REJECTED')
-  }
-  if (given.length === 0) {
-    return failure('parse', 'The answer of the model has no schema.', 'UNSUPPORTED_REVIEW_SHAPE')
-  }
-  const schemas = Object.fromEntries(given.map((name) => [name, answer[name]]))
-  return { success: true, resolution: { ...schemas, ...rest } }
-}
-
-const isAnswer = (value: unknown) =>
-  isRecord(value) && ['outcome', ...schemaNames].some((name) => name in value)
-
-/** Some fill in all members that they may have. */
-const isLeftOut = (value: unknown) =>
-  value === undefined ||
-  value === null ||
-  value === '' ||
-  (isRecord(value) && Object.keys(value).length === 0)

@@ -9,6 +9,15 @@ import { definitionDocument, definitionYaml } from './definition-document'
 import { type WordKeeper, WordKeeperContext } from './open-text'
 import { SpecDefinitionPreview } from './spec-definition-preview'
 
+vi.mock('../../editor', () => ({
+  SpecDiffView: ({ original, modified }: { original: string; modified: string }) => (
+    <>
+      <textarea aria-label="Before" readOnly value={original} />
+      <textarea aria-label="After" readOnly value={modified} />
+    </>
+  ),
+}))
+
 beforeEach(() => i18nReady)
 afterEach(cleanup)
 
@@ -91,6 +100,24 @@ test('whoever is about to write a definition sees all that is sent, and keeps a 
     ['4711', 'pin'],
     ['swordfish', undefined],
   ])
+})
+
+test('an operation that moves is compared with what stands at its old place', async () => {
+  const old = { '/pets': { get: { summary: 'Old' } }, '/animals': { get: { summary: 'Another' } } }
+  render(
+    <SpecDefinitionPreview
+      json={JSON.stringify({ paths: { '/animals': { post: { summary: 'New' } } } })}
+      path="/animals"
+      method="post"
+      originalJson={JSON.stringify({ paths: old })}
+      originalPlace={{ path: '/pets', method: 'get' }}
+    />,
+  )
+  await userEvent.click(screen.getByRole('radio', { name: 'Compare changes' }))
+  const text = (side: string) => screen.getByLabelText<HTMLTextAreaElement>(side).value
+  expect(text('Before')).toContain('  /pets:\n    get:\n      summary: Old\n')
+  expect(text('Before')).not.toContain('Another')
+  expect(text('After')).toContain('  /animals:\n    post:\n      summary: New\n')
 })
 
 test('a text that is no definition is shown as it is', () => {

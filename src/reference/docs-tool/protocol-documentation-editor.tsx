@@ -28,8 +28,8 @@ interface ProtocolDocumentationEditorProps {
   operation: Operation
   /** Tells it from others of the document. */
   name: string
-  /** False: it was not saved. A failure's message is shown; in both cases the editor stays. */
-  onSave: (updated: Operation) => Promise<unknown>
+  /** When it fails, the editor stays and shows why. */
+  onSave: (updated: Operation) => Promise<void>
   onClose: () => void
 }
 
@@ -73,8 +73,8 @@ export default function ProtocolDocumentationEditor({
     setIsSaving(true)
     setError('')
     try {
-      if ((await onSave(draft)) !== false) return end()
-      setError(t('protocolDocs.saveFailed'))
+      await onSave(draft)
+      return end()
     } catch (reason) {
       setError((reason instanceof Error && reason.message) || t('protocolDocs.saveFailed'))
     }

@@ -1,21 +1,39 @@
 // @vitest-environment jsdom
 import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
-import { useState } from 'react'
+import { useContext, useState } from 'react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { useVariablesStore } from '../../documents/variables/variables-store'
 import type { Parameter } from '../../openapi/document'
 import { i18nReady } from '../../platform/texts-ready'
+import { ChosenFormFiles } from '../chosen-form-files'
 import type { FormFieldRow } from '../model/form-rows'
 import type { ParameterValues } from '../model/saved-debug-request'
+import { type SettingFocus, SettingFocusContext, SettingFocusProvider } from '../setting-focus'
 import type { VariableTextEditorProps } from '../variable-text/variable-text-editor'
 import { HttpRequest, type HttpRequestProps } from './http-request'
 
-/** What hands out the text of each field. */
+/** What hands out the text of each field, and the variables that it offers. */
 const hand = vi.hoisted(() => ({}) as Record<string, (text: string) => void>)
+const offered = vi.hoisted(() => ({}) as Record<string, string[]>)
 vi.mock('../variable-text/variable-text-editor', () => ({
-  VariableTextEditor({ value, ariaLabel = '', onChange = () => {} }: VariableTextEditorProps) {
+  VariableTextEditor({
+    value,
+    ariaLabel = '',
+    onChange = () => {},
+    variables = [],
+    invalid,
+  }: VariableTextEditorProps) {
     hand[ariaLabel] = onChange
-    return <input aria-label={ariaLabel} value={value} onChange={({ target }) => onChange(target.value)} />
+    offered[ariaLabel] = variables.map(({ name }) => name)
+    return (
+      <input
+        aria-label={ariaLabel}
+        aria-invalid={invalid}
+        value={value}
+        onChange={({ target }) => onChange(target.value)}
+      />
+    )
   },
 }))
 Element.prototype.scrollIntoView = () => {}
@@ -146,4 +164,69 @@ test('a token that could not be got is asked for again with what was typed, and 
   await user.click(await screen.findByRole('button', { name: 'Remove token' }))
   expect(last.auth!.parameters?.accessToken).toBe('')
   expect(screen.queryByRole('button', { name: 'Remove token' })).toBeNull()
+})
+
+test('whoever is told that values are missing is led from one to the next', async () => {
+  let lead: SettingFocus['open'] = () => {}
+  function Problem() {
+    lead = useContext(SettingFocusContext).open
+    return null
+  }
+  const parameters = [
+    { name: 'page', in: 'query' },
+    { name: 'X-Tenant', in: 'header', required: true },
+    { name: 'id', in: 'path', required: true },
+    { name: 'room', in: 'path', required: true },
+  ]
+  render(
+    <SettingFocusProvider>
+      <Problem />
+      <Request parameters={parameters} values={{}} />
+    </SettingFocusProvider>,
+  )
+  const tab = () => screen.getByRole('tab', { selected: true }).textContent
+  const type = (label: string, value: string) =>
+    fireEvent.change(screen.getByRole('textbox', { name: label }), { target: { value } })
+  fireEvent.click(screen.getByRole('tab', { name: /Cookie/ }))
+  act(() => lead('value'))
+  expect(tab()).toMatch(/^Params/)
+  type('Path: id', '7')
+  type('Path: room', '12')
+  act(() => lead('value'))
+  expect(tab()).toMatch(/^Headers/)
+  expect(shown.values).toMatchObject({ '["path","id"]': { value: '7' }, '["path","room"]': { value: '12' } })
+})
+
+test('a form sends the files that are left in it, and its fields know the chosen environment', async () => {
+  const variable = { type: 'string', enabled: true, scope: 'environment' } as const
+  const variables = ['test', 'live'].map((serverId) => ({
+    ...{ ...variable, id: serverId, name: `${serverId}Key`, value: '', serverId },
+  }))
+  useVariablesStore.setState({ variables })
+  const rows = [{ id: 'photos', key: 'photo', value: '', file: true, enabled: true }]
+  const choose = vi.fn()
+  render(
+    <WithBodyAndAuth
+      body={JSON.stringify(rows)}
+      contentType="multipart/form-data"
+      bodyChoice={{ documented: [], typed: [], choose, chooseFile: () => {} }}
+      serverId="live"
+      auth={{ type: 'basic' }}
+    />,
+  )
+  const [first, second] = ['a.png', 'b.png'].map((name) => new File(['x'], name))
+  await userEvent.upload(screen.getByLabelText('Choose file 1'), [first!, second!])
+  await userEvent.click(await screen.findByRole('button', { name: 'Remove field: a.png' }))
+  expect(ChosenFormFiles.get('photos')).toEqual([second])
+  expect(JSON.parse(last.body!)[0]).toMatchObject({ fileName: 'b.png', files: [{ name: 'b.png' }] })
+
+  await userEvent.click(screen.getByRole('button', { name: '+ Add Content-Type' }))
+  await userEvent.type(screen.getByLabelText('Content type'), 'application/vnd.pet{Enter}')
+  expect(choose).toHaveBeenCalledExactlyOnceWith('application/vnd.pet')
+
+  await userEvent.click(screen.getByRole('tab', { name: /Auth/ }))
+  for (const label of ['Name 1', 'Username']) {
+    expect(offered[label]).toContain('liveKey')
+    expect(offered[label]).not.toContain('testKey')
+  }
 })

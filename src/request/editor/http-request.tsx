@@ -52,7 +52,6 @@ export interface HttpRequestProps {
   /** Names the request, for the history of its body. */
   historyId?: string
   contentType?: string
-  /** "None" stands for no body. */
   onBodyChange?: (body: string, contentType: string) => void
   bodyChoice?: BodyChoice
   scripts?: SavedDebugRequest['scripts']

@@ -109,7 +109,8 @@ const block = (node: Syntax | undefined): Statement[] => {
   if (!node) return []
   if (!/compound_statement|colon_block|_list|ERROR/.test(node.type)) return statement(node)
   const docs = docsOf(node.children, isDoc)
-  return node.children.flatMap((one) => statement(one, docs.get(one)))
+  const comments = commentsAbove(node.children)
+  return node.children.flatMap((one) => statement(one, docs.get(one), comments.get(one)))
 }
 
 function statement(node: Syntax, doc?: string, comment?: string): Statement[] {
@@ -127,7 +128,7 @@ function statement(node: Syntax, doc?: string, comment?: string): Statement[] {
       })
     case 'expression_statement': {
       const inner = node.children[0]
-      if (inner?.type === 'assignment_expression') return assigned(inner)
+      if (inner?.type === 'assignment_expression') return assigned(inner, comment)
       if (inner?.type === 'augmented_assignment_expression') {
         const to = expression(inner.get('left'))
         return [{ is: 'set', to, value: { is: 'joined', parts: [to, expression(inner.get('right'))] } }]
@@ -200,11 +201,13 @@ function statement(node: Syntax, doc?: string, comment?: string): Statement[] {
   }
 }
 
-function assigned(node: Syntax): Statement[] {
+/** @param comment may name its type: `@var Order $order` */
+function assigned(node: Syntax, comment?: string): Statement[] {
   const left = node.get('left')
   const value = expression(node.get('right'))
+  const told = left?.type === 'variable_name' ? documented(undefined, comment, '@var') : undefined
   return left && /^(?:variable_name|list_literal)$/.test(left.type)
-    ? [{ is: 'let', to: pattern(left), value }]
+    ? [{ is: 'let', to: pattern(left), value, ...(told && { told }) }]
     : [{ is: 'set', to: expression(left), value }]
 }
 

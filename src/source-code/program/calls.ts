@@ -3,6 +3,7 @@ import { type FunctionCode, named, type Parameter, returnedIn, type Type, type T
 import type { LanguageId } from '../languages/languages'
 import { isHarmless } from '../sign-in/names'
 import type { Following, Frame } from './following'
+import { Habitual } from './habitual'
 import type { Meaning } from './meanings'
 import { hasOwnNames, type Members } from './members'
 import type { Call, Native } from './natives'
@@ -92,6 +93,7 @@ export class Calls {
   readonly #results: Results
   /** Results for requests without a sign-in, kept apart: for these, more tests can be decided. */
   readonly #anonymousResults: Results
+  readonly #habitual = new Habitual()
   /** Types whose fields are being filled. */
   readonly #filled = new Set<TypeCode>()
   /** Functions that added nothing to the program when they were called, and so need not be followed again. */
@@ -407,6 +409,14 @@ export class Calls {
       this.#tellInner(to.code, this.#running.length + 1)
       return known
     }
+    const isHabitual = isWorn && !this.tracer.isStarting && to.scope.module.language === 'java'
+    const habit = isHabitual ? this.#habitual.find(to, call) : undefined
+    if (habit) {
+      this.tracer.thrown.push(...habit.thrown.values())
+      this.#tellInner(to.code, this.#running.length + 1)
+      return habit.value
+    }
+    const note = isHabitual ? this.#habitual.watch(to, call) : undefined
     const { steps, touches, parts, contract, thrown, isStarting } = this.tracer
     const atHand = isStarting ? [to.self, ...call.args] : []
     const held = heldIn(atHand)
@@ -421,13 +431,14 @@ export class Calls {
     const value = isWalk || this.#walks > 0 ? follow() : this.tracer.aside(to.scope.module, part, follow)
     // In Java, most methods may throw: that is kept with what they come to, if they were followed to their end.
     const isKept = to.scope.module.language === 'java' ? ended === this.#ended : errors === thrown.length
-    const isPure =
-      isKept &&
+    const isQuiet =
       touches === this.tracer.touches &&
       replies === contract.replies.length &&
       timesAsked === contract.timesAsked &&
       readers === contract.handedTo.size &&
       thrown === this.tracer.thrown
+    note?.(value, thrown.slice(errors), isQuiet)
+    const isPure = isKept && isQuiet
     const isWorthIt = this.tracer.steps - steps > costly || !/^(?:object|list|either)$/.test(value.is)
     if (isPure && isWorthIt && !this.tracer.isSpent)
       this.#resultsFor(to).note(to, call, value, thrown.slice(errors))

@@ -2,6 +2,7 @@ import { isRecord, type JsonObject, listOf, recordOf } from '../../base/record'
 import { type Expression, type Field, type FunctionCode, named, type Statement, type TypeCode } from '../code'
 import { addsRoutes } from './instances'
 import type { Meaning } from './meanings'
+import { onceIn } from './names'
 import type { Native, Property, Tracing } from './natives'
 import { components } from './shape'
 import {
@@ -316,6 +317,9 @@ export class Members {
     return written.includes(undefined) ? shaped({ type }) : shaped({ type, enum: written })
   }
 
+  /** Of interfaces without type parameters, as services are asked for again and again. */
+  readonly #implementations = new WeakMap<TypeCode, Map<string, Value | undefined>>()
+
   /** In Go, the members of embedded structs are members of the struct. */
   #promoted(value: Located<'object'>, name: string): Value | undefined {
     for (const held of this.#takenOver(value)) {
@@ -462,8 +466,16 @@ export class Members {
 
   /** What the only type that builds on this one does under that name; where that adds routes, what all of them do. */
   #implemented(meaning: Meaning & { is: 'defined' }, name: string): Value | undefined {
-    const { code, module } = meaning
+    const { code, module, bound } = meaning
     if (module.language === 'go') return this.#kept(code, name, module)
+    if (bound.size > 0) return this.#searched(meaning, name)
+    const known = this.#implementations.get(code) ?? new Map<string, Value | undefined>()
+    this.#implementations.set(code, known)
+    return onceIn(known, name, () => this.#searched(meaning, name))
+  }
+
+  #searched(meaning: Meaning & { is: 'defined' }, name: string): Value | undefined {
+    const { code, module } = meaning
     const found = this.tracer.program.building(module.language, code.name).flatMap((other) =>
       [...other.types.values()].flatMap((type) => {
         if (type.code.sort !== 'class') return []

@@ -604,6 +604,7 @@ export class Statements {
     const isEmpty = !one.value && scope.parent && scope.module.language === 'javascript'
     if (isEmpty && this.tracer.contract.isAnonymous) return unset
     const value = one.value && this.tracer.evaluate(one.value, scope)
+    if (one.told && !isKnown(value)) return this.tracer.instance(typedIn(scope, one.told))
     if (!one.type) return value ?? unknown
     const made = this.tracer.typed(value, typedIn(scope, one.type))
     // `var server Server` is one, of which others may fill in any field; a handler's own variable has only what it gets.

@@ -13,6 +13,8 @@ import { firstSentence } from './operation-of'
 
 /** A handler that takes more steps than this says nothing new; where there are many, each gets its share. */
 const [leastSteps, mostSteps, allSteps] = [4000, 100_000, 20_000_000]
+/** After so many steps in all, each further handler gets just enough for what it says itself. */
+const [mostOfAll, lateSteps] = [15_000_000, 500]
 
 /** What a route does in one of the places where its router stands. */
 interface Mounted {
@@ -27,12 +29,16 @@ interface Mounted {
 /** What the code of each route says. */
 export class Contracts {
   readonly #steps: number
+  #spent = 0
+  /** The first of those that got few steps, and how many they are. */
+  late: { first: Route; count: number } | undefined
   /** By routes whose router stands in several places. */
   readonly #mounted = new Map<Route, Mounted[]>()
 
   constructor(
     private readonly tracer: Tracer,
     found: readonly FoundRoute[],
+    private readonly most = mostOfAll,
   ) {
     const routes = new Set<Route>()
     for (const { route } of found) {
@@ -110,7 +116,18 @@ export class Contracts {
     contract.summary = summaryAbove(tracer.program, route)
     tracer.contract = contract
     tracer.thrown = []
-    tracer.limited(this.#steps, () => route.read({ tracer, contract, route, path, guards, below }))
+    const isLate = this.#spent > this.most
+    const { spent } = tracer
+    tracer.limited(isLate ? lateSteps : this.#steps, () =>
+      route.read({ tracer, contract, route, path, guards, below }),
+    )
+    this.#spent += tracer.spent - spent
+    if (isLate && contract.isUnfinished) {
+      // What was left out may answer, too.
+      contract.isCut = true
+      contract.gaps.add('response-schema-unknown')
+      this.late = { first: this.late?.first ?? route, count: (this.late?.count ?? 0) + 1 }
+    }
     judge(contract)
     return contract
   }

@@ -1,4 +1,4 @@
-import type { FunctionCode, TypeCode } from '../code'
+import type { FunctionCode, Mark, TypeCode } from '../code'
 import type { Program } from '../program/program'
 import type { Located, Module } from '../program/values'
 
@@ -38,7 +38,7 @@ export class Excerpts {
       const [first, end] = [firstLine(method) - whole.line, method.lastLine - whole.line + 1]
       let from = first
       while (from > 1 && isAside.test(lines[from - 1] ?? '')) from--
-      const isShown = !isAround && isRead.test(method.name)
+      const isShown = !isAround && (isRead.test(method.name) || method.marks.some(isOfData))
       // Serializers of Python compute there what they send.
       if (isShown && module.language === 'python' && end - first < 30) continue
       const named = lines.findIndex((line, at) => at >= first && line?.includes(`${method.name}(`))
@@ -77,6 +77,8 @@ const methodsIn = ({ methods, fields, inner }: TypeCode): FunctionCode[] => [
 
 /** What is sent of an object may be what these give. */
 export const isRead = /^(?:get|is)[A-Z_]/
+/** `@JsonProperty("title") abstract String title();` */
+const isOfData = ({ name }: Mark) => /json|column|property/i.test(name)
 
 const firstLine = ({ line, marks }: FunctionCode | TypeCode) =>
   Math.min(line, ...marks.map((mark) => mark.line))

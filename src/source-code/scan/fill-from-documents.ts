@@ -180,7 +180,9 @@ class Filling {
       ([, one]) => plain(recordOf(one)) === plain(scheme),
     )
     if (known) return known[0]
-    const name = uniqueName(wanted, (one) => Object.hasOwn(this.#securitySchemes, one), '')
+    // Old documents have names with spaces, which no new one may have.
+    const allowed = wanted.replace(/[^\w.-]/g, '_')
+    const name = uniqueName(allowed, (one) => Object.hasOwn(this.#securitySchemes, one), '')
     this.#securitySchemes[name] = scheme
     return name
   }

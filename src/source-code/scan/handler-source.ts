@@ -20,13 +20,15 @@ const comment = /^[ \t]*(?:\/\/|#(?!\[)|\*|\/\*).*$/gm
 /** In PHP, classes are also named in quotes. */
 const unlessClass = (text: string) => (text.includes('\\') ? text.slice(1, -1) : "''")
 /** These have half of the program at hand: `func (h *Handler) list()`, `List([FromServices] Connection connection)` */
-const holders = /^func \([^)\n]*\)|\[FromServices\]\s*[\w.]+/gm
+const holders = /^func \([^)\n]*\)|\[FromServices\]\s*[\w.]+|\bState<[\w:<>]+/gm
 /** `User`, `models.User`, `$this->users->find(` */
 const names = /[A-Za-z_][\w$]*(?:(?:\??\.|::|->|\\)[A-Za-z_][\w$]*)*\(?/g
 /** `const bookSchema = z.object({ … })` */
 const definition = /^(?:(?:export )?(?:const|let|var) (\w+)|(\w+)(?::[^=\n]+)? = )/gm
 /** Of these every file has some, and they say nothing of an operation. */
 const usual = /^(?:app|log|logger|router)$/
+
+const isWriting = /^(?:to_?(?:array|json|dict|representation|response)|as_dict|json_?serialize|rules)$/i
 
 /** Finds the code that tells what operations take and answer. */
 class HandlerSources {
@@ -142,7 +144,12 @@ class HandlerSources {
       const outer = typeAround.get(type.code)
       const whole = outer && this.#excerpts.type(outer)
       if (whole && whole.text.length <= longestAround) return [whole]
-      return [this.#excerpts.type(type), ...this.#kindsOf(type), ...this.#answering(type)]
+      return [
+        this.#excerpts.type(type),
+        ...this.#writing(type),
+        ...this.#kindsOf(type),
+        ...this.#answering(type),
+      ]
     }
     const isOwn = parts.length === 1 || (parts.length === 2 && /^(?:this|self|cls|static)$/.test(parts[0]!))
     if (!isOwn || !word.endsWith('(')) return []
@@ -158,8 +165,15 @@ class HandlerSources {
     const found = meanings.find(module, name)
     if (found?.is === 'type') return found
     const last = name.slice(name.lastIndexOf('.') + 1)
-    const [only, ...others] = found ? [] : program.defining(module.language, last)
+    const [only, ...others] = found || last === name ? [] : program.defining(module.language, last)
     return others.length === 0 ? only?.types.get(last) : undefined
+  }
+
+  /** A long type is shown without its methods: these say what is sent or asked for nevertheless. */
+  #writing({ code, module }: Located<'type'>): Part[] {
+    return code.methods
+      .filter(({ name }) => isWriting.test(name))
+      .map((method) => this.#excerpts.callable(module, method))
   }
 
   /** `interface Trace {}` says nothing of what is sent: the types that build on it do. */

@@ -4,13 +4,13 @@ import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { scanProject } from './scan-project'
 
-async function scanned(files: Record<string, string>) {
+async function scanned(files: Record<string, string>, mostSteps?: number) {
   const root = mkdtempSync(join(tmpdir(), 'hostile-'))
   for (const [path, text] of Object.entries(files)) {
     mkdirSync(dirname(join(root, path)), { recursive: true })
     writeFileSync(join(root, path), text)
   }
-  const { project } = await scanProject(root, () => {})
+  const { project } = await scanProject(root, () => {}, mostSteps)
   return [project.operations.map(({ path }) => path).sort(), project.unresolved.map(({ message }) => message)]
 }
 
@@ -60,4 +60,20 @@ test('a value that leads back to itself ends', async () => {
   const events = `namespace Shop;
     public sealed class ShopEvents { public static readonly Assembly Assembly = typeof(ShopEvents).Assembly; }`
   expect(await scanned({ 'Program.cs': program, 'ShopEvents.cs': events })).toEqual([['/cars'], []])
+})
+
+test('a program with more handlers than can be followed is still told to its end', async () => {
+  const handlers = Array.from(
+    { length: 30 },
+    (_, at) =>
+      `app.get('/cars/${at}', (req, res) => { const cars = find('${at}'); res.json({ cars, at: ${at} }) })`,
+  )
+  const find = `function find(name) { const found = []; ${'found.push({ name, colour: name + "red" });'.repeat(200)} return found }`
+  const files = { 'app.js': app(find, ...handlers) }
+  const [paths, findings] = await scanned(files, 20_000)
+  expect(paths).toHaveLength(30)
+  expect(findings).toEqual([
+    expect.stringMatching(/^This program is very large\. From here on, \d+ handlers/),
+  ])
+  expect(await scanned(files)).toEqual([paths, []])
 })

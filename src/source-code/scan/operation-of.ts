@@ -16,9 +16,9 @@ import { askedIn, sentFor } from '../types/given'
 import { holdsUnknown, isEmpty, saysOnlyObject } from '../types/left-open'
 import { anyOf, type Schemas } from '../types/schemas'
 
-/** Every request has these; they say nothing of one operation. */
+/** Every request has these, or a proxy adds them; they say nothing of one operation. */
 const usualHeaders =
-  /^(?:authorization|content-type|content-length|accept|accept-.*|user-agent|host|cookie|origin|referer|connection|(?:http_)?x[-_]forwarded[-_].*|x-real-ip|access-control-request-.*|get|has|(?:wl-)?proxy-client-ip|http_client_ip)$/i
+  /^(?:authorization|content-type|content-length|accept|accept-.*|user-agent|host|cookie|origin|referer|connection|(?:http_)?x[-_]forwarded[-_].*|x-real-ip|(?:cf|do)-connecting-ip|(?:true|x|fastly|x-cluster)-client-ip|cf-(?:ipcountry|ray)|sec-.*|access-control-request-.*|get|has|(?:wl-)?proxy-client-ip|http_client_ip)$/i
 
 /** What the code says of one operation, and which parts of it the code does not say. */
 export function operationOf(
@@ -55,6 +55,13 @@ export function operationOf(
       (!contract.isFollowed || contract.isBodyElsewhere || contract.body.isPassedOn),
   )
   const responses = responsesOf(contract, schemas, note)
+  // Whoever reads something gets more than a status: what writes it here is out of sight.
+  note(
+    'response-schema-unknown',
+    route.module.language === 'go' &&
+      contract.method === 'GET' &&
+      responses.some(({ statusCode, content }) => statusCode === '200' && !content),
+  )
   note(
     'response-schema-unknown',
     contract.isCut && contract.replies.some(({ status, value }) => value && /^(?:2|default)/.test(status)),

@@ -93,7 +93,12 @@ const declares = /^(?!(?:.*\/)?(?:tests?|__tests__|e2e|fixtures)\/).*\.d\.ts$/
 /** Of what stands among pages, that is surely none: a folder `test` may be a part of an address. */
 const isTried = /(?:^|\/)__(?:tests|mocks)__\/|\.(?:test|spec)\.\w+$/
 
-export async function scanProject(root: string, report: ReportScan): Promise<ScanFindings> {
+/** @param mostSteps after which handlers are only followed a little way; by default as many as take about a minute */
+export async function scanProject(
+  root: string,
+  report: ReportScan,
+  mostSteps?: number,
+): Promise<ScanFindings> {
   report('analyze')
   const isWanted = (path: string) =>
     isSettingsFile(path) ||
@@ -164,7 +169,7 @@ export async function scanProject(root: string, report: ReportScan): Promise<Sca
   await prepareFor(sources)
   report('extract')
   if (users.size > 0) callers.readAll(beside, read)
-  const found = new Findings(program, callers, handed, report)
+  const found = new Findings(program, callers, handed, report, mostSteps)
   if (leftOut)
     found.fail(
       { file: leftOut },
@@ -233,6 +238,7 @@ class Findings {
     private readonly callers: Callers,
     private readonly handed: readonly string[],
     private readonly report: ReportScan,
+    private readonly mostSteps: number | undefined,
   ) {}
 
   add(
@@ -277,8 +283,10 @@ class Findings {
     routers.isStarted = true
     // Then functions that nothing has called so far, first in the files that import the others.
     let left = mostInVain
+    const { spent } = tracer
     for (const module of new Set([...all, ...above])) {
-      const steps = left <= 0 ? 500 : modules.has(module) ? 20_000 : 2000
+      const isLate = left <= 0 || tracer.spent - spent > mostToStart
+      const steps = isLate ? 500 : modules.has(module) ? 20_000 : 2000
       const { size } = routers
       const taken = tracer.limited(300_000, () => tracer.startRest(module, steps), matters)
       if (routers.size === size) left -= taken
@@ -327,11 +335,16 @@ class Findings {
         'A filter changes addresses here before routes are looked for. Callers may have to write others than these.',
       )
     if (language === 'rust') this.#tellMacros(modules, new Set(found.map(({ route }) => route.module)))
-    const contracts = new Contracts(tracer, found)
+    const contracts = new Contracts(tracer, found, this.mostSteps)
     for (const one of found) {
       const { module, line } = one.route
       this.#alone({ file: module.path, line }, () => this.#route(one, tracer, schemas, contracts))
       for (const id of users.keys()) if (frameworks[id].style === one.style) this.#frameworks.add(id)
+    }
+    if (contracts.late) {
+      const { first, count } = contracts.late
+      const message = `This program is very large. From here on, ${count} handlers were only followed a little way, so that the scan ends; their operations are marked as open.`
+      this.fail({ file: first.module.path, line: first.line }, message)
     }
     const added = [...this.#operations.values()].slice(before)
     // One program may be closed, and its neighbour open to all.
@@ -514,8 +527,10 @@ class Findings {
     for (const [name, one] of [...security]) {
       const isOther = (free: string) =>
         Object.hasOwn(this.#signIns, free) && canonicalJson(this.#signIns[free]) !== canonicalJson(one.scheme)
-      let free = name
-      for (let at = 2; isOther(free); at++) free = name.replace(/\d*$/, String(at))
+      // `@SecurityScheme(name = "Bearer Token")`: no name in a document has a space.
+      const plain = name.replace(/[^\w.-]/g, '_')
+      let free = plain
+      for (let at = 2; isOther(free); at++) free = plain.replace(/\d*$/, String(at))
       this.#signIns[free] = one.scheme
       if (free === name) continue
       security.delete(name)
@@ -629,16 +644,20 @@ class Findings {
 
 /** What may be spent on beginnings that add no routes: a project may have a hundred examples, each a program. */
 const mostInVain = 5_000_000
+/** The same of those that do, and the steps that are left to the others then. */
+const [mostToStart, fewSteps] = [20_000_000, 5000]
 const isAside =
   /(?:^|\/)(?:examples?|samples?|demos?|docs?|tests?|e2e|hack|tools?|scripts?|sdks?|bench\w*|load-?tests?)\//i
 
 function startAll(tracer: Tracer, modules: readonly Module[], matters: (module: Module) => boolean): void {
   const routers = Routers.of(tracer)
   let left = mostInVain
+  const first = tracer.spent
   const inOrder = modules.toSorted((one, other) => +isAside.test(one.path) - +isAside.test(other.path))
   for (const module of inOrder) {
     const [before, spent] = [routers.places, tracer.spent]
-    tracer.limited(Math.min(2_000_000, Math.max(100_000, left)), () => tracer.start(module), matters)
+    const most = spent - first > mostToStart ? fewSteps : Math.min(2_000_000, Math.max(100_000, left))
+    tracer.limited(most, () => tracer.start(module), matters)
     // A project may have a hundred scripts that all put the same program together.
     if (routers.places === before) left -= tracer.spent - spent
   }

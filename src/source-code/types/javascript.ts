@@ -84,7 +84,7 @@ export const javascriptTypes: TypeRules = {
   },
   holds: {
     ...each(
-      'Promise Observable Awaited Readonly Required NonNullable HydratedDocument WithId infer input output TypeOf Static InferType InferOutput InferInput Infer InferSelectModel InferInsertModel Selectable Insertable Updateable ColumnType',
+      'Promise PromiseLike Relation Observable Awaited Readonly Required NonNullable HydratedDocument WithId infer input output TypeOf Static InferType InferOutput InferInput Infer InferSelectModel InferInsertModel Selectable Insertable Updateable ColumnType',
       'itself',
     ),
     ...each('Array ReadonlyArray Set Iterable AsyncIterable AsyncGenerator Generator', 'list'),
@@ -96,6 +96,8 @@ export const javascriptTypes: TypeRules = {
     const isWriteOnly = says(excluded?.args[0]?.value, 'toPlainOnly', true)
     const isReadOnly = says(excluded?.args[0]?.value, 'toClassOnly', true)
     if (field.fixed || field.hidden || (excluded && !isWriteOnly && !isReadOnly)) return undefined
+    // `{ status: 'failed'; data?: never }`
+    if (field.type?.is === 'named' && field.type.name === 'never') return undefined
     // A method that is written as a field is no data.
     if (!field.type && field.value?.is === 'function') return undefined
     const optional = markOf(field, 'IsOptional', 'ApiPropertyOptional')

@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { act, cleanup, render, screen, waitFor } from '@testing-library/react'
+import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { Fragment, useState } from 'react'
 import { MemoryRouter } from 'react-router'
@@ -10,16 +10,19 @@ import { explorerTree } from '../../debugger/explorer/explorer-tree'
 import type { RequestExplorerProps } from '../../debugger/explorer/request-explorer'
 import type { LiveSession } from '../../debugger/session/live-session'
 import { liveSession } from '../../debugger/session/session-registry'
-import { sessionKeyOf } from '../../debugger/session/session-target'
+import { journalKeyOf, sessionKeyOf } from '../../debugger/session/session-target'
 import { useActiveSpec } from '../../documents/active-document/active-spec'
 import { changeText, goBack } from '../../documents/active-document/edit-document'
+import { chooseForAll } from '../../documents/environment/choose-environment'
 import { documentRecords } from '../../documents/records/document-records'
 import { recordKey } from '../../documents/records/record-store'
 import { operationAuthKey, readStoredAuth } from '../../documents/requests/auth-storage'
 import { useDocumentStore } from '../../documents/use-document-store'
+import { useVariablesStore } from '../../documents/variables/variables-store'
 import { RouterAccess } from '../../platform/navigation'
 import { ShortcutProvider } from '../../platform/shortcuts/shortcut-provider'
 import { i18nReady } from '../../platform/texts-ready'
+import { readJournal } from '../../request/draft-journal'
 import { findScratchRequest, useScratchRequestStore } from '../../request/scratch-request-store'
 import type { VariableTextEditorProps } from '../../request/variable-text/variable-text-editor'
 import { appToaster } from '../../ui-kit/app-toaster'
@@ -87,6 +90,7 @@ async function click(name: string) {
 const close = async (name: string) => user.click(await screen.findByLabelText(`Close ${name}`))
 const address = () => screen.findByLabelText<HTMLInputElement>('Request URL')
 const tabs = () => screen.queryAllByRole('tab', { hidden: true })
+const list = { path: '/pets', method: 'get' }
 const current = () => useDocumentStore.getState().documents[0]!.value
 let turn = 0
 let documentId = ''
@@ -125,6 +129,8 @@ afterEach(cleanup)
 test('an edited request closes as its user says: not at all, without its edits, or once they are stored', async () => {
   await click('Open List')
   await user.type(await address(), '?limit=5')
+  // It would outlive the application now.
+  await waitFor(() => expect(readJournal(journalKeyOf({ documentId, ...list }))).toBeDefined())
   await close('List')
   await click('Cancel')
   expect(tabs()).toHaveLength(1)
@@ -179,6 +185,30 @@ test('credentials may go to an address once its user has led the request there, 
   expect(homes()).toBeUndefined()
   await user.tab()
   expect(homes()).toEqual({ chosen: ['https://b.test'] })
+  // From now on it is the request's own.
+  useVariablesStore.setState({ servers: [{ id: 'live', name: 'Live', url: 'https://live.test' }] })
+  act(() => chooseForAll('live'))
+  expect((await address()).value).toBe('https://b.test/pets')
+})
+
+test('of several open requests, those that are asked for close, and one that fails out of sight says so', async () => {
+  const notices = vi.spyOn(appToaster, 'create')
+  const fail = (error: string) => act(() => sessionOf('get').store.setState({ error }))
+  await click('Open List')
+  await user.type(await address(), '?limit=5')
+  fail('In sight.')
+  await click('Open Add')
+  await waitFor(() => expect(sessionOf('post')).toBeTruthy())
+  fail('Out of sight.')
+  const told = () =>
+    notices.mock.calls.flatMap(([{ type, description }]) => (type === 'error' ? description : []))
+  await waitFor(() => expect(told()).toContain('Out of sight.'))
+  expect(told()).not.toContain('In sight.')
+
+  fireEvent.contextMenu(screen.getByRole('tab', { name: /List/ }))
+  await user.click(await screen.findByRole('menuitem', { name: 'Close others' }))
+  await waitFor(() => expect(tabs()).toHaveLength(1))
+  expect(tabs()[0]!.title).toMatch(/GET \/pets$/)
 })
 
 test('what was learned goes into the document once its user has seen what a colleague has changed there', async () => {
@@ -217,6 +247,11 @@ test('what was learned goes into the document once its user has seen what a coll
 test('the keys that save take the letters that are still in their field', async () => {
   const save = vi.fn(async () => current().includes('Typed'))
   useDocumentStore.setState({ save })
+  await click('Open List')
+  await user.type(await address(), '?limit=5')
+  // The first time they are for the request.
+  await user.keyboard('{Control>}s{/Control}')
+  expect(save).not.toHaveBeenCalled()
   const release = holdEdit(() => {
     release()
     changeText(documentId, (known) => known.replace('List', 'Typed'))

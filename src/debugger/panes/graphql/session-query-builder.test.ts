@@ -118,6 +118,15 @@ test('stored variables wait for their query, and none at all are no object', () 
   expect(areVariablesValid(builder.getState())).toBe(false)
 })
 
+test('another saved request takes the place of all that was ticked and typed', () => {
+  const { store, builder, body } = ticked()
+  builder.type('variables', '{"user_1_id": 1}')
+  store.setState({ body: stored })
+  expect(builder.getState().structure.roots).toEqual([])
+  builder.type('variables', '{"n": 2}')
+  expect(JSON.parse(body())).toEqual({ ...JSON.parse(stored), variables: { n: 2 } })
+})
+
 test('a stored query makes way for what is ticked, and comes back without it', () => {
   const { builder, pick, tick, enter, body } = open(stored)
   pick('user')

@@ -17,12 +17,17 @@ import {
   unknown,
   type Value,
 } from '../../program/values'
+import { judgeHandler } from '../../sign-in/anonymous/judge'
+import { waysThrough } from '../../sign-in/anonymous/ways'
 import { each } from '../../types/basics'
+import { handlersIn } from '../handler-code'
 import { classOf, Marks, methodsOfType } from '../marks'
 import type { PathStyle } from '../path-styles'
 import { joinPaths, type Reading, type Router, Routers } from '../routes'
 import { statusOf } from '../status'
 import { signInAs } from '../ways-to-sign-in'
+import { nestRequest } from './anonymous/nest-request'
+import { scripts } from './anonymous/scripts'
 import { argumentFor, followMethod } from './controllers'
 
 // Many packages let classes answer requests by decorators, and some programs have such decorators of their own. All
@@ -236,16 +241,53 @@ function readMethod(reading: Reading, marks: Marks, type: TypeCode, method: Loca
   const { contract } = reading
   const { code } = method
   const isMarked = code.parameters.some((one) => one.marks.length > 0)
-  const args = code.parameters.map((one, index) =>
-    argumentFor(reading, marks, usual(one, isMarked ? 2 : index), method),
-  )
-  noteSignIn(reading, type, code)
+  const parameters = code.parameters.map((one, index) => usual(one, isMarked ? 2 : index))
+  const args = parameters.map((one) => argumentFor(reading, marks, one, method))
+  const before = middlewareOf(reading, marks, type, code)
+  if (before.length > 0) judgeMethod(reading, before, { ...method, code: { ...code, parameters } })
+  else noteSignIn(reading, type, code)
   const said = marks.value(marks.find(code, 'HttpCode', 'SuccessResponse', 'Status'))
   followMethod(reading, method, args, { status: statusOf(said) ?? '200' })
   if (contract.security.size > 0) contract.gaps.delete('auth-unknown')
 }
 
+const standsBefore = /^(?:class)?middlewares?$|^use(?:before|middlewares?)?$/i
+
+/** What stands in a mark beside an address. */
+const besidePath = ({ name, args }: Mark) =>
+  standsBefore.test(name) ? args : holder.test(name) || verb.test(name) ? args.slice(1) : []
+
+/** `@Middleware([isSignedIn])`, `@httpGet('/', isSignedIn)`, `@UseBefore(SignedIn)`: functions, or classes that have one. */
+function middlewareOf({ tracer }: Reading, marks: Marks, type: TypeCode, code: FunctionCode): Value[] {
+  return [...type.marks, ...code.marks]
+    .flatMap((mark) => besidePath(mark))
+    .flatMap(({ value }) => handlersIn([tracer.evaluate(value, marks.scope)]))
+    .filter(({ is }) => is !== 'object')
+    .map((one) => {
+      const found = classOf(tracer, one)
+      return found ? tracer.member(tracer.call(found, [], found.module), 'use', found.module) : one
+    })
+}
+
+/** What middleware and the method do with an anonymous request. */
+function judgeMethod(
+  { tracer, contract, path }: Reading,
+  before: Value[],
+  method: Located<'function'>,
+): void {
+  const ways = waysThrough(tracer, {
+    language: scripts,
+    handOver: nestRequest(() => unknown, new Set()),
+    asked: { method: contract.method, path: path.replace(/\{[^}]*\}|:\w+/g, '1') },
+    functions: [...before, method],
+    hasHandler: true,
+  })
+  contract.guards.push(judgeHandler(tracer, scripts, ways))
+}
+
 function noteSignIn({ contract, tracer }: Reading, type: TypeCode, code: FunctionCode): void {
-  const words = JSON.stringify([...type.marks, ...code.marks].map(({ name, args }) => [name, args]))
+  const isPath = ({ name }: Mark) => holder.test(name) || verb.test(name)
+  const said = [...type.marks, ...code.marks].filter((one) => !isPath(one))
+  const words = JSON.stringify(said.map(({ name, args }) => [name, args]))
   if (/auth|jwt|secur|permission|guard|roles?\b|scope/i.test(words)) signInAs({ tracer, contract }, words)
 }

@@ -1,4 +1,5 @@
 import { isRecord, type JsonObject, listOf, recordOf } from '../../../base/record'
+import type { TypeCode } from '../../code'
 import {
   type Call,
   type Derived,
@@ -8,8 +9,8 @@ import {
   type Property,
   type Tracing,
 } from '../../program/natives'
-import { Noted } from '../../program/once'
-import { maybeThere, Shape } from '../../program/shape'
+import { Noted, once } from '../../program/once'
+import { heldIfThere, maybeThere, Shape } from '../../program/shape'
 import {
   allOf,
   isKnown,
@@ -54,11 +55,30 @@ const jsonResource: Derived = (type, _, tracer) => {
   return schemasOf(tracer).ofValue(tracer.call({ ...method, self }, [], type.module))
 }
 
+/** What resources were made of, by their classes: `new BlocklistResource($sender)` */
+const shownBy = once((): Map<TypeCode, Value> => new Map())
+
+/** Notes what a resource shows, if the program makes it of something that is known. */
+function noteShown(tracer: Tracing, resource: Value, shown: Value | undefined): void {
+  const type = oneOf(resource)
+  const found = modelIn(tracer, shown)
+  const known = shownBy(tracer)
+  if (type.is === 'type' && found && !known.has(type.code)) known.set(type.code, found)
+}
+
+function modelIn(tracer: Tracing, shown: Value | undefined): Value | undefined {
+  const one = oneOf(shown && (heldIfThere(shown) ?? shown))
+  const type = classOf(tracer, one)
+  if (type) return isModel(tracer, type.code, type.module) ? type : undefined
+  return one.is === 'object' && one.like?.length === 1 ? modelIn(tracer, one.like[0]) : undefined
+}
+
 function modelOf({ code, module }: Located<'type'>, tracer: Tracing): Value | undefined {
   const above = tracer.program.excerpt(module.path, Math.max(code.line - 15, 1), code.line)
   const [, said] = /@(?:mixin\s+|property(?:-read)?\s+(?=\S+\s+\$resource\b))([\w\\]+)/.exec(above) ?? []
   const told = said && tracer.names.find(module, said, 'type')
-  if (told) return told
+  const known = told || shownBy(tracer).get(code)
+  if (known) return known
   const name = code.name.replace(/(?:Resource|Collection)$/, '')
   // A resource may have the same name as its model: `App\\Http\\Resources\\Auth\\User`.
   const homes = tracer.program
@@ -156,8 +176,11 @@ function listed(
   return outside('laravel.Resources', { data: new Listed(shown, whole), each: item })
 }
 
-const collection: Native = ({ self, args, tracer }) => {
+const collection: Native = ({ self = unknown, args, tracer }) => {
+  // Before, the tables of models aren't complete.
+  if (!tracer.contract.isAnswering) return unknown
   const one = oneOf(self)
+  noteShown(tracer, self, tracer.itemsOf(args[0] ?? unknown)[0])
   const item = one.is === 'type' ? instanceOf(one) : unknown
   return listed(tracer, { type: 'array', items: schemasOf(tracer).ofValue(self) }, args[0], item)
 }
@@ -268,8 +291,9 @@ export const resources: Knowledge = {
     // `parent::toArray($request)`
     'ResourceCollection.toArray': ({ tracer, self = unknown, module }) =>
       tracer.member(self, 'collection', module),
-    ...each('JsonResource.make JsonResource.new', (({ self, args }) => {
+    ...each('JsonResource.make JsonResource.new', (({ tracer, self = unknown, args }) => {
       const one = oneOf(self)
+      noteShown(tracer, self, args[0])
       return one.is === 'type' ? around(instanceOf(one), args[0]) : unknown
     }) as Native),
   },

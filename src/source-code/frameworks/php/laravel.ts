@@ -147,7 +147,7 @@ export const laravel: Framework = {
     }) as Native),
     // `Cache::remember('cars', 3600, fn () => …)` gives what that gives.
     ...each(
-      'Cache.remember Cache.rememberForever Cache.flexible any.remember any.rememberForever DB.transaction',
+      'Cache.remember Cache.rememberForever Cache.flexible any.remember any.rememberForever DB.transaction any.transaction',
       (({ tracer, args, module }) => {
         const make = args.findLast(({ is }) => is === 'function')
         return make ? tracer.call(make, [], module) : unknown

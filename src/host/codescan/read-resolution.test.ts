@@ -1,0 +1,33 @@
+import { expect, test } from 'vitest'
+import { readResolution } from './read-resolution'
+
+const text = { type: 'string' }
+
+test.each<[string, object, object]>([
+  [
+    'objects of OpenAPI in place of schemas',
+    {
+      bodySchema: { required: true, content: { 'application/json': { schema: text } } },
+      responseSchemas: {
+        200: { description: 'A page', content: { 'text/html': { schema: text } } },
+        404: text,
+      },
+    },
+    { bodySchema: text, responseSchemas: { 200: { ...text, contentMediaType: 'text/html' }, 404: text } },
+  ],
+  [
+    'a list of parameters',
+    { querySchema: [{ name: 'page', in: 'query', required: true, schema: text }, { name: 'size' }] },
+    { querySchema: { type: 'object', properties: { page: text, size: {} }, required: ['page'] } },
+  ],
+  [
+    'all members that there are, and an outcome beside what it can tell',
+    { outcome: 'insufficient', bodySchema: text, querySchema: null, headerSchema: {}, sseEvents: '' },
+    { bodySchema: text },
+  ],
+])('a model may write %s', (_, answer, resolution) => {
+  expect(readResolution(JSON.stringify(answer))).toEqual({
+    success: true,
+    resolution: { ...resolution, confidence: 'medium' },
+  })
+})

@@ -1,0 +1,90 @@
+import { findModelJson } from '../../ai/model/model-json'
+import { isRecord, type JsonObject, recordOf } from '../../base/record'
+import { tryJson } from '../../base/try-json'
+import type { GapResolution, ScanDiagnostic, ScanFailureReason } from '../../codescan/model/records'
+
+export type Proposal =
+  | { success: true; resolution: GapResolution }
+  | {
+      success: false
+      error: string
+      reason: ScanFailureReason
+      diagnostic?: ScanDiagnostic
+    }
+
+export const failure = (reason: ScanFailureReason, error: string, diagnostic?: ScanDiagnostic): Proposal => ({
+  success: false,
+  reason,
+  error,
+  ...(diagnostic && { diagnostic }),
+})
+
+const schemaNames = ['bodySchema', 'querySchema', 'headerSchema', 'responseSchemas', 'sseEvents'] as const
+
+/** A model's answer is outside input: only what has the agreed shape is let in, or means the same. */
+export function readResolution(content: string): Proposal {
+  // Some write around it what they think.
+  const answer = findModelJson(content, isAnswer) ?? tryJson(content)
+  if (answer === undefined) return failure('parse', 'The answer of the model is no JSON.', 'INVALID_JSON')
+  if (!isRecord(answer))
+    return failure('parse', 'The answer of the model is no object.', 'UNSUPPORTED_REVIEW_SHAPE')
+  const confidence = ['high', 'medium', 'low'].find((one) => one === answer.confidence) ?? 'medium'
+  const rest = {
+    confidence: confidence as GapResolution['confidence'],
+    ...(typeof answer.rationale === 'string' && { rationale: answer.rationale.slice(0, 2000) }),
+  }
+  const schemas: JsonObject = {
+    bodySchema: schemaIn(answer.bodySchema),
+    querySchema: parametersIn(answer.querySchema),
+    headerSchema: parametersIn(answer.headerSchema),
+    responseSchemas: isRecord(answer.responseSchemas)
+      ? Object.fromEntries(
+          Object.entries(answer.responseSchemas).map(([status, one]) => [status, schemaIn(one)]),
+        )
+      : answer.responseSchemas,
+    sseEvents: schemaIn(answer.sseEvents),
+  }
+  const given = schemaNames.filter((name) => !isLeftOut(schemas[name]))
+  const { outcome } = answer
+  if (given.length === 0 && (outcome === 'no-change' || outcome === 'insufficient'))
+    return { success: true, resolution: { ...rest, outcome } }
+  if (given.some((name) => !isRecord(schemas[name]))) {
+    return failure('parse', 'A schema in the answer of the model is none.', 'SCHEMA_REJECTED')
+  }
+  if (given.length === 0) {
+    return failure('parse', 'The answer of the model has no schema.', 'UNSUPPORTED_REVIEW_SHAPE')
+  }
+  return {
+    success: true,
+    resolution: { ...Object.fromEntries(given.map((name) => [name, schemas[name]])), ...rest },
+  }
+}
+
+const isAnswer = (value: unknown) =>
+  isRecord(value) && ['outcome', ...schemaNames].some((name) => name in value)
+
+/** Some fill in all members that they may have. */
+const isLeftOut = (value: unknown) =>
+  value === undefined ||
+  value === null ||
+  value === '' ||
+  (isRecord(value) && Object.keys(value).length === 0)
+
+/** Some give what holds a schema in OpenAPI: `{ description, content: { "text/html": { schema } } }`. */
+function schemaIn(value: unknown): unknown {
+  const [media] = Object.entries(recordOf(recordOf(value).content))
+  if (!media || !isRecord(recordOf(media[1]).schema)) return value
+  const [mediaType, { schema }] = media as [string, { schema: JsonObject }]
+  return /json/.test(mediaType) ? schema : { ...schema, contentMediaType: mediaType }
+}
+
+/** And some a list of parameters. */
+function parametersIn(value: unknown): unknown {
+  if (!Array.isArray(value)) return value
+  const all = value.map(recordOf).filter(({ name }) => typeof name === 'string')
+  return {
+    type: 'object',
+    properties: Object.fromEntries(all.map(({ name, schema }) => [name, recordOf(schema)])),
+    required: all.filter(({ required }) => required === true).map(({ name }) => name),
+  }
+}
