@@ -189,12 +189,16 @@ function namedType(node: Syntax): Statement[] {
   const isNew = right?.type === 'call' && /^(?:\w+\.)?NewType$/.test(right.get('function')?.text ?? '')
   const named = isNew
     ? right.get('arguments')?.children[1]
-    : of && typesWithParts.test(of)
+    : (of && typesWithParts.test(of)) || (right && isUnion.test(right.text))
       ? right
       : undefined
   if (left?.type !== 'identifier' || !named) return []
   return [{ is: 'type', code: { ...emptyType(node, 'alias', left.text), type: type(named) } }]
 }
+
+/** `OrderKey = UUID | str` */
+const isUnion =
+  /^(?:(?:[\w.]+\.)?[A-Z]\w*|str|int|float|bool|bytes|datetime)(?:\s*\|\s*(?:(?:[\w.]+\.)?[A-Z]\w*[a-z]\w*|str|int|float|bool|bytes|datetime|None))+$/
 
 const typesWithParts =
   /^(?:(?:typing|typing_extensions|t)\.)?(?:Annotated|Optional|Union|Literal|[Ll]ist|[Dd]ict|[Tt]uple|Sequence|Mapping)$/

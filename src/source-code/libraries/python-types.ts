@@ -1,6 +1,7 @@
 import type { JsonObject } from '../../base/record'
+import type { Tracing } from '../program/natives'
 import { Shape } from '../program/shape'
-import { decided, itemsOf, list, oneOf, shaped, type Value } from '../program/values'
+import { decided, itemsOf, list, oneOf, shaped, type Typed, type Value } from '../program/values'
 import { boolean } from '../types/basics'
 
 // `isinstance(value, dict)`, where it is known what the value is.
@@ -21,16 +22,32 @@ function kindOf({ type, format }: JsonObject): string | undefined {
   return formats[`${format}`] ?? kinds[type]
 }
 
-function typeOf(value: Value): string | undefined {
+/** A class of the program, which builds on nothing that the language brings along */
+function isThing(tracer: Tracing, typed: Typed, depth = 0): boolean {
+  const of = tracer.meanings.of(typed)
+  if (of.is === 'foreign') return !known.has(of.name.split('.').at(-1)!)
+  if (of.is !== 'defined' || depth > 6) return false
+  return tracer.meanings.bases(of).every((base) => isThing(tracer, base, depth + 1))
+}
+
+/** `return {'message': 'Gone'}, 410` */
+const isAnswerWithStatus = (value: Value): boolean => {
+  const [, status] = itemsOf(value)
+  return status?.is === 'constant' && Number(status.value) >= 100 && Number(status.value) < 600
+}
+
+function typeOf(tracer: Tracing, value: Value): string | undefined {
   switch (value.is) {
     case 'text':
       return 'str'
     case 'list':
-      return 'list'
+      return isAnswerWithStatus(value) ? 'tuple' : 'list'
     case 'object':
       return value.type ? undefined : 'dict'
     case 'shaped':
       return kindOf(value.schema)
+    case 'instance':
+      return isThing(tracer, value.typed) ? 'thing' : undefined
     case 'outside':
       return kindOf(Shape.in(value)?.schema ?? {})
     default:
@@ -38,23 +55,27 @@ function typeOf(value: Value): string | undefined {
   }
 }
 
-const known = new Set([...Object.values(formats), ...Object.values(kinds), 'bytes'])
+const known = new Set([...Object.values(formats), ...Object.values(kinds), 'bytes', 'tuple', 'set'])
 /** A number may be any of these, and a day with a time is a day, too. */
 const alike = [
   ['int', 'float', 'bool'],
   ['datetime', 'date'],
+  // They are written alike here.
+  ['list', 'tuple', 'set'],
 ]
 
-export function isOfType(value: Value | undefined, type: Value | undefined): Value {
+export function isOfType(tracer: Tracing, value: Value | undefined, type: Value | undefined): Value {
   const asked = (type?.is === 'list' ? itemsOf(type) : [oneOf(type)]).map((one) =>
     one.is === 'outside' ? one.path.split('.').at(-1)! : '',
   )
   // `if not isinstance(ids, list): …`
   if (value?.is === 'input' && value.input.isPart && asked.length === 1 && asked[0] === 'list')
     value.input.resembles(list([]))
-  const own = value && value.is !== 'either' ? typeOf(value) : undefined
+  const own = value && value.is !== 'either' ? typeOf(tracer, value) : undefined
   if (!own || asked.some((one) => !known.has(one))) return shaped(boolean)
   if (asked.includes(own)) return decided(true)
+  // What lists and queries find is no tuple.
+  if (own === 'list' && value?.is === 'list' && value.open) return decided(false)
   const isLike = alike.some((all) => all.includes(own) && asked.some((one) => all.includes(one)))
   return isLike ? shaped(boolean) : decided(false)
 }

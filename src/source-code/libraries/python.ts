@@ -622,7 +622,7 @@ export const pythonLibrary: Knowledge = {
     },
     'any.isoformat': () => shaped(string),
     'any.format': ({ self }) => self ?? unknown,
-    isinstance: ({ args: [one, type] }) => isOfType(one, type),
+    isinstance: ({ tracer, args: [one, type] }) => isOfType(tracer, one, type),
     ...methodCalls,
     print: () => constant(null),
   },

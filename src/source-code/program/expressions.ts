@@ -120,6 +120,10 @@ export class Expressions {
         if (owner.is === 'function' && scope.module.language === 'go') return owner
         // `Page[User]` is a type, too.
         if (owner.is === 'type' && owner.code.parameters.length > 0) return partsGiven(owner, at)
+        // `Accounts[User, UUID](backends)`, where only the package above it says what these are for
+        const about = at.is === 'list' ? at.items : [at]
+        const isAbout = about.some((part) => part.is === 'type') && scope.module.language === 'python'
+        if (owner.is === 'type' && isAbout) return owner
         if (owner.is === 'outside') {
           const called = this.tracer.native(`${owner.path}[]`, {
             ...this.tracer.callOf([at], scope.module),

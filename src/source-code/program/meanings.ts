@@ -108,6 +108,11 @@ export class Meanings {
     let found = this.names.find(module, first, 'type')
     // `const User = require('./user')`
     if (!found && module.language === 'javascript') found = asType(this.names.find(module, first, 'value'))
+    // `OrderId = uuid.UUID`
+    if ((!found || found.is === 'outside') && rest.length === 0 && module.language === 'python') {
+      const meant = this.names.find(module, first, 'value')
+      if (meant?.is === 'type' || (meant?.is === 'outside' && !meant.path.endsWith(')'))) found = meant
+    }
     // `db.Model`: the type belongs to a value, which may have come from another file.
     if (rest.length > 0 && (!found || found.is === 'outside')) {
       found = this.names.find(module, first, 'value') ?? found

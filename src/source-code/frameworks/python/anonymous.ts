@@ -359,6 +359,12 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
     // `hmac.compare_digest(token, settings.TOKEN)`
     case 'compare_digest':
       return args.some(isEmpty) ? decided(false) : undefined
+    // `re.match(r'Bearer (\\S+)', header)`, `bearer.match(header)`
+    case 'match':
+    case 'fullmatch':
+    case 'search':
+    case 'findall':
+      return (/^(?:re|regex)\./.test(path) ? [second] : [first]).some(isEmpty) ? missing : undefined
     // `Request(scope)`
     case 'Request':
     case 'HTTPConnection':

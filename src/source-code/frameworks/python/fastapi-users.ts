@@ -178,10 +178,11 @@ export const accountKnowledge = (
     ...methodsOf([people], routerCalls(style)),
     // `FastAPIUsers[User, UUID]` says only what it is about.
     'fastapi_users.FastAPIUsers[]': ({ self }) => self,
-    'fastapi_users.FastAPIUsers': ({ args, named }) => {
+    // Also of a class of the program that builds on that.
+    ...each('fastapi_users.FastAPIUsers fastapi_users.FastAPIUsers.new', (({ args, named }) => {
       const ways = itemsOf(named.get('auth_backends') ?? args[1]).flatMap((one) => wayOf(one) ?? [])
       return outside(people, { data: strongest(ways) })
-    },
+    }) as Native),
     ...each(
       'fastapi_users.authentication.AuthenticationBackend fastapi_users.authentication.backend.AuthenticationBackend',
       (({ args, named }) => {
