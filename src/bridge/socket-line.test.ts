@@ -25,6 +25,7 @@ function openLine() {
   say({ heard: 0 })
   return {
     line,
+    socket,
     textOf,
     say: (message: ToWindow) => say(message),
     sayLong: (tickets: string[], message: ToWindow) => say({ tickets, message: JSON.stringify(message) }),
@@ -87,4 +88,17 @@ test('who has ended a subscription hears nothing more, and the others everything
   say({ event: 'changed', payload: 2 })
   await rest()
   expect([first.mock.calls, second.mock.calls]).toEqual([[[1]], [[1], [2]]])
+})
+
+test('a line that says nothing any more is dead, unless it still carries what the page sends', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const { socket } = openLine()
+  for (let beat = 0; beat < 10; beat++) {
+    socket.bufferedAmount = 900 - beat
+    vi.advanceTimersByTime(10_000)
+  }
+  expect(socket.close).not.toHaveBeenCalled()
+  vi.advanceTimersByTime(10_000)
+  expect(socket.close).toHaveBeenCalledOnce()
 })

@@ -1,8 +1,8 @@
 import { generateKeyPairSync, type KeyObject, sign } from 'node:crypto'
 import { once } from 'node:events'
-import { readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { type IncomingMessage, request } from 'node:http'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { WebSocket } from 'ws'
@@ -188,6 +188,14 @@ test('what fails once works the next time: a page without the key store, a brows
   await expect.poll(() => encrypted.heard, { message: 'behind an encrypted line' }).toHaveLength(1)
 
   const { key, privateKey } = newPair()
+  const endless = ask('/known-browser', 'x'.repeat(10_001), secretOf('mine'))
+  await expect(
+    endless.then(
+      ({ status }) => status,
+      () => 500,
+    ),
+    'nobody fills our memory',
+  ).resolves.toBe(500)
   const browsers = join(folder, 'browsers.json')
   writeFileSync(browsers, '[{')
   expect((await ask('/known-browser', key, secretOf('mine'))).status).toBe(500)
@@ -291,6 +299,11 @@ test('whoever calls us by our name gets the page with its bridge; anybody else r
   expect(await ask('/bridge.js')).toEqual({ status: 200, said: 'the bridge' })
   expect(await ask('/page.js')).toEqual({ status: 200, said: 'its code' })
   expect((await ask('/other.js')).status).toBe(404)
+  const neighbour = `${folder}-of-others`
+  mkdirSync(neighbour)
+  onTestFinished(() => rmSync(neighbour, { recursive: true }))
+  writeFileSync(join(neighbour, 'page.js'), 'their code')
+  expect((await ask(`/..%2f${basename(neighbour)}%2fpage.js`)).status, 'a folder beside ours').toBe(404)
   giveKey.mockRejectedValue(new Error('The key store is locked.'))
   vi.spyOn(console, 'error').mockImplementation(() => {})
   expect((await ask('/locked')).status).toBe(503)

@@ -11,11 +11,12 @@ class WorkerOnThisThread {
   onmessage?: (event: { data: unknown }) => void
   onerror?: (event: { message: string }) => void
   private readonly handle = createRequestHandler()
+  private isGone = false
 
   postMessage(message: EngineRequest) {
     const request = structuredClone(message)
     sent.push(request)
-    if (hanging) return
+    if (hanging || this.isGone) return
     setTimeout(() => {
       if (failing) return this.onerror?.({ message: 'lost' })
       const answer = this.handle(request)
@@ -23,7 +24,9 @@ class WorkerOnThisThread {
     })
   }
 
-  terminate() {}
+  terminate() {
+    this.isGone = true
+  }
 }
 vi.stubGlobal('Worker', WorkerOnThisThread)
 beforeEach(() => sent.splice(0))
@@ -91,10 +94,13 @@ test('a schema travels once, and again only when the worker had to forget it', a
 
 test('a lost worker fails its request and is replaced', async () => {
   const engine = openEditorEngine()
+  const find = (text: string) => engine.ask('findNearestKey', { text, mode: 'yaml', path: ['last'] })
+  expect(await find('a: 1\nlast: 2\n')).toMatchObject({ line: 2 })
   failing = true
   await expect(engine.ask('formatYaml', 'a:   1')).rejects.toThrow('lost')
   failing = false
-  expect(await engine.ask('formatYaml', 'a:   1')).toBe('a: 1')
+  // The new one knows nothing of the text.
+  expect(await find('a: 1\nb: 1\nlast: 2\n')).toMatchObject({ line: 3 })
 })
 
 test('a worker that never answers is replaced, and the others wait no longer', async () => {

@@ -14,4 +14,7 @@ test.skipIf(process.platform !== 'linux').each([
   writeFileSync(join(folder, 'xdg-open'), `#!/bin/sh\n${script}\n`, { mode: 0o755 })
   vi.stubEnv('PATH', `${folder}:${process.env.PATH}`)
   expect(await openExternal('https://example.com/')).toBe(opens)
+  // What a document links to may start a program of this machine.
+  for (const url of ['file:///etc/passwd', 'vscode://file/a.ts', 'javascript:alert(1)', '/usr/bin/true'])
+    expect(await openExternal(url), url).toBe(false)
 })

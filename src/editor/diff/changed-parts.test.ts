@@ -18,6 +18,7 @@ test('of two long texts only what differs is shown, with its surroundings and li
   expect(shown.length).toBeLessThan(60)
   expect(modified.lineNumbers[shown.indexOf('ten later')]).toBe(50_009)
   expect(original.lineNumbers[original.text.split('\n').indexOf('line 50000')]).toBe(50_000)
+  expect(modified.lineNumbers.at(-1)).toBe(100_000)
 })
 
 test('a text in one line is broken into readable ones', () => {

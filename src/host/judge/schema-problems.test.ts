@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { inTime } from '../in-time'
 import { schemaProblems } from './schema-problems'
 
 test('the first problems are told, and how many there are besides; not that a condition held', () => {
@@ -15,4 +16,12 @@ test('the first problems are told, and how many there are besides; not that a co
     problems: ['/b must be integer'],
     unchecked: [expect.stringContaining('/properties/a/type "interger"')],
   })
+})
+
+test('what a document can make as long as it likes ends in time', () => {
+  const work = () => {
+    const end = Date.now() + 2000
+    while (Date.now() < end);
+  }
+  expect(() => inTime(work, 20)).toThrow('timed out')
 })

@@ -43,7 +43,8 @@ test('a schema is made, named and renamed with all that refers to it, but never 
   render(<DocumentSchemasDialog documentId="shop" onClose={() => {}} />)
   await type(screen.getByLabelText('New schema', { selector: 'input' }), 'Order')
   await type((await shown('Order')).getByLabelText('Name'), 'Pet')
-  expect(text()).toContain('Pet: {type: object')
+  await type(screen.getByLabelText('New schema', { selector: 'input' }), 'Pet')
+  expect(text()).toContain('Pet: {type: object, properties: {name: ')
   await type((await shown('Order')).getByLabelText('Name'), 'Purchase')
   await shown('Purchase')
 

@@ -144,6 +144,11 @@ test('Enter leads from one allowed value to the next, and begins one after the l
   await userEvent.click(field('Value 1'))
   await userEvent.keyboard('{Enter}s')
   expect(now()).toEqual({ type: 'string', enum: ['dog', 'cats'] })
+  // Without the last one, anything is allowed again.
+  for (let left = 2; left > 0; left--) {
+    await userEvent.click(screen.getAllByRole('button', { name: 'Remove value' })[0]!)
+  }
+  expect(now()).toEqual({ type: 'string' })
 })
 
 test('an allowed value counts once something stands in it', async () => {
@@ -239,6 +244,20 @@ test('alternatives take the place of the type that a new schema begins with', as
   await userEvent.click(panel.getByRole('button', { name: 'Close settings' }))
   await userEvent.click(button('Remove oneOf item 1'))
   expect(now()).toEqual({})
+})
+
+test('of a list, one part is changed or taken away, and the others stay', async () => {
+  const parts = ['a', 'b', 'c'].map((title) => ({ type: 'string', title }))
+  const [a, b, c] = parts
+  const now = show({ type: 'array', prefixItems: parts, oneOf: parts })
+  await userEvent.click(button('Configure Prefix item 2'))
+  const panel = within(await screen.findByRole('dialog'))
+  await userEvent.type(panel.getByRole('textbox', { name: 'Description' }), 'x')
+  await userEvent.click(panel.getByRole('button', { name: 'Close settings' }))
+  await userEvent.click(button('Remove Prefix item 1'))
+  await openTab('Validation')
+  await userEvent.click(button('Remove oneOf item 2'))
+  expect(now()).toEqual({ type: 'array', prefixItems: [{ ...b, description: 'x' }, c], oneOf: [a, c] })
 })
 
 test('a form stays with the alternative that it shows when another one comes above it', async () => {

@@ -132,6 +132,7 @@ test.each([
   ['object', undefined, { type: 'object', properties: {} }],
   ['null', { enum: [1], 'x-a': 1 }, { 'x-a': 1, type: 'null' }],
   ['integer', { type: 'string', enum: ['free', 'sold'], default: 'free' }, { type: 'integer' }],
+  ['integer', { type: ['string', 'null'], enum: ['free', null] }, { type: ['integer', 'null'] }],
   ['number', { type: 'integer', enum: [1, 2], example: 1 }, { type: 'number', enum: [1, 2], example: 1 }],
   ['string', { allOf: [{ $ref: '#/x' }], title: 't' }, { title: 't', type: 'string' }],
   ['string', { enum: ['a', 3] }, { type: 'string', enum: ['a'] }],

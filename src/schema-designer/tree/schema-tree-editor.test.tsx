@@ -77,6 +77,34 @@ test('what is not confirmed is no edit', async () => {
   fireEvent.scroll(window)
   expect(names()).toEqual(['a', 'b', 'c'])
   expect(seen.slice(1)).toEqual([])
+  // The key is about what is being typed.
+  await user.type(nameField('b'), 'xyz')
+  await user.keyboard('{Control>}z{/Control}')
+  expect(seen.slice(1)).toEqual([])
+})
+
+test('a name that was just typed counts before the next field is begun', async () => {
+  const { user } = show(pet)
+  await user.type(nameField('a'), 'x{Shift>}{Enter}{/Shift}')
+  expect(names()).toEqual(['ax', 'newField', 'b', 'c'])
+})
+
+test('a field is dragged to a place among its siblings, and to no other object', () => {
+  const { seen } = show({ properties: { ...pet.properties, d: { properties: { x: {}, y: {} } } } })
+  fireEvent.click(screen.getByRole('button', { name: 'Expand d' }))
+  const drag = (from: string, to: string) => {
+    const dataTransfer = { setData: () => {} }
+    const item = (name: string) => screen.getByRole('listitem', { name })
+    fireEvent.dragStart(item(from), { dataTransfer })
+    fireEvent.dragOver(item(to), { dataTransfer })
+    fireEvent.drop(item(to), { dataTransfer })
+  }
+  drag('a', 'y')
+  expect(seen).toEqual([])
+  drag('a', 'c')
+  expect(names()).toEqual(['b', 'c', 'a', 'd', 'x', 'y'])
+  drag('y', 'x')
+  expect(names()).toEqual(['b', 'c', 'a', 'd', 'y', 'x'])
 })
 
 test('who types in a field stays in it when another comes above', async () => {
@@ -125,6 +153,11 @@ test('edits go back and forth', async () => {
   expect(seen.at(-1)).toBe(pet)
   await user.keyboard('{Control>}zz{/Control}{Control>}{Shift>}z{/Shift}{/Control}')
   expect(seen.at(-1)).toEqual({ ...pet, required: ['a', 'b'] })
+  // What comes after a new edit is no more.
+  await user.click(row('c').getByRole('button', { name: /make required/ }))
+  const edited = seen.at(-1)
+  await user.keyboard('{Control>}{Shift>}z{/Shift}{/Control}')
+  expect(seen.at(-1)).toBe(edited)
 })
 
 test('an edit on an older state of the schema is dropped', async () => {
@@ -137,6 +170,9 @@ test('an edit on an older state of the schema is dropped', async () => {
   await user.tab()
   expect(onChange).not.toHaveBeenCalled()
   expect(screen.getByDisplayValue('theirs')).toBeTruthy()
+  await user.type(row('a').getByRole('textbox', { name: 'Description' }), 'mine')
+  rerender(<SchemaTreeEditor value={{ properties: { b: {} } }} onChange={onChange} showDescription />)
+  expect(onChange).not.toHaveBeenCalled()
 })
 
 test('settings stay with the alternative that they show when another one comes above it', async () => {
@@ -182,6 +218,11 @@ test('what a reference leads to is shown and never edited', async () => {
   for (const input of name.getAllByRole('textbox')) expect(input).toHaveProperty('disabled', true)
   expect(name.queryByRole('button', { name: /Delete|Add/ })).toBeNull()
   expect(seen).toEqual([])
+  // What is said in the settings is said of this field.
+  await user.click(row('author').getByRole('button', { name: 'Advanced settings' }))
+  const settings = within(await screen.findByRole('dialog'))
+  await user.type(settings.getByRole('textbox', { name: 'Description' }), 'x')
+  expect(seen).toEqual([{ properties: { author: { $ref: '#/$defs/User', description: 'x' } } }])
 })
 
 test('a schema of 6,000 fields shows the first rows, and says how many', () => {

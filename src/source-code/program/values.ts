@@ -43,7 +43,6 @@ export const texts: JsonObject = { type: 'string' }
  * tells what it is.
  */
 export class Input {
-  readonly members = new Map<string, Input>()
   item: Input | undefined
   /** The type that the code treats it as. */
   schema: JsonObject | undefined
@@ -70,8 +69,14 @@ export class Input {
   /** It has no members of these names. */
   lacks: RegExp | undefined
 
-  /** @param usual what a part of it is unless the code says more: a query has texts, a body anything */
-  constructor(public usual?: JsonObject) {}
+  /**
+   * @param usual what a part of it is unless the code says more: a query has texts, a body anything
+   * @param members those of another one, of which this shows a part: the files of a form
+   */
+  constructor(
+    public usual?: JsonObject,
+    readonly members = new Map<string, Input>(),
+  ) {}
 
   get(name: string): Input {
     let member = this.members.get(name)

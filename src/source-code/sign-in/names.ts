@@ -33,13 +33,13 @@ export const demandsUser =
 export const serves = new RegExp(
   [
     /compress|gzip|brotli|describe|\.text\b|static|file_?server|etag|cache|json|urlencoded|body|form|upload|multer|header|csrf|secure/,
-    /error|recover|panic|heartbeat|trac(?:e|ing)|telemetry|metric|sentry|timeout|request[-_]?id|real_?ip|slash/,
+    /error|recover|panic|heartbeat|trac(?:e|ing)|telemetry|metric|sentry|timeout|request[-_]?id|(?:real|client)_?ip|slash/,
     /method|loc(?:ale|ation)|extension|state|url|content_?type|normali[sz]e|wrap_?fn/,
     // Logging and metrics
-    /morgan|winston|bunyan|\bpino|zap\b|zerolog|\botel|prom(?:etheus|-bundle)|pprof|profiler|timing|response-?time|monitor/,
+    /morgan|winston|bunyan|\bpino|zap\b|zerolog|\botel|prom(?:etheus|http|-bundle)|pprof|profiler|timing|response-?time|monitor/,
     // Changes to requests and responses
     /\bhpp\b|\blusca|x_?frame|request-?ip|favicon|clean_?path|get_?head|throttle|slow-?down|conditional-get|koa-(?:convert|range|views)|pretty|powered_?by/,
-    /user-?agent|sslify|sanitiz|\bxss|i18n|history-api|federation|(?:dev|hot)-middleware|livereload|layouts|flash|idempotency|rewrite|(?:http-context|context-storage)\b/,
+    /user-?agent|sslify|sanitiz|\bxss|i18n|history-api|federation|(?:dev|hot)-middleware|livereload|layouts|flash|idempotency|rewrite|https_?redirect|redirect_?handler|captcha|(?:http-context|context-storage)\b/,
     // Pages of packages
     /swagger|redoc|bull-?board|playground/,
   ]

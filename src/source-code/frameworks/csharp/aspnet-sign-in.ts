@@ -13,7 +13,14 @@ import {
   unknown,
   type Value,
 } from '../../program/values'
-import { signInBy, signInIn, signInWithCookie, signInWithHeader, strongest } from '../../sign-in/sign-ins'
+import {
+  signInBy,
+  signInIn,
+  signInWithCookie,
+  signInWithHeader,
+  signInWithQuery,
+  strongest,
+} from '../../sign-in/sign-ins'
 import { isTestFile } from '../../test-files'
 import { namedArgument } from '../../types/basics'
 import type { Reading } from '../routes'
@@ -27,6 +34,8 @@ import { OfProgram } from './aspnet-programs'
 interface Said {
   /** The schemes that a program adds. */
   ways: SignIn[]
+  /** Those that it names for people who call it: any of them will do. */
+  described: SignIn[]
   /** That of its pages, which others may stand beside. */
   cookie?: SignIn
   /** Whether `[Authorize]` means the cookie, where the program names its usual scheme. */
@@ -38,7 +47,7 @@ interface Said {
   /** `app.MapControllers().RequireSso()`: a package that isn't here may ask before them. */
   isUnread?: true
 }
-const said = new OfProgram((): Said => ({ ways: [] }))
+const said = new OfProgram((): Said => ({ ways: [], described: [] }))
 
 const remember = (tracer: Tracing, signIn: SignIn | undefined): void => {
   if (signIn) said.now(tracer).ways.push(signIn)
@@ -87,14 +96,22 @@ const noteUsual = (tracer: Tracing, scheme: Value | undefined): void => {
 /** `AddSecurityDefinition("Key", new OpenApiSecurityScheme { In = ParameterLocation.Header, Name = "X-Key", … })` */
 const byDescription: Look = ({ tracer, args }) => {
   const about = membersOf(args[1])
-  const said = (name: string) => {
+  const part = (name: string) => {
     const one = oneOf(about.get(name))
     return plainTextOf(one) ?? (one.is === 'outside' ? one.path.slice(one.path.lastIndexOf('.') + 1) : '')
   }
-  const [type, place, name] = [said('Type'), said('In'), said('Name')]
-  if (/^basic$/i.test(said('Scheme'))) remember(tracer, signInBy('basicAuth'))
-  else if (type !== 'ApiKey' || /^authorization$/i.test(name)) remember(tracer, signInBy('bearerAuth'))
-  else if (name) remember(tracer, place === 'Cookie' ? signInWithCookie(name) : signInWithHeader(name))
+  const signIn = describedAs(part('Type'), part('In'), part('Name'), part('Scheme'))
+  if (!signIn) return
+  remember(tracer, signIn)
+  said.now(tracer).described.push(signIn)
+}
+
+function describedAs(type: string, place: string, name: string, scheme: string): SignIn | undefined {
+  if (/^basic$/i.test(scheme)) return signInBy('basicAuth')
+  if (type !== 'ApiKey' || /^authorization$/i.test(name)) return signInBy('bearerAuth')
+  if (!name) return undefined
+  if (place === 'Query') return signInWithQuery(name)
+  return place === 'Cookie' ? signInWithCookie(name) : signInWithHeader(name)
 }
 
 /** A program may have a method of the same name, which does more. */
@@ -130,19 +147,24 @@ export function noteSignIn(
   const around = said.around(tracer, route.module)
   const isClosed = around.some((one) => one.isClosed || (isFiltered && one.isFiltered))
   const isUnread = isFiltered && around.some((one) => one.isUnread)
-  const how = () => wayFor(tracer, route.module, around, marks)
+  const how = () => waysFor(around, wayFor(tracer, route.module, around, marks))
   const rule = (): Guard => {
     if (isOpen) return { does: 'passes' }
     if (!isAsked && !isClosed) return { does: isUnread ? 'unknown' : 'passes' }
-    const by = isLenient(reading) ? undefined : how()
-    return { does: isLenient(reading) ? 'unknown' : 'asks', ...(by && { by }) }
+    return isLenient(reading) ? { does: 'unknown' } : { does: 'asks', ...how() }
   }
   const before = middlewareGuards(reading, isOpen).map((guard): Guard => {
-    const by = guard.does === 'asks' && !guard.by ? how() : undefined
-    return { ...guard, ...(by && { by }) }
+    return { ...guard, ...(guard.does === 'asks' && !guard.by && how()) }
   })
   contract.guards.push(...before, rule())
   if (isOpen) contract.guards.push(...filterGuards(tracer, route.module, marks))
+}
+
+/** Where an API takes a key, its description may name several places for it. */
+function waysFor(around: readonly Said[], by: SignIn | undefined): Pick<Guard, 'by' | 'or'> {
+  const [first, ...or] = around.find(({ described }) => described.length > 0)?.described ?? []
+  if (first && by && by.name !== 'cookieAuth') return { by: first, or }
+  return by ? { by } : {}
 }
 
 /** `[Authorize(AuthenticationSchemes = "Cookies")]` says more than what the rest of the program accepts. */
@@ -280,7 +302,7 @@ export const signingIn: Record<string, Native> = {
     if (isTrue(named.get('enableGlobalAuthorize'))) said.now(tracer).isClosed = true
   }),
   ...each(
-    'AddJwtBearer AddBearerToken AddAuthenticationJwtBearer AddMicrosoftIdentityWebApi AddMicrosoftIdentityWebApiAuthentication AddOAuth2Introspection AddIdentityServerAuthentication AddIdentityServerJwt AddIdentityApiEndpoints',
+    'AddJwtBearer AddOpenIddict AddBearerToken AddAuthenticationJwtBearer AddMicrosoftIdentityWebApi AddMicrosoftIdentityWebApiAuthentication AddOAuth2Introspection AddIdentityServerAuthentication AddLocalApi AddIdentityServerJwt AddIdentityApiEndpoints',
     by(signInBy('bearerAuth')),
   ),
   ...each('AddBasic AddBasicAuthentication', by(signInBy('basicAuth'))),

@@ -32,8 +32,8 @@ export const showsWho =
   /auth(?!or(?!i[sz]))|token|jwt|session|\bsid\b|user(?!_?agent)|\buid|claims|account|identity|principal|permission|\badmin|\brole|member|viewer|api[-_]?key|(?<!idempotency|cache)-key\b|secret|signature|bearer/i
 /** Functions that handlers call to learn who is there. */
 const looksForToken = /auth(?!or(?!i[sz]))|(?:get|find|extract|read)\w*token/i
-const mayBeToken = /token|jwt|auth|key|secret|session|\bsig/i
-const isToken = /^(?:(?:access|auth)_?token|api_?key|auth|jwt)$/i
+const mayBeToken = /token|jwt|auth|key|secret|session|\bsig|^api$/i
+const isToken = /^(?:(?:access|auth)_?token|api(?:_?key)?|auth|jwt)$/i
 
 /** What a request has with it, beside what it was sent with. */
 export interface Kept {
@@ -119,9 +119,17 @@ export const statusIn = (one: Thing | undefined): string | undefined => {
     : undefined
 }
 
+/** `c.JSON(200, Response{Code: 403, Message: "Guests can't do that"})` */
+function refusalIn(body: Thing | undefined): string | undefined {
+  const parts = body?.is === 'object' ? [...body.members] : []
+  return parts
+    .flatMap(([name, one]) => (/^(?:code|status)$/i.test(name) ? (statusIn(one) ?? []) : []))
+    .find((status) => /^40[13]$/.test(status))
+}
+
 /** @param body what is written, which may say that a sign-in is missing, whatever the status */
 export function answer(way: Way, status: Thing | undefined, body?: Thing): never {
-  const code = status === undefined ? '200' : statusIn(status)
+  const code = refusalIn(body) ?? (status === undefined ? '200' : statusIn(status))
   const isError = code === undefined ? way.isForWho : code >= '400'
   throw new End(isError || (way.isForWho && refusal.test(wordsIn(body))) ? 'refused' : 'answered', code)
 }

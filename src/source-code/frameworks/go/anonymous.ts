@@ -169,8 +169,11 @@ function isAside(way: Way, to: Of<'function'>, args: Given, self: Thing | undefi
           [...one.members.values()].some((part) => part !== one && way.isRequest(part)))))
   if (to.names.around instanceof Names || [...args, to.self, self].some(isAbout)) return false
   // `func forUsers(settings *Settings) Level { return Users }`
-  if (to.code.body.length <= 1) return false
-  return !/error|Handler|"function"/i.test(JSON.stringify(to.code.returns ?? ''))
+  const { body, returns } = to.code
+  if (body.length <= 1) return false
+  // `func isTest() bool`
+  if (args.length === 0 && returns?.is === 'named' && returns.name === 'bool' && body.length < 6) return false
+  return !/error|Handler|"function"/i.test(JSON.stringify(returns ?? ''))
 }
 
 /** `db.First(&user, token)`: what was empty is read there, or missing where the token is. */

@@ -31,6 +31,7 @@ import {
   formFile,
   formValue,
   httpKnowledge,
+  multipartForm,
   partNamed,
   replyWith,
 } from './handlers'
@@ -160,8 +161,10 @@ export const echo: Framework = {
     ...methodsOf([context], {
       Param: partNamed('path'),
       QueryParam: partNamed('query'),
+      QueryParams: ({ tracer }) => ({ is: 'input', input: tracer.contract.query }),
       FormValue: formValue,
       FormFile: formFile,
+      MultipartForm: multipartForm,
       Cookie: cookie,
       Bind: ({ tracer, args }) => {
         bind(tracer, args[0])

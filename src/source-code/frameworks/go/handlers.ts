@@ -7,7 +7,7 @@ import { type Call, type Knowledge, methodsOf, type Native } from '../../program
 import {
   allOf,
   holes,
-  type Input,
+  Input,
   list,
   membersOf,
   mostChoices,
@@ -21,7 +21,7 @@ import {
   unknown,
   type Value,
 } from '../../program/values'
-import { binary, each, markOf } from '../../types/basics'
+import { binary, each, markOf, string } from '../../types/basics'
 import { goLimits, goName } from '../../types/go'
 import { schemasOf } from '../../types/schemas'
 import { statusesOf, statusOf } from '../status'
@@ -180,6 +180,23 @@ export const formFile: Native = (call) => list(fileSent(call))
 /** `photo, header, err := r.FormFile("photo")` */
 const openFormFile: Native = (call) => list([{ is: 'shaped', schema: binary }, ...fileSent(call)])
 
+const wholeForm = 'multipart.Form'
+
+/** `form, err := c.MultipartForm()` */
+export const multipartForm: Native = ({ tracer: { contract } }) => {
+  contract.bodyTypes.delete(formType)
+  contract.bodyAs('multipart/form-data')
+  return list([outside(wholeForm), unknown])
+}
+
+/** `form.File["photos"]`, `form.Value["title"]`: several may come by each name. */
+const partsOfForm =
+  (items: typeof binary) =>
+  (_: Value, { contract }: Call['tracer']) => {
+    const { members } = contract.bodyAs('multipart/form-data')
+    return { is: 'input' as const, input: new Input({ type: 'array', items }, members) }
+  }
+
 /** What a struct is filled with, field by field as its tags say. */
 export function bindFields(
   call: Pick<Call, 'tracer'>,
@@ -253,6 +270,18 @@ const page: Native = ({ tracer: { contract }, args }) => {
 }
 
 const isWriter = (one: Value): boolean => one.is === 'outside' && one.path === writer
+
+/** `io.Copy(w, file)`, and `io.Copy(file, r.Body)`, which takes a file as it comes */
+const copied: Native = ({ tracer: { contract }, args }) => {
+  const [to = unknown, from] = args.map(oneOf)
+  if (isWriter(to))
+    contract.reply({ schema: binary, mediaType: contract.mediaType ?? 'application/octet-stream' })
+  else if (from?.is === 'input' && from.input === contract.body && !from.input.typed) {
+    contract.bodyTypes.delete('application/json')
+    contract.bodyAs('application/octet-stream').schema = binary
+  } else if (from?.is === 'input') from.input.isPassedOn = true
+  return list([unknown, unknown])
+}
 
 /** `upgrader.Upgrade(w, r, nil)`: from there on, a WebSocket is open. */
 const upgraded: Native = ({ tracer, args }) => {
@@ -344,6 +373,8 @@ export const httpKnowledge: Knowledge = {
     ),
     'any.ServeHTTP': serveWith,
     ...each('any.Execute any.ExecuteTemplate', page),
+    ...each('io.Copy io.CopyN io.CopyBuffer', copied),
+    'any.WriteTo': (call) => (call.args.some((one) => isWriter(oneOf(one))) ? copied(call) : unknown),
     // `component.Render(r.Context(), w)`
     'any.Render': (call) => page({ ...call, args: call.args.filter(isWriter) }),
     ...each('any.Upgrade websocket.Accept', upgraded),
@@ -400,6 +431,8 @@ export const httpKnowledge: Knowledge = {
     'function.ServeHTTP': (self: Value) => (self.is === 'function' && !self.code.returns ? self : undefined),
     ...methodNames,
     ...headerNames,
+    [`${wholeForm}.File`]: partsOfForm(binary),
+    [`${wholeForm}.Value`]: partsOfForm(string),
     [`${cookiePath}.Value`]: (one: Value) => (one as Outside).data as Value,
     ...methodsOf([request], {
       Body: (_: Value, { contract }: Call['tracer']) => ({
@@ -407,6 +440,7 @@ export const httpKnowledge: Knowledge = {
         input: contract.bodyAs('application/json'),
       }),
       Method: (_: Value, { contract }: Call['tracer']) => contract.methodAsked,
+      MultipartForm: () => outside(wholeForm),
       ...each(
         'URL.Path RequestURI',
         (_: Value, { contract }: Call['tracer']) => contract.addressAsked ?? contract.addressSeen('whole'),

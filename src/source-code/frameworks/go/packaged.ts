@@ -1,5 +1,5 @@
 import type { Knowledge, Native } from '../../program/natives'
-import { outside, unknown } from '../../program/values'
+import { unknown } from '../../program/values'
 import { anything, binary, each, string } from '../../types/basics'
 
 // Handlers that packages bring: `http.Handle("/metrics", promhttp.Handler())`.
@@ -12,20 +12,11 @@ const replies =
     return unknown
   }
 
-const made =
-  (path: string): Native =>
-  () =>
-    outside(path)
-
 export const packagedHandlers: NonNullable<Knowledge['calls']> = {
   'pprof.Index': replies('text/html', string),
   ...each('pprof.Cmdline pprof.Symbol', replies('text/plain', string)),
-  ...each('pprof.Profile pprof.Trace', replies('application/octet-stream', binary)),
-  'pprof.Handler': made('pprof.Profile'),
-  ...each('promhttp.Handler promhttp.HandlerFor', made('promhttp.Metrics')),
-  'promhttp.Metrics': replies('text/plain', string),
-  'expvar.Handler': made('expvar.Variables'),
-  'expvar.Variables': replies('application/json', { type: 'object', additionalProperties: anything }),
-  'http.FileServer': made('http.FileServer.Files'),
-  'http.FileServer.Files': replies('application/octet-stream', binary),
+  ...each('pprof.Profile pprof.Trace pprof.Handler()', replies('application/octet-stream', binary)),
+  ...each('promhttp.Handler() promhttp.HandlerFor()', replies('text/plain', string)),
+  'expvar.Handler()': replies('application/json', { type: 'object', additionalProperties: anything }),
+  'http.FileServer()': replies('application/octet-stream', binary),
 }

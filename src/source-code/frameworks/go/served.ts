@@ -14,6 +14,7 @@ import {
   unknown,
   type Value,
 } from '../../program/values'
+import { isHarmless, mayAsk } from '../../sign-in/names'
 import { handlersIn, isAround } from '../handler-code'
 import { braces } from '../path-styles'
 import { type Reading, Router, Routers } from '../routes'
@@ -50,7 +51,7 @@ const guardsMade = once(() => new Map<Value, Value>())
 function madeBy(tracer: Tracing, guard: Value, module: Module): Value {
   const one = oneOf(guard)
   const next = one.is === 'function' ? handlerMade(one) : undefined
-  const made = next ? functionIn(tracer.call(one, [outside(next)], module)) : one
+  const made = next ? withinOthers(functionIn(tracer.call(one, [outside(next)], module))) : one
   // What it makes has no name of its own.
   const name = one.is === 'function' ? madeOf(one).code.name : undefined
   if (made.is === 'function') return { ...made, ...(name && { name }) }
@@ -63,6 +64,15 @@ function madeBy(tracer: Tracing, guard: Value, module: Module): Value {
 function handlerMade({ code }: Located<'function'>): string | undefined {
   const [, made] = /"((?:http|echo)\.Handler(?:Func)?)"/.exec(JSON.stringify(code.returns ?? '')) ?? []
   return made ?? (isAround(code) && code.returns?.is === 'named' ? code.returns.name : undefined)
+}
+
+/** `sentryhttp.New(options).Handle(&withUser{next})`: what a harmless package was put around is the program's own. */
+function withinOthers(made: Value): Value {
+  const maker = made.is === 'outside' ? (made.maker ?? made.path) : ''
+  // Packages for `net/http` are often called `http` themselves: those that ask for a sign-in say so.
+  const isAside = isHarmless(maker) || (/^http\.New\w*\(/.test(maker) && !mayAsk.test(maker))
+  const parts = made.is === 'outside' && isAside ? (made.args ?? []).map(oneOf) : []
+  return parts.find(({ is }) => is === 'object' || is === 'function') ?? made
 }
 
 /** `chain.HandlerFunc(func(w, r) error { … })` */
@@ -276,6 +286,8 @@ export const serveWith: Native = ({ tracer, self, args, module }) => {
     served.router.add({ is: 'router', path: served.taken, router, isWhole: true })
     served.taken = ''
   }
+  // `promhttp.Handler().ServeHTTP(w, r)`, `proxy.ServeHTTP(w, r)`
+  if (!router && self?.is === 'outside' && tracer.contract.isAnswering) tracer.call(self, args, module)
   return unknown
 }
 

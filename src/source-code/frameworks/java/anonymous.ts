@@ -76,6 +76,8 @@ function requestOf(way: Way, { method, path, below, annotated }: Target, sight: 
   }
   const header = ([name]: Given) => {
     const said = textIn(name)
+    // Callers don't send that: a gateway adds it.
+    if (/gate_?way|\b(?:inner|internal)\b/i.test(said ?? '')) return something
     return said === undefined || showsWho.test(said) ? way.look('header', said ?? '') : unknown
   }
   const user = () => way.look('user', '')

@@ -177,7 +177,9 @@ export function readMethod(
     const body = isVoid ? nothing : wrapped(value)
     contract.reply(isSentEmpty || status === '204' ? known : { ...known, ...holds(body) })
   }
-  if (areWrapped(tracer, module.path)) contract.gaps.add('response-schema-unknown')
+  // `@ResponseExcel List<Car> export()`: a package makes something else of it.
+  const isMade = code.marks.some(({ name }) => /^Response(?:Excel|Csv|Pdf|File)$/i.test(name))
+  if (isMade || areWrapped(tracer, module.path)) contract.gaps.add('response-schema-unknown')
   replyToExceptions(reading)
   const documented = promisedIn(tracer, code.marks) ?? documentedBy(reading, marks, code)
   if (documented.body && holdsUnknown(schemasOf(tracer).ofInput(contract.body), schemasOf(tracer)))

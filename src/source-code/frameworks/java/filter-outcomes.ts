@@ -141,6 +141,8 @@ export interface Met {
   /** Whether it refuses this anonymous request; undefined where that can't be told. */
   refuses: boolean | undefined
   by?: readonly SignIn[]
+  /** Settings or data say whether it does. */
+  some?: Guard
 }
 
 /**
@@ -148,8 +150,10 @@ export interface Met {
  * @param usual how users sign in where it reads only what others have found
  */
 export function metAt(reading: Reading, filter: Located<'function'>, usual?: SignIn): Met[] {
-  const { does, by, or = [] } = guardAt(reading, filter, targetOf(reading), usual)
+  const guard = guardAt(reading, filter, targetOf(reading), usual)
+  const { does, by, or = [] } = guard
   if (does === 'asks') return [{ refuses: true, ...(by && { by: [by, ...or] }) }]
+  if (does === 'asks some') return [{ refuses: undefined, some: guard }]
   if (does === 'unknown') return [{ refuses: undefined }]
   return isGate(reading, filter) ? [{ refuses: false }] : []
 }

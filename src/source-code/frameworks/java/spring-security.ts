@@ -199,6 +199,14 @@ export function noteSecurity(reading: Reading): void {
   const outcomes = intercepted.map(({ refuses }) => refuses)
   const isRefused = outcomes.includes(true) && !contract.isOpen
   const isElsewhere = areFilteredElsewhere(tracer, file) || areUnplaced(tracer, file)
+  // Where nothing but such filters stands before a handler, it may do without a sign-in.
+  const asking = intercepted.flatMap(({ some }) => some ?? [])
+  const areRead = intercepted.every(({ refuses, some }) => refuses !== undefined || some)
+  if (asking.length > 0 && areRead && !isRefused && !isElsewhere && chains.length === 0 && !contract.isOpen) {
+    contract.isWatched = false
+    if (contract.security.size === 0) contract.guards.push(...asking)
+    return
+  }
   const isClear = !outcomes.includes(undefined) && !isElsewhere
   const areSpared = intercepted.length > 0 && isClear && !outcomes.includes(true)
   // If an annotation opens the route, the guard that reads it lets the request pass.
@@ -209,7 +217,10 @@ export function noteSecurity(reading: Reading): void {
     if (!contract.isOpen && contract.security.size === 0) contract.gaps.add('auth-unknown')
     return
   }
-  const chosen = chains.filter(({ scope }) => scope?.some(isMeant))
+  const fitting = chains.filter(({ scope }) => scope?.some(isMeant))
+  // One for all addresses comes last, or the others would never be asked.
+  const narrow = fitting.filter(({ scope }) => scope?.some((one) => isMeant(one) && !isForAll(one)))
+  const chosen = narrow.length > 0 ? narrow : fitting
   if (chosen.some((one) => one.isIgnored)) {
     contract.isWatched = false
     contract.isOpen = true
@@ -222,7 +233,13 @@ export function noteSecurity(reading: Reading): void {
   const asked = [chosen, general, hidden].find((some) => some.length > 0) ?? []
   const found = asked.map(({ rules }) => untilSure(rules.filter(isMeant)))
   if (found.some(areTorn) && !isRefused && !contract.isOpen) {
-    contract.gaps.add('auth-unknown')
+    const [by, ...or] = inAll(asked.map(({ ways }) => ways))
+    // `if (!settings.isEnabled()) all.anyRequest().permitAll()`, before the rules that ask.
+    const isAskedElse = found.every(
+      (rules) => rules.at(-1)?.asks && rules.slice(0, -1).every(({ asks, maybe }) => !asks && maybe),
+    )
+    if (by && isAskedElse && contract.security.size === 0) contract.guards.push({ does: 'asks some', by, or })
+    else contract.gaps.add('auth-unknown')
     return
   }
   const meant = found.flatMap((rules) => rules.at(-1) ?? [])
@@ -233,7 +250,6 @@ export function noteSecurity(reading: Reading): void {
   const isSpared = areSpared || (isLetIn && met.length > 0)
   // A rule for this address takes precedence over filters before all addresses.
   if (meant.length > 0) contract.isWatched = false
-  const isForAll = ({ paths }: Rule) => paths.every((one) => isAll.test(one))
   // A rule that opens certain addresses holds, whatever filters refuse.
   const isNamed = meant.some((one) => !one.asks && !isForAll(one))
   const isAsked = (!isLetIn && meant.some(({ asks }) => asks)) || (isRefused && !isNamed)
@@ -277,6 +293,8 @@ export function noteSecurity(reading: Reading): void {
     contract.gaps.delete('auth-unknown')
   } else if (contract.security.size === 0) contract.gaps.add('auth-unknown')
 }
+
+const isForAll = ({ paths }: Rule): boolean => paths.every((one) => isAll.test(one))
 
 /** Of the rules that fit, the first holds; one that only may be there leaves the next ones a chance. */
 const untilSure = (rules: Chain['rules']): Chain['rules'] => {
@@ -583,6 +601,12 @@ export const springSecurity: Record<string, Native> = {
     return signIn(signInBy(isForTokens ? 'bearerAuth' : 'basicAuth'))(call)
   },
   ...each('any.formLogin any.oauth2Login any.saml2Login', signIn(signInWithCookie('JSESSIONID'))),
+  // `http.formLogin().loginPage("/login")`: whoever has to sign in gets there.
+  'any.loginPage': (call) => {
+    const page = textOf(call.args[0])
+    if (page) chainIn(call)?.rules.unshift({ paths: [page], asks: false })
+    return call.self
+  },
   // A filter of the project's own that looks at tokens.
   ...each('any.addFilterBefore any.addFilterAfter any.addFilterAt any.addFilter', (call: Call) => {
     const { tracer, module, line, self, args } = call

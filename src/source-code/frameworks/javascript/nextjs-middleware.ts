@@ -1,5 +1,5 @@
 import type { Tracing } from '../../program/natives'
-import { type Outside, outside } from '../../program/values'
+import { type Outside, outside, type Value } from '../../program/values'
 
 // One file beside the folder of the routes stands before all of them, or before those that it names.
 
@@ -30,8 +30,17 @@ export const gatesIn = (
 
 /** Middleware that may refuse requests before this file's routes answer. */
 export const middlewareBefore = (tracer: Tracing, root: string, path: string): Outside[] =>
-  gatesIn(
-    tracer,
-    ['middleware', 'proxy'].flatMap((name) => [`${root}${name}.ts`, `${root}${name}.js`]),
-    (source) => standsBefore(source, path),
+  ['middleware', 'proxy'].flatMap((name) =>
+    [`${root}${name}.ts`, `${root}${name}.js`].flatMap((file) =>
+      gatesIn(tracer, [file], (source) => standsBefore(source, path)).map((gate) => {
+        const module = tracer.program.module(file)
+        const found = module && [name, 'default'].map((one) => tracer.names.exported(module, one, 'value'))
+        const does = found?.find(Boolean)
+        return does ? { ...gate, args: [does] } : gate
+      }),
+    ),
   )
+
+/** What it does itself: it only matters for who may call a route. */
+export const followed = (guard: Value): Value =>
+  (guard.is === 'outside' && guard.path === 'next.middleware' && guard.args?.[0]) || guard

@@ -15,8 +15,7 @@ import type { Framework } from '../framework'
 import { handlersIn } from '../handler-code'
 import type { PathStyle } from '../path-styles'
 import { type Reading, Router, Routers } from '../routes'
-import { expressRequest } from './anonymous/express-request'
-import { nextRequest } from './anonymous/web-request'
+import { nextPageRequest, nextRequest } from './anonymous/web-request'
 import { followScript } from './anonymous/who-may-call'
 import { express } from './express'
 import { tellMembers } from './express-types'
@@ -78,7 +77,7 @@ const readPage = (reading: Reading) => {
   const { contract, route } = reading
   const { query } = contract
   const given = ['next.NextApiRequest', 'express.Response', 'express.NextFunction']
-  followScript(reading, () => given.map((name) => outside(name)), expressRequest)
+  followScript(reading, () => given.map((name) => outside(name)), nextPageRequest)
   // `req.query as { team: string }`: some of it is in the path.
   tellMembers(reading, query, query.typed)
   query.typed = undefined

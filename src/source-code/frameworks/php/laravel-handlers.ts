@@ -5,6 +5,7 @@ import { Contract, type Reply } from '../../program/contract'
 import { basicSchema } from '../../program/holding'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
 import { once } from '../../program/once'
+import { partlyKnown } from '../../program/partly-known'
 import { checked } from '../../program/shape'
 import { isVague } from '../../program/vague'
 import {
@@ -71,6 +72,7 @@ export function read(reading: Reading, own: readonly string[]): void {
   const told = isForeign ? toldBy(handler.code.returns) : undefined
   if (told) contract.reply(told)
   else for (const one of givenBack(tracer, handler, value)) answerLaravel(reading, one, answer)
+  if (partlyKnown(tracer).has(value)) contract.gaps.add('response-schema-unknown')
   replyToErrors(reading)
   noteColumns(reading)
   notePhpDocumented(reading, handler)
@@ -447,6 +449,16 @@ export const handlerCalls: Record<string, Native> = {
       return made({ value: mediaType === 'text/event-stream' ? unknown : shaped(binary), mediaType })
     }) as Native),
     make: response(),
+  }),
+  ...each('Excel.download Storage.download Storage.disk().download Storage.response', () =>
+    made({ value: shaped(binary), mediaType: 'application/octet-stream' }),
+  ),
+  // `PDF::loadView('invoice', $data)->setPaper('a4')->download('invoice.pdf')`
+  ...each('any.download any.stream any.inline', ({ self }: Call) => {
+    const one = oneOf(self)
+    return one.is === 'outside' && /^(?:Snappy)?pdf\./i.test(one.path)
+      ? made({ value: shaped(binary), mediaType: 'application/pdf' })
+      : undefined
   }),
   ...each('JsonResponse', response('application/json')),
   ...each('laravel.Response.setStatusCode', (({ self, args }) => {

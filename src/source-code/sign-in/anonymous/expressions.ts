@@ -125,6 +125,7 @@ export class Expressions {
       case 'choice':
         return this.#chosen(one, names)
       case 'same':
+        if (this.way.language.hasZeros && this.#isStarted(one, names)) return plain(one.not === true)
         return same(
           this.way,
           this.way.evaluate(one.left, names),
@@ -199,6 +200,14 @@ export class Expressions {
     const isSaid = language.hasZeros === true && (value.is === 'list' || value.is === 'text')
     const found = this.way.started(value, isFixed || isSaid)
     return language.named?.(this.way, name, found !== unknown) ?? found
+  }
+
+  /** `core.App == nil`: what a package of Go keeps for all requests is there by the time that any comes. */
+  #isStarted({ left, right }: Extract<Expression, { is: 'same' }>, names: Names): boolean {
+    if (right.is !== 'constant' || right.value !== null || left.is !== 'member' || left.of.is !== 'name')
+      return false
+    const of = this.way.evaluate(left.of, names)
+    return of.is === 'started' && of.value.is === 'module' && !/err/i.test(left.name)
   }
 
   /** Arguments, or the items of a list. */
@@ -374,7 +383,7 @@ export const inOrder = (one: Extract<Expression, { is: 'choice' }>): readonly Ex
   one.holds === 'all' ? one.of.toReversed() : one.of
 
 /** Whether this reads a setting; a parameter is none: `routeConfig.allowsAdmins` */
-const isOfSettings = (one: Expression, names: Names): boolean =>
+export const isOfSettings = (one: Expression, names: Names): boolean =>
   one.is === 'name'
     ? isSetting.test(one.name) &&
       (names.find(one.name) ? names.isFound(one.name) : !names.scope.isGiven(one.name))

@@ -43,7 +43,7 @@ export function judgeHandler(tracer: Tracing, language: Language, ways: Outcomes
       ({ how, status, isReached, way }) =>
         isReached && how !== 'open' && way.looked.length === 0 && !/^40[135]$/.test(status ?? ''),
     )
-  const isPublic = (answered.length > 0 || asksNobody) && !isForWho && !isUntold(ways)
+  const isPublic = (answered.length > 0 || asksNobody) && !isForWho && !isUntold(ways) && !ways.some(isVain)
   return { does: isPublic ? 'answers' : 'unknown' }
 }
 
@@ -104,6 +104,14 @@ const isSettled = ({ way: { missedAfter, taken } }: Outcome, ways: Outcomes): bo
           parted(way.taken, taken) === missedAfter + index && way.taken[missedAfter + index] === !decision,
       ),
     )
+
+/** The handler has looked for credentials and answered 401, and what has decided in between can't be told. */
+const isVain = ({ status, isReached, way }: Outcome): boolean =>
+  isReached &&
+  status === '401' &&
+  !way.isSigningIn &&
+  way.looked.length > way.lookedBefore &&
+  way.missedAfter === undefined
 
 /** Middleware has refused a request, and not because of its address, such as `if (isBanned(request.ip)) …` */
 const isKept = ({ status, isReached, way }: Outcome): boolean =>

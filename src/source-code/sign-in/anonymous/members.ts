@@ -38,7 +38,8 @@ export class Members {
         if (of.isMissed && of.value === undefined)
           return tellsOfError.test(name.toLowerCase()) ? this.#errorOfMissing() : of
         if (typeof of.value === 'string') return name === 'length' ? plain(of.value.length) : unknown
-        return plain(undefined)
+        // `defaultService.settings`: no program in Go asks that of nothing, so it has been set meanwhile.
+        return this.way.language.hasZeros ? unknown : plain(undefined)
       case 'object': {
         const own = of.members.get(name) ?? of.reads?.(name)
         if (own) return own

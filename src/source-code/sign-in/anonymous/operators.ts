@@ -7,8 +7,9 @@ import type { Way } from './way'
 export function and(way: Way, one: Thing, other: Thing): Thing {
   const holds = way.truthOf(one)
   if (holds !== undefined) {
-    const isOpen = holds && isMissed(one) && way.truthOf(other) === undefined
-    return isOpen ? mayMiss : holds ? other : one
+    if (!holds) return one
+    if (isMissed(one) && way.truthOf(other) === undefined) return mayMiss
+    return isMissed(one) && other.is === 'plain' && other.value ? { ...other, isMissed: true } : other
   }
   if (way.truthOf(other) === false) return other
   return isMissed(one) || isMissed(other) ? mayMiss : unknown
@@ -58,6 +59,9 @@ export function same(way: Way, one: Thing, other: Thing, isNot: boolean): Thing 
     const said = one.is === 'plain' ? one.value : other.is === 'plain' ? other.value : undefined
     return plain((said === 'production') !== isNot)
   }
+  // `os.Getenv("MODE") == "test"`
+  const isTest = [one, other].some((each) => each.is === 'plain' && /^test(?:ing)?$/.test(String(each.value)))
+  if (isTest && [one, other].some(({ is }) => is === 'unknown')) return plain(isNot)
   // `undefined` equals no value that is set.
   const plainOne = one.is === 'plain' ? one : other.is === 'plain' ? other : undefined
   const rest = plainOne === one ? other : one

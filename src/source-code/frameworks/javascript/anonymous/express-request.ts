@@ -19,7 +19,7 @@ import { statusNamed } from '../../status'
 
 /** Names under which programs keep the signed-in user and credentials. */
 export const isOfPeople =
-  /^(?!.*(?:[cx]srf|agent|lang|locale|theme|count|max|min))\w*(?:user|person|customer|visitor|account|auth|session|token|member|admin|claims|identity|jwt|permission|role|viewer|principal|api_?key|access|secret|credential|login)/i
+  /^(?!.*(?:[cx]srf|challenge|agent|lang|locale|theme|count|max|min))\w*(?:user|person|customer|visitor|account|auth|session|token|member|admin|claims|identity|jwt|permission|role|viewer|principal|api_?key|access|secret|credential|log(?:ged_?)?_?in|signed_?in)/i
 
 const showsWho =
   /^(?!.*(?:[cx]srf|idempotency|sec-))(?:.*(?:auth|token|key|secret|session|user(?!-(?:agent|ip))|signature|client-?id)|cookie$)/i
@@ -38,6 +38,22 @@ export const handed = (request: Thing, ...others: Thing[]): Handed => ({
   request,
   args: (_, next) => [request, ...others, next],
 })
+
+/** Middleware that hasn't called `next` lets a request pass by returning. */
+export function returning(way: Way, { args, ...rest }: Handed): Handed {
+  let goOn: Thing | undefined
+  return {
+    ...rest,
+    args(to, next) {
+      goOn = next
+      return args(to, next)
+    },
+    answer() {
+      if (goOn && !way.isLast) way.call(goOn, [])
+      return undefined
+    },
+  }
+}
 
 export const expressRequest = (way: Way, asked: Asked): Handed =>
   handed(requestOf(way, asked), responseOf(way))

@@ -1,11 +1,11 @@
 import { isKnown, membersOf, type Value } from '../../../program/values'
 import { End, Thrown } from '../../../sign-in/anonymous/ends'
 import { noToken } from '../../../sign-in/anonymous/foreign'
-import { native, objectOf, started, type Thing } from '../../../sign-in/anonymous/things'
+import { native, objectOf, started } from '../../../sign-in/anonymous/things'
 import type { Asked, Handed, HandsOver, Way } from '../../../sign-in/anonymous/way'
 import { signInBy } from '../../../sign-in/sign-ins'
 import { errorNames, statusNamed } from '../../status'
-import { requestOf, responseOf } from './express-request'
+import { requestOf, responseOf, returning } from './express-request'
 
 // An anonymous request as Fastify passes it: hooks and handlers get the request and the reply.
 
@@ -44,17 +44,5 @@ export const fastifyRequest =
           throw new End('refused', status)
         }),
       )
-    let goOn: Thing | undefined
-    return {
-      request,
-      args(_, next) {
-        goOn = next
-        return [request, reply, next]
-      },
-      // `async (request) => …`: a hook that hasn't called `next` lets a request pass by returning.
-      answer() {
-        if (goOn && !way.isLast) way.call(goOn, [])
-        return undefined
-      },
-    }
+    return returning(way, { request, args: (_, next) => [request, reply, next] })
   }

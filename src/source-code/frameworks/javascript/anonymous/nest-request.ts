@@ -142,6 +142,7 @@ function askStrategies(way: Way, names: readonly (string | undefined)[], handles
   // `AuthGuard('local')`: a login route is sent a password.
   if (found.includes('signs in here')) {
     way.isSigningIn = true
+    if (way.request?.is === 'object') way.request.members.set('user', something)
     return something
   }
   const known = found.flat() as Exclude<(typeof found)[number], string>

@@ -1,7 +1,9 @@
+import type { Expression } from '../../../code'
 import {
   findsPerson,
   knowsTokens,
   lenientToken,
+  noteSessionCookie,
   providerSignIn,
   sessionCookie,
   strategyNamed,
@@ -9,6 +11,7 @@ import {
 import { fitting } from '../../../program/fitting-pattern'
 import { holes, outside, text, textOf, unset, type Value } from '../../../program/values'
 import { Thrown } from '../../../sign-in/anonymous/ends'
+import { isOfSettings, ownerOf } from '../../../sign-in/anonymous/expressions'
 import { noToken } from '../../../sign-in/anonymous/foreign'
 import {
   decided,
@@ -35,9 +38,19 @@ import { contextAround, webCalls } from './web-request'
 
 // What scripts and their packages do with an anonymous request.
 
+/** `config.noAuthentication`: an installation may turn its sign-in off, but most keep it. */
+const turnsOff =
+  /(?:disabled?|no|skip|without|bypass)_?(?:api_?)?(?:auth(?!or)|log_?in|sign_?in)\w*$|(?:auth\w*|log_?in|sign_?in)_?(?:is_?)?disabled$/i
+
 /** `jwt.verify(token, …)`: there is no token. */
 const checksToken =
   /^(?:jsonwebtoken|jose|jwt-simple|fast-jwt|paseto|njwt)\b.*\.(?:\w*[vV]erify|decode|decrypt)\w*$/
+
+const isElectron = (one: Expression): boolean => {
+  if ((one.is !== 'member' && one.is !== 'item') || one.of.is !== 'member') return false
+  const name = one.is === 'member' ? one.name : one.at.is === 'text' && one.at.value
+  return name === 'electron' && one.of.name === 'versions'
+}
 
 export const scripts: Language = {
   above: 'super',
@@ -66,6 +79,15 @@ export const scripts: Language = {
     return meetGuard(way, one, next) ?? (isAway ? way.call(next, []) : undefined)
   },
   inherited: inheritedGuard,
+  setting(_, one, names) {
+    // `process.versions.electron`: an app for one person isn't the server that a contract is for.
+    if (isElectron(one)) return plain(undefined)
+    if ((one.is !== 'name' && one.is !== 'member') || !turnsOff.test(one.name)) return undefined
+    const { scope } = names
+    const isKept =
+      one.is === 'name' && !names.find(one.name) && ownerOf(one.name, scope) === scope.module.scope
+    return isKept || isOfSettings(one, names) ? plain(false) : undefined
+  },
   // What a function has taken from around it: `createContext: () => contextOf(c)`
   kept(way, path) {
     if (path === 'hono.Context') return way.request && contextAround(way, way.request)
@@ -97,7 +119,11 @@ function call(way: Way, { to, path, args }: ForeignCall): Thing | undefined {
   // `routePath(c)`, `setCookie(c, name, value)`
   if (path.startsWith('hono/') && !callback && way.isRequest(first)) return unknown
   // `getServerSession(options)`, `auth()`: an anonymous request has no user.
-  if (findsPerson.has(path)) return way.look('session', 'user')
+  if (findsPerson.has(path)) {
+    // It needs no settings of its own.
+    if (path.startsWith('next-auth')) noteSessionCookie(way.tracer, 'next-auth.session-token')
+    return way.look('session', 'user')
+  }
   switch (path) {
     case 'require':
     case 'import': {

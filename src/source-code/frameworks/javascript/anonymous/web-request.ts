@@ -1,3 +1,4 @@
+import type { Located } from '../../../program/values'
 import { End } from '../../../sign-in/anonymous/ends'
 import { wordsIn } from '../../../sign-in/anonymous/responses'
 import {
@@ -15,7 +16,7 @@ import {
 import type { Asked, Handed, Way } from '../../../sign-in/anonymous/way'
 import { refusal } from '../../../sign-in/refusing'
 import { signIn } from '../../ways-to-sign-in'
-import { handed, missesSignIn, redirects, requestOf } from './express-request'
+import { expressRequest, handed, missesSignIn, redirects, requestOf, returning } from './express-request'
 
 // An anonymous request of the Fetch API: handlers take a `Request` and return a `Response`.
 
@@ -64,7 +65,16 @@ export function webRequest(way: Way, asked: Asked): Of<'object'> {
 
 /** Handlers of Next.js get the request and its path parameters. */
 export const nextRequest = (way: Way, asked: Asked): Handed =>
-  handed(webRequest(way, asked), objectOf({ params: something }))
+  returning(way, handed(webRequest(way, asked), objectOf({ params: something })))
+
+/** Those below `pages/api` get other things than the middleware before them. */
+export function nextPageRequest(way: Way, asked: Asked): Handed {
+  const web = nextRequest(way, asked)
+  const page = expressRequest(way, asked)
+  const isOfAll = ({ scope }: Located<'function'>) =>
+    /(?:^|\/)(?:middleware|proxy)\.[jt]s$/.test(scope.module.path)
+  return { ...web, request: page.request, args: (to, next) => (isOfAll(to) ? web : page).args(to, next) }
+}
 
 /** Hono passes one context, which holds the request and creates the response. */
 export const honoRequest = (way: Way, asked: Asked): Handed => handed(contextOf(way, webRequest(way, asked)))
@@ -126,6 +136,9 @@ const nameOf = (name: string) => (name.startsWith('basic') ? 'basicAuth' : 'bear
 type Known = (way: Way, args: readonly Thing[]) => Thing
 
 const known: Record<string, Known> = {
+  // What middleware gives back to let a request pass, with other headers or cookies perhaps.
+  'next/server.NextResponse.next': () => something,
+  'next/server.NextResponse.rewrite': () => something,
   ...Object.fromEntries(
     ['Response', 'Response.json', 'next/server.NextResponse', 'next/server.NextResponse.json'].map((name) => [
       name,

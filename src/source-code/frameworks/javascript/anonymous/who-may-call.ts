@@ -10,6 +10,7 @@ import { followHandlers, guardFor, isExceptional } from '../../follow-handlers'
 import { isBlind, sourceOf } from '../../handler-code'
 import type { Reading } from '../../routes'
 import { keyParameter } from '../../ways-to-sign-in'
+import { followed } from '../nextjs-middleware'
 import { isToken } from './express-request'
 import { scripts } from './scripts'
 
@@ -31,7 +32,7 @@ export function followScript(
   contract.variables = templateNames(path)
   const described = [...contract.security]
   const before = guards.flatMap((one, at) => {
-    const all = allOf(one).flatMap((each) => guardFor(each, path) ?? [])
+    const all = allOf(followed(one)).flatMap((each) => guardFor(each, path) ?? [])
     const guard: Value | undefined = all.length > 1 ? { is: 'either', of: all } : all[0]
     return guard ? [{ guard, below: reading.below[at]! }] : []
   })
