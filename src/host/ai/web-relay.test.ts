@@ -7,9 +7,9 @@ import { aiRelay } from './web-relay'
 async function serveRelay(env: Record<string, string>) {
   const relay = aiRelay('the-key', env)
   const server = createServer((request, response) => relay(request, response, () => response.end('the page')))
-  await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
+  await new Promise<void>((done) => server.listen(0, 'localhost', done))
   onTestFinished(() => void server.close())
-  const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  const origin = `http://localhost:${(server.address() as AddressInfo).port}`
   const entered = await fetch(`${origin}/?enter=the-key`, { redirect: 'manual' })
   expect(entered.headers.get('location')).toBe('/')
   const cookie = entered.headers.get('set-cookie')!.split(';')[0]!
@@ -37,9 +37,11 @@ test('a page in a browser tab reaches the model of the environment', async () =>
 
   // Another page of the same browser.
   expect(await (await chat({})).json()).toEqual({ error: 'csrf_invalid' })
-  const origin = 'http://127.0.0.1:1'
-  expect((await chat({ 'x-csrf-token': csrfToken, origin })).status).toBe(403)
-  expect((await ask('/api/auth/csrf', { headers: { origin } })).status).toBe(403)
+  const { host } = new URL((await ask('/')).url)
+  for (const origin of ['http://localhost:1', `http://my-${host}`]) {
+    expect((await chat({ 'x-csrf-token': csrfToken, origin })).status).toBe(403)
+    expect((await ask('/api/auth/csrf', { headers: { origin } })).status).toBe(403)
+  }
   // Another program of this machine.
   const cookie = ''
   expect((await ask('/api/auth/csrf', { headers: { cookie } })).status).toBe(404)

@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, symlinkSync, writeFi
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { beforeAll, expect, test, vi } from 'vitest'
+import { explanationBody } from '../../ai/model/service-failure'
 import { type AiTransport, httpResponse } from '../../ai/model/transport'
 import type { GapReview, ScanAiSettings } from '../../codescan/model/records'
 import type { OpenApiDocument } from '../../openapi/document'
@@ -42,7 +43,7 @@ function scanner(answers: (string[] | null)[], model = noModel) {
     questions.push(question.title)
     return answers.shift() ?? null
   }
-  return { ...windowOf(host), folder, questions }
+  return { ...windowOf(host), host, folder, questions }
 }
 
 test('a folder that was chosen is scanned, and its snapshot is there the next time', async () => {
@@ -132,12 +133,14 @@ test('who has chosen a folder has chosen what lies in it, not what is called ali
 
 test('a window stops its own scan, and a folder without an API is no failure', async () => {
   const root = mkdtempSync(join(tmpdir(), 'empty-'))
-  const { ask } = scanner([[root]])
+  const { host, ask } = scanner([[root]])
   await ask('code-scan:select-folder')
   const stopped = ask('code-scan:run', { root })
   await vi.waitFor(async () => expect(await ask('code-scan:cancel')).toEqual({ success: true }))
   expect(await stopped).toEqual({ success: false, error: 'Stopped.' })
-  expect(await ask('code-scan:run', { root })).toMatchObject({
+  const scanned = ask('code-scan:run', { root })
+  await windowOf(host).ask('code-scan:cancel')
+  expect(await scanned, 'another window can not stop it').toMatchObject({
     success: true,
     documentValid: true,
     project: { operations: [], components: [], unresolved: [] },
@@ -279,6 +282,12 @@ test.each<[string, ReturnType<typeof httpResponse>, object, number]>([
   ['a refused key', httpResponse(401, '', ''), { reason: 'auth' }, 1],
   ['no credit', httpResponse(402, '', ''), { reason: 'credits' }, 1],
   ['too many requests', httpResponse(429, '', ''), { reason: 'rate' }, 3],
+  [
+    'our own word that there is none',
+    httpResponse(503, '', explanationBody({ code: 'model_missing', message: 'No model.' })),
+    { reason: 'config' },
+    1,
+  ],
 ])('a model that answers with %s', async (_, response, expected, requests) => {
   vi.useFakeTimers({ shouldAdvanceTime: true, advanceTimeDelta: 500 })
   const post = vi.fn<AiTransport['post']>(async () => response)
@@ -303,7 +312,9 @@ test('a model is asked for what it may say, and understood whatever it writes ar
   )
   const { ask } = scanner([], { post })
   const propose = (...gaps: string[]) => {
-    const request = { handlerSource: 'a()', gaps, contract: {} }
+    const schema = { type: 'string', example: 'ghp_16C7e42F292c6912E7710c838347Ae178B4a' }
+    const contract = { responses: [{ statusCode: '200', content: [{ mediaType: 'text/plain', schema }] }] }
+    const request = { handlerSource: 'a()', gaps, contract, schemas: { Token: schema } }
     return ask('code-scan:propose-gap', { review: { id: '1', method: 'get', path: '/', gaps, request }, ai })
   }
   const insufficient = { success: true, resolution: { outcome: 'insufficient' } }
@@ -311,6 +322,7 @@ test('a model is asked for what it may say, and understood whatever it writes ar
   expect(post).not.toHaveBeenCalled()
   expect(await propose('auth-unknown', 'body-unknown')).toMatchObject(insufficient)
   expect(post).toHaveBeenCalledOnce()
+  expect(post.mock.calls[0]![1].body, 'what a document keeps secret').not.toContain('ghp_')
 })
 
 test('the snapshot of a scan stands in the folder as a file that people can read', async () => {

@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { hostForTests } from '../test/host-for-tests'
@@ -36,4 +36,10 @@ test('a password is kept until another is typed, sealed on the disk and known as
   await expect(profiles.save({ ...profile, id }), 'it does not come back without one').rejects.toThrow(
     'deleted meanwhile',
   )
+
+  for (const damaged of ['{"profiles', '{}']) {
+    writeFileSync(join(folder, 'databases.json'), damaged)
+    await expect(profiles.save(profile as never), 'what is damaged is not written over').rejects.toThrow()
+    expect(readFileSync(join(folder, 'databases.json'), 'utf8')).toBe(damaged)
+  }
 })

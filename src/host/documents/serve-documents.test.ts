@@ -124,9 +124,11 @@ test('a change is saved as the text that it makes, and asks for that when the fi
   expect(await save({ ...change, length: 14 }, hash)).toMatchObject({ code: 'text_needed' })
   const { document } = await save(change, hash)
   expect(await readFile(path, 'utf8')).toBe('\uFEFFä: drei\r\nb: 2\r\n')
-  await writeFile(path, 'theirs')
-  expect(await save(change, document!.hash)).toMatchObject({ code: 'text_needed' })
-  expect(await readFile(path, 'utf8')).toBe('theirs')
+  for (const theirs of ['theirs', 'c: 1\r\nd: 2\r\n']) {
+    await writeFile(path, theirs)
+    expect(await save(change, document!.hash)).toMatchObject({ code: 'text_needed' })
+    expect(await readFile(path, 'utf8')).toBe(theirs)
+  }
 })
 
 // Other programs write in one go here: on a busy machine half of it could lie there long enough to be told.
@@ -315,6 +317,19 @@ test('a file that is opened at another place is the document that has lost it, o
   expect(found).toMatchObject({ document: { id: c, value: 'c.yaml' } })
   answerOfUser.mockResolvedValueOnce([join(home, 'elsewhere.yaml')])
   expect(await ask('workspace:relocate-document', { id: c! }), 'where it is').toMatchObject(found)
+})
+
+test('of a project that lies there twice a document leaves the first for the second alone', async () => {
+  const { ask, home, open } = start()
+  for (const folder of ['first', 'second']) await mkdir(join(home, folder))
+  const [a, b] = [await open('first/a.yaml', 'a'), await open('first/b.yaml', 'b')]
+  for (const name of ['a', 'b']) await writeFile(join(home, `second/${name}.yaml`), name)
+  await rm(a.path)
+  const opened = await ask('workspace:open-paths', { paths: [join(home, 'second/a.yaml')] })
+  expect(opened.documents).toMatchObject([{ id: a.id }])
+  const { documents } = await ask('workspace:list-documents', { lazy: true })
+  expect(documents).toMatchObject([{ path: join(home, 'second/a.yaml') }, { id: b.id, path: b.path }])
+  expect((await open('first/a.yaml', 'another')).id, 'what comes to its old place').not.toBe(a.id)
 })
 
 test('a copy of an open file is a document of its own, and a link tells of what it leads to', async () => {
@@ -610,4 +625,12 @@ components: {schemas: {Pet: {$ref: pet.json}}, examples: {Key: {$ref: pet.json}}
   // One that was missing may come, too.
   await writeFile(join(home, 'gone.yaml'), 'get: {}')
   await vi.waitFor(() => expect(changes).toContainEqual({ id }))
+
+  const other = await open('other.yaml', text)
+  await ask('workspace:read-beside', { id: other.id, references })
+  await ask('workspace:remove-document', { id })
+  changes.length = 0
+  await writeFile(join(home, 'gone.yaml'), 'put: {}')
+  await vi.waitFor(() => expect(changes).toContainEqual({ id: other.id }))
+  expect(changes, 'nobody asks for a closed one').not.toContainEqual({ id })
 })

@@ -106,6 +106,7 @@ test.each([
   ['[::1]', 'http://[::1]:80/', true],
   ['10.*', 'http://10.1.2.3/', true],
   ['192.168.*', 'http://192.168.0.7/', true],
+  ['shop', 'http://shop.example/', false],
   ['<local>', 'http://intranet/', true],
 ])('the entry %j lets %s skip the proxy: %s', async (bypass, url, isDirect) => {
   const proxy = await chooseProxy(new URL(url), { mode: 'custom', url: 'http://proxy:1', bypass })

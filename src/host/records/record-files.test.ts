@@ -83,6 +83,9 @@ test('what can not be read is counted, and set aside when its place is needed', 
   // The right key is back, and the record in its place.
   writeFileSync(path!, sealed)
   expect(await open(home).read()).toEqual({ unread: 0, 'a/draft': 'old' })
+  rmSync(join(home, 'records'), { recursive: true })
+  writeFileSync(join(home, 'records'), 'no folder')
+  await expect(open(home).read(), 'a user who has nothing is another').rejects.toThrow('ENOTDIR')
 })
 
 test('what a browser has kept comes in once, and never over what another page has made', async () => {

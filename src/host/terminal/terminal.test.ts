@@ -77,9 +77,9 @@ test.skipIf(process.platform === 'win32')('a command never becomes the input of 
   expect(await page.ask('terminal:run', { command: 'echo one $((1 + 1))' })).toEqual({})
   await expect.poll(shown).toContain('one 2')
 
-  await type(`true | cat > ${documents}/notes /dev/tty\rfor the program\r`)
+  await type(`true | sh -c 'cat /dev/tty > ${documents}/notes; true'\rfor the program\r`)
   await expect.poll(() => readFileSync(join(documents, 'notes'), 'utf8')).toContain('for the program')
-  expect(await page.ask('terminal:run', { command: 'echo lost' })).toEqual({ busyWith: 'cat' })
+  expect(await page.ask('terminal:run', { command: 'echo lost' })).toEqual({ busyWith: 'sh' })
   await type('\u0003sh\r')
   // Another shell is as good.
   expect(await page.ask('terminal:run', { command: 'echo two $((1 + 2))' })).toEqual({})
@@ -90,10 +90,13 @@ test.skipIf(process.platform === 'win32')('a command never becomes the input of 
 test.skipIf(process.platform === 'win32')(
   'a flood arrives whole, in order and in few pieces, also when the shell ends with it',
   async () => {
-    const { page, shown, type } = terminalForTests()
+    const { host, page, shown, type } = terminalForTests()
+    const events: string[] = []
+    host.connect((message) => 'event' in message && events.push(message.event))
     await page.ask('terminal:start', {})
     await type('seq 1 50000; exit\r')
     await expect.poll(() => page.heard('terminal:exit')).toHaveLength(1)
+    expect(events.at(-1), 'nobody hears of its end before its last words').toBe('terminal:exit')
     const numbers = Array.from({ length: 50_000 }, (_, place) => place + 1).join('\r\n')
     expect(shown().endsWith(`\r\n${numbers}\r\n`)).toBe(true)
     expect(page.heard('terminal:data').length).toBeLessThan(200)

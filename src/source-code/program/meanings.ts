@@ -97,6 +97,11 @@ export class Meanings {
   /** The definition of a name such as `User` or `models.User`. */
   find(module: Module, name: string): Value | undefined {
     if (module.language === 'php' && name.includes('\\')) return this.#spaced(module, name.replace(/^\?/, ''))
+    const full =
+      module.language === 'java'
+        ? /^([a-z]\w*(?:\.[a-z]\w*)*)\.([A-Z]\w*)((?:\.[A-Z]\w*)*)$/.exec(name)
+        : null
+    if (full) return this.#inPackage(module, full[1]!, full[2]!, full[3]!.split('.').slice(1))
     const imported = /^import\(['"](.+?)['"]\)(?:\.(\w+))?$/.exec(name)
     if (imported) return this.#among(module, imported[1]!, imported[2])
     const [first = '', ...rest] = name.replace(/^\\|\?$/g, '').split(/\.|::|\\/)
@@ -115,7 +120,8 @@ export class Meanings {
       } else if (found?.is === 'type') {
         const code = found.code.inner.find((one) => one.name === part)
         found = code && { is: 'type', code, module: found.module, statics: new Map() }
-      } else if (found?.is === 'outside') found = { ...found, path: `${found.path}.${part}` }
+      } else if (found?.is === 'outside')
+        found = this.#spacedBy(module, first, part) ?? { ...found, path: `${found.path}.${part}` }
       else {
         // A full path, which needs no import.
         const last = rest.at(-1)!
@@ -131,6 +137,27 @@ export class Meanings {
       }
     }
     return found
+  }
+
+  /** `using Messages = Shop.Web.Messages;` in C#, and then `Messages.CountCars` */
+  #spacedBy(module: Module, alias: string, imported: string): Value | undefined {
+    const above = module.code.imports.find(({ local }) => local === alias)
+    if (module.language !== 'csharp' || !above) return undefined
+    const type = this.names.brought(module, { imported, from: `${above.from}.${above.imported}` }, 'type')
+    return type.is === 'type' ? type : undefined
+  }
+
+  /** `shop.model.Car.Colour`, which needs no import */
+  #inPackage(module: Module, from: string, imported: string, inner: readonly string[]): Value | undefined {
+    const outer = this.names.brought(module, { imported, from }, 'type')
+    // One of another package may have the same name.
+    if (outer.is !== 'type' || outer.module.code.space !== from)
+      return { is: 'outside', path: [imported, ...inner].join('.') }
+    const code = inner.reduce<TypeCode | undefined>(
+      (type, part) => type?.inner.find((one) => one.name === part),
+      outer.code,
+    )
+    return code && { is: 'type', code, module: outer.module, statics: new Map() }
   }
 
   /** `import('./user').User`, and without a name what that file gives */

@@ -119,9 +119,17 @@ export const statusIn = (one: Thing | undefined): string | undefined => {
     : undefined
 }
 
+/** `c.JSON(200, Response{Code: 403, Message: "Guests can't do that"})` */
+function refusalIn(body: Thing | undefined): string | undefined {
+  const parts = body?.is === 'object' ? [...body.members] : []
+  return parts
+    .flatMap(([name, one]) => (/^(?:code|status)$/i.test(name) ? (statusIn(one) ?? []) : []))
+    .find((status) => /^40[13]$/.test(status))
+}
+
 /** @param body what is written, which may say that a sign-in is missing, whatever the status */
 export function answer(way: Way, status: Thing | undefined, body?: Thing): never {
-  const code = status === undefined ? '200' : statusIn(status)
+  const code = refusalIn(body) ?? (status === undefined ? '200' : statusIn(status))
   const isError = code === undefined ? way.isForWho : code >= '400'
   throw new End(isError || (way.isForWho && refusal.test(wordsIn(body))) ? 'refused' : 'answered', code)
 }

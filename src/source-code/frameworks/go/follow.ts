@@ -16,6 +16,8 @@ type Args = () => Value[]
 export function followHandlers(reading: Reading, args: Args, answer?: (value: Value) => void): void {
   const { contract, route, path } = reading
   for (const one of args()) if (one.is === 'outside') contract.handed.add(one.path)
+  // `proxy.ServeHTTP(c.Writer, c.Request)`
+  contract.handed.add('http.ResponseWriter')
   const before = [...reading.guards, ...route.handlers.slice(0, -1)]
   const last = route.handlers.at(-1)
   for (const [at, guard] of before.entries()) {

@@ -271,6 +271,18 @@ const page: Native = ({ tracer: { contract }, args }) => {
 
 const isWriter = (one: Value): boolean => one.is === 'outside' && one.path === writer
 
+/** `io.Copy(w, file)`, and `io.Copy(file, r.Body)`, which takes a file as it comes */
+const copied: Native = ({ tracer: { contract }, args }) => {
+  const [to = unknown, from] = args.map(oneOf)
+  if (isWriter(to))
+    contract.reply({ schema: binary, mediaType: contract.mediaType ?? 'application/octet-stream' })
+  else if (from?.is === 'input' && from.input === contract.body && !from.input.typed) {
+    contract.bodyTypes.delete('application/json')
+    contract.bodyAs('application/octet-stream').schema = binary
+  } else if (from?.is === 'input') from.input.isPassedOn = true
+  return list([unknown, unknown])
+}
+
 /** `upgrader.Upgrade(w, r, nil)`: from there on, a WebSocket is open. */
 const upgraded: Native = ({ tracer, args }) => {
   if (!args.some(isWriter)) return undefined
@@ -361,6 +373,8 @@ export const httpKnowledge: Knowledge = {
     ),
     'any.ServeHTTP': serveWith,
     ...each('any.Execute any.ExecuteTemplate', page),
+    ...each('io.Copy io.CopyN io.CopyBuffer', copied),
+    'any.WriteTo': (call) => (call.args.some((one) => isWriter(oneOf(one))) ? copied(call) : unknown),
     // `component.Render(r.Context(), w)`
     'any.Render': (call) => page({ ...call, args: call.args.filter(isWriter) }),
     ...each('any.Upgrade websocket.Accept', upgraded),

@@ -286,6 +286,8 @@ export const serveWith: Native = ({ tracer, self, args, module }) => {
     served.router.add({ is: 'router', path: served.taken, router, isWhole: true })
     served.taken = ''
   }
+  // `promhttp.Handler().ServeHTTP(w, r)`, `proxy.ServeHTTP(w, r)`
+  if (!router && self?.is === 'outside' && tracer.contract.isAnswering) tracer.call(self, args, module)
   return unknown
 }
 

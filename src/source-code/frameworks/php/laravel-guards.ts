@@ -47,7 +47,11 @@ export function noteGuards(
   const spared = all.filter(isSpared).map((name) => name.slice(without('').length))
   const names = all.filter((name) => !isSpared(name))
   const standing = standingFor(tracer, names, spared)
-  contract.guards.push(...standing.map((one) => guardOf(tracer, one, route)))
+  const hasSession = names.includes('web') || standing.some(({ path }) => path.endsWith('StartSession'))
+  for (const one of standing) {
+    const guard = guardOf(tracer, one, route)
+    contract.guards.push(hasSession ? withSession(tracer, one, guard) : guard)
+  }
   return standing.flatMap(({ path }) => {
     const type = typeAt(tracer, path)
     return type ? (handleOf(tracer, type) ?? []) : []
@@ -56,6 +60,12 @@ export function noteGuards(
 
 const handleOf = (tracer: Tracing, type: Located<'type'>) =>
   allMethods(tracer, type).find(({ code }) => code.name === 'handle')
+
+/** `auth:sanctum` asks for a token, or for the session of a page. */
+function withSession(tracer: Tracing, { args }: Standing, guard: Guard): Guard {
+  const { by } = guard
+  return by && args.includes('sanctum') ? { ...guard, by: signInAt(tracer, 'web'), or: [by] } : guard
+}
 
 /** Whatever follows never meets an anonymous request. */
 const isRefusedBefore = ({ contract }: Tracing) => contract.guards.some(({ does }) => does === 'asks')

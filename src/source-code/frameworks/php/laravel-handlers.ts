@@ -5,11 +5,11 @@ import { Contract, type Reply } from '../../program/contract'
 import { basicSchema } from '../../program/holding'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
 import { once } from '../../program/once'
+import { partlyKnown } from '../../program/partly-known'
 import { checked } from '../../program/shape'
 import { isVague } from '../../program/vague'
 import {
   allOf,
-  type Input,
   type Located,
   list,
   membersOf,
@@ -71,6 +71,7 @@ export function read(reading: Reading, own: readonly string[]): void {
   const told = isForeign ? toldBy(handler.code.returns) : undefined
   if (told) contract.reply(told)
   else for (const one of givenBack(tracer, handler, value)) answerLaravel(reading, one, answer)
+  if (partlyKnown(tracer).has(value)) contract.gaps.add('response-schema-unknown')
   replyToErrors(reading)
   noteColumns(reading)
   notePhpDocumented(reading, handler)
@@ -104,17 +105,16 @@ const mayBeMany = /(?<!s|statu|addres|alia)s$/i
 /** What no code tells of an input, the columns of its name do. */
 function noteColumns({ tracer, contract }: Reading): void {
   const columnOf = (name: string) => typeAt(tracer, undefined, respelled(name.replace('?', ''), 'snake_case'))
-  const isOpen = (input: Input) => !input.isSaid && !input.typed && input.members.size === 0 && !input.item
   for (const name of contract.variables) {
     const input = contract.path.get(name)
-    if (isOpen(input)) input.schema = (isKey.test(name) && (columnOf(name) ?? columnOf('id'))) || texts
+    if (input.isUntold) input.schema = (isKey.test(name) && (columnOf(name) ?? columnOf('id'))) || texts
   }
   // Where a page follows, the fields of a form were sent.
   const isForm = contract.replies.every(
     ({ status, mediaType }) => !status.startsWith('2') || mediaType === 'text/html',
   )
   for (const [name, input] of contract.body.members)
-    if (isOpen(input))
+    if (input.isUntold)
       input.schema = columnOf(name) ?? (mayBeMany.test(name) ? undefined : isForm ? texts : input.schema)
 }
 
@@ -447,6 +447,16 @@ export const handlerCalls: Record<string, Native> = {
       return made({ value: mediaType === 'text/event-stream' ? unknown : shaped(binary), mediaType })
     }) as Native),
     make: response(),
+  }),
+  ...each('Excel.download Storage.download Storage.disk().download Storage.response', () =>
+    made({ value: shaped(binary), mediaType: 'application/octet-stream' }),
+  ),
+  // `PDF::loadView('invoice', $data)->setPaper('a4')->download('invoice.pdf')`
+  ...each('any.download any.stream any.inline', ({ self }: Call) => {
+    const one = oneOf(self)
+    return one.is === 'outside' && /^(?:Snappy)?pdf\./i.test(one.path)
+      ? made({ value: shaped(binary), mediaType: 'application/pdf' })
+      : undefined
   }),
   ...each('JsonResponse', response('application/json')),
   ...each('laravel.Response.setStatusCode', (({ self, args }) => {

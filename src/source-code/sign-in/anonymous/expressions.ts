@@ -383,7 +383,7 @@ export const inOrder = (one: Extract<Expression, { is: 'choice' }>): readonly Ex
   one.holds === 'all' ? one.of.toReversed() : one.of
 
 /** Whether this reads a setting; a parameter is none: `routeConfig.allowsAdmins` */
-const isOfSettings = (one: Expression, names: Names): boolean =>
+export const isOfSettings = (one: Expression, names: Names): boolean =>
   one.is === 'name'
     ? isSetting.test(one.name) &&
       (names.find(one.name) ? names.isFound(one.name) : !names.scope.isGiven(one.name))

@@ -7,8 +7,9 @@ import type { Way } from './way'
 export function and(way: Way, one: Thing, other: Thing): Thing {
   const holds = way.truthOf(one)
   if (holds !== undefined) {
-    const isOpen = holds && isMissed(one) && way.truthOf(other) === undefined
-    return isOpen ? mayMiss : holds ? other : one
+    if (!holds) return one
+    if (isMissed(one) && way.truthOf(other) === undefined) return mayMiss
+    return isMissed(one) && other.is === 'plain' && other.value ? { ...other, isMissed: true } : other
   }
   if (way.truthOf(other) === false) return other
   return isMissed(one) || isMissed(other) ? mayMiss : unknown

@@ -1,3 +1,4 @@
+import type { Expression } from '../../../code'
 import {
   findsPerson,
   knowsTokens,
@@ -10,6 +11,7 @@ import {
 import { fitting } from '../../../program/fitting-pattern'
 import { holes, outside, text, textOf, unset, type Value } from '../../../program/values'
 import { Thrown } from '../../../sign-in/anonymous/ends'
+import { isOfSettings, ownerOf } from '../../../sign-in/anonymous/expressions'
 import { noToken } from '../../../sign-in/anonymous/foreign'
 import {
   decided,
@@ -36,9 +38,19 @@ import { contextAround, webCalls } from './web-request'
 
 // What scripts and their packages do with an anonymous request.
 
+/** `config.noAuthentication`: an installation may turn its sign-in off, but most keep it. */
+const turnsOff =
+  /(?:disabled?|no|skip|without|bypass)_?(?:api_?)?(?:auth(?!or)|log_?in|sign_?in)\w*$|(?:auth\w*|log_?in|sign_?in)_?(?:is_?)?disabled$/i
+
 /** `jwt.verify(token, …)`: there is no token. */
 const checksToken =
   /^(?:jsonwebtoken|jose|jwt-simple|fast-jwt|paseto|njwt)\b.*\.(?:\w*[vV]erify|decode|decrypt)\w*$/
+
+const isElectron = (one: Expression): boolean => {
+  if ((one.is !== 'member' && one.is !== 'item') || one.of.is !== 'member') return false
+  const name = one.is === 'member' ? one.name : one.at.is === 'text' && one.at.value
+  return name === 'electron' && one.of.name === 'versions'
+}
 
 export const scripts: Language = {
   above: 'super',
@@ -67,6 +79,15 @@ export const scripts: Language = {
     return meetGuard(way, one, next) ?? (isAway ? way.call(next, []) : undefined)
   },
   inherited: inheritedGuard,
+  setting(_, one, names) {
+    // `process.versions.electron`: an app for one person isn't the server that a contract is for.
+    if (isElectron(one)) return plain(undefined)
+    if ((one.is !== 'name' && one.is !== 'member') || !turnsOff.test(one.name)) return undefined
+    const { scope } = names
+    const isKept =
+      one.is === 'name' && !names.find(one.name) && ownerOf(one.name, scope) === scope.module.scope
+    return isKept || isOfSettings(one, names) ? plain(false) : undefined
+  },
   // What a function has taken from around it: `createContext: () => contextOf(c)`
   kept(way, path) {
     if (path === 'hono.Context') return way.request && contextAround(way, way.request)
