@@ -4,6 +4,8 @@ import { type Call, methodsOf, type Native } from '../../program/natives'
 import {
   itemsOf,
   list,
+  membersOf,
+  oneOf,
   outside,
   pathIn,
   plainTextOf,
@@ -193,6 +195,13 @@ export const gin: Framework = {
       },
       SSEvent: ({ tracer, args }) => {
         tracer.contract.reply({ value: args[1] ?? unknown, mediaType: 'text/event-stream' })
+        return unknown
+      },
+      // `c.Render(-1, sse.Event{Data: order})` sends one of several.
+      Render: ({ tracer, args: [status, made = unknown] }) => {
+        const value = membersOf(oneOf(made)).get('Data') ?? unknown
+        const isEvent = textOf(status) === undefined && statusOf(status) === undefined
+        tracer.contract.reply({ value, mediaType: isEvent ? 'text/event-stream' : 'application/json' })
         return unknown
       },
       Stream: ({ tracer, args, module }) => {
