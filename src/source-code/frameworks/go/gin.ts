@@ -30,6 +30,7 @@ import {
   multipartForm,
   partNamed,
   replyWith,
+  replyWithBytes,
   setHeader,
 } from './handlers'
 import { mounts } from './served'
@@ -167,12 +168,7 @@ export const gin: Framework = {
         return unknown
       },
       Data: ({ tracer, args }) => {
-        replyWith(
-          tracer.contract,
-          args[0],
-          { is: 'shaped', schema: binary },
-          plainTextOf(args[1]) ?? 'application/octet-stream',
-        )
+        replyWithBytes(tracer.contract, args[0], args[1], args[2])
         return unknown
       },
       DataFromReader: ({ tracer, args }) => {
