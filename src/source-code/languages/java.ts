@@ -456,6 +456,7 @@ function type(node: Syntax | undefined): Type {
     case 'wildcard':
       return node.children[0] ? type(node.children.at(-1)) : { is: 'unknown' }
     default:
-      return named(node.text)
+      // `Shop.@Nullable Kind`
+      return named(node.text.includes('@') ? node.text.replace(/@\w+\s*/g, '') : node.text)
   }
 }

@@ -14,7 +14,10 @@ const given = (names: string, schema: typeof string) =>
   )
 
 export const javaValues: Knowledge['calls'] = {
-  ...given('toString toPlainString toExternalForm getSimpleName getCanonicalName substring trim', string),
+  ...given(
+    'toString toPlainString toExternalForm getSimpleName getCanonicalName getOriginalFilename substring trim',
+    string,
+  ),
   ...given('getTime toEpochMilli toEpochSecond toMillis toSeconds longValue intValue hashCode', integer),
   ...given('totalMemory freeMemory maxMemory availableProcessors getTotalSpace getUsableSpace', integer),
   ...given('doubleValue floatValue', number),

@@ -10,6 +10,7 @@ import {
   outside,
   plainTextOf,
   shaped,
+  type Typed,
   text,
   textOf,
   unknown,
@@ -83,11 +84,16 @@ const mybatis: Knowledge['calls'] = {
     ...each('count selectCount', () => shaped(integer)),
     ...each('insert updateById deleteById deleteBatchIds deleteByIds delete update', () => shaped(integer)),
     ...each(
-      'save saveBatch saveOrUpdate saveOrUpdateBatch removeById removeByIds remove removeByMap updateBatchById',
+      'save saveBatch saveOrUpdate saveOrUpdateBatch removeById removeByIds removeBatchByIds remove removeByMap updateBatchById',
       () => shaped({ type: 'boolean' }),
     ),
-    // A page is handed in, and comes back filled.
-    ...each('page selectPage', (({ args: [page] }) => page ?? unknown) as Native),
+    // A page is handed in, and comes back filled: `service.page(page, wrapper)` with a bare `Page`, too.
+    ...each('page selectPage', ((call) => {
+      const one = oneOf(call.args[0])
+      const isBare = one.is === 'instance' && one.typed.type.is === 'named' && one.typed.type.of.length === 0
+      const [of] = isBare ? ofLast(call).types : []
+      return of ? pageOf(call, of) : (call.args[0] ?? unknown)
+    }) as Native),
   }),
   // A mapper counts the rows that it has changed, a service says whether there were any.
   ...methodsOf(
@@ -95,6 +101,9 @@ const mybatis: Knowledge['calls'] = {
     each('update updateById', () => shaped({ type: 'boolean' })),
   ),
 }
+
+const pageOf = ({ tracer }: Call, of: Typed): Value =>
+  tracer.instance({ ...of, type: { is: 'named', name: 'Page', of: [of.type] } })
 
 /** `ServiceImpl<CarMapper, Car>` names what it holds at the end. */
 const ofLast = (call: Call): Call => {
@@ -169,8 +178,7 @@ export const javaLibrary: Knowledge = {
       return types[0] ? list([tracer.instance(types[0])], true) : list([])
     }) as Native),
     // `new Page<Car>(1, 10)` is handed in, and comes back filled.
-    Page: ({ types: [of], module, tracer }) =>
-      of ? tracer.instance({ ...of, module, type: { is: 'named', name: 'Page', of: [of.type] } }) : unknown,
+    Page: (call) => (call.types[0] ? pageOf(call, call.types[0]) : unknown),
     // The rows of a page
     ...each('any.getRecords any.getContent', (({ self, tracer }) => {
       const one = oneOf(self)

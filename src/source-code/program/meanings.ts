@@ -97,6 +97,11 @@ export class Meanings {
   /** The definition of a name such as `User` or `models.User`. */
   find(module: Module, name: string): Value | undefined {
     if (module.language === 'php' && name.includes('\\')) return this.#spaced(module, name.replace(/^\?/, ''))
+    const full =
+      module.language === 'java'
+        ? /^([a-z]\w*(?:\.[a-z]\w*)*)\.([A-Z]\w*)((?:\.[A-Z]\w*)*)$/.exec(name)
+        : null
+    if (full) return this.#inPackage(module, full[1]!, full[2]!, full[3]!.split('.').slice(1))
     const imported = /^import\(['"](.+?)['"]\)(?:\.(\w+))?$/.exec(name)
     if (imported) return this.#among(module, imported[1]!, imported[2])
     const [first = '', ...rest] = name.replace(/^\\|\?$/g, '').split(/\.|::|\\/)
@@ -131,6 +136,19 @@ export class Meanings {
       }
     }
     return found
+  }
+
+  /** `shop.model.Car.Colour`, which needs no import */
+  #inPackage(module: Module, from: string, imported: string, inner: readonly string[]): Value | undefined {
+    const outer = this.names.brought(module, { imported, from }, 'type')
+    // One of another package may have the same name.
+    if (outer.is !== 'type' || outer.module.code.space !== from)
+      return { is: 'outside', path: [imported, ...inner].join('.') }
+    const code = inner.reduce<TypeCode | undefined>(
+      (type, part) => type?.inner.find((one) => one.name === part),
+      outer.code,
+    )
+    return code && { is: 'type', code, module: outer.module, statics: new Map() }
   }
 
   /** `import('./user').User`, and without a name what that file gives */

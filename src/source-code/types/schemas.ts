@@ -41,6 +41,9 @@ const deepest = 40
 const mostAbove = 12
 /** What these languages call a value of any kind. */
 const anyValue: Partial<Record<LanguageId, RegExp>> = { java: /(?:^|\.)Object$/, go: /^any$/ }
+/** `TaskStatus` of a package is written by its name, whatever choices there are. */
+const isChoice =
+  /(?:Status|State|Mode|Level|Kind|Severity|Operation|[A-Z]\w*\.Type|(?<!Media|Data|Java|Content|Mime|Logical|Column|Schema|Sql|Object|Return|Value|Generic|^)Type)$/
 /** One of so many types could be anything. */
 const mostKinds = 40
 /** A value with more parts than this is no single answer, but the sum of all that it may become. */
@@ -142,6 +145,7 @@ export class Schemas {
       const basic =
         instead ?? basicSchema(meaning.name, language) ?? this.tracer.described(meaning.name, meaning.of)
       if (!basic && anyValue[language]?.test(meaning.name)) return { ...someObject }
+      if (!basic && language === 'java' && isChoice.test(meaning.name)) return { type: 'string' }
       return basic ? { ...basic } : {}
     }
     const inner = this.ofType(held.of, depth + 1)
