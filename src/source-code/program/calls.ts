@@ -10,6 +10,7 @@ import type { Call, Native } from './natives'
 import { overloadFor, refuses } from './overloads'
 import { isPartlyKnown, partlyKnown, withUsual } from './partly-known'
 import { Results } from './results'
+import { storedIn } from './stored'
 import { withTold } from './told'
 import { isVague } from './vague'
 import {
@@ -171,6 +172,8 @@ export class Calls {
         if (added) return this.invoke(added, { ...call, self: undefined })
         const taught = to.self?.is === 'outside' ? this.#taught(to, to.self, call) : undefined
         if (taught) return taught
+        const inherited = this.#inherited(to, own)
+        if (inherited) return inherited
         return this.#unknownCall(to, call)
       }
       default:
@@ -183,6 +186,13 @@ export class Calls {
     return (
       module.language === 'javascript' && args.length > 0 && contract.isAnswering && !contract.isAnonymous
     )
+  }
+
+  /** `parser.use_args(…)`, where `class Parser(FlaskParser)` takes that over from a package. */
+  #inherited({ self, path }: Outside, call: Call): Value | undefined {
+    const typed = self?.is === 'object' ? self.type : self?.is === 'instance' ? self.typed : undefined
+    const meaning = typed?.module.language === 'python' ? this.tracer.meanings.of(typed) : undefined
+    return meaning?.is === 'defined' ? this.#ofPackage(meaning, path, call) : undefined
   }
 
   /** A method that the program adds to a package's type; if it returns that type, it returns the same object. */
@@ -845,6 +855,8 @@ export class Calls {
     if (maker) this.#follow({ ...maker, self: made }, call)
     else {
       for (const [name, value] of call.named) made.members.set(name, value)
+      if (to.module.language === 'python')
+        for (const [name, value] of call.named) storedIn(this.tracer, typed, name, value)
       // In Python, a field without a type annotation belongs to the class: the constructor does not take it.
       const own = to.code.fields.filter(({ fixed }) => !fixed || to.module.language !== 'python')
       own.forEach((field, index) => {
