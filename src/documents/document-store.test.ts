@@ -412,7 +412,7 @@ test('closing keeps a saved document and removes an unsaved one', async () => {
   state().close('pets')
   expect(document()).toMatchObject({ closed: true })
   expect(state().activeId).toBe('new')
-  host.removeDocument.mockResolvedValueOnce({ success: false, error: 'The disk is full.' })
+  host.removeDocument.mockResolvedValueOnce({ success: false, error: 'The disk is full.' } as never)
   expect(await state().remove('new')).toBe(false)
   expect(state()).toMatchObject({ documents: { length: 2 }, error: 'The disk is full.' })
   host.removeDocument.mockResolvedValueOnce({ success: false, code: 'not_found', error: '' } as never)
