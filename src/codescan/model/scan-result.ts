@@ -2,9 +2,11 @@ import { canonicalJson } from '../../base/canonical-json'
 import { fingerprint } from '../../base/fingerprint'
 import type { OpenApiDocument } from '../../openapi/document'
 import { formatOperationRef } from '../../openapi/operation-ref'
+import { toOperation } from './build-document'
 import { namedSchemas } from './named-schemas'
 import type { GapReview, ScanComponent, ScanOperation, ScanProject, ScanReport, ScanSidecar } from './records'
 import { pathShape } from './spelled-paths'
+import { fieldsOn, openPlaces } from './untyped-schema-locations'
 
 export const reportOf = (
   { operations }: ScanProject,
@@ -60,17 +62,20 @@ export function sidecarOf({ operations, components }: ScanProject, document: Ope
  * named.
  */
 export function gapReviewsOf(
-  operations: readonly ScanOperation[],
-  sourceOf: (reference: string) => string | undefined,
+  { operations, components }: ScanProject,
+  sourceOf: (reference: string, open: ReadonlySet<string>) => string | undefined,
   wanted?: readonly string[],
 ): GapReview[] {
+  const schemas = Object.fromEntries(components.map(({ name, schema }) => [name, schema]))
   // A document may have other names for the variables of a path.
   const shapes = wanted?.map(pathShape)
   return operations.flatMap((operation) => {
     const { method, path, gaps } = operation
     const reference = formatOperationRef(method, path)
     const isWanted = shapes ? shapes.includes(pathShape(reference)) : gaps.length > 0
-    const handlerSource = isWanted && sourceOf(reference)
+    if (!isWanted) return []
+    const open = fieldsOn(openPlaces(toOperation(operation), schemas))
+    const handlerSource = sourceOf(reference, open)
     if (!handlerSource) return []
     return [{ id: reference, method, path, gaps, request: { handlerSource, gaps, contract: operation } }]
   })

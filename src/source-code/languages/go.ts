@@ -228,10 +228,22 @@ function statement(node: Syntax, doc?: string): Statement[] {
           }),
         },
       ]
-    case 'type_switch_statement':
+    case 'type_switch_statement': {
+      // `switch found := value.(type) { case *Order: … }`
+      const alias = partsOf(node.get('alias'))[0]?.text
+      const value = expression(node.get('value'))
+      return node.every('default_case', 'type_case').map((part) => {
+        const types = part.children.filter((one) => one.type !== 'statement_list' && one.type !== 'comment')
+        const [only, ...others] = part.type === 'type_case' ? types : []
+        const found: Expression =
+          only && others.length === 0 ? { is: 'typed', of: value, type: type(only) } : value
+        const named: Statement[] = alias ? [{ is: 'let', to: alias, value: found }] : []
+        return maybe([...named, ...block(part.first('statement_list'))])
+      })
+    }
     case 'select_statement':
       return node
-        .every('expression_case', 'default_case', 'type_case', 'communication_case')
+        .every('expression_case', 'default_case', 'communication_case')
         .map((part) => maybe(block(part.first('statement_list'))))
     case 'block':
     case 'labeled_statement':

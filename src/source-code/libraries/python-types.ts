@@ -1,6 +1,6 @@
 import type { JsonObject } from '../../base/record'
 import { Shape } from '../program/shape'
-import { decided, itemsOf, oneOf, shaped, type Value } from '../program/values'
+import { decided, itemsOf, list, oneOf, shaped, type Value } from '../program/values'
 import { boolean } from '../types/basics'
 
 // `isinstance(value, dict)`, where it is known what the value is.
@@ -49,6 +49,9 @@ export function isOfType(value: Value | undefined, type: Value | undefined): Val
   const asked = (type?.is === 'list' ? itemsOf(type) : [oneOf(type)]).map((one) =>
     one.is === 'outside' ? one.path.split('.').at(-1)! : '',
   )
+  // `if not isinstance(ids, list): …`
+  if (value?.is === 'input' && value.input.isPart && asked.length === 1 && asked[0] === 'list')
+    value.input.resembles(list([]))
   const own = value && value.is !== 'either' ? typeOf(value) : undefined
   if (!own || asked.some((one) => !known.has(one))) return shaped(boolean)
   if (asked.includes(own)) return decided(true)

@@ -484,7 +484,13 @@ export const pythonLibrary: Knowledge = {
       (({ args: [name, usual] }) => usual ?? text(hole(textOf(name) ?? 'value'))) as Native,
     ),
     ...each('int', becomes(integer)),
-    ...each('float', becomes(number)),
+    // `float(data.get('price', 0))`
+    float: (call) => {
+      const one = oneOf(call.args[0])
+      if (one.is === 'input' && !one.input.isDeclared && one.input.schema?.type === 'integer')
+        one.input.schema = { ...one.input.schema, ...number }
+      return becomes(number)(call)
+    },
     ...each('bool', becomes(boolean)),
     // Types are values here: `response_model=list[User]`.
     ...each('list[] List[] typing.List[] set[] Sequence[] typing.Sequence[] fastapi_pagination.Page[]', (({

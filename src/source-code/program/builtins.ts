@@ -325,12 +325,18 @@ export const builtins: Knowledge = {
     ),
     // Requests hand out their parts by name.
     ...methodsOf(['input'], {
-      ...each('get getFirst getString', ({ self, args, named }) => {
+      ...each('get getFirst getString', ({ self, args, named, module }) => {
         const one = oneOf(self)
         const name = textOf(args[0])
         if (one.is !== 'input' || name === undefined) return unknown
         const input = one.input.get(name)
-        if (args.length > 1 || named.has('default')) input.required = false
+        const usual = args[1] ?? named.get('default')
+        if (usual) input.required = false
+        // `data.get('pages', 1)`
+        const isWhole = usual?.is === 'constant' && Number.isInteger(usual.value)
+        if (module.language === 'python')
+          if (isWhole) input.becomes({ type: 'integer' })
+          else input.resembles(usual)
         const kind = oneOf(named.get('type'))
         if (kind.is === 'outside' && kind.path === 'int') input.becomes({ type: 'integer' })
         return { is: 'input', input }
@@ -354,7 +360,14 @@ export const builtins: Knowledge = {
         input.schema = { type: 'array', items: { type: 'string' } }
         return list([{ is: 'input', input }], true)
       }),
-      split: (call) => list([ofText(call) ?? unknown], true),
+      // A part of it may be a number, and all of it is a text still.
+      split: (call) => {
+        ofText(call)
+        return list(
+          [call.module.language === 'python' ? shaped({ type: 'string' }) : (call.self ?? unknown)],
+          true,
+        )
+      },
       ...each('startsWith endsWith startswith endswith', (call: Call) => {
         ofText(call)
         return shaped({ type: 'boolean' })

@@ -10,6 +10,7 @@ import type { Call, Native } from './natives'
 import { overloadFor, refuses } from './overloads'
 import { isPartlyKnown, partlyKnown, withUsual } from './partly-known'
 import { Results } from './results'
+import { storedIn } from './stored'
 import { withTold } from './told'
 import { isVague } from './vague'
 import {
@@ -171,6 +172,8 @@ export class Calls {
         if (added) return this.invoke(added, { ...call, self: undefined })
         const taught = to.self?.is === 'outside' ? this.#taught(to, to.self, call) : undefined
         if (taught) return taught
+        const inherited = this.#inherited(to, own)
+        if (inherited) return inherited
         return this.#unknownCall(to, call)
       }
       default:
@@ -183,6 +186,13 @@ export class Calls {
     return (
       module.language === 'javascript' && args.length > 0 && contract.isAnswering && !contract.isAnonymous
     )
+  }
+
+  /** `parser.use_args(…)`, where `class Parser(FlaskParser)` takes that over from a package. */
+  #inherited({ self, path }: Outside, call: Call): Value | undefined {
+    const typed = self?.is === 'object' ? self.type : self?.is === 'instance' ? self.typed : undefined
+    const meaning = typed?.module.language === 'python' ? this.tracer.meanings.of(typed) : undefined
+    return meaning?.is === 'defined' ? this.#ofPackage(meaning, path, call) : undefined
   }
 
   /** A method that the program adds to a package's type; if it returns that type, it returns the same object. */
@@ -300,6 +310,7 @@ export class Calls {
     const isScript = call.module.language === 'javascript'
     // `auth.api.getSession({ headers: request.headers })` looks for no header that a contract would name.
     const isAside = (whole: Input) => isScript && whole === header && !readsHeaders.test(to?.path ?? '')
+    let found: Value | undefined
     for (const arg of [...call.args, ...call.named.values()]) {
       const one = oneOf(arg)
       // `log.debug('Got %o', request.body)` does nothing with it.
@@ -316,8 +327,10 @@ export class Calls {
         this.tracer.isStarting &&
         one.code.marks.length > 1 &&
         this.followed.has(one.code)
-      if (one.is === 'function' && !isLater && !isAgain)
-        this.#follow(one, this.tracer.callOf([], call.module, call.line))
+      if (one.is === 'function' && !isLater && !isAgain) {
+        const given = this.#follow(one, this.tracer.callOf([], call.module, call.line))
+        if (isScript && to && runsAtOnce.test(to.path)) found = given
+      }
       // `service.New(out, fx.Options(…))`: what a package makes of things of another one is known by those.
       if (one.is === 'outside' && one.data) this.native(`${one.path}.handed`, { ...call, self: one })
       // `install(new ServletModule() { … })`
@@ -351,6 +364,7 @@ export class Calls {
       : to?.self && this.members.anyMethod(to.self)?.({ ...named, self: to.self })
     if (other) return other
     if (self?.data !== undefined && givesItself[call.module.language]?.test(lastOf(to!.path))) return self
+    if (found) return found
     const [first] = call.args
     // A wrapper mostly returns the function that it wraps.
     const isWhole = first?.is === 'function' || (!to && first?.is === 'type')
@@ -841,6 +855,8 @@ export class Calls {
     if (maker) this.#follow({ ...maker, self: made }, call)
     else {
       for (const [name, value] of call.named) made.members.set(name, value)
+      if (to.module.language === 'python')
+        for (const [name, value] of call.named) storedIn(this.tracer, typed, name, value)
       // In Python, a field without a type annotation belongs to the class: the constructor does not take it.
       const own = to.code.fields.filter(({ fixed }) => !fixed || to.module.language !== 'python')
       own.forEach((field, index) => {
@@ -929,6 +945,10 @@ function ownerOf({ self }: Located<'function'>): string {
   const typed = self?.is === 'instance' ? self.typed : self?.is === 'object' ? self.type : undefined
   return typed?.type.is === 'named' ? typed.type.name : ''
 }
+
+/** `db.transaction((trx) => …)`, `storage.run(context, list)`: these give what the function gives that they call. */
+const runsAtOnce =
+  /^(?!better-sqlite3).*\.(?:run(?:AndReturn|Promise|InContext|InTransaction|Exclusive|WithContext)?|\$?transaction|inTransaction|with(?:Transaction|Lock|Span)|startActiveSpan)$/
 
 /** Methods of a request's context that send something */
 const writes =

@@ -120,7 +120,8 @@ export class Meanings {
       } else if (found?.is === 'type') {
         const code = found.code.inner.find((one) => one.name === part)
         found = code && { is: 'type', code, module: found.module, statics: new Map() }
-      } else if (found?.is === 'outside') found = { ...found, path: `${found.path}.${part}` }
+      } else if (found?.is === 'outside')
+        found = this.#spacedBy(module, first, part) ?? { ...found, path: `${found.path}.${part}` }
       else {
         // A full path, which needs no import.
         const last = rest.at(-1)!
@@ -136,6 +137,14 @@ export class Meanings {
       }
     }
     return found
+  }
+
+  /** `using Messages = Shop.Web.Messages;` in C#, and then `Messages.CountCars` */
+  #spacedBy(module: Module, alias: string, imported: string): Value | undefined {
+    const above = module.code.imports.find(({ local }) => local === alias)
+    if (module.language !== 'csharp' || !above) return undefined
+    const type = this.names.brought(module, { imported, from: `${above.from}.${above.imported}` }, 'type')
+    return type.is === 'type' ? type : undefined
   }
 
   /** `shop.model.Car.Colour`, which needs no import */

@@ -237,8 +237,8 @@ export class Members {
       case 'constant': {
         if (isUndefined(value)) return value
         const path = `${value.is}.${name}`
-        // `path.length()` is a method in Java.
-        const isMethod = isCalled && module.language === 'java' && this.calls.has(path)
+        // `path.length()` is a method in Java, `orders.count()` in Python.
+        const isMethod = isCalled && /^(?:java|python)$/.test(module.language) && this.calls.has(path)
         const known = isMethod ? undefined : this.properties.get(path)?.(value, this.tracer, name)
         return known ?? outside(path, { self: value })
       }
@@ -345,11 +345,25 @@ export class Members {
     return isOwn || this.#takenOver(of).some((held) => this.leavesOut(held, name))
   }
 
+  /** In Python, an attribute of a class may be something else for each class that takes it over. */
+  #asSeenBy(found: Value, owner: Value): Value {
+    const get = found.is === 'outside' ? this.calls.get(`${found.path}.__get__`) : undefined
+    if (!get || owner.is !== 'type') return found
+    const call = {
+      tracer: this.tracer,
+      module: owner.module,
+      line: owner.code.line,
+      self: found,
+      args: [owner],
+    }
+    return get({ ...call, named: new Map(), types: [] }) ?? found
+  }
+
   /** A member that the type of a value defines, or one that it builds on. */
   own(value: Value, name: string, module: Module): Value | undefined {
     if (value.is === 'type') {
       const set = value.statics.get(name)
-      if (set) return set
+      if (set) return this.#asSeenBy(set, value)
     }
     if (value.is === 'object' && value.members.has(name)) return value.members.get(name)
     const typed = value.is === 'instance' ? value.typed : value.is === 'object' ? value.type : undefined
@@ -401,7 +415,8 @@ export class Members {
     if (field) {
       // In Python, the value of a class attribute is made once: all instances share it.
       const type = home.language === 'python' && field.fixed ? home.types.get(code.name) : undefined
-      return this.#field(field, type?.code === code ? type : self, home, bound)
+      const found = this.#field(field, type?.code === code ? type : self, home, bound)
+      return this.#asSeenBy(found, self)
     }
     const got = home.language === 'java' ? (getter(code, name) ?? setter(code, name)) : undefined
     if (got) return { is: 'function', code: got, scope: home.scope, self, bound }

@@ -1,7 +1,7 @@
 import { canonicalJson } from '../../base/canonical-json'
 import { isRecord, type JsonObject, listOf, recordOf } from '../../base/record'
 import { Noted } from './once'
-import { list, type Outside, object, oneOf, outside, shaped, unknown, type Value } from './values'
+import { list, type Outside, object, oneOf, outside, shaped, type Typed, unknown, type Value } from './values'
 
 /** A description of data that a program builds itself, to check with it or to store by it. */
 export class Shape {
@@ -28,6 +28,7 @@ export class Shape {
 /** Schemas with a name, to which others refer. */
 export interface Components {
   resolved(schema: JsonObject): JsonObject
+  ofType(typed: Typed): JsonObject
 }
 
 /** The components of the program that is being followed. */

@@ -21,6 +21,7 @@ import { hasOwnNames, type Members } from './members'
 import type { Names } from './names'
 import { addsTo } from './partly-known'
 import { maybeThere } from './shape'
+import { storedIn } from './stored'
 import {
   allOf,
   constant,
@@ -743,6 +744,10 @@ export class Statements {
     if (isPython && value === unset && !this.tracer.contract.isAnswering) return
     if (isPython && to.is === 'item' && !(name && owner.is === 'shaped' && this.#isOfAnswer(scope)))
       addsTo(this.tracer, owner, name)
+    // `order.name = data['name']`
+    const held = owner.is === 'instance' ? owner.typed : owner.is === 'object' ? owner.type : undefined
+    if (name && to.is === 'member' && scope.module.language === 'python')
+      storedIn(this.tracer, held, name, value)
     // `request.body.owner = request.user.id`, but not `request.body.name = trimmed(request.body.name)`
     const isOwnPart = owner.is === 'input' && name !== undefined && to.is === 'member'
     const isScript = scope.module.language === 'javascript'

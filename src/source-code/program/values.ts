@@ -153,6 +153,11 @@ export class Input {
     return this.isWhole || (this.schema !== undefined && this.schema !== texts)
   }
 
+  /** No code tells what it is. */
+  get isUntold(): boolean {
+    return !this.isSaid && !this.typed && this.members.size === 0 && !this.item
+  }
+
   get isUsed(): boolean {
     return this.members.size > 0 || Boolean(this.schema ?? this.typed ?? this.item) || this.isPassedOn
   }

@@ -55,6 +55,13 @@ export function operationOf(
       (!contract.isFollowed || contract.isBodyElsewhere || contract.body.isPassedOn),
   )
   const responses = responsesOf(contract, schemas, note)
+  // Whoever reads something gets more than a status: what writes it here is out of sight.
+  note(
+    'response-schema-unknown',
+    route.module.language === 'go' &&
+      contract.method === 'GET' &&
+      responses.some(({ statusCode, content }) => statusCode === '200' && !content),
+  )
   note(
     'response-schema-unknown',
     contract.isCut && contract.replies.some(({ status, value }) => value && /^(?:2|default)/.test(status)),

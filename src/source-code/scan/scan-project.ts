@@ -78,8 +78,8 @@ export interface ScanFindings {
   filesScanned: number
   frameworks: string[]
   services?: ScannedService[]
-  /** The code that answers an operation, by its reference. */
-  sourceOf: (reference: string) => string | undefined
+  /** The code that answers an operation, by its reference; first what tells of the fields that are open. */
+  sourceOf: (reference: string, open: ReadonlySet<string>) => string | undefined
 }
 
 /** The most characters of code that are shown with an operation. */
@@ -218,7 +218,7 @@ class Findings {
   readonly #components: ScanProject['components'] = []
   readonly #signIns: JsonObject = {}
   /** The code that answers each operation, put together when somebody asks for it. */
-  readonly #sources = new Map<string, () => string>()
+  readonly #sources = new Map<string, (open: ReadonlySet<string>) => string>()
   readonly #frameworks = new Set<string>()
   readonly #surroundings = new Map<ScanOperation, Surroundings>()
   /** Operations whose request body must have all properties of its type. */
@@ -570,8 +570,9 @@ class Findings {
       handler && above ? this.program.excerpt(handler.scope.module.path, above, handler.code.line) : ''
     const words = [added, marks, source, ...contract.called]
     const { helpers } = contract
-    this.#sources.set(reference, () => {
-      const code = handlerSources(tracer).of(route, helpers, Math.min(mostCode, this.#roomForCode / 250))
+    this.#sources.set(reference, (open) => {
+      const room = Math.min(mostCode, this.#roomForCode / 250)
+      const code = handlerSources(tracer).of(route, helpers, room, open)
       this.#roomForCode -= code.length
       return code
     })
@@ -637,7 +638,7 @@ class Findings {
       filesScanned,
       frameworks: [...this.#frameworks],
       services: this.#services(),
-      sourceOf: (reference) => this.#sources.get(reference)?.(),
+      sourceOf: (reference, open) => this.#sources.get(reference)?.(open),
     }
   }
 }

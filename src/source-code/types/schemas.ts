@@ -15,6 +15,7 @@ import {
   allOf,
   atLeastNothing,
   dataInText,
+  hasHole,
   type Located,
   lacking,
   type Module,
@@ -720,12 +721,17 @@ export class Schemas {
     // Code out of sight has filled it.
     const isFilled = value.isBegun && value.members.size === 0 && like.length === 0
     const isOpen = value.open || isFilled || like.some((one) => !isRecord(one.properties))
+    const members = [...value.members].filter(([name]) => !hasHole(name))
+    // `{ [`0x${id}`]: device }`
+    const computed = [...value.members].flatMap(([name, member]) =>
+      hasHole(name) ? [this.ofValue(member, depth + 1)] : [],
+    )
     const properties = Object.fromEntries(
-      [...value.members].flatMap(([name, member]) =>
+      members.flatMap(([name, member]) =>
         isMethod(member) || member === unset ? [] : [[written(name), this.ofValue(member, depth + 1)]],
       ),
     )
-    const required = [...value.members].flatMap(([name, member]) =>
+    const required = members.flatMap(([name, member]) =>
       isMethod(member) || member === unset || value.optional?.has(name) || heldIfThere(member)
         ? []
         : written(name),
@@ -734,6 +740,7 @@ export class Schemas {
       type: 'object',
       ...(Object.keys(properties).length > 0 && { properties }),
       ...(required.length > 0 && { required }),
+      ...(computed.length > 0 && { additionalProperties: anyOf(computed) }),
     }
     // `{ ...user, password: undefined }`
     const isLeft = (name: string) => value.members.get(name) !== unset

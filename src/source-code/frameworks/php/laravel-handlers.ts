@@ -10,7 +10,6 @@ import { checked } from '../../program/shape'
 import { isVague } from '../../program/vague'
 import {
   allOf,
-  type Input,
   type Located,
   list,
   membersOf,
@@ -106,17 +105,16 @@ const mayBeMany = /(?<!s|statu|addres|alia)s$/i
 /** What no code tells of an input, the columns of its name do. */
 function noteColumns({ tracer, contract }: Reading): void {
   const columnOf = (name: string) => typeAt(tracer, undefined, respelled(name.replace('?', ''), 'snake_case'))
-  const isOpen = (input: Input) => !input.isSaid && !input.typed && input.members.size === 0 && !input.item
   for (const name of contract.variables) {
     const input = contract.path.get(name)
-    if (isOpen(input)) input.schema = (isKey.test(name) && (columnOf(name) ?? columnOf('id'))) || texts
+    if (input.isUntold) input.schema = (isKey.test(name) && (columnOf(name) ?? columnOf('id'))) || texts
   }
   // Where a page follows, the fields of a form were sent.
   const isForm = contract.replies.every(
     ({ status, mediaType }) => !status.startsWith('2') || mediaType === 'text/html',
   )
   for (const [name, input] of contract.body.members)
-    if (isOpen(input))
+    if (input.isUntold)
       input.schema = columnOf(name) ?? (mayBeMany.test(name) ? undefined : isForm ? texts : input.schema)
 }
 

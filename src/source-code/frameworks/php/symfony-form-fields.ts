@@ -34,9 +34,11 @@ interface Fields {
 
 const kinds: Record<string, JsonObject> = {
   ...each(
-    'TextType TextareaType PasswordType HiddenType SearchType TelType ColorType RadioType EntityType LanguageType LocaleType CountryType CurrencyType TimezoneType UuidType',
+    'TextType TextareaType PasswordType HiddenType SearchType TelType ColorType RadioType EntityType LanguageType LocaleType CountryType CurrencyType TimezoneType UuidType UlidType EnumType WeekType TimeType',
     string,
   ),
+  ...each('DateType BirthdayType', format('date')),
+  DateTimeType: format('date-time'),
   IntegerType: integer,
   ...each('NumberType MoneyType PercentType RangeType', number),
   CheckboxType: boolean,
@@ -50,8 +52,11 @@ const isButton = /^(?:Submit|Button|Reset)Type$/
 const calledIn = (value: Value | undefined): string => {
   const one = oneOf(value)
   if (one.is !== 'outside') return ''
-  const named = one.types?.[0]?.type
-  return (named?.is === 'named' ? named.name : one.path).replace(/\(\)$/, '').replace(/^.*[\\.]/, '')
+  const typed = one.types?.[0]
+  const said = typed?.type.is === 'named' ? typed.type.name : one.path
+  // `use …\CollectionType as SymfonyCollectionType`
+  const brought = typed?.module.code.imports.find(({ local }) => local === said)
+  return (brought?.imported ?? said).replace(/\(\)$/, '').replace(/^.*[\\.]/, '')
 }
 
 /** `['multiple' => true]` makes a list of what would be one. */
@@ -73,11 +78,12 @@ function fieldOf(
     const known = choices.map(plainTextOf)
     return many(known.length > 0 && !known.includes(undefined) ? { ...string, enum: known } : string)
   }
-  if (name === 'CollectionType') {
+  if (name.endsWith('CollectionType')) {
     const item = fieldOf(tracer, said.get('entry_type'), said.get('entry_options'))
     return { type: 'array', items: item ?? {} }
   }
-  return kinds[name] ? many(kinds[name]) : {}
+  // Fields of packages send a text, too.
+  return kinds[name] || name.endsWith('Type') ? many(kinds[name] ?? string) : {}
 }
 
 const add: Native = ({ tracer, self, args }) => {
@@ -159,6 +165,9 @@ export function formOf(tracer: Tracing, type: Located<'type'>): JsonObject {
   const fields: Fields = { properties: {}, required: [], needed: neededBy(tracer, type), isOpen: false }
   told(tracer, type, 'buildForm', [outside(builder, { data: fields }), unknown])
   const { properties, required, isOpen } = fields
+  const parent = told(tracer, type, 'getParent', [])
+  // What only asks for confirmation sends nothing but its token.
+  if (Object.keys(properties).length === 0 && !isOpen && !parent) properties._token = string
   const schema =
     Object.keys(properties).length > 0
       ? schemasOf(tracer).named(type.code.name, {
@@ -167,7 +176,7 @@ export function formOf(tracer: Tracing, type: Located<'type'>): JsonObject {
           ...(required.length > 0 && { required: [...new Set(required)] }),
           ...(isOpen && { 'x-discovery-incomplete': ['properties'] }),
         })
-      : (fieldOf(tracer, told(tracer, type, 'getParent', []), undefined) ?? {})
+      : (fieldOf(tracer, parent, undefined) ?? {})
   known.set(type.code, schema)
   return schema
 }

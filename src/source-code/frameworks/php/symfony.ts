@@ -18,11 +18,12 @@ import {
   shaped,
   type Typed,
   text,
+  textOf,
   texts,
   unknown,
   type Value,
 } from '../../program/values'
-import { binary, each } from '../../types/basics'
+import { binary, each, string } from '../../types/basics'
 import { schemasOf } from '../../types/schemas'
 import { answerWith } from '../answered-value'
 import type { Framework } from '../framework'
@@ -40,6 +41,7 @@ import { routeFiles } from './symfony-files'
 import { formCalls } from './symfony-forms'
 import { folderOfFrontController } from './symfony-front-controllers'
 import { noteGuards, noteSettings } from './symfony-guards'
+import { normalizedTypes } from './symfony-normalizers'
 import { withParameters } from './symfony-parameters'
 
 /** The variables in the address of the route that is being read. */
@@ -266,7 +268,8 @@ function readMethod(
   contract.isFollowed = true
   const answer = answerWith(contract)
   for (const one of allOf(value)) {
-    if (one.is !== 'outside' || one.path !== 'symfony.Response') answer(one)
+    if (isTemplate(one)) contract.reply({ schema: { type: 'string' }, mediaType: 'text/html' })
+    else if (one.is !== 'outside' || one.path !== 'symfony.Response') answer(one)
     else {
       const { status = '200', value: body, mediaType } = one.data as Made
       contract.reply({
@@ -279,10 +282,20 @@ function readMethod(
   replyToErrors(reading)
   // That an entity may not be there is not all that is answered, though the rest couldn't be followed.
   if (lacking > 0 && !isFollowed) contract.reply({ status: '200' })
-  // What no code tells of is some text.
+  // What no code tells of is some text, and so is all that a form sends.
   for (const variable of variables) contract.path.get(variable).schema ??= texts
+  const isForm = contract.replies.every(
+    ({ status, mediaType }) => !status.startsWith('2') || mediaType === 'text/html',
+  )
+  for (const input of isForm ? contract.body.members.values() : []) if (input.isUntold) input.schema = texts
   notePhpDocumented(reading, handler)
 }
+
+/** `return new Template('orders.html.twig', $params)`: a listener of the program makes a page of it. */
+const isTemplate = (value: Value): boolean =>
+  value.is === 'object' &&
+  value.type !== undefined &&
+  [...value.members.values()].some((one) => textOf(one)?.endsWith('.twig'))
 
 const variablesIn = (path: string) => [...path.matchAll(/\{!?(\w+)/g)].map(([, name]) => name!)
 
@@ -315,9 +328,9 @@ function argumentFor(reading: Reading, marks: Marks, parameter: Parameter, modul
   if (meaning?.is === 'foreign' && /Request$/.test(meaning.name)) return outside('symfony.Request')
   const variables = variablesIn(route.path)
   if (meaning?.is === 'defined' && variables.length > 0 && isEntity(meaning.code)) {
-    const variable =
-      [parameter.name, 'id'].find((one) => variables.includes(one)) ?? mappedIn(marks, parameter)
-    noteEntity(reading, typed!, variable ?? variables.findLast((one) => !one.startsWith('_')))
+    const [mapped, field] = mappedIn(marks, parameter) ?? []
+    const variable = mapped ?? [parameter.name, 'id'].find((one) => variables.includes(one))
+    noteEntity(reading, typed!, variable ?? variables.findLast((one) => !one.startsWith('_')), field)
     return instance
   }
   if (variables.includes(parameter.name)) {
@@ -329,26 +342,29 @@ function argumentFor(reading: Reading, marks: Marks, parameter: Parameter, modul
 }
 
 /** An entity is looked up by what stands in the address, and may not be there. */
-function noteEntity({ contract, tracer }: Reading, typed: Typed, variable: string | undefined): void {
+function noteEntity(
+  { contract, tracer }: Reading,
+  typed: Typed,
+  variable: string | undefined,
+  field = variable,
+): void {
   contract.replies.push({ status: '404' })
   const input = variable === undefined ? undefined : contract.path.get(variable)
   if (!input || input.isSaid) return
   const schemas = schemasOf(tracer)
   const { properties } = schemas.resolved(schemas.ofType(typed))
-  const { type } = recordOf(recordOf(properties)[variable!] ?? recordOf(properties).id)
+  const { type } = recordOf(recordOf(properties)[field!] ?? recordOf(properties).id)
   if (type !== undefined) input.schema = { type: Array.isArray(type) ? type[0] : type }
 }
 
-/** `#[MapEntity(mapping: ['username' => 'email'])]` */
-const mappedIn = (marks: Marks, { marks: own }: Parameter): string | undefined =>
-  [
-    ...membersOf(
-      marks.named(
-        own.find(({ name }) => name === 'MapEntity'),
-        'mapping',
-      ),
-    ).keys(),
-  ][0]
+/** `#[MapEntity(mapping: ['username' => 'email'])]`, `#[MapEntity(id: 'order_id')]`: a variable, and the field for it */
+function mappedIn(marks: Marks, { marks: own }: Parameter): [variable: string, field?: string] | undefined {
+  const mark = own.find(({ name }) => name === 'MapEntity')
+  const id = plainTextOf(marks.named(mark, 'id'))
+  if (id) return [id]
+  const [first] = membersOf(marks.named(mark, 'mapping'))
+  return first && [first[0], plainTextOf(first[1]) ?? first[0]]
+}
 
 const isEntity = ({ marks }: TypeCode) => marks.some(({ name }) => /^(?:Entity|Document)$/.test(name))
 
@@ -428,6 +444,7 @@ export const symfony: Framework = {
   },
   read,
   readAll,
+  types: normalizedTypes,
   calls: {
     ...operationCalls,
     ...collectionCalls(style, handlerNamed),
@@ -437,6 +454,11 @@ export const symfony: Framework = {
       const type = [...module.types.values()].find(({ code }) => code.methods.includes(handler.code))
       if (type) readMethod(reading, new Marks(reading.tracer, module), type.code, handler)
     }, style),
+    // Of the controller, the templates, the router and the translator
+    ...each(
+      'any.renderView any.renderBlockView any.generateUrl any.trans Environment.render Environment.renderBlock UrlGeneratorInterface.generate RouterInterface.generate',
+      () => shaped(string),
+    ),
     ...each('json AbstractController.json JsonResponse', made('application/json')),
     'JsonResponse.fromJsonString': made('application/json'),
     ...each('Response', made('text/html')),

@@ -369,6 +369,9 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
     case 'has_required_scope':
       return second.is === 'list' && second.items.length === 0 ? plain(true) : way.look('user', name)
   }
+  // Each request has a context of its own, in which middleware has put what it found.
+  if (/^contextvars\.ContextVar(?:\(\))?\.get$/.test(path))
+    return objectOf({}, (one) => (showsWho(one) ? way.look('user', one) : unknown))
   if (demandsToken.test(name)) {
     way.signIns.push(signInBy('bearerAuth'))
     const optional = args.named?.get('optional')

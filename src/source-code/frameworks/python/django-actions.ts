@@ -167,6 +167,8 @@ export function followView(reading: Reading, view?: View): boolean {
         isAlsoUsual = true
         return
       }
+      // `if isinstance(found, HttpResponse): return found`: a thing of the store is no answer.
+      if (value.is === 'instance') return
       const response = responseIn(value)
       if (response) contract.reply(response)
       else answer(value)

@@ -20,7 +20,6 @@ import {
   isTrue,
   itemsOf,
   type Located,
-  list,
   oneOf,
   outside,
   plainTextOf,
@@ -44,6 +43,7 @@ import { isEmpty } from '../../types/left-open'
 import { orNull, schemasOf } from '../../types/schemas'
 import { methodOf } from '../marks'
 import { foreignBases, thingOf } from './django-classes'
+import { beyondClass, objectsOf, queryKnowledge } from './django-queries'
 import { settingNamed } from './django-settings'
 import { withOwnWriting, writtenKnowledge } from './django-written'
 
@@ -116,6 +116,9 @@ const keyNamed: Property = (self, tracer, name) => {
   const other = typed && name.endsWith('_id') && tracer.member(self, name.slice(0, -3), typed.module)
   return (other && Shape.in(other)?.value) || undefined
 }
+
+const ofModel: Property = (self, tracer, name) =>
+  keyNamed(self, tracer, name) ?? beyondClass(self, tracer, name)
 
 /** `order.id` and `order.pk`, whatever the model calls its key. */
 const keyOfThing: Property = (self, tracer) => {
@@ -323,12 +326,6 @@ const form: Native = ({ tracer, self, named, args }) => {
 }
 const isKnownForm = (schema: JsonObject) => Object.keys(recordOf(schema.properties)).length > 0
 
-/** `User.objects.filter(…)` */
-const entity = ({ self }: Call): Value => {
-  const one = self?.is === 'outside' ? (self.data as Value | undefined) : undefined
-  return one?.is === 'type' ? thingOf(one) : unknown
-}
-
 /** `plans: list[str] = ['free']`: what a serializer notes for itself is no field of its data. */
 function notesOf(
   tracer: Tracing,
@@ -423,19 +420,15 @@ export const djangoData: Knowledge = {
       'PrimaryKeyRelatedField.new': ownField(related, true),
     }),
     ...each('django.forms.Form.new django.forms.ModelForm.new', form),
-    ...methodsOf(['django.objects'], {
-      ...each('get first last create earliest latest', entity),
-      ...each('all filter exclude order_by select_related prefetch_related', ((call) =>
-        list([entity(call)], true)) as Native),
-      count: () => shaped(integer),
-    }),
+    ...queryKnowledge.calls,
     // `order.items.count()`, where another model leads to this one
     'any.count': () => shaped(integer),
   },
   members: {
-    'django.db.models.Model.objects': (self) => outside('django.objects', { data: self }),
+    'django.db.models.Model.objects': objectsOf,
     ...each('django.db.models.Model.id django.db.models.Model.pk', keyOfThing),
-    'django.db.models.Model.*': keyNamed,
+    'django.db.models.Model.*': ofModel,
+    'django.contrib.auth.models.AbstractUser.*': ofModel,
     'field.*': throughKey,
   },
 }

@@ -10,7 +10,7 @@ import { schemasOf } from '../../types/schemas'
 import type { Framework } from '../framework'
 import { statusOf } from '../status'
 import { serializerNow } from './django-actions'
-import { basesOf, thingOf, typeOf } from './django-classes'
+import { basesOf, typeOf } from './django-classes'
 import { djangoData, takeAs } from './django-data'
 import { ninjaCalls } from './django-ninja'
 import { pageKnowledge } from './django-pages'
@@ -156,11 +156,6 @@ export const djangoRest: Framework = {
         return outside('response', { data: { value, mediaType: 'text/html', ...(status && { status }) } })
       }) as Native,
     ),
-    'django.shortcuts.get_object_or_404': ({ tracer, args }) => {
-      tracer.contract.replies.push({ status: '404' })
-      const one = oneOf(args[0])
-      return one.is === 'type' ? thingOf(one) : unknown
-    },
     ...uploaded.calls,
     // The one that the view names.
     get_serializer: ({ tracer, named }) => {

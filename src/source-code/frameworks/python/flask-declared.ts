@@ -148,7 +148,7 @@ const model: Native = (call) => {
   return shapeValue('flask.model', new Shape(schemas.named(plainTextOf(name) ?? 'Model', whole)))
 }
 
-const webargs = ['webargs.flaskparser', 'webargs.flaskparser.parser', 'webargs.flaskparser.FlaskParser()']
+const webargs = ['', '.parser', '.FlaskParser', '.FlaskParser()'].map((one) => `webargs.flaskparser${one}`)
 const apispec = ['flask_apispec', 'flask_apispec.annotations']
 const restful = ['flask_restful', 'flask_restx', 'flask_restplus']
 

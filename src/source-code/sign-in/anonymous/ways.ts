@@ -153,7 +153,9 @@ function follow(
       throw new End('open')
     }
     const given = way.call(started(one, true), args(one, goOn), self)
-    throw answer?.(given) ?? new End(way.isLast && !way.isShown ? 'answered' : 'open', undefined, given)
+    // Go answers what middleware has neither answered nor handed on.
+    const isAnswered = way.isLast || (language.hasZeros && way.missedAfter !== undefined)
+    throw answer?.(given) ?? new End(isAnswered && !way.isShown ? 'answered' : 'open', undefined, given)
   }
   const { how, status, value } = endOf(() => run(0))
   return { how, status, value, way, isReached: at === last }
