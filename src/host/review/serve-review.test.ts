@@ -221,6 +221,9 @@ test.skipIf(process.platform === 'win32')(
 test('no program is started that a project names for git', async () => {
   const { root, git, write, commit } = projectOf({ 'a.txt': 'a\n', 'b.txt': 'b\n' })
   commit()
+  // One that its user has not checked out is not deleted.
+  git('update-index', '--skip-worktree', 'b.txt')
+  rmSync(join(root, 'b.txt'))
   write('a.txt', 'changed\r\n')
   write('c.txt', 'new\n')
   const trap = join(root, '.git/trap')
