@@ -120,6 +120,10 @@ export function schemaOfRules(value: Value | undefined, columnAt: ColumnAt): Jso
   return root
 }
 
+/** With null, where that is allowed. */
+const typeAs = (type: string, before: JsonObject) =>
+  Array.isArray(before.type) && before.type.includes('null') ? [type, 'null'] : type
+
 /** `address.city` stands in an object, `tags.*` is what a list holds. */
 function place(
   owner: JsonObject,
@@ -128,7 +132,7 @@ function place(
   required: boolean,
 ): void {
   if (name === '*') {
-    owner.type = 'array'
+    owner.type = typeAs('array', owner)
     if (rest.length === 0) owner.items = { ...recordOf(owner.items), ...schema }
     else {
       owner.items ??= { type: 'object', properties: {} }
@@ -142,7 +146,7 @@ function place(
     properties[name] = {
       ...schema,
       ...(properties[name]?.properties !== undefined && {
-        type: 'object',
+        type: typeAs('object', schema),
         properties: properties[name].properties,
       }),
       ...(properties[name]?.items !== undefined && { items: properties[name].items }),
@@ -153,7 +157,8 @@ function place(
   }
   properties[name] ??= { type: 'object', properties: {} }
   const inner = properties[name]
-  if (rest[0] !== '*' && inner.type === 'array' && inner.items === undefined) inner.type = 'object'
+  const isList = [inner.type].flat().includes('array')
+  if (rest[0] !== '*' && isList && inner.items === undefined) inner.type = typeAs('object', inner)
   // `'author.name' => 'required'` needs an author, too.
   const needed = (owner.required as string[] | undefined) ?? []
   if (required && rest[0] !== '*' && !needed.includes(name)) owner.required = [...needed, name]

@@ -7,11 +7,12 @@ import {
   outside,
   pathIn,
   plainTextOf,
+  shaped,
   unknown,
   type Value,
 } from '../../program/values'
 import { signInBy, signInIn, signInWithCookie } from '../../sign-in/sign-ins'
-import { each } from '../../types/basics'
+import { each, string } from '../../types/basics'
 import { followHandlers } from '../follow-handlers'
 import type { Framework } from '../framework'
 import { brackets } from '../path-styles'
@@ -302,6 +303,12 @@ export const slim: Framework = {
       return unknown
     },
     ...each('Response', () => response({ body: {} })),
+    // `$this->view->render($response, 'cars.html', $cars)`
+    ...each('any.render any.Render', (({ args: [first] }) => {
+      const one = oneOf(first)
+      if (one.is !== 'outside' || one.path !== 'slim.Response') return undefined
+      return response({ ...(one.data as Made), body: { value: shaped(string) }, mediaType: 'text/html' })
+    }) as Native),
   },
 }
 
