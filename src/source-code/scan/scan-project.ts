@@ -202,7 +202,7 @@ export async function scanProject(
     for (const path of [...paths, ...others].filter(isApiDocument)) yield readOwnDocument(read(path) ?? '')
     yield readOwnDocument(documentInComments(commented.map((path) => read(path) ?? '')))
   }
-  const project = fillFromDocuments(findings.project, documents())
+  const project = await fillFromDocuments(findings.project, documents())
   return { ...findings, project: { ...project, components: inUse(project.components, project.operations) } }
 }
 

@@ -149,14 +149,14 @@ export function readMethod(
       ? holdsItself(given)
       : { ...holding(tracer, undefined, sent ?? unknown), ...(mediaType && { mediaType }) }
   }
-  const holdsItself = (body: Value) => ({
-    ...(isPage
+  const holdsItself = (body: Value) => {
+    const held = isPage
       ? { schema: { type: 'string' } }
-      : (textAsJson(tracer, body, isText, mediaType) ??
-        // The text of some JSON says nothing of what stands in it.
-        (isText && mediaType?.includes('json') ? { value: unknown } : holding(tracer, said, body)))),
-    ...(mediaType && { mediaType }),
-  })
+      : (textAsJson(tracer, body, isText, mediaType) ?? holding(tracer, said, body))
+    // The text of some JSON says nothing of what stands in it.
+    const isJson = !isPage && mediaType?.includes('json') && held.mediaType === 'text/plain'
+    return { ...(isJson ? { value: unknown } : held), ...(mediaType && { mediaType }) }
+  }
   let isAnswered = false
   for (const one of allOf(value)) {
     const response = builtIn(one)
