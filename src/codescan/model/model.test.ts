@@ -311,6 +311,21 @@ test.each<[string, Partial<ScanOperation>, Partial<GapResolution>, object]>([
     },
   ],
   [
+    'that there are types which the document has not',
+    { requestBody: { content: media({}) }, gaps: ['body-schema-unknown'] },
+    {
+      bodySchema: {
+        properties: { pet: { $ref: '#/components/schemas/Pet' }, toy: { $ref: '#/components/schemas/Toy' } },
+      },
+    },
+    {
+      gaps: ['body-schema-unknown'],
+      requestBody: {
+        content: [{ schema: { properties: { pet: { $ref: '#/components/schemas/Pet' }, toy: {} } } }],
+      },
+    },
+  ],
+  [
     'a page, a redirect, and that there are no parameters',
     {
       responses: ['200', 'default'].map((statusCode) => ({

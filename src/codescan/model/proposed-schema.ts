@@ -20,7 +20,16 @@ export class ProposedSchemas {
 
   /** The schema with what is proposed for it. */
   inferred(known: unknown, wanted: JsonObject): JsonObject {
-    return { ...this.#merged(known, wanted), [inferredMark]: true }
+    return { ...this.#merged(known, recordOf(this.#withoutLost(wanted))), [inferredMark]: true }
+  }
+
+  /** Models also refer to types that they have only seen in code: what these are stays open. */
+  #withoutLost(said: unknown): unknown {
+    if (Array.isArray(said)) return said.map((one) => this.#withoutLost(one))
+    if (!isRecord(said)) return said
+    const name = typeof said.$ref === 'string' ? referredSchema(said.$ref) : undefined
+    if (name !== undefined && ownMember(this.components, name) === undefined) return {}
+    return Object.fromEntries(Object.entries(said).map(([word, part]) => [word, this.#withoutLost(part)]))
   }
 
   /** What is proposed wins; what it does not mention stays, be it said here or where a reference leads. */

@@ -82,14 +82,12 @@ export const openPlaces = (operation: unknown, components: unknown): string[] =>
   )
 
 /** The fields that lead to them: `items` and `name` for `requestBody (application/json).items[].name`. */
-export const fieldsOn = (places: readonly string[]): ReadonlySet<string> =>
-  new Set(
-    places.flatMap((place) =>
-      place
-        .slice(place.indexOf(')') + 1)
-        .split(/[.[\]]+/)
-        .filter((name) => !/^(?:\d*|anyOf|oneOf|allOf)$/.test(name)),
-    ),
+export const fieldsOn = (places: readonly string[]): string[] =>
+  places.flatMap((place) =>
+    place
+      .slice(place.indexOf(')') + 1)
+      .split(/[.[\]]+/)
+      .filter((name) => !/^(?:\d*|anyOf|oneOf|allOf)$/.test(name)),
   )
 
 const saysOnlyObject = ({ type, properties, additionalProperties: others, ...rest }: JsonObject) =>

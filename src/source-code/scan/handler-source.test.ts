@@ -13,7 +13,7 @@ async function shownOf(files: Record<string, string>, ...open: string[]): Promis
   }
   const { project, sourceOf } = await scanProject(root, () => {})
   const { method, path } = project.operations[0]!
-  return sourceOf(`${method} ${path}`, new Set(open))!.split(/\n\n(?=--- )/)
+  return sourceOf(`${method} ${path}`, { names: new Set(open), isAnswer: true })!.split(/\n\n(?=--- )/)
 }
 
 test('the types that a handler names are shown, wherever they stand, and what runs before it comes last', async () => {
@@ -42,11 +42,11 @@ export async function trackersOf(wish): Promise<Tracker[]> { return client.call(
   expect(first).toMatch(/^app\.post\([\s\S]*\n\)$/)
   expect(others.map((part) => part.split(' ')[1])).toEqual([
     'trackers.ts:2',
-    'types.ts:1',
     'inner.ts:1',
+    'types.ts:1',
     'app.ts:5',
   ])
-  expect(others[2]).toContain('name: z.string(),\n})')
+  expect(others[1]).toContain('name: z.string(),\n})')
 })
 
 test('of a long function the beginning and the end are shown, and a wrapper comes after what it wraps', async () => {

@@ -1,3 +1,4 @@
+import type { OpenParts } from '../../codescan/model/scan-result'
 import type { FunctionCode, Type } from '../code'
 import { codeOf } from '../frameworks/handler-code'
 import type { Route } from '../frameworks/routes'
@@ -54,14 +55,13 @@ class HandlerSources {
    *
    * @param helpers what the program calls on the way to the answer
    * @param room the most characters
-   * @param open the fields that the contract leaves open, and those that lead to them: what is named beside one of these
-   *   comes before all others
+   * @param open what is named beside one of these comes before all others
    */
-  of(route: Route, helpers: Contract['helpers'], room: number, open: ReadonlySet<string>): string {
+  of(route: Route, helpers: Contract['helpers'], room: number, open: OpenParts): string {
     const functions = this.#byName(helpers)
     const shown = new ShownParts(room, this.#wrapper(route))
     const start = this.#start(route)
-    const isOpen = speaksOf(open.size > 0 ? open : answeredBy(start[0]!))
+    const isOpen = speaksOf([...open.names, ...(open.isAnswer ? answeredBy(start[0]!) : [])])
     const add = (part: Part): Part[] => {
       const one = shown.add(part)
       if (!one) return []
@@ -262,15 +262,20 @@ export const handlerSources = once((tracer: Tracing) => new HandlerSources(trace
 /** `createdAt`, `created_at` and `CreatedAt` */
 const plain = (name: string) => name.replaceAll('_', '').toLowerCase()
 
-/** `return response.JSON(w, stack)`: where nothing is known of an answer, all that leads to `stack` matters. */
-function answeredBy({ text }: Part): ReadonlySet<string> {
+/** `return response.JSON(w, stack)`: all that leads to `stack` matters. */
+function answeredBy({ text }: Part): string[] {
   const last = text.split('\n').findLast((line) => /\w/.test(line)) ?? ''
-  return new Set(last.match(/\w{3,}/g)?.filter((word) => !saysNothing.test(word)))
+  return (
+    last
+      .match(/\w{3,}/g)
+      ?.filter((word) => !saysNothing.test(word))
+      .slice(-1) ?? []
+  )
 }
 
-/** Whether a line names one of these fields. */
-function speaksOf(fields: ReadonlySet<string>): (line: string) => boolean {
-  const spelled = new Set([...fields].map(plain))
+/** Whether a line names one of these. */
+function speaksOf(open: readonly string[]): (line: string) => boolean {
+  const spelled = new Set(open.map(plain))
   return (line) => (line.match(/\w+/g) ?? []).some((word) => spelled.has(plain(word)))
 }
 

@@ -45,6 +45,11 @@ const anyValue: Partial<Record<LanguageId, RegExp>> = { java: /(?:^|\.)Object$/,
 /** `TaskStatus` of a package is written by its name, whatever choices there are. */
 const isChoice =
   /(?:Status|State|Mode|Level|Kind|Severity|Operation|[A-Z]\w*\.Type|(?<!Media|Data|Java|Content|Mime|Logical|Column|Schema|Sql|Object|Return|Value|Generic|^)Type)$/
+function isForeignChoice(name: string, { type, module }: Typed): boolean {
+  if (module.language !== 'java' || type.is !== 'named' || !isChoice.test(name)) return false
+  const [first = ''] = type.name.split('.')
+  return /^[a-z]/.test(first) || module.code.imports.some(({ local }) => local === first)
+}
 /** One of so many types could be anything. */
 const mostKinds = 40
 /** A value with more parts than this is no single answer, but the sum of all that it may become. */
@@ -146,7 +151,7 @@ export class Schemas {
       const basic =
         instead ?? basicSchema(meaning.name, language) ?? this.tracer.described(meaning.name, meaning.of)
       if (!basic && anyValue[language]?.test(meaning.name)) return { ...someObject }
-      if (!basic && language === 'java' && isChoice.test(meaning.name)) return { type: 'string' }
+      if (!basic && depth > 0 && isForeignChoice(meaning.name, typed)) return { type: 'string' }
       return basic ? { ...basic } : {}
     }
     const inner = this.ofType(held.of, depth + 1)

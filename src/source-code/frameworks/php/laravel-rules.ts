@@ -129,6 +129,10 @@ export function schemaOfRules(value: Value | undefined, columnAt: ColumnAt): Jso
   return root
 }
 
+/** With null, where that is allowed. */
+const typeAs = (type: string, before: JsonObject) =>
+  Array.isArray(before.type) && before.type.includes('null') ? [type, 'null'] : type
+
 /** `address.city` stands in an object, `tags.*` is what a list holds. */
 function place(
   owner: JsonObject,
@@ -137,7 +141,7 @@ function place(
   required: boolean,
 ): void {
   if (name === '*') {
-    owner.type = 'array'
+    owner.type = typeAs('array', owner)
     if (rest.length === 0) owner.items = { ...recordOf(owner.items), ...schema }
     else {
       owner.items ??= { type: 'object', properties: {} }
@@ -151,7 +155,7 @@ function place(
     properties[name] = {
       ...schema,
       ...(properties[name]?.properties !== undefined && {
-        type: 'object',
+        type: typeAs('object', schema),
         properties: properties[name].properties,
       }),
       ...(properties[name]?.items !== undefined && { items: properties[name].items }),
@@ -162,8 +166,8 @@ function place(
   }
   properties[name] ??= { type: 'object', properties: {} }
   const inner = properties[name]
-  const isOpen = inner.type === undefined || inner.type === 'array'
-  if (rest[0] !== '*' && isOpen && inner.items === undefined) inner.type = 'object'
+  const mayBeObject = inner.type === undefined || [inner.type].flat().includes('array')
+  if (rest[0] !== '*' && mayBeObject && inner.items === undefined) inner.type = typeAs('object', inner)
   // `'author.name' => 'required'` needs an author, too.
   const needed = (owner.required as string[] | undefined) ?? []
   if (required && rest[0] !== '*' && !needed.includes(name)) owner.required = [...needed, name]
