@@ -57,7 +57,7 @@ test('a request goes where the agent, the user or the operation says, and nowher
 })
 
 test('a backend that the user has named gets all requests, whatever servers operations have', () => {
-  const elsewhere = { operation: { servers: [{ url: 'https://uploads.test' }] } }
+  const elsewhere = { operation: { servers: [{ url: 'https://uploads.test' }] }, pathItems: [] }
   const chosen = (baseUrl: string) =>
     chosenBackend(
       { servers: [{ url: 'https://pets.test' }] },
