@@ -73,6 +73,8 @@ test('a plan shows each line that its scripts would run, and can be stopped whil
     ['run'],
   )
   expect(text()).toContain('send()')
+  const incomplete = scenarioPlanCard('p', analysis, false, plan)
+  expect(await press<'scenario-plan'>(incomplete, ['Run scenario'])).toEqual([])
   // Nothing in it turns the direction of reading.
   expect(text()).toContain('pm.test("\\u202egnirts")')
 

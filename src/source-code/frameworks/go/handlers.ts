@@ -374,6 +374,10 @@ export const httpKnowledge: Knowledge = {
       return unknown
     },
     'http.SetCookie': () => unknown,
+    // What is asked of another server has the same type as what this one is asked.
+    ...each('http.NewRequest http.NewRequestWithContext', () =>
+      list([outside('http.OutgoingRequest', { data: true }), unknown]),
+    ),
     'http.NotFound': ({ tracer }) => {
       tracer.contract.reply({ status: '404', schema: { type: 'string' }, mediaType: 'text/plain' })
       return unknown

@@ -175,7 +175,7 @@ export function readMethod(
     const known = { status, isUsual }
     const nothing = constant(null)
     const isSentEmpty = isVoid && adviceGives(tracer, module, code, nothing) === nothing
-    const body = isVoid ? nothing : typed && isEnvelope(tracer, typed) ? unknown : wrapped(value)
+    const body = isVoid ? nothing : typed && isEnvelope(tracer, typed) ? unknown : wrapped(tracer, value)
     contract.reply(isSentEmpty || status === '204' ? known : { ...known, ...holds(body) })
   }
   // `@ResponseExcel List<Car> export()`: a package makes something else of it.
@@ -432,9 +432,18 @@ function asText(schema: JsonObject, schemas: Schemas): JsonObject {
   return isEmpty(schema) || properties || allOf || oneOf ? { type: 'string' } : schema
 }
 
-/** `Responses.orNotFound(user)`: what a helper of a package is given alone is what it answers with. */
-const wrapped = (value: Value): Value =>
-  value.is === 'outside' && value.args?.length === 1 ? value.args[0]! : value
+/**
+ * `Responses.orNotFound(user)`: what a helper of a package is given alone is what it answers with. But `client.find(id)`
+ * doesn't answer with what it looks for.
+ */
+function wrapped({ meanings }: Tracing, value: Value): Value {
+  const [only, another] = value.is === 'outside' ? (value.args ?? []) : []
+  const isData = allOf(only).some((one) =>
+    one.is === 'instance' ? meanings.of(one.typed).is === 'defined' : /^(?:object|list)$/.test(one.is),
+  )
+  return only && isData && !another && value.is === 'outside' && answersWith.test(value.path) ? only : value
+}
+const answersWith = /ok|success|respon[sd]|result|wrap|json|not_?found|entity|answer|reply|data/i
 
 /** `Response<Car>` of a package has more than the car. */
 function isEnvelope({ meanings }: Tracing, typed: Typed): boolean {

@@ -60,6 +60,10 @@ function rulesIn(value: Value): string[] {
   return plainTextOf(one)?.split('|') ?? []
 }
 
+/** `$request->input('ids')` may be a list. */
+export const mayBeMany = /(?<!s|statu|addres|alia)s$/i
+const tellsNothing = /^(?:required|nullable|sometimes|present|filled|bail)/
+
 function fieldSchema(field: string, rules: readonly string[], columnAt: ColumnAt): JsonObject {
   const schema: JsonObject = {}
   const named = rules.map((rule) => /^([^:]+):?(.*)$/s.exec(rule) ?? ['', rule, ''])
@@ -72,7 +76,12 @@ function fieldSchema(field: string, rules: readonly string[], columnAt: ColumnAt
       schema,
       kinds[name!] && { ...kinds[name!], ...(schema.format ? { format: schema.format } : {}) },
     )
-  if (schema.type === undefined) Object.assign(schema, columnAt(undefined, field) ?? { type: 'string' })
+  if (schema.type === undefined) {
+    const column = columnAt(undefined, field)
+    // `'journals' => 'required'` may be a list.
+    if (!column && mayBeMany.test(field) && rules.every((rule) => tellsNothing.test(rule))) return schema
+    Object.assign(schema, column ?? { type: 'string' })
+  }
   const [least, most] =
     schema.type === 'string'
       ? ['minLength', 'maxLength']
@@ -157,8 +166,8 @@ function place(
   }
   properties[name] ??= { type: 'object', properties: {} }
   const inner = properties[name]
-  const isList = [inner.type].flat().includes('array')
-  if (rest[0] !== '*' && isList && inner.items === undefined) inner.type = typeAs('object', inner)
+  const mayBeObject = inner.type === undefined || [inner.type].flat().includes('array')
+  if (rest[0] !== '*' && mayBeObject && inner.items === undefined) inner.type = typeAs('object', inner)
   // `'author.name' => 'required'` needs an author, too.
   const needed = (owner.required as string[] | undefined) ?? []
   if (required && rest[0] !== '*' && !needed.includes(name)) owner.required = [...needed, name]

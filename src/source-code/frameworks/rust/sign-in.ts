@@ -168,6 +168,8 @@ function ofPackage(one: Value): Guard {
   // `Condition::new(settings.is_open, cors)`
   const inner = /\bCondition(?:\.new\(\))?$/.test(one.path) && one.args?.[1]
   if (inner) return ofPackage(oneOf(inner))
+  // `HxRequestGuardLayer::new("/")` keeps out those who open a part of a page by itself.
+  if (/\bHx\w+\.new\(\)$/.test(one.path)) return { does: 'passes' }
   const guard = foreignGuard(one)
   return guard.does === 'unknown' && prepares.test(one.path) ? { does: 'passes' } : guard
 }
