@@ -261,6 +261,18 @@ test('what was saved while the disk was full does not come back as an older draf
   expect((await restored()).texts).toEqual({ a: '', b: 'gone on' })
 })
 
+test('a crash in the middle of a long text leaves the one before', async () => {
+  const slow = crashingDatabase(() => new Promise((resolve) => setTimeout(resolve, 50)))
+  const { keep, crash, restored, write } = await start(slow)
+  keep(draft('a', 'before'))
+  await vi.advanceTimersByTimeAsync(100)
+  keep(draft('a', long.repeat(10)))
+  await vi.advanceTimersByTimeAsync(260)
+  crash()
+  expect(write.mock.calls.length, 'it comes in portions').toBeGreaterThan(2)
+  expect((await restored()).texts).toEqual({ a: 'before' })
+})
+
 test('a page that goes in the middle of a write loses nothing, undone edits included', async () => {
   const slow = crashingDatabase(() => new Promise((resolve) => setTimeout(resolve, 50)))
   const { keep, drafts, restored } = await start(slow)

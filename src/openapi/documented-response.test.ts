@@ -18,6 +18,7 @@ test.each([
 
 test.each([
   [['404', 'default', '201', '202'], false, 201],
+  [['101', '200'], false, 200],
   [['default', '404'], false, 404],
   [['5XX', 'default', '2XX'], false, undefined],
   [['5XX', 'default', '2XX'], true, 200],

@@ -245,6 +245,7 @@ test.each<[string, PatchOperation, string]>([
 test.each<[string, PatchOperation[], string]>([
   ['{"a":1,"b":[]}', [{ op: 'add', path: ['b', 0], value: { c: [1, 2] } }], '{"a":1,"b":[{"c":[1,2]}]}'],
   ['{"a": 1}\n', [{ op: 'add', path: ['b'], value: 'x' }], '{"a": 1, "b": "x"}\n'],
+  ['a: [1, 2]\n', [{ op: 'replace', path: ['a', 1], value: 3 }], 'a: [1, 3]\n'],
   [
     '# nothing yet',
     [{ op: 'add', path: [], value: { openapi: '3.2.0' } }],

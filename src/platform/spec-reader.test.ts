@@ -60,6 +60,7 @@ test('an edit travels alone, and what it leaves alone keeps its objects', async 
   const third = await read('shop: {open: true}\npets: {a: [1, 3]}\n')
   expect(Object.keys(third)).toEqual(['shop', 'pets'])
   expect(third.pets).toBe(second.pets)
+  expect(await read('shop: {open: true}\n'), 'what has gone').toEqual({ shop: { open: true } })
 })
 
 test('the first change of a document that the page has parsed itself travels alone, too', async () => {

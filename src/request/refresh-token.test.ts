@@ -47,8 +47,18 @@ test('a token that ends is refreshed once for all who send with it, also later',
 
 test('who comes late with an old token follows all that took its place', async () => {
   const asked = strictProvider(-1)
-  const auth = signedIn('old ann 0', 'refresh 0')
+  const saved = ['old ann 0', 'tom'].map((accessToken) => ({
+    id: accessToken,
+    name: '',
+    accessToken,
+    config: {},
+  }))
+  const auth = { ...signedIn('old ann 0', 'refresh 0'), oauth2Tokens: saved }
   const next = await refreshExpiringOAuth2Token(auth, context)
+  expect(
+    next.oauth2Tokens?.map(({ accessToken }) => accessToken),
+    'where it is kept',
+  ).toEqual(['ann 1', 'tom'])
   await refreshExpiringOAuth2Token(next, context)
   const late = await refreshExpiringOAuth2Token(auth, context)
   expect(late.parameters?.accessToken).toBe('ann 3')

@@ -9,6 +9,7 @@ import { type Chat, ChatContext } from '../column/chat-context'
 import { createConversation } from '../conversation/conversation'
 import { attachmentKind } from './attachment'
 import { Composer } from './composer'
+import { clearDraft, openDraft } from './draft'
 import { findMention, matchingEndpoints } from './mention'
 
 test.each([
@@ -55,6 +56,14 @@ async function open() {
   })
   return { ...chat, ...actions, field: screen.getByRole('textbox') as HTMLTextAreaElement }
 }
+
+test('half a message is there again after a restart, and gone once it is given up', () => {
+  const reopened = () => openDraft('shop', 'first')
+  reopened().setState({ text: 'Half a' })
+  expect([reopened().getState().text, openDraft('shop', 'second').getState().text]).toEqual(['Half a', ''])
+  clearDraft(reopened())
+  expect(reopened().getState().text).toBe('')
+})
 
 test('what is written before the conversation is read goes out once it is', async () => {
   const { field, send, store } = await open()

@@ -134,14 +134,14 @@ export function createGapReview(options: GapReviewOptions): GapReviewRun {
     outcome: NonNullable<ScanOperation['review']>['outcome'],
   ): ScanOperation => ({ ...operation, review: { outcome, at: new Date().toISOString(), model } })
 
-  /** The review as its operation is now, with the schemas that this speaks of. */
-  function current(review: GapReview): GapReview {
+  /** The review as its operation is now, with the schemas that this and what is proposed for it speak of. */
+  function current(review: GapReview, proposed?: GapResolution): GapReview {
     const operation = operationOf(get(), review)
     const gaps = operation?.gaps ?? review.gaps
     const contract = operation && spelledOut(operation, project).whole
     const components = Object.fromEntries(project.components.map(({ name, schema }) => [name, schema]))
     const schemas = Object.fromEntries(
-      namedSchemas(contract, components).map((name) => [name, ownMember(components, name)]),
+      namedSchemas([contract, proposed], components).map((name) => [name, ownMember(components, name)]),
     )
     return { ...review, gaps, request: { ...review.request, gaps, contract, schemas } }
   }
@@ -158,7 +158,9 @@ export function createGapReview(options: GapReviewOptions): GapReviewRun {
     try {
       const decision = { action: 'accept', resolution: read() } as const
       const known = spelledOut(operationOf(get(), review)!, project)
-      const answer = granted(await codeScan().applyGap([known.whole], current(review), decision))
+      const answer = granted(
+        await codeScan().applyGap([known.whole], current(review, decision.resolution), decision),
+      )
       if (!answer.applied) throw new Error(i18n.t('codeScan.aiNothingFilled'))
       const operation = known.asReferences(answer.operation)
       // Found now, a fault is that of one proposal; found at the end, it would be that of them all.

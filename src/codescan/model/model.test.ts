@@ -274,6 +274,58 @@ test.each<[string, Partial<ScanOperation>, Partial<GapResolution>, object]>([
     },
   ],
   [
+    'fields of one of several alternatives',
+    {
+      responses: [
+        {
+          statusCode: '200',
+          description: '',
+          content: media({
+            anyOf: [
+              { type: 'object', properties: { data: text, error: text } },
+              { type: 'object', properties: { data: { type: 'object', properties: { id: text, url: {} } } } },
+              { type: 'null' },
+            ],
+          }),
+        },
+      ],
+    },
+    { responseSchemas: { 200: { properties: { data: { properties: { url: text } } } } } },
+    {
+      gaps: ['query-unknown'],
+      responses: [
+        {
+          content: [
+            {
+              schema: {
+                anyOf: [
+                  { properties: { data: text, error: text } },
+                  { properties: { data: { properties: { id: text, url: text } } } },
+                  { type: 'null' },
+                ],
+              },
+            },
+          ],
+        },
+      ],
+    },
+  ],
+  [
+    'that there are types which the document has not',
+    { requestBody: { content: media({}) }, gaps: ['body-schema-unknown'] },
+    {
+      bodySchema: {
+        properties: { pet: { $ref: '#/components/schemas/Pet' }, toy: { $ref: '#/components/schemas/Toy' } },
+      },
+    },
+    {
+      gaps: ['body-schema-unknown'],
+      requestBody: {
+        content: [{ schema: { properties: { pet: { $ref: '#/components/schemas/Pet' }, toy: {} } } }],
+      },
+    },
+  ],
+  [
     'a page, a redirect, and that there are no parameters',
     {
       responses: ['200', 'default'].map((statusCode) => ({

@@ -20,7 +20,16 @@ export class ProposedSchemas {
 
   /** The schema with what is proposed for it. */
   inferred(known: unknown, wanted: JsonObject): JsonObject {
-    return { ...this.#merged(known, wanted), [inferredMark]: true }
+    return { ...this.#merged(known, recordOf(this.#withoutLost(wanted))), [inferredMark]: true }
+  }
+
+  /** Models also refer to types that they have only seen in code: what these are stays open. */
+  #withoutLost(said: unknown): unknown {
+    if (Array.isArray(said)) return said.map((one) => this.#withoutLost(one))
+    if (!isRecord(said)) return said
+    const name = typeof said.$ref === 'string' ? referredSchema(said.$ref) : undefined
+    if (name !== undefined && ownMember(this.components, name) === undefined) return {}
+    return Object.fromEntries(Object.entries(said).map(([word, part]) => [word, this.#withoutLost(part)]))
   }
 
   /** What is proposed wins; what it does not mention stays, be it said here or where a reference leads. */
@@ -33,16 +42,56 @@ export class ProposedSchemas {
     if (!isOther && isRecord(own.properties) && mayBe(wanted, 'object')) {
       return this.#withProperties(own, wanted)
     }
-    const [one, other] = listOf(own.anyOf).map(recordOf)
-    // `{ anyOf: [{ $ref: … }, { type: 'null' }] }`: what is proposed is about the first.
-    if (!isOther && other?.type === 'null' && (wanted.properties ?? wanted.items)) {
-      return { ...own, anyOf: [this.#merged(one, wanted), ...listOf(own.anyOf).slice(1)] }
+    for (const word of ['anyOf', 'oneOf']) {
+      const among = isOther ? undefined : this.#among(listOf(own[word]), wanted)
+      if (among) return { ...own, [word]: among }
     }
     if (!isOther && isRecord(own.items) && isRecord(wanted.items) && mayBe(wanted, 'array')) {
       return { ...own, ...wanted, items: this.#merged(own.items, wanted.items) }
     }
     if ('$ref' in wanted) return wanted
     return { ...Object.fromEntries(words), ...(isRecord(wanted.properties) && { type: 'object' }), ...wanted }
+  }
+
+  /** Alternatives, each with what is proposed for it; nothing where a proposal has no place in any. */
+  #among(all: readonly unknown[], wanted: JsonObject): unknown[] | undefined {
+    const { properties, required, ...rest } = wanted
+    /** Those in which most of it has a place. */
+    const placesOf = (part: JsonObject): unknown[] => {
+      const fits = all.map((one) => this.#fit(one, part))
+      const best = Math.max(...fits)
+      return best > 0 ? all.filter((_, at) => fits[at] === best) : []
+    }
+    const [main = all.find((one) => recordOf(one).type !== 'null' && !this.saysAll(one))] = placesOf(wanted)
+    if (main === undefined || !(properties ?? wanted.items)) return undefined
+    const parts = Object.entries(recordOf(properties)).map(([name, schema]) => {
+      const places = placesOf({ properties: { [name]: schema } })
+      return { name, schema, places: places.length > 0 ? places : [main] }
+    })
+    return all.map((one) => {
+      const own = parts.filter(({ places }) => places.includes(one))
+      if (own.length === 0) return wanted.items && one === main ? this.#merged(one, wanted) : one
+      const needed = listOf(required).filter((name) => own.some((part) => part.name === name))
+      return this.#merged(one, {
+        ...rest,
+        properties: Object.fromEntries(own.map(({ name, schema }) => [name, schema])),
+        ...(required !== undefined && { required: needed }),
+      })
+    })
+  }
+
+  /** How many parts of a proposal a schema has a place for; one that is open there counts more. */
+  #fit(said: unknown, wanted: JsonObject): number {
+    const own = recordOf(this.#resolved(said))
+    const alternatives = [...listOf(own.anyOf), ...listOf(own.oneOf)]
+    if (alternatives.length > 0) return Math.max(...alternatives.map((one) => this.#fit(one, wanted)))
+    const within = (known: unknown, part: unknown) =>
+      known === undefined ? 0 : 1 + Number(!this.saysAll(known)) + this.#fit(known, recordOf(part))
+    const known = recordOf(own.properties)
+    return Object.entries(recordOf(wanted.properties)).reduce(
+      (sum, [name, part]) => sum + within(ownMember(known, name), part),
+      wanted.items === undefined ? 0 : within(own.items, wanted.items),
+    )
   }
 
   #withProperties(own: JsonObject, wanted: JsonObject): JsonObject {

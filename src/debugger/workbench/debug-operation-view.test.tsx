@@ -21,8 +21,14 @@ vi.mock('../../editor/lazy-code-editor', () => ({
   ),
 }))
 vi.mock('../../request/variable-text/variable-text-editor', () => ({
-  VariableTextEditor: ({ value, ariaLabel, onChange }: VariableTextEditorProps) => (
-    <input aria-label={ariaLabel} value={value} onChange={({ target }) => onChange?.(target.value)} />
+  VariableTextEditor: ({ value, ariaLabel, className, onChange, onBlur }: VariableTextEditorProps) => (
+    <input
+      className={className}
+      aria-label={ariaLabel}
+      value={value}
+      onChange={({ target }) => onChange?.(target.value)}
+      onBlur={onBlur}
+    />
   ),
 }))
 Element.prototype.scrollIntoView = () => {}
@@ -67,6 +73,7 @@ paths:
   /graphql: {post: {x-protocol: graphql}}
   /say: {post: {x-grpc: {url: 'http://a.test', service: shop.Pets, method: List}}}
   /ask: {post: {x-a2a: {endpoint: 'https://a.test/agent', version: '1.0', method: SendMessage}}}
+  /add: {post: {requestBody: {content: {application/json: {example: {name: Rex}}, application/xml: {example: <pet/>}}}}}
   /pets: {get: {summary: List, security: [{token: []}]}}
   /cats: {get: {security: [{token: []}]}}
 components: {securitySchemes: {token: {type: http, scheme: bearer}}}
@@ -120,6 +127,37 @@ test('a connection shows what comes, the reply to each message apart; what is re
   await press('TLS disabled')
   await user.click(await screen.findByRole('button', { name: 'Enable TLS', pressed: false }))
   expect(screen.getByLabelText<HTMLInputElement>('Request URL').value).toBe('wss://a.test/live')
+})
+
+test('an address is typed and pasted piece by piece, and a path alone leads back to the own server', async () => {
+  await open('/pets', 'get')
+  const { store } = liveSession(sessionKeyOf({ documentId: 'd', path: '/pets', method: 'get' }))!
+  const field = screen.getByLabelText<HTMLInputElement>('Request URL')
+  const type = (value: string) => fireEvent.change(field, { target: { value } })
+  const paste = (text: string) => fireEvent.paste(field, { clipboardData: { getData: () => text } })
+  type('https://b.test/login?next=')
+  expect(paste('https://c.test/home'), 'left to the field').toBe(true)
+  expect(store.getState().url).toBe('https://b.test/login?next=')
+  fireEvent.blur(field)
+  type('/cats')
+  fireEvent.blur(field)
+  expect(store.getState().url).toBe('https://a.test/cats')
+  type('')
+  expect(paste('https://c.test/home?page=2')).toBe(false)
+  expect(store.getState().url).toContain('https://c.test/home')
+})
+
+test('each format of a body has its own text', async () => {
+  await open('/add', 'post')
+  const { store } = liveSession(sessionKeyOf({ documentId: 'd', path: '/add', method: 'post' }))!
+  act(() => store.setState({ body: '{"name": "Tom"}' }))
+  await user.click(screen.getByRole('tab', { name: /Body/ }))
+  const choose = async (type: string) => {
+    await press(`Select format: ${type}`)
+    return store.getState().body
+  }
+  expect(await choose('application/xml')).toBe('<pet/>')
+  expect(await choose('application/json')).toBe('{"name": "Tom"}')
 })
 
 test('a program on this machine is started with all that was set for it', async () => {

@@ -28,23 +28,24 @@ test('who asks the same gets the same answer, and a yes says nothing of whatever
     wish({ foreign }),
     wish({ documentId: 'game' }),
     wish({ origin: 'https://evil.test' }),
+    wish({ foreign: [foreign[1]!] }),
   ].map((asked) => {
     const answer = vi.fn()
     void askForCredentials(asked).then(answer)
     return answer
   })
-  expect(waiting()).toHaveLength(4)
+  expect(waiting()).toHaveLength(5)
   await answerQuestion(waiting()[0]!, 'send')
   await Promise.resolve()
-  expect(answers.map(({ mock }) => mock.calls)).toEqual([[[true]], [[true]], [], [], []])
+  expect(answers.map(({ mock }) => mock.calls)).toEqual([[[true]], [[true]], [], [], [], []])
   expect(await askForCredentials(wish()), 'it is remembered').toBe(true)
-  expect(waiting()).toHaveLength(3)
+  expect(waiting()).toHaveLength(4)
 
   const [more, ...others] = waiting()
   await answerQuestion(more!, 'keep')
   for (const other of others) await answerQuestion(other, 'send home')
   await Promise.resolve()
-  expect(answers.slice(2).map(({ mock }) => mock.calls)).toEqual([[[false]], [[false]], [[false]]])
+  expect(answers.slice(2).map(({ mock }) => mock.calls)).toEqual(Array(4).fill([[false]]))
   void askForCredentials(wish({ foreign }))
   expect(waiting(), 'a no is asked again').toHaveLength(1)
 })

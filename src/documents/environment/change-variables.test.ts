@@ -9,6 +9,7 @@ import {
   defineMissing,
   dropUnfilled,
   findVariable,
+  importEnvironment,
   removeEnvironment,
   removeVariable,
   setVariable,
@@ -112,4 +113,18 @@ test('who has chosen an environment for a document means it with the address tha
   const of = (wanted: string) => state().servers.find((server) => server.id === wanted)!
   expect(of(id)).toMatchObject({ url: 'https://b.test', chosenFor: { d: 'https://b.test', other: null } })
   expect(of(untouched).chosenFor).toEqual(chosenFor)
+})
+
+test('the same environment file is there once, and another one of its name beside it', () => {
+  const file = (value: string) =>
+    JSON.stringify({
+      name: 'Staging',
+      _postman_variable_scope: 'environment',
+      values: [{ key: 'tenant', value, enabled: true }],
+    })
+  const first = importEnvironment(file('acme'))
+  expect(importEnvironment(file('acme'))).toBe(first)
+  importEnvironment(file('other'))
+  expect(state().servers.map(({ name }) => name)).toEqual(['Staging', 'Staging 2'])
+  expect(named()).toEqual(['tenant=acme', 'tenant=other'])
 })

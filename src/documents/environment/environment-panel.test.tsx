@@ -31,6 +31,9 @@ test('an environment is made, used and deleted with its variables', async () => 
   await user.clear(screen.getByLabelText('Base URL'))
   await user.keyboard('https://a.example{Enter}')
   await user.click(screen.getByText('Use this environment'))
+  await user.click(screen.getByRole('button', { pressed: true }))
+  expect(store.getState().activeServerId).toBe('')
+  await user.click(screen.getByText('Use this environment'))
   // Its address may still change: it is meant all the same.
   await user.clear(screen.getByLabelText('Base URL'))
   await user.keyboard('https://b.example{Enter}')

@@ -47,12 +47,25 @@ test('an address that fails can be mended, and its API comes in once', async () 
   await ask('https://a.test/old.yaml')
   await answer(0, 'gone', 404)
   await screen.findByText(/HTTP 404/)
+  /** Where what a document refers to is looked for. */
+  const places: unknown[] = []
+  class Writer {
+    onmessage = (_: { data: object }) => {}
+    postMessage({ address }: { address?: string }) {
+      places.push(address)
+      this.onmessage({ data: { value: shop('Shop') } })
+    }
+    terminate() {}
+  }
+  vi.stubGlobal('Worker', Writer)
   await ask('https://a.test/new.yaml')
   expect(screen.queryByText(/HTTP 404/)).toBeNull()
   await answer(1, shop('Shop'))
   await waitFor(() => expect(names()).toEqual(['new.yaml']))
   await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull())
   await screen.findByText(/new\.yaml/)
+  expect(places).toEqual(['https://a.test/new.yaml'])
+  vi.stubGlobal('Worker', undefined)
 })
 
 test('who closes the dialog hears no more of its download, and can begin another at once', async () => {
@@ -78,6 +91,11 @@ test('pasted text comes in as what it is: an API by its title, an address by its
   await press('Cancel')
   act(openImportDialog)
   await screen.findByText(/OpenAPI/)
+  // Whoever puts a text together imports it when it is whole.
+  const [field] = screen.getAllByRole('textbox')
+  fireEvent.change(field!, { target: { value: 'openapi: 3.2.0' } })
+  paste(shop('Half'))
+  fireEvent.change(field!, { target: { value: '' } })
   paste(shop('Pets'))
   // Twice by mistake.
   paste(shop('Pets'))

@@ -109,8 +109,13 @@ test('two data folders share a browser, and neither touches what the other has l
   // Sealed with another key, it can't be read.
   const sealed = structuredClone([...page.browser.entries])
   const browser = crashingDatabase()
+  const before = await yours.open(browser)
+  before.cut()
+  await expect(before.records.write(change('b/draft', 'waits'))).rejects.toThrow()
+  before.leave()
   for (const [name] of sealed) browser.entries.set(name, undefined)
   const other = await yours.open(browser)
+  expect(await other.read(), 'what is its own comes in').toEqual({ 'b/draft': 'waits' })
   await other.records.write(change('a/draft', 'yours'))
   expect([...browser.entries.keys()]).toEqual(sealed.map(([name]) => name))
 })

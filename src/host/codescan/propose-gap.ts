@@ -13,7 +13,7 @@ import type {
   ScanFailureReason,
   ScanOperation,
 } from '../../codescan/model/records'
-import { untypedSchemaLocations } from '../../codescan/model/untyped-schema-locations'
+import { openPlaces } from '../../codescan/model/untyped-schema-locations'
 import { publicPart } from '../../openapi/secrets/document'
 import { publicSource } from '../../openapi/secrets/public-source'
 import { failure, type Proposal, readResolution } from './read-resolution'
@@ -92,10 +92,7 @@ export async function proposeGap(
     { post: async (url, options) => (last = await patiently(() => transport.post(url, options), signal)) },
   )
   const contract = isRecord(request.contract) ? toOperation(request.contract as ScanOperation) : {}
-  // The bodies of errors are often unclear, and not asked for; nor is what stands in the path.
-  const open = untypedSchemaLocations(contract, schemas).filter(
-    (place) => !/^(?:path|cookie|responses\.[45])/.test(place),
-  )
+  const open = openPlaces(contract, schemas)
   const question = {
     operation: `${method.toUpperCase()} ${path}`,
     asked: [...new Set([...closing, ...open.map((place) => saying[/^\w+/.exec(place)![0] as Place])])],

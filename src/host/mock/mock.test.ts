@@ -201,7 +201,7 @@ paths:
   const cases: [RequestInit, string[]][] = [
     [{ headers: { Cookie: 'lang=en; sid=9f8e', 'Content-Type': 'application/json' }, body: '{}' }, []],
     [
-      { headers: { Cookie: 'lang=en', 'Content-Type': 'text/csv' }, body: '1' },
+      { headers: { Cookie: 'lang=en; sidebar=1', 'Content-Type': 'text/csv' }, body: '1' },
       ['cookie sid is missing to sign in', 'body is text/csv, not application/json'],
     ],
     [{ headers: { Cookie: 'sid=1', 'Content-Type': 'application/json' }, body: '{' }, ['body is no JSON']],
@@ -278,7 +278,9 @@ paths:
               example: { kind: transfer }
 `),
   )
-  const answer = await get('/pay', { headers: { Accept: 'application/vnd.x.v2+json' } })
+  const answer = await get('/pay', {
+    headers: { Accept: 'application/vnd.x.v1+json;q=0.1, application/vnd.x.v2+json' },
+  })
   expect(answer[1]).toBe('application/vnd.x.v2+json')
   expect(JSON.parse(answer[2] as string)).toEqual({ kind: 'transfer', iban: expect.any(String) })
   const seen = await fetch(`${mock.url}/pay`, { headers: { Origin: 'http://localhost:3000' } })

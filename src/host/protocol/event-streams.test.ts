@@ -1,6 +1,7 @@
 import type { RequestListener } from 'node:http'
 import { expect, test } from 'vitest'
 import type { AnswerPart } from '../../bridge/services/protocol'
+import type { AuthConfig } from '../../request/model/auth/auth-config'
 import { useEngine } from './test/engine-for-tests'
 import { openProtocol } from './test/open-protocol'
 import { serve } from './test/servers'
@@ -35,7 +36,7 @@ test('the events of a slow stream are there while it runs', async () => {
   const { send, heard } = openProtocol(engine)
   let end = () => {}
   const { url } = await slowStream(5, new Promise<void>((resolve) => (end = resolve)))
-  const running = send(url, { spec: operation('sse'), maxEvents: 2, timeoutMs: 50 })
+  const running = send(url, { spec: operation('sse'), maxEvents: 2, timeoutMs: 50, maxResponseSize: 50 })
   await expect.poll(() => heard('session:event').length).toBeGreaterThan(0)
   end()
   const answer = await running
@@ -78,15 +79,18 @@ test('only streams have events', async () => {
 test('what has come of an answer without end is told while it runs, and the beginning of one that is too large', async () => {
   const { send, ask, heard } = openProtocol(engine)
   const url = await serve(async (request, response) => {
-    response.writeHead(200, { 'Content-Type': 'text/plain; charset=utf-8' })
     const isLarge = request.url === '/large'
+    const challenge = { 'WWW-Authenticate': 'Digest realm="a", nonce="b"' }
+    if (!isLarge && !request.headers.authorization) return response.writeHead(401, challenge).end('Who?')
+    response.writeHead(200, { 'Content-Type': 'text/plain; charset=utf-8' })
     for (let count = 0; !response.destroyed; count++) {
       response.write(isLarge ? 'x'.repeat(1000) : `line ${count} é\n`)
       await pause(isLarge ? 0 : 20)
     }
   })
   const parts = () => heard('session:event').map(({ data }) => data as AnswerPart)
-  const running = send(`${url}/`, { timeoutMs: 0 })
+  const auth: AuthConfig = { type: 'digest', parameters: { username: 'ana', password: 'a' } }
+  const running = send(`${url}/`, { timeoutMs: 0, auth })
   await expect.poll(() => parts().length).toBeGreaterThan(1)
   await ask('session:close', { sessionId: 'one' })
   expect((await running).success).toBe(false)

@@ -297,12 +297,13 @@ test('forms are encoded as their type says, files with them', async () => {
   expect(plain.body).toBe('a=b+c&a=%26')
   const { headers, body } = await post('multipart/form-data', [
     ['a"b', '1'],
-    ['file', { __file: fixture('certificate.pem') }],
+    ['file', { __file: fixture('certificate.pem') }, '', 'my "own".pem'],
+    ['other', { __file: fixture('certificate.pem') }],
   ])
   const form = await new Response(body, { headers: { 'Content-Type': headers['content-type'] } }).formData()
   expect(form.get('a"b')).toBe('1')
   const file = form.get('file') as File
-  expect(file.name).toBe('certificate.pem')
+  expect([file.name, (form.get('other') as File).name]).toEqual(['my "own".pem', 'certificate.pem'])
   expect(Buffer.from(await file.arrayBuffer())).toEqual(identity.cert)
 })
 

@@ -4,6 +4,7 @@ import {
   chmodSync,
   copyFileSync,
   existsSync,
+  mkdirSync,
   readdirSync,
   readFileSync,
   renameSync,
@@ -220,6 +221,9 @@ test.skipIf(process.platform === 'win32')(
 test('no program is started that a project names for git', async () => {
   const { root, git, write, commit } = projectOf({ 'a.txt': 'a\n', 'b.txt': 'b\n' })
   commit()
+  // One that its user has not checked out is not deleted.
+  git('update-index', '--skip-worktree', 'b.txt')
+  rmSync(join(root, 'b.txt'))
   write('a.txt', 'changed\r\n')
   write('c.txt', 'new\n')
   const trap = join(root, '.git/trap')
@@ -335,6 +339,33 @@ test('a folder without git has rounds, too, and says why there is nothing else',
   expect((await reviewWorkspace({ scope: 'git' })).error).toMatch(/no Git repository/)
   rmSync(root, { recursive: true })
   expect((await reviewWorkspace({ scope: 'round' })).error).toBe(`There is no folder ${root}.`)
+})
+
+test('the end of a round that can not be written leaves it as it was, and one without changes leaves no trace', async () => {
+  const { root, write } = projectOf({ 'a.py': 'a = 1\n' })
+  const { choose, reviewWorkspace, folder, leave } = reviewer(program)
+  granted(await choose(root))
+  const end = () => reviewWorkspace({ scope: 'round', reset: true })
+  granted(await reviewWorkspace({ scope: 'round' }))
+  expect(granted(await end()).reviewWorkspace.rounds).toEqual([])
+  write('a.py', 'a = 2\n')
+  const list = join(
+    folder,
+    readdirSync(folder, { recursive: true, encoding: 'utf8' }).find((path) => path.endsWith('rounds.json'))!,
+  )
+  renameSync(list, `${list}.aside`)
+  mkdirSync(join(list, 'in-its-way'), { recursive: true })
+  expect((await end()).success).toBe(false)
+  leave()
+  rmSync(list, { recursive: true })
+  renameSync(`${list}.aside`, list)
+  const next = reviewer(program, folder)
+  granted(await next.choose(root))
+  const { changes, rounds } = granted(await next.reviewWorkspace({ scope: 'round' })).reviewWorkspace
+  expect([changes.map(({ before, after }) => [before, after]), rounds]).toEqual([
+    [['a = 1\n', 'a = 2\n']],
+    [],
+  ])
 })
 
 test('the symbols of a large project are read once, also by who starts again', async () => {

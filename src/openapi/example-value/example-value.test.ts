@@ -176,12 +176,18 @@ schema:
     phone: { type: string }
     postcode: { type: string }
     account: { type: string }
+    from: { type: string }
+    to: { type: string }
     sum: { type: integer }
 example: { id: x, phone: 9876543210, sum: 12, account: 12345678901234567890,
-  postcode: 01234 }`
+  postcode: 01234, from: 22345678901234567891, to: 22345678901234567892 }`
   const document = parseSpecCached(text) as object
   const body = exampleMaker(document).bodyOf(document, 'application/json', 'request')
+  const rounded = String(Number('22345678901234567891'))
   expect(body).toEqual({
+    // Of two that read the same, none gets the digits of the other.
+    from: rounded,
+    to: rounded,
     phone: '9876543210',
     postcode: '01234',
     account: '12345678901234567890',

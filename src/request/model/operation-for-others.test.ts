@@ -92,3 +92,9 @@ test.each<[protocol: string, typed: JsonObject, shared: JsonObject]>([
   const key = `x-${protocol}`
   expect(operationForOthers({ [key]: typed }, { kept })).toEqual({ [key]: shared })
 })
+
+test('what one place tells to be secret stands nowhere else in the operation', () => {
+  const secrets = new Map([['k2Nb7mWq4RjT', 'apiKey']])
+  const operation = { description: 'Try it with k2Nb7mWq4RjT.', 'x-sse': { url: 'https://a.test' } }
+  expect(operationForOthers(operation, { secrets }).description).toBe('Try it with {{apiKey}}.')
+})

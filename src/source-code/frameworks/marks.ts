@@ -220,10 +220,11 @@ export function* methodsOfType(
     const said = sameMethod(promised, code)
     const isPlaced = code.marks.some(isPlace)
     const marks = [...code.marks, ...(said?.marks ?? []).filter((one) => !isPlaced || !isPlace(one))]
-    const parameters = code.parameters.map((one, index) => ({
-      ...one,
-      marks: one.marks.length > 0 ? one.marks : (said?.parameters[index]?.marks ?? []),
-    }))
+    const parameters = code.parameters.map((one, index) => {
+      const inherited = said?.parameters[index]?.marks ?? []
+      const more = inherited.filter(({ name }) => one.marks.every((own) => own.name !== name))
+      return { ...one, marks: [...one.marks, ...more] }
+    })
     yield methodOf(said ? { ...code, marks, parameters } : code, type, module, bound)
   }
   // What an inherited method calls may have been overridden.

@@ -13,7 +13,7 @@ import {
   unknown,
   type Value,
 } from '../program/values'
-import { anything, each } from '../types/basics'
+import { anything, each, isAnything } from '../types/basics'
 import { anyOf, orNull } from '../types/schemas'
 
 // Libraries with which scripts describe and check data. They differ in names and in whether a member must be there.
@@ -97,9 +97,24 @@ const kept = (isPicked: boolean) =>
     return new Shape({ ...rest, properties, ...(required.length > 0 && { required }) }, shape.isOptional)
   })
 
-const check: Native = ({ self, args }) => {
-  const shape = Shape.in(self)
-  return shape ? checked(args[0], shape.schema) : unknown
+const check: Native = (call) => {
+  const shape = Shape.in(call.self)
+  return shape ? (checkedParts(call, shape) ?? checked(call.args[0], shape.schema)) : unknown
+}
+
+const isPart = /^(?:body|query|params|headers|cookies)$/
+
+/** `schema.parse(request)`: the schema says what each part of a request holds. */
+function checkedParts({ tracer, args: [request], module }: Call, { schema }: Shape): Value | undefined {
+  if (!request || oneOf(request).is !== 'outside') return undefined
+  const said = Object.entries(recordOf(schema.properties)).filter(([name]) => isPart.test(name))
+  const parts = said.map(([name, one]): [string, Value, JsonObject] => [
+    name,
+    tracer.member(request, name, module),
+    recordOf(one),
+  ])
+  if (!parts.some(([, part]) => oneOf(part).is === 'input')) return undefined
+  return object(parts.map(([name, part, one]) => [name, isAnything(one) ? part : checked(part, one)]))
 }
 
 /** The checked data comes in an object, beside what was wrong with it. */

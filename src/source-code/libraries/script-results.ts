@@ -49,6 +49,11 @@ const methods: Record<string, Native> = {
   ),
   ...each('toDate toJSDate', gives(format('date-time'))),
   ...each('includes startsWith endsWith isBefore isAfter isSame', gives(boolean)),
+  // `db.transaction(save).immediate(note)`, with better-sqlite3
+  ...each('deferred immediate exclusive', (({ tracer, self, args, module }) => {
+    const one = oneOf(self)
+    return one.is === 'function' ? tracer.call(one, args, module) : undefined
+  }) as Native),
   split: ({ self }) => (textOf(self) === undefined ? list([shaped(string)], true) : unknown),
 }
 
@@ -107,6 +112,8 @@ export const resultLibrary: Knowledge = {
     ...each('date-fns.addDays date-fns.subDays date-fns.parseISO date-fns.startOfDay date-fns.endOfDay', () =>
       shaped(format('date-time')),
     ),
+    // It only listens to the request.
+    ...each('cls-hooked.createNamespace().bindEmitter cls-hooked.getNamespace().bindEmitter', () => unknown),
     ...methodsOf(disks, each('readFile readFileSync', content)),
   },
 }

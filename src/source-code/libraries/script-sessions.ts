@@ -148,6 +148,9 @@ const isConstant = (one: Value | undefined, value: boolean) => one?.is === 'cons
 /** Middleware that reads a token if there is one. */
 export const lenientToken = 'optional.bearer'
 
+/** `{ failureRedirect: '/login' }` */
+const redirecting = 'redirects'
+
 export const sessionLibrary: Knowledge = {
   calls: {
     ...Object.fromEntries(
@@ -173,7 +176,9 @@ export const sessionLibrary: Knowledge = {
     'passport.decided': () => unknown,
     [providerSignIn]: ({ tracer, data }) => {
       // `passport.authenticate('github')` sends people there.
-      if (!(data as string[]).some((one) => byPassword.test(one))) tracer.contract.reply({ status: '302' })
+      const ways = data as string[]
+      if (ways.includes(redirecting) || !ways.some((one) => byPassword.test(one)))
+        tracer.contract.reply({ status: '302' })
       return unknown
     },
     'passport.authenticate.named': ({ tracer, data }) => {
@@ -210,7 +215,9 @@ export const sessionLibrary: Knowledge = {
       // Which it is may be said later.
       if (!how && !strategies.every((one) => one && comesFirst.test(one)))
         return outside('passport.authenticate.named', { data: strategies })
-      if (!how) return outside(providerSignIn, { data: strategies })
+      const isLeading = [...membersOf(oneOf(args[1])).keys()].some((one) => /redirect/i.test(one))
+      if (!how)
+        return outside(providerSignIn, { data: isLeading ? [...strategies, redirecting] : strategies })
       // It may be called while a request is answered, or stand before a handler.
       tracer.contract.signedIn(how)
       return outside('sign-in', { data: how })

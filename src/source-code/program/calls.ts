@@ -310,6 +310,7 @@ export class Calls {
     const isScript = call.module.language === 'javascript'
     // `auth.api.getSession({ headers: request.headers })` looks for no header that a contract would name.
     const isAside = (whole: Input) => isScript && whole === header && !readsHeaders.test(to?.path ?? '')
+    let found: Value | undefined
     for (const arg of [...call.args, ...call.named.values()]) {
       const one = oneOf(arg)
       // `log.debug('Got %o', request.body)` does nothing with it.
@@ -326,8 +327,10 @@ export class Calls {
         this.tracer.isStarting &&
         one.code.marks.length > 1 &&
         this.followed.has(one.code)
-      if (one.is === 'function' && !isLater && !isAgain)
-        this.#follow(one, this.tracer.callOf([], call.module, call.line))
+      if (one.is === 'function' && !isLater && !isAgain) {
+        const given = this.#follow(one, this.tracer.callOf([], call.module, call.line))
+        if (isScript && to && runsAtOnce.test(to.path)) found = given
+      }
       // `service.New(out, fx.Options(…))`: what a package makes of things of another one is known by those.
       if (one.is === 'outside' && one.data) this.native(`${one.path}.handed`, { ...call, self: one })
       // `install(new ServletModule() { … })`
@@ -361,6 +364,7 @@ export class Calls {
       : to?.self && this.members.anyMethod(to.self)?.({ ...named, self: to.self })
     if (other) return other
     if (self?.data !== undefined && givesItself[call.module.language]?.test(lastOf(to!.path))) return self
+    if (found) return found
     const [first] = call.args
     // A wrapper mostly returns the function that it wraps.
     const isWhole = first?.is === 'function' || (!to && first?.is === 'type')
@@ -941,6 +945,10 @@ function ownerOf({ self }: Located<'function'>): string {
   const typed = self?.is === 'instance' ? self.typed : self?.is === 'object' ? self.type : undefined
   return typed?.type.is === 'named' ? typed.type.name : ''
 }
+
+/** `db.transaction((trx) => …)`, `storage.run(context, list)`: these give what the function gives that they call. */
+const runsAtOnce =
+  /^(?!better-sqlite3).*\.(?:run(?:AndReturn|Promise|InContext|InTransaction|Exclusive|WithContext)?|\$?transaction|inTransaction|with(?:Transaction|Lock|Span)|startActiveSpan)$/
 
 /** Methods of a request's context that send something */
 const writes =

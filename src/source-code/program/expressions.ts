@@ -22,6 +22,7 @@ import {
   hole,
   holes,
   type Input,
+  isFalse,
   isKnown,
   isNothing,
   isSureError,
@@ -225,7 +226,9 @@ export class Expressions {
         const parts = [one.left, one.right]
         const sides = parts.map((part) => this.#compared(part, scope))
         sides.forEach((side, index) => {
-          if (side.is === 'input') side.input.resembles(sides[1 - index])
+          // PHP: `strpos($text, 'a') !== false`, `$request->get('term', false) !== false` ask whether there is one.
+          const isAbout = scope.module.language === 'php' && isFalse(sides[1 - index])
+          if (side.is === 'input' && !isAbout) side.input.resembles(sides[1 - index])
         })
         if (this.#isSomething(parts, sides, scope)) return decided(Boolean(one.not))
         const isMissing = this.#isMissing(sides)

@@ -27,6 +27,7 @@ const mostAliases = 20
 
 export class Meanings {
   readonly #known = new WeakMap<Type, Meaning>()
+  readonly #inheriting = new Set<Module>()
 
   constructor(private readonly names: Names) {}
 
@@ -106,6 +107,7 @@ export class Meanings {
     if (imported) return this.#among(module, imported[1]!, imported[2])
     const [first = '', ...rest] = name.replace(/^\\|\?$/g, '').split(/\.|::|\\/)
     let found = this.names.find(module, first, 'type')
+    if (!found && module.language === 'java') found = this.#inherited(module, first)
     // `const User = require('./user')`
     if (!found && module.language === 'javascript') found = asType(this.names.find(module, first, 'value'))
     // `OrderId = uuid.UUID`
@@ -125,7 +127,8 @@ export class Meanings {
       } else if (found?.is === 'type') {
         const code = found.code.inner.find((one) => one.name === part)
         found = code && { is: 'type', code, module: found.module, statics: new Map() }
-      } else if (found?.is === 'outside') found = { ...found, path: `${found.path}.${part}` }
+      } else if (found?.is === 'outside')
+        found = this.#spacedBy(module, first, part) ?? { ...found, path: `${found.path}.${part}` }
       else {
         // A full path, which needs no import.
         const last = rest.at(-1)!
@@ -141,6 +144,33 @@ export class Meanings {
       }
     }
     return found
+  }
+
+  /** `using Messages = Shop.Web.Messages;` in C#, and then `Messages.CountCars` */
+  #spacedBy(module: Module, alias: string, imported: string): Value | undefined {
+    const above = module.code.imports.find(({ local }) => local === alias)
+    if (module.language !== 'csharp' || !above) return undefined
+    const type = this.names.brought(module, { imported, from: `${above.from}.${above.imported}` }, 'type')
+    return type.is === 'type' ? type : undefined
+  }
+
+  /** `class Cars implements CarService { Colour find() }`, where the interface has a type of that name within */
+  #inherited(module: Module, name: string): Value | undefined {
+    // What a type builds on is looked for in the same way.
+    if (this.#inheriting.has(module)) return undefined
+    this.#inheriting.add(module)
+    try {
+      for (const { code } of module.types.values())
+        for (const base of code.bases) {
+          const of = this.of({ type: base, module })
+          const inner = of.is === 'defined' ? of.code.inner.find((one) => one.name === name) : undefined
+          if (of.is === 'defined' && inner)
+            return { is: 'type', code: inner, module: of.module, statics: new Map() }
+        }
+      return undefined
+    } finally {
+      this.#inheriting.delete(module)
+    }
   }
 
   /** `shop.model.Car.Colour`, which needs no import */

@@ -164,6 +164,8 @@ export class Names {
   }
 
   #imported(module: Module, name: string, kind: Kind): Value | undefined {
+    // `use crate::prelude::*` brings none of these: they say where this file itself stands.
+    if (isPlace.test(name) && module.language === 'rust') return undefined
     const imports = this.#importsOf(module)
     const [found] = imports.get(name) ?? []
     if (found) return this.brought(module, found, kind)
@@ -530,7 +532,7 @@ export class Names {
         )
       case 'rust': {
         // `shop_items::routes()` names another crate of the workspace without an import.
-        const isOwn = /^(?:crate|super|self::)$/.test(name)
+        const isOwn = isPlace.test(name)
         const found = isOwn
           ? rustModule(this.program, name.replace('::', ''), module)
           : (module.inner.get(name) ?? onceIn(this.#crates, name, () => otherCrate(this.program, name)))
@@ -668,6 +670,8 @@ export function onceIn<Key, Found>(known: Map<Key, Found>, key: Key, find: () =>
   known.set(key, found)
   return found
 }
+
+const isPlace = /^(?:crate|super|self::)$/
 
 /** Tests have types of their own in place of the real ones. */
 const standsIn = /mock|fake|stub/i

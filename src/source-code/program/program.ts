@@ -26,6 +26,8 @@ const traitOf =
   /^[ \t]*impl\b(?:<[^{;]{0,300}?>)?\s+(?:\w+::)*(\w+)(?:<[^{;]{0,300}?>)?\s+for\s+(?:\w+::)*(\w+)/gm
 const traits = /^[ \t]*(?:pub(?:\([^)]*\))?\s+)?(?:unsafe\s+)?trait\s+(\w+)/gm
 
+/** `Handle(CountCars message)`, `ConsumeAsync(Cars.Sold sold)` */
+const handling = /\b(?:Handle|Consume)(?:Async)?\((?:\w+\.)*(\w+) /g
 const brackets = /\b(?:class|interface|struct|record)\s+(\w+)(?:<([^<>{]*)>)?/g
 
 /** `declare global { type UserId = … }`, and what stands in a declaration file that neither imports nor exports. */
@@ -119,6 +121,7 @@ export class Program {
     }
     if (language === 'csharp') {
       for (const name of extensionMethods(source)) this.#note(`csharp ${name}`, path)
+      for (const [, name] of source.matchAll(handling)) this.#note(`csharp handles ${name}`, path)
       for (const [, name = '', given] of source.matchAll(brackets)) {
         const known = this.#brackets.get(name) ?? new Set()
         this.#brackets.set(name, known.add(given ? given.split(',').length : 0))
@@ -171,6 +174,11 @@ export class Program {
   /** The files with types that may build on one of this name. */
   building(language: LanguageId, name: string): readonly Module[] {
     return this.defining(language, `< ${name}`)
+  }
+
+  /** The files with methods that may handle messages of this name, which a mediator finds by what they take. */
+  handling(language: LanguageId, name: string): readonly Module[] {
+    return this.defining(language, `handles ${name}`)
   }
 
   module(path: string): Module | undefined {

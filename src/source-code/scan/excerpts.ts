@@ -10,8 +10,10 @@ export interface Part {
   text: string
   /** A type without its methods. */
   isOutline?: true
-  isMethod?: true
+  /** The name of a function. */
+  callable?: string
   isValue?: true
+  isType?: true
 }
 
 /** Longer types are shown without their methods. */
@@ -27,7 +29,7 @@ export class Excerpts {
   type(type: Located<'type'>): Part {
     const { code, module } = type
     const whole = this.part(module, firstLine(code), code.lastLine)
-    return whole.text.length > longestWhole ? this.outline(type) : whole
+    return whole.text.length > longestWhole ? this.outline(type) : { ...whole, isType: true }
   }
 
   /** A type without its methods, but with the names of those that read something of it; not so `around` a handler. */
@@ -48,6 +50,7 @@ export class Excerpts {
     return {
       ...whole,
       isOutline: true,
+      isType: true,
       lastLine: whole.line,
       text: lines.filter((one) => one !== undefined).join('\n'),
     }
@@ -65,7 +68,7 @@ export class Excerpts {
 
   /** A function with its marks. */
   callable(module: Module, code: FunctionCode): Part {
-    return { ...this.part(module, firstLine(code), code.lastLine), isMethod: true }
+    return { ...this.part(module, firstLine(code), code.lastLine), callable: code.name }
   }
 }
 

@@ -1,23 +1,30 @@
 import { canonicalJson } from '../../base/canonical-json'
 import { isRecord, type JsonObject, listOf, recordOf } from '../../base/record'
 import { uniqueName } from '../../base/unique-name'
+import { buildDocument } from '../../codescan/model/build-document'
 import { untoldResponse } from '../../codescan/model/gaps'
 import type { ScanMedia, ScanOperation, ScanProject, ScanResponse } from '../../codescan/model/records'
+import { validateOpenApiDocument } from '../../openapi/validate/validate-document'
 import { holdsUnknown, isEmpty, saysOnlyObject } from '../types/left-open'
 import type { DocumentedOperation, OwnDocument } from './own-documents'
 
 // What the code leaves open, a document of the program's own may say. Where both speak, the code is right; a document
 // that tells of other operations, or of other things, is about another program or of earlier days.
 
-/** The project with what its documents say of the gaps. */
-export function fillFromDocuments(
+/** The project with what its documents say of the gaps; one that would spoil what is made of it says nothing. */
+export async function fillFromDocuments(
   project: ScanProject,
   documents: Iterable<OwnDocument | undefined>,
-): ScanProject {
+): Promise<ScanProject> {
   let filled = project
   // Reading one takes its time.
   if (!project.operations.some(isOpen)) return project
-  for (const document of documents) if (document) filled = new Filling(filled, document).project
+  for (const document of documents) {
+    const next = document ? new Filling(filled, document).project : filled
+    if (next === filled) continue
+    const { valid } = await validateOpenApiDocument(buildDocument(next))
+    if (valid) filled = next
+  }
   return filled
 }
 

@@ -5,7 +5,7 @@ import { expect, test } from 'vitest'
 import { scanProject } from './scan-project'
 
 /** The code that is shown with the first operation of a program. */
-async function shownOf(files: Record<string, string>): Promise<string[]> {
+async function shownOf(files: Record<string, string>, ...open: string[]): Promise<string[]> {
   const root = mkdtempSync(join(tmpdir(), 'shown-'))
   for (const [path, text] of Object.entries(files)) {
     mkdirSync(dirname(join(root, path)), { recursive: true })
@@ -13,7 +13,7 @@ async function shownOf(files: Record<string, string>): Promise<string[]> {
   }
   const { project, sourceOf } = await scanProject(root, () => {})
   const { method, path } = project.operations[0]!
-  return sourceOf(`${method} ${path}`)!.split(/\n\n(?=--- )/)
+  return sourceOf(`${method} ${path}`, { names: new Set(open), isAnswer: true })!.split(/\n\n(?=--- )/)
 }
 
 test('the types that a handler names are shown, wherever they stand, and what runs before it comes last', async () => {
@@ -41,12 +41,12 @@ export async function trackersOf(wish): Promise<Tracker[]> { return client.call(
   const [first, ...others] = parts
   expect(first).toMatch(/^app\.post\([\s\S]*\n\)$/)
   expect(others.map((part) => part.split(' ')[1])).toEqual([
-    'inner.ts:1',
     'trackers.ts:2',
+    'inner.ts:1',
     'types.ts:1',
     'app.ts:5',
   ])
-  expect(others[0]).toContain('name: z.string(),\n})')
+  expect(others[1]).toContain('name: z.string(),\n})')
 })
 
 test('of a long function the beginning and the end are shown, and a wrapper comes after what it wraps', async () => {
@@ -119,4 +119,59 @@ ${'  void wait() { /* a long time */ }\n'.repeat(60)}}`,
     '--- Traces.java:3 ---',
   ])
   expect(traces[2]).toMatch(/@JsonProperty\("at"\)\n {2}public long getTime\(\) \{\n\}$/)
+})
+
+test('what handles a message is shown with the handler that sends it', async () => {
+  const parts = await shownOf({
+    'Cars.csproj': '<Project Sdk="Microsoft.NET.Sdk.Web" />',
+    'Program.cs': `var app = WebApplication.CreateBuilder(args).Build();
+app.MapGet("/cars/count", (IMediator mediator) => mediator.InvokeAsync<object>(new Messages.CountCars()));
+app.Run();`,
+    'Messages.cs': 'public record CountCars;',
+    'CarHandler.cs': `public class CarHandler {
+  public object Handle(CountCars message) => new { Count = 3 };
+  public object Handle(SellCar message) => new { IsSold = true };
+}`,
+  })
+  expect(parts.slice(1)).toEqual([
+    '--- Messages.cs:1 ---\npublic record CountCars;',
+    '--- CarHandler.cs:2 ---\n  public object Handle(CountCars message) => new { Count = 3 };',
+  ])
+})
+
+test('what stands beside a field that is open comes before other code that is as near', async () => {
+  const parts = await shownOf(
+    {
+      'package.json': '{"dependencies":{"express":"1"}}',
+      'app.ts': `import express from 'express'
+import { checked } from './checks'
+import type { Order } from './types'
+const app = express()
+app.get('/orders', async (request, response) => {
+  const order: Order = await client.find(checked(request))
+  response.json(order)
+})`,
+      'checks.ts': 'export function checked(request) { return strictly(request) }',
+      'types.ts': `export interface Order {
+  buyer: Person
+  sentTo: Place
+}
+export interface Person {
+  name: string
+}
+export interface Place {
+  street: Street
+}
+export type Street = string | { name: string }`,
+    },
+    'sent_to',
+    'street',
+  )
+  expect(parts.slice(1).map((part) => part.split(' ')[1])).toEqual([
+    'types.ts:1',
+    'types.ts:8',
+    'types.ts:11',
+    'checks.ts:1',
+    'types.ts:5',
+  ])
 })

@@ -1,3 +1,4 @@
+import type { OpenParts } from '../../codescan/model/scan-result'
 import type { FunctionCode, Type } from '../code'
 import { codeOf } from '../frameworks/handler-code'
 import type { Route } from '../frameworks/routes'
@@ -16,6 +17,9 @@ const mostKinds = 6
 /** Longer types don't stand for those that are defined inside them. */
 const longestAround = 4000
 
+/** Longer parts come after the others that are as near. */
+const longestAtOnce = 3000
+
 const comment = /^[ \t]*(?:\/\/|#(?!\[)|\*|\/\*).*$/gm
 /** In PHP, classes are also named in quotes. */
 const unlessClass = (text: string) => (text.includes('\\') ? text.slice(1, -1) : "''")
@@ -28,7 +32,10 @@ const definition = /^(?:(?:export )?(?:const|let|var) (\w+)|(\w+)(?::[^=\n]+)? =
 /** Of these every file has some, and they say nothing of an operation. */
 const usual = /^(?:app|log|logger|router)$/
 
-const isWriting = /^(?:to_?(?:array|json|dict|representation|response)|as_dict|json_?serialize|rules)$/i
+const saysNothing =
+  /^(?:return|await|async|this|self|res|response|request|json|ctx|context|data|err|error|status|null|none|true|false|new)$/i
+
+const isWriting = /^(?:to_?(?:array|json|dict|representation|response)|as_dict|json_?serialize|rules|casts)$/i
 
 /** Finds the code that tells what operations take and answer. */
 class HandlerSources {
@@ -48,21 +55,29 @@ class HandlerSources {
    *
    * @param helpers what the program calls on the way to the answer
    * @param room the most characters
+   * @param open what is named beside one of these comes before all others
    */
-  of(route: Route, helpers: Contract['helpers'], room: number): string {
+  of(route: Route, helpers: Contract['helpers'], room: number, open: OpenParts): string {
     const functions = this.#byName(helpers)
     const shown = new ShownParts(room, this.#wrapper(route))
-    let around = this.#around(route)
-    const follow = (first: Part[]) => {
-      let added = first
+    const start = this.#start(route)
+    const isOpen = speaksOf([...open.names, ...(open.isAnswer ? answeredBy(start[0]!) : [])])
+    const add = (part: Part): Part[] => {
+      const one = shown.add(part)
+      if (!one) return []
+      const beside = this.#namedIn({ ...one, text: linesOf(one, isOpen) }, functions)
+      return [one, ...beside.flatMap(add)]
+    }
+    const follow = (first: Part[], around: Part[]) => {
+      let added = first.flatMap(add)
       while (added.length > 0) {
         const named = added.flatMap((part) => this.#namedIn(part, functions))
-        added = shown.add([...named, ...around])
+        added = [...named, ...around].toSorted(shortFirst).flatMap(add)
         around = []
       }
     }
-    follow(shown.add(this.#start(route)))
-    follow(shown.addLast([...functions.values()].flat()))
+    follow(start, this.#around(route))
+    follow([...[...functions.values()].flat().toSorted(shortFirst), ...(shown.last ? [shown.last] : [])], [])
     return shown.text
   }
 
@@ -122,13 +137,14 @@ class HandlerSources {
     return [...types.values()].filter((type) => type.code.methods.some(({ line }) => line === code.line))
   }
 
-  #namedIn({ module, text, isOutline }: Part, functions: ReadonlyMap<string, Part[]>): Part[] {
+  #namedIn({ module, text, isOutline, callable }: Part, functions: ReadonlyMap<string, Part[]>): Part[] {
     const said = text.replace(comment, '').replace(holders, '').replace(quoted, unlessClass)
     const words = [...new Set(said.match(names))]
-    const meant = words.flatMap((word) =>
-      onceIn(this.#meant, `${module.path} ${word}`, () => this.#find(module, word)),
-    )
-    if (isOutline) return meant.filter((part) => part.module !== module || !part.isMethod)
+    // Others of its own name take something else.
+    const meant = words
+      .filter((word) => word !== `${callable}(`)
+      .flatMap((word) => onceIn(this.#meant, `${module.path} ${word}`, () => this.#find(module, word)))
+    if (isOutline) return meant.filter((part) => part.module !== module || part.callable === undefined)
     return [...meant, ...words.flatMap((word) => functions.get(/[\w$]*(?=\(?$)/.exec(word)![0]) ?? [])]
   }
 
@@ -186,14 +202,18 @@ class HandlerSources {
     return kinds.length > mostKinds ? [] : kinds.map((one) => this.#excerpts.type(one))
   }
 
-  /** `class Quota : IRequest` is answered by `class QuotaHandler : IRequestHandler<Quota>`. */
+  /** `class Quota : IRequest` is answered by `class QuotaHandler : IRequestHandler<Quota>`, or by any `Handle(Quota quota)`. */
   #answering({ code, module: { language } }: Located<'type'>): Part[] {
     const takes = ({ parameters }: FunctionCode) =>
-      parameters.some(({ type }) => type?.is === 'named' && type.name === code.name)
-    const handlers = this.#building(language, code.name).flatMap(({ code: { bases, methods }, module }) =>
-      bases.some((base) => base.is === 'named' && base.name === code.name)
-        ? []
-        : methods.filter(takes).map((method) => this.#excerpts.callable(module, method)),
+      parameters.some(({ type }) => type?.is === 'named' && type.name.split('.').at(-1) === code.name)
+    const building = this.#building(language, code.name).filter(
+      ({ code: { bases } }) => !bases.some((base) => base.is === 'named' && base.name === code.name),
+    )
+    const handling = this.tracer.program
+      .handling(language, code.name)
+      .flatMap(({ types }) => [...types.values()])
+    const handlers = [...new Set([...building, ...handling])].flatMap(({ code: { methods }, module }) =>
+      methods.filter(takes).map((method) => this.#excerpts.callable(module, method)),
     )
     return handlers.length > mostKinds ? [] : handlers
   }
@@ -238,6 +258,38 @@ class HandlerSources {
 }
 
 export const handlerSources = once((tracer: Tracing) => new HandlerSources(tracer))
+
+/** `createdAt`, `created_at` and `CreatedAt` */
+const plain = (name: string) => name.replaceAll('_', '').toLowerCase()
+
+/** `return response.JSON(w, stack)`: all that leads to `stack` matters. */
+function answeredBy({ text }: Part): string[] {
+  const last = text.split('\n').findLast((line) => /\w/.test(line)) ?? ''
+  return (
+    last
+      .match(/\w{3,}/g)
+      ?.filter((word) => !saysNothing.test(word))
+      .slice(-1) ?? []
+  )
+}
+
+/** Whether a line names one of these. */
+function speaksOf(open: readonly string[]): (line: string) => boolean {
+  const spelled = new Set(open.map(plain))
+  return (line) => (line.match(/\w+/g) ?? []).some((word) => spelled.has(plain(word)))
+}
+
+/** Also the first one of a type, which says what that builds on. */
+const linesOf = ({ text, isType }: Part, isWanted: (line: string) => boolean): string =>
+  text
+    .split('\n')
+    .filter(
+      (line) => isWanted(line) || (isType && /^\s*(?:export |public )?(?:abstract )?class\b/.test(line)),
+    )
+    .join('\n')
+
+const shortFirst = (one: Part, other: Part) => Number(isLong(one)) - Number(isLong(other))
+const isLong = ({ text }: Part) => text.length > longestAtOnce
 
 const isWithin = ({ code, scope }: Located<'function'>, { module, line, lastLine }: Part): boolean =>
   scope.module === module && line <= code.line && code.lastLine <= lastLine

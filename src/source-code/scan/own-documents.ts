@@ -74,6 +74,23 @@ export function readOwnDocument(source: string | JsonObject): OwnDocument | unde
   }
 }
 
+/** The members of these names. Others may refer to what isn't taken over, such as headers and examples. */
+const only = (names: string, value: JsonObject): JsonObject =>
+  Object.fromEntries(names.split(' ').flatMap((name) => (name in value ? [[name, value[name]]] : [])))
+
+const plainContent = (content: unknown) =>
+  Object.fromEntries(
+    Object.entries(recordOf(content)).map(([type, media]) => [
+      type,
+      only('schema itemSchema', recordOf(media)),
+    ]),
+  )
+
+const withPlainContent = (names: string, value: JsonObject): JsonObject => ({
+  ...only(names, value),
+  ...(isRecord(value.content) && { content: plainContent(value.content) }),
+})
+
 function ownDocument(document: OpenApiDocument): OwnDocument {
   const read = (value: unknown) => recordOf(dereference(value, document))
   const operationOf = (path: string, item: JsonObject, method: string, operation: Operation) => {
@@ -81,15 +98,18 @@ function ownDocument(document: OpenApiDocument): OwnDocument {
     const isOwn = (one: JsonObject) => own.some((other) => other.name === one.name && other.in === one.in)
     const shared = listOf(item.parameters).map(read)
     const security = operation.security ?? document.security
-    const body = operation.requestBody && read(operation.requestBody)
+    const body =
+      operation.requestBody && withPlainContent('description required', read(operation.requestBody))
     const responses = Object.entries(recordOf(operation.responses)).map(([status, one]) => [
       status,
-      read(one),
+      withPlainContent('description', read(one)),
     ])
     return {
       method: method.toUpperCase(),
       path,
-      parameters: [...shared.filter((one) => !isOwn(one)), ...own],
+      parameters: [...shared.filter((one) => !isOwn(one)), ...own].map((one) =>
+        only('name in required description schema', one),
+      ),
       ...(body && { requestBody: toScanBody(body as RequestBody) }),
       responses: toScanResponses(Object.fromEntries(responses)),
       ...(Array.isArray(security) && { security: security.map(recordOf) }),

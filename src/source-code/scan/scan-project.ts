@@ -11,6 +11,7 @@ import type {
   ScanProject,
   UnresolvedFinding,
 } from '../../codescan/model/records'
+import type { OpenParts } from '../../codescan/model/scan-result'
 import { groupBy } from '../../openapi/import/group-by'
 import { formatOperationRef } from '../../openapi/operation-ref'
 import { isMethodToken } from '../../openapi/path-item'
@@ -78,8 +79,8 @@ export interface ScanFindings {
   filesScanned: number
   frameworks: string[]
   services?: ScannedService[]
-  /** The code that answers an operation, by its reference. */
-  sourceOf: (reference: string) => string | undefined
+  /** The code that answers an operation, by its reference; first what tells of its open parts. */
+  sourceOf: (reference: string, open: OpenParts) => string | undefined
 }
 
 /** The most characters of code that are shown with an operation. */
@@ -201,7 +202,7 @@ export async function scanProject(
     for (const path of [...paths, ...others].filter(isApiDocument)) yield readOwnDocument(read(path) ?? '')
     yield readOwnDocument(documentInComments(commented.map((path) => read(path) ?? '')))
   }
-  const project = fillFromDocuments(findings.project, documents())
+  const project = await fillFromDocuments(findings.project, documents())
   return { ...findings, project: { ...project, components: inUse(project.components, project.operations) } }
 }
 
@@ -218,7 +219,7 @@ class Findings {
   readonly #components: ScanProject['components'] = []
   readonly #signIns: JsonObject = {}
   /** The code that answers each operation, put together when somebody asks for it. */
-  readonly #sources = new Map<string, () => string>()
+  readonly #sources = new Map<string, (open: OpenParts) => string>()
   readonly #frameworks = new Set<string>()
   readonly #surroundings = new Map<ScanOperation, Surroundings>()
   /** Operations whose request body must have all properties of its type. */
@@ -570,8 +571,9 @@ class Findings {
       handler && above ? this.program.excerpt(handler.scope.module.path, above, handler.code.line) : ''
     const words = [added, marks, source, ...contract.called]
     const { helpers } = contract
-    this.#sources.set(reference, () => {
-      const code = handlerSources(tracer).of(route, helpers, Math.min(mostCode, this.#roomForCode / 250))
+    this.#sources.set(reference, (open) => {
+      const room = Math.min(mostCode, this.#roomForCode / 250)
+      const code = handlerSources(tracer).of(route, helpers, room, open)
       this.#roomForCode -= code.length
       return code
     })
@@ -637,7 +639,7 @@ class Findings {
       filesScanned,
       frameworks: [...this.#frameworks],
       services: this.#services(),
-      sourceOf: (reference) => this.#sources.get(reference)?.(),
+      sourceOf: (reference, open) => this.#sources.get(reference)?.(open),
     }
   }
 }

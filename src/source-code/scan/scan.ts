@@ -18,6 +18,6 @@ export async function scan(
     sidecar: sidecarOf(project, document),
     document,
     documentValid: valid,
-    gapReviews: gapReviewsOf(project.operations, sourceOf, reviewRoutes),
+    gapReviews: gapReviewsOf(project, sourceOf, reviewRoutes),
   }
 }

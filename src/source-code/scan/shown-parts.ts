@@ -1,8 +1,6 @@
 import { isSecretFile } from '../../openapi/secrets/secret-file'
 import type { Part } from './excerpts'
 
-/** Longer parts come after the others that are as near. */
-const longestAtOnce = 3000
 /** Less of a long one says nothing. */
 const leastOfLong = 1500
 
@@ -10,38 +8,28 @@ const leastOfLong = 1500
 export class ShownParts {
   readonly #parts: Part[] = []
 
-  /** @param later what is shown last, if at all */
+  /** @param last what is shown after all others, if at all */
   constructor(
     private left: number,
-    private later?: Part,
+    readonly last?: Part,
   ) {}
 
-  addLast(parts: readonly Part[]): Part[] {
-    const all = [...parts, ...(this.later ? [this.later] : [])]
-    this.later = undefined
-    return this.add(all)
+  /** What of a part is shown, unless it was before or there is no room for it. */
+  add(part: Part): Part | undefined {
+    if (!part.text.trim() || this.#has(part) || isSecretFile(part.module.path)) return undefined
+    // The handler is shown however long it is; of others, a half of what room there is.
+    const fits = this.#parts.length === 0 || part.text.length <= this.left
+    const text = fits ? part.text : shortened(part.text, this.left / 2)
+    if (!text) return undefined
+    this.left -= text.length
+    const shown = { ...part, text }
+    this.#parts.push(shown)
+    return shown
   }
 
-  /** Answers those that were not shown yet. */
-  add(parts: readonly Part[]): Part[] {
-    const isLong = ({ text }: Part) => text.length > longestAtOnce
-    const isFirst = this.#parts.length === 0
-    return parts
-      .toSorted((one, other) => (isFirst ? 0 : Number(isLong(one)) - Number(isLong(other))))
-      .flatMap((part) => {
-        if (!part.text.trim() || this.#has(part) || isSecretFile(part.module.path)) return []
-        // The handler is shown however long it is; of others, a half of what room there is.
-        const fits = this.#parts.length === 0 || part.text.length <= this.left
-        const text = fits ? part.text : shortened(part.text, this.left / 2)
-        if (!text) return []
-        this.left -= text.length
-        this.#parts.push({ ...part, text })
-        return [{ ...part, text }]
-      })
-  }
-
-  #has({ module, line, lastLine, isValue }: Part): boolean {
-    return [...this.#parts, ...(this.later ? [this.later] : [])].some(
+  #has(part: Part): boolean {
+    const { module, line, lastLine, isValue } = part
+    return [...this.#parts, ...(part !== this.last && this.last ? [this.last] : [])].some(
       (one) =>
         one.module === module &&
         (line === one.line ||

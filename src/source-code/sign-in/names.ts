@@ -33,7 +33,7 @@ export const demandsUser =
 export const serves = new RegExp(
   [
     /compress|gzip|brotli|describe|\.text\b|static|file_?server|etag|cache|json|urlencoded|body|form|upload|multer|header|csrf|secure/,
-    /error|recover|panic|heartbeat|trac(?:e|ing)|telemetry|metric|sentry|timeout|request[-_]?id|(?:real|client)_?ip|slash/,
+    /error|recover|panic|heartbeat|trac(?:e|ing)|telemetry|metric|sentry|bind_?emitter|timeout|request[-_]?id|(?:real|client)_?ip|slash/,
     /method|loc(?:ale|ation)|extension|state|url|content_?type|normali[sz]e|wrap_?fn/,
     // Logging and metrics
     /morgan|winston|bunyan|\bpino|zap\b|zerolog|\botel|prom(?:etheus|http|-bundle)|pprof|profiler|timing|response-?time|monitor/,

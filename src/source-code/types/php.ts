@@ -61,7 +61,9 @@ export const phpTypes: TypeRules = {
       schema: { ...described(field.doc?.replace(/^@.*$/gm, '').trim()), ...limits(field, known) },
     }
   },
-  choice: ({ name, value }) => {
+  choice: ({ name, value, fixed }) => {
+    // `const Default = self::Loud;`
+    if (fixed) return undefined
     const found = plain(value)
     return typeof found === 'string' || typeof found === 'number' ? found : name
   },

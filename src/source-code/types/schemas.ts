@@ -15,6 +15,7 @@ import {
   allOf,
   atLeastNothing,
   dataInText,
+  hasHole,
   type Located,
   lacking,
   type Module,
@@ -44,6 +45,11 @@ const anyValue: Partial<Record<LanguageId, RegExp>> = { java: /(?:^|\.)Object$/,
 /** `TaskStatus` of a package is written by its name, whatever choices there are. */
 const isChoice =
   /(?:Status|State|Mode|Level|Kind|Severity|Operation|[A-Z]\w*\.Type|(?<!Media|Data|Java|Content|Mime|Logical|Column|Schema|Sql|Object|Return|Value|Generic|^)Type)$/
+function isForeignChoice(name: string, { type, module }: Typed): boolean {
+  if (module.language !== 'java' || type.is !== 'named' || !isChoice.test(name)) return false
+  const [first = ''] = type.name.split('.')
+  return /^[a-z]/.test(first) || module.code.imports.some(({ local }) => local === first)
+}
 /** One of so many types could be anything. */
 const mostKinds = 40
 /** A value with more parts than this is no single answer, but the sum of all that it may become. */
@@ -145,7 +151,7 @@ export class Schemas {
       const basic =
         instead ?? basicSchema(meaning.name, language) ?? this.tracer.described(meaning.name, meaning.of)
       if (!basic && anyValue[language]?.test(meaning.name)) return { ...someObject }
-      if (!basic && language === 'java' && isChoice.test(meaning.name)) return { type: 'string' }
+      if (!basic && depth > 0 && isForeignChoice(meaning.name, typed)) return { type: 'string' }
       return basic ? { ...basic } : {}
     }
     const inner = this.ofType(held.of, depth + 1)
@@ -720,12 +726,17 @@ export class Schemas {
     // Code out of sight has filled it.
     const isFilled = value.isBegun && value.members.size === 0 && like.length === 0
     const isOpen = value.open || isFilled || like.some((one) => !isRecord(one.properties))
+    const members = [...value.members].filter(([name]) => !hasHole(name))
+    // `{ [`0x${id}`]: device }`
+    const computed = [...value.members].flatMap(([name, member]) =>
+      hasHole(name) ? [this.ofValue(member, depth + 1)] : [],
+    )
     const properties = Object.fromEntries(
-      [...value.members].flatMap(([name, member]) =>
+      members.flatMap(([name, member]) =>
         isMethod(member) || member === unset ? [] : [[written(name), this.ofValue(member, depth + 1)]],
       ),
     )
-    const required = [...value.members].flatMap(([name, member]) =>
+    const required = members.flatMap(([name, member]) =>
       isMethod(member) || member === unset || value.optional?.has(name) || heldIfThere(member)
         ? []
         : written(name),
@@ -734,6 +745,7 @@ export class Schemas {
       type: 'object',
       ...(Object.keys(properties).length > 0 && { properties }),
       ...(required.length > 0 && { required }),
+      ...(computed.length > 0 && { additionalProperties: anyOf(computed) }),
     }
     // `{ ...user, password: undefined }`
     const isLeft = (name: string) => value.members.get(name) !== unset

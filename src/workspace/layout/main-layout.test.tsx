@@ -137,6 +137,13 @@ test('who edits what another program changes is asked once the keys rest, each t
   await press('Load disk version')
   await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull())
   expect(documentOf('pets')).toMatchObject({ value: 'title: theirs again', dirty: false, hash: 'third' })
+
+  typed('title: mine again')
+  const gone = { id: 'pets', path: '/pets.yaml', value: null, hash: null, missing: true }
+  await act(async () => state().diskChanged(gone as never))
+  await act(() => vi.advanceTimersByTimeAsync(1000))
+  await press('Keep my edits')
+  expect(documentOf('pets')).toMatchObject({ value: 'title: mine again', dirty: true })
 })
 
 test('a file that is gone can be found again from the notice', async () => {

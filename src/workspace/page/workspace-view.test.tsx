@@ -78,6 +78,7 @@ paths:
   /pets:
     get: {summary: List}
     post: {summary: Add}
+components: {schemas: {Pet: {type: object}}}
 `
 const user = userEvent.setup()
 /** As people do it: a button that is off would not hear it. */
@@ -222,6 +223,10 @@ test('what was learned goes into the document once its user has seen what a coll
   await user.click(await screen.findByRole('menuitem', { name: 'Update spec…' }))
   const title = await screen.findByLabelText('Operation name')
   await user.type(title, ' all')
+  const answer = screen.getByLabelText('Response body')
+  // Its choices come with whoever comes near.
+  await user.click(answer)
+  await user.selectOptions(answer, 'Pet')
   act(() =>
     changeText(documentId, (known) => known.replace('{summary: List}', '{summary: List, deprecated: true}')),
   )
@@ -230,7 +235,7 @@ test('what was learned goes into the document once its user has seen what a coll
   expect(current()).toContain('{summary: List, deprecated: true}')
   await click('Update spec')
   await waitFor(() => expect(save).toHaveBeenCalled())
-  expect(current()).toContain('{summary: List all, deprecated: true}')
+  expect(current()).toMatch(/summary: List all.*deprecated: true.*responses:.*schemas\/Pet/s)
   // The disk did not take it.
   await waitFor(() => expect(screen.getByRole('alert').textContent).toMatch('Could not save'))
 
@@ -286,6 +291,8 @@ test('a quick request joins the document as it was typed last and signs in as be
   const [{ id: scratchId } = { id: '' }] = useScratchRequestStore.getState().drafts[documentId]!
   const { store } = await vi.waitFor(() => liveSession(sessionKeyOf({ documentId, scratchId }))!)
   store.getState().setAuth({ type: 'bearer', token: 'ours' })
+  const result = { status: 200, statusText: 'OK', headers: {}, body: 'as before' }
+  store.setState({ result })
   await click('More actions')
   const item = await screen.findByRole('menuitem', { name: 'Save to spec' })
   act(() => store.getState().setUrl('https://a.test/orders'))
@@ -297,6 +304,8 @@ test('a quick request joins the document as it was typed last and signs in as be
   expect(current()).toContain('/orders:')
   const place = { path: '/orders', method: 'get' }
   expect(readStoredAuth(operationAuthKey(documentId, place))?.token).toBe('ours')
+  const joined = await vi.waitFor(() => liveSession(sessionKeyOf({ documentId, ...place }))!.store)
+  expect(joined.getState().result).toEqual(result)
 
   act(() => void goBack(documentId, 'undo'))
   expect(current()).toBe(text)

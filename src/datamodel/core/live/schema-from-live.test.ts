@@ -55,3 +55,8 @@ test.each([
   const after = parseYaml(patchText(text, plan.ops, 'yaml'))
   expect(mergeIntoComponents(after, 'User', schema).empty).toBe(true)
 })
+
+test('what a schema wants already it goes on to want', () => {
+  const document = { components: { schemas: { User: { required: ['id'] } } } }
+  expect(mergeIntoComponents(document, 'User', schema).ops.at(-1)).toMatchObject({ value: ['id', 'Email'] })
+})

@@ -394,8 +394,8 @@ test('an index that is unique over two columns makes neither of them unique', ()
     table('customers', { id: 'bigint', name: 'text' }),
     table('orders', { id: 'bigint', note: 'text' }),
   ]
-  const uniqueIndexes = (columns: string[]) => {
-    const liveIndexes = [{ table: 'orders', columns, unique: true }]
+  const uniqueIndexes = (columns: string[], unique = true) => {
+    const liveIndexes = [{ table: 'orders', columns, unique }]
     const { migrationPlan } = reconcileDataModel({
       doc: { ...doc, components: { schemas } },
       liveTables: live,
@@ -405,6 +405,7 @@ test('an index that is unique over two columns makes neither of them unique', ()
       .length
   }
   expect([uniqueIndexes(['note', 'id']), uniqueIndexes(['note'])]).toEqual([1, 0])
+  expect(uniqueIndexes(['note'], false), 'one that lets values repeat').toBe(1)
 })
 
 test('a reference that is part of a longer foreign key needs no index of its own', () => {

@@ -58,7 +58,9 @@ test.each<[breach: string, status: number, headers: Record<string, string>, body
     headers: { 'X-Reason': { required: true, schema: { type: 'array', items: { type: 'integer' } } } },
   }
   const responses = { 200: { description: 'ok', content }, 404: { description: 'gone', ...reason } }
-  const document = { paths: { '/trees': { get: { responses } } }, components: { schemas: { Tree: tree } } }
+  // Nobody has asked to send the second.
+  const paths = { '/trees': { get: { responses }, post: { responses } } }
+  const document = { paths, components: { schemas: { Tree: tree } } }
   const call = await agentTools(engine, written({ openapi: '3.1.0', ...document }), baseUrl)
   const report = JSON.parse(await call('run_contract_tests'))
   expect(report).toMatchObject({ passed: 0, failed: 1, refused: 0 })
@@ -139,6 +141,7 @@ test('of an API with 1,200 operations each answer can be read, and each name in 
     from = next
   }
   expect(refs.length).toBeGreaterThan(1200)
+  expect(JSON.parse(await call('list_operations', { query: 'issues of-zebras' })).operations).toEqual([])
 
   const named = new Set<string>()
   const collect = (text: string) => {

@@ -18,7 +18,7 @@ import {
   defaultAuthFor,
   isDesktopAuthKind,
 } from './capability-table'
-import { sentAuth } from './documented-auth'
+import { lacksAnyCredential, sentAuth } from './documented-auth'
 import { authToKeep, sanitizeStoredAuth } from './stored-auth'
 
 const capabilityOf = (type: string) => AuthCapabilityTable.find((capability) => capability.type === type)!
@@ -111,6 +111,7 @@ test('only what is no secret may be written down', () => {
     oauth2: {
       clientId: 'me',
       clientSecret: secret,
+      password: secret,
       tokenUrl: `https://me:${secret}@a.example/token?key=${secret}#${secret}`,
       authUrl: `javascript:${secret}`,
       extraParameters: [{ name: 'key', value: secret, stage: 'token', in: 'body' }],
@@ -168,4 +169,13 @@ test.each<[AuthConfig, string | undefined]>([
   expect(emptyAuthField(again, capability)).toBeUndefined()
   // Whoever empties the field wants to go as nobody.
   expect(writeAuthField(again, capability, wanted, '').forgotten).toEqual([])
+})
+
+test('who has to show a key beside the sign-in lacks something until both are there', () => {
+  const signedIn = (value?: string): AuthConfig => ({
+    type: 'bearer',
+    token: 'abc',
+    keys: { app: { type: 'apikey', ...(value && { value }) } },
+  })
+  expect([undefined, 'k'].map((value) => lacksAnyCredential(signedIn(value)))).toEqual([true, false])
 })

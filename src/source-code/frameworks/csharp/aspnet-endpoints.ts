@@ -14,6 +14,8 @@ import {
 import { isHarmless } from '../../sign-in/names'
 import { refusal } from '../../sign-in/refusing'
 import { each } from '../../types/basics'
+import { isEmpty } from '../../types/left-open'
+import { schemasOf } from '../../types/schemas'
 import { type Router, Routers, routerValue, routerWith } from '../routes'
 import { statusOf } from '../status'
 import { branch, style } from './aspnet-branches'
@@ -101,9 +103,12 @@ export const map =
             const before = contract.replies.length
             if (handler.is === 'function') readHandler(reading, handler)
             const rest = contract.replies.splice(before)
-            contract.replies.push(
-              ...rest.filter((reply) => !said.replies.some(({ status }) => status === reply.status)),
-            )
+            const isPromised = said.replies.some(({ status }) => status.startsWith('2'))
+            // What a package makes of a result is the answer that the endpoint promises.
+            const isSaid = ({ status, value }: Reply) =>
+              said.replies.some((one) => one.status === status) ||
+              (isPromised && value !== undefined && isEmpty(schemasOf(reading.tracer).ofValue(value)))
+            contract.replies.push(...rest.filter((reply) => !isSaid(reply)))
           },
         },
       })

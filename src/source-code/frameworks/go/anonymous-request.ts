@@ -140,6 +140,8 @@ export function redirect(way: Way, to: Thing | undefined): never {
   const leads = leadsToSignIn.test(textIn(to) ?? '')
   // After a logout, that is no refusal.
   if (leads && (way.isForWho || !way.isLast)) throw new End('refused', '401')
+  // Middleware that has found nobody sends people elsewhere, whatever else it has asked since.
+  if (!way.isLast && way.missedAfter !== undefined) throw new End('refused', '401')
   throw new End(way.isForWho && !way.isLast ? 'refused' : 'answered', '302')
 }
 

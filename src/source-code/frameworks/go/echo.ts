@@ -9,6 +9,7 @@ import {
   outside,
   pathIn,
   plainTextOf,
+  text,
   typedIn,
   unknown,
   type Value,
@@ -34,6 +35,7 @@ import {
   multipartForm,
   partNamed,
   replyWith,
+  replyWithBytes,
 } from './handlers'
 import { guardMade, mounts } from './served'
 import { around, wrappedIn } from './wrappers'
@@ -177,7 +179,7 @@ export const echo: Framework = {
       // A page has a name, and what it shows.
       ...each('HTML HTMLBlob Render', textReply('text/html')),
       JSONBlob: ({ tracer, args }) => {
-        replyWith(tracer.contract, args[0], unknown, 'application/json')
+        replyWithBytes(tracer.contract, args[0], text('application/json'), args[1])
         return unknown
       },
       XMLBlob: textReply('application/xml'),
@@ -187,12 +189,7 @@ export const echo: Framework = {
         return unknown
       },
       Blob: ({ tracer, args }) => {
-        replyWith(
-          tracer.contract,
-          args[0],
-          { is: 'shaped', schema: binary },
-          plainTextOf(args[1]) ?? 'application/octet-stream',
-        )
+        replyWithBytes(tracer.contract, args[0], args[1], args[2])
         return unknown
       },
       ...each('File Attachment Inline', (({ tracer }) => {

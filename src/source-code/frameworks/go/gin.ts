@@ -4,6 +4,8 @@ import { type Call, methodsOf, type Native } from '../../program/natives'
 import {
   itemsOf,
   list,
+  membersOf,
+  oneOf,
   outside,
   pathIn,
   plainTextOf,
@@ -28,6 +30,7 @@ import {
   multipartForm,
   partNamed,
   replyWith,
+  replyWithBytes,
   setHeader,
 } from './handlers'
 import { mounts } from './served'
@@ -165,12 +168,7 @@ export const gin: Framework = {
         return unknown
       },
       Data: ({ tracer, args }) => {
-        replyWith(
-          tracer.contract,
-          args[0],
-          { is: 'shaped', schema: binary },
-          plainTextOf(args[1]) ?? 'application/octet-stream',
-        )
+        replyWithBytes(tracer.contract, args[0], args[1], args[2])
         return unknown
       },
       DataFromReader: ({ tracer, args }) => {
@@ -193,6 +191,13 @@ export const gin: Framework = {
       },
       SSEvent: ({ tracer, args }) => {
         tracer.contract.reply({ value: args[1] ?? unknown, mediaType: 'text/event-stream' })
+        return unknown
+      },
+      // `c.Render(-1, sse.Event{Data: order})` sends one of several.
+      Render: ({ tracer, args: [status, made = unknown] }) => {
+        const value = membersOf(oneOf(made)).get('Data') ?? unknown
+        const isEvent = textOf(status) === undefined && statusOf(status) === undefined
+        tracer.contract.reply({ value, mediaType: isEvent ? 'text/event-stream' : 'application/json' })
         return unknown
       },
       Stream: ({ tracer, args, module }) => {

@@ -50,6 +50,20 @@ const ended: Native = ({ tracer, self, args: [handler = unknown], module }) => {
   }, handler)
 }
 
+/** `c.Data(200, "application/json", written)`: bytes are JSON where their type says so, and else a file. */
+export function replyWithBytes(
+  contract: Contract,
+  status: Value | undefined,
+  type: Value | undefined,
+  bytes: Value | undefined,
+): void {
+  const mediaType = plainTextOf(type) ?? 'application/octet-stream'
+  const one = oneOf(bytes)
+  const written = one.is === 'outside' && one.path === 'json.text' ? (one.data as Value) : unknown
+  const isJson = /\bjson\b/.test(mediaType)
+  replyWith(contract, status, isJson ? written : { is: 'shaped', schema: binary }, mediaType)
+}
+
 /** Something is written: JSON that was made before, or text: `fmt.Fprintf(w, "%s", data)`. */
 const written: Native = ({ tracer, args }) => {
   const { contract } = tracer
@@ -316,6 +330,16 @@ const headerNames = Object.fromEntries(
   }),
 )
 
+/** `echo.MIMEApplicationJSON`, `gin.MIMEJSON` */
+const mediaTypes = Object.fromEntries(
+  Object.entries({
+    'application/json': 'echo.MIMEApplicationJSON fiber.MIMEApplicationJSON gin.MIMEJSON',
+    'application/xml': 'echo.MIMEApplicationXML fiber.MIMEApplicationXML gin.MIMEXML',
+    'text/html': 'echo.MIMETextHTML fiber.MIMETextHTML gin.MIMEHTML',
+    'text/plain': 'echo.MIMETextPlain fiber.MIMETextPlain gin.MIMEPlain',
+  }).flatMap(([type, names]) => names.split(' ').map((name) => [name, () => text(type)])),
+)
+
 /** `net/http`, which all the others stand on. */
 export const httpKnowledge: Knowledge = {
   calls: {
@@ -350,6 +374,10 @@ export const httpKnowledge: Knowledge = {
       return unknown
     },
     'http.SetCookie': () => unknown,
+    // What is asked of another server has the same type as what this one is asked.
+    ...each('http.NewRequest http.NewRequestWithContext', () =>
+      list([outside('http.OutgoingRequest', { data: true }), unknown]),
+    ),
     'http.NotFound': ({ tracer }) => {
       tracer.contract.reply({ status: '404', schema: { type: 'string' }, mediaType: 'text/plain' })
       return unknown
@@ -431,6 +459,7 @@ export const httpKnowledge: Knowledge = {
     'function.ServeHTTP': (self: Value) => (self.is === 'function' && !self.code.returns ? self : undefined),
     ...methodNames,
     ...headerNames,
+    ...mediaTypes,
     [`${wholeForm}.File`]: partsOfForm(binary),
     [`${wholeForm}.Value`]: partsOfForm(string),
     [`${cookiePath}.Value`]: (one: Value) => (one as Outside).data as Value,

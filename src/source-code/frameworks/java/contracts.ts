@@ -129,8 +129,7 @@ function* promisedIn(
       )
       const places = new Map(
         parameters.map((one) => {
-          const { $ref, ...own } = recordOf(one)
-          const { name, in: from, required } = typeof $ref === 'string' ? refersTo(document, $ref) : own
+          const { name, in: from, required } = resolved(tracer, { file: home, value: recordOf(one) }).value
           return [
             plain(String(name)),
             { from: String(from), name: String(name), isOptional: required !== true },
@@ -166,12 +165,6 @@ const typeName = (words: string) =>
     .split(/[^\p{L}\d]+/u)
     .map((one) => one.charAt(0).toUpperCase() + one.slice(1))
     .join('')
-
-const refersTo = (document: JsonObject, reference: string): JsonObject =>
-  reference
-    .replace(/^#\//, '')
-    .split('/')
-    .reduce((one, key) => recordOf(one[key]), document)
 
 /** By the names of their methods, which several documents may have. */
 const promisedOf = once((tracer: Tracing): ReadonlyMap<string, readonly Promised[]> => {

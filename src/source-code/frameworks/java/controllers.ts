@@ -2,6 +2,7 @@ import { isRecord, type JsonObject, recordOf } from '../../../base/record'
 import type { FunctionCode, Mark, Parameter, Type, TypeCode } from '../../code'
 import { jsonText } from '../../libraries/java-json'
 import type { Reply } from '../../program/contract'
+import { heldBy, wrappedBy } from '../../program/holding'
 import type { Meaning } from '../../program/meanings'
 import type { Tracing } from '../../program/natives'
 import { once } from '../../program/once'
@@ -148,14 +149,14 @@ export function readMethod(
       ? holdsItself(given)
       : { ...holding(tracer, undefined, sent ?? unknown), ...(mediaType && { mediaType }) }
   }
-  const holdsItself = (body: Value) => ({
-    ...(isPage
+  const holdsItself = (body: Value) => {
+    const held = isPage
       ? { schema: { type: 'string' } }
-      : (textAsJson(tracer, body, isText, mediaType) ??
-        // The text of some JSON says nothing of what stands in it.
-        (isText && mediaType?.includes('json') ? { value: unknown } : holding(tracer, said, body)))),
-    ...(mediaType && { mediaType }),
-  })
+      : (textAsJson(tracer, body, isText, mediaType) ?? holding(tracer, said, body))
+    // The text of some JSON says nothing of what stands in it.
+    const isJson = !isPage && mediaType?.includes('json') && held.mediaType === 'text/plain'
+    return { ...(isJson ? { value: unknown } : held), ...(mediaType && { mediaType }) }
+  }
   let isAnswered = false
   for (const one of allOf(value)) {
     const response = builtIn(one)
@@ -174,7 +175,7 @@ export function readMethod(
     const known = { status, isUsual }
     const nothing = constant(null)
     const isSentEmpty = isVoid && adviceGives(tracer, module, code, nothing) === nothing
-    const body = isVoid ? nothing : wrapped(value)
+    const body = isVoid ? nothing : typed && isEnvelope(tracer, typed) ? unknown : wrapped(tracer, value)
     contract.reply(isSentEmpty || status === '204' ? known : { ...known, ...holds(body) })
   }
   // `@ResponseExcel List<Car> export()`: a package makes something else of it.
@@ -431,9 +432,32 @@ function asText(schema: JsonObject, schemas: Schemas): JsonObject {
   return isEmpty(schema) || properties || allOf || oneOf ? { type: 'string' } : schema
 }
 
-/** `Responses.orNotFound(user)`: what a helper of a package is given alone is what it answers with. */
-const wrapped = (value: Value): Value =>
-  value.is === 'outside' && value.args?.length === 1 ? value.args[0]! : value
+/**
+ * `Responses.orNotFound(user)`: what a helper of a package is given alone is what it answers with. But `client.find(id)`
+ * doesn't answer with what it looks for.
+ */
+function wrapped({ meanings }: Tracing, value: Value): Value {
+  const [only, another] = value.is === 'outside' ? (value.args ?? []) : []
+  const isData = allOf(only).some((one) =>
+    one.is === 'instance' ? meanings.of(one.typed).is === 'defined' : /^(?:object|list)$/.test(one.is),
+  )
+  return only && isData && !another && value.is === 'outside' && answersWith.test(value.path) ? only : value
+}
+const answersWith = /ok|success|respon[sd]|result|wrap|json|not_?found|entity|answer|reply|data/i
+
+/** `Response<Car>` of a package has more than the car. */
+function isEnvelope({ meanings }: Tracing, typed: Typed): boolean {
+  const { type } = typed
+  const meaning = meanings.of(typed)
+  return (
+    type.is === 'named' &&
+    type.of.length > 0 &&
+    answered(type) === type &&
+    meaning.is === 'foreign' &&
+    !heldBy(meaning, 'java') &&
+    !wrappedBy(meaning.name, typed.module)
+  )
+}
 
 /** Exceptions become answers where their type or an exception handler gives them a status. */
 function replyToExceptions({ tracer, contract }: Reading): void {

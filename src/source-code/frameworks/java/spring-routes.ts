@@ -170,6 +170,12 @@ export const springRoutes: Knowledge['calls'] = {
       return tracer.instance(input.typed)
     }) as Native),
   }),
+  // What of them is read, functions do that get the whole form.
+  ...each('ServerRequest.multipartData ServerRequest.formData', (({ tracer: { contract } }) => {
+    const input = contract.bodyAs('multipart/form-data')
+    contract.gaps.add('body-schema-unknown')
+    return { is: 'input', input }
+  }) as Native),
   'ServerResponse.ok': answer('200'),
   'ServerResponse.created': answer('201'),
   'ServerResponse.accepted': answer('202'),

@@ -368,10 +368,15 @@ export const fastify: Framework = {
         tracer.contract.reply({ status: '404' })
         return unknown
       },
-      sendFile: ({ tracer }) => {
+      ...each('sendFile download', ({ tracer }: Call) => {
         tracer.contract.reply({ schema: binary, mediaType: 'application/octet-stream' })
         return unknown
-      },
+      }),
+      // `@fastify/view` and `@fastify/vite` render pages.
+      ...each('view viewAsync html', ({ tracer }: Call) => {
+        tracer.contract.reply({ schema: { type: 'string' }, mediaType: 'text/html' })
+        return unknown
+      }),
     }),
     'fastify.Done': ({ tracer, args }) => {
       if (args[0]) tracer.thrown.push(args[0])

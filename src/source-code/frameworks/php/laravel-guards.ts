@@ -130,7 +130,7 @@ function guardAt(tracer: Tracing, standing: Standing, laravel: Known): Guard {
   })
   const guard = judgeMiddleware(tracer, chain.language, ways)
   // `if (!user()->hasAccess()) …`: what has this name asks for a sign-in, whatever settings may spare.
-  const isSignIn = /authenticate(?!d)/i.test(type.code.name) && guard.does === 'unknown'
+  const isSignIn = /authenticate(?!d)/i.test(type.code.name) && /^(?:unknown|asks some)$/.test(guard.does)
   return isSignIn ? { ...guard, does: 'asks' } : guard
 }
 

@@ -39,7 +39,7 @@ import { errorCalls } from './laravel-errors'
 import { noteAnswer, noteGuards, notePermission } from './laravel-guards'
 import { buildsOn, keyOf, type Model, routeKeyOf } from './laravel-models'
 import { answeredWith, resourceOf } from './laravel-resources'
-import { listOfTexts, schemaOfRules } from './laravel-rules'
+import { listOfTexts, mayBeMany, schemaOfRules } from './laravel-rules'
 import { typeAt } from './laravel-tables'
 
 /** @param own the names of the guards that stand before this route alone */
@@ -99,8 +99,6 @@ function noteHeaders(reading: Reading, middleware: Located<'function'>): void {
 }
 
 const isKey = /(?:^i|_i|I)d\??$/
-/** `$request->input('ids')` may be a list. */
-const mayBeMany = /(?<!s|statu|addres|alia)s$/i
 
 /** What no code tells of an input, the columns of its name do. */
 function noteColumns({ tracer, contract }: Reading): void {

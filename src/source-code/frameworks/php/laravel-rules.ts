@@ -60,6 +60,10 @@ function rulesIn(value: Value): string[] {
   return plainTextOf(one)?.split('|') ?? []
 }
 
+/** `$request->input('ids')` may be a list. */
+export const mayBeMany = /(?<!s|statu|addres|alia)s$/i
+const tellsNothing = /^(?:required|nullable|sometimes|present|filled|bail)/
+
 function fieldSchema(field: string, rules: readonly string[], columnAt: ColumnAt): JsonObject {
   const schema: JsonObject = {}
   const named = rules.map((rule) => /^([^:]+):?(.*)$/s.exec(rule) ?? ['', rule, ''])
@@ -72,7 +76,12 @@ function fieldSchema(field: string, rules: readonly string[], columnAt: ColumnAt
       schema,
       kinds[name!] && { ...kinds[name!], ...(schema.format ? { format: schema.format } : {}) },
     )
-  if (schema.type === undefined) Object.assign(schema, columnAt(undefined, field) ?? { type: 'string' })
+  if (schema.type === undefined) {
+    const column = columnAt(undefined, field)
+    // `'journals' => 'required'` may be a list.
+    if (!column && mayBeMany.test(field) && rules.every((rule) => tellsNothing.test(rule))) return schema
+    Object.assign(schema, column ?? { type: 'string' })
+  }
   const [least, most] =
     schema.type === 'string'
       ? ['minLength', 'maxLength']
@@ -120,6 +129,10 @@ export function schemaOfRules(value: Value | undefined, columnAt: ColumnAt): Jso
   return root
 }
 
+/** With null, where that is allowed. */
+const typeAs = (type: string, before: JsonObject) =>
+  Array.isArray(before.type) && before.type.includes('null') ? [type, 'null'] : type
+
 /** `address.city` stands in an object, `tags.*` is what a list holds. */
 function place(
   owner: JsonObject,
@@ -128,7 +141,7 @@ function place(
   required: boolean,
 ): void {
   if (name === '*') {
-    owner.type = 'array'
+    owner.type = typeAs('array', owner)
     if (rest.length === 0) owner.items = { ...recordOf(owner.items), ...schema }
     else {
       owner.items ??= { type: 'object', properties: {} }
@@ -142,7 +155,7 @@ function place(
     properties[name] = {
       ...schema,
       ...(properties[name]?.properties !== undefined && {
-        type: 'object',
+        type: typeAs('object', schema),
         properties: properties[name].properties,
       }),
       ...(properties[name]?.items !== undefined && { items: properties[name].items }),
@@ -153,7 +166,8 @@ function place(
   }
   properties[name] ??= { type: 'object', properties: {} }
   const inner = properties[name]
-  if (rest[0] !== '*' && inner.type === 'array' && inner.items === undefined) inner.type = 'object'
+  const mayBeObject = inner.type === undefined || [inner.type].flat().includes('array')
+  if (rest[0] !== '*' && mayBeObject && inner.items === undefined) inner.type = typeAs('object', inner)
   // `'author.name' => 'required'` needs an author, too.
   const needed = (owner.required as string[] | undefined) ?? []
   if (required && rest[0] !== '*' && !needed.includes(name)) owner.required = [...needed, name]

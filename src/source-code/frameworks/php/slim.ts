@@ -7,13 +7,15 @@ import {
   outside,
   pathIn,
   plainTextOf,
+  shaped,
   unknown,
   type Value,
 } from '../../program/values'
 import { signInBy, signInIn, signInWithCookie } from '../../sign-in/sign-ins'
-import { each } from '../../types/basics'
+import { each, string } from '../../types/basics'
 import { followHandlers } from '../follow-handlers'
 import type { Framework } from '../framework'
+import { classOf } from '../marks'
 import { brackets } from '../path-styles'
 import { type Reading, type Router, Routers, routerValue } from '../routes'
 import { statusOf } from '../status'
@@ -56,6 +58,9 @@ const isLenient = /optional|maybe|guest|anonymous|public/i
 const refusal =
   /\b401\b|unauthori[sz]ed|validateAuthenticatedRequest|(?:log(?:ged)?_?in|logged)\b.*\b30[237]\b/is
 
+/** `throw new NotLoggedInException()`: whatever it is called, it asks who somebody is. */
+const missesUser = /\bthrow\b[^;]*\bNot(?:LoggedIn|Authenticated)/i
+
 const sourceOf = ({ tracer }: Reading, guard: Value): string => {
   const one = oneOf(guard)
   if (one.is !== 'function') return ''
@@ -65,31 +70,52 @@ const sourceOf = ({ tracer }: Reading, guard: Value): string => {
 /** It lets some addresses pass. */
 const looksAtAddress = /\bif\s*\([^{;]{0,300}(?:getPath\(|\$\w*(?:path|uri|url)\b)/i
 
-/** `class Authenticate { public function __invoke(…) }` in the way says how people sign in. */
-function noteGuard({ contract, tracer }: Reading, guard: Value): void {
+/** The class that a middleware is, or only its function. */
+function wholeOf({ tracer }: Reading, guard: Value): { name: string; source: string } | undefined {
   const one = oneOf(guard)
-  if (one.is !== 'function') return
+  if (one.is !== 'function') return undefined
   const { code, scope } = one
-  const around = [...scope.module.types.values()].find(
-    ({ code: { line, lastLine } }) => line <= code.line && code.lastLine <= lastLine,
-  )
+  // `class ApiAuth extends Middleware` may inherit what is called first.
+  const around =
+    classOf(tracer, one.self) ??
+    [...scope.module.types.values()].find(
+      ({ code: { line, lastLine } }) => line <= code.line && code.lastLine <= lastLine,
+    )
   const { line, lastLine } = around?.code ?? code
-  const source = tracer.program.excerpt(scope.module.path, line, lastLine)
-  const name = around?.code.name ?? one.name ?? code.name
-  if (!asksByName.test(name) || isLenient.test(name) || !refusal.test(source)) return
+  const source = tracer.program.excerpt((around?.module ?? scope.module).path, line, lastLine)
+  return { name: around?.code.name ?? one.name ?? code.name, source }
+}
+
+/** It only finds out who is asking, for those behind it. */
+function onlyLooks(reading: Reading, guard: Value): boolean {
+  const { source = '' } = wholeOf(reading, guard) ?? {}
+  return /['"]Authorization['"]/i.test(source) && !refusal.test(source) && !missesUser.test(source)
+}
+
+/**
+ * `class Authenticate { public function __invoke(…) }` in the way says how people sign in.
+ * @param before the code that has found out who is asking
+ */
+function noteGuard(reading: Reading, guard: Value, before: string): void {
+  const { name, source } = wholeOf(reading, guard) ?? { name: '', source: '' }
+  const asks = asksByName.test(name) && !isLenient.test(name) && refusal.test(source)
+  if (!asks && !missesUser.test(source)) return
   const isToken = source.includes('validateAuthenticatedRequest')
   const how =
-    (isToken ? signInBy('bearerAuth') : signInIn(source)) ??
-    (/session|login/i.test(source) ? signInWithCookie('PHPSESSID') : undefined)
-  if (how) contract.signedInBy(how)
+    (isToken ? signInBy('bearerAuth') : (signInIn(source) ?? signInIn(before))) ??
+    (/session|login|user/i.test(source) ? signInWithCookie('PHPSESSID') : undefined)
+  if (how) reading.contract.signedInBy(how)
 }
 
 function read(reading: Reading): void {
   const { contract } = reading
+  const lookers = reading.guards.filter((one) => onlyLooks(reading, one))
+  const others = reading.guards.filter((one) => !lookers.includes(one))
   // Whom a guard refuses that looks at addresses can't be told.
-  const guards = reading.guards.filter((one) => !looksAtAddress.test(sourceOf(reading, one)))
-  if (guards.length < reading.guards.length) contract.gaps.add('auth-unknown')
-  for (const guard of [...guards, ...reading.route.handlers.slice(0, -1)]) noteGuard(reading, guard)
+  const guards = others.filter((one) => !looksAtAddress.test(sourceOf(reading, one)))
+  if (guards.length < others.length) contract.gaps.add('auth-unknown')
+  const before = lookers.map((one) => wholeOf(reading, one)?.source).join('\n')
+  for (const guard of [...guards, ...reading.route.handlers.slice(0, -1)]) noteGuard(reading, guard, before)
   const args: Value = { is: 'input', input: contract.path }
   // Others are handed the variables of the address, each by itself.
   const own = oneOf(reading.route.handlers.at(-1))
@@ -114,6 +140,9 @@ function read(reading: Reading): void {
       })
     },
   )
+  // `if (!$acl->isAllowed(…)) throw …` may ask for what was found out before.
+  const mayRefuse = contract.replies.some(({ status }) => /^40[13]$/.test(status))
+  if (lookers.length > 0 && contract.security.size === 0 && mayRefuse) contract.gaps.add('auth-unknown')
   notePhpDocumented(reading, own)
 }
 
@@ -302,6 +331,12 @@ export const slim: Framework = {
       return unknown
     },
     ...each('Response', () => response({ body: {} })),
+    // `$this->view->render($response, 'cars.html', $cars)`
+    ...each('any.render any.Render', (({ args: [first] }) => {
+      const one = oneOf(first)
+      if (one.is !== 'outside' || one.path !== 'slim.Response') return undefined
+      return response({ ...(one.data as Made), body: { value: shaped(string) }, mediaType: 'text/html' })
+    }) as Native),
   },
 }
 

@@ -282,8 +282,7 @@ function readMethod(
   replyToErrors(reading)
   // That an entity may not be there is not all that is answered, though the rest couldn't be followed.
   if (lacking > 0 && !isFollowed) contract.reply({ status: '200' })
-  // What no code tells of is some text, and so is all that a form sends.
-  for (const variable of variables) contract.path.get(variable).schema ??= texts
+  // What a form sends is text.
   const isForm = contract.replies.every(
     ({ status, mediaType }) => !status.startsWith('2') || mediaType === 'text/html',
   )

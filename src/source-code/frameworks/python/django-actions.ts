@@ -30,6 +30,8 @@ import { responseIn } from './responses'
 
 /** What the serializer of the view that is being read sends. */
 export const serializerNow = new Noted<JsonObject>()
+/** What a view is asked for: `if self.action == 'list'`. */
+export const actionNow = new Noted<string>()
 
 // What a view reads and answers.
 
@@ -60,6 +62,7 @@ function chosenSerializer({ tracer, contract }: Reading, view: View, action: str
 export function readAction(reading: Reading, view: View, action: string, own?: Located<'function'>): void {
   const { contract } = reading
   readPermissions(reading, own?.code, view, action)
+  actionNow.set(reading.tracer, action)
   const schema = serializerOf(reading, view, action)
   noteKeys(reading, new Map([[lookupOf(reading.tracer, view), view]]))
   const isAlsoUsual = own !== undefined && followView(reading, view)
@@ -155,6 +158,7 @@ export function followView(reading: Reading, view?: View): boolean {
   const start = names[0] === 'request' ? 1 : 0
   const answer = answerWith(contract)
   const action = handler.is === 'function' ? handler.code.name : ''
+  actionNow.set(reading.tracer, action)
   if (view) serializerNow.set(reading.tracer, serializerOf(reading, view, action))
   followHandlers(
     reading,

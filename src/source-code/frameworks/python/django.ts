@@ -4,12 +4,22 @@ import { contains } from '../../program/builtins'
 import { type Contract, formType } from '../../program/contract'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
 import { Shape, shapeValue } from '../../program/shape'
-import { isTrue, list, oneOf, outside, plainTextOf, shaped, unknown, type Value } from '../../program/values'
+import {
+  isTrue,
+  list,
+  oneOf,
+  outside,
+  plainTextOf,
+  shaped,
+  sure,
+  unknown,
+  type Value,
+} from '../../program/values'
 import { binary, each } from '../../types/basics'
 import { schemasOf } from '../../types/schemas'
 import type { Framework } from '../framework'
 import { statusOf } from '../status'
-import { serializerNow } from './django-actions'
+import { actionNow, serializerNow } from './django-actions'
 import { basesOf, typeOf } from './django-classes'
 import { djangoData, takeAs } from './django-data'
 import { ninjaCalls } from './django-ninja'
@@ -176,6 +186,17 @@ export const djangoRest: Framework = {
     // `CompanyViewSet.archive.mapping`: an action and its methods
     'function.mapping': (self, tracer) => (self.is === 'function' ? mappingOf(tracer, self) : undefined),
     'django.conf.settings.*': (_, tracer, name) => settingNamed(tracer, name),
+    ...methodsOf(
+      ['ViewSet', 'GenericViewSet', 'ModelViewSet', 'ReadOnlyModelViewSet'].map(
+        (name) => `rest_framework.viewsets.${name}`,
+      ),
+      {
+        action: (_: Value, tracer: Call['tracer']) => {
+          const action = actionNow.in(tracer)
+          return action ? sure(action) : undefined
+        },
+      },
+    ),
     // `self.request`, where `self` is known or not.
     ...methodsOf(['django.Request', 'self.request', 'request'], {
       data: body,

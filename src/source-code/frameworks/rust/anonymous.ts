@@ -707,7 +707,9 @@ function functionAt(walk: Walk, to: Syntax | undefined, path: string): Located<'
   const parts = path.replace(/::<[^>]*>/g, '').split('::')
   const name = parts.at(-1)!
   if (parts.length === 1 && to?.type !== 'identifier') return undefined
-  const owner = parts.length > 1 && typeNamed(walk, parts.at(-2)!)
+  // `bearer_token::Extract::from_request_parts`
+  const owner =
+    parts.length > 1 && (typeNamed(walk, parts.at(-2)!) ?? typeNamed(walk, parts.slice(0, -1).join('::')))
   const found = oneOf(owner ? walk.tracer.member(owner, name, owner.module) : valueAt(walk, parts))
   return found.is === 'function' && (!owner || found.code.name === name) ? found : undefined
 }

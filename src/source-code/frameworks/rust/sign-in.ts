@@ -41,8 +41,11 @@ export function guardOfType(tracer: Tracing, reader: Located<'function'>): { gua
   // `impl OptionalFromRequestParts for User` stands beside the one that asks for a user.
   const isOptional = /"Option"/.test(JSON.stringify(reader.code.returns)) && found.gives.of?.is === 'none'
   const does = isOptional ? 'asks' : doneBy(found)
-  const guard: Guard = { does, ...waysIn(tracer, reader, found) }
-  return { guard, holds: found.fails ? { is: 'none' } : (found.gives.of ?? found.gives) }
+  const holds = found.fails ? nothing : (found.gives.of ?? found.gives)
+  // Who has looked who is asking, and gives something that can't be told, may have let nobody in.
+  const isOpen = does === 'passes' && looksWho(found) && !holdsNothing(holds)
+  const guard: Guard = { does: isOpen ? 'unknown' : does, ...waysIn(tracer, reader, found) }
+  return { guard, holds }
 }
 
 function doneBy({ fails, mayRefuse, isShown, saysUnauthorized, ...found }: Outcome): Guard['does'] {
@@ -52,6 +55,7 @@ function doneBy({ fails, mayRefuse, isShown, saysUnauthorized, ...found }: Outco
   return mayRefuse && (asks || isShown || saysUnauthorized) ? 'unknown' : 'passes'
 }
 
+const nothing: Thing = { is: 'none' }
 const looksWho = ({ asking }: Pick<Outcome, 'asking'>) => asking.size > 0
 
 /** A handler may require a sign-in itself: `let user = session.user().ok_or(Error::Unauthorized)?` */
@@ -164,6 +168,8 @@ function ofPackage(one: Value): Guard {
   // `Condition::new(settings.is_open, cors)`
   const inner = /\bCondition(?:\.new\(\))?$/.test(one.path) && one.args?.[1]
   if (inner) return ofPackage(oneOf(inner))
+  // `HxRequestGuardLayer::new("/")` keeps out those who open a part of a page by itself.
+  if (/\bHx\w+\.new\(\)$/.test(one.path)) return { does: 'passes' }
   const guard = foreignGuard(one)
   return guard.does === 'unknown' && prepares.test(one.path) ? { does: 'passes' } : guard
 }

@@ -10,7 +10,7 @@ import {
 } from '../../../libraries/script-sessions'
 import { fitting } from '../../../program/fitting-pattern'
 import { holes, outside, text, textOf, unset, type Value } from '../../../program/values'
-import { Thrown } from '../../../sign-in/anonymous/ends'
+import { End, Thrown } from '../../../sign-in/anonymous/ends'
 import { isOfSettings, ownerOf } from '../../../sign-in/anonymous/expressions'
 import { noToken } from '../../../sign-in/anonymous/foreign'
 import {
@@ -71,7 +71,7 @@ export const scripts: Language = {
       way.isSigningIn = true
       // Whoever comes back from there is known.
       if (way.request?.is === 'object') way.request.members.set('user', something)
-      return way.call(next, [])
+      return signedIn(way, next)
     }
     if (one.is === 'outside' && one.path === lenientToken) way.signIns.push(signInBy('bearerAuth'))
     // `app.use(settings.icon && favicon(settings.icon))`
@@ -217,6 +217,12 @@ function promised(way: Way, executor: Thing | undefined): Thing {
   }
 }
 
+/** Where no handler comes after it, Passport sends people on to a page. */
+function signedIn(way: Way, next: Thing): Thing {
+  if (way.isLast) throw new End('answered', '302')
+  return way.call(next, [])
+}
+
 /** `passport.authenticate('jwt', { session: false }, (error, user) => …)(req, res, next)` */
 function strategy(way: Way, args: readonly Thing[]): Thing {
   const [first] = args
@@ -235,7 +241,7 @@ function strategy(way: Way, args: readonly Thing[]): Thing {
     // A login route is sent a password, so it may find a user.
     const user: Thing = isFirst ? unknown : decided(false)
     if (decides) return way.call(decides, [plain(null), user, isFirst ? unknown : missing])
-    if (isFirst) return way.call(handed.at(-1) ?? unknown, [])
+    if (isFirst) return signedIn(way, handed.at(-1) ?? unknown)
     throw new Thrown(noToken)
   })
 }

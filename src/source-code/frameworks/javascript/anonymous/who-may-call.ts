@@ -59,10 +59,11 @@ export function followScript(
   if (described.length > 0) contract.guards.length = 0
 }
 
-/** `request.body.api_key`, read by middleware, is a credential and no part of the described body. */
+/** `request.body.api_key` and `_csrf`, read by middleware, are no part of the described body. */
 function forgetKeys({ body, bodyTypes }: Contract, { does }: Guard): void {
   // Without a sign-in, a token is for something else, such as a new password.
-  const isKey = (name: string) => isToken.test(name) || (does === 'asks' && name === 'token')
+  const isKey = (name: string) =>
+    isToken.test(name) || /^_?[cx]srf/i.test(name) || (does === 'asks' && name === 'token')
   const keys = [...body.members.keys()].filter(isKey)
   for (const name of keys) body.members.delete(name)
   if (keys.length > 0 && !body.isUsed) bodyTypes.clear()
