@@ -14,7 +14,11 @@ import { isTestFile } from '../test-files'
 const described =
   /(?:^|\/)(?:[\w.-]*(?:openapi|swagger|api-?docs?)[\w.-]*|(?:openapi|swagger|api-?docs)\/(?:[\w.-]+\/)*[\w.-]+)\.(?:json|ya?ml)$/i
 
-export const isApiDocument = (path: string): boolean => described.test(path) && !isTestFile(path)
+/** Somebody kept what was true once. */
+const isOfOldDays = /(?:^|[\W_])(?:backups?|bak|old|deprecated)(?=[\W_])/i
+
+export const isApiDocument = (path: string): boolean =>
+  described.test(path) && !isTestFile(path) && !isOfOldDays.test(path)
 
 /** An operation as a document of the program describes it, with what its references lead to; schemas keep theirs. */
 export interface DocumentedOperation {

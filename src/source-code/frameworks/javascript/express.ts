@@ -384,6 +384,12 @@ export const express: Framework = {
     ...feathersCalls(style, use),
     ...methodsOf(['express.Route'], eachMethod(chained)),
     ...methodsOf(['express.Response'], reply),
+    // `createReadStream(path).pipe(response)`
+    'any.pipe': ({ tracer: { contract }, args: [to] }) => {
+      if (to?.is !== 'outside' || to.path !== 'express.Response') return undefined
+      contract.reply({ schema: binary, mediaType: contract.mediaType || 'application/octet-stream' })
+      return to
+    },
     ...methodsOf(['express.Request'], {
       ...each('get header', readHeader),
       isAuthenticated: ({ tracer }) => personAsked(tracer),
