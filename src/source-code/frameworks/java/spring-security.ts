@@ -263,6 +263,8 @@ export function noteSecurity(reading: Reading): void {
   }
   const asksNobody = isClear && !looksForUser(reading)
   if (isLeft && !contract.isOpen && !asksNobody) contract.gaps.add('auth-unknown')
+  // What a guard does counts for more than the documentation above a class.
+  if (contract.isOnlyNoted && areSpared && !isAsked && !looksForUser(reading)) contract.security.clear()
   if (!isAsked && !contract.gaps.has('auth-unknown')) {
     // A guard that refuses others lets this one pass, or the standard's own annotation does.
     const isLetPass = areSpared || (contract.isOpen && isPermitted(reading))

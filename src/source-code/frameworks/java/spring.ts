@@ -230,7 +230,7 @@ function verbsOf(marks: Marks, mark: Mark, shared: readonly string[]): Iterable<
 
 /** What Spring fills in itself. */
 const provided =
-  /^(?:HttpServletRequest|HttpServletResponse|ServerHttpRequest|ServerHttpResponse|ServerWebExchange|WebRequest|NativeWebRequest|ServletWebRequest|HttpSession|Principal|Authentication|Map|Model|ModelMap|ModelAndView|BindingResult|Errors|Locale|UriComponentsBuilder|Jwt|UserDetails|HttpMethod|RedirectAttributes|HttpHeaders|SseEmitter)$/
+  /^(?:HttpServletRequest|HttpServletResponse|ServerHttpRequest|ServerHttpResponse|ServerWebExchange|WebRequest|NativeWebRequest|ServletWebRequest|HttpSession|Principal|Authentication|Map|Model|ModelMap|ModelAndView|BindingResult|Errors|Locale|UriComponentsBuilder|Jwt|UserDetails|HttpMethod|RedirectAttributes|HttpHeaders|SseEmitter|PagedResourcesAssembler|SessionStatus|TimeZone|ZoneId|OutputStream|Writer|Reader)$/
 
 const dialect: Dialect = {
   argument(parameter, marks, reading, schema) {
