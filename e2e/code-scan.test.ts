@@ -30,7 +30,7 @@ function project(name: string, ...routes: string[]) {
 }
 
 const takes = (method: string, path: string) =>
-  `app.${method}('${path}', (req, res) => { const { name } = req.body; save(name); res.sendStatus(204) })`
+  `app.${method}('${path}', (req, res) => { const { thing } = req.body; save(thing); res.sendStatus(204) })`
 
 async function scan(root: string) {
   const { page } = app
@@ -44,7 +44,7 @@ async function scan(root: string) {
   await page.waitForSelector('.kr-scan-workspace')
 }
 
-const named = { type: 'object', properties: { name: { type: 'string' } } }
+const named = { type: 'object', properties: { thing: { type: 'string' } } }
 const proposal = JSON.stringify({ bodySchema: named, confidence: 'high', rationale: 'The first line.' })
 
 test('a folder becomes a document, and later changes of its code reach that without touching what people wrote', async () => {
