@@ -225,7 +225,7 @@ test('a page that is often away hears everything, unless too much is said in one
   expect(host.windows).toEqual([])
 })
 
-test('a long text that is still on its way when the line breaks is heard once, and before what followed it', async () => {
+test('a long text that is still on its way when the line breaks is heard once, and all that followed it as well', async () => {
   const fetched: string[] = []
   const { host, lines, line, cut } = openPage(async (tickets) => {
     fetched.push(...tickets)
@@ -237,9 +237,14 @@ test('a long text that is still on its way when the line breaks is heard once, a
   line.listen('said', (text) => heard.push(text))
   for (const text of ['x'.repeat(longText), 'short']) host.broadcast('said' as never, text as never)
   await vi.advanceTimersByTimeAsync(100)
-  cut(0)
+  for (const text of ['during a break', 'during another']) {
+    cut(500)
+    host.broadcast('said' as never, text as never)
+    await vi.advanceTimersByTimeAsync(2000)
+  }
+  expect(heard).toEqual([])
   await vi.advanceTimersByTimeAsync(20_000)
-  expect(heard).toEqual(['a long text', 'short'])
+  expect(heard).toEqual(['a long text', 'short', 'during a break', 'during another'])
   expect(
     fetched.map((ticket) => lines.text(ticket)?.length),
     'kept no longer',

@@ -161,6 +161,18 @@ describe.skipIf(!hasMariaDb)(`with MariaDB${hasMariaDb ? '' : ': needs mariadbd'
     await root.end()
   })
 
+  test('a long id keeps its last digits, and a short one stays a number', async () => {
+    const { ask, profileId } = await connect()
+    const largest = '18446744073709551615'
+    const { rows } = await ask('database:tables:sample', { profileId, table: 'customers' })
+    expect(rows).toEqual([{ id: largest, settings: '{"a":1}', mood: 'glad' }])
+    // The first that JavaScript rounds, and the last that it doesn't.
+    const sql = 'SELECT id, -9007199254740993 AS rounded, 9007199254740991 AS exact FROM customers'
+    expect((await ask('database:query', { profileId, sql })).rows).toEqual([
+      { id: largest, rounded: '-9007199254740993', exact: 9007199254740991 },
+    ])
+  })
+
   test('a query leaves no connection behind, whether it succeeds or not', async () => {
     const { ask, profileId } = await connect()
     const root = await createConnection({ host: '127.0.0.1', port: server.port, user: 'root' })

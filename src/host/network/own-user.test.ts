@@ -18,18 +18,20 @@ vi.mock('./own-user', { spy: true })
 const nobody = 65_534
 const canBeNobody = process.platform === 'linux' && process.getuid!() === 0
 
-test.skipIf(!canBeNobody)('another user of this machine is told from our own', async () => {
+test.skipIf(!canBeNobody)('another user of this machine is told from our own, whatever socket he calls from', async () => {
   const server = createServer(async ({ socket }, response) => response.end(String(await isOwnUser(socket))))
   const address = await listenLocally(server)
   onTestFinished(() => void server.close())
-  const ask = (uid: number) =>
-    promisify(execFile)(
-      process.execPath,
-      ['-e', `fetch('${address}').then((answer) => answer.text()).then(console.log)`],
-      { uid, cwd: '/' },
-    )
-  expect((await ask(0)).stdout.trim()).toBe('true')
-  expect((await ask(nobody)).stdout.trim()).toBe('false')
+  // Java, for one, calls an address of IPv4 from a socket of IPv6.
+  const addresses = [address, address.replace('127.0.0.1', '[::ffff:127.0.0.1]')]
+  const texts = `${JSON.stringify(addresses)}.map(async (address) => (await fetch(address)).text())`
+  const ask = async (uid: number) => {
+    const script = `Promise.all(${texts}).then((answers) => console.log(...answers))`
+    const { stdout } = await promisify(execFile)(process.execPath, ['-e', script], { uid, cwd: '/' })
+    return stdout.trim()
+  }
+  expect(await ask(0)).toBe('true true')
+  expect(await ask(nobody)).toBe('false false')
 })
 
 /** Each with an address that stands in the list of processes, and what whoever has read it there gets. */

@@ -66,6 +66,23 @@ test('the review of one project takes no place from another', async () => {
   }
 })
 
+test('what is found late shows in its own project, not at the file of the same name in the one open now', async () => {
+  const edited = change('a.ts', '', 'a\n')
+  const [file] = snapshotOf({ 'a.ts': 'a\n' }).files
+  const { show } = await open()
+  const { keepFound, useReviewProgressStore } = await import('./progress-store')
+  const find = (title: string) => keepFound({ root, language: 'en' }, file!, [finding({ title })])
+  const shown = () => useReviewProgressStore.getState().files
+  show(edited)
+  find('early')
+  expect(shown()).toMatchObject({ 'a.ts': { findings: [{ title: 'early' }] } })
+  const next = { root: '/next', language: 'en' }
+  useReviewProgressStore.getState().activate(next, workspaceOf(snapshotOf({}), [edited]))
+  find('late')
+  expect(shown()).toEqual({})
+  expect(show(edited)!.findings).toEqual([finding({ title: 'late' })])
+})
+
 test('when another branch changes everything, all files are followed, one after another', async () => {
   const { show, update } = await open()
   const filesOf = (text: string) => Array.from({ length: 250 }, (_, index) => change(`${index}.ts`, '', text))
