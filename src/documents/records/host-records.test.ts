@@ -39,6 +39,12 @@ function start() {
         },
         /** The program ends, and the page stays. */
         cut: () => request.mockRejectedValue(new Error('Korrindal has stopped running.')),
+        /** The page hears no answer any more, whether or not the program still hears the page. */
+        deafen: (isHeard: boolean) =>
+          request.mockImplementation((channel, payload) => {
+            if (isHeard) void window.ask(channel as never, payload as never)
+            return new Promise(() => {})
+          }),
         leave: window.leave,
       }
     },
@@ -67,6 +73,27 @@ test('what the program could not take waits in the browser until both meet again
   const again = await program.open(first.browser)
   expect(await again.read()).toEqual({ 'a/quick/1': 'typed on', 'a/quick/2': 'last words' })
   expect(first.browser.entries.size).toBe(0)
+})
+
+test.each([true, false])('the last words of a page are kept, heard (%s) or not', async (isHeard) => {
+  const program = start()
+  const page = await program.open()
+  const saved = { 'a/quick/1': 'saved', 'a/quick/2': 'saved' }
+  await page.records.write(new Map(Object.entries(saved)))
+  page.deafen(isHeard)
+  page.records.leave(
+    new Map([
+      ['a/quick/1', 'last words'],
+      ['a/quick/2', undefined],
+    ]),
+  )
+  page.leave()
+  const said = { 'a/quick/1': 'last words' }
+  const other = await program.open()
+  expect(await other.read(), 'in another browser').toEqual(isHeard ? said : saved)
+  other.leave()
+  expect(await (await program.open(page.browser)).read()).toEqual(said)
+  expect(page.browser.entries.size).toBe(0)
 })
 
 test('what is written at last counts, whatever could not be written before', async () => {

@@ -45,13 +45,13 @@ test('what a test has made it finds again, and deletes the inner things before t
 
 test('what a server refuses to make, or had before, is not the test’s own: it is neither changed nor deleted', async () => {
   const visits: string[] = []
-  let listed = 7
+  let list: unknown
   const listener = (answer: (response: ServerResponse) => void): RequestListener => {
     return ({ method, url }, response) => {
       if (method !== 'GET') visits.push(`${method} ${url}`)
       response.setHeader('Content-Type', 'application/json')
       if (method === 'POST') answer(response)
-      else response.end(`[{"id": ${listed}}]`)
+      else response.end(JSON.stringify(list))
     }
   }
   const things = {
@@ -61,19 +61,27 @@ test('what a server refuses to make, or had before, is not the test’s own: it 
       '/things/{id}': { put: {}, patch: {}, delete: {} },
     },
   } as unknown as OpenApiDocument
-  // A long list may not show what was there.
-  for (const [status, shown] of [
-    [200, 7],
-    [200, 1],
-    [409, 7],
+  const named = '{"id": 7}'
+  for (const [status, there, body] of [
+    [200, [{ id: 7 }], named],
+    // A long list may not show what was there.
+    [200, [{ id: 1 }], named],
+    [409, [{ id: 7 }], named],
+    [201, { data: [{ id: 1 }, { id: 7 }] }, named],
+    [201, [{ id: '7' }], named],
+    // Its address alone tells which one it is.
+    [201, [{ id: 7 }], ''],
   ] as const) {
-    listed = shown
-    const server = await serve(listener((response) => response.writeHead(status).end('{"id": 7}')))
+    list = there
+    const server = await serve(
+      listener((response) => response.writeHead(status, { location: '/things/7' }).end(body)),
+    )
     const { steps } = await testDocument(things, { server, wallet: { environment: {} } })
     const skipped = steps.filter(({ notRun }) => notRun).map(({ method }) => method)
-    expect(skipped, `after ${status}, with ${shown} in the list`).toEqual(['PUT', 'DELETE', 'PATCH'])
+    const story = `after ${status} ${body}, with ${JSON.stringify(list)} there`
+    expect(skipped, story).toEqual(['PUT', 'DELETE', 'PATCH'])
+    expect(visits.splice(0), story).toEqual(['POST /things'])
   }
-  expect(visits).toEqual(['POST /things', 'POST /things', 'POST /things'])
 })
 
 test('what was made and deleted is not deleted again; what a server kept is', () => {

@@ -587,8 +587,9 @@ test('a repair goes only onto the text that it was made for', async () => {
   expect(readFileSync(join(others.root, 'a.ts'), 'utf8')).toBe(patch.before)
 })
 
-test('new tests never take the place of a file', async () => {
-  const { root } = projectOf({ 'package.json': '{}', 'a.test.ts': 'mine\n' })
+test('new tests never take the place of a file, and take nothing along when they can’t be written', async () => {
+  const { root } = projectOf({ 'package.json': '{}', 'a.test.ts': 'mine\n', 'old/mine.test.ts': 'mine\n' })
+  const before = readdirSync(root, { recursive: true })
   const { choose, writeTests, questions } = reviewer(program)
   granted(await choose(root))
   const draft = (path: string) => ({ path, content: "import { test } from 'vitest'\n" })
@@ -597,9 +598,12 @@ test('new tests never take the place of a file', async () => {
     expect((await writeTests([draft('test/b.test.ts'), draft(path)])).error).toMatch(/no place for a test/)
   }
   expect(questions).toHaveLength(1)
-  // The second one needs a folder where the first has become a file.
-  expect((await writeTests([draft('test/b.test.ts'), draft('test/b.test.ts/c.test.ts')])).success).toBe(false)
-  expect(existsSync(join(root, 'test'))).toBe(false)
+  for (const folder of ['test', 'old', 'old/new']) {
+    // The last one needs a folder where the first has become a file.
+    const paths = ['b.test.ts', 'inner/b.test.ts', 'b.test.ts/c.test.ts'].map((name) => `${folder}/${name}`)
+    expect((await writeTests(paths.map(draft))).success).toBe(false)
+    expect(readdirSync(root, { recursive: true }), folder).toEqual(before)
+  }
   expect(await writeTests([draft('test/b.test.ts')])).toMatchObject({ success: true, installNeeded: true })
   expect(questions.at(-1)).toMatchObject({ kind: 'confirm', values: { files: 'test/b.test.ts' } })
   expect(readFileSync(join(root, 'a.test.ts'), 'utf8')).toBe('mine\n')

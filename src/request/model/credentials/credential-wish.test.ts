@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { CredentialHome } from './credential-home'
+import { type CredentialHome, isAtHome } from './credential-home'
 import { credentialWish, type Leaving } from './credential-wish'
 import { documentOrigins } from './document-origins'
 
@@ -71,6 +71,22 @@ test.each<[string, Partial<Leaving>, asked: string]>([
     asked,
   )
 })
+
+test.each([
+  ['https://api.shop.co.uk', 'https://staging.shop.co.uk', true],
+  ['https://api.shop.co.uk', 'https://evil.co.uk', false],
+  // Each customer of a provider has a site of its own.
+  ['https://alice.github.io', 'https://staging.alice.github.io', true],
+  ['https://alice.github.io', 'https://mallory.github.io', false],
+  // These have no site.
+  ['https://10.0.0.1', 'https://10.0.0.2', false],
+  ['https://orders', 'https://wiki', false],
+])(
+  'credentials for %s go to an environment at %s without a question: %s',
+  async (own, environment, isHome) => {
+    expect(await isAtHome(environment, { origins: [own], environments: [environment] })).toBe(isHome)
+  },
+)
 
 test('a document names the servers of all its parts, of its protocols, and those that give out tokens', () => {
   const flows = { clientCredentials: { tokenUrl: 'https://login.test/token' } }
