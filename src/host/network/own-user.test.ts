@@ -18,7 +18,7 @@ vi.mock('./own-user', { spy: true })
 const nobody = 65_534
 const canBeNobody = process.platform === 'linux' && process.getuid!() === 0
 
-test.skipIf(!canBeNobody)('another user of this machine is told from our own, whatever socket he calls from', async () => {
+test.skipIf(!canBeNobody)('another user is told from our own, whatever socket he calls from', async () => {
   const server = createServer(async ({ socket }, response) => response.end(String(await isOwnUser(socket))))
   const address = await listenLocally(server)
   onTestFinished(() => void server.close())
