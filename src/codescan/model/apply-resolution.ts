@@ -64,7 +64,11 @@ export function applyResolution(
     closed.add('sse-events-unknown')
   }
   if (closed.size === 0) return undefined
-  return { ...changed, gaps: operation.gaps.filter((gap) => !closed.has(gap)) }
+  const gaps = new Set(operation.gaps)
+  // There is an answer now, of which not all is known yet.
+  for (const part of ['body', 'response'])
+    if (gaps.has(`${part}-unknown`) && closed.has(`${part}-unknown`)) gaps.add(`${part}-schema-unknown`)
+  return { ...changed, gaps: [...gaps].filter((gap) => !closed.has(gap)) }
 }
 
 const isSchema = (value: unknown): value is JsonObject => isRecord(value) && Object.keys(value).length > 0

@@ -250,6 +250,12 @@ test.each<[string, Partial<ScanOperation>, Partial<GapResolution>, object]>([
     },
   ],
   [
+    'an answer that nobody knew, but for one of its fields',
+    { gaps: ['response-unknown'], responses: [] },
+    { responseSchemas: { 200: { properties: { name: text, size: {} } } } },
+    { gaps: ['response-schema-unknown'] },
+  ],
+  [
     'one property of the items of a list, and one that is not there',
     {
       responses: [
