@@ -4,6 +4,7 @@ import { uniqueName } from '../../base/unique-name'
 import { buildDocument } from '../../codescan/model/build-document'
 import { untoldResponse } from '../../codescan/model/gaps'
 import type { ScanMedia, ScanOperation, ScanProject, ScanResponse } from '../../codescan/model/records'
+import { groupBy } from '../../openapi/import/group-by'
 import { validateOpenApiDocument } from '../../openapi/validate/validate-document'
 import { holdsUnknown, isEmpty, saysOnlyObject } from '../types/left-open'
 import type { DocumentedOperation, OwnDocument } from './own-documents'
@@ -36,32 +37,36 @@ const shapeOf = (path: string) => path.replace(/\{[^}]*\}/g, '{}').replace(/(?<=
 /** Fewer operations may agree by chance. */
 const fewest = 3
 
-/** The scanned operations with what a document says of them; it may begin its addresses elsewhere. */
+/** The endings of an address with what stands before each, the whole of it first. */
+function* endingsOf({
+  method,
+  path,
+}: {
+  method: string
+  path: string
+}): Generator<[end: string, start: string]> {
+  const parts = shapeOf(path).split('/')
+  for (let at = 1; at <= Math.min(5, parts.length); at++)
+    yield [`${method} ${parts.slice(at).join('/')}`, parts.slice(0, at).join('/')]
+}
+
+/** The scanned operations with what a document says of them; one of both may have something before all addresses. */
 function paired(
   operations: readonly ScanOperation[],
   documented: readonly DocumentedOperation[],
 ): Map<ScanOperation, DocumentedOperation> {
-  const byEnd = new Map<string, { operation: ScanOperation; start: string }[]>()
-  for (const operation of operations) {
-    const parts = shapeOf(operation.path).split('/')
-    for (let at = 1; at <= Math.min(5, parts.length); at++) {
-      const key = `${operation.method} ${parts.slice(at).join('/')}`
-      byEnd.set(key, [...(byEnd.get(key) ?? []), { operation, start: parts.slice(0, at).join('/') }])
-    }
-  }
   const found = new Map<string, Map<ScanOperation, DocumentedOperation>>()
-  for (const one of documented) {
-    const parts = shapeOf(one.path).split('/')
-    for (let at = 1; at <= Math.min(5, parts.length); at++) {
-      for (const { operation, start } of byEnd.get(`${one.method} ${parts.slice(at).join('/')}`) ?? []) {
-        const own = parts.slice(0, at).join('/')
-        // Both begin in a way of their own only if nothing else is alike before that.
-        if (own !== '' && start !== '') continue
-        const key = `${start} ${own}`
-        found.set(key, (found.get(key) ?? new Map()).set(operation, one))
-      }
-    }
-  }
+  const note = (start: string, operation: ScanOperation, said: DocumentedOperation) =>
+    found.set(start, (found.get(start) ?? new Map()).set(operation, said))
+  const wholeOf = (one: { method: string; path: string }) => endingsOf(one).next().value![0]
+  const said = groupBy(documented, wholeOf)
+  const scanned = groupBy(operations, wholeOf)
+  for (const operation of operations)
+    for (const [end, start] of endingsOf(operation))
+      for (const one of said.get(end) ?? []) note(`${start} `, operation, one)
+  for (const one of documented)
+    for (const [end, start] of endingsOf(one))
+      for (const operation of start ? (scanned.get(end) ?? []) : []) note(` ${start}`, operation, one)
   const [best] = [...found.values()].sort((one, other) => other.size - one.size)
   return best && best.size >= Math.max(fewest, documented.length / 2) ? best : new Map()
 }
