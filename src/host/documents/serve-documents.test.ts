@@ -341,7 +341,11 @@ test('a document that moves along with its neighbour never takes the file of ano
   await rm(join(home, 'first'), { recursive: true })
   await open('second/a.yaml', 'a')
   const { documents } = await ask('workspace:list-documents', { lazy: true })
-  expect(documents).toMatchObject([{ path: join(home, 'second/a.yaml') }, { path: b.path }, { path: copy.path }])
+  expect(documents).toMatchObject([
+    { path: join(home, 'second/a.yaml') },
+    { path: b.path },
+    { path: copy.path },
+  ])
 })
 
 test('a copy of an open file is a document of its own, and a link tells of what it leads to', async () => {
