@@ -4,7 +4,7 @@ import type { ScanOperation } from '../../codescan/model/records'
 
 /** Addresses that are for administrators, or for the user who calls them. */
 const isOfOwner =
-  /\/(?:admins?|administration|back-?office|me|profile|current-?user|my-(?!sql)[\w-]+|change-?password)(?:\/|$)/i
+  /\/(?:admins?|administration|back-?office|me|profile|current-?user|my-(?!sql)[\w-]+|change-?password|users?\/(?:settings|preferences|notifications|avatar|keys|subscriptions|filters))(?:\/|$)/i
 
 /** People use these before they have signed in. */
 const comesBefore =
