@@ -71,6 +71,12 @@ test('the changes since the last commit are those of git', async () => {
   expect([workspace.source, workspace.baseline]).toEqual(['git', git('rev-parse', 'HEAD').trim()])
   expect(workspace.omitted).toEqual(['logo.png'])
 
+  // A round begins with the line ends of the disk, so that it shows no other changes.
+  const hunksOf = ({ changes }: typeof workspace) =>
+    changes.map(({ path, hunks }) => [path, hunks.map(({ id: _, ...place }) => place)])
+  const { reviewWorkspace: round } = granted(await reviewWorkspace({ scope: 'round' }))
+  expect(hunksOf(round)).toEqual(hunksOf(workspace))
+
   git('add', '--intent-to-add', '.')
   const counted = git('diff', 'HEAD', '--numstat', '--find-renames', '-z')
   const entries = counted.matchAll(/(\S+)\t(\S+)\t(?:\0(.*?)\0)?(.*?)\0/gs)
@@ -460,6 +466,8 @@ test('a window hears of changes, and of nothing else', async () => {
   git('add', '.')
   git('commit', '--message', 'Next')
   await vi.waitFor(() => expect(changed().length).toBeGreaterThan(known), 30_000)
+  const { revisions } = granted(await scan())
+  expect(revisions.at(-1)!.changes.map(({ path }) => path)).toEqual(['src/deep/new.ts'])
 
   // What only git's index knows is listed, too.
   const omitted = async () => granted(await reviewWorkspace({ scope: 'git' })).reviewWorkspace.omitted
@@ -474,6 +482,19 @@ test('a window hears of changes, and of nothing else', async () => {
   git('add', 'src/a.ts')
   write('src/a.ts', 'a\n')
   expect(await omitted(), 'an index that is as long as before').toEqual(['src/a.ts'])
+})
+
+test('a page that knows a change hears of its new mode', async () => {
+  const { root, write, commit } = projectOf({ 'run.sh': 'echo\n' })
+  commit()
+  write('run.sh', 'echo 1\n')
+  const { choose, reviewWorkspace } = reviewer(program)
+  granted(await choose(root))
+  const modes = async () =>
+    granted(await reviewWorkspace({ scope: 'git' })).reviewWorkspace.changes.map(({ modes }) => modes)
+  expect(await modes()).toEqual([undefined])
+  chmodSync(join(root, 'run.sh'), 0o755)
+  expect(await modes()).toEqual(['100644 → 100755'])
 })
 
 test('the first changes are there before all else', async () => {
