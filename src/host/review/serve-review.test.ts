@@ -458,6 +458,7 @@ test('a window hears of changes, and of nothing else', async () => {
   await pause(900)
   expect(changed().length).toBe(quiet)
 
+  expect((await choose('/nowhere')).success, 'this one stays open').toBe(false)
   write('src/deep/new.ts', 'new\n')
   await vi.waitFor(() => expect(changed().at(-1)).toEqual({ root }), 30_000)
   const { changes } = granted(await scan())
@@ -495,6 +496,25 @@ test('a page that knows a change hears of its new mode', async () => {
   expect(await modes()).toEqual([undefined])
   chmodSync(join(root, 'run.sh'), 0o755)
   expect(await modes()).toEqual(['100644 → 100755'])
+})
+
+test('a merge that waits for its end is shown, whatever a hook has told git of another repository', async () => {
+  const { root, git, write, commit } = projectOf({ 'a.txt': 'a\n' })
+  commit()
+  git('checkout', '--quiet', '-b', 'theirs')
+  write('a.txt', 'theirs\n')
+  git('commit', '--quiet', '--all', '--message', 'Theirs')
+  git('checkout', '--quiet', '-')
+  write('a.txt', 'ours\n')
+  git('commit', '--quiet', '--all', '--message', 'Ours')
+  expect(() => git('merge', 'theirs')).toThrow()
+  write('a.txt', 'ours\n')
+  vi.stubEnv('GIT_DIR', '/nowhere')
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const { choose, reviewWorkspace } = reviewer(program)
+  granted(await choose(root))
+  const { changes, omitted } = granted(await reviewWorkspace({ scope: 'git' })).reviewWorkspace
+  expect([changes, omitted]).toEqual([[], ['a.txt']])
 })
 
 test('the first changes are there before all else', async () => {
@@ -646,6 +666,7 @@ test('checks run after the user has seen their commands, and end when they are s
     evidence: [],
   })
   const { evidence } = granted(await runChecks(['typecheck', 'test']))
+  expect(questions, 'a no counts for this time').toHaveLength(2)
   expect(questions.at(-1)).toMatchObject({
     values: { commands: expect.stringContaining('npm run typecheck') },
   })
