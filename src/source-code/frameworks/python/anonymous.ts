@@ -1,7 +1,7 @@
 import type { Expression, Parameter } from '../../code'
 import type { Guard, SignIn } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
-import { hasHole, type Located, membersOf, oneOf, plainTextOf, type Value } from '../../program/values'
+import { hasHole, holes, type Located, membersOf, oneOf, plainTextOf, type Value } from '../../program/values'
 import { End, Thrown } from '../../sign-in/anonymous/ends'
 import { errorOf, makesError } from '../../sign-in/anonymous/foreign'
 import { judgeHandler, judgeMiddleware } from '../../sign-in/anonymous/judge'
@@ -14,6 +14,7 @@ import {
   isMissed,
   isMissing,
   missing,
+  type Names,
   native,
   type Of,
   objectOf,
@@ -48,14 +49,15 @@ import {
 // An anonymous request as frameworks of Python hand it to functions, and what Python and its packages do with it.
 
 /** What a function is called with; a visitor is an object that stands for an anonymous user. */
-export type Fact = Thing | 'request' | 'scope' | 'visitor'
+export type Fact = Found | ((way: Way) => Thing)
+type Found = Thing | 'request' | 'scope' | 'visitor'
 /** By the names of the function's parameters. */
 export type Facts = ReadonlyMap<string, Fact>
 
 /** What something that a handler depends on does with an anonymous request, and what it gives back. */
 export interface Outcome {
   guard: Guard
-  gives: Fact
+  gives: Found
 }
 
 export const outcomeOf = (tracer: Tracing, one: Located<'function'>, given: Facts = new Map()): Outcome =>
@@ -127,7 +129,7 @@ const passesNothing: Answers = (way, value) => {
 }
 
 /** What a function gives back on all paths that go on. */
-function givenBack(ways: Outcomes): Fact {
+function givenBack(ways: Outcomes): Found {
   const all = ways.flatMap(({ how, value }) => (how === 'passed' ? (value ?? unknown) : []))
   const [first = unknown, ...others] = all
   if (all.every((one) => one.is === 'plain' && !one.value)) return all.some(isMissed) ? missing : first
@@ -144,6 +146,7 @@ function requestFor(way: Way, given: Facts, answers: Answers): Handed {
   const request = requestOf(way)
   const thingOf = (fact: Fact | undefined): Thing | undefined => {
     if (fact === 'visitor') return visitorOf(way)
+    if (typeof fact === 'function') return fact(way)
     return typeof fact === 'string' ? request : fact
   }
   return {
@@ -206,7 +209,8 @@ function requestOf(way: Way): Of<'object'> {
   const address = () => {
     way.seeRoute()
     const seen = way.tracer.contract.addressSeen('whole')
-    return seen ? way.started(seen, true) : unknown
+    // No list of exceptions names the one that a variable stands for here.
+    return seen?.is === 'text' ? plain(seen.text.replace(holes, '1')) : unknown
   }
   const request: Of<'object'> = objectOf({}, (name) => {
     if (/^(?:path|path_info)$/.test(name)) return address()
@@ -228,6 +232,17 @@ const visitorOf = (way: Way): Of<'object'> =>
     saysAnonymous.test(name) ? decided(true) : way.look('session', name),
   )
 const isVisitor = (one: Thing | undefined): boolean => one?.is === 'object' && one.members.has('is_anonymous')
+
+/** The view that middleware of Django is told of, with what the program has written on it: `view.is_open = True`. */
+export const viewWith =
+  (signOf: (name: string) => Thing) =>
+  (way: Way): Thing =>
+    objectOf({ [viewSign]: plain(true) }, (name) => {
+      way.seeRoute()
+      return signOf(name)
+    })
+const viewSign = '__wrapped__'
+const isView = (one: Thing): boolean => one.is === 'object' && one.members.has(viewSign)
 
 /** `settings.get('REQUIRE_LOGIN')` */
 const isRead = /^(?:get\w*|pop)$/
@@ -268,6 +283,8 @@ export const python: Language = {
     // `os.getenv('DEBUG', 'FALSE').upper()`
     if (said) return plain(said)
     if (value.is !== 'constant') return isOn === undefined ? undefined : plain(isOn)
+    // `class Settings(BaseSettings): multiuser: bool = False`: that is only what an installation begins with.
+    if (isOn === undefined && isOfThing(way, one, names)) return unknown
     // A default that opens what its name would close says little of an installation.
     return isOn === undefined || Boolean(value.value) === isOn ? plain(value.value) : unknown
   },
@@ -277,6 +294,15 @@ export const python: Language = {
   },
   session: () => ofVisitor,
   user: (tracer, lookers) => lookers.flatMap((one) => byOfFile(tracer, one) ?? []).slice(0, 1),
+}
+
+/** Whether a member belongs to something that the program has made, and not to a class or a file. */
+const isOfThing = (way: Way, one: Expression, names: Names): boolean =>
+  one.is === 'member' && /^(?:instance|object)$/.test(settled(way, one.of, names).is)
+
+const settled = (way: Way, one: Expression, names: Names): Value => {
+  const own = way.evaluate(one, names)
+  return own.is === 'started' ? own.value : oneOf(way.tracer.evaluate(one, names.scope))
 }
 
 /** What a setting is called: `config['API_KEY']` */
@@ -346,12 +372,16 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
     case 'reverse_lazy':
     case 'partial':
       return first
+    // No more stands before the addresses of most installations.
+    case 'get_script_prefix':
+      return plain('/')
     case 'len':
       return first.is === 'list' ? plain(first.items.length) : first
     case 'getattr':
     case 'hasattr': {
       const found = textIn(second) === undefined ? unknown : way.member(first, textIn(second)!)
-      return isMissing(found) && args[2] ? args[2] : found
+      const isNone = isMissing(found) || (isView(first) && found.is === 'plain' && found.value === undefined)
+      return isNone && args[2] ? args[2] : found
     }
     case 'isinstance':
       if (isVisitor(first)) return decided(/anonym/i.test(keyIn(second)))
@@ -397,7 +427,7 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
   if (aborts.test(name)) throw new Thrown(errorOf(name, args))
   if (handsOn.test(name)) return passOn(way)
   // `return login_required(view)(*args)`
-  const guard = first.is === 'function' ? foreignDecorator(path) : undefined
+  const guard = first.is === 'function' || isView(first) ? foreignDecorator(path) : undefined
   if (guard) return native(() => way.obey(guard, first))
   if (makesError.test(path)) return undefined
   // `has_group(user, groups)`
