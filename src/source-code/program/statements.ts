@@ -19,6 +19,7 @@ import type { Following, Frame } from './following'
 import { fieldsIn } from './meanings'
 import { hasOwnNames, type Members } from './members'
 import type { Names } from './names'
+import { type Parted, partedBy } from './parted'
 import { addsTo } from './partly-known'
 import { maybeThere } from './shape'
 import { storedIn } from './stored'
@@ -183,11 +184,16 @@ export class Statements {
     const filled: string[] = []
     const behind: string[] = []
     const isPhp = scope.module.language === 'php'
+    /** What variables can still be after the tests so far. */
+    const others = new Map<string, Value>()
     try {
       for (const { when, body } of ways) {
+        const parted = when && scope.module.language === 'python' ? this.#part(when, scope, others) : undefined
         const holds = when ? this.holds(when, scope) : true
         if (holds === false) continue
         const inner = new Scope(scope.module, scope)
+        const narrowed = new Map([...others, ...(parted?.holding ? [[parted.name, parted.holding] as const] : [])])
+        for (const [name, value] of narrowed) inner.names.set(name, value)
         if (isPhp) fill(inner, [...filled, ...(when ? filledIf(when, true) : [])])
         // `if err != nil { respond(w, err, nil) }`: there, the helper needn't ask whether it is one.
         const failed = when && scope.module.language === 'go' ? errorsIn(when) : []
@@ -206,6 +212,9 @@ export class Statements {
         const around = this.#way
         if (doubt > 0) this.#way = new OwnWay()
         const ends = this.execute(body, inner, frame)
+        for (const [name, value] of narrowed) if (inner.names.get(name) === value) inner.names.delete(name)
+        if (parted?.failing) others.set(parted.name, parted.failing)
+        if (parted?.failing && ends) scope.set(parted.name, parted.failing)
         if (doubt > 0 && !ends) left.push(this.#way)
         this.#way = around
         this.doubts -= doubt
@@ -259,6 +268,13 @@ export class Statements {
       keepNames(this.tracer.names, scope, taken, isAny)
       if (isPhp) fill(scope, behind)
     }
+  }
+
+  /** @param others what variables can still be after the tests before this one */
+  #part(test: Expression, scope: Scope, others: ReadonlyMap<string, Value>): Parted | undefined {
+    const own = new Scope(scope.module, scope)
+    for (const [name, value] of others) own.names.set(name, value)
+    return partedBy(test, own, (one, at) => this.tracer.evaluate(one, at))
   }
 
   /** `if order.Name == "" { w.WriteHeader(400); return }` */
