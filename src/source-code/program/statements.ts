@@ -16,6 +16,7 @@ import { entriesOf } from './builtins'
 import { isCaught } from './caught'
 import { fill, filledIf } from './filled'
 import type { Following, Frame } from './following'
+import { notePut } from './last-put'
 import { fieldsIn } from './meanings'
 import { hasOwnNames, type Members } from './members'
 import type { Names } from './names'
@@ -304,6 +305,11 @@ export class Statements {
     }
     const isThere = scope.module.language === 'php' ? this.#isHandedOver(test, scope) : undefined
     if (isThere !== undefined) return isThere
+    // `if view is not None`, where it is a function or a class
+    if (scope.module.language === 'python' && test.is === 'same' && isNull(test.right)) {
+      const { is } = this.tracer.evaluate(test.left, scope)
+      if (is === 'function' || is === 'type') return test.not === true
+    }
     const value = this.tracer.evaluate(test, scope)
     const one = oneOf(value)
     this.tracer.contract.doubts(one)
@@ -774,6 +780,7 @@ export class Statements {
         owner.keys ??= new Map()
         owner.keys.set(name, at)
       }
+      if (name === undefined) notePut(owner, at, value)
       if (this.doubts > 0) this.members.doubt(owner, name)
       const isChange =
         owner.like !== undefined && name !== undefined && !owner.members.has(name) && this.#isOfAnswer(scope)
@@ -832,6 +839,8 @@ function withoutMembers(value: Value, names: readonly string[]): Value {
   if (!/^(?:object|instance|shaped)$/.test(one.is)) return value
   return { is: 'object', members: new Map(names.map((name) => [name, unset])), like: [one] }
 }
+
+const isNull = (one: Expression): boolean => one.is === 'constant' && one.value === null
 
 const isFresh = ({ is }: Expression): boolean => is === 'object' || is === 'list' || is === 'joined'
 

@@ -191,9 +191,10 @@ const before = /^(?:dispatch_request|prepare|before_request)$/
 
 /** A body, or one with its status and perhaps its headers. */
 function answer({ contract }: Reading, value: Value, written?: Written, status?: string): void {
-  if (value.is === 'list' && value.items.length > 1 && statusOf(value.items[1])) {
-    for (const one of allOf(value.items[0]))
-      answer({ contract } as Reading, one, written, statusOf(value.items[1]))
+  // `return text, self.status or 400, headers`
+  const [told] = value.is === 'list' ? allOf(value.items[1]).flatMap((one) => statusOf(one) ?? []) : []
+  if (value.is === 'list' && told) {
+    for (const one of allOf(value.items[0])) answer({ contract } as Reading, one, written, told)
     return
   }
   const made = responseIn(value)
@@ -342,7 +343,10 @@ const make =
 const register: Native = (call) => {
   const { args, named } = call
   const router = routerIn(args[0])
-  if (!router) return unknown
+  if (!router) {
+    Routers.of(call.tracer).load(routerOf(call), pathIn(named.get('url_prefix')), args[0])
+    return unknown
+  }
   const given = named.get('url_prefix') ?? named.get('path') ?? args[1]
   const said = given?.is === 'constant' ? undefined : given
   // A prefix that is given here takes the place of the blueprint's own.
@@ -472,7 +476,7 @@ export const flask: Framework = {
       return register(call)
     },
     // `app = cors(app)` is still that application.
-    ...each('quart_cors.cors flask_cors.CORS', (({ args }) => args[0]) as Native),
+    ...each('quart_cors.cors flask_cors.CORS flask_cors.cross_origin()', (({ args }) => args[0]) as Native),
     // `DispatcherMiddleware(app, {'/api': other})`
     'werkzeug.middleware.dispatcher.DispatcherMiddleware': ({ args }) => {
       const outer = appIn(args[0])
