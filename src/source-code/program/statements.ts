@@ -21,7 +21,7 @@ import { fieldsIn } from './meanings'
 import { hasOwnNames, type Members } from './members'
 import type { Names } from './names'
 import { type Parted, partedBy } from './parted'
-import { addsTo } from './partly-known'
+import { addsTo, partlyKnown } from './partly-known'
 import { maybeThere } from './shape'
 import { storedIn } from './stored'
 import {
@@ -690,6 +690,16 @@ export class Statements {
     }
   }
 
+  /** `if found is None: found = {}`: of what was found before, nothing is known. */
+  #perhaps(value: Value, before: Value | undefined): Value {
+    const found = eitherOf([value, before])
+    const isOpen = before !== undefined && !isKnown(before) && isKnown(value)
+    if (!isOpen || !this.tracer.contract.isAnswering) return found
+    const own = { ...found }
+    partlyKnown(this.tracer).add(own)
+    return own
+  }
+
   assign(to: Expression, value: Value, scope: Scope): void {
     if (to.is === 'typed') this.assign(to.of, value, scope)
     if (to.is === 'name') {
@@ -707,7 +717,7 @@ export class Statements {
         // `if name == "" { name = usual(user) }`: nobody needs to send it.
         if (!isSure && before?.is === 'input' && scope.module.language === 'go')
           before.input.required ??= false
-        scope.set(to.name, isSure ? value : eitherOf([value, before]))
+        scope.set(to.name, isSure ? value : this.#perhaps(value, before))
         this.#way.names.add(to.name)
       }
     }

@@ -27,6 +27,7 @@ import {
 } from '../../sign-in/anonymous/things'
 import type { ForeignCall, Handed, HandsOver, Language, Way } from '../../sign-in/anonymous/way'
 import { type Outcomes, waysThrough } from '../../sign-in/anonymous/ways'
+import { refusal } from '../../sign-in/refusing'
 import { signInBy, signInIn } from '../../sign-in/sign-ins'
 import { sourceOf } from '../handler-code'
 import { statusNamed } from '../status'
@@ -91,12 +92,17 @@ const keyOf = (given: Facts): string =>
   [...given].map(([name, fact]) => `${name} ${typeof fact === 'string' ? fact : JSON.stringify(fact)}`).join()
 
 /** The same for a handler. */
-export const answererOf = (tracer: Tracing, one: Located<'function'>, given: Facts = new Map()): Guard =>
-  judgeHandler(
-    tracer,
-    python,
-    waysOf(tracer, one, (way) => requestFor(way, given, endWith), true),
-  )
+export function answererOf(tracer: Tracing, one: Located<'function'>, given: Facts = new Map()): Guard {
+  const ways = waysOf(tracer, one, (way) => requestFor(way, given, endWith), true)
+  const guard = judgeHandler(tracer, python, ways)
+  // One of the ways that were not tried may ask: `if not is_allowed: self.check_access()`.
+  return guard.does === 'answers' && ways.isCut && mayAskElsewhere(tracer, ways) ? { does: 'unknown' } : guard
+}
+
+function mayAskElsewhere(tracer: Tracing, ways: Outcomes): boolean {
+  const entered = new Map(ways.flatMap(({ way }) => [...way.entered]))
+  return [...entered].some(([code, scope]) => refusal.test(sourceOf(tracer, { is: 'function', code, scope })))
+}
 
 const waysOf = (
   tracer: Tracing,
@@ -348,6 +354,8 @@ const passOn = (way: Way): never => {
   throw new End(way.isLast ? 'answered' : 'passed')
 }
 
+const isToken = /^(?:user|access|auth|api)_?(?:token|key)$/i
+
 /** These functions refuse a request without a token. */
 const demandsToken = /^(?:verify_jwt_in_request|jwt_required|fresh_jwt_required|jwt_refresh_token_required)$/
 const readsToken = /^(?:get_jwt(?:_identity|_claims)?|get_current_user|current_identity|get_raw_jwt)$/
@@ -360,13 +368,17 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
   const [first = unknown, second = unknown] = args
   const name = lastOf(path)
   if (self && isVisitor(self)) return way.member(self, name)
+  const part = self?.is === 'object' && !self.type ? partOf(self, name, args) : undefined
+  if (part) return part
   switch (name) {
+    case 'list':
+    case 'set':
+      return args.length === 0 ? { is: 'list', items: [] } : first
+    case 'dict':
+      return args.length === 0 && !args.named ? objectOf({}) : first
     case 'bool':
     case 'str':
     case 'int':
-    case 'list':
-    case 'dict':
-    case 'set':
     case 'url_for':
     case 'reverse':
     case 'reverse_lazy':
@@ -377,6 +389,22 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
       return plain('/')
     case 'len':
       return first.is === 'list' ? plain(first.items.length) : first
+    // `parse_qs(url.query).pop('user_token')`
+    case 'pop':
+      if (to || !isToken.test(textIn(first) ?? '')) return undefined
+      if (args.length > 1 || !way.isPrepared) return way.look('query', textIn(first)!)
+      way.miss()
+      throw new Thrown(errorOf('KeyError', []))
+    // `if not all(answers): raise Forbidden`
+    case 'all':
+    case 'any': {
+      const held = first.is === 'list' ? first.items.map((one) => way.truthOf(one)) : [undefined]
+      const enough = name === 'any'
+      return held.includes(enough) ? plain(enough) : held.includes(undefined) ? unknown : plain(!enough)
+    }
+    // What a program asks its plugins has no answers without any.
+    case 'send':
+      return path.startsWith('blinker.') ? { is: 'list', items: [] } : undefined
     case 'getattr':
     case 'hasattr': {
       const found = textIn(second) === undefined ? unknown : way.member(first, textIn(second)!)
@@ -385,7 +413,10 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
     }
     case 'isinstance':
       if (isVisitor(first)) return decided(/anonym/i.test(keyIn(second)))
-      return isMissing(first) ? decided(false) : tested(way.isOf(first, second))
+      if (isMissing(first)) return decided(false)
+      return first.is === 'plain' && (first.value ?? undefined) === undefined
+        ? plain(false)
+        : tested(way.isOf(first, second))
     // `hmac.compare_digest(token, settings.TOKEN)`
     case 'compare_digest':
       return args.some(isEmpty) ? decided(false) : undefined
@@ -435,9 +466,19 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
   return responseOf(path, args) ?? (servesAll.test(path) && !args.some(isMissing) ? unknown : undefined)
 }
 
+/** `options.values()`, `options.get('page', 1)`, where all of a dictionary is known */
+function partOf({ members, reads }: Of<'object'>, name: string, [key, usual]: Given): Thing | undefined {
+  if (reads || members.has('...')) return undefined
+  if (name === 'values') return { is: 'list', items: [...members.values()] }
+  const at = name === 'get' ? textIn(key) : undefined
+  return at === undefined ? undefined : (members.get(at) ?? usual ?? plain(null))
+}
+
 /** `JsonResponse({}, status=401)`, `HttpResponseForbidden()`, `redirect(url_for('login'))` */
 function responseOf(path: string, args: Given): Thing | undefined {
   const name = lastOf(path)
+  // What a handler has given may be a response already.
+  if (name === 'make_response' && args[0]?.is === 'object' && args[0].members.has('status')) return args[0]
   const code = ['status_code', 'status', 'code'].map((one) => args.named?.get(one)).find(statusIn)
   const said = args[0] ?? args.named?.get('content') ?? args.named?.get('detail') ?? unknown
   if (/redirect/i.test(name)) {
