@@ -266,7 +266,7 @@ export class Statements {
       return false
     } finally {
       if (!isAny) for (const one of left) one.leave()
-      keepNames(this.tracer.names, scope, taken, isAny)
+      keepNames(this.tracer, scope, taken, isAny)
       if (isPhp) fill(scope, behind)
     }
   }
@@ -454,7 +454,7 @@ export class Statements {
         this.#way = around
         // A `catch` may follow here.
         this.tracer.contract.isThrown = false
-        keepNames(this.tracer.names, scope, [inner])
+        keepNames(this.tracer, scope, [inner])
         return isOver && !one.maybe
       }
       case 'ways':
@@ -497,7 +497,7 @@ export class Statements {
             else inner.names.set(name, found)
           })
           this.execute(one.body, inner, frame)
-          keepNames(this.tracer.names, scope, [inner])
+          keepNames(this.tracer, scope, [inner])
           // `for (const user of users) delete user.password`
           const after = typeof one.to === 'string' ? inner.names.get(one.to) : undefined
           if (after?.is === 'object' && after !== item && after.like) changed.set(item, after)
@@ -690,16 +690,6 @@ export class Statements {
     }
   }
 
-  /** `if found is None: found = {}`: of what was found before, nothing is known. */
-  #perhaps(value: Value, before: Value | undefined): Value {
-    const found = eitherOf([value, before])
-    const isOpen = before !== undefined && !isKnown(before) && isKnown(value)
-    if (!isOpen || !this.tracer.contract.isAnswering) return found
-    const own = { ...found }
-    partlyKnown(this.tracer).add(own)
-    return own
-  }
-
   assign(to: Expression, value: Value, scope: Scope): void {
     if (to.is === 'typed') this.assign(to.of, value, scope)
     if (to.is === 'name') {
@@ -717,7 +707,7 @@ export class Statements {
         // `if name == "" { name = usual(user) }`: nobody needs to send it.
         if (!isSure && before?.is === 'input' && scope.module.language === 'go')
           before.input.required ??= false
-        scope.set(to.name, isSure ? value : this.#perhaps(value, before))
+        scope.set(to.name, isSure ? value : eitherOf([value, before]))
         this.#way.names.add(to.name)
       }
     }
@@ -872,14 +862,20 @@ const isLeftOut = (value: Value, name: string): boolean =>
  * In Python and PHP, a variable that is set within a branch exists after it: with one of the values of all branches.
  * @param isAny whether one of them is surely taken, so that what all of them give is not what it was before
  */
-function keepNames(names: Names, scope: Scope, inner: readonly Scope[], isAny = false): void {
+function keepNames(tracer: Following, scope: Scope, inner: readonly Scope[], isAny = false): void {
   if (!/^(?:python|php)$/.test(scope.module.language)) return
   for (const name of new Set(inner.flatMap(({ names }) => [...names.keys()]))) {
-    const before = scope.find(name) ?? importedAs(names, scope.module, name)
+    const before = scope.find(name) ?? importedAs(tracer.names, scope.module, name)
     const isNothing = before?.is === 'constant' && before.value === null
     const found = inner.flatMap(({ names }) => names.get(name) ?? [])
     const isPast = isNothing || (isAny && found.length === inner.length)
-    scope.names.set(name, eitherOf([...(isPast ? [] : [before]), ...found]))
+    const all = [...(isPast || !before ? [] : [before]), ...found]
+    const value = eitherOf(all)
+    // `if found is None: found = {}`: of what was found before, nothing is known.
+    const isOpen = isKnown(value) && !all.every(isKnown)
+    const kept = isOpen && tracer.contract.isAnswering ? { ...value } : value
+    if (kept !== value) partlyKnown(tracer).add(kept)
+    scope.names.set(name, kept)
   }
 }
 

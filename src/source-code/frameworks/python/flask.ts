@@ -2,8 +2,10 @@ import { templateNames } from '../../../openapi/path-template'
 import { plainBody, uploads } from '../../libraries/python-bodies'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
 import { Noted, once } from '../../program/once'
+import { partlyKnown } from '../../program/partly-known'
 import {
   allOf,
+  eitherOf,
   Input,
   isKnown,
   itemsOf,
@@ -386,8 +388,17 @@ const part =
     input: contract[name],
   })
 
-const response: Native = ({ args, named }) => {
-  const [first = named.get('response'), second] = args
+const isEmptyText = (one: Value | undefined) => one?.is === 'text' && one.text === ''
+
+const response: Native = (call) => {
+  const { tracer, args, named } = call
+  const [given = named.get('response'), second] = args
+  // `if found is None: found = ''`
+  const telling = allOf(given).filter((one) => !isEmptyText(one))
+  if (given?.is === 'either' && telling.length > 0)
+    return eitherOf(telling.map((one) => response({ ...call, args: [one, ...args.slice(1)] })))
+  const isOpen = telling.length === 0 && allOf(given).some((one) => partlyKnown(tracer).has(one))
+  const first = isOpen ? unknown : given
   const inner = first && responseIn(first)
   const status = statusOf(named.get('status') ?? second)
   const data: MadeResponse = {
