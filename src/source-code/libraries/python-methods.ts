@@ -74,7 +74,8 @@ export const methodCalls: Record<string, Native> = {
   hasattr: ({ tracer, module, args: [owner = unknown, said] }) => {
     const name = textOf(said)
     // `hasattr(View, 'process')`; what packages put into a class can't be told.
-    if (owner.is === 'type' && name && tracer.member(owner, name, module).is === 'function') return decided(true)
+    if (owner.is === 'type' && name && tracer.member(owner, name, module).is === 'function')
+      return decided(true)
     if (owner.is !== 'function' || !name) return undefined
     return decided(!isMissing(owner, tracer.member(owner, name, module)))
   },

@@ -82,7 +82,8 @@ function isOfClass(tracer: Tracing, value: Value, type: Value): boolean | undefi
     return meant.is === 'defined' && above(tracer, meant).includes(own.code) ? undefined : false
   }
   // Data that was written down, or an answer of the framework
-  const isPlain = /^(?:text|list|constant)$/.test(value.is) || (value.is === 'object' && !typed && !value.like)
+  const isPlain =
+    /^(?:text|list|constant)$/.test(value.is) || (value.is === 'object' && !typed && !value.like)
   const isResponse = value.is === 'outside' && value.path === 'response'
   return isThing(tracer, askedType) && (isPlain || isResponse) ? false : undefined
 }

@@ -189,11 +189,15 @@ export class Statements {
     const others = new Map<string, Value>()
     try {
       for (const { when, body } of ways) {
-        const parted = when && scope.module.language === 'python' ? this.#part(when, scope, others) : undefined
+        const parted =
+          when && scope.module.language === 'python' ? this.#part(when, scope, others) : undefined
         const holds = when ? this.holds(when, scope) : true
         if (holds === false) continue
         const inner = new Scope(scope.module, scope)
-        const narrowed = new Map([...others, ...(parted?.holding ? [[parted.name, parted.holding] as const] : [])])
+        const narrowed = new Map([
+          ...others,
+          ...(parted?.holding ? [[parted.name, parted.holding] as const] : []),
+        ])
         for (const [name, value] of narrowed) inner.names.set(name, value)
         if (isPhp) fill(inner, [...filled, ...(when ? filledIf(when, true) : [])])
         // `if err != nil { respond(w, err, nil) }`: there, the helper needn't ask whether it is one.
@@ -872,12 +876,18 @@ function keepNames(tracer: Following, scope: Scope, inner: readonly Scope[], isA
     const all = [...(isPast || !before ? [] : [before]), ...found]
     const value = eitherOf(all)
     // `if found is None: found = {}`: of what was found before, nothing is known.
-    const isOpen = isKnown(value) && !all.every(isKnown)
+    const isOpen = !all.every(isKnown) && isKnown(value) && allOf(value).every(isPlaceholder)
     const kept = isOpen && tracer.contract.isAnswering ? { ...value } : value
     if (kept !== value) partlyKnown(tracer).add(kept)
     scope.names.set(name, kept)
   }
 }
+
+/** Programs put these where they have nothing yet. */
+const isPlaceholder = (value: Value): boolean =>
+  (value.is === 'text' && value.text === '') ||
+  (value.is === 'list' && value.items.length === 0) ||
+  (value.is === 'object' && !value.type && !value.like && !value.each && value.members.size === 0)
 
 /** `except ImportError: reader = None`, where the lines before that have loaded it. */
 const importedAs = (names: Names, module: Module, name: string): Value | undefined =>

@@ -100,6 +100,8 @@ export function answererOf(tracer: Tracing, one: Located<'function'>, given: Fac
 }
 
 function mayAskElsewhere(tracer: Tracing, ways: Outcomes): boolean {
+  // What was refused had other reasons, such as a wrong password.
+  if (ways.some(({ status }) => /^40[13]$/.test(status ?? ''))) return false
   const entered = new Map(ways.flatMap(({ way }) => [...way.entered]))
   return [...entered].some(([code, scope]) => refusal.test(sourceOf(tracer, { is: 'function', code, scope })))
 }

@@ -159,7 +159,8 @@ export class Members {
     if (!type) return []
     const known = lineages.get(type.code)
     if (known) return known
-    const above = depth < deepestBase ? this.#basesOf(type).flatMap((one) => this.lineage(one, depth + 1)) : []
+    const above =
+      depth < deepestBase ? this.#basesOf(type).flatMap((one) => this.lineage(one, depth + 1)) : []
     // What several build on comes after all of them.
     const found = [type, ...above].filter(
       ({ code }, at, all) => all.findLastIndex((one) => one.code === code) === at,
