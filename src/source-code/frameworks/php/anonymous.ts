@@ -255,6 +255,10 @@ function functionOf(way: Way, known: Known, { path, args }: ForeignCall): Thing 
       return authOf(way, known, textIn(first))
     case 'request':
       return args.length > 0 ? way.call(way.member(way.request!, 'input'), args) : way.request
+    case 'config':
+    case 'env':
+      // A demo refuses changes to whoever sends them.
+      return /demo|maintenance|read_?only/i.test(textIn(first) ?? '') ? plain(false) : undefined
     case 'is_null':
     case 'empty':
     case 'blank':
