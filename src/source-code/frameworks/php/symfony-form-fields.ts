@@ -164,6 +164,9 @@ function told(
 
 const forms = once((): Map<TypeCode, JsonObject> => new Map())
 
+/** What only asks for confirmation sends nothing but its token. */
+export const confirmation: JsonObject = { type: 'object', properties: { _token: string } }
+
 export const schemaOf = ({ properties, required, isOpen }: Fields): JsonObject => ({
   type: 'object',
   properties,
@@ -182,8 +185,8 @@ export function formOf(tracer: Tracing, type: Located<'type'>): JsonObject {
   told(tracer, type, 'buildForm', [outside(builder, { data: fields }), unknown])
   const { properties, isOpen } = fields
   const parent = told(tracer, type, 'getParent', [])
-  // What only asks for confirmation sends nothing but its token.
-  if (Object.keys(properties).length === 0 && !isOpen && !parent) properties._token = string
+  if (Object.keys(properties).length === 0 && !isOpen && !parent)
+    Object.assign(properties, confirmation.properties)
   const schema =
     Object.keys(properties).length > 0
       ? schemasOf(tracer).named(type.code.name, schemaOf(fields))

@@ -17,6 +17,7 @@ import { each } from '../../types/basics'
 import { schemasOf } from '../../types/schemas'
 import {
   builder,
+  confirmation,
   type Fields,
   formFields,
   formOf,
@@ -105,7 +106,7 @@ function madeOf(tracer: Tracing, form: Value | undefined): Made | undefined {
 function builtBy(tracer: Tracing, { type, name, ...fields }: Building): Made {
   const own = schemaOf(fields)
   const hasOwn = fields.isOpen || Object.keys(fields.properties).length > 0
-  if (!type) return { schema: hasOwn ? own : {}, name }
+  if (!type) return { schema: hasOwn ? own : confirmation, name }
   const whole = formOf(tracer, type)
   const { properties, required } = schemasOf(tracer).resolved(whole)
   const all = {
