@@ -3,7 +3,7 @@ import { type Argument, type Expression, type Field, named, type Type } from '..
 import type { LanguageId } from '../languages/languages'
 import { mergedObject } from './builtins'
 import { Contract, isMethod } from './contract'
-import { notNull } from './filled'
+import { notNull, thereAt } from './filled'
 import type { Following, Frame } from './following'
 import { heldBy } from './holding'
 import { putAt } from './last-put'
@@ -524,7 +524,8 @@ export class Expressions {
     // An object of a script is always true: `found || { message: 'OK' }`
     if (one.holds === 'any' && scope.module.language === 'javascript' && isObject(start)) return start!
     const kept = start && one.holds === 'any' ? notNull(start) : start
-    const parts = [...(kept ? [kept] : []), ...others.map((part) => this.evaluate(part, scope))]
+    const all = [...(kept ? [kept] : []), ...others.map((part) => this.evaluate(part, scope))]
+    const parts = one.when && !isOther ? thereAt(one.when, one.of, all, scope) : all
     // `settings.isCloud ? route.notice : undefined`, where the route has none
     if (
       one.when &&

@@ -28,8 +28,11 @@ export function judgeHandler(tracer: Tracing, language: Language, ways: Outcomes
     !ways.isCut ||
     (isSure && missed.every(({ isReached, way }) => !isReached || way.isForWho)) ||
     isTriedOut(ways)
-  if (answered.length === 0 && !isOpen && isTold && missed.length > 0)
+  if (answered.length === 0 && !isOpen && isTold && missed.length > 0) {
+    // Whoever sends a wrong password needs no sign-in before that.
+    if (ways.every(({ way, isReached }) => way.isSigningIn && isReached)) return { does: 'answers' }
     return { does: 'asks', ...signInsOf(tracer, language, missed) }
+  }
   const isForWho = isDecidedByMissing(
     missed.filter(({ way }) => !way.isSigningIn),
     answered,

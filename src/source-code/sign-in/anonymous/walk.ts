@@ -10,6 +10,7 @@ import { End, Thrown } from './ends'
 import { Expressions, inOrder, isLogging, ownerOf } from './expressions'
 import { callForeign, makeForeign } from './foreign'
 import { Members } from './members'
+import { statusIn } from './responses'
 import {
   elseMissed,
   type Given,
@@ -473,9 +474,11 @@ function itemOf(value: Thing, index: number): Thing {
   return isMissing(value) ? value : unknown
 }
 
-/** `super().__init__('Who?', status=401)`, where a package has the class above */
+/** `super().__init__('Who?', status=401)`, `super(problem, 401)`, where a package has the class above */
 function keepArguments({ members }: Of<'object'>, args: Given): void {
   members.set('message', args[0] ?? unknown)
+  const status = args.map(statusIn).find((one) => one !== undefined && one >= '400')
+  if (status) members.set('status', plain(Number(status)))
   for (const [name, value] of args.named ?? []) members.set(name, value)
 }
 

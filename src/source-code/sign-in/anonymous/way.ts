@@ -84,6 +84,8 @@ export interface Language {
   meet?(way: Way, one: Value, next: Thing): Thing | undefined
   /** What a method of a package's class does that a class of the program builds on: `parent::handle($request, $next)`. */
   inherited?(way: Way, type: Located<'type'>, name: string, args: Given, self?: Thing): Thing | undefined
+  /** Whether it is an error to ask this for a member: `principal.getName()`, where there is none. */
+  fails?(one: Thing): boolean
   /** What a method gives where there is nothing to call it on: `find(token).orElseThrow()`. */
   lacking?(way: Way, name: string, args: Given): Thing | undefined
   /** Whether something that the framework hands over is of this class. */
@@ -216,9 +218,10 @@ export abstract class Way {
     this.isRouteAsked = true
   }
 
-  /** `request.user.id`: in a script, that fails where there is none. */
+  /** `request.user.id` fails where there is none. */
   needs(one: Thing): void {
-    if (one !== missing || this.module.language !== 'javascript') return
+    const fails = this.language.fails?.(one) ?? (one === missing && this.module.language === 'javascript')
+    if (!fails) return
     this.miss()
     throw new Thrown(unknown)
   }
