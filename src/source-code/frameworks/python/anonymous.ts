@@ -472,15 +472,18 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
 function partOf({ members, reads }: Of<'object'>, name: string, [key, usual]: Given): Thing | undefined {
   if (reads || members.has('...')) return undefined
   if (name === 'values') return { is: 'list', items: [...members.values()] }
-  const at = name === 'get' ? textIn(key) : undefined
-  return at === undefined ? undefined : (members.get(at) ?? usual ?? plain(null))
+  const at = /^(?:get|has)$/.test(name) ? textIn(key) : undefined
+  if (at === undefined) return undefined
+  // `'error' in found`
+  return name === 'has' ? plain(members.has(at)) : (members.get(at) ?? usual ?? plain(null))
 }
 
 /** `JsonResponse({}, status=401)`, `HttpResponseForbidden()`, `redirect(url_for('login'))` */
 function responseOf(path: string, args: Given): Thing | undefined {
   const name = lastOf(path)
   // What a handler has given may be a response already.
-  if (name === 'make_response' && args[0]?.is === 'object' && args[0].members.has('status')) return args[0]
+  const isMade = args[0]?.is === 'object' && args[0].members.has('status')
+  if (name === 'make_response' && isMade && !args[1]) return args[0]
   const code = ['status_code', 'status', 'code'].map((one) => args.named?.get(one)).find(statusIn)
   const said = args[0] ?? args.named?.get('content') ?? args.named?.get('detail') ?? unknown
   if (/redirect/i.test(name)) {

@@ -53,7 +53,7 @@ export function beforeView(reading: Reading, answering: Answering): 'passes' | '
     const name = plainTextOf(one) ?? ''
     if (name === 'django.contrib.auth.middleware.LoginRequiredMiddleware') {
       const isSpared = answering.isRest || isFalse(signOf('login_required'))
-      return [{ does: isSpared ? 'passes' : 'asks' }]
+      return [isSpared ? { does: 'passes' } : { does: 'asks', by: ofVisitor }]
     }
     if (demandsUser.test(name)) return [{ does: 'unknown' }]
     return methodsOf(tracer, one, module).map((method) => {
@@ -65,7 +65,8 @@ export function beforeView(reading: Reading, answering: Answering): 'passes' | '
   })
   contract.seen = undefined
   const asking = guards.find(({ does }) => does === 'asks')
-  if (asking) return asking.by && asking.by !== ofVisitor ? { by: asking.by } : {}
+  // What it looks at may be no credential that is known.
+  if (asking?.by) return asking.by === ofVisitor ? {} : { by: asking.by }
   const isListed = listed.some((one) => demandsUser.test(plainTextOf(one) ?? ''))
   const isOpen = guards.every(({ does }) => does === 'passes') && (isListed || !mayBeClosed(tracer))
   return isOpen ? 'passes' : 'unknown'
