@@ -71,22 +71,44 @@ export const outcomeOf = (tracer: Tracing, one: Located<'function'>, given: Fact
   )
 
 /** The same for middleware, and for what stands around a handler: what these return is the answer. */
-export const guardOf = (tracer: Tracing, one: Located<'function'>, given: Facts = new Map()): Guard => ({
-  ...keptFor(
+export function guardOf(tracer: Tracing, one: Located<'function'>, given: Facts = new Map()): Guard {
+  const { guard, usual } = keptFor(
     tracer,
     one,
     `guard ${keyOf(given)}`,
     () => waysOf(tracer, one, (way) => requestFor(way, given, passesNothing)),
-    (ways) => judged(tracer, ways),
-  ),
-})
+    (ways) => ({ guard: judged(tracer, ways), usual: ways.flatMap(givenToAll) }),
+  )
+  for (const name of usual) tracer.contract.usualUsers.add(name)
+  return { ...guard }
+}
+
+/** `if not settings.has_users: request.user = {'name': 'local'}`: what middleware puts there without credentials. */
+function givenToAll({ how, way }: Outcomes[number]): string[] {
+  const request = way.request?.is === 'object' ? way.request : undefined
+  const state = request?.reads?.('state')
+  const all = [request, state].flatMap((one) => (one?.is === 'object' ? [...one.members] : []))
+  const isGiven = ([name, value]: [string, Thing]) => showsWho(name) && isThere(value)
+  return how === 'passed' ? all.filter(isGiven).map(([name]) => name) : []
+}
 
 /** `if not settings.is_enabled: return abort(404)`: what lets nothing through as it is set here may ask when it is on. */
 function judged(tracer: Tracing, ways: Outcomes): Guard {
-  const guard = judgeMiddleware(tracer, python, ways)
+  const passed = ways.some(({ how }) => how === 'passed')
+  const telling: Outcomes = ways.filter((one) => !passed || !isAboutOthers(one))
+  if (ways.isCut) telling.isCut = true
+  const guard = judgeMiddleware(tracer, python, telling)
   const isShut = guard.does === 'passes' && ways.every(({ status }) => /^[45]/.test(status ?? ''))
   return isShut ? { ...guard, does: 'unknown' } : guard
 }
+
+/** `if is_revoked(user): return 'Sign in again', 401`, where nothing has looked for credentials that are missing. */
+const isAboutOthers = ({ how, way }: Outcomes[number]): boolean =>
+  how === 'refused' &&
+  way.missedAfter === undefined &&
+  way.looked.length + way.signIns.length === 0 &&
+  !way.isShown &&
+  !way.isUnsure
 
 const keyOf = (given: Facts): string =>
   [...given].map(([name, fact]) => `${name} ${typeof fact === 'string' ? fact : JSON.stringify(fact)}`).join()
@@ -95,13 +117,20 @@ const keyOf = (given: Facts): string =>
 export function answererOf(tracer: Tracing, one: Located<'function'>, given: Facts = new Map()): Guard {
   const ways = waysOf(tracer, one, (way) => requestFor(way, given, endWith), true)
   const guard = judgeHandler(tracer, python, ways)
+  // Middleware has put a user there, if the program is set so.
+  const { usualUsers } = tracer.contract
+  const isGiven = ways.some(({ way }) =>
+    way.looked.some(({ place, name }) => place === 'user' && usualUsers.has(name)),
+  )
+  if (guard.does === 'asks' && isGiven) return { ...guard, does: 'asks some' }
   // One of the ways that were not tried may ask: `if not is_allowed: self.check_access()`.
   return guard.does === 'answers' && ways.isCut && mayAskElsewhere(tracer, ways) ? { does: 'unknown' } : guard
 }
 
 function mayAskElsewhere(tracer: Tracing, ways: Outcomes): boolean {
   // What was refused had other reasons, such as a wrong password.
-  if (ways.some(({ status }) => /^40[13]$/.test(status ?? ''))) return false
+  if (ways.some(({ status, way }) => /^40[13]$/.test(status ?? '') && way.missedAfter === undefined))
+    return false
   const entered = new Map(ways.flatMap(({ way }) => [...way.entered]))
   return [...entered].some(([code, scope]) => refusal.test(sourceOf(tracer, { is: 'function', code, scope })))
 }
@@ -212,7 +241,8 @@ function requestOf(way: Way): Of<'object'> {
   const session = mapOf((name) => (isForOthers.test(name) ? unknown : way.look('session', name)))
   const query = mapOf((name) => (isKey.test(name) ? way.look('query', name) : unknown))
   const form = mapOf((name) => (isFormKey.test(name) ? way.look('body', name) : unknown))
-  const state = mapOf((name) => (showsWho(name) ? way.look('user', name) : unknown))
+  const userIn = (name: string): Thing => (showsWho(name) ? way.look('user', name) : unknown)
+  const state = mapOf(userIn)
   const parts = { headers, cookies, session, query, form, state }
   const address = () => {
     way.seeRoute()
@@ -229,7 +259,7 @@ function requestOf(way: Way): Of<'object'> {
     if (ofRequest.none.test(name)) return way.look('header', 'Authorization')
     for (const part of Object.keys(parts) as (keyof typeof parts)[])
       if (ofRequest[part].test(name)) return parts[part]
-    return showsWho(name) ? way.look('user', name) : unknown
+    return userIn(name)
   })
   return request
 }
