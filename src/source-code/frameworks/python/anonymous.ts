@@ -1,12 +1,22 @@
 import type { Expression, Parameter } from '../../code'
 import type { Guard, SignIn } from '../../program/contract'
+import { fitting } from '../../program/fitting-pattern'
 import type { Tracing } from '../../program/natives'
-import { hasHole, holes, type Located, membersOf, oneOf, plainTextOf, type Value } from '../../program/values'
+import {
+  hasHole,
+  holes,
+  type Located,
+  membersOf,
+  oneOf,
+  plainTextOf,
+  textOf,
+  type Value,
+} from '../../program/values'
 import { End, Thrown } from '../../sign-in/anonymous/ends'
 import { errorOf, makesError } from '../../sign-in/anonymous/foreign'
 import { judgeHandler, judgeMiddleware } from '../../sign-in/anonymous/judge'
 import { keptFor } from '../../sign-in/anonymous/kept'
-import { endWith, responseWith, statusIn, wordsIn } from '../../sign-in/anonymous/responses'
+import { endWith, isSignIn, responseWith, statusIn, wordsIn } from '../../sign-in/anonymous/responses'
 import {
   decided,
   type Given,
@@ -456,8 +466,11 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
     case 'match':
     case 'fullmatch':
     case 'search':
-    case 'findall':
-      return (/^(?:re|regex)\./.test(path) ? [second] : [first]).some(isEmpty) ? missing : undefined
+    case 'findall': {
+      const isOfModule = /^(?:re|regex)\.\w+$/.test(path)
+      if ((isOfModule ? second : first) && isEmpty(isOfModule ? second : first)) return missing
+      return matching(name, isOfModule ? first : self, isOfModule ? second : first)
+    }
     // `Request(scope)`
     case 'Request':
     case 'HTTPConnection':
@@ -497,6 +510,26 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
   if (args.some(isVisitor)) return missing
   return responseOf(path, args) ?? (servesAll.test(path) && !args.some(isMissing) ? unknown : undefined)
 }
+
+/** `re.compile(r'^/static/').match(request.path)`, where both are known */
+function matching(how: string, pattern: Thing | undefined, given: Thing): Thing | undefined {
+  const text = textIn(given)
+  const made =
+    pattern?.is === 'started' && pattern.value.is === 'outside' ? pattern.value.args?.[0] : undefined
+  const said = textIn(pattern) ?? textOf(made)
+  if (text === undefined || (said === undefined && !made)) return undefined
+  // `re.compile(settings.LOGIN_URL)`: whatever it is, it leads to that page.
+  if (said === undefined) return /LOGIN/.test(wordsOf(made)) ? tested(isSignIn.test(text)) : undefined
+  const whole = `(?:${said.replace(holes, '')})`
+  const fits = fitting(how === 'match' ? `^${whole}` : how === 'fullmatch' ? `^${whole}$` : whole)
+  return fits && tested(fits(text))
+}
+
+/** What stands in a value that only the running program knows: `env('LOGIN_URL').lstrip('/')` */
+const wordsOf = (value: Value | undefined, depth = 0): string =>
+  value?.is === 'outside' && depth < 4
+    ? [value.path, ...[value.self, ...(value.args ?? [])].map((one) => wordsOf(one, depth + 1))].join(' ')
+    : (textOf(value) ?? '')
 
 /** `options.values()`, `options.get('page', 1)`, where all of a dictionary is known */
 function partOf({ members, reads }: Of<'object'>, name: string, [key, usual]: Given): Thing | undefined {

@@ -3,6 +3,7 @@ import type { Guard, SignIn } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
 import { once } from '../../program/once'
 import {
+  allOf,
   itemsOf,
   type Located,
   type Module,
@@ -46,7 +47,10 @@ export function beforeView(reading: Reading, answering: Answering): 'passes' | '
   const { tracer, contract, path } = reading
   const { module } = answering
   const signOf = signsOf(reading, answering)
-  const listed = itemsOf(settingNamed(tracer, 'MIDDLEWARE'))
+  // `if settings.has_metrics: MIDDLEWARE = ['metrics.Before', *MIDDLEWARE]`
+  const [listed = []] = allOf(settingNamed(tracer, 'MIDDLEWARE'))
+    .map((one) => itemsOf(one))
+    .toSorted((one, other) => other.length - one.length)
   showAddress(reading, path)
   const guards = listed.flatMap((value): Guard[] => {
     const one = oneOf(classNamed(tracer, value, module))
