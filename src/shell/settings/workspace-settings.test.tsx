@@ -50,7 +50,7 @@ test('a language shows at once, and is kept like all else', async () => {
   fireEvent.click(await screen.findByRole('option', { name: /Deutsch/ }))
   await screen.findAllByText('Sprache')
   cleanup()
-  expect(save.mock.calls).toEqual([[{ ...defaultSettings, language: 'de' }]])
+  expect(save.mock.calls).toEqual([[{ ...defaultSettings, language: 'de-DE' }]])
   await i18n.changeLanguage('en')
 })
 
