@@ -6,6 +6,7 @@ import { Contract, isMethod } from './contract'
 import { notNull, thereAt } from './filled'
 import type { Following, Frame } from './following'
 import { heldBy } from './holding'
+import { putAt } from './last-put'
 import type { Meaning } from './meanings'
 import { hasOwnNames, type Members } from './members'
 import type { Call } from './natives'
@@ -161,7 +162,8 @@ export class Expressions {
           // In a script, a key that a whole object does not have is surely undefined.
           return found.is === 'unknown' && isWhole && scope.module.language === 'javascript' ? unset : found
         }
-        if (owner.is === 'object') return owner.each ?? eitherOf([...owner.members.values()])
+        if (owner.is === 'object')
+          return putAt(owner, at) ?? owner.each ?? eitherOf([...owner.members.values()])
         // `req.cookies[settings.session.name]`: an anonymous request lacks it.
         const isLacking = owner.is === 'input' && at.is === 'outside' && owner.input.lacks?.test(at.path)
         if (isLacking) return { is: 'input', input: owner.input.get(at.path) }

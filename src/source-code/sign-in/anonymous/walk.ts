@@ -138,6 +138,7 @@ export class Walk extends Way {
     if (code.receiver?.name && names.self) names.own.set(code.receiver.name, names.self)
     const before = this.misses
     this.#running.push(to)
+    this.entered.set(code, to.names.scope)
     try {
       code.parameters.forEach(({ name, to: target = name, value, rest }, index) => {
         const given: Thing | undefined =
@@ -212,13 +213,13 @@ export class Walk extends Way {
       self,
       this.#running.map(({ code }) => code),
     )
-    const base = type && this.#members.above(type)
     if (self?.is === 'object' && /^(?:constructor|__init__)$/.test(name)) {
+      const base = type && this.#members.above(type)
       if (base) this.#fill(self, base, args)
       else keepArguments(self, args)
       return self
     }
-    const method = this.#members.methodOf(base, name)
+    const method = type && this.#members.methodOf(this.#members.typeOf(self), name, type)
     if (self && method) return this.#enter({ ...method, self }, args)
     return (type && this.language.inherited?.(this, type, name, args, self)) ?? unknown
   }
@@ -275,8 +276,11 @@ export class Walk extends Way {
   block({ body, gives }: Extract<Expression, { is: 'block' }>, names: Names): Thing {
     // `[role for role in roles if role in known]`
     const [only, another] = body
-    if (gives === 'all' && only?.is === 'each' && !another)
-      return isMissing(this.evaluate(only.over, names)) ? missing : unknown
+    if (gives === 'all' && only?.is === 'each' && !another) {
+      const over = this.evaluate(only.over, names)
+      const isNone = over.is === 'list' && over.items.length === 0
+      return isMissing(over) ? missing : isNone ? { is: 'list', items: [] } : unknown
+    }
     return this.#execute(body, this.#within(names)) ?? unknown
   }
 
