@@ -597,7 +597,8 @@ export class Schemas {
     if (depth === 0) this.#parts = this.#words = 0
     if (!value || depth > deepest || ++this.#parts > mostParts) return {}
     const schema = this.#ofValue(value, depth)
-    if (!partlyKnown(this.tracer).has(value)) return schema
+    // A text that was empty at first is one afterwards.
+    if (!partlyKnown(this.tracer).has(value) || (value.is === 'text' && depth > 0)) return schema
     const known = typeof schema.$ref === 'string' ? { allOf: [schema] } : schema
     return { ...known, 'x-discovery-incomplete': ['type'] }
   }

@@ -1,4 +1,4 @@
-import type { Expression, Type } from '../../code'
+import type { Expression, FunctionCode, Type } from '../../code'
 import type { Guard, SignIn } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
 import type { Located, Module, Outside, Scope, Value } from '../../program/values'
@@ -145,6 +145,8 @@ export abstract class Way {
   foreign: SignIn | undefined
   /** Where the code looked for something that shows who sends the request. */
   readonly looked: Looked[] = []
+  /** All that were followed on it. */
+  readonly entered = new Map<FunctionCode, Scope>()
   /** The functions that did, and those where a missing credential decided a test. */
   readonly lookers = new Set<Located<'function'>>()
   /** The current middleware always calls `next`, so its tests need no decisions. */
