@@ -68,7 +68,8 @@ const storage = (kept = new Map<string, string>()) => ({
 /** A browser of the user's own. `open` follows an address in a new tab to where that ends. */
 function startBrowser(host: Host) {
   const [localStorage, indexedDB] = [storage(), new IDBFactory()]
-  return async function open(hash = '', { port = '4321', cookie = '' } = {}) {
+  return Object.assign(open, { indexedDB })
+  async function open(hash = '', { port = '4321', cookie = '' } = {}) {
     const sessionStorage = storage()
     for (let loads = 1; loads < 6; loads++) {
       let left: string | undefined
@@ -147,6 +148,17 @@ test('a browser comes in with a link, and later without one; a stranger reads wh
   expect(await open(), 'after a restart it signs, and gets a new key').toEqual({ loads: 2, hash: '' })
   expect(await open()).toEqual({ loads: 1, hash: '' })
   expect(await stranger()).toBe('/enter?')
+})
+
+test('no page can read the key of its browser: another program may serve the next one', async () => {
+  const host = startHost()
+  const open = startBrowser(host)
+  await open(host.link())
+  const opening = open.indexedDB.open('korrindal.entrance')
+  await new Promise((done) => opening.addEventListener('success', done))
+  const asked = opening.result.transaction('keys').objectStore('keys').get('entrance')
+  await new Promise((done) => asked.addEventListener('success', done))
+  await expect(crypto.subtle.exportKey('pkcs8', asked.result.privateKey)).rejects.toThrow('not extractable')
 })
 
 test('our own window brings its key in a cookie, which at any other port could be from anybody', async () => {

@@ -1,6 +1,6 @@
 import { generateKeyPairSync, type KeyObject, sign } from 'node:crypto'
 import { once } from 'node:events'
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { type IncomingMessage, request } from 'node:http'
 import { basename, join } from 'node:path'
 import { text } from 'node:stream/consumers'
@@ -197,9 +197,12 @@ test('what fails once works the next time: a page without the key store, a brows
     'nobody fills our memory',
   ).resolves.toBe(500)
   const browsers = join(folder, 'browsers.json')
-  writeFileSync(browsers, '[{')
-  expect((await ask('/known-browser', key, secretOf('mine'))).status).toBe(500)
-  rmSync(browsers)
+  for (const spoil of [() => writeFileSync(browsers, '[{'), () => symlinkSync(browsers, browsers)]) {
+    spoil()
+    const { status } = await ask('/known-browser', key, secretOf('mine'))
+    expect(status, 'a list that can not be read is no empty one').toBe(500)
+    rmSync(browsers)
+  }
   expect((await ask('/known-browser', key, secretOf('mine'))).status).toBe(200)
   const question = (await ask('/known-browser')).said
   await ask('/known-browser') // Another browser comes at the same time.

@@ -6,6 +6,7 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   statSync,
   writeFileSync,
@@ -49,6 +50,17 @@ test('a file is saved where its folder takes no other', async () => {
   expect(readFileSync(path, 'utf8')).toBe('new')
   expect([readdirSync(folder), readdirSync(copies)]).toEqual([['api.yaml'], []])
   expect(await writeUserFile(home, path, Buffer.from('late'), () => false)).toBe(false)
+  expect(readFileSync(path, 'utf8')).toBe('new')
+})
+
+test.each(['EBUSY', 'EROFS'])('a single file that a container shares is saved: %s', async (code) => {
+  const { home } = sharedFile('')
+  const path = join(home, 'api.yaml')
+  writeFileSync(path, 'old')
+  vi.mocked(renameSync).mockImplementationOnce(() => {
+    throw Object.assign(new Error(code), { code })
+  })
+  expect(await writeUserFile(home, path, Buffer.from('new'))).toBe(true)
   expect(readFileSync(path, 'utf8')).toBe('new')
 })
 

@@ -1,6 +1,6 @@
 import { readFileSync, rmSync } from 'node:fs'
 import { dirname } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { OwnFile } from '../../request/model/sending/operation-call'
 import { withOwnFiles } from './own-files'
 
@@ -15,4 +15,12 @@ test('a file that stands for one of its kind is written once, and anew when the 
   rmSync(dirname(first.path), { recursive: true })
   expect(readFileSync((await fileIn()).path, 'utf8')).toContain('Luna')
   expect(await body()).toMatchObject({ name: 'Rex' })
+})
+
+test('a file that could not be written once is written the next time', async () => {
+  const body = { __file: true, contentType: 'image/gif' }
+  vi.stubEnv('TMPDIR', '/nowhere')
+  await expect(withOwnFiles(body)).rejects.toThrow('ENOENT')
+  vi.unstubAllEnvs()
+  expect(readFileSync(((await withOwnFiles(body)) as OwnFile).path)).not.toHaveLength(0)
 })

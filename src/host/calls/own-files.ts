@@ -25,6 +25,7 @@ async function pathOf(mediaType: string): Promise<string> {
   if (known && existsSync(await known)) return known
   const path = write(mediaType)
   written.set(name, path)
+  path.catch(() => written.delete(name))
   return path
 }
 

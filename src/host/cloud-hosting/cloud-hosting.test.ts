@@ -44,7 +44,7 @@ test('only the page that the host has opened gets the document, and only once', 
   expect((await knock(origin, key, 'https://evil.example')).said).toBe(refused)
   const { socket, said } = await knock(origin, key)
   expect(said).toEqual({ cloudOrigin: 'https://cloud.example', request })
-  expect((await knock(origin, key)).said).toBe(refused)
+  for (const attempt of ['second', 'third']) expect((await knock(origin, key)).said, attempt).toBe(refused)
 
   const open = { ...link, publicToken: 't' }
   socket.send(JSON.stringify({ link: { ...open, more: 1 } }))

@@ -34,7 +34,8 @@ test('a connection that was idle for long ends, but never while it is asked some
 /** A database whose catalogue answers these rows, and the connections to it. */
 function databaseWith(answers: Record<string, unknown[][]>) {
   const sessions: { isAlive: boolean; close: () => void; asked: unknown[][]; fails?: boolean }[] = []
-  const catalogue = Object.fromEntries(Object.keys(answers).map((name) => [name, name]))
+  const names = Object.fromEntries(Object.keys(answers).map((name) => [name, name]))
+  const catalogue = { ...names, toColumn: ([name]: unknown[]) => ({ name }) }
   vi.mocked(openSession).mockImplementation(async () => {
     const session = {
       isAlive: true,
@@ -105,6 +106,17 @@ test('who has tables of their own sees these, with what belongs to them', async 
     { table: 'other.pets', columns: ['c'], unique: false },
   ])
   expect(await databaseWith({ ...answers, tables: [tables[1]!] }).database.views()).toEqual(['other.hidden'])
+  database.close()
+})
+
+test('a table that was made since the list was read is there, and one that was dropped is not', async () => {
+  const answers = { tables: [[null, 'pets', null]], columns: [['id']] }
+  const { database } = databaseWith(answers)
+  await database.listTables()
+  answers.tables.push([null, 'cats', null])
+  expect(await database.columns('cats')).toEqual([{ name: 'id' }])
+  Object.assign(answers, { tables: [], columns: [] })
+  await expect(database.columns('cats')).rejects.toThrow("Table 'cats' doesn't exist")
   database.close()
 })
 

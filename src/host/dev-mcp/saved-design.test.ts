@@ -1,4 +1,4 @@
-import { writeFileSync } from 'node:fs'
+import { symlinkSync, writeFileSync } from 'node:fs'
 import { afterAll, expect, test } from 'vitest'
 import { fingerprint } from '../../base/fingerprint'
 import { RequestEngine } from '../protocol/request-engine'
@@ -33,7 +33,9 @@ test("coding agents get the tables that the user has designed for their document
     components: { schemas: { Order: { type: 'object', properties: { id: { type: 'integer' } } } } },
   })
   const host = hostForTests()
-  const call = await agentTools(engine, path, '', host)
+  // Agents may work where a link leads to it.
+  symlinkSync(path, `${path}.link`)
+  const call = await agentTools(engine, `${path}.link`, '', host)
   const compared = async (args = {}) => {
     const { model, dialect, tables } = JSON.parse(await call('datamodel_reconcile', args))
     return [model, dialect, ...tables.map(({ table }: { table: string }) => table)]

@@ -1,9 +1,12 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { DiskChange } from '../../bridge/services/workspace'
+import { writeUserFile } from '../write-user-file'
 import { DocumentFiles } from './document-files'
+
+vi.mock('../write-user-file', { spy: true })
 
 /** By path, whom to tell that something has happened there. */
 const watched = vi.hoisted(() => new Map<string, () => void>())
@@ -39,5 +42,20 @@ test('another program is heard once it has written all, wherever the document ha
   rmSync(join(folder, 'here'), { recursive: true })
   expect(await files.saveAs(id, 'a: 3', other)).toMatchObject({ success: true })
   expect([...watched.keys()]).toEqual([other])
+  await files.close()
+})
+
+test('a file that another program makes in the moment of a first save is not written over', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'korrindal-files-'))
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
+  const path = join(folder, 'pets.yaml')
+  const files = new DocumentFiles(folder, () => {})
+  const { id } = await files.register()
+  vi.mocked(writeUserFile).mockImplementationOnce((...order) => {
+    writeFileSync(path, 'theirs')
+    return writeUserFile(...order)
+  })
+  expect(await files.saveAs(id, 'ours', path)).toMatchObject({ conflict: { value: 'theirs' } })
+  expect(readFileSync(path, 'utf8')).toBe('theirs')
   await files.close()
 })

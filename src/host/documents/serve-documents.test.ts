@@ -332,6 +332,22 @@ test('of a project that lies there twice a document leaves the first for the sec
   expect((await open('first/a.yaml', 'another')).id, 'what comes to its old place').not.toBe(a.id)
 })
 
+test('a document that moves along with its neighbour never takes the file of another one', async () => {
+  const { ask, home, open } = start()
+  for (const folder of ['first', 'second']) await mkdir(join(home, folder))
+  await open('first/a.yaml', 'a')
+  const b = await open('first/b.yaml', 'b')
+  const copy = await open('second/b.yaml', 'b')
+  await rm(join(home, 'first'), { recursive: true })
+  await open('second/a.yaml', 'a')
+  const { documents } = await ask('workspace:list-documents', { lazy: true })
+  expect(documents).toMatchObject([
+    { path: join(home, 'second/a.yaml') },
+    { path: b.path },
+    { path: copy.path },
+  ])
+})
+
 test('a copy of an open file is a document of its own, and a link tells of what it leads to', async () => {
   const { ask, home, open, changes } = start()
   const first = await open('a.yaml', 'shop')

@@ -68,6 +68,7 @@ test('what a server refuses to make, or had before, is not the test’s own: it 
     [200, [{ id: 1 }], named],
     [409, [{ id: 7 }], named],
     [201, { data: [{ id: 1 }, { id: 7 }] }, named],
+    [201, { _embedded: { things: [{ id: 7 }] } }, named],
     [201, [{ id: '7' }], named],
     // Its address alone tells which one it is.
     [201, [{ id: 7 }], ''],

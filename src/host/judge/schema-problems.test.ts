@@ -1,6 +1,8 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { inTime } from '../in-time'
 import { schemaProblems } from './schema-problems'
+
+vi.mock('../in-time', { spy: true })
 
 test('the first problems are told, and how many there are besides; not that a condition held', () => {
   const names = ['a', 'b', 'c', 'd', 'e', 'f', 'g']
@@ -24,4 +26,11 @@ test('what a document can make as long as it likes ends in time', () => {
     while (Date.now() < end);
   }
   expect(() => inTime(work, 20)).toThrow('timed out')
+
+  // Such an answer is neither right nor wrong.
+  vi.mocked(inTime).mockImplementationOnce((check) => inTime(check, 20))
+  expect(schemaProblems({ pattern: '^(a+)+$' }, `${'a'.repeat(40)}!`)).toEqual({
+    problems: [],
+    unchecked: [expect.stringContaining('did not end')],
+  })
 })

@@ -158,15 +158,15 @@ test('whatever else knocks at the callback is sent away', async () => {
   const { authorize, shell } = await openWindow()
   const answers: (number | undefined)[] = []
   shell.openExternal.mockImplementation(async (url: string) => {
-    const { hostname, port } = new URL(new URL(url).searchParams.get('redirect_uri')!)
-    for (const path of ['//', '//[', '/favicon.ico'])
+    const { hostname, port, pathname } = new URL(new URL(url).searchParams.get('redirect_uri')!)
+    for (const path of ['//', '//[', '/favicon.ico', `${pathname}/more`])
       await new Promise<void>((done) => {
         get({ hostname, port, path }, ({ statusCode }) => done(void answers.push(statusCode)))
       })
     return (await fetch(url)).ok
   })
   expect(await authorize({ grantType: 'pkce' })).toMatchObject({ accessToken: 'authorization_code' })
-  expect(answers).toEqual([404, 404, 404])
+  expect(answers).toEqual([404, 404, 404, 404])
 })
 
 test('an answer to another question does not end the sign-in', async () => {

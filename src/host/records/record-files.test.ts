@@ -156,8 +156,22 @@ test('a removed document takes along what is still written for it, until it is t
   await files.forget('b', told)
   await write({ 'b/draft': 'anew' })
   const later = open(home)
+  // What else belongs to them is found by their folders: these stay until that has gone.
+  await expect(later.files.forget(undefined, () => Promise.reject(new Error('full')))).rejects.toThrow('full')
   await later.files.forget(undefined, told)
   expect(told.mock.calls).toEqual([[[folderOf('b')]], [[folderOf('c'), folderOf('none')].sort()]])
   expect(await later.read()).toEqual({ unread: 0, 'a/request/x': 'typed on', 'b/draft': 'anew' })
   expect(paths()).toHaveLength(2)
+})
+
+test('a document that was removed twice, or could not be taken back at once, comes back with all that it had', async () => {
+  const { home, files, write, read } = open()
+  await write({ 'a/draft': 1, 'a/request/x': 1 })
+  await Promise.all([files.remove('a'), files.remove('a')])
+  const inTheWay = join(home, 'records', folderOf('a'))
+  writeFileSync(inTheWay, '')
+  await expect(files.takeBack('a')).rejects.toThrow('ENOTDIR')
+  rmSync(inTheWay)
+  await files.takeBack('a')
+  expect(await read()).toEqual({ unread: 0, 'a/draft': 1, 'a/request/x': 1 })
 })

@@ -84,6 +84,8 @@ export class RecordFiles {
   remove(document: string): Promise<void> {
     return this.#inTurn(async () => {
       const folder = folderOf(document)
+      // Whoever asks twice may still want it back.
+      if (this.#removed.has(folder)) return
       const removed = join(this.#removedFolder, folder)
       this.#ahead.clear()
       await rm(removed, { recursive: true, force: true })
@@ -100,9 +102,10 @@ export class RecordFiles {
   takeBack(document: string): Promise<void> {
     return this.#inTurn(async () => {
       const folder = folderOf(document)
-      if (!this.#removed.delete(folder)) return
+      if (!this.#removed.has(folder)) return
       await mkdir(this.#folder, { recursive: true, mode: 0o700 })
       await rename(join(this.#removedFolder, folder), join(this.#folder, folder))
+      this.#removed.delete(folder)
     })
   }
 

@@ -67,6 +67,15 @@ test('a cancel is told last, and one that comes too late is no failure', async (
   expect(await scenarios.window.ask('scenario:cancel', { jobId: 'J' })).toEqual({ success: true })
 })
 
+test('a run whose last request is called off was cancelled, and has not failed', async () => {
+  const { url, seen } = await startSlowServer()
+  const { run, window } = openScenarios(engine)
+  const running = run(slow, { steps: steps.slice(1) }, { serverUrl: url })
+  await expect.poll(() => seen.requests).toBe(2)
+  await window.ask('scenario:cancel', {})
+  expect((await running).status).toBe('cancelled')
+})
+
 test('the cancel of one run leaves the others alone', async () => {
   let answer: (() => void) | undefined
   const url = await serve((_, response) => {

@@ -178,17 +178,18 @@ test('cookies live as long as one run of the plan, and meet no others', async ()
   const url = await serve((request, response) => {
     log.push(String(request.headers.cookie))
     if (request.url === '/login') response.setHeader('Set-Cookie', `session=${++logins}; Path=/`)
-    response.end()
+    // No answer signs anybody out.
+    if (request.url === '/broken') request.destroy()
+    else response.end()
   })
   const { run } = openScenarios(engine)
-  const steps = ['/login', '/me'].map((path) => ({ ref: `GET ${path}` }))
-  const plan = { iterations: 2, steps }
-  await run({ 'GET /login': {}, 'GET /me': {} }, plan, { serverUrl: url })
-  await run({ 'GET /login': {}, 'GET /me': {} }, plan, {
-    serverUrl: url,
-    requester: { disableCookies: true },
-  })
-  expect(log).toEqual(['undefined', 'session=1', 'undefined', 'session=2', ...Array(4).fill('undefined')])
+  const refs = ['GET /login', 'POST /broken', 'GET /me']
+  const operations = Object.fromEntries(refs.map((ref) => [ref, {}]))
+  const plan = { iterations: 2, stopOnFailure: false, steps: refs.map((ref) => ({ ref })) }
+  await run(operations, plan, { serverUrl: url })
+  await run(operations, plan, { serverUrl: url, requester: { disableCookies: true } })
+  const signedIn = ['undefined', 'session=1', 'session=1', 'undefined', 'session=2', 'session=2']
+  expect(log).toEqual([...signedIn, ...Array(6).fill('undefined')])
 })
 
 test('a form carries texts, and never a file of the user', async () => {

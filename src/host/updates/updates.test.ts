@@ -1,12 +1,22 @@
 import { spawnSync } from 'node:child_process'
-import { generateKeyPairSync } from 'node:crypto'
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
+import { generateKeyPairSync, randomBytes } from 'node:crypto'
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  truncateSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
 import { createServer, type Server, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { release } from '../../../scripts/release.mjs'
+import { tar } from '../../../scripts/tar.mjs'
 import type { UpdateState } from '../../bridge/services/auto-update'
 import { isNewer } from './feed'
 import { addVersion } from './package'
@@ -167,7 +177,11 @@ test('two runs of the program may install the same version', async () => {
   expect(installed()).toBe('version 1.10.0')
 
   // What breaks off halfway leaves them as they are.
-  await expect(addVersion(program, '1.11.0', join(feed, 'stable.json'))).rejects.toThrow()
+  install(join(home, 'next'), '1.11.0', randomBytes(100_000).toString('base64'))
+  const half = join(home, 'half.tgz')
+  spawnSync(tar, ['-czf', half, '-C', home, 'next/versions/current', 'next/versions/1.11.0'])
+  truncateSync(half, 50_000)
+  await expect(addVersion(program, '1.11.0', half)).rejects.toThrow()
   expect(installed()).toBe('version 1.10.0')
 })
 

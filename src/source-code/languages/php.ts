@@ -333,9 +333,30 @@ function typeCode(node: Syntax, doc?: string, comment?: string): TypeCode {
       code.fields.push({ name, ...(value && { value: expression(value) }), marks: [] })
     } else if (part.type === 'use_declaration') code.bases.push(...part.children.map(type))
   }
+  noteInjected(code)
   const known = new Set(code.fields.map(({ name }) => name))
   code.fields.push(...propertiesIn(comment ?? '').filter(({ name }) => !known.has(name)))
   return code
+}
+
+/**
+ * `$this->orders = $orders` in a constructor: what is injected there says the type of a property that tells none, and
+ * more of one that stands in a class above.
+ */
+function noteInjected({ fields, methods }: TypeCode): void {
+  const maker = methods.find(({ name }) => name === 'constructor')
+  for (const { type, name } of maker?.parameters ?? []) {
+    const isClass = type?.is === 'named' && /(?:^|\\)[A-Z]\w*$/.test(type.name)
+    for (const one of isClass ? maker!.body : []) {
+      if (one.is !== 'set' || one.to.is !== 'member' || one.value.is !== 'name' || one.value.name !== name)
+        continue
+      const { of, name: property } = one.to
+      if (of.is !== 'name' || of.name !== 'this') continue
+      const own = fields.find((field) => field.name === property)
+      if (own) own.type ??= type
+      else fields.push({ name: property, type, hidden: true, marks: [] })
+    }
+  }
 }
 
 /** `__construct(public string $name)` makes a property, too. */

@@ -3,9 +3,10 @@ import { type Argument, type Expression, type Field, named, type Type } from '..
 import type { LanguageId } from '../languages/languages'
 import { mergedObject } from './builtins'
 import { Contract, isMethod } from './contract'
-import { notNull } from './filled'
+import { notNull, thereAt } from './filled'
 import type { Following, Frame } from './following'
 import { heldBy } from './holding'
+import { putAt } from './last-put'
 import type { Meaning } from './meanings'
 import { hasOwnNames, type Members } from './members'
 import type { Call } from './natives'
@@ -161,7 +162,8 @@ export class Expressions {
           // In a script, a key that a whole object does not have is surely undefined.
           return found.is === 'unknown' && isWhole && scope.module.language === 'javascript' ? unset : found
         }
-        if (owner.is === 'object') return owner.each ?? eitherOf([...owner.members.values()])
+        if (owner.is === 'object')
+          return putAt(owner, at) ?? owner.each ?? eitherOf([...owner.members.values()])
         // `req.cookies[settings.session.name]`: an anonymous request lacks it.
         const isLacking = owner.is === 'input' && at.is === 'outside' && owner.input.lacks?.test(at.path)
         if (isLacking) return { is: 'input', input: owner.input.get(at.path) }
@@ -522,7 +524,8 @@ export class Expressions {
     // An object of a script is always true: `found || { message: 'OK' }`
     if (one.holds === 'any' && scope.module.language === 'javascript' && isObject(start)) return start!
     const kept = start && one.holds === 'any' ? notNull(start) : start
-    const parts = [...(kept ? [kept] : []), ...others.map((part) => this.evaluate(part, scope))]
+    const all = [...(kept ? [kept] : []), ...others.map((part) => this.evaluate(part, scope))]
+    const parts = one.when && !isOther ? thereAt(one.when, one.of, all, scope) : all
     // `settings.isCloud ? route.notice : undefined`, where the route has none
     if (
       one.when &&

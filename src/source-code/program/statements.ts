@@ -16,10 +16,12 @@ import { entriesOf } from './builtins'
 import { isCaught } from './caught'
 import { fill, filledIf } from './filled'
 import type { Following, Frame } from './following'
+import { notePut } from './last-put'
 import { fieldsIn } from './meanings'
 import { hasOwnNames, type Members } from './members'
 import type { Names } from './names'
-import { addsTo } from './partly-known'
+import { type Parted, partedBy } from './parted'
+import { addsTo, partlyKnown } from './partly-known'
 import { maybeThere } from './shape'
 import { storedIn } from './stored'
 import {
@@ -192,11 +194,20 @@ export class Statements {
     const filled: string[] = []
     const behind: string[] = []
     const isPhp = scope.module.language === 'php'
+    /** What variables can still be after the tests so far. */
+    const others = new Map<string, Value>()
     try {
       for (const { when, body } of ways) {
+        const parted =
+          when && scope.module.language === 'python' ? this.#part(when, scope, others) : undefined
         const holds = when ? this.holds(when, scope) : true
         if (holds === false) continue
         const inner = new Scope(scope.module, scope)
+        const narrowed = new Map([
+          ...others,
+          ...(parted?.holding ? [[parted.name, parted.holding] as const] : []),
+        ])
+        for (const [name, value] of narrowed) inner.names.set(name, value)
         if (isPhp) fill(inner, [...filled, ...(when ? filledIf(when, true) : [])])
         // `if err != nil { respond(w, err, nil) }`: there, the helper needn't ask whether it is one.
         const failed = when && scope.module.language === 'go' ? errorsIn(when) : []
@@ -215,6 +226,9 @@ export class Statements {
         const around = this.#way
         if (doubt > 0) this.#way = new OwnWay()
         const ends = this.execute(body, inner, frame)
+        for (const [name, value] of narrowed) if (inner.names.get(name) === value) inner.names.delete(name)
+        if (parted?.failing) others.set(parted.name, parted.failing)
+        if (parted?.failing && ends) scope.set(parted.name, parted.failing)
         if (doubt > 0 && !ends) left.push(this.#way)
         this.#way = around
         this.doubts -= doubt
@@ -265,9 +279,16 @@ export class Statements {
       return false
     } finally {
       if (!isAny) for (const one of left) one.leave()
-      keepNames(this.tracer.names, scope, taken, isAny)
+      keepNames(this.tracer, scope, taken, isAny)
       if (isPhp) fill(scope, behind)
     }
+  }
+
+  /** @param others what variables can still be after the tests before this one */
+  #part(test: Expression, scope: Scope, others: ReadonlyMap<string, Value>): Parted | undefined {
+    const own = new Scope(scope.module, scope)
+    for (const [name, value] of others) own.names.set(name, value)
+    return partedBy(test, own, (one, at) => this.tracer.evaluate(one, at))
   }
 
   /** `if order.Name == "" { w.WriteHeader(400); return }` */
@@ -298,6 +319,11 @@ export class Statements {
     if (scope.module.language === 'go' && this.tracer.contract.isAnswering && asksIfBegun(test)) return false
     const isThere = scope.module.language === 'php' ? this.#isHandedOver(test, scope) : undefined
     if (isThere !== undefined) return isThere
+    // `if view is not None`, where it is a function or a class
+    if (scope.module.language === 'python' && test.is === 'same' && isNull(test.right)) {
+      const { is } = this.tracer.evaluate(test.left, scope)
+      if (is === 'function' || is === 'type') return test.not === true
+    }
     const value = this.tracer.evaluate(test, scope)
     const one = oneOf(value)
     this.tracer.contract.doubts(one)
@@ -442,7 +468,7 @@ export class Statements {
         this.#way = around
         // A `catch` may follow here.
         this.tracer.contract.isThrown = false
-        keepNames(this.tracer.names, scope, [inner])
+        keepNames(this.tracer, scope, [inner])
         return isOver && !one.maybe
       }
       case 'ways':
@@ -485,7 +511,7 @@ export class Statements {
             else inner.names.set(name, found)
           })
           this.execute(one.body, inner, frame)
-          keepNames(this.tracer.names, scope, [inner])
+          keepNames(this.tracer, scope, [inner])
           // `for (const user of users) delete user.password`
           const after = typeof one.to === 'string' ? inner.names.get(one.to) : undefined
           if (after?.is === 'object' && after !== item && after.like) changed.set(item, after)
@@ -769,6 +795,7 @@ export class Statements {
         owner.keys ??= new Map()
         owner.keys.set(name, at)
       }
+      if (name === undefined) notePut(owner, at, value)
       if (this.doubts > 0) this.members.doubt(owner, name)
       const isChange =
         owner.like !== undefined && name !== undefined && !owner.members.has(name) && this.#isOfAnswer(scope)
@@ -828,6 +855,8 @@ function withoutMembers(value: Value, names: readonly string[]): Value {
   return { is: 'object', members: new Map(names.map((name) => [name, unset])), like: [one] }
 }
 
+const isNull = (one: Expression): boolean => one.is === 'constant' && one.value === null
+
 const isFresh = ({ is }: Expression): boolean => is === 'object' || is === 'list' || is === 'joined'
 
 /** `$answer['status'] = 'ok'`, where nothing has been put into `$answer` before. */
@@ -848,16 +877,28 @@ const isLeftOut = (value: Value, name: string): boolean =>
  * In Python and PHP, a variable that is set within a branch exists after it: with one of the values of all branches.
  * @param isAny whether one of them is surely taken, so that what all of them give is not what it was before
  */
-function keepNames(names: Names, scope: Scope, inner: readonly Scope[], isAny = false): void {
+function keepNames(tracer: Following, scope: Scope, inner: readonly Scope[], isAny = false): void {
   if (!/^(?:python|php)$/.test(scope.module.language)) return
   for (const name of new Set(inner.flatMap(({ names }) => [...names.keys()]))) {
-    const before = scope.find(name) ?? importedAs(names, scope.module, name)
+    const before = scope.find(name) ?? importedAs(tracer.names, scope.module, name)
     const isNothing = before?.is === 'constant' && before.value === null
     const found = inner.flatMap(({ names }) => names.get(name) ?? [])
     const isPast = isNothing || (isAny && found.length === inner.length)
-    scope.names.set(name, eitherOf([...(isPast ? [] : [before]), ...found]))
+    const all = [...(isPast || !before ? [] : [before]), ...found]
+    const value = eitherOf(all)
+    // `if found is None: found = {}`: of what was found before, nothing is known.
+    const isOpen = !all.every(isKnown) && isKnown(value) && allOf(value).every(isPlaceholder)
+    const kept = isOpen && tracer.contract.isAnswering ? { ...value } : value
+    if (kept !== value) partlyKnown(tracer).add(kept)
+    scope.names.set(name, kept)
   }
 }
+
+/** Programs put these where they have nothing yet. */
+const isPlaceholder = (value: Value): boolean =>
+  (value.is === 'text' && value.text === '') ||
+  (value.is === 'list' && value.items.length === 0) ||
+  (value.is === 'object' && !value.type && !value.like && !value.each && value.members.size === 0)
 
 /** `except ImportError: reader = None`, where the lines before that have loaded it. */
 const importedAs = (names: Names, module: Module, name: string): Value | undefined =>

@@ -38,6 +38,7 @@ import { projectFiles } from '../project-files'
 import { prepareFor } from '../read-source'
 import { isSettingsFile } from '../settings-files'
 import { isGuarded, isHidden, openSignIns, type Surroundings, signsIn } from '../sign-in/open-sign-ins'
+import { doubtUnguarded } from '../sign-in/unseen-guards'
 import { isTestFile } from '../test-files'
 import { type Schemas, schemasOf } from '../types/schemas'
 import { askOnlyForNeeded } from './asked-schemas'
@@ -350,7 +351,10 @@ class Findings {
     const added = [...this.#operations.values()].slice(before)
     // One program may be closed, and its neighbour open to all.
     const programs = groupBy(added, ({ origin }) => programAround(this.program, origin!.file))
-    for (const own of programs.values()) openSignIns(own, (one) => this.#surroundings.get(one)!, peopleSignIn)
+    for (const own of programs.values()) {
+      openSignIns(own, (one) => this.#surroundings.get(one)!, peopleSignIn)
+      if (peopleSignIn) doubtUnguarded(own)
+    }
     this.#tell()
     for (const { message, ...origin } of tracer.failures.values()) this.fail(origin, message)
     for (const [name, schema] of schemas.components) this.#components.push({ name, schema })

@@ -9,6 +9,7 @@ import {
   decided,
   type Given,
   isMissing,
+  missing,
   native,
   type Of,
   objectOf,
@@ -221,6 +222,9 @@ function sparing(way: Way, self: Thing | undefined): Thing | undefined {
   return started({ is: 'function', code, scope: meaning.module.scope, ...(value && { self: value }) }, true)
 }
 
+/** What a handler is given in place of a user: any question to it is an error. */
+export const noUser: Thing = { ...missing }
+
 /** @param usual how users sign in where code reads only what others have found */
 export const javaLanguage = (usual: SignIn | undefined): Language => ({
   above: 'super',
@@ -244,6 +248,7 @@ export const javaLanguage = (usual: SignIn | undefined): Language => ({
       : undefined
   },
   lacking,
+  fails: (one) => one === noUser,
   isOf: (one, name) =>
     /^(?:HandlerMethod|(?:\w*HttpServlet|Container)(?:Request|Response))$/.test(name)
       ? one.is === 'object'
@@ -308,9 +313,17 @@ function lacking(way: Way, name: string, args: Given): Thing | undefined {
 
 const checksToken = /(?:^|\.)(?:parse\w*(?:Claims|Jws|Jwt|Token)|decode\w*|verify\w*|validate\w*)$/
 
-function call(way: Way, { to, path, args }: ForeignCall): Thing | undefined {
+function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefined {
   const [first = unknown, second = unknown] = args
   const name = lastOf(path)
+  if (/^(?:Optional|Mono)\.empty$/.test(path)) return plain(undefined)
+  if (self?.is === 'plain' && self.value === undefined && !self.isMissed) {
+    if (/^is(?:Present|Empty)$/.test(name)) return plain(name === 'isEmpty')
+    if (name === 'orElse') return first
+  }
+  // `orders.find(id).map(order -> …)`: there may be none.
+  const isMaybe = way.isLast && self === unknown && first.is === 'function'
+  if (isMaybe && /^(?:map|flatMap|ifPresent)$/.test(name) && !way.choose()) return plain(undefined)
   const known = knownByPath(way, path, args)
   if (known) return known
   // `HandlerInterceptor.super.preHandle(…)`
@@ -359,7 +372,8 @@ function call(way: Way, { to, path, args }: ForeignCall): Thing | undefined {
     case 'justOrEmpty':
     case 'trim':
     case 'valueOf':
-      return /^(?:List|Set|Stream)\b/.test(path) ? { is: 'list', items: [...args] } : first
+      if (/^(?:List|Set|Stream)\b/.test(path)) return { is: 'list', items: [...args] }
+      return isMissing(first) ? missing : first
     case 'asList':
     case 'newArrayList':
     case 'newHashSet':

@@ -101,7 +101,7 @@ export function onceAround<Thing>(
 }
 
 /** `src/main/java/shop/UsersApplication.java` */
-const startsItself = (program: Program, folder: string): boolean =>
+export const startsItself = (program: Program, folder: string): boolean =>
   program.paths.some(
     (path) => path.startsWith(within(folder, 'src/main/')) && /Application\.java$/.test(path),
   )

@@ -228,8 +228,11 @@ export const laravelLanguage = (known: Known): Language => ({
   isEmptyFalse: true,
   kept(way, path) {
     if (isAuth.test(lastOf(path)) || path.endsWith('Auth\\Factory')) return authOf(way, known)
-    // `Illuminate\Contracts\Auth\Factory`: views have one of that name, too, but no guards.
-    if (path === 'Factory.guard') return way.member(authOf(way, known), 'guard')
+    // `Illuminate\Contracts\Auth\Factory`: views have one of that name, too, but neither guards nor users.
+    const [, asked] = /^Factory\.(guard|user|check|guest|id)$/.exec(path) ?? []
+    if (asked) return way.member(authOf(way, known), asked)
+    if (path === 'Redirector') return redirection(undefined)
+    if (path === 'ResponseFactory') return responseOf([])
     return path === 'Request' || path === 'laravel.Request' ? way.request : undefined
   },
   named: (way, name, isFound) => (!isFound && soundsLikeAuth.test(name) ? authOf(way, known) : undefined),
@@ -252,6 +255,10 @@ function functionOf(way: Way, known: Known, { path, args }: ForeignCall): Thing 
       return authOf(way, known, textIn(first))
     case 'request':
       return args.length > 0 ? way.call(way.member(way.request!, 'input'), args) : way.request
+    case 'config':
+    case 'env':
+      // A demo refuses changes to whoever sends them.
+      return /demo|maintenance|read_?only/i.test(textIn(first) ?? '') ? plain(false) : undefined
     case 'is_null':
     case 'empty':
     case 'blank':

@@ -437,7 +437,7 @@ export const handlerCalls: Record<string, Native> = {
   request: (call) => (call.args.length > 0 ? input(call) : outside('laravel.Request')),
   response: (call) =>
     call.args.length + call.named.size > 0 ? response()(call) : outside('laravel.responses'),
-  ...methodsOf(['laravel.responses', 'Response'], {
+  ...methodsOf(['laravel.responses', 'Response', 'ResponseFactory'], {
     json: response('application/json'),
     noContent: ({ args }) => made({ status: statusOf(args[0]) ?? '204' }),
     ...each('download file stream streamDownload', (({ args, named }) => {
@@ -489,7 +489,7 @@ export const handlerCalls: Record<string, Native> = {
   }) as Native),
   ...each('redirect back to_route any.redirect', () => made({ status: '302' })),
   ...methodsOf(
-    ['Redirect'],
+    ['Redirect', 'Redirector'],
     each('to route back away action intended guest home', () => made({ status: '302' })),
   ),
   // `redirect()->route('home')->with('success', 'Saved')`, `view('cars')->with('cars', $cars)`
@@ -502,8 +502,11 @@ export const handlerCalls: Record<string, Native> = {
   ),
   // A page for people.
   ...each(
-    'view inertia Inertia.render View.make View.first view().make view().first laravel.responses.view Response.view',
+    'view inertia Inertia.render View.make View.first view().make view().first laravel.responses.view Response.view ResponseFactory.view',
     () => page,
   ),
   'laravel.Response.render': ({ self }) => self,
+  // `Illuminate\\Contracts\\View\\Factory` makes pages, and another of that name validators.
+  'Factory.make': (call) =>
+    plainTextOf(call.args[0]) === undefined ? call.tracer.invoke(outside('Validator.make'), call) : page,
 }

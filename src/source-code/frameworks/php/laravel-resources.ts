@@ -49,6 +49,11 @@ const jsonResource: Derived = (type, _, tracer) => {
     // It hands on to its model what it doesn't know itself.
     like: [model ?? shaped(schema)],
   }
+  // What is documented above it, the model itself knows better: `@property mixed $id`
+  for (const { name, value, hidden } of model ? type.code.fields : []) {
+    const known = value || hidden ? unknown : tracer.member(model!, name, type.module)
+    if (isKnown(known) && known.is !== 'outside') self.members.set(name, known)
+  }
   for (const name of [...conditions.split(' '), ...Object.keys(workedOut)])
     self.members.set(name, outside(`any.${name}`, { self }))
   for (const name of merging.split(' ')) self.members.set(name, outside(`laravel.Shown.${name}`, { self }))
@@ -88,7 +93,21 @@ function modelOf({ code, module }: Located<'type'>, tracer: Tracing): Value | un
   const space = module.code.space.split('\\').at(-1)!
   const isNear = (one: Located<'type'>) => one.module.code.space.endsWith(`\\${space}`)
   const models = homes.filter((one) => isModel(tracer, one.code, one.module))
-  return models.find(isNear) ?? models[0] ?? homes[0] ?? tracer.names.find(module, name, 'type')
+  return (
+    models.find(isNear) ??
+    models[0] ??
+    homes[0] ??
+    modelCalled(tracer, name) ??
+    tracer.names.find(module, name, 'type')
+  )
+}
+
+/** `OrderDetailsResource` shows an `Order`, if nothing is called by more of that name. */
+function modelCalled(tracer: Tracing, name: string): Located<'type'> | undefined {
+  const shorter = name.replace(/[A-Z][a-z\d]*$/, '')
+  if (shorter === name || !shorter) return undefined
+  const types = tracer.program.defining('php', shorter).flatMap(({ types }) => types.get(shorter) ?? [])
+  return types.find((one) => isModel(tracer, one.code, one.module)) ?? modelCalled(tracer, shorter)
 }
 
 /** `(new OrderResource($order))->toArray($request)`: what a resource doesn't know itself, its model does. */

@@ -127,8 +127,9 @@ export const laravel: Framework = {
       return args[1] ?? text(hole(parts.at(-1) ?? 'config'))
     }) as Native),
     ...each('app resolve app().get app().make app.get app.make App.make', held),
-    ...each('route url asset action trans trans_choice __ e str Str.slug Str.random Str.limit', () =>
-      shaped({ type: 'string' }),
+    ...each(
+      'route url asset action trans trans_choice __ e str Str.slug Str.random Str.limit UrlGenerator.to UrlGenerator.route UrlGenerator.previous',
+      () => shaped({ type: 'string' }),
     ),
     'any.createToken': () => outside('laravel.Token'),
     ...each('any.fresh any.refresh any.only', ({ self }: Call) => self),

@@ -267,9 +267,13 @@ function readMethod(
   const value = tracer.call(handler, args, handler.scope.module)
   contract.isFollowed = true
   const answer = answerWith(contract)
+  // `#[Template('orders.html.twig')]` makes a page of what is no response yet.
+  const isShown = marks.find(code, 'Template') !== undefined
   for (const one of allOf(value)) {
-    if (isTemplate(one)) contract.reply({ schema: { type: 'string' }, mediaType: 'text/html' })
-    else if (one.is !== 'outside' || one.path !== 'symfony.Response') answer(one)
+    const isResponse = one.is === 'outside' && one.path === 'symfony.Response'
+    if (isTemplate(one) || (isShown && !isResponse))
+      contract.reply({ schema: { type: 'string' }, mediaType: 'text/html' })
+    else if (!isResponse) answer(one)
     else {
       const { status = '200', value: body, mediaType } = one.data as Made
       contract.reply({

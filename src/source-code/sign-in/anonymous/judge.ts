@@ -10,7 +10,11 @@ const isRefusal = (status: string | undefined) => /^40[13]$/.test(status ?? '')
 
 /** Judges a handler, together with the middleware that was followed before it. */
 export function judgeHandler(tracer: Tracing, language: Language, ways: Outcomes): Guard {
-  const answered = ways.filter(({ how, isReached }) => how === 'answered' && isReached)
+  const ended = ways.filter(({ how, isReached }) => how === 'answered' && isReached)
+  // `if address != usual(address): return redirect(usual(address))`: that page asks, too.
+  const isElsewhere = ended.every(({ status }) => /^30/.test(status ?? ''))
+  const leadsOn = isElsewhere && tracer.contract.method === 'GET' && ways.some(isRefusedForWho)
+  const answered = leadsOn ? [] : ended
   // `if (req.user) return next(); throw …` refuses an anonymous request, in middleware or a handler.
   const missed = ways.filter(
     ({ how, status, isReached, way }) =>
@@ -24,8 +28,11 @@ export function judgeHandler(tracer: Tracing, language: Language, ways: Outcomes
     !ways.isCut ||
     (isSure && missed.every(({ isReached, way }) => !isReached || way.isForWho)) ||
     isTriedOut(ways)
-  if (answered.length === 0 && !isOpen && isTold && missed.length > 0)
+  if (answered.length === 0 && !isOpen && isTold && missed.length > 0) {
+    // Whoever sends a wrong password needs no sign-in before that.
+    if (ways.every(({ way, isReached }) => way.isSigningIn && isReached)) return { does: 'answers' }
     return { does: 'asks', ...signInsOf(tracer, language, missed, ways) }
+  }
   const isForWho = isDecidedByMissing(
     missed.filter(({ way }) => !way.isSigningIn),
     answered,
@@ -119,6 +126,9 @@ const isVain = ({ status, isReached, way }: Outcome): boolean =>
   !way.isSigningIn &&
   way.looked.length > way.lookedBefore &&
   way.missedAfter === undefined
+
+const isRefusedForWho = ({ how, status, way }: Outcome): boolean =>
+  how === 'refused' && isRefusal(status) && way.isForWho
 
 /** Middleware has refused a request, and not because of its address, such as `if (isBanned(request.ip)) …` */
 const isKept = ({ status, isReached, way }: Outcome): boolean =>

@@ -17,6 +17,7 @@ const ofTexts = new Map(
       ['tolowercase tolower lower', (text) => text.toLowerCase()],
       ['touppercase toupper upper', (text) => text.toUpperCase()],
       ['trim strip trimspace', (text) => text.trim()],
+      ['rstrip trimright', (text, one) => withoutEnd(text, one)],
       ['tostring name', (text) => text],
       ['equals', (text, one) => text === one],
       ['equalsignorecase', (text, one) => text.toLowerCase() === one.toLowerCase()],
@@ -26,6 +27,13 @@ const ofTexts = new Map(
     ] satisfies [string, TextWork][]
   ).flatMap(([names, work]) => names.split(' ').map((name): [string, TextWork] => [name, work])),
 )
+
+/** `path.rstrip('/')`: the characters that may go, or all blanks. */
+function withoutEnd(text: string, characters: string): string {
+  let end = text.length
+  while (end > 0 && (characters ? characters.includes(text[end - 1]!) : !text[end - 1]!.trim())) end--
+  return text.slice(0, end)
+}
 
 const plainName = (name: string) => name.replaceAll('_', '').toLowerCase()
 

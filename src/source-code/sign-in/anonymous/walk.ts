@@ -10,6 +10,7 @@ import { End, Thrown } from './ends'
 import { Expressions, inOrder, isLogging, ownerOf } from './expressions'
 import { callForeign, makeForeign } from './foreign'
 import { Members } from './members'
+import { statusIn } from './responses'
 import {
   elseMissed,
   type Given,
@@ -137,6 +138,7 @@ export class Walk extends Way {
     if (code.receiver?.name && names.self) names.own.set(code.receiver.name, names.self)
     const before = this.misses
     this.#running.push(to)
+    this.entered.set(code, to.names.scope)
     try {
       code.parameters.forEach(({ name, to: target = name, value, rest }, index) => {
         const given: Thing | undefined =
@@ -211,13 +213,13 @@ export class Walk extends Way {
       self,
       this.#running.map(({ code }) => code),
     )
-    const base = type && this.#members.above(type)
     if (self?.is === 'object' && /^(?:constructor|__init__)$/.test(name)) {
+      const base = type && this.#members.above(type)
       if (base) this.#fill(self, base, args)
       else keepArguments(self, args)
       return self
     }
-    const method = this.#members.methodOf(base, name)
+    const method = type && this.#members.methodOf(this.#members.typeOf(self), name, type)
     if (self && method) return this.#enter({ ...method, self }, args)
     return (type && this.language.inherited?.(this, type, name, args, self)) ?? unknown
   }
@@ -274,8 +276,11 @@ export class Walk extends Way {
   block({ body, gives }: Extract<Expression, { is: 'block' }>, names: Names): Thing {
     // `[role for role in roles if role in known]`
     const [only, another] = body
-    if (gives === 'all' && only?.is === 'each' && !another)
-      return isMissing(this.evaluate(only.over, names)) ? missing : unknown
+    if (gives === 'all' && only?.is === 'each' && !another) {
+      const over = this.evaluate(only.over, names)
+      const isNone = over.is === 'list' && over.items.length === 0
+      return isMissing(over) ? missing : isNone ? { is: 'list', items: [] } : unknown
+    }
     return this.#execute(body, this.#within(names)) ?? unknown
   }
 
@@ -471,9 +476,11 @@ function itemOf(value: Thing, index: number): Thing {
   return isMissing(value) ? value : unknown
 }
 
-/** `super().__init__('Who?', status=401)`, where a package has the class above */
+/** `super().__init__('Who?', status=401)`, `super(problem, 401)`, where a package has the class above */
 function keepArguments({ members }: Of<'object'>, args: Given): void {
   members.set('message', args[0] ?? unknown)
+  const status = args.map(statusIn).find((one) => one !== undefined && one >= '400')
+  if (status) members.set('status', plain(Number(status)))
   for (const [name, value] of args.named ?? []) members.set(name, value)
 }
 

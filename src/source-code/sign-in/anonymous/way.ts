@@ -1,4 +1,4 @@
-import type { Expression, Type } from '../../code'
+import type { Expression, FunctionCode, Type } from '../../code'
 import type { Guard, SignIn } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
 import type { Located, Module, Outside, Scope, Value } from '../../program/values'
@@ -84,6 +84,8 @@ export interface Language {
   meet?(way: Way, one: Value, next: Thing): Thing | undefined
   /** What a method of a package's class does that a class of the program builds on: `parent::handle($request, $next)`. */
   inherited?(way: Way, type: Located<'type'>, name: string, args: Given, self?: Thing): Thing | undefined
+  /** Whether it is an error to ask this for a member: `principal.getName()`, where there is none. */
+  fails?(one: Thing): boolean
   /** What a method gives where there is nothing to call it on: `find(token).orElseThrow()`. */
   lacking?(way: Way, name: string, args: Given): Thing | undefined
   /** Whether something that the framework hands over is of this class. */
@@ -145,6 +147,8 @@ export abstract class Way {
   foreign: SignIn | undefined
   /** Where the code looked for something that shows who sends the request. */
   readonly looked: Looked[] = []
+  /** All that were followed on it. */
+  readonly entered = new Map<FunctionCode, Scope>()
   /** The functions that did, and those where a missing credential decided a test. */
   readonly lookers = new Set<Located<'function'>>()
   /** The current middleware always calls `next`, so its tests need no decisions. */
@@ -224,9 +228,10 @@ export abstract class Way {
     this.isRouteAsked = true
   }
 
-  /** `request.user.id`: in a script, that fails where there is none. */
+  /** `request.user.id` fails where there is none. */
   needs(one: Thing): void {
-    if (one !== missing || this.module.language !== 'javascript') return
+    const fails = this.language.fails?.(one) ?? (one === missing && this.module.language === 'javascript')
+    if (!fails) return
     this.miss()
     throw new Thrown(unknown)
   }

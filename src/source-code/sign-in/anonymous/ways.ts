@@ -4,7 +4,7 @@ import { allOf, type Value } from '../../program/values'
 import { refusal } from '../refusing'
 import { End, Thrown } from './ends'
 import { isSignIn, statusIn, wordsIn } from './responses'
-import { native, started, type Thing } from './things'
+import { native, started, type Thing, textIn } from './things'
 import { Walk } from './walk'
 import type { Asked, HandsOver, Language, Way } from './way'
 
@@ -212,7 +212,7 @@ function statusOf(error: Thing): string | undefined {
     const status = statusIn(error.members.get(name))
     if (status && status >= '400') return status
   }
-  const name = error.type?.code.name ?? ''
+  const name = error.type?.code.name ?? textIn(error.members.get('name')) ?? ''
   const message = error.members.get('message')
   // `raise Redirect(url_for('authenticate'))`
   if (/redirect/i.test(name) && isSignIn.test(wordsIn(message))) return '401'

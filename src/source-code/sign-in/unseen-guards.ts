@@ -1,0 +1,41 @@
+import type { ScanOperation } from '../../codescan/model/records'
+
+// No program lets strangers change its settings or somebody's profile. Where one seems to, a guard was overlooked.
+
+/** Addresses that are for administrators, or for the user who calls them. */
+const isOfOwner =
+  /\/(?:admins?|administration|back-?office|me|profile|current-?user|my-(?!sql)[\w-]+|change-?password|users?\/(?:settings|preferences|notifications|avatar|keys|subscriptions|filters))(?:\/|$)/i
+
+/** People use these before they have signed in. */
+const comesBefore =
+  /[/_-](?:log-?_?(?:in|out)|sign-?_?(?:in|up|out)|sessions?|register|registration|forgot\w*|lost|reset\w*|verify|confirm|callback|o?auth\d?|sso|saml|oidc|passkeys?|webauthn|2fa|otp|set-?up|init(?:iali[sz]e)?|install|bootstrap|captcha|tokens?|refresh)(?=[/_-]|$)/i
+
+/** The same below `/admin` or `/me`. */
+const signsIn =
+  /[/_-](?:log-?_?(?:in|out)|sign-?_?(?:in|up|out)|sessions?|forgot\w*|reset\w*|auth|callback|set-?up|init(?:iali[sz]e)?|bootstrap|tokens?|refresh)\/?$/i
+
+/** Pages, files and answers for machines are public in any program. */
+const isForAll = /^\/?$|health|\/(?:ping|version)$|[/_-]static\/|assets?\/|favicon|robots|well-known|\.\w+$/i
+
+const changes = /^(?:POST|PUT|PATCH|DELETE)$/i
+
+/** A single one may be a special case; with this many, and this share, the guards of the program aren't understood. */
+const [fewest, least] = [3, 0.2]
+
+/** @param operations those of one program in which people sign in */
+export function doubtUnguarded(operations: readonly ScanOperation[]): void {
+  const isPublic = ({ security, gaps }: ScanOperation) => !security && !gaps.includes('auth-unknown')
+  const owned = operations.filter(({ path }) => isOfOwner.test(path) && !signsIn.test(path))
+  const unguarded = owned.filter(isPublic)
+  const changing = unguarded.filter(({ method }) => changes.test(method))
+  if (changing.length === 0) return
+  const isOverlooked = unguarded.length >= fewest && unguarded.length >= least * owned.length
+  const others = operations.filter(
+    (one) =>
+      !isOfOwner.test(one.path) && isPublic(one) && !comesBefore.test(one.path) && !isForAll.test(one.path),
+  )
+  for (const one of isOverlooked ? [...unguarded, ...others] : changing) {
+    one.gaps = [...one.gaps, 'auth-unknown'].sort()
+    if (one.confidence === 'high') one.confidence = 'medium'
+  }
+}
