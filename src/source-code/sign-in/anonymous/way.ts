@@ -114,6 +114,8 @@ const isFlag = (type: Type): boolean => type.is === 'named' && /^[bB]ool(?:ean)?
 export abstract class Way {
   /** The decision for each test of an unknown value, in order. */
   readonly taken: boolean[] = []
+  /** Where in the code each of those tests stands, as far as that is told. */
+  readonly places: (object | undefined)[] = []
   /** How many of those came before the last test that a missing credential decided. */
   missedAfter: number | undefined
   /** Code that can't be read was handed the whole request. */
@@ -133,6 +135,8 @@ export abstract class Way {
   isRouteAsked = false
   /** What the program says of the route isn't known, but decides. */
   isRouteUnread = false
+  /** Which of the decisions hang on the address or the method. */
+  readonly ofRoute: boolean[] = []
   /** It was the address. */
   hasSeenAddress = false
   /** The handler is reached. */
@@ -193,6 +197,12 @@ export abstract class Way {
     this.looked.push({ place, name })
     this.#noteLooker()
     return missing
+  }
+
+  /** Whoever has no such cookie gets one: it tells a browser from others, and nobody signs in with it. */
+  handOut(cookie: string): void {
+    const at = this.looked.findIndex(({ place, name }) => place === 'cookie' && name === cookie)
+    if (at >= 0) this.looked.splice(at, 1)
   }
 
   #noteLooker(): void {
@@ -258,20 +268,21 @@ export abstract class Way {
   }
 
   /** Takes the branch for a test: the one that holds, or for unknown values the one of this execution path. */
-  decide(one: Thing): boolean {
+  decide(one: Thing, place?: object): boolean {
     const known = this.truthOf(one)
     if (known !== undefined) this.isRouteAsked = false
-    const holds = known ?? this.choose()
+    const holds = known ?? this.choose(place)
     if (isMissed(one)) this.miss()
     return holds
   }
 
-  choose(): boolean {
+  choose(place?: object): boolean {
     if (this.isSettled) return false
     const decision = this.decisions[this.taken.length] ?? false
     this.taken.push(decision)
+    this.places.push(place)
     // `if (openPaths.includes(request.path)) …`, where the list isn't known
-    this.isRouteUnread ||= this.isRouteAsked
+    this.ofRoute.push(this.isRouteAsked)
     this.isRouteAsked = false
     return decision
   }
