@@ -31,7 +31,7 @@ export function judgeHandler(tracer: Tracing, language: Language, ways: Outcomes
   if (answered.length === 0 && !isOpen && isTold && missed.length > 0) {
     // Whoever sends a wrong password needs no sign-in before that.
     if (ways.every(({ way, isReached }) => way.isSigningIn && isReached)) return { does: 'answers' }
-    return { does: 'asks', ...signInsOf(tracer, language, missed) }
+    return { does: 'asks', ...signInsOf(tracer, language, missed, ways) }
   }
   const isForWho = isDecidedByMissing(
     missed.filter(({ way }) => !way.isSigningIn),
@@ -41,7 +41,7 @@ export function judgeHandler(tracer: Tracing, language: Language, ways: Outcomes
     ...(isForWho ? missed : ways.filter((one) => isKept(one) && one.way.missedAfter !== undefined)),
     ...answered.filter(({ way }) => way.isGuest),
   ]
-  if (answered.length > 0 && asking.length > 0 && areRead(ways))
+  if (answered.length > 0 && asking.length > 0 && areRead(ways, asking, answered))
     return { does: 'asks some', ...signInsOf(tracer, language, asking) }
   // A handler that reads no credentials is public, even if it only answers errors such as 404.
   const asksNobody =
@@ -78,12 +78,19 @@ export function judgeMiddleware(tracer: Tracing, language: Language, ways: Outco
     passed.some(({ way }) => way.isUnsure)
   if (!mayAsk) return { does: 'passes', ...by }
   const isForSome = missed.some(({ way }) => way.missedAfter !== undefined) && isRefused && isTold
-  return { does: passed.length > 0 && isForSome && areRead(ways) ? 'asks some' : 'unknown', ...by }
+  return {
+    does: passed.length > 0 && isForSome && areRead(ways, missed, passed) ? 'asks some' : 'unknown',
+    ...by,
+  }
 }
 
-/** No code on the way was out of sight. */
-const areRead = (ways: Outcomes): boolean =>
-  ways.every(({ how, way }) => how !== 'open' && !way.isUnsure && !way.isShown && !way.isRouteUnread)
+/** No code on the way was out of sight, and it isn't the route that decides who is refused. */
+const areRead = (ways: Outcomes, missed: Outcomes, fine: Outcomes): boolean =>
+  ways.every(({ how, way }) => how !== 'open' && !way.isUnsure && !way.isShown && !way.isRouteUnread) &&
+  missed.every(({ way: { taken, ofRoute } }) => {
+    const last = Math.max(...fine.map(({ way }) => parted(taken, way.taken)))
+    return ofRoute[last] !== true
+  })
 
 /** Where an unknown value decides between refusal and answer, as for a wrong password, no sign-in is missing. */
 const isDecidedByMissing = (missed: Outcomes, fine: Outcomes): boolean =>
