@@ -19,10 +19,11 @@ import { noteDocumented } from '../documented-answers'
 import { followHandlers } from '../follow-handlers'
 import { replyToErrors } from '../replies'
 import type { Reading } from '../routes'
-import { attribute, methodNamed, namesIn, type View, viewAt } from './django-classes'
+import { attribute, basesOf, methodNamed, namesIn, type View, viewAt } from './django-classes'
 import { ownKey } from './django-data'
 import { noteFilterSet } from './django-filters'
 import { paged } from './django-pages'
+import { pageMethods, usual } from './django-ready'
 import { settingsOf } from './django-settings'
 import { readPermissions } from './django-sign-in'
 import { lookupOf } from './django-urls'
@@ -37,7 +38,21 @@ export const actionNow = new Noted<string>()
 
 export function readOwn(reading: Reading, view: View, method: Located<'function'>): void {
   readPermissions(reading, method.code, view)
-  followView(reading, view)
+  if (followView(reading, view)) answerAsUsual(reading, view)
+}
+
+/** `return super().get(request)`: a page of the framework is shown as usual. */
+function answerAsUsual(reading: Reading, view: View): void {
+  const { tracer, contract } = reading
+  const page = basesOf(tracer, view).find((name) => usual(pageMethods, name))
+  if (!page) {
+    contract.gaps.add('response-schema-unknown')
+    return
+  }
+  const leadsOn = page.endsWith('RedirectView')
+  if (contract.method === 'POST') readForm(reading, view, page)
+  if (leadsOn || contract.method === 'POST') contract.reply({ status: '302' })
+  if (!leadsOn) contract.reply({ status: '200', schema: { type: 'string' }, mediaType: 'text/html' })
 }
 
 function serializerOf(reading: Reading, view: View, action: string): JsonObject {
