@@ -115,6 +115,19 @@ export function readForm(reading: Reading, view: View, base: string): void {
   contract.bodyAs(hasFile ? 'multipart/form-data' : formType).schema = schema
 }
 
+/** `paginate_by = 10`, and what a list is searched by. */
+export function readPage(reading: Reading, view: View): void {
+  const { tracer, contract } = reading
+  const size = attribute(tracer, view, 'paginate_by')
+  if (size && !(size.is === 'constant' && size.value === null)) contract.query.get('page').schema = integer
+  if (!basesOf(tracer, view).some((name) => name.endsWith('FilterView'))) return
+  const fields = attribute(tracer, view, 'filterset_fields')
+  for (const name of fields?.is === 'object' ? fields.members.keys() : namesIn(fields))
+    contract.query.get(name).schema = { type: 'string' }
+  const filters = attribute(tracer, view, 'filterset_class')
+  if (filters ? !noteFilterSet(reading, filters) : !fields) contract.gaps.add('query-unknown')
+}
+
 /** `filterset_fields = ['status']`, and the words that search and order. */
 function noteFilters(reading: Reading, view: View, schema: JsonObject): void {
   const { tracer, contract } = reading
