@@ -69,7 +69,7 @@ export function read(reading: Reading, own: readonly string[]): void {
     value.is === 'unknown' ||
     (value.is === 'outside' && value.data === undefined)
   const told = isForeign ? toldBy(handler.code.returns) : undefined
-  if (told) contract.reply(told)
+  if (told) for (const one of told) contract.reply(one)
   else for (const one of givenBack(tracer, handler, value)) answerLaravel(reading, one, answer)
   if (partlyKnown(tracer).has(value)) contract.gaps.add('response-schema-unknown')
   replyToErrors(reading)
@@ -127,12 +127,17 @@ function givenBack(tracer: Tracing, { code, scope }: Located<'function'>, value:
   return isSaid && all.some(isResponse) ? all.filter(isResponse) : all
 }
 
-/** `public function index(): View`, where something that isn't here makes the page. */
-function toldBy(type: Type | undefined): Partial<Reply> | undefined {
+/** `public function index(): View|RedirectResponse`, where something that isn't here makes the page. */
+function toldBy(type: Type | undefined): Partial<Reply>[] | undefined {
+  if (type?.is === 'either') {
+    const all = type.of.map(toldBy)
+    return all.every((one) => one !== undefined) ? all.flat() : undefined
+  }
   const name = type?.is === 'named' ? type.name.split('\\').at(-1) : undefined
-  if (name === 'void') return { status: '200' }
-  if (name === 'View') return { schema: { type: 'string' }, mediaType: 'text/html' }
-  return name === 'RedirectResponse' ? { status: '302' } : undefined
+  if (name === 'void') return [{ status: '200' }]
+  if (/^(?:View|Inertia(?:Response)?)$/.test(name ?? ''))
+    return [{ schema: { type: 'string' }, mediaType: 'text/html' }]
+  return name === 'RedirectResponse' ? [{ status: '302' }] : undefined
 }
 
 const isPlain = (tracer: Tracing, typed: Typed): boolean => {
@@ -456,7 +461,9 @@ export const handlerCalls: Record<string, Native> = {
       ? made({ value: shaped(binary), mediaType: 'application/pdf' })
       : undefined
   }),
-  ...each('JsonResponse', response('application/json')),
+  JsonResponse: response('application/json'),
+  Response: response(),
+  RedirectResponse: ({ args }) => redirect(statusOf(args[1])),
   ...each('laravel.Response.setStatusCode', (({ self, args }) => {
     const status = statusOf(args[0])
     return made({ ...((self as Outside).data as Made), ...(status && { status }) })
@@ -500,6 +507,8 @@ export const handlerCalls: Record<string, Native> = {
       ({ self }: Call) => self,
     ),
   ),
+  // `view('cars')->withCars($cars)`
+  'laravel.Response.*': ({ self, data }) => (/^with[A-Z]/.test(String(data)) ? self : undefined),
   // A page for people.
   ...each(
     'view inertia Inertia.render View.make View.first view().make view().first laravel.responses.view Response.view ResponseFactory.view',

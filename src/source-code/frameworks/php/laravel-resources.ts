@@ -306,6 +306,14 @@ export const resources: Knowledge = {
       return unknown
     }) as Native),
     'JsonResource.collection': collection,
+    // `new AnonymousResourceCollection($orders, static::class)`
+    ...each('AnonymousResourceCollection AnonymousResourceCollection.new', ((call) =>
+      collection({ ...call, self: call.args[1] })) as Native),
+    // `parent::toArray($request)`
+    'JsonResource.toArray': ({ tracer, self = unknown, module }) => {
+      const type = classOf(tracer, tracer.member(self, 'resource', module))
+      return type ? shaped(schemasOf(tracer).resolved(schemasOf(tracer).ofValue(instanceOf(type)))) : unknown
+    },
     ...each('ResourceCollection.make ResourceCollection.new ResourceCollection', ownCollection),
     // `parent::toArray($request)`
     'ResourceCollection.toArray': ({ tracer, self = unknown, module }) =>
