@@ -10,6 +10,7 @@ import { checked } from '../../program/shape'
 import { isVague } from '../../program/vague'
 import {
   allOf,
+  type Input,
   type Located,
   list,
   membersOf,
@@ -25,6 +26,7 @@ import {
   type Value,
 } from '../../program/values'
 import { binary, each, format, respelled } from '../../types/basics'
+import { typeByName } from '../../types/field-names'
 import { schemasOf } from '../../types/schemas'
 import { answerWith } from '../answered-value'
 import type { Framework } from '../framework'
@@ -113,7 +115,9 @@ function noteColumns({ tracer, contract }: Reading): void {
   )
   for (const [name, input] of contract.body.members)
     if (input.isUntold)
-      input.schema = columnOf(name) ?? (mayBeMany.test(name) ? undefined : isForm ? texts : input.schema)
+      input.schema =
+        columnOf(name) ??
+        (mayBeMany.test(name) ? undefined : isForm ? texts : (typeByName(name) ?? input.schema))
 }
 
 /** `show(): JsonResponse` gives back nothing else, whatever stands in what it has looked at: `if ($found instanceof …)` */
@@ -259,7 +263,9 @@ function noteRules({ tracer }: Reading, model: Model): void {
   // `$this->merge(['order_id' => $this->route('order')])`: that is validated, but not sent.
   const found = sourceOf(find('prepareForValidation')).matchAll(/['"](\w+)['"]\s*=>\s*[^,\]]*->route\(/g)
   const own = new Set(Array.from(found, ([, name]) => name!))
-  if (rules) checkedBy(tracer, tracer.call(rules, [], rules.scope.module), own)
+  // `validationData() { return $this->get('order'); }`: the rules hold for that part alone.
+  const [, part] = /->(?:get|input|post|json)\(\s*['"](\w+)['"]/.exec(sourceOf(find('validationData'))) ?? []
+  if (rules) checkedBy(tracer, tracer.call(rules, [], rules.scope.module), own, part)
   // `Hash::check($this->input('current_password'), …)`: what people need for this has no rule.
   for (const [, name] of sourceOf(asking).matchAll(/\$this->(?:input|post)\(\s*['"](\w+)['"]/g))
     inputNamed(tracer, name)
@@ -282,7 +288,9 @@ const input: Native = ({ tracer, args }) => inputNamed(tracer, plainTextOf(args[
 function inputNamed({ contract }: Call['tracer'], name: string | undefined): Value {
   const body = () => (contract.bodyTypes.size > 0 ? contract.body : contract.bodyAs('application/json'))
   const from = hasBody({ contract }) ? body() : contract.query
-  return name === undefined ? { is: 'input', input: from } : { is: 'input', input: from.get(name) }
+  // `input('order.name')`
+  const within = (input: Input, one: string) => input.get(one)
+  return { is: 'input', input: name === undefined ? from : name.split('.').reduce(within, from) }
 }
 
 const typedInput =
