@@ -7,6 +7,7 @@ import { signInIn } from '../../sign-in/sign-ins'
 import { callsIn } from '../../types/basics'
 import { methodOf } from '../marks'
 import { type Reading, Router, Routers } from '../routes'
+import { middlewareGuard } from './anonymous'
 import { OfProgram } from './aspnet-programs'
 
 // Middleware of a program's own that refuses anonymous requests.
@@ -109,6 +110,8 @@ export const middlewareGuards = (reading: Reading, isOpen: boolean): Guard[] =>
       const isUnclear = tests.includes('unknown') || leavesToOthers.test(source)
       const outcome = isUnclear ? 'unknown' : outcomeAt(reading, runs, words)
       if (outcome === 'passed' || (outcome === 'unknown' && isOpen)) return { does: 'passes' }
+      const followed = outcome === 'unknown' && !isUnclear ? middlewareGuard(reading, runs) : undefined
+      if (followed && followed.does !== 'unknown') return followed
       const by = signInIn(source)
       return { does: outcome === 'refused' ? 'asks' : 'unknown', ...(by && { by }) }
     })
