@@ -69,6 +69,7 @@ export function read(reading: Reading, own: readonly string[]): void {
   const isForeign =
     (handler.code.returns?.is === 'named' && handler.code.returns.name === 'void') ||
     value.is === 'unknown' ||
+    (value.is === 'instance' && handler.code.returns?.is === 'either') ||
     (value.is === 'outside' && value.data === undefined)
   const told = isForeign ? toldBy(handler.code.returns) : undefined
   if (told) for (const one of told) contract.reply(one)

@@ -103,8 +103,10 @@ const isSecret = /^process\.env\.(?!.*(?:DISABLE|SKIP|NO_))\w*(?:TOKEN|SECRET|KE
 /** `env.DEMO_MODE` refuses changes to whoever sends them. */
 const isDemo = /(?:env|\(\))\.\w*(?:DEMO|MAINTENANCE|READ_?ONLY)\w*$/
 
-const isBasic = (type: Type): boolean =>
-  type.is === 'named' && /^(?:string|bool|u?int\d*|float\d+|byte|rune|any|error)$/.test(type.name)
+const basics = /^(?:string|bool|u?int\d*|float\d+|byte|rune|any|error)$/
+
+const mayBeFalse = (type: Type, { hasZeros }: Language): boolean =>
+  type.is === 'named' && (hasZeros ? basics : /^bool(?:ean)?$/).test(type.name)
 
 /** One execution path of a request: tests of unknown values are decided beforehand. */
 export abstract class Way {
@@ -236,8 +238,7 @@ export abstract class Way {
         return one.isThere
       case 'started':
         // `principal.Admin` may be false.
-        if (this.language.hasZeros && one.value.is === 'instance' && isBasic(one.value.typed.type))
-          return undefined
+        if (one.value.is === 'instance' && mayBeFalse(one.value.typed.type, this.language)) return undefined
         // A setting, or what a package has made, may be anything; only secrets are taken to be set.
         if (one.value.is !== 'outside' || one.value.data !== undefined) return true
         return isSecret.test(one.value.path) || (isDemo.test(one.value.path) ? false : undefined)
