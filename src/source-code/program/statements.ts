@@ -491,7 +491,7 @@ export class Statements {
                 )
         const known = new Set(scope.names.keys())
         const changed = new Map<Value, Value>()
-        for (const [key, item] of items.slice(0, mostRounds)) {
+        for (const [key, item] of (one.isBack ? items.toReversed() : items).slice(0, mostRounds)) {
           // Variables of one round do not exist in the next.
           for (const name of scope.names.keys()) if (!known.has(name)) scope.names.delete(name)
           const inner = new Scope(scope.module, scope)
@@ -559,7 +559,8 @@ export class Statements {
     const isScript = scope.module.language === 'javascript' && contract.isAnonymous
     const isNone = isScript && given?.is === 'name' && given.name === 'undefined'
     const value = given && !isNone ? this.tracer.evaluate(given, scope) : constant(null)
-    if (given && isFresh(given) && scope.module.language === 'go') this.#givenAt.set(value, this.doubts)
+    const isMade = given && (isFresh(given) || this.#way.made.has(value))
+    if (isMade && scope.module.language === 'go') this.#givenAt.set(value, this.doubts)
     // A function that checks the requested address returns here for sure, if nothing before this line could return.
     const isOnly = contract.seen && returned.length === 0 && this.#ownDoubts === 0
     const isTold =

@@ -46,7 +46,10 @@ export class Expressions {
   ) {}
 
   evaluate(one: Expression, names: Names): Thing {
+    const { isRouteAsked } = this.way
     const found = this.#valueOf(one, names)
+    // `request.method === 'OPTIONS'` is known, so no later test hangs on it.
+    if (found.is === 'plain' && typeof found.value === 'boolean') this.way.isRouteAsked = isRouteAsked
     if (found.is === 'plain' || !readsSetting.test(one.is)) return found
     const setting = this.way.language.setting?.(this.way, one, names)
     if (setting || found !== unknown) return setting ?? found
@@ -248,7 +251,7 @@ export class Expressions {
     const { way } = this
     if (one.when) {
       const test = way.evaluate(one.when, names)
-      const chosen = way.evaluate(one.of[way.decide(test) ? 0 : 1]!, names)
+      const chosen = way.evaluate(one.of[way.decide(test, one) ? 0 : 1]!, names)
       // `header.startsWith('Bearer ') ? header.slice(7) : ''`
       const isNone = chosen.is === 'plain' && !chosen.value && isMissed(test)
       return isNone ? { ...chosen, isMissed: true } : chosen
@@ -269,7 +272,7 @@ export class Expressions {
     try {
       return this.way.evaluate(one, names)
     } catch (error) {
-      if (!(error instanceof Thrown) || this.way.choose()) throw error
+      if (!(error instanceof Thrown) || this.way.choose(one)) throw error
       return undefined
     }
   }

@@ -7,7 +7,7 @@ import { isHarmless, wraps } from '../names'
 import { checksSignature } from '../open-sign-ins'
 import { refusal } from '../refusing'
 import { End, Thrown } from './ends'
-import { Expressions, inOrder, isLogging, ownerOf } from './expressions'
+import { Expressions, inOrder, isLogging, isOfSettings, ownerOf } from './expressions'
 import { callForeign, makeForeign } from './foreign'
 import { Members } from './members'
 import { statusIn } from './responses'
@@ -55,6 +55,10 @@ export class Walk extends Way {
 
   isWithin(names: RegExp): boolean {
     return this.#running.some((one) => names.test(one.code.name || one.name || ''))
+  }
+
+  get isFailing(): boolean {
+    return this.#caught !== undefined
   }
 
   get isPrepared(): boolean {
@@ -330,7 +334,8 @@ export class Walk extends Way {
     switch (one.is) {
       case 'let':
         this.#bind(one.to, this.#opened(one.to, this.#result(one.to, this.#declared(one, names))), names)
-        if (typeof one.to === 'string' && isCall(one.value)) names.found.add(one.to)
+        if (typeof one.to === 'string' && one.value && (isCall(one.value) || isOfSettings(one.value, names)))
+          names.found.add(one.to)
         return undefined
       case 'set':
         this.assign(
@@ -350,7 +355,7 @@ export class Walk extends Way {
         if (one.value) throw new Thrown(this.evaluate(one.value, names))
         throw (one.again && this.#caught) || new NextRound()
       case 'block':
-        if (isCatch(one) || (one.maybe && !this.choose())) return undefined
+        if (isCatch(one) || (one.maybe && !this.choose(one))) return undefined
         return one.maybe
           ? this.#round(one.body, this.#within(names))
           : this.#execute(one.body, this.#within(names))
@@ -381,7 +386,7 @@ export class Walk extends Way {
     for (const { when, body } of ways) {
       const test = when && this.evaluate(when, names)
       const isFilled = test && this.truthOf(test) === undefined && fillsGap(when, body)
-      if (test && !isFilled && !this.decide(test)) {
+      if (test && !isFilled && !this.decide(test, when)) {
         if (isMissed(test)) {
           this.#missSets(body, names)
           // `if (sso.blocks(request)) …`: what can't be read may find more than we take it to.
@@ -413,7 +418,7 @@ export class Walk extends Way {
   #do(one: Expression, names: Names): void {
     if (one.is === 'choice' && one.holds) {
       const [first, ...rest] = inOrder(one)
-      const isMet = this.decide(this.evaluate(first!, names))
+      const isMet = this.decide(this.evaluate(first!, names), one)
       if (isMet === (one.holds === 'all')) for (const part of rest) this.#do(part, names)
     } else this.evaluate(one, names)
   }
@@ -421,10 +426,12 @@ export class Walk extends Way {
   #each(one: Extract<Statement, { is: 'each' }>, names: Names): Thing | undefined {
     const over = this.evaluate(one.over, names)
     const items = over.is === 'list' ? over.items.slice(0, mostRounds) : undefined
-    if (isMissing(over) || (!items && !this.choose())) return undefined
-    for (const item of items ?? [unknown]) {
+    if (isMissing(over) || (!items && !this.choose(one))) return undefined
+    const places = items && [...items.keys()]
+    for (const at of (one.isBack ? places?.toReversed() : places) ?? [undefined]) {
+      const item = at === undefined ? unknown : items![at]!
       const inner = this.#within(names)
-      if (one.key) inner.own.set(one.key, unknown)
+      if (one.key) inner.own.set(one.key, at === undefined ? unknown : plain(at))
       this.#bind(one.to, item, inner)
       const given = this.#round(one.body, inner)
       if (given) return given

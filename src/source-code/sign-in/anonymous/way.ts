@@ -112,6 +112,10 @@ const isBasic = (type: Type): boolean =>
 export abstract class Way {
   /** The decision for each test of an unknown value, in order. */
   readonly taken: boolean[] = []
+  /** Where in the code each of those tests stands, as far as that is told. */
+  readonly places: (object | undefined)[] = []
+  /** Which of the decisions hang on the address or the method. */
+  readonly ofRoute: boolean[] = []
   /** How many of those came before the last test that a missing credential decided. */
   missedAfter: number | undefined
   /** Code that can't be read was handed the whole request. */
@@ -181,6 +185,8 @@ export abstract class Way {
   abstract get module(): Module
   /** Whether a function of such a name is being followed. */
   abstract isWithin(names: RegExp): boolean
+  /** Whether the current code handles an error that it has caught. */
+  abstract get isFailing(): boolean
   /** Whether the current code is within `try`. */
   abstract get isPrepared(): boolean
 
@@ -256,18 +262,20 @@ export abstract class Way {
   }
 
   /** Takes the branch for a test: the one that holds, or for unknown values the one of this execution path. */
-  decide(one: Thing): boolean {
+  decide(one: Thing, place?: object): boolean {
     const known = this.truthOf(one)
     if (known !== undefined) this.isRouteAsked = false
-    const holds = known ?? this.choose()
+    const holds = known ?? this.choose(place)
     if (isMissed(one)) this.miss()
     return holds
   }
 
-  choose(): boolean {
+  choose(place?: object): boolean {
     if (this.isSettled) return false
     const decision = this.decisions[this.taken.length] ?? false
     this.taken.push(decision)
+    this.places.push(place)
+    this.ofRoute.push(this.isRouteAsked)
     // `if (openPaths.includes(request.path)) …`, where the list isn't known
     this.isRouteUnread ||= this.isRouteAsked
     this.isRouteAsked = false
