@@ -316,8 +316,9 @@ export const scriptLibrary: Knowledge = {
     },
     'JSON.stringify': ({ args }) => args[0] && asText(args[0]),
     'JSON.parse': ({ tracer: { contract }, args: [written] }) => {
-      const data = dataInText(oneOf(written))
-      if (data) return data
+      // `JSON.parse(event.body ?? '{}')`
+      const data = allOf(written).flatMap((one) => dataInText(one) ?? [])
+      if (data.length > 0) return eitherOf(data)
       // `JSON.parse(await request.text())`
       const isBody = written?.is === 'input' && written.input === contract.body
       if (isBody && contract.bodyTypes.delete('text/plain')) contract.bodyAs('application/json')

@@ -13,6 +13,7 @@ import {
 } from '../code'
 import { askedBeside } from './asked-beside'
 import { entriesOf } from './builtins'
+import { byStatus } from './by-status'
 import { isCaught } from './caught'
 import { fill, filledIf } from './filled'
 import type { Following, Frame } from './following'
@@ -66,6 +67,15 @@ function errorsAfter(body: readonly Statement[], at: number): Type[] {
   }
   return found
 }
+
+/** `if w.status == 0 { w.WriteHeader(200) }`: that is what the response has without it. */
+const asksIfBegun = (test: Expression): boolean =>
+  test.is === 'same' &&
+  !test.not &&
+  test.left.is === 'member' &&
+  /^status(?:Code)?$/i.test(test.left.name) &&
+  test.right.is === 'constant' &&
+  test.right.value === 0
 
 /** What was made within a branch that may not be taken: inside of the branch, none of it is in doubt. */
 class OwnWay {
@@ -139,6 +149,18 @@ export class Statements {
         return true
       }
       try {
+        const { language } = scope.module
+        if (one.is === 'let' && one.value && language === 'javascript' && this.#isOfAnswer(scope)) {
+          const value = this.declared(one, scope)
+          const answers = byStatus(value)
+          // `const { status, said } = await find(id); response.status(status).json(said)`
+          if (answers.length > 1) {
+            const rest = body.slice(index + 1)
+            return answers.map((answer) => this.#goOnWith(one, answer, rest, scope, frame)).every(Boolean)
+          }
+          this.#let(one, value, scope)
+          continue
+        }
         const isTried = one.is === 'block' && one.catches === undefined
         const caught = isTried ? errorsAfter(body, index) : []
         const errors = this.tracer.thrown.length
@@ -307,6 +329,7 @@ export class Statements {
       const enough = test.holds === 'any'
       return parts.includes(enough) ? enough : parts.includes(undefined) ? undefined : !enough
     }
+    if (scope.module.language === 'go' && this.tracer.contract.isAnswering && asksIfBegun(test)) return false
     const isThere = scope.module.language === 'php' ? this.#isHandedOver(test, scope) : undefined
     if (isThere !== undefined) return isThere
     // `if view is not None`, where it is a function or a class
@@ -404,26 +427,9 @@ export class Statements {
 
   #step(one: Statement, scope: Scope, frame: Frame): boolean {
     switch (one.is) {
-      case 'let': {
-        const value = this.#ownCopy(one, this.declared(one, scope), scope)
-        if (typeof one.to === 'string') this.#way.names.add(one.to)
-        if (one.value && isFresh(one.value)) this.#way.made.add(value)
-        const isBegun = one.value?.is === 'object' && one.value.entries.length === 0 && !one.value.type
-        if (isBegun && value.is === 'object' && scope.module.language === 'javascript') value.isBegun = true
-        if (value.is === 'function' && typeof one.to === 'string' && !value.code.name) value.name ??= one.to
-        // `const [method, path] = routes[name]` is as sure as what it was taken from.
-        const isGiven =
-          one.fixed &&
-          one.value !== undefined &&
-          (typeof one.to === 'string' || 'items' in one.to) &&
-          this.tracer.isSettled(one.value, scope)
-        this.bind(one.to, value, scope, (name, found) => {
-          if (isGiven) scope.give(name, found)
-          if (one.fixed) scope.fix(name, found)
-          else scope.names.set(name, found)
-        })
+      case 'let':
+        this.#let(one, this.declared(one, scope), scope)
         return false
-      }
       case 'set': {
         const value = this.tracer.evaluate(one.value, scope)
         if (isFresh(one.value)) this.#way.made.add(value)
@@ -544,6 +550,39 @@ export class Statements {
         }
         return false
     }
+  }
+
+  #let(one: Extract<Statement, { is: 'let' }>, found: Value, scope: Scope): void {
+    const value = this.#ownCopy(one, found, scope)
+    if (typeof one.to === 'string') this.#way.names.add(one.to)
+    if (one.value && isFresh(one.value)) this.#way.made.add(value)
+    const isBegun = one.value?.is === 'object' && one.value.entries.length === 0 && !one.value.type
+    if (isBegun && value.is === 'object' && scope.module.language === 'javascript') value.isBegun = true
+    if (value.is === 'function' && typeof one.to === 'string' && !value.code.name) value.name ??= one.to
+    // `const [method, path] = routes[name]` is as sure as what it was taken from.
+    const isGiven =
+      one.fixed &&
+      one.value !== undefined &&
+      (typeof one.to === 'string' || 'items' in one.to) &&
+      this.tracer.isSettled(one.value, scope)
+    this.bind(one.to, value, scope, (name, part) => {
+      if (isGiven) scope.give(name, part)
+      if (one.fixed) scope.fix(name, part)
+      else scope.names.set(name, part)
+    })
+  }
+
+  /** Follows what comes after a variable, for one of several things that it may hold. */
+  #goOnWith(
+    one: Extract<Statement, { is: 'let' }>,
+    found: Value,
+    rest: readonly Statement[],
+    scope: Scope,
+    frame: Frame,
+  ): boolean {
+    const inner = new Scope(scope.module, scope)
+    this.#let(one, found, inner)
+    return this.execute(rest, inner, frame)
   }
 
   /** Of the errors that were thrown since, those of these types stay within. */

@@ -104,8 +104,11 @@ export class Expressions {
       }
       case 'call': {
         const found = this.#called(one, names)
-        if (this.way.language.hasZeros) this.#fill(one.args, found, names)
-        return found
+        if (!this.way.language.hasZeros) return found
+        this.#fill(one.args, found, names)
+        // `config.Get("admin").String()`, which is empty until whoever runs the program sets it
+        const isUnset = found.is === 'plain' && !found.isMissed && !found.value
+        return isUnset && isFoundInSettings(one, names) ? unknown : found
       }
       case 'object':
         return this.#object(one, names)
@@ -391,6 +394,9 @@ export const isOfSettings = (one: Expression, names: Names): boolean =>
     ? isSetting.test(one.name) &&
       (names.find(one.name) ? names.isFound(one.name) : !names.scope.isGiven(one.name))
     : one.is === 'member' && !saysOfRoute(one) && (isSetting.test(one.name) || isOfSettings(one.of, names))
+
+const isFoundInSettings = ({ to }: Call, names: Names): boolean =>
+  to.is === 'member' && (to.of.is === 'call' ? isFoundInSettings(to.of, names) : isOfSettings(to.of, names))
 
 /** `request.routeOptions.config`: the program says it beside the route. */
 const saysOfRoute = ({ of, name }: Extract<Expression, { is: 'member' }>): boolean =>

@@ -1,7 +1,8 @@
 import type { Guard } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
+import { isForEverybody, isLeftToSettings } from './settings'
 import { signInsOf } from './sign-ins'
-import type { Language, Way } from './way'
+import type { Language } from './way'
 import type { Outcome, Outcomes } from './ways'
 
 // What code does with an anonymous request, judged by the outcomes of its execution paths.
@@ -31,7 +32,7 @@ export function judgeHandler(tracer: Tracing, language: Language, ways: Outcomes
   if (answered.length === 0 && !isOpen && isTold && missed.length > 0) {
     // Whoever sends a wrong password needs no sign-in before that.
     if (ways.every(({ way, isReached }) => way.isSigningIn && isReached)) return { does: 'answers' }
-    return { does: 'asks', ...signInsOf(tracer, language, missed) }
+    return { does: 'asks', ...signInsOf(tracer, language, missed, ways) }
   }
   const isForWho = isDecidedByMissing(
     missed.filter(({ way }) => !way.isSigningIn),
@@ -42,7 +43,7 @@ export function judgeHandler(tracer: Tracing, language: Language, ways: Outcomes
     ...answered.filter(({ way }) => way.isGuest),
   ]
   const kept = missed.filter(({ isReached }) => !isReached)
-  const isLeft = areRead(ways) || isLeftToSettings(kept, answered)
+  const isLeft = areRead(ways, asking, answered) || isLeftToSettings(kept, answered)
   if (answered.length > 0 && asking.length > 0 && isLeft)
     return { does: 'asks some', ...signInsOf(tracer, language, asking) }
   // A handler that reads no credentials is public, even if it only answers errors such as 404.
@@ -91,78 +92,16 @@ export function judgeMiddleware(tracer: Tracing, language: Language, ways: Outco
     ) &&
     isRefused &&
     isTold
-  const isLeft = areRead(ways) || isLeftToSettings(missed, passed)
+  const isLeft = areRead(ways, missed, passed) || isLeftToSettings(missed, passed)
   return { does: passed.length > 0 && isForSome && isLeft ? 'asks some' : 'unknown', ...by }
 }
 
-/** No code on the way was out of sight. */
-const areRead = (ways: Outcomes): boolean =>
-  ways.every(({ how, way }) => how !== 'open' && !way.isUnsure && !way.isShown && !way.isRouteUnread)
-
-/**
- * Middleware refuses a request for its missing credentials, and only a setting lets it pass. Whatever else stands on the
- * way, and can't be read, doesn't make the route public.
- */
-function isLeftToSettings(refused: Outcomes, fine: Outcomes): boolean {
-  const kept = refused.filter(({ way }) => way.isForWho && way.looked.length > way.lookedBefore)
-  const apart = fine.map(({ way }) => testsApart(way, kept))
-  return (
-    apart.some((tests) => tests.length > 0 && !tests.some(({ isOfRoute }) => isOfRoute)) &&
-    apart.every((tests) => tests.some(({ says, isOfRoute }) => !isOfRoute && opensAll.test(says)))
-  )
-}
-
-/** `authMode == auth.Disabled`, `auth.Credentials != nil`, `repository.isPublic` */
-const opensAll =
-  /config|setting|option|"(?:get_?)?env|environ|feature|flag|mode"|(?:en|dis)abled?|allow|requir|credential|private|public|visib|anonymous|guest/i
-
-/** `if (config('app.demo')) return response('Not here', 401)`, whoever sends the request. */
-const isForEverybody = ({ way }: Outcome, passed: Outcomes): boolean =>
-  way.looked.length + way.signIns.length === 0 &&
-  way.missedAfter === undefined &&
-  !way.isShown &&
-  !way.isUnsure &&
-  passed.some((one) => {
-    const apart = testsApart(one.way, [{ way }])
-    return apart.length > 0 && apart.every(({ says }) => ofSetting.test(says) && !ofVisitors.test(says))
-  })
-
-const ofSetting = /"(?:config|settings?|(?:get_?)?env|environ\w*)"/i
-const ofVisitors = /visitor|guest|public|private|anonymous|log_?in|\bauth|member/i
-/** `if (request.routeIs('boats.open')) …`, `if endpoint in open_endpoints: …` */
-const ofRoutes =
-  /"\w*(?:endpoint|route|path|ur[il]|view|action|handler|controller|operation)s?(?:Is|Name|_name)?"/i
-
-/** Where execution paths part. */
-interface Test {
-  /** The words in its code. */
-  says: string
-  /** It hangs on the address, or on what the program says of the route. */
-  isOfRoute: boolean
-}
-
-/** The code of a test, without what is done then. */
-function wordsOf(place: object): string {
-  const known = words.get(place)
-  if (known !== undefined) return known
-  const test = 'when' in place ? place.when : 'over' in place ? place.over : 'body' in place ? '' : place
-  const found = JSON.stringify(test) ?? ''
-  words.set(place, found)
-  return found
-}
-const words = new WeakMap<object, string>()
-
-/** The tests whose outcome on this execution path differs from that on all others that met them. */
-const testsApart = (
-  { places, taken, ofRoute }: Way,
-  others: readonly Pick<Outcome, 'way'>[],
-): readonly Test[] =>
-  places.flatMap((place, at) => {
-    if (!place) return []
-    const there = others.flatMap(({ way }) => way.taken.filter((_, index) => way.places[index] === place))
-    if (there.length === 0 || there.includes(taken[at]!)) return []
-    const says = wordsOf(place)
-    return [{ says, isOfRoute: ofRoute[at] === true || ofRoutes.test(says) }]
+/** No code on the way was out of sight, and it isn't the route that decides who is refused. */
+const areRead = (ways: Outcomes, missed: Outcomes, fine: Outcomes): boolean =>
+  ways.every(({ how, way }) => how !== 'open' && !way.isUnsure && !way.isShown && !way.isRouteUnread) &&
+  missed.every(({ way: { taken, ofRoute } }) => {
+    const last = Math.max(...fine.map(({ way }) => parted(taken, way.taken)))
+    return ofRoute[last] !== true
   })
 
 /** Where an unknown value decides between refusal and answer, as for a wrong password, no sign-in is missing. */

@@ -51,6 +51,14 @@ export function callText(text: string, name: string, args: Thing[]): Thing {
   const [from, to] = args.map((one) => (one.is === 'plain' ? one.value : undefined))
   if (name === 'substring' && typeof from === 'number' && (args.length < 2 || typeof to === 'number'))
     return plain(text.slice(from, to as number | undefined))
+  // `path.replaceFirst("/api", "")`
+  if (
+    /^replace/.test(name) &&
+    typeof from === 'string' &&
+    typeof to === 'string' &&
+    !/[\\^$.|?*+()[\]{}]/.test(from)
+  )
+    return plain(/First$/.test(name) ? text.replace(from, () => to) : text.replaceAll(from, () => to))
   if (name === 'split' && typeof said[0] === 'string')
     return { is: 'list', items: text.split(said[0]).map((part) => plain(part)) }
   return /^(?:slice|substr|replace|concat|pad)/.test(name) ? something : unknown

@@ -1,6 +1,7 @@
 import type { Expression, Pattern, Statement, Type } from '../../code'
 import { callable } from '../../program/calls'
 import type { Guard } from '../../program/contract'
+import { hasOwnNames } from '../../program/members'
 import type { Located, Module, Value } from '../../program/values'
 import { foreignGuard } from '../foreign-guards'
 import { isHarmless, wraps } from '../names'
@@ -451,7 +452,11 @@ export class Walk extends Way {
 
   assign(to: Expression, value: Thing, names: Names): void {
     if (to.is === 'name') {
-      if (!names.set(to.name, value)) this.#members.keep(ownerOf(to.name, names.scope), to.name, value)
+      if (names.set(to.name, value)) return
+      const { object, scope } = names
+      if (object && hasOwnNames(scope.module) && this.#members.hasField(object, to.name))
+        this.#members.put(object, to.name, value)
+      else this.#members.keep(ownerOf(to.name, scope), to.name, value)
     } else if (to.is === 'list') {
       const items =
         value.is === 'list'
@@ -500,13 +505,23 @@ const mayLeave = (body: readonly Statement[]): boolean =>
 const goesOn = native(() => something)
 
 /** `if (!check) { check = jwt(options) }`: lazy initialisation gives every request the same value. */
-const fillsGap = (when: Expression, body: readonly Statement[]): boolean =>
-  when.is === 'not' &&
-  when.of.is === 'name' &&
-  body.some((one) => {
+function fillsGap(when: Expression, body: readonly Statement[]): boolean {
+  const missing = missingIn(when)
+  if (missing?.is !== 'name') return false
+  return body.some((one) => {
     const put = one.is === 'set' ? one : one.is === 'do' && one.value.is === 'put' ? one.value : undefined
-    return put?.to.is === 'name' && put.to.name === (when.of as { name: string }).name
+    return put?.to.is === 'name' && put.to.name === missing.name
   })
+}
+
+/** What a test takes for missing: `!path`, `path == null`, `StringUtils.isBlank(path)` */
+function missingIn(when: Expression): Expression | undefined {
+  if (when.is === 'not') return when.of
+  if (when.is === 'same' && !when.not)
+    return when.right.is === 'constant' && when.right.value === null ? when.left : undefined
+  const asks = when.is === 'call' && when.to.is === 'member' && /^is(?:Blank|Empty|Null)$/.test(when.to.name)
+  return asks ? when.args[0]?.value : undefined
+}
 
 /** `if (isVerbose()) log.debug(…)` */
 const isLog = (one: Statement): boolean =>

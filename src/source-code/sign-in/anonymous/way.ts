@@ -108,14 +108,14 @@ const isDemo = /(?:env|\(\))\.\w*(?:DEMO|MAINTENANCE|READ_?ONLY)\w*$/
 const isBasic = (type: Type): boolean =>
   type.is === 'named' && /^(?:string|bool|u?int\d*|float\d+|byte|rune|any|error)$/.test(type.name)
 
+const isFlag = (type: Type): boolean => type.is === 'named' && /^[bB]ool(?:ean)?$/.test(type.name)
+
 /** One execution path of a request: tests of unknown values are decided beforehand. */
 export abstract class Way {
   /** The decision for each test of an unknown value, in order. */
   readonly taken: boolean[] = []
   /** Where in the code each of those tests stands, as far as that is told. */
   readonly places: (object | undefined)[] = []
-  /** Which of the decisions hang on the address or the method. */
-  readonly ofRoute: boolean[] = []
   /** How many of those came before the last test that a missing credential decided. */
   missedAfter: number | undefined
   /** Code that can't be read was handed the whole request. */
@@ -135,6 +135,8 @@ export abstract class Way {
   isRouteAsked = false
   /** What the program says of the route isn't known, but decides. */
   isRouteUnread = false
+  /** Which of the decisions hang on the address or the method. */
+  readonly ofRoute: boolean[] = []
   /** It was the address. */
   hasSeenAddress = false
   /** The handler is reached. */
@@ -199,6 +201,12 @@ export abstract class Way {
     return missing
   }
 
+  /** Whoever has no such cookie gets one: it tells a browser from others, and nobody signs in with it. */
+  handOut(cookie: string): void {
+    const at = this.looked.findIndex(({ place, name }) => place === 'cookie' && name === cookie)
+    if (at >= 0) this.looked.splice(at, 1)
+  }
+
   #noteLooker(): void {
     const one = this.here
     if (one) this.lookers.add(one)
@@ -247,7 +255,7 @@ export abstract class Way {
         return one.isThere
       case 'started':
         // `principal.Admin` may be false.
-        if (this.language.hasZeros && one.value.is === 'instance' && isBasic(one.value.typed.type))
+        if (one.value.is === 'instance' && (this.language.hasZeros ? isBasic : isFlag)(one.value.typed.type))
           return undefined
         // A setting, or what a package has made, may be anything; only secrets are taken to be set.
         if (one.value.is !== 'outside' || one.value.data !== undefined) return true
@@ -275,9 +283,8 @@ export abstract class Way {
     const decision = this.decisions[this.taken.length] ?? false
     this.taken.push(decision)
     this.places.push(place)
-    this.ofRoute.push(this.isRouteAsked)
     // `if (openPaths.includes(request.path)) …`, where the list isn't known
-    this.isRouteUnread ||= this.isRouteAsked
+    this.ofRoute.push(this.isRouteAsked)
     this.isRouteAsked = false
     return decision
   }

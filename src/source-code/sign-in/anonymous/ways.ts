@@ -24,6 +24,8 @@ export interface Chain {
   asked: Asked
   /** In the order in which a request meets them. */
   functions: readonly Value[]
+  /** One of them that makes what those after it get, such as a context of the program's own. */
+  adapter?: Value
   /** What each sees of the address, without the path it is mounted at. */
   below?: readonly string[]
   /** The last function answers all requests that reach it. */
@@ -119,7 +121,14 @@ function letsAllPass(tracer: Tracing, chain: Chain, one: Value, at: number): boo
   const found = known.get(one.scope)
   if (found !== undefined) return found
   const below = chain.below?.slice(at, at + 1)
-  const alone: Chain = { ...chain, functions: [one], hasHandler: false, ...(below && { below }) }
+  const { adapter, functions } = chain
+  const isBehind = adapter !== undefined && functions.indexOf(adapter) < at
+  const alone: Chain = {
+    ...chain,
+    functions: isBehind ? [adapter, one] : [one],
+    hasHandler: false,
+    ...(below && { below }),
+  }
   let isOfRoute = false
   const ways = allWays(
     tracer,
@@ -128,9 +137,9 @@ function letsAllPass(tracer: Tracing, chain: Chain, one: Value, at: number): boo
       isOfRoute ||= found.way.isOfRoute
       return found
     },
-    ({ how }) => how !== 'passed',
+    ({ how, isReached }) => how !== 'passed' && isReached,
   )
-  const passes = ways.every(({ how }) => how === 'passed')
+  const passes = ways.every(({ how, isReached }) => how === 'passed' || !isReached)
   if (!isOfRoute) known.set(one.scope, passes)
   return passes
 }
