@@ -11,6 +11,7 @@ export function isLeftToSettings(refused: Outcomes, fine: Outcomes): boolean {
   const kept = refused.filter(({ way }) => way.isForWho && way.looked.length > way.lookedBefore)
   const apart = fine.map(({ way }) => testsApart(way, kept))
   return (
+    fine.every(({ way }) => !way.isRouteUnread) &&
     apart.some((tests) => tests.length > 0 && !tests.some(({ isOfRoute }) => isOfRoute)) &&
     apart.every((tests) => tests.some(({ says, isOfRoute }) => !isOfRoute && opensAll.test(says)))
   )
