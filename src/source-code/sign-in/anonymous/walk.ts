@@ -283,8 +283,14 @@ export class Walk extends Way {
     const [only, another] = body
     if (gives === 'all' && only?.is === 'each' && !another) {
       const over = this.evaluate(only.over, names)
-      const isNone = over.is === 'list' && over.items.length === 0
-      return isMissing(over) ? missing : isNone ? { is: 'list', items: [] } : unknown
+      if (over.is !== 'list' || over.items.length > mostRounds) return isMissing(over) ? missing : unknown
+      // `[one.match(path) for one in open_addresses]`
+      const items = over.items.flatMap((item) => {
+        const inner = this.#within(names)
+        this.#bind(only.to, item, inner)
+        return this.#execute(only.body, inner) ?? []
+      })
+      return { is: 'list', items }
     }
     return this.#execute(body, this.#within(names)) ?? unknown
   }
