@@ -121,8 +121,7 @@ function checkedParts({ tracer, args: [request], module }: Call, { schema }: Sha
 const checkSafely: Native = (call) => {
   const value = check(call) ?? unknown
   return object([
-    ['data', value],
-    ['value', value],
+    ...['data', 'value', 'output'].map((name) => [name, value] as const),
     ['success', constant(true)],
     ['error', unknown],
     ['issues', unknown],
@@ -306,6 +305,9 @@ function makers({ isOptional }: Checker): Record<string, Native> {
     ...each('nullable Nullable Nullish NullOr', ({ args }) =>
       checkerValue(new Shape(orNull(inner(args[0])), isOptional)),
     ),
+    // `v.parse(schema, value)`
+    ...each('parse parseAsync', (call: Call) => check(firstAsSelf(call))),
+    ...each('safeParse safeParseAsync', (call: Call) => checkSafely(firstAsSelf(call))),
     // `Type.Omit(user, ['id'])`
     ...each('Omit', (call: Call) => kept(false)(firstAsSelf(call))),
     ...each('Pick', (call: Call) => kept(true)(firstAsSelf(call))),

@@ -135,6 +135,7 @@ export class Instances {
       // An object of this type keeps what is known of its members.
       if (one.is === 'object') this.#note(one, typed)
       if (one.is === 'object') this.#tellSent(one, typed)
+      if (one.is === 'object' && typed.module.language === 'java') this.#fillMap(one, typed)
       if (one.is === 'object' && !isVague(typed.type) && this.#saysMore(typed, one.type)) {
         // `{ user } | { error }`: each of them may come.
         const all = allOf(value).map((each) => (each.is === 'object' ? { ...each, type: typed } : each))
@@ -203,6 +204,13 @@ export class Instances {
       const type = fields.find((field) => field.name === name)?.type
       if (type) this.typed(one, { ...around, type })
     }
+  }
+
+  /** `Map<String, Price> prices = Map.of("car", client.find(id))`: its type says what a package has found. */
+  #fillMap({ members, type: own }: Value & { is: 'object' }, { type, ...rest }: Typed): void {
+    const held = type.is === 'named' && /Map$/.test(type.name) ? type.of[1] : undefined
+    if (own || !held || isVague(held)) return
+    for (const [name, one] of members) if (!isKnown(one)) members.set(name, this.of({ ...rest, type: held }))
   }
 
   #note(value: Value & { is: 'object' }, typed: Typed): void {

@@ -41,7 +41,11 @@ const deepest = 40
 /** So many types stand above another one. */
 const mostAbove = 12
 /** What these languages call a value of any kind. */
-const anyValue: Partial<Record<LanguageId, RegExp>> = { java: /(?:^|\.)Object$/, go: /^any$/ }
+const anyValue: Partial<Record<LanguageId, RegExp>> = {
+  // `T value`, where nothing says what that is
+  java: /(?:^|\.)Object$|^[A-Z]$/,
+  go: /^any$/,
+}
 /** `TaskStatus` of a package is written by its name, whatever choices there are. */
 const isChoice =
   /(?:Status|State|Mode|Level|Kind|Severity|Operation|[A-Z]\w*\.Type|(?<!Media|Data|Java|Content|Mime|Logical|Column|Schema|Sql|Object|Return|Value|Generic|^)Type)$/
@@ -108,8 +112,10 @@ export class Schemas {
         return this.ofValue(this.tracer.evaluate(type.value, meaning.typed.module.scope), depth + 1)
       case 'part':
         return this.#partOf(type, meaning.typed, part)
-      case 'function':
       case 'unknown':
+        // `Point<?>`
+        return typed.module.language === 'java' ? { ...someObject } : {}
+      case 'function':
         return {}
     }
   }
@@ -591,7 +597,8 @@ export class Schemas {
     if (depth === 0) this.#parts = this.#words = 0
     if (!value || depth > deepest || ++this.#parts > mostParts) return {}
     const schema = this.#ofValue(value, depth)
-    if (!partlyKnown(this.tracer).has(value)) return schema
+    // A text that was empty at first is one afterwards.
+    if (!partlyKnown(this.tracer).has(value) || (value.is === 'text' && depth > 0)) return schema
     const known = typeof schema.$ref === 'string' ? { allOf: [schema] } : schema
     return { ...known, 'x-discovery-incomplete': ['type'] }
   }

@@ -10,13 +10,21 @@ import type { Outcome } from './ways'
 
 const scheme = /bearer|\b(?:jwt|jsonwebtoken|basic)\b|\bbasic_?auth/i
 
-/** The ways to sign in to a program that refuses anonymous requests: any of them will do. */
+/** `header.split(' ')[1]`: what stands before a token is its scheme, mostly this one. */
+const takesScheme = /\.split\((['"]) \1\)/
+
+/**
+ * The ways to sign in to a program that refuses anonymous requests: any of them will do.
+ * @param others outcomes on whose way it may have looked for more, unless a guard asks for a key of its own
+ */
 export function signInsOf(
   tracer: Tracing,
   language: Language,
   outcomes: readonly Outcome[],
+  others: readonly Outcome[] = [],
 ): Pick<Guard, 'by' | 'or'> {
-  const ways = outcomes.map(({ way }) => way)
+  const isOwn = outcomes.some(({ way }) => looksOf(way) !== way.looked)
+  const ways = [...new Set([...outcomes, ...(isOwn ? [] : others)].map(({ way }) => way))]
   const found = new Map<string, SignIn>()
   for (const way of ways) {
     const places = new Map(looksOf(way).map((one) => [`${one.place} ${one.name}`, one]))
@@ -95,8 +103,9 @@ function signInAt(
   if (place === 'session') return language.session?.(tracer)
   if (place !== 'header' || !isKeyHeader.test(name)) return undefined
   if (!/^authorization$/i.test(name)) return signInWithHeader(name)
-  if (ownScheme.test(wordsOf(tracer, [way]))) return signInWithHeader('Authorization')
+  const words = wordsOf(tracer, [way])
+  if (ownScheme.test(words)) return signInWithHeader('Authorization')
   const files = [...new Set([...way.lookers].map(({ scope }) => scope.module.path))]
-  const how = scheme.exec(wordsOf(tracer, [way]))?.[0] ?? schemeOf(tracer, files)
+  const how = scheme.exec(words)?.[0] ?? schemeOf(tracer, files) ?? takesScheme.exec(words)?.[0]
   return how ? signInBy(/basic/i.test(how) ? 'basicAuth' : 'bearerAuth') : signInWithHeader('Authorization')
 }
