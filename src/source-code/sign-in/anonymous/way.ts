@@ -108,6 +108,8 @@ const isDemo = /(?:env|\(\))\.\w*(?:DEMO|MAINTENANCE|READ_?ONLY)\w*$/
 const isBasic = (type: Type): boolean =>
   type.is === 'named' && /^(?:string|bool|u?int\d*|float\d+|byte|rune|any|error)$/.test(type.name)
 
+const isFlag = (type: Type): boolean => type.is === 'named' && /^[bB]ool(?:ean)?$/.test(type.name)
+
 /** One execution path of a request: tests of unknown values are decided beforehand. */
 export abstract class Way {
   /** The decision for each test of an unknown value, in order. */
@@ -185,6 +187,8 @@ export abstract class Way {
   abstract get module(): Module
   /** Whether a function of such a name is being followed. */
   abstract isWithin(names: RegExp): boolean
+  /** Whether the current code handles an error that it has caught. */
+  abstract get isFailing(): boolean
   /** Whether the current code is within `try`. */
   abstract get isPrepared(): boolean
 
@@ -251,7 +255,7 @@ export abstract class Way {
         return one.isThere
       case 'started':
         // `principal.Admin` may be false.
-        if (this.language.hasZeros && one.value.is === 'instance' && isBasic(one.value.typed.type))
+        if (one.value.is === 'instance' && (this.language.hasZeros ? isBasic : isFlag)(one.value.typed.type))
           return undefined
         // A setting, or what a package has made, may be anything; only secrets are taken to be set.
         if (one.value.is !== 'outside' || one.value.data !== undefined) return true
