@@ -8,7 +8,7 @@ import { isHarmless, wraps } from '../names'
 import { checksSignature } from '../open-sign-ins'
 import { refusal } from '../refusing'
 import { End, Thrown } from './ends'
-import { Expressions, inOrder, isLogging, ownerOf } from './expressions'
+import { Expressions, inOrder, isLogging, isOfSettings, ownerOf } from './expressions'
 import { callForeign, makeForeign } from './foreign'
 import { Members } from './members'
 import { statusIn } from './responses'
@@ -56,6 +56,10 @@ export class Walk extends Way {
 
   isWithin(names: RegExp): boolean {
     return this.#running.some((one) => names.test(one.code.name || one.name || ''))
+  }
+
+  get isFailing(): boolean {
+    return this.#caught !== undefined
   }
 
   get isPrepared(): boolean {
@@ -337,7 +341,8 @@ export class Walk extends Way {
     switch (one.is) {
       case 'let':
         this.#bind(one.to, this.#opened(one.to, this.#result(one.to, this.#declared(one, names))), names)
-        if (typeof one.to === 'string' && isCall(one.value)) names.found.add(one.to)
+        if (typeof one.to === 'string' && one.value && (isCall(one.value) || isOfSettings(one.value, names)))
+          names.found.add(one.to)
         return undefined
       case 'set':
         this.assign(
