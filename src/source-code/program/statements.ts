@@ -68,6 +68,15 @@ function errorsAfter(body: readonly Statement[], at: number): Type[] {
   return found
 }
 
+/** `if w.status == 0 { w.WriteHeader(200) }`: that is what the response has without it. */
+const asksIfBegun = (test: Expression): boolean =>
+  test.is === 'same' &&
+  !test.not &&
+  test.left.is === 'member' &&
+  /^status(?:Code)?$/i.test(test.left.name) &&
+  test.right.is === 'constant' &&
+  test.right.value === 0
+
 /** What was made within a branch that may not be taken: inside of the branch, none of it is in doubt. */
 class OwnWay {
   readonly names = new Set<string>()
@@ -320,6 +329,7 @@ export class Statements {
       const enough = test.holds === 'any'
       return parts.includes(enough) ? enough : parts.includes(undefined) ? undefined : !enough
     }
+    if (scope.module.language === 'go' && this.tracer.contract.isAnswering && asksIfBegun(test)) return false
     const isThere = scope.module.language === 'php' ? this.#isHandedOver(test, scope) : undefined
     if (isThere !== undefined) return isThere
     // `if view is not None`, where it is a function or a class
@@ -487,7 +497,7 @@ export class Statements {
                 )
         const known = new Set(scope.names.keys())
         const changed = new Map<Value, Value>()
-        for (const [key, item] of items.slice(0, mostRounds)) {
+        for (const [key, item] of (one.isBack ? items.toReversed() : items).slice(0, mostRounds)) {
           // Variables of one round do not exist in the next.
           for (const name of scope.names.keys()) if (!known.has(name)) scope.names.delete(name)
           const inner = new Scope(scope.module, scope)
@@ -588,7 +598,8 @@ export class Statements {
     const isScript = scope.module.language === 'javascript' && contract.isAnonymous
     const isNone = isScript && given?.is === 'name' && given.name === 'undefined'
     const value = given && !isNone ? this.tracer.evaluate(given, scope) : constant(null)
-    if (given && isFresh(given) && scope.module.language === 'go') this.#givenAt.set(value, this.doubts)
+    const isMade = given && (isFresh(given) || this.#way.made.has(value))
+    if (isMade && scope.module.language === 'go') this.#givenAt.set(value, this.doubts)
     // A function that checks the requested address returns here for sure, if nothing before this line could return.
     const isOnly = contract.seen && returned.length === 0 && this.#ownDoubts === 0
     const isTold =

@@ -512,6 +512,7 @@ export class Tracer implements Following {
     if (one.is === 'list') return one.items
     if (one.is === 'input') return [{ is: 'input', input: one.input.any }]
     if (one.is === 'shaped' && isRecord(one.schema.items)) return [shaped(one.schema.items)]
+    if (one.is === 'outside' && one.each?.is === 'list') return one.each.items
     return [one.is === 'object' || one.is === 'outside' ? (one.each ?? unknown) : unknown]
   }
 }

@@ -245,10 +245,10 @@ function responsesOf(contract: Contract, schemas: Schemas, note: Note): ScanResp
   const byStatus = new Map<string, Reply[]>()
   for (const reply of contract.replies)
     byStatus.set(reply.status, [...(byStatus.get(reply.status) ?? []), reply])
-  // Refusals alone are no answer.
-  // 410 and 501 count as answers: such an operation has no other.
+  // Refusals alone are no answer, but an operation that is gone or to come has no other than 410 or 501.
+  const isNone = [...byStatus.keys()].every((status) => /^4(?:0[135]|10|29)$|^5/.test(status))
   const isAnswer = ([status, replies]: [string, Reply[]]) =>
-    /^(?:[123d]|410|501)/.test(status) && !replies.every(({ isOfError }) => isOfError)
+    (isNone ? /^(?:410|501)$/ : /^[123d]/).test(status) && !replies.every(({ isOfError }) => isOfError)
   note('response-unknown', ![...byStatus].some(isAnswer))
   if (byStatus.size === 0) return [{ ...untoldResponse }]
   return [...byStatus]

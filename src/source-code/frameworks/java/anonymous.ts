@@ -1,4 +1,4 @@
-import type { Type } from '../../code'
+import type { Expression, Type } from '../../code'
 import type { SignIn } from '../../program/contract'
 import { fitting } from '../../program/fitting-pattern'
 import type { Located } from '../../program/values'
@@ -25,6 +25,7 @@ import { statusNamed } from '../status'
 import { type Annotated, handlerOf, type Sight } from './annotations-sought'
 import { cookieIn, sourceWithNames } from './credentials'
 import { fits } from './path-patterns'
+import { settingNamed } from './settings'
 
 // An anonymous request as servlets, Spring and JAX-RS hand it to filters and interceptors, and what packages of Java do
 // with it.
@@ -222,6 +223,11 @@ function sparing(way: Way, self: Thing | undefined): Thing | undefined {
   return started({ is: 'function', code, scope: meaning.module.scope, ...(value && { self: value }) }, true)
 }
 
+/** `if (Modes.isDesktop()) …`: who may call is described for a program that others use. */
+const isTrial =
+  /^is(?:Desktop|Dev(?:elopment)?|Local|Debug|Mock|Test(?:ing)?)(?:Mode|Env(?:ironment)?|Profile)?$/
+const nameOf = (to: Expression): string => (to.is === 'name' || to.is === 'member' ? to.name : '')
+
 /** What a handler is given in place of a user: any question to it is an error. */
 export const noUser: Thing = { ...missing }
 
@@ -249,6 +255,7 @@ export const javaLanguage = (usual: SignIn | undefined): Language => ({
   },
   lacking,
   fails: (one) => one === noUser,
+  setting: (_, one) => (one.is === 'call' && isTrial.test(nameOf(one.to)) ? plain(false) : undefined),
   isOf: (one, name) =>
     /^(?:HandlerMethod|(?:\w*HttpServlet|Container)(?:Request|Response))$/.test(name)
       ? one.is === 'object'
@@ -339,10 +346,18 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
     ? comparedTexts(name, args)
     : undefined
   if (compared !== undefined) return plain(compared)
+  // `environment.getProperty("shop.path")`
+  const setting = name === 'getProperty' ? textIn(first) : undefined
+  if (setting !== undefined) {
+    const said = settingNamed(way.tracer.program, setting, way.module.path)
+    if (said?.includes('${')) return unknown
+    return said === undefined && args.length > 1 && second.is === 'plain' ? second : plain(said ?? null)
+  }
   // `Tokens.verify(null)` throws, of whatever package it is.
   if (isMissing(first) && checksToken.test(path)) return demand(way, first)
   const isStatic = to !== undefined && /^[A-Z]/.test(path)
   if (!isStatic || args.length === 0) return undefined
+  if (isSomeText(first) && /^(?:is|has)/.test(name)) return unknown
   switch (name) {
     case 'isEmpty':
     case 'isBlank':
@@ -385,12 +400,18 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
   }
 }
 
+/** `private static String path`, which nothing has filled so far */
+const isSomeText = (one: Thing): boolean =>
+  one.is === 'started' && one.value.is === 'instance' && typeName(one.value.typed.type) === 'String'
+
 /** `StringUtils.startsWithAny(address, "/login", "/open/")`; undefined unless both sides are known. */
 function comparedTexts(name: string, [whole, ...parts]: Given): boolean | undefined {
   const [, how, any] = /^(startsWith|endsWith|contains|equals)(Any)?$/.exec(name) ?? []
   const said = whole && textIn(whole)
-  const all = parts.flatMap((one) => (one.is === 'list' ? one.items : [one])).map(textIn)
-  if (!how || said === undefined || all.length === 0 || (!any && all.length > 1)) return undefined
+  const given = parts.flatMap((one) => (one.is === 'list' ? one.items : [one]))
+  if (!how || said === undefined || given.length === 0 || (!any && given.length > 1)) return undefined
+  const isNull = (one: Thing) => one.is === 'plain' && (one.value ?? undefined) === undefined
+  const all = given.filter((one) => !isNull(one)).map(textIn)
   const holds = (part: string) =>
     how === 'startsWith'
       ? said.startsWith(part)

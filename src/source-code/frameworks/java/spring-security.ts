@@ -1,5 +1,6 @@
 import type { TypeCode } from '../../code'
 import type { Contract, SignIn } from '../../program/contract'
+import { folderOf, within } from '../../program/links/paths'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
 import { Noted, once } from '../../program/once'
 import {
@@ -53,11 +54,9 @@ interface Chain {
   usual?: SignIn
 }
 
-const chainsOf = once(({ program }: Tracing): Chain[] => {
-  const rules = [...constraintsOf(program)]
-  const chains: Chain[] = rules.length > 0 ? [{ rules, ways: [] }] : []
-  return chains
-})
+const chainsOf = once(({ program }: Tracing): Chain[] =>
+  constraintsOf(program).map(({ file, constraints }) => ({ file, rules: [...constraints], ways: [] })),
+)
 
 /** `@ConditionalOnProperty("shop.oauth.enabled")`, where the program's own settings say `false` */
 function isSwitchedOff(tracer: Tracing, type: TypeCode, module: Module): boolean {
@@ -327,24 +326,30 @@ const isBuiltWith = (words: RegExp) =>
       ([path, text]) =>
         /(?:^|\/)(?:pom\.xml|build\.gradle(?:\.kts)?)$/.test(path) &&
         goTogether(program, path, file) &&
-        words.test(text),
+        words.test(text.replace(besideNeeds, '')),
     ),
   )
+/** What a build of Maven says of versions and other modules is no dependency. */
+const besideNeeds = /<(modules|properties|dependencyManagement)>[\s\S]*?<\/\1>/g
 const hasGuards = isBuiltWith(guards)
 /** This one does so where an interceptor tells it to. */
 const hasSaToken = isBuiltWith(/\bsa-token\b/i)
 const hasSpringGuards = isBuiltWith(springGuards)
 
-const hasGateway = once(({ program }: Tracing): boolean =>
-  [...program.settings].some(
-    ([path, text]) => /(?:^|\/)(?:pom\.xml|build\.gradle(?:\.kts)?)$/.test(path) && gateway.test(text),
+/** The folders of which the programs are called through a gateway: it may ask who people are. */
+const behindGateways = once(({ program }: Tracing): readonly string[] =>
+  [...program.settings].flatMap(([path, text]) =>
+    /(?:^|\/)(?:pom\.xml|build\.gradle(?:\.kts)?)$/.test(path) && gateway.test(text)
+      ? [within(folderOf(folderOf(path)), '')]
+      : [],
   ),
 )
-const gateway = /starter-gateway|gateway-server|netflix-zuul/
+const gateway = /(?<!<dependencyManagement>[\s\S]*)(?:starter-gateway|gateway-server|netflix-zuul)/
 
 /** A program with a start of its own, which callers reach without a gateway. */
 const runsAlone = (tracer: Tracing, file: string): boolean =>
-  startsItself(tracer.program, moduleAround(tracer.program, file)) && !hasGateway(tracer)
+  startsItself(tracer.program, moduleAround(tracer.program, file)) &&
+  !behindGateways(tracer).some((folder) => file.startsWith(folder))
 
 const refusesSome = ({ replies }: Contract): boolean => replies.some(({ status }) => /^40[13]$/.test(status))
 

@@ -1,5 +1,5 @@
 import { partly } from '../../libraries/python'
-import { isMethod } from '../../program/contract'
+import { formType, isMethod } from '../../program/contract'
 import type { Call, Tracing } from '../../program/natives'
 import {
   isTrue,
@@ -151,6 +151,8 @@ export function addView(
       if (!asksThere && around.some((name) => demandsUser.test(name)))
         reading.contract.gaps.add('auth-unknown')
       follow(reading)
+      // A form never comes with a GET; a helper that looks into one serves other methods, too.
+      if (method === 'GET') reading.contract.bodyTypes.delete(formType)
       if (asksThere) admit(reading, 'session')
       const sends = reading.contract.replies.some((one) => one.status.startsWith('2') && one.mediaType)
       if (sends && rendersAnew(tracer, view, module)) reading.contract.gaps.add('response-schema-unknown')

@@ -26,6 +26,9 @@ const shortName = (path: string) => path.split(/[.\\]/).at(-1)!
 /** `Abilities::EDIT` */
 export const isConstant = /^[A-Z][A-Z\d_]+$/
 
+/** A class is the same wherever it is named. */
+const ownerIn = (value: Value): unknown => (value.is === 'type' ? value.code : value)
+
 /** The members of objects while one request is handled: the program's own objects may change on the way. */
 export class Members {
   readonly #put = new Map<unknown, Map<string, Thing>>()
@@ -71,7 +74,7 @@ export class Members {
           (isEmpty(of.items[0]) ? missing : unknown)
         )
       case 'started':
-        return this.#put.get(of.value)?.get(name) ?? this.#ofStarted(of.value, name)
+        return this.#put.get(ownerIn(of.value))?.get(name) ?? this.#ofStarted(of.value, name)
       default:
         return unknown
     }
@@ -118,11 +121,11 @@ export class Members {
   put(of: Thing, name: string, value: Thing): void {
     if (of.is === 'object') of.members.set(name, value)
     else if (of.is === 'list') of.items[Math.min(Number(name) || 0, mostItems)] = value
-    else if (of.is === 'started') this.keep(of.value, name, value)
+    else if (of.is === 'started') this.keep(ownerIn(of.value), name, value)
   }
 
   /** Changes something that was there when the program had started. */
-  keep(owner: Value | Scope, name: string, value: Thing): void {
+  keep(owner: unknown, name: string, value: Thing): void {
     const known = this.#put.get(owner) ?? new Map<string, Thing>()
     this.#put.set(owner, known.set(name, value))
   }
@@ -178,6 +181,12 @@ export class Members {
       if (method || one.code.fields.some((field) => field.name === name)) return this.way.member(self!, name)
     }
     return undefined
+  }
+
+  /** Whether a name without `this` means a field of that object. */
+  hasField(self: Thing | undefined, name: string): boolean {
+    const all = this.lineage(self && this.typeOf(self))
+    return all.some(({ code }) => code.fields.some((field) => field.name === name))
   }
 
   /** @param after the class whose method asks for that of the next one */

@@ -13,13 +13,18 @@ const scheme = /bearer|\b(?:jwt|jsonwebtoken|basic)\b|\bbasic_?auth/i
 /** `header.split(' ')[1]`: what stands before a token is its scheme, mostly this one. */
 const takesScheme = /\.split\((['"]) \1\)/
 
-/** The ways to sign in to a program that refuses anonymous requests: any of them will do. */
+/**
+ * The ways to sign in to a program that refuses anonymous requests: any of them will do.
+ * @param others outcomes on whose way it may have looked for more, unless a guard asks for a key of its own
+ */
 export function signInsOf(
   tracer: Tracing,
   language: Language,
   outcomes: readonly Outcome[],
+  others: readonly Outcome[] = [],
 ): Pick<Guard, 'by' | 'or'> {
-  const ways = outcomes.map(({ way }) => way)
+  const isOwn = outcomes.some(({ way }) => looksOf(way) !== way.looked)
+  const ways = [...new Set([...outcomes, ...(isOwn ? [] : others)].map(({ way }) => way))]
   const found = new Map<string, SignIn>()
   for (const way of ways) {
     const places = new Map(looksOf(way).map((one) => [`${one.place} ${one.name}`, one]))
