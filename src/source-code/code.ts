@@ -110,8 +110,8 @@ export type Statement =
   | { is: 'give'; value: Expression }
   /** Without a value, the rest of a loop's body is left out, or what was caught is thrown `again`. */
   | { is: 'throw'; value?: Expression; again?: true }
-  /** `key` is a name for where each thing stands: its place in a list, its key in a map. */
-  | { is: 'each'; to: Pattern; key?: string; over: Expression; body: Statement[] }
+  /** `key` is a name for where each thing stands: its place in a list, its key in a map. It may begin with the last one. */
+  | { is: 'each'; to: Pattern; key?: string; over: Expression; body: Statement[]; isBack?: true }
   /**
    * `maybe` when it may be passed over, like the body of a loop. One that `catches` runs when a line before it fails, and
    * may have a name for the error; with `errors`, only for those of these types, which then stay within.

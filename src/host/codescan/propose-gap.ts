@@ -70,7 +70,7 @@ Rules:
 - Where a body is no JSON, name its media type: {"type": "string", "contentMediaType": "text/html"}.
 - Leave out what signs the caller in: tokens, keys, session cookies.
 - With "audit" true look at the whole contract, and correct what contradicts the code.
-- When the code confirms the contract as it stands, answer {"outcome": "no-change"}; when it tells nothing of what is asked, {"outcome": "insufficient"}. Add a rationale.
+- What "asked" names stays open until you say it: where the code confirms the contract there, repeat that part. Only when nothing is asked and nothing wrong, answer {"outcome": "no-change"}; when the code tells nothing of what is asked, {"outcome": "insufficient"}. Add a rationale.
 
 Example of an answer, where "asked" is ["querySchema", "responseSchemas"] and "open" is ["responses.200 (application/json).items[].price"]:
 {"querySchema": {"type": "object", "properties": {"page": {"type": "integer"}}}, "responseSchemas": {"200": {"type": "object", "properties": {"items": {"type": "array", "items": {"type": "object", "properties": {"price": {"type": "number"}}}}}}}, "confidence": "high", "rationale": "list() reads page; Item.price is a float."}`

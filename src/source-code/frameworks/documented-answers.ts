@@ -10,6 +10,8 @@ export interface DocumentedAnswer {
   schema?: JsonObject | undefined
 }
 
+/** These answers have no body, whatever is said of them. */
+const hasNoBody = (status: string) => /^(?:204|304)$/.test(status)
 const isGood = ({ status }: DocumentedAnswer) => /^[23]/.test(status)
 
 /** Documentation tells what the code leaves open: other answers, and what they hold. Where both speak, the code is right. */
@@ -20,13 +22,16 @@ export function noteDocumented(
 ): void {
   const [good, ...others] = documented.filter(isGood)
   const own = replies.filter(isGood)
+  // `204` beside a handler that gives something back: there may be nothing to give.
+  const isElse = ({ status }: DocumentedAnswer) => hasNoBody(status) && own.some(({ mediaType }) => mediaType)
   // A status that the code says nowhere is the one that people are told.
-  if (good && others.length === 0 && own.every(({ isUsual }) => isUsual))
+  if (good && others.length === 0 && !isElse(good) && own.every(({ isUsual }) => isUsual))
     for (const reply of own) reply.status = good.status
-  for (const { status, description, schema } of documented) {
+  for (const answer of documented) {
+    const { status, description, schema } = answer
     const said = replies.filter((one) => one.status === status)
     const mediaType = 'application/json'
-    const isOther = /^[23]/.test(status) && own.length > 0
+    const isOther = isGood(answer) && own.length > 0 && !isElse(answer)
     if (said.length === 0 && !isOther)
       replies.push({ status, ...(description && { description }), ...(schema && { mediaType, schema }) })
     for (const reply of said) {
@@ -38,8 +43,7 @@ export function noteDocumented(
 
 /** What an answer holds, if the code leaves that open. */
 export function fill(reply: Reply, schemas: Schemas, schema: JsonObject | undefined): void {
-  // These have no body, whatever is said of them.
-  if (/^(?:204|304)$/.test(reply.status)) return
+  if (hasNoBody(reply.status)) return
   const known = reply.schema ?? (reply.typed ? schemas.ofType(reply.typed) : schemas.ofValue(reply.value))
   if (schema && holdsUnknown(known, schemas) && !holdsUnknown(schema, schemas))
     Object.assign(reply, { mediaType: reply.mediaType ?? 'application/json', schema })

@@ -61,12 +61,14 @@ export const isAround = ({ parameters: [next, ...others], returns }: FunctionCod
   next.type.name === returns.name &&
   /\.Handler(?:Func)?$/.test(returns.name)
 
+const mostWrappers = 40
+
 /** `catchErrors(async (req, res) => …)`: what is wrapped was written for this operation. */
 export function wrappedIn(handler: Located<'function'>, depth = 0): Located<'function'> {
   const { scope, name, self } = handler
   // `answer(list).serve` in Go, where `answer` is a type of functions
   if (self?.is === 'function') return wrappedIn(self, depth + 1)
-  if (scope === scope.module.scope || depth > 9) return handler
+  if (scope === scope.module.scope || depth > mostWrappers) return handler
   const inner = [...scope.names].flatMap(([given, one]) => {
     // `const member = app.get('guards.member')` beside a handler is not in it.
     const isWrapped =
@@ -78,8 +80,9 @@ export function wrappedIn(handler: Located<'function'>, depth = 0): Located<'fun
       !/^_?err/.test(one.code.parameters[0]!.name)
     return isWrapped ? [one] : []
   })
-  const [only] = inner
-  return inner.length === 1 && only?.is === 'function' && only !== handler
-    ? wrappedIn({ ...only, ...(name && { name }) }, depth + 1)
-    : handler
+  const [only, ...others] = inner
+    .filter((one) => one !== handler)
+    .map((one) => wrappedIn({ ...one, ...(name && { name }) }, depth + 1))
+  // `next := handler; for … { next = guards[i](next) }`: all of them lead to the same one.
+  return only && others.every(({ code }) => code === only.code) ? only : handler
 }

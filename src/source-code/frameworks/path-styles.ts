@@ -193,7 +193,7 @@ export const angles = (isStrict = true): PathStyle => ({
   isStrict,
   forms: (path) =>
     formsOf(
-      split(path, /<(?:([\w()=", ]+):)?(\w+)(?:\.\.)?>/g, ([, condition, name]) => ({
+      split(path, /<(?:([\w()=", -]+):)?(\w+)(?:\.\.)?>/g, ([, condition, name]) => ({
         name: name!,
         condition,
       })),

@@ -136,7 +136,29 @@ export class Routers {
   /** Routers that objects of the program have in them, by the types of those. */
   readonly #held = new Map<TypeCode, Router>()
 
+  /** Where routers stand that only the running program finds: `for module in found: app.include_router(module.router)`. */
+  readonly #loading = new Map<string, { host: Router; path: string }>()
+
   private constructor(private readonly tracer: Tracing) {}
+
+  /** Something is put there that can't be told; something of a package is none of the program's routers. */
+  load(host: Router, path: string, value: Value | undefined): void {
+    const isOfPackage = value?.is === 'outside' && !/^importlib\b/.test(value.path)
+    if (!isOfPackage && value && !hasHole(path)) this.#loading.set(path, { host, path })
+  }
+
+  /** A program that loads its parts by itself has one place for them: those that stand nowhere else stand there. */
+  #placeLoaded(): void {
+    const [place, another] = this.#loading.values()
+    if (!place || another) return
+    const within = this.#within()
+    for (const router of this.#all) {
+      const isLeft = !this.apps.has(router) && !within.has(router) && !router.isUncalled
+      if (isLeft && router !== place.host && router.style === place.host.style && router.entries.length > 0)
+        place.host.add({ is: 'router', path: place.path, router })
+    }
+    this.#loading.clear()
+  }
 
   static readonly of = once((tracer: Tracing) => new Routers(tracer))
 
@@ -252,6 +274,7 @@ export class Routers {
   }
 
   *#routes(): Generator<FoundRoute> {
+    this.#placeLoaded()
     const within = this.#within()
     const outermost = [...this.apps].filter((app) => !within.has(app))
     const tops = outermost.length > 0 ? outermost : this.#inCircle(within)

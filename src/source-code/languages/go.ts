@@ -269,9 +269,9 @@ function counted(node: Syntax): Statement | undefined {
   const isEach = isBack
     ? step === `${index?.text}--`
     : test?.get('operator')?.text === '<' && step === `${index?.text}++`
-  return over && index && isEach
-    ? { is: 'each', to: '', key: index.text, over: expression(over), body: block(node.get('body')) }
-    : undefined
+  if (!over || !index || !isEach) return undefined
+  const body = block(node.get('body'))
+  return { is: 'each', to: '', key: index.text, over: expression(over), body, ...(isBack && { isBack }) }
 }
 
 function expression(node: Syntax | undefined): Expression {

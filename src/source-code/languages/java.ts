@@ -393,7 +393,11 @@ function expression(node: Syntax | undefined): Expression {
     case 'array_creation_expression':
       return expression(node.get('value'))
     case 'ternary_expression':
-      return { is: 'choice', of: [expression(node.get('consequence')), expression(node.get('alternative'))] }
+      return {
+        is: 'choice',
+        when: expression(node.get('condition')),
+        of: [expression(node.get('consequence')), expression(node.get('alternative'))],
+      }
     case 'switch_expression':
       return {
         is: 'choice',

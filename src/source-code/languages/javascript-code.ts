@@ -236,6 +236,37 @@ function fromExpression(node: Syntax): Statement[] {
   return [{ is: 'do', value: expression(node) }]
 }
 
+const isBinary = (node: Syntax | undefined, operator: string): node is Syntax =>
+  node?.type === 'binary_expression' && node.get('operator')?.text === operator
+
+/** The parser takes a tagged text with a type for comparisons: sql<number>`count(*)`, sql<string | null>`max(name)`. */
+function taggedCall(node: Syntax): Expression | undefined {
+  const left = node.get('left')
+  const after = isBinary(node, '|') ? node.get('right') : node
+  if (!isBinary(left, '<') || !isBinary(after, '>')) return undefined
+  const orNull = after !== node
+  const [tag, type, said] = [left.get('left'), left.get('right'), after.get('right')]
+  if (!tag || !type || !said || (orNull && after.get('left')?.text !== 'null')) return undefined
+  const of = named(type.text)
+  return withStart(said, (template) => ({
+    is: 'call',
+    to: expression(tag),
+    args: [{ value: expression(template) }],
+    types: [orNull ? { is: 'nullable', of } : of],
+    line: template.line,
+  }))
+}
+
+/** With something else in place of the text that an expression begins with. */
+function withStart(node: Syntax, change: (template: Syntax) => Expression): Expression | undefined {
+  if (node.type === 'template_string') return change(node)
+  const inner = node.get('function') ?? node.get('object')
+  const start = inner && withStart(inner, change)
+  const read = start && expression(node)
+  if (read?.is === 'call') return { ...read, to: start! }
+  return read?.is === 'member' ? { ...read, of: start! } : undefined
+}
+
 export function expression(node: Syntax | undefined): Expression {
   if (!node) return nothing
   switch (node.type) {
@@ -321,6 +352,7 @@ export function expression(node: Syntax | undefined): Expression {
       }
     case 'binary_expression':
       return (
+        taggedCall(node) ??
         typeTest(node) ??
         memberTest(node) ??
         thingTest(node) ??

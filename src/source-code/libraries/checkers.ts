@@ -121,8 +121,7 @@ function checkedParts({ tracer, args: [request], module }: Call, { schema }: Sha
 const checkSafely: Native = (call) => {
   const value = check(call) ?? unknown
   return object([
-    ['data', value],
-    ['value', value],
+    ...['data', 'value', 'output'].map((name) => [name, value] as const),
     ['success', constant(true)],
     ['error', unknown],
     ['issues', unknown],
@@ -306,6 +305,9 @@ function makers({ isOptional }: Checker): Record<string, Native> {
     ...each('nullable Nullable Nullish NullOr', ({ args }) =>
       checkerValue(new Shape(orNull(inner(args[0])), isOptional)),
     ),
+    // `v.parse(schema, value)`
+    ...each('parse parseAsync', (call: Call) => check(firstAsSelf(call))),
+    ...each('safeParse safeParseAsync', (call: Call) => checkSafely(firstAsSelf(call))),
     // `Type.Omit(user, ['id'])`
     ...each('Omit', (call: Call) => kept(false)(firstAsSelf(call))),
     ...each('Pick', (call: Call) => kept(true)(firstAsSelf(call))),
@@ -313,6 +315,24 @@ function makers({ isOptional }: Checker): Record<string, Native> {
       const { required: _, ...rest } = inner(args[0])
       return checkerValue(new Shape(rest))
     }),
+    // `Type.KeyOf(Type.Const(kinds))`
+    ...each(
+      'KeyOf keyof',
+      make(({ args }) => choice(Object.keys(recordOf(inner(args[0]).properties)))),
+    ),
+    ...each(
+      'Const',
+      make(({ args }) => {
+        const parts = [...membersOf(args[0])].map(([name, one]) => [name, { const: plainValue(one) }])
+        return parts.length > 0
+          ? { type: 'object', properties: Object.fromEntries(parts) }
+          : { const: plainValue(args[0]) }
+      }),
+    ),
+    // `Type.Recursive((self) => Type.Object({ parts: Type.Array(self) }))`
+    ...each('Recursive', ({ args: [make = unknown], tracer, module }) =>
+      tracer.call(make, [checkerValue(new Shape(anything))], module),
+    ),
     // `Joi.compile({ body, query })`
     ...each('compile', ({ args }: Call) => checkerValue(new Shape(inner(args[0])))),
     ...each('lazy preprocess', ({ args, tracer, module }) => {

@@ -21,6 +21,9 @@ const made: Native = ({ tracer, args: [type, data = unknown, options] }) => {
   const one = oneOf(type)
   if (one.is !== 'type') return data
   const typed = { type: named(one.code.name), module: one.module }
+  // `plainToInstance(NewOrder, request.body)` says what a body holds.
+  const sent = oneOf(data)
+  if (sent.is === 'input') return tracer.typed(sent, typed)
   const isStrict = isTrue(membersOf(options).get('excludeExtraneousValues'))
   const value = isStrict ? shaped(exposedOf(tracer, one, typed)) : tracer.instance(typed)
   return oneOf(data).is === 'list' ? list([value], true) : value

@@ -362,6 +362,9 @@ export const drizzleLibrary: Knowledge = {
       const one = oneOf(to)
       return one.is === 'outside' && one.path === 'Number' ? shaped(number) : self
     }) as Native),
+    // `sql<number>`count(*)`.as('count')`
+    'any.as': ({ self, module }) =>
+      module.language === 'javascript' && /^(?:shaped|instance)$/.test(oneOf(self).is) ? self : undefined,
     ...each('drizzle-orm.getTableColumns drizzle-orm.getColumns', (({ args }) => {
       const of = tableIn(args[0])
       return of && object([...of.columns].map(([name, one]) => [name, columnValue(one)]))

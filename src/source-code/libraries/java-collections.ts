@@ -149,6 +149,11 @@ export const javaCollections: Knowledge['calls'] = {
     ]),
   ),
   ...each(maps.join(' '), made),
+  // What Guava and Hutool have for `new HashMap<>()`
+  ...each(
+    'Maps.newHashMap Maps.newHashMapWithExpectedSize Maps.newLinkedHashMap Maps.newTreeMap Maps.newConcurrentMap MapUtil.newHashMap',
+    made,
+  ),
   ...methodsOf(['object', ...maps], {
     ...each('put putIfAbsent', putInMap),
     putAll,

@@ -91,7 +91,10 @@ const written: Native = (call) => {
 export const javaJsonTrees: Knowledge['calls'] = {
   ...each('JSONObject JsonObject', constructed(makeObject)),
   ...each('JSONArray JsonArray', constructed(makeList)),
-  ...each('any.createObjectNode any.objectNode Json.createObjectBuilder', makeObject),
+  ...each(
+    'any.createObjectNode any.objectNode Json.createObjectBuilder Dict.create ImmutableMap.builder',
+    makeObject,
+  ),
   ...each('any.createArrayNode any.arrayNode Json.createArrayBuilder', makeList),
   ...each('any.valueToTree any.toJsonTree JSON.toJSON', (({ args }) => args[0]) as Native),
   ...methodsOf(['object', 'list'], {

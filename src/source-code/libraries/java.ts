@@ -136,14 +136,15 @@ export const javaLibrary: Knowledge = {
       ...each('count', () => shaped(integer)),
       ...each('existsById', () => shaped({ type: 'boolean' })),
     }),
-    ...each('Map.of Collections.singletonMap', (({ args }) => {
+    ...each('Map.of ImmutableMap.of Collections.singletonMap', (({ args }) => {
       const names = args.flatMap((one, index) => (index % 2 === 0 ? [textOf(one)] : []))
       const made = object(
         names.flatMap((name, index) => (name ? [[name, args[2 * index + 1] ?? unknown]] : [])),
       )
       return names.includes(undefined) ? { ...made, open: true } : made
     }) as Native),
-    ...each('List.of Set.of Flux.just', (({ args }) => list(args)) as Native),
+    ...each('List.of Set.of ImmutableList.of ImmutableSet.of Flux.just', (({ args }) =>
+      list(args)) as Native),
     // An array that is handed over alone is all of them.
     ...each('Arrays.asList Arrays.stream Stream.of', (({ args }) => {
       const one = oneOf(args[0])
@@ -171,7 +172,11 @@ export const javaLibrary: Knowledge = {
         ? shaped(string)
         : text(pattern.replace(/%[sd]/g, () => textOf(rest.shift()) ?? hole('value')))
     },
-    ...each('ArrayList LinkedList HashSet LinkedHashSet', (({ types, args, tracer }) => {
+    ...each('ArrayList LinkedList HashSet LinkedHashSet Lists.newArrayList Sets.newHashSet', (({
+      types,
+      args,
+      tracer,
+    }) => {
       // `new ArrayList<>(List.of("/login"))` has what the other one has.
       const one = oneOf(args[0])
       if (one.is === 'list') return list([...one.items], one.open)

@@ -1,5 +1,6 @@
-import { recordOf } from '../../base/record'
+import { listOf, recordOf } from '../../base/record'
 import { anItem, becomes, entriesOf, itself, mergedObject, tested } from '../program/builtins'
+import { withFirst } from '../program/given-arguments'
 import { type Call, type Knowledge, methodsOf, type Native, type Tracing } from '../program/natives'
 import {
   allOf,
@@ -174,6 +175,15 @@ const ofTest =
   (call) =>
     call.args[0]?.is === 'function' ? tested(result)(call) : undefined
 
+/** Whether a value surely has a member, or surely none of that name. */
+function hasOwn(tracer: Tracing, one: Value, name: string | undefined): boolean | undefined {
+  if (name === undefined) return undefined
+  if (one.is === 'object' && !one.open && !one.like && !one.each) return one.members.has(name)
+  if (one.is !== 'shaped' && one.is !== 'instance') return undefined
+  const schemas = schemasOf(tracer)
+  return listOf(schemas.resolved(schemas.ofValue(one)).required).includes(name) || undefined
+}
+
 export const scriptLibrary: Knowledge = {
   calls: {
     ...scriptTexts,
@@ -190,6 +200,10 @@ export const scriptLibrary: Knowledge = {
       ...each('filter sort', ofTest(itself)),
       ...each('find findLast', ofTest(anItem)),
     }),
+    'function.bind': ({ self, args: [, ...given] }) => {
+      const one = oneOf(self)
+      return one.is === 'function' ? withFirst(one, given) : self
+    },
     require: required,
     typeof: isOfType,
     import: imported,
@@ -275,17 +289,15 @@ export const scriptLibrary: Knowledge = {
     ...each('crypto.randomUUID node:crypto.randomUUID uuid.v4 uuidv4', () =>
       shaped({ type: 'string', format: 'uuid' }),
     ),
-    ...each('Object.prototype.hasOwnProperty.call Object.hasOwn', (({ args }) => {
-      const name = plainTextOf(args[1])
-      const found = new Set(
-        allOf(args[0]).map((one) => {
-          const isClosed = one.is === 'object' && !one.open && !one.like && !one.each
-          return isClosed && name !== undefined ? one.members.has(name) : undefined
-        }),
-      )
-      const [has] = found
-      return found.size === 1 && has !== undefined ? decided(has) : unknown
-    }) as Native),
+    ...each(
+      'Object.prototype.hasOwnProperty.call Object.hasOwn Object.propertyIsEnumerable.call Object.prototype.propertyIsEnumerable.call',
+      (({ tracer, args }) => {
+        const name = plainTextOf(args[1])
+        const found = new Set(allOf(args[0]).map((one) => hasOwn(tracer, one, name)))
+        const [has] = found
+        return found.size === 1 && has !== undefined ? decided(has) : unknown
+      }) as Native,
+    ),
     'Promise.all': ({ args }) => args[0],
     // `new Promise((resolve, reject) => …)` comes to what it is resolved with.
     Promise: ({ tracer, args: [executor], module }) => {
@@ -304,8 +316,9 @@ export const scriptLibrary: Knowledge = {
     },
     'JSON.stringify': ({ args }) => args[0] && asText(args[0]),
     'JSON.parse': ({ tracer: { contract }, args: [written] }) => {
-      const data = dataInText(oneOf(written))
-      if (data) return data
+      // `JSON.parse(event.body ?? '{}')`
+      const data = allOf(written).flatMap((one) => dataInText(one) ?? [])
+      if (data.length > 0) return eitherOf(data)
       // `JSON.parse(await request.text())`
       const isBody = written?.is === 'input' && written.input === contract.body
       if (isBody && contract.bodyTypes.delete('text/plain')) contract.bodyAs('application/json')

@@ -34,6 +34,7 @@ import { resultLibrary } from './script-results'
 import { sessionLibrary } from './script-sessions'
 import { settingsLibrary } from './script-settings'
 import { scriptStores } from './script-stores'
+import { typeorm } from './typeorm'
 
 const libraries: Record<LanguageId, readonly Knowledge[]> = {
   javascript: [
@@ -49,6 +50,7 @@ const libraries: Record<LanguageId, readonly Knowledge[]> = {
     requestChecks,
     classTransformer,
     scriptStores,
+    typeorm,
     drizzleLibrary,
   ],
   python: [

@@ -11,6 +11,7 @@ import {
   unknown,
   type Value,
 } from '../program/values'
+import { each } from '../types/basics'
 
 // Programs may note something at their methods, with decorators of their own, and look for it later.
 
@@ -65,14 +66,23 @@ function namedIn(tracer: Tracing, { modules }: Located<'module'>): Value[] {
   return all.map(([name, value]) => list([text(name), value]))
 }
 
+const isOfKind = (value: Value | undefined, kind: RegExp): Value | undefined =>
+  value && /^(?:type|function|text|list|constant)$/.test(value.is) ? decided(kind.test(value.is)) : undefined
+
 export const methodCalls: Record<string, Native> = {
   getattr: attribute,
   hasattr: ({ tracer, module, args: [owner = unknown, said] }) => {
     const name = textOf(said)
+    // `hasattr(View, 'process')`; what packages put into a class can't be told.
+    if (owner.is === 'type' && name && tracer.member(owner, name, module).is === 'function')
+      return decided(true)
     if (owner.is !== 'function' || !name) return undefined
     return decided(!isMissing(owner, tracer.member(owner, name, module)))
   },
   dir: ({ tracer, args }) => list(namesOf(tracer, ownerOf(args[0])).map(text)),
+  'inspect.isclass': ({ args }) => isOfKind(args[0], /^type$/),
+  ...each('inspect.isfunction inspect.isroutine', (({ args }) => isOfKind(args[0], /^function$/)) as Native),
+  callable: ({ args }) => isOfKind(args[0], /^(?:type|function)$/),
   // `for name, method in inspect.getmembers(self, inspect.ismethod)`
   'inspect.getmembers': (call) => {
     const owner = oneOf(call.args[0])

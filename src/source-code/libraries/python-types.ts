@@ -1,4 +1,6 @@
 import type { JsonObject } from '../../base/record'
+import type { TypeCode } from '../code'
+import type { Meaning } from '../program/meanings'
 import type { Tracing } from '../program/natives'
 import { Shape } from '../program/shape'
 import { decided, itemsOf, list, oneOf, shaped, type Typed, type Value } from '../program/values'
@@ -21,6 +23,8 @@ function kindOf({ type, format }: JsonObject): string | undefined {
   if (typeof type !== 'string') return undefined
   return formats[`${format}`] ?? kinds[type]
 }
+
+type Defined = Extract<Meaning, { is: 'defined' }>
 
 /** A class of the program, which builds on nothing that the language brings along */
 function isThing(tracer: Tracing, typed: Typed, depth = 0): boolean {
@@ -64,6 +68,38 @@ const alike = [
   ['list', 'tuple', 'set'],
 ]
 
+/** Whether a value is of a class of the program, or builds on it; nothing where it may be of one that does. */
+function isOfClass(tracer: Tracing, value: Value, type: Value): boolean | undefined {
+  const asked = oneOf(type)
+  const typed = value.is === 'object' ? value.type : value.is === 'instance' ? value.typed : undefined
+  const own = typed && tracer.meanings.of(typed)
+  if (asked.is !== 'type' || value.is === 'either') return undefined
+  const { code, module } = asked
+  const askedType: Typed = { type: { is: 'named', name: code.name, of: [] }, module }
+  if (own?.is === 'defined') {
+    if (above(tracer, own).includes(code)) return true
+    const meant = tracer.meanings.of(askedType)
+    return meant.is === 'defined' && above(tracer, meant).includes(own.code) ? undefined : false
+  }
+  // Data that was written down, or an answer of the framework
+  const isPlain =
+    /^(?:text|list|constant)$/.test(value.is) || (value.is === 'object' && !typed && !value.like)
+  const isResponse = value.is === 'outside' && value.path === 'response'
+  return isThing(tracer, askedType) && (isPlain || isResponse) ? false : undefined
+}
+
+/** A class, and all of the program that it builds on. */
+function above(tracer: Tracing, of: Defined, depth = 0): TypeCode[] {
+  const bases = depth > 6 ? [] : tracer.meanings.bases(of)
+  return [
+    of.code,
+    ...bases.flatMap((base) => {
+      const meaning = tracer.meanings.of(base)
+      return meaning.is === 'defined' && meaning.code !== of.code ? above(tracer, meaning, depth + 1) : []
+    }),
+  ]
+}
+
 export function isOfType(tracer: Tracing, value: Value | undefined, type: Value | undefined): Value {
   const asked = (type?.is === 'list' ? itemsOf(type) : [oneOf(type)]).map((one) =>
     one.is === 'outside' ? one.path.split('.').at(-1)! : '',
@@ -71,6 +107,8 @@ export function isOfType(tracer: Tracing, value: Value | undefined, type: Value 
   // `if not isinstance(ids, list): …`
   if (value?.is === 'input' && value.input.isPart && asked.length === 1 && asked[0] === 'list')
     value.input.resembles(list([]))
+  const ofProgram = value && type && isOfClass(tracer, value, type)
+  if (ofProgram !== undefined) return decided(ofProgram)
   const own = value && value.is !== 'either' ? typeOf(tracer, value) : undefined
   if (!own || asked.some((one) => !known.has(one))) return shaped(boolean)
   if (asked.includes(own)) return decided(true)

@@ -169,7 +169,7 @@ const kept = ({ tracer, self, data }: Call): JsonObject | undefined => {
 }
 
 /** What a store is given to keep. */
-function keeping(of: (call: Call) => Value): Record<string, Native> {
+export function keeping(of: (call: Call) => Value): Record<string, Native> {
   const entity = comparing(of)
   return {
     ...answers(entity),
@@ -374,7 +374,7 @@ const sequelizeTables = once((): Map<unknown, JsonObject> => new Map())
 
 const sequelizeModel: Derived = ({ code }, own, tracer) => sequelizeTables(tracer).get(code) ?? own
 
-const entityOfType = (call: Call): Value => {
+export const entityOfType = (call: Call): Value => {
   const one = oneOf(call.self)
   return one.is === 'type' ? instanceOf(one) : one.is === 'instance' ? one : dataOf(call)
 }
@@ -385,7 +385,7 @@ const instanceOf = ({ code, module }: Located<'type'>): Value => ({
 
 // ---- TypeORM: a repository says of which type it is
 
-const entityOfTypes = ({ self, tracer }: Call): Value => {
+export const entityOfTypes = ({ self, tracer }: Call): Value => {
   const one = oneOf(self)
   const typed = one.is === 'outside' ? one.types?.[0] : undefined
   const data = one.is === 'outside' ? (one.data as Value | undefined) : undefined

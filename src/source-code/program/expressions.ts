@@ -3,9 +3,10 @@ import { type Argument, type Expression, type Field, named, type Type } from '..
 import type { LanguageId } from '../languages/languages'
 import { mergedObject } from './builtins'
 import { Contract, isMethod } from './contract'
-import { notNull } from './filled'
+import { notNull, thereAt } from './filled'
 import type { Following, Frame } from './following'
 import { heldBy } from './holding'
+import { putAt } from './last-put'
 import type { Meaning } from './meanings'
 import { hasOwnNames, type Members } from './members'
 import type { Call } from './natives'
@@ -161,7 +162,8 @@ export class Expressions {
           // In a script, a key that a whole object does not have is surely undefined.
           return found.is === 'unknown' && isWhole && scope.module.language === 'javascript' ? unset : found
         }
-        if (owner.is === 'object') return owner.each ?? eitherOf([...owner.members.values()])
+        if (owner.is === 'object')
+          return putAt(owner, at) ?? owner.each ?? eitherOf([...owner.members.values()])
         // `req.cookies[settings.session.name]`: an anonymous request lacks it.
         const isLacking = owner.is === 'input' && at.is === 'outside' && owner.input.lacks?.test(at.path)
         if (isLacking) return { is: 'input', input: owner.input.get(at.path) }
@@ -522,7 +524,8 @@ export class Expressions {
     // An object of a script is always true: `found || { message: 'OK' }`
     if (one.holds === 'any' && scope.module.language === 'javascript' && isObject(start)) return start!
     const kept = start && one.holds === 'any' ? notNull(start) : start
-    const parts = [...(kept ? [kept] : []), ...others.map((part) => this.evaluate(part, scope))]
+    const all = [...(kept ? [kept] : []), ...others.map((part) => this.evaluate(part, scope))]
+    const parts = one.when && !isOther ? thereAt(one.when, one.of, all, scope) : all
     // `settings.isCloud ? route.notice : undefined`, where the route has none
     if (
       one.when &&
@@ -530,7 +533,9 @@ export class Expressions {
       parts.every((part) => isUndefined(part) || (part.is === 'constant' && part.value === null))
     )
       return unset
-    if (one.holds === 'any' && start?.is === 'input') start.input.resembles(parts[1])
+    // `JSON.stringify(request.body || '{}')` says nothing of what is sent.
+    const isWritten = /^\s*[[{]/.test(plainTextOf(parts[1]) ?? '')
+    if (one.holds === 'any' && start?.is === 'input' && !isWritten) start.input.resembles(parts[1])
     // `minutes || 5`, `filters ? conditionsOf(filters) : ''`
     if (scope.module.language === 'javascript')
       for (const part of one.when ? allOf(asked) : one.holds === 'any' ? [start] : [])
@@ -712,7 +717,11 @@ export class Expressions {
       }
       const other = oneOf(found)
       if (other.is === 'object') {
-        for (const [name, member] of other.members) made.members.set(name, member)
+        for (const [name, member] of other.members) {
+          // `const { body, ...rest } = answer; return { body: body ?? '', ...rest }`
+          const isLeftOut = other.like && isUndefined(member) && made.members.has(name)
+          if (!isLeftOut) made.members.set(name, member)
+        }
         if (other.open) made.open = true
         if (other.like || other.type) made.like = [...(made.like ?? []), other]
       } else if (other.is === 'instance' || other.is === 'shaped' || other.is === 'input') {

@@ -13,6 +13,36 @@ export function filledIf(test: Expression, holds: boolean): string[] {
   return isWhole ? test.of.flatMap((one) => filledIf(one, holds)) : []
 }
 
+const isNull = (one: Expression) => one.is === 'constant' && one.value === null
+
+/**
+ * What a choice asks for, and which of its ways is taken if there is such a thing: `is_null($order->sum) ? 0 : $order->sum`
+ */
+function askedIn(test: Expression, way = 0): { of: Expression; way: number } | undefined {
+  if (test.is === 'not') return askedIn(test.of, 1 - way)
+  if (test.is === 'same') {
+    const of = isNull(test.right) ? test.left : isNull(test.left) ? test.right : undefined
+    return of && { of, way: test.not ? way : 1 - way }
+  }
+  if (test.is === 'name' || test.is === 'member') return { of: test, way }
+  const asked = test.is === 'call' && test.to.is === 'name' && test.args.length === 1 ? test.to.name : ''
+  const [, isAbsent] = /^\\?(?:(is_null|empty|blank)|isset|filled)$/.exec(asked) ?? []
+  if (test.is !== 'call' || !/^\\?(?:is_null|empty|blank|isset|filled)$/.test(asked)) return undefined
+  return { of: test.args[0]!.value, way: isAbsent ? 1 - way : way }
+}
+
+/** `is_null($order->sum) ? 0 : $order->sum` is never null. */
+export function thereAt(
+  test: Expression,
+  written: readonly Expression[],
+  values: readonly Value[],
+  { module }: Scope,
+): readonly Value[] {
+  const asked = /^(?:php|csharp)$/.test(module.language) ? askedIn(test) : undefined
+  const isSame = asked && JSON.stringify(written[asked.way]) === JSON.stringify(asked.of)
+  return isSame ? values.map((value, at) => (at === asked.way ? notNull(value) : value)) : values
+}
+
 const isEmpty = (value: Value): boolean =>
   (value.is === 'constant' && !value.value) ||
   (value.is === 'text' && value.text === '') ||

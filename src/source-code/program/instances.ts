@@ -127,7 +127,12 @@ export class Instances {
       if (parts.length > 0) return list(parts)
     }
     const isFilled = !(one.is === 'list' && one.items.length === 0) && !isOpenType(one, typed)
-    if (value && isKnown(value) && isFilled && one.is !== 'instance' && one.is !== 'shaped') {
+    // `const movie: Movie = await client.get(address)`: what came of several packages' functions says nothing itself.
+    const isForeign =
+      value?.is === 'either' &&
+      typed.module.language === 'javascript' &&
+      value.of.every((part) => isNothing(part) || (part.is === 'outside' && part.data === undefined))
+    if (value && isKnown(value) && isFilled && !isForeign && one.is !== 'instance' && one.is !== 'shaped') {
       // `{} as Store`: the program fills it elsewhere, so it can do what an instance of that package's type does.
       const isEmpty = one.is === 'object' && one.members.size === 0 && !one.open && !one.like && !one.each
       const thing = isEmpty && typed.module.language === 'javascript' ? this.of(typed) : undefined
@@ -135,6 +140,7 @@ export class Instances {
       // An object of this type keeps what is known of its members.
       if (one.is === 'object') this.#note(one, typed)
       if (one.is === 'object') this.#tellSent(one, typed)
+      if (one.is === 'object' && typed.module.language === 'java') this.#fillMap(one, typed)
       if (one.is === 'object' && !isVague(typed.type) && this.#saysMore(typed, one.type)) {
         // `{ user } | { error }`: each of them may come.
         const all = allOf(value).map((each) => (each.is === 'object' ? { ...each, type: typed } : each))
@@ -203,6 +209,13 @@ export class Instances {
       const type = fields.find((field) => field.name === name)?.type
       if (type) this.typed(one, { ...around, type })
     }
+  }
+
+  /** `Map<String, Price> prices = Map.of("car", client.find(id))`: its type says what a package has found. */
+  #fillMap({ members, type: own }: Value & { is: 'object' }, { type, ...rest }: Typed): void {
+    const held = type.is === 'named' && /Map$/.test(type.name) ? type.of[1] : undefined
+    if (own || !held || isVague(held)) return
+    for (const [name, one] of members) if (!isKnown(one)) members.set(name, this.of({ ...rest, type: held }))
   }
 
   #note(value: Value & { is: 'object' }, typed: Typed): void {
@@ -348,7 +361,10 @@ const isAnyValue = (value: Value | undefined): boolean =>
 
 /** `T load(Class<T> type)` gives something of which its caller knows more. */
 const isOpenType = (value: Value, { module }: Typed): boolean =>
-  value.is === 'outside' && module.language === 'java' && !value.data && parameter.test(value.path)
+  value.is === 'outside' &&
+  /^java(?:script)?$/.test(module.language) &&
+  !value.data &&
+  parameter.test(value.path)
 
 /** `Map<String, String> headers` has all that came, and says nothing of which the code looks for. */
 const allInJava = /Map$/

@@ -1,5 +1,6 @@
 import { isRecord, type JsonObject, listOf, recordOf } from '../../base/record'
 import { type Expression, type Field, type FunctionCode, named, type Statement, type TypeCode } from '../code'
+import { withAlso } from './given-arguments'
 import { addsRoutes } from './instances'
 import type { Meaning } from './meanings'
 import { onceIn } from './names'
@@ -15,6 +16,7 @@ import {
   lacking,
   list,
   type Module,
+  type Outside,
   object,
   oneOf,
   outside,
@@ -221,6 +223,7 @@ export class Members {
           this.tracer.names.reached(module, path) ??
           (isCount && !isCalled ? shaped({ type: 'integer' }) : undefined) ??
           (isWord && !isCalled && isOfError.test(value.path) ? shaped({ type: 'string' }) : undefined) ??
+          this.#handedIn(value, name, module) ??
           outside(path, { self: value })
         )
       }
@@ -290,6 +293,15 @@ export class Members {
           outside(name, { self: value })
         )
     }
+  }
+
+  /** `given({ find, list }, { db }).find(id)`: what a package makes of functions can do the same as they. */
+  #handedIn({ path, data, args }: Outside, name: string, module: Module): Value | undefined {
+    if (module.language !== 'javascript' || data !== undefined || !path.endsWith('()')) return undefined
+    if (this.calls.has(`${path}.${name}`)) return undefined
+    const [first, ...others] = args ?? []
+    const found = first?.is === 'object' ? oneOf(first.members.get(name)) : undefined
+    return found?.is === 'function' ? withAlso(found, others) : undefined
   }
 
   /** In Rust, `shelf.fill()` is a method, whatever a field of that name holds. */

@@ -171,6 +171,12 @@ export class Names {
     if (found) return this.brought(module, found, kind)
     const renamed = module.language === 'go' ? this.#renamedIn(module).get(name) : undefined
     if (renamed) return this.brought(module, renamed, kind)
+    // What stands in the same package comes before `import javax.persistence.*`.
+    const beside =
+      module.language === 'java' && imports.has('*')
+        ? this.#named(module, name, (space) => space === module.code.space)
+        : undefined
+    if (beside) return beside
     for (const one of imports.get('*') ?? []) {
       // In Python, a file that has not run yet exports nothing.
       if (module.language === 'python' && this.moduleAt(one.from, module)?.state === 'fresh') continue

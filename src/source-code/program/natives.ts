@@ -43,6 +43,8 @@ export interface Tracing {
   limited<Result>(steps: number, follow: () => Result): Result
   evaluate(expression: Expression, scope: Scope): Value
   instance(typed: Typed): Value
+  /** What is known of a value by itself, and by the type that the code gives it. */
+  typed(value: Value | undefined, typed: Typed): Value
   /** Whether a test holds; undefined when only the running program knows. */
   holds(test: Expression, scope: Scope): boolean | undefined
   member(value: Value, name: string, module: Module): Value

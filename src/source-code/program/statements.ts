@@ -13,14 +13,17 @@ import {
 } from '../code'
 import { askedBeside } from './asked-beside'
 import { entriesOf } from './builtins'
+import { byStatus } from './by-status'
 import { isCaught } from './caught'
 import { fill, filledIf } from './filled'
 import type { Following, Frame } from './following'
+import { notePut } from './last-put'
 import { fieldsIn } from './meanings'
 import { hasOwnNames, type Members } from './members'
 import type { Names } from './names'
-import { addsTo } from './partly-known'
-import { maybeThere } from './shape'
+import { type Parted, partedBy } from './parted'
+import { addsTo, partlyKnown } from './partly-known'
+import { maybeThere, Shape } from './shape'
 import { storedIn } from './stored'
 import {
   allOf,
@@ -64,6 +67,15 @@ function errorsAfter(body: readonly Statement[], at: number): Type[] {
   }
   return found
 }
+
+/** `if w.status == 0 { w.WriteHeader(200) }`: that is what the response has without it. */
+const asksIfBegun = (test: Expression): boolean =>
+  test.is === 'same' &&
+  !test.not &&
+  test.left.is === 'member' &&
+  /^status(?:Code)?$/i.test(test.left.name) &&
+  test.right.is === 'constant' &&
+  test.right.value === 0
 
 /** What was made within a branch that may not be taken: inside of the branch, none of it is in doubt. */
 class OwnWay {
@@ -137,6 +149,18 @@ export class Statements {
         return true
       }
       try {
+        const { language } = scope.module
+        if (one.is === 'let' && one.value && language === 'javascript' && this.#isOfAnswer(scope)) {
+          const value = this.declared(one, scope)
+          const answers = byStatus(value)
+          // `const { status, said } = await find(id); response.status(status).json(said)`
+          if (answers.length > 1) {
+            const rest = body.slice(index + 1)
+            return answers.map((answer) => this.#goOnWith(one, answer, rest, scope, frame)).every(Boolean)
+          }
+          this.#let(one, value, scope)
+          continue
+        }
         const isTried = one.is === 'block' && one.catches === undefined
         const caught = isTried ? errorsAfter(body, index) : []
         const errors = this.tracer.thrown.length
@@ -183,11 +207,20 @@ export class Statements {
     const filled: string[] = []
     const behind: string[] = []
     const isPhp = scope.module.language === 'php'
+    /** What variables can still be after the tests so far. */
+    const others = new Map<string, Value>()
     try {
       for (const { when, body } of ways) {
+        const parted =
+          when && scope.module.language === 'python' ? this.#part(when, scope, others) : undefined
         const holds = when ? this.holds(when, scope) : true
         if (holds === false) continue
         const inner = new Scope(scope.module, scope)
+        const narrowed = new Map([
+          ...others,
+          ...(parted?.holding ? [[parted.name, parted.holding] as const] : []),
+        ])
+        for (const [name, value] of narrowed) inner.names.set(name, value)
         if (isPhp) fill(inner, [...filled, ...(when ? filledIf(when, true) : [])])
         // `if err != nil { respond(w, err, nil) }`: there, the helper needn't ask whether it is one.
         const failed = when && scope.module.language === 'go' ? errorsIn(when) : []
@@ -206,6 +239,9 @@ export class Statements {
         const around = this.#way
         if (doubt > 0) this.#way = new OwnWay()
         const ends = this.execute(body, inner, frame)
+        for (const [name, value] of narrowed) if (inner.names.get(name) === value) inner.names.delete(name)
+        if (parted?.failing) others.set(parted.name, parted.failing)
+        if (parted?.failing && ends) scope.set(parted.name, parted.failing)
         if (doubt > 0 && !ends) left.push(this.#way)
         this.#way = around
         this.doubts -= doubt
@@ -256,9 +292,16 @@ export class Statements {
       return false
     } finally {
       if (!isAny) for (const one of left) one.leave()
-      keepNames(this.tracer.names, scope, taken, isAny)
+      keepNames(this.tracer, scope, taken, isAny)
       if (isPhp) fill(scope, behind)
     }
+  }
+
+  /** @param others what variables can still be after the tests before this one */
+  #part(test: Expression, scope: Scope, others: ReadonlyMap<string, Value>): Parted | undefined {
+    const own = new Scope(scope.module, scope)
+    for (const [name, value] of others) own.names.set(name, value)
+    return partedBy(test, own, (one, at) => this.tracer.evaluate(one, at))
   }
 
   /** `if order.Name == "" { w.WriteHeader(400); return }` */
@@ -286,8 +329,14 @@ export class Statements {
       const enough = test.holds === 'any'
       return parts.includes(enough) ? enough : parts.includes(undefined) ? undefined : !enough
     }
+    if (scope.module.language === 'go' && this.tracer.contract.isAnswering && asksIfBegun(test)) return false
     const isThere = scope.module.language === 'php' ? this.#isHandedOver(test, scope) : undefined
     if (isThere !== undefined) return isThere
+    // `if view is not None`, where it is a function or a class
+    if (scope.module.language === 'python' && test.is === 'same' && isNull(test.right)) {
+      const { is } = this.tracer.evaluate(test.left, scope)
+      if (is === 'function' || is === 'type') return test.not === true
+    }
     const value = this.tracer.evaluate(test, scope)
     const one = oneOf(value)
     this.tracer.contract.doubts(one)
@@ -378,26 +427,9 @@ export class Statements {
 
   #step(one: Statement, scope: Scope, frame: Frame): boolean {
     switch (one.is) {
-      case 'let': {
-        const value = this.#ownCopy(one, this.declared(one, scope), scope)
-        if (typeof one.to === 'string') this.#way.names.add(one.to)
-        if (one.value && isFresh(one.value)) this.#way.made.add(value)
-        const isBegun = one.value?.is === 'object' && one.value.entries.length === 0 && !one.value.type
-        if (isBegun && value.is === 'object' && scope.module.language === 'javascript') value.isBegun = true
-        if (value.is === 'function' && typeof one.to === 'string' && !value.code.name) value.name ??= one.to
-        // `const [method, path] = routes[name]` is as sure as what it was taken from.
-        const isGiven =
-          one.fixed &&
-          one.value !== undefined &&
-          (typeof one.to === 'string' || 'items' in one.to) &&
-          this.tracer.isSettled(one.value, scope)
-        this.bind(one.to, value, scope, (name, found) => {
-          if (isGiven) scope.give(name, found)
-          if (one.fixed) scope.fix(name, found)
-          else scope.names.set(name, found)
-        })
+      case 'let':
+        this.#let(one, this.declared(one, scope), scope)
         return false
-      }
       case 'set': {
         const value = this.tracer.evaluate(one.value, scope)
         if (isFresh(one.value)) this.#way.made.add(value)
@@ -432,7 +464,7 @@ export class Statements {
         this.#way = around
         // A `catch` may follow here.
         this.tracer.contract.isThrown = false
-        keepNames(this.tracer.names, scope, [inner])
+        keepNames(this.tracer, scope, [inner])
         return isOver && !one.maybe
       }
       case 'ways':
@@ -465,7 +497,7 @@ export class Statements {
                 )
         const known = new Set(scope.names.keys())
         const changed = new Map<Value, Value>()
-        for (const [key, item] of items.slice(0, mostRounds)) {
+        for (const [key, item] of (one.isBack ? items.toReversed() : items).slice(0, mostRounds)) {
           // Variables of one round do not exist in the next.
           for (const name of scope.names.keys()) if (!known.has(name)) scope.names.delete(name)
           const inner = new Scope(scope.module, scope)
@@ -475,7 +507,7 @@ export class Statements {
             else inner.names.set(name, found)
           })
           this.execute(one.body, inner, frame)
-          keepNames(this.tracer.names, scope, [inner])
+          keepNames(this.tracer, scope, [inner])
           // `for (const user of users) delete user.password`
           const after = typeof one.to === 'string' ? inner.names.get(one.to) : undefined
           if (after?.is === 'object' && after !== item && after.like) changed.set(item, after)
@@ -520,6 +552,39 @@ export class Statements {
     }
   }
 
+  #let(one: Extract<Statement, { is: 'let' }>, found: Value, scope: Scope): void {
+    const value = this.#ownCopy(one, found, scope)
+    if (typeof one.to === 'string') this.#way.names.add(one.to)
+    if (one.value && isFresh(one.value)) this.#way.made.add(value)
+    const isBegun = one.value?.is === 'object' && one.value.entries.length === 0 && !one.value.type
+    if (isBegun && value.is === 'object' && scope.module.language === 'javascript') value.isBegun = true
+    if (value.is === 'function' && typeof one.to === 'string' && !value.code.name) value.name ??= one.to
+    // `const [method, path] = routes[name]` is as sure as what it was taken from.
+    const isGiven =
+      one.fixed &&
+      one.value !== undefined &&
+      (typeof one.to === 'string' || 'items' in one.to) &&
+      this.tracer.isSettled(one.value, scope)
+    this.bind(one.to, value, scope, (name, part) => {
+      if (isGiven) scope.give(name, part)
+      if (one.fixed) scope.fix(name, part)
+      else scope.names.set(name, part)
+    })
+  }
+
+  /** Follows what comes after a variable, for one of several things that it may hold. */
+  #goOnWith(
+    one: Extract<Statement, { is: 'let' }>,
+    found: Value,
+    rest: readonly Statement[],
+    scope: Scope,
+    frame: Frame,
+  ): boolean {
+    const inner = new Scope(scope.module, scope)
+    this.#let(one, found, inner)
+    return this.execute(rest, inner, frame)
+  }
+
   /** Of the errors that were thrown since, those of these types stay within. */
   #catch(types: readonly Type[], since: number): void {
     const { thrown, meanings } = this.tracer
@@ -533,7 +598,8 @@ export class Statements {
     const isScript = scope.module.language === 'javascript' && contract.isAnonymous
     const isNone = isScript && given?.is === 'name' && given.name === 'undefined'
     const value = given && !isNone ? this.tracer.evaluate(given, scope) : constant(null)
-    if (given && isFresh(given) && scope.module.language === 'go') this.#givenAt.set(value, this.doubts)
+    const isMade = given && (isFresh(given) || this.#way.made.has(value))
+    if (isMade && scope.module.language === 'go') this.#givenAt.set(value, this.doubts)
     // A function that checks the requested address returns here for sure, if nothing before this line could return.
     const isOnly = contract.seen && returned.length === 0 && this.#ownDoubts === 0
     const isTold =
@@ -753,11 +819,18 @@ export class Statements {
     const isScript = scope.module.language === 'javascript'
     if (isOwnPart && isScript && this.#ownDoubts === 0 && !owner.input.members.has(name))
       owner.input.written.set(name, value)
+    // `data = order_schema.dump(order); data['notes'] = notes`
+    const written = isPython && to.is === 'item' && to.at.is === 'text' ? Shape.in(owner)?.schema : undefined
+    if (written && name && this.#isOfAnswer(scope)) {
+      this.#replace(to.of, this.#rowWith({ is: 'shaped', schema: written }, name, value, scope), scope)
+      return
+    }
     if (owner.is === 'object') {
       if (name !== undefined && textOf(at) === undefined) {
         owner.keys ??= new Map()
         owner.keys.set(name, at)
       }
+      if (name === undefined) notePut(owner, at, value)
       if (this.doubts > 0) this.members.doubt(owner, name)
       const isChange =
         owner.like !== undefined && name !== undefined && !owner.members.has(name) && this.#isOfAnswer(scope)
@@ -792,7 +865,8 @@ export class Statements {
     } else if (
       name &&
       (isPython ? /^shaped$/ : /^(?:shaped|instance)$/).test(owner.is) &&
-      this.#isOfAnswer(scope)
+      // `$shown = $order->toArray(); $shown['total'] = 3;`
+      (this.#isOfAnswer(scope) || (to.is === 'item' && scope.module.language === 'php'))
     ) {
       // `for (const name in row) row[name] = Number(row[name])` says nothing of a single one.
       if (to.is === 'member' || to.at.is === 'text')
@@ -817,6 +891,8 @@ function withoutMembers(value: Value, names: readonly string[]): Value {
   return { is: 'object', members: new Map(names.map((name) => [name, unset])), like: [one] }
 }
 
+const isNull = (one: Expression): boolean => one.is === 'constant' && one.value === null
+
 const isFresh = ({ is }: Expression): boolean => is === 'object' || is === 'list' || is === 'joined'
 
 /** `$answer['status'] = 'ok'`, where nothing has been put into `$answer` before. */
@@ -837,16 +913,28 @@ const isLeftOut = (value: Value, name: string): boolean =>
  * In Python and PHP, a variable that is set within a branch exists after it: with one of the values of all branches.
  * @param isAny whether one of them is surely taken, so that what all of them give is not what it was before
  */
-function keepNames(names: Names, scope: Scope, inner: readonly Scope[], isAny = false): void {
+function keepNames(tracer: Following, scope: Scope, inner: readonly Scope[], isAny = false): void {
   if (!/^(?:python|php)$/.test(scope.module.language)) return
   for (const name of new Set(inner.flatMap(({ names }) => [...names.keys()]))) {
-    const before = scope.find(name) ?? importedAs(names, scope.module, name)
+    const before = scope.find(name) ?? importedAs(tracer.names, scope.module, name)
     const isNothing = before?.is === 'constant' && before.value === null
     const found = inner.flatMap(({ names }) => names.get(name) ?? [])
     const isPast = isNothing || (isAny && found.length === inner.length)
-    scope.names.set(name, eitherOf([...(isPast ? [] : [before]), ...found]))
+    const all = [...(isPast || !before ? [] : [before]), ...found]
+    const value = eitherOf(all)
+    // `if found is None: found = {}`: of what was found before, nothing is known.
+    const isOpen = !all.every(isKnown) && isKnown(value) && allOf(value).every(isPlaceholder)
+    const kept = isOpen && tracer.contract.isAnswering ? { ...value } : value
+    if (kept !== value) partlyKnown(tracer).add(kept)
+    scope.names.set(name, kept)
   }
 }
+
+/** Programs put these where they have nothing yet. */
+const isPlaceholder = (value: Value): boolean =>
+  (value.is === 'text' && value.text === '') ||
+  (value.is === 'list' && value.items.length === 0) ||
+  (value.is === 'object' && !value.type && !value.like && !value.each && value.members.size === 0)
 
 /** `except ImportError: reader = None`, where the lines before that have loaded it. */
 const importedAs = (names: Names, module: Module, name: string): Value | undefined =>

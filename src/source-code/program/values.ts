@@ -270,7 +270,7 @@ export interface Outside {
   maker?: string
   /** What the code for a framework or a library has noted of it. */
   data?: unknown
-  /** What a loop over it goes through. */
+  /** What a loop over it goes through: the items of a list, if it is one. */
   each?: Value
   types?: readonly Typed[]
 }

@@ -18,7 +18,7 @@ import { anyOf, type Schemas } from '../types/schemas'
 
 /** Every request has these, or a proxy adds them; they say nothing of one operation. */
 const usualHeaders =
-  /^(?:authorization|content-type|content-length|accept|accept-.*|user-agent|host|cookie|origin|referer|connection|(?:http_)?x[-_]forwarded[-_].*|x-real-ip|(?:cf|do)-connecting-ip|(?:true|x|fastly|x-cluster)-client-ip|cf-(?:ipcountry|ray)|sec-.*|access-control-request-.*|get|has|(?:wl-)?proxy-client-ip|http_client_ip)$/i
+  /^(?:authorization|content-type|content-length|accept|accept-.*|user-agent|host|cookie|origin|referer|connection|(?:http_)?x[-_]forwarded[-_].*|x-real-ip|(?:cf|do)-connecting-ip|(?:true|x|fastly|x-cluster)-client-ip|cf-(?:ipcountry|ray)|sec-.*|access-control-request-.*|get|has|(?:wl-)?proxy-client-ip|http_client_ip|remote_addr)$/i
 
 /** What the code says of one operation, and which parts of it the code does not say. */
 export function operationOf(
@@ -245,10 +245,10 @@ function responsesOf(contract: Contract, schemas: Schemas, note: Note): ScanResp
   const byStatus = new Map<string, Reply[]>()
   for (const reply of contract.replies)
     byStatus.set(reply.status, [...(byStatus.get(reply.status) ?? []), reply])
-  // Refusals alone are no answer.
-  // 410 and 501 count as answers: such an operation has no other.
+  // Refusals alone are no answer, but an operation that is gone or to come has no other than 410 or 501.
+  const isNone = [...byStatus.keys()].every((status) => /^4(?:0[135]|10|29)$|^5/.test(status))
   const isAnswer = ([status, replies]: [string, Reply[]]) =>
-    /^(?:[123d]|410|501)/.test(status) && !replies.every(({ isOfError }) => isOfError)
+    (isNone ? /^(?:410|501)$/ : /^[123d]/).test(status) && !replies.every(({ isOfError }) => isOfError)
   note('response-unknown', ![...byStatus].some(isAnswer))
   if (byStatus.size === 0) return [{ ...untoldResponse }]
   return [...byStatus]

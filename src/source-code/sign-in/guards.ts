@@ -42,7 +42,7 @@ export function judge(contract: Contract): void {
 }
 
 /** A key in a header and one in the query are two schemes, each with a name of its own. */
-function withoutDoubles(ways: readonly SignIn[]): SignIn[] {
+export function withoutDoubles(ways: readonly SignIn[]): SignIn[] {
   const found = new Map<string, SignIn>()
   for (const one of ways) found.set(JSON.stringify(one.scheme), one)
   const names = new Set<string>()

@@ -1,6 +1,6 @@
 import type { JsonObject } from '../../base/record'
 import type { Argument, Expression, Mark, TypeCode } from '../code'
-import { argumentOf, callsIn, integer, markOf, number, string } from './basics'
+import { argumentOf, boolean, callsIn, integer, markOf, number, string } from './basics'
 import type { Writing } from './rules'
 
 // `[JsonConverter(typeof(MoneyConverter))]`: a class that writes a property, or whatever has a type, in its own way.
@@ -25,8 +25,9 @@ function writtenIn({ methods }: TypeCode): JsonObject | undefined {
     const kind = kindOf(name, args)
     if (kind) kinds.add(kind)
   }
-  const [only = open, another] = kinds
-  return another ? open : only
+  const [only = open, ...others] = kinds
+  // `if (isWhole) writer.WriteNumberValue(…); else writer.WriteStringValue(…);`
+  return others.length === 0 ? only : kinds.has(open) ? open : { type: [...kinds].map(({ type }) => type) }
 }
 
 const open: JsonObject = {}
@@ -36,6 +37,7 @@ function kindOf(name: string, args: readonly Argument[]): JsonObject | undefined
     return undefined
   if (name === 'WriteStringValue') return string
   if (name === 'WriteNumberValue') return number
+  if (name === 'WriteBooleanValue') return boolean
   return name === 'WriteValue' && isText(args[0]?.value) ? string : open
 }
 

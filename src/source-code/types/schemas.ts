@@ -41,7 +41,11 @@ const deepest = 40
 /** So many types stand above another one. */
 const mostAbove = 12
 /** What these languages call a value of any kind. */
-const anyValue: Partial<Record<LanguageId, RegExp>> = { java: /(?:^|\.)Object$/, go: /^any$/ }
+const anyValue: Partial<Record<LanguageId, RegExp>> = {
+  // `T value`, where nothing says what that is
+  java: /(?:^|\.)Object$|^[A-Z]$/,
+  go: /^any$/,
+}
 /** `TaskStatus` of a package is written by its name, whatever choices there are. */
 const isChoice =
   /(?:Status|State|Mode|Level|Kind|Severity|Operation|[A-Z]\w*\.Type|(?<!Media|Data|Java|Content|Mime|Logical|Column|Schema|Sql|Object|Return|Value|Generic|^)Type)$/
@@ -108,8 +112,10 @@ export class Schemas {
         return this.ofValue(this.tracer.evaluate(type.value, meaning.typed.module.scope), depth + 1)
       case 'part':
         return this.#partOf(type, meaning.typed, part)
-      case 'function':
       case 'unknown':
+        // `Point<?>`
+        return typed.module.language === 'java' ? { ...someObject } : {}
+      case 'function':
         return {}
     }
   }
@@ -130,6 +136,15 @@ export class Schemas {
     return recordOf(items ?? additionalProperties)
   }
 
+  /** `kind: Kind.Car` */
+  #choiceNamed(typed: Typed): string | number | undefined {
+    const [, of, name] = (typed.type.is === 'named' && /^(\w+)\.(\w+)$/.exec(typed.type.name)) || []
+    const meaning = of ? this.tracer.meanings.of({ ...typed, type: named(of) }) : undefined
+    if (meaning?.is !== 'defined' || meaning.code.sort !== 'enum') return undefined
+    const field = meaning.code.fields.find((one) => one.name === name)
+    return field && typeRules[meaning.module.language].choice(field, meaning.code, this.habits)
+  }
+
   #foreign(meaning: Extract<Meaning, { is: 'foreign' }>, typed: Typed, depth: number): JsonObject {
     const { language } = typed.module
     const held = heldBy(meaning, language)
@@ -143,6 +158,8 @@ export class Schemas {
       return this.named(name + nameOfSchema(inner), wrap(inner))
     }
     if (!held) {
+      const chosen = language === 'javascript' ? this.#choiceNamed(typed) : undefined
+      if (chosen !== undefined) return { const: chosen }
       const names = typeRules[language].choices?.[name]
       const spelling = this.habits.choices
       if (names && spelling === undefined) return { type: 'integer', enum: [...names.keys()] }
@@ -591,7 +608,8 @@ export class Schemas {
     if (depth === 0) this.#parts = this.#words = 0
     if (!value || depth > deepest || ++this.#parts > mostParts) return {}
     const schema = this.#ofValue(value, depth)
-    if (!partlyKnown(this.tracer).has(value)) return schema
+    // A text that was empty at first is one afterwards.
+    if (!partlyKnown(this.tracer).has(value) || (value.is === 'text' && depth > 0)) return schema
     const known = typeof schema.$ref === 'string' ? { allOf: [schema] } : schema
     return { ...known, 'x-discovery-incomplete': ['type'] }
   }

@@ -39,8 +39,8 @@ const isToken = /^(?:(?:access|auth)_?token|api(?:_?key)?|auth|jwt)$/i
 export interface Kept {
   /** The next handler, as middleware gets it. */
   next: Thing
-  /** The context that middleware has handed on in place of the framework's own. */
-  carried?: Thing
+  /** What the last middleware has handed on, such as a context of the program's own. */
+  carried?: readonly Thing[]
   values: Map<unknown, Thing>
   status: Thing | undefined
   isAborted: boolean
@@ -417,18 +417,20 @@ export function goRequest(way: Way, asked: Asked): Handed {
     const own = handed.get(name) ?? frameworkContext(way, asked, name, kept)
     handed.set(name, own)
     way.requests.add(own)
-    return kept.carried ?? own
+    return kept.carried?.[0] ?? own
   }
   way.requests.add(writer)
   return {
     request,
     args(to, next) {
-      kept.next = native(([first]) => {
+      kept.next = native((handed) => {
         // `next(&Context{Context: c})`
-        if (first?.is === 'object' && first.type) kept.carried = first
+        if (handed[0]?.is === 'object' && handed[0].type) kept.carried = handed
         return way.call(next, [])
       })
-      const given = to.code.parameters.map(({ type }) => partFor(JSON.stringify(type ?? '')))
+      const given = to.code.parameters.map(
+        ({ type }, at) => partFor(JSON.stringify(type ?? '')) ?? kept.carried?.[at],
+      )
       canAnswer = given.some((one) => one && one !== request && one !== context)
       return given.map((one) => one ?? unknown)
     },

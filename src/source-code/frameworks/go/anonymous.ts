@@ -48,6 +48,8 @@ import {
 const saysError = /^_*(?:e|er|err|error|\w*Err(?:or)?)$/
 const saysWhether = /^(?:ok|found|exists|is\w*|has\w*|valid)$/
 
+const none = plain(undefined)
+
 /** What a package makes of a whole request may go wrong because of who sends it. */
 const ofRequest: Thing = { is: 'unknown' }
 
@@ -152,6 +154,18 @@ function ofObject(way: Way, of: Of<'object'>, name: string): Thing | undefined {
     : unknown
 }
 
+/** `func (c *Context) Page(status int, page Page) error`: whatever it writes, the status says how the request ends. */
+const writes =
+  /json|xml|html|page|blob|render|respon[ds]|reply|write|send|answer|err(?:or)?(?:s|f|$)|fail|abort|problem/i
+
+const holdsWriter = (way: Way, one: Thing | undefined, depth = 0): boolean =>
+  one !== undefined &&
+  (one === keptFor(way).writer ||
+    (one.is === 'object' &&
+      one.type !== undefined &&
+      depth < 3 &&
+      [...one.members.values()].some((part) => holdsWriter(way, part, depth + 1))))
+
 /** What is handed to it tells nothing of the request, and it gives no error back. */
 function isAside(way: Way, to: Of<'function'>, args: Given, self: Thing | undefined): boolean {
   const isAbout = (one: Thing | undefined): boolean =>
@@ -167,7 +181,11 @@ function isAside(way: Way, to: Of<'function'>, args: Given, self: Thing | undefi
       (one.is === 'object' &&
         (one.type !== undefined ||
           [...one.members.values()].some((part) => part !== one && way.isRequest(part)))))
-  if (to.names.around instanceof Names || [...args, to.self, self].some(isAbout)) return false
+  const about = [...args, to.self, self]
+  const status = args.find((one) => one.is === 'plain' && typeof one.value === 'number' && statusIn(one))
+  if (status && writes.test(to.code.name) && about.some((one) => holdsWriter(way, one)))
+    return answer(way, status, args.at(-1))
+  if (to.names.around instanceof Names || about.some(isAbout)) return false
   // `func forUsers(settings *Settings) Level { return Users }`
   const { body, returns } = to.code
   if (body.length <= 1) return false
@@ -194,7 +212,7 @@ const toNext = /^(?:[\w-]+\.)?Handler(?:Func)?(?:\.ServeHTTP)?$/
 function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefined {
   const kept = keptFor(way)
   const [first = unknown, second = unknown] = args
-  for (const one of path === 'context.WithValue' ? [] : args)
+  for (const one of path === 'context.WithValue' || toNext.test(path) ? [] : args)
     if (one.is === 'object' && one.type && !way.isRequest(one)) fill(one, args.some(isMissing))
   // `users.Delete(ctx, session, id)`, where middleware has let strangers in: it may refuse them by what it was given.
   const isOfContext = (one: Thing) => one.is === 'object' && [...kept.values.values()].includes(one)
@@ -207,7 +225,7 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
     )
   // `next.ServeHTTP(w, r)`, `next(c)`: the one that middleware was made with.
   if (to && toNext.test(path) && to.data === undefined && first.is !== 'function')
-    return way.call(kept.next, args.slice(0, 1))
+    return way.call(kept.next, args)
   if (/(?:^|\.)ServeHTTP$/.test(path) && second === kept.request) {
     // `signedIn(show).ServeHTTP(w, r)`
     if (self?.is === 'function' || self?.is === 'native') return way.call(self, args)
@@ -275,7 +293,13 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
       return answer(way, plain(404))
     case 'http.Redirect':
       return redirect(way, args[2])
-    case 'http.SetCookie':
+    case 'http.SetCookie': {
+      const [name, age] = ['Name', 'MaxAge'].map((one) =>
+        second.is === 'object' ? second.members.get(one) : none,
+      )
+      if (!(age?.is === 'plain' && Number(age.value) < 0)) way.handOut(textIn(name) ?? '')
+      return unknown
+    }
     case 'http.MaxBytesReader':
       return unknown
     case 'render.Status':
@@ -349,7 +373,7 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
   if (args.some(isMissing)) return showsWho.test(method) ? missing : undefined
   if ((!isWritten && !isAsked) || showsWho.test(path) || mayRefuse.test(method)) return undefined
   // Contexts go to each package that may take long, whatever that does.
-  way.isShown ||= !/context$/i.test(method)
+  way.isShown ||= !/context$/i.test(method) && !isHarmless(path)
   return args.includes(kept.request) ? ofRequest : unknown
 }
 

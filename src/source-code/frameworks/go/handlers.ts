@@ -26,6 +26,7 @@ import { goLimits, goName } from '../../types/go'
 import { schemasOf } from '../../types/schemas'
 import { statusesOf, statusOf } from '../status'
 import { negroni } from './negroni'
+import { isWriter, nextHandler, passOn } from './own-chains'
 import { packagedHandlers } from './packaged'
 import { itself, readdressed, request, routerIn, serve, serveWith, stripped, writer } from './served'
 
@@ -97,7 +98,8 @@ function jsonIn(args: readonly Value[]): Value | undefined {
 
 const encode: Native = ({ tracer, args, self }) => {
   const target = self?.is === 'outside' ? self.data : undefined
-  if ((target as Value | undefined)?.is !== 'outside') return unknown
+  if ((target as Value | undefined)?.is !== 'outside' && !isWriter(target as Value | undefined))
+    return unknown
   const isStream = tracer.contract.mediaType === 'text/event-stream'
   tracer.contract.reply({ value: args[0] ?? unknown, ...(!isStream && { mediaType: 'application/json' }) })
   return unknown
@@ -275,15 +277,12 @@ export function replyWith(
 
 /** `page.Execute(w, users)`, `pages.ExecuteTemplate(w, "users", users)` */
 const page: Native = ({ tracer: { contract }, args }) => {
-  const to = oneOf(args[0])
-  if (to.is !== 'outside' || to.path !== writer) return unknown
+  if (!isWriter(args[0])) return unknown
   contract.reply({ schema: { type: 'string' }, mediaType: contract.mediaType ?? 'text/html' })
   // A page that has read what was sent to it is also there for those who open it.
   contract.showsForm ||= contract.bodyTypes.size > 0
   return unknown
 }
-
-const isWriter = (one: Value): boolean => one.is === 'outside' && one.path === writer
 
 /** `io.Copy(w, file)`, and `io.Copy(file, r.Body)`, which takes a file as it comes */
 const copied: Native = ({ tracer: { contract }, args }) => {
@@ -299,7 +298,7 @@ const copied: Native = ({ tracer: { contract }, args }) => {
 
 /** `upgrader.Upgrade(w, r, nil)`: from there on, a WebSocket is open. */
 const upgraded: Native = ({ tracer, args }) => {
-  if (!args.some(isWriter)) return undefined
+  if (!args.some((one) => isWriter(one))) return undefined
   tracer.contract.reply({ status: '101' })
   tracer.contract.isUpgraded ||= tracer.isCertain
   return list([unknown, unknown])
@@ -349,7 +348,8 @@ export const httpKnowledge: Knowledge = {
         // Of so many, the one that it ends with may have been left out.
         const isOfErrors = [status, ...others].every((one) => one && /^[45]/.test(one))
         if (allOf(args[0]).length >= mostChoices && !isOfErrors) tracer.contract.gaps.add('response-unknown')
-        tracer.contract.answers(status, others)
+        // `w.WriteHeader(err.Status())`
+        tracer.contract.answers(status ?? 'default', others)
         return unknown
       },
       write: writtenByOthers,
@@ -362,8 +362,7 @@ export const httpKnowledge: Knowledge = {
     'json.Encoder.SetIndent': () => unknown,
     ...each('fmt.Fprintf fmt.Fprint fmt.Fprintln io.WriteString', ((call) => {
       const [to, ...args] = call.args
-      const one = oneOf(to)
-      return one.is === 'outside' && one.path === writer ? written({ ...call, args }) : unknown
+      return isWriter(to) ? written({ ...call, args }) : unknown
     }) as Native),
     'http.Error': ({ tracer, args }) => {
       tracer.contract.reply({
@@ -392,6 +391,7 @@ export const httpKnowledge: Knowledge = {
     }) as Native),
     ...negroni.calls,
     ...packagedHandlers,
+    [nextHandler]: passOn,
     ...each('alice.New chi.Chain', chained(true)),
     ...each(`${chain}.Append ${chain}.Extend`, chained()),
     ...each(`${chain}.Then ${chain}.ThenFunc ${chain}.Handler ${chain}.HandlerFunc`, ended),
@@ -402,9 +402,9 @@ export const httpKnowledge: Knowledge = {
     'any.ServeHTTP': serveWith,
     ...each('any.Execute any.ExecuteTemplate', page),
     ...each('io.Copy io.CopyN io.CopyBuffer', copied),
-    'any.WriteTo': (call) => (call.args.some((one) => isWriter(oneOf(one))) ? copied(call) : unknown),
+    'any.WriteTo': (call) => (call.args.some((one) => isWriter(one)) ? copied(call) : unknown),
     // `component.Render(r.Context(), w)`
-    'any.Render': (call) => page({ ...call, args: call.args.filter(isWriter) }),
+    'any.Render': (call) => page({ ...call, args: call.args.filter((one) => isWriter(one)) }),
     ...each('any.Upgrade websocket.Accept', upgraded),
     'http.Request.URL.Path=': readdressed,
     'function.ServeHTTP': ({ tracer, self, args, module }) => self && tracer.call(self, args, module),

@@ -1,9 +1,20 @@
+import { templateNames } from '../../../openapi/path-template'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
 import { once } from '../../program/once'
-import { oneOf, pathIn, plainTextOf, unknown } from '../../program/values'
+import {
+  list,
+  object,
+  oneOf,
+  outside,
+  pathIn,
+  plainTextOf,
+  text,
+  unknown,
+  type Value,
+} from '../../program/values'
 import { each } from '../../types/basics'
 import type { Framework } from '../framework'
-import { type Router, Routers, routerValue } from '../routes'
+import { type Reading, type Router, Routers, routerValue } from '../routes'
 import { noteBelow, splitAddresses } from './addresses'
 import { grpcGateway } from './grpc-gateway'
 import { httpKnowledge, partNamed } from './handlers'
@@ -62,11 +73,22 @@ const answer =
           module,
           line,
           handlers: [handler],
-          read: readHandler,
+          read: (reading) => readHandler(reading, [variablesOf(reading)]),
         },
       })
     return unknown
   }
+
+/** What it hands to its handlers: each variable of the path with its name. */
+const variablesOf = ({ contract, path }: Reading): Value => {
+  const all = templateNames(path).map((name) =>
+    object([
+      ['Key', text(name)],
+      ['Value', { is: 'input', input: contract.path.get(name) }],
+    ]),
+  )
+  return outside('httprouter.Params', { each: list(all) })
+}
 
 const isFiles = (one: { is: string; path?: string }) =>
   one.is === 'outside' && /FileServer/.test(one.path ?? '')

@@ -101,8 +101,11 @@ function holdsFor({ tracer, route, path }: Reading, test: Value): boolean | unde
 /** `guard(signedIn).handler` is a method of the function `signedIn`. */
 const madeOf = (one: Located<'function'>) => (one.self?.is === 'function' ? one.self : one)
 
-/** A handler may be a function, or a value whose type serves requests. */
-export function readHandler(reading: Reading): void {
+/**
+ * A handler may be a function, or a value whose type serves requests.
+ * @param more what it gets besides the response and the request
+ */
+export function readHandler(reading: Reading, more: readonly Value[] = []): void {
   const { route, tracer } = reading
   const chain = handlersIn(route.handlers).flatMap((handler) => {
     const { before, last } = chainIn(tracer, handler, route.module)
@@ -113,7 +116,7 @@ export function readHandler(reading: Reading): void {
   const guards = reading.guards.flatMap((guard, at) =>
     takenApart(tracer, guardMade(reading, guard)).map((one) => [one, reading.below[at]!] as const),
   )
-  const args = () => [outside(writer), outside(request)]
+  const args = () => [outside(writer), outside(request), ...more]
   followHandlers(
     {
       ...reading,

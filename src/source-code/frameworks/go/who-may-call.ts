@@ -1,4 +1,4 @@
-import type { Guard } from '../../program/contract'
+import type { Contract, Guard } from '../../program/contract'
 import { once } from '../../program/once'
 import { allOf, type Located, oneOf, outside, type Value } from '../../program/values'
 import { isUntold, judgeHandler, judgeMiddleware } from '../../sign-in/anonymous/judge'
@@ -10,18 +10,25 @@ import { sourceOf } from '../handler-code'
 import type { Reading } from '../routes'
 import { goLanguage } from './anonymous'
 import { anyPath, goRequest, keptFor } from './anonymous-request'
+import { inTurn } from './own-chains'
 
 // Who may call a route in Go: its middleware and its handler are followed with an anonymous request.
 
 /** Fills path parameters with a value that no list of exceptions names. */
 const filled = (path: string) => path.replace(/\{[^}]*\}|:\w+|\*\w*/g, '1')
 
-const chainOf = ({ contract, path }: Reading, functions: readonly Value[], hasHandler: boolean): Chain => ({
+const chainOf = (
+  { contract, path }: Reading,
+  functions: readonly Value[],
+  hasHandler: boolean,
+  adapter?: Value,
+): Chain => ({
   language: goLanguage,
   handOver: goRequest,
   asked: { method: contract.method, path: filled(path) },
   functions,
   hasHandler,
+  ...(adapter && { adapter }),
 })
 
 /** What a package puts around a handler stands before it: `keeper.Around(list)`. */
@@ -31,21 +38,29 @@ const around = (one: Value): Value[] =>
     : []
 
 export function whoMayCall(reading: Reading, before: readonly Value[], handler: Value | undefined): Guard {
-  const { tracer, path } = reading
+  const { tracer, contract, path } = reading
   // huma's middleware is followed before any of its handlers.
   if (!handler)
     return judgeMiddleware(tracer, goLanguage, waysThrough(tracer, chainOf(reading, before, false)))
-  const standing = before.filter((guard) =>
+  const parts = inTurn(tracer, handler)
+  const last = parts.at(-1)!
+  const [adapter, ...own] = parts.slice(0, -1)
+  const matters = (guard: Value, made?: Value) =>
     allOf(guard).some((one) => {
       if (one.is !== 'function') return true
-      const { isBlind, isWall } = alone(reading, one)
+      const { isBlind, isWall } = alone(reading, one, made)
       return !isBlind && !isWall
-    }),
-  )
-  const ways = waysTo(reading, standing, handler)
+    })
+  const standing = [
+    ...before.filter((guard) => matters(guard)),
+    // What makes a context of the program's own stands before those who get that.
+    ...(adapter ? [adapter, ...own.filter((guard) => matters(guard, adapter))] : []),
+  ]
+  const ways = waysTo(reading, standing, last, adapter)
   // A wrong password is refused, too.
   if (signsInThere.test(path) && ways.some(({ isReached }) => isReached)) return { does: 'answers' }
   const found = judgeHandler(tracer, goLanguage, ways)
+  if (found.does.startsWith('asks')) leaveOutCredentials(contract, ways)
   const isMute = before.some((guard) => isUnread(reading, oneOf(guard)))
   // Somebody came past all guards without a look, and only failed later.
   const isPast = ways.some(
@@ -55,13 +70,21 @@ export function whoMayCall(reading: Reading, before: readonly Value[], handler: 
   // Middleware lets strangers in, and the handler may still refuse them for who they are.
   const isWrite = !/^(?:GET|HEAD)$/.test(reading.contract.method)
   const isHidden =
-    ways.isCut === true && ways.some(({ way }) => way.looked.length > 0 && (isWrite || hasStandIn(way)))
+    ways.areMany === true && ways.some(({ way }) => way.looked.length > 0 && (isWrite || hasStandIn(way)))
   const mayForbid = ways.some(
     ({ status, isReached, way }) => isReached && way.looked.length > 0 && /^40[13]$/.test(status ?? ''),
   )
   const isOpen =
     found.does === 'asks' ? isPast : found.does === 'answers' && (isMute || mayForbid || isHidden)
   return isOpen ? { does: 'unknown' } : found
+}
+
+/** They are no parameters of an operation that asks for them. */
+function leaveOutCredentials({ cookie, header }: Contract, ways: Outcomes): void {
+  for (const { place, name } of ways.flatMap(({ way }) => way.looked)) {
+    if (place === 'cookie') cookie.members.delete(name)
+    if (place === 'header') header.members.delete(name)
+  }
 }
 
 /** Middleware that no anonymous request gets past, and what it does with one. */
@@ -74,7 +97,12 @@ interface Closed {
 const closed = once((): Closed[] => [])
 
 /** Follows a request to a handler. If it never gets there, that holds for all handlers behind the same middleware. */
-function waysTo(reading: Reading, standing: readonly Value[], handler: Value): Outcomes {
+function waysTo(
+  reading: Reading,
+  standing: readonly Value[],
+  handler: Value,
+  adapter: Value | undefined,
+): Outcomes {
   const { tracer, contract } = reading
   const known = closed(tracer).find(
     (one) =>
@@ -85,7 +113,7 @@ function waysTo(reading: Reading, standing: readonly Value[], handler: Value): O
   if (known) return known.ways
   const functions = [...standing, ...around(handler), handler]
   const follow = (path: string) =>
-    waysThrough(tracer, chainOf({ ...reading, path }, functions, true), (_, all) => isUntold(all))
+    waysThrough(tracer, chainOf({ ...reading, path }, functions, true, adapter), (_, all) => isUntold(all))
   const ways = follow(reading.path)
   const isClosed = functions.length === standing.length + 1 && ways.every(({ isReached }) => !isReached)
   // Many look at the address only to count or to log requests.
@@ -123,14 +151,18 @@ function isUnread(reading: Reading, one: Value): boolean {
 }
 
 /** Whether middleware lets an anonymous request pass; what it answers others says nothing of the route. */
-export const passes = (reading: Reading, one: Located<'function'>): boolean => alone(reading, one).passes
+export const passes = (reading: Reading, one: Located<'function'>, adapter?: Value): boolean =>
+  alone(reading, one, adapter).passes
 
-/** What middleware does on its own; it is blind if it doesn't look at who sends a request. */
-function alone(reading: Reading, one: Located<'function'>) {
+/**
+ * What middleware does on its own; it is blind if it doesn't look at who sends a request.
+ * @param adapter makes the context that it gets
+ */
+function alone(reading: Reading, one: Located<'function'>, adapter?: Value) {
   const { tracer, contract, path } = reading
   let isOfRoute = false
   const find = () => {
-    const ways = waysThrough(tracer, chainOf(reading, [one], false))
+    const ways = waysThrough(tracer, chainOf(reading, adapter ? [adapter, one] : [one], false, adapter))
     isOfRoute = ways.some(({ way }) => way.isOfRoute)
     const isHeeding = ways.some(({ way }) => keptFor(way).isHeeding)
     const isAsking = isHeeding && ways.some(({ how }) => how === 'refused')

@@ -1,4 +1,4 @@
-import type { Type } from '../../code'
+import type { Expression, Type } from '../../code'
 import type { SignIn } from '../../program/contract'
 import { fitting } from '../../program/fitting-pattern'
 import type { Located } from '../../program/values'
@@ -9,6 +9,7 @@ import {
   decided,
   type Given,
   isMissing,
+  missing,
   native,
   type Of,
   objectOf,
@@ -24,6 +25,7 @@ import { statusNamed } from '../status'
 import { type Annotated, handlerOf, type Sight } from './annotations-sought'
 import { cookieIn, sourceWithNames } from './credentials'
 import { fits } from './path-patterns'
+import { settingNamed } from './settings'
 
 // An anonymous request as servlets, Spring and JAX-RS hand it to filters and interceptors, and what packages of Java do
 // with it.
@@ -221,6 +223,14 @@ function sparing(way: Way, self: Thing | undefined): Thing | undefined {
   return started({ is: 'function', code, scope: meaning.module.scope, ...(value && { self: value }) }, true)
 }
 
+/** `if (Modes.isDesktop()) …`: who may call is described for a program that others use. */
+const isTrial =
+  /^is(?:Desktop|Dev(?:elopment)?|Local|Debug|Mock|Test(?:ing)?)(?:Mode|Env(?:ironment)?|Profile)?$/
+const nameOf = (to: Expression): string => (to.is === 'name' || to.is === 'member' ? to.name : '')
+
+/** What a handler is given in place of a user: any question to it is an error. */
+export const noUser: Thing = { ...missing }
+
 /** @param usual how users sign in where code reads only what others have found */
 export const javaLanguage = (usual: SignIn | undefined): Language => ({
   above: 'super',
@@ -244,6 +254,8 @@ export const javaLanguage = (usual: SignIn | undefined): Language => ({
       : undefined
   },
   lacking,
+  fails: (one) => one === noUser,
+  setting: (_, one) => (one.is === 'call' && isTrial.test(nameOf(one.to)) ? plain(false) : undefined),
   isOf: (one, name) =>
     /^(?:HandlerMethod|(?:\w*HttpServlet|Container)(?:Request|Response))$/.test(name)
       ? one.is === 'object'
@@ -308,9 +320,17 @@ function lacking(way: Way, name: string, args: Given): Thing | undefined {
 
 const checksToken = /(?:^|\.)(?:parse\w*(?:Claims|Jws|Jwt|Token)|decode\w*|verify\w*|validate\w*)$/
 
-function call(way: Way, { to, path, args }: ForeignCall): Thing | undefined {
+function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefined {
   const [first = unknown, second = unknown] = args
   const name = lastOf(path)
+  if (/^(?:Optional|Mono)\.empty$/.test(path)) return plain(undefined)
+  if (self?.is === 'plain' && self.value === undefined && !self.isMissed) {
+    if (/^is(?:Present|Empty)$/.test(name)) return plain(name === 'isEmpty')
+    if (name === 'orElse') return first
+  }
+  // `orders.find(id).map(order -> …)`: there may be none.
+  const isMaybe = way.isLast && self === unknown && first.is === 'function'
+  if (isMaybe && /^(?:map|flatMap|ifPresent)$/.test(name) && !way.choose()) return plain(undefined)
   const known = knownByPath(way, path, args)
   if (known) return known
   // `HandlerInterceptor.super.preHandle(…)`
@@ -326,10 +346,18 @@ function call(way: Way, { to, path, args }: ForeignCall): Thing | undefined {
     ? comparedTexts(name, args)
     : undefined
   if (compared !== undefined) return plain(compared)
+  // `environment.getProperty("shop.path")`
+  const setting = name === 'getProperty' ? textIn(first) : undefined
+  if (setting !== undefined) {
+    const said = settingNamed(way.tracer.program, setting, way.module.path)
+    if (said?.includes('${')) return unknown
+    return said === undefined && args.length > 1 && second.is === 'plain' ? second : plain(said ?? null)
+  }
   // `Tokens.verify(null)` throws, of whatever package it is.
   if (isMissing(first) && checksToken.test(path)) return demand(way, first)
   const isStatic = to !== undefined && /^[A-Z]/.test(path)
   if (!isStatic || args.length === 0) return undefined
+  if (isSomeText(first) && /^(?:is|has)/.test(name)) return unknown
   switch (name) {
     case 'isEmpty':
     case 'isBlank':
@@ -359,7 +387,8 @@ function call(way: Way, { to, path, args }: ForeignCall): Thing | undefined {
     case 'justOrEmpty':
     case 'trim':
     case 'valueOf':
-      return /^(?:List|Set|Stream)\b/.test(path) ? { is: 'list', items: [...args] } : first
+      if (/^(?:List|Set|Stream)\b/.test(path)) return { is: 'list', items: [...args] }
+      return isMissing(first) ? missing : first
     case 'asList':
     case 'newArrayList':
     case 'newHashSet':
@@ -371,12 +400,18 @@ function call(way: Way, { to, path, args }: ForeignCall): Thing | undefined {
   }
 }
 
+/** `private static String path`, which nothing has filled so far */
+const isSomeText = (one: Thing): boolean =>
+  one.is === 'started' && one.value.is === 'instance' && typeName(one.value.typed.type) === 'String'
+
 /** `StringUtils.startsWithAny(address, "/login", "/open/")`; undefined unless both sides are known. */
 function comparedTexts(name: string, [whole, ...parts]: Given): boolean | undefined {
   const [, how, any] = /^(startsWith|endsWith|contains|equals)(Any)?$/.exec(name) ?? []
   const said = whole && textIn(whole)
-  const all = parts.flatMap((one) => (one.is === 'list' ? one.items : [one])).map(textIn)
-  if (!how || said === undefined || all.length === 0 || (!any && all.length > 1)) return undefined
+  const given = parts.flatMap((one) => (one.is === 'list' ? one.items : [one]))
+  if (!how || said === undefined || given.length === 0 || (!any && given.length > 1)) return undefined
+  const isNull = (one: Thing) => one.is === 'plain' && (one.value ?? undefined) === undefined
+  const all = given.filter((one) => !isNull(one)).map(textIn)
   const holds = (part: string) =>
     how === 'startsWith'
       ? said.startsWith(part)

@@ -1,4 +1,7 @@
+import { groupBy } from '../../../openapi/import/group-by'
 import type { Program } from '../../program/program'
+import { isTestFile } from '../../test-files'
+import { moduleAround } from './modules'
 import { settingsBelow } from './settings'
 
 // Settings may close addresses of a program in Java before a request reaches any of its code.
@@ -54,8 +57,8 @@ function ofServlets(text: string): Constraint[] {
 const permissions = 'quarkus.http.auth.permission.'
 
 /** `quarkus.http.auth.permission.users.paths=/users/*` and `….users.policy=authenticated` */
-function ofQuarkus(program: Program): Constraint[] {
-  const said = settingsBelow(program, permissions)
+function ofQuarkus(program: Program, near: string): Constraint[] {
+  const said = settingsBelow(program, permissions, near)
   return [...said].flatMap(([name, paths]) => {
     if (!name.endsWith('.paths')) return []
     const about = (what: string) => said.get(name.replace(/paths$/, what))
@@ -72,8 +75,8 @@ function ofQuarkus(program: Program): Constraint[] {
 const enforcer = 'quarkus.keycloak.policy-enforcer.'
 
 /** Keycloak asks at all addresses, but for those of `….paths.1.path` with `….paths.1.enforcement-mode=DISABLED`. */
-function ofKeycloak(program: Program): Constraint[] {
-  const said = settingsBelow(program, enforcer)
+function ofKeycloak(program: Program, near: string): Constraint[] {
+  const said = settingsBelow(program, enforcer, near)
   if (said.get('enable') !== 'true') return []
   const open = [...said].flatMap(([name, path]): Constraint[] =>
     /\.path$/.test(name) && /^disabled$/i.test(said.get(name.replace(/path$/, 'enforcementmode')) ?? '')
@@ -98,13 +101,28 @@ function ofSureness(text: string): Constraint[] {
   return asked.length > 0 ? [...rules('excludedResource', false), { paths: ['/**'], asks: true }] : []
 }
 
-export function constraintsOf(program: Program): readonly Constraint[] {
-  const ofSure = [...program.settings].flatMap(([path, text]) =>
-    path.endsWith('src/main/resources/sureness.yml') ? ofSureness(text) : [],
-  )
-  if (ofSure.length > 0) return ofSure
-  const ofPrograms = [...program.settings].flatMap(([path, text]) =>
-    /(?:^|\/)web\.xml$/.test(path) && !path.includes('src/test/') ? ofServlets(text) : [],
-  )
-  return inOrder([...ofPrograms, ...ofQuarkus(program), ...ofKeycloak(program)])
+/** What one program of a project asks of its callers. */
+interface Asked {
+  /** The file that says it. */
+  file: string
+  constraints: readonly Constraint[]
+}
+
+const mayAsk = /<security-constraint|\bpermission\b|\bpolicy-?enforcer\b|^resourceRole:/im
+
+export function constraintsOf(program: Program): readonly Asked[] {
+  const saying = [...program.settings].filter(([path, text]) => mayAsk.test(text) && !isTestFile(path))
+  const programs = groupBy(saying, ([path]) => moduleAround(program, path))
+  return [...programs.values()].flatMap((files): Asked[] => {
+    const [file] = files[0]!
+    const ofSure = files.flatMap(([path, text]) =>
+      path.endsWith('src/main/resources/sureness.yml') ? ofSureness(text) : [],
+    )
+    const ofServer = files.flatMap(([path, text]) => (/(?:^|\/)web\.xml$/.test(path) ? ofServlets(text) : []))
+    const constraints =
+      ofSure.length > 0
+        ? ofSure
+        : inOrder([...ofServer, ...ofQuarkus(program, file), ...ofKeycloak(program, file)])
+    return constraints.length > 0 ? [{ file, constraints }] : []
+  })
 }

@@ -183,8 +183,24 @@ export function* keepingContracts(tracer: Tracing): Generator<Module> {
 const text = (value: string): Expression => ({ is: 'text', value })
 
 /** `SortOrderDto sortOrderDto` may be called like its type. */
-const placeOf = ({ places }: Promised, { name }: Parameter): Place | undefined =>
+const placeOf = ({ places }: Pick<Promised, 'places'>, { name }: Parameter): Place | undefined =>
   places.get(plain(name)) ?? places.get(plain(name).replace(/dto$/i, ''))
+
+/**
+ * What the parameters of a method stand for that have other names than the document says: required ones come first, and
+ * the body after those in the address.
+ */
+function inOrderOf({ places, hasBody }: Promised, { parameters }: FunctionCode): (Place | 'body')[] {
+  const named = new Set(parameters.map((one) => placeOf({ places }, one)))
+  const left = [...places.values()].filter((one) => !named.has(one) && one.from !== 'body')
+  const needed = left.filter(({ isOptional }) => !isOptional)
+  return [...needed, ...(hasBody ? ['body' as const] : []), ...left.filter(({ isOptional }) => isOptional)]
+}
+
+/** `ServerWebExchange exchange`: no document speaks of it. */
+const isGiven = ({ type }: Parameter): boolean =>
+  type?.is === 'named' &&
+  /(?:Exchange|Servlet(?:Request|Response)|Context|Principal|Headers|UriInfo)$/.test(type.name)
 
 /** A class with the marks that its interface has, where only the build makes that; undefined for all others. */
 export function withContract(
@@ -218,10 +234,12 @@ export function withContract(
     const promised = meant(code.name)
     if (!promised) return code
     base ??= promised.base
-    const first = promised.hasBody && code.parameters.find((one) => !placeOf(promised, one))
+    const others = inOrderOf(promised, code)
     const parameters = code.parameters.map((parameter) => {
-      const said = placeOf(promised, parameter)
-      const name = said ? place[said.from] : parameter === first ? body : rest
+      const own = placeOf(promised, parameter)
+      const next = own || isGiven(parameter) ? undefined : others.shift()
+      const said = own ?? (next === 'body' ? undefined : next)
+      const name = said ? place[said.from] : next === 'body' ? body : rest
       const args: Argument[] = said ? [{ value: text(said.name) }] : []
       if (said?.isOptional) args.push({ name: 'required', value: { is: 'constant', value: false } })
       const isSaid = parameter.marks.some((mark) => words.includes(mark.name))

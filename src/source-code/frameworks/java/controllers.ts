@@ -153,6 +153,9 @@ export function readMethod(
     const held = isPage
       ? { schema: { type: 'string' } }
       : (textAsJson(tracer, body, isText, mediaType) ?? holding(tracer, said, body))
+    // `Multi<String>` is sent as one text.
+    const isMany = said && schemasOf(tracer).resolved(schemasOf(tracer).ofType(said)).type === 'array'
+    if (mediaType === 'text/plain' && isMany) return { schema: { type: 'string' }, mediaType }
     // The text of some JSON says nothing of what stands in it.
     const isJson = !isPage && mediaType?.includes('json') && held.mediaType === 'text/plain'
     return { ...(isJson ? { value: unknown } : held), ...(mediaType && { mediaType }) }

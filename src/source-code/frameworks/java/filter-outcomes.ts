@@ -77,7 +77,7 @@ function guardAt(reading: Reading, filter: Located<'function'>, target: Target, 
   return guard
 }
 
-function targetOf({ tracer, contract, route, path }: Reading): Target {
+export function targetOf({ tracer, contract, route, path }: Reading): Target {
   // Fills path parameters with a value that no list of exceptions names.
   const whole = path.replace(/\{[^}]*\}/g, '1')
   const start = contextPath(tracer, route.module) ?? ''

@@ -27,8 +27,8 @@ import { javaFilterPlaces, readWebFilters } from './filter-places'
 import { beanPlace } from './jaxrs-beans'
 import { hasServletAt, notePlace, rootPaths } from './jaxrs-places'
 import { noteAccess } from './jaxrs-sign-in'
+import { laterValues } from './later-values'
 import { asksForSignIn, opensToAll } from './marks'
-import { mutiny } from './mutiny'
 import { servletAnswers } from './servlet-answers'
 import { servletRequests } from './servlet-requests'
 import { javaServlets } from './servlets'
@@ -338,7 +338,7 @@ export const jaxrs: Framework = {
     ...javaServlets,
     ...servletAnswers,
     ...javaFilterPlaces,
-    ...mutiny,
+    ...laterValues,
     ...asyncAnswers,
     // `environment.jersey().setUrlPattern("/api/*")`
     ...each('any.setUrlPattern any.setJerseyRootPath', (({ tracer, args, self, module }) => {

@@ -100,10 +100,17 @@ export function onceAround<Thing>(
   }
 }
 
+/** The builds of these frameworks make a program that starts by itself. */
+const buildsProgram =
+  /quarkus-maven-plugin|\bio\.quarkus['"]|micronaut-maven-plugin|\bio\.micronaut\.application\b/
+
 /** `src/main/java/shop/UsersApplication.java` */
-const startsItself = (program: Program, folder: string): boolean =>
+export const startsItself = (program: Program, folder: string): boolean =>
   program.paths.some(
     (path) => path.startsWith(within(folder, 'src/main/')) && /Application\.java$/.test(path),
+  ) ||
+  ['pom.xml', 'build.gradle', 'build.gradle.kts'].some((name) =>
+    buildsProgram.test(program.settings.get(within(folder, name)) ?? ''),
   )
 
 const together = new WeakMap<Program, Map<string, boolean>>()

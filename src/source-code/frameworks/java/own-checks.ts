@@ -1,5 +1,6 @@
 import type { Expression, FunctionCode, Statement } from '../../code'
 import type { Reading } from '../routes'
+import { isKeyHeader } from '../ways-to-sign-in'
 
 /** What is false for every anonymous request. */
 const isUser =
@@ -37,8 +38,9 @@ export function asksItself({ body }: Pick<FunctionCode, 'body'>): boolean {
 const asksForUser =
   /\b(?:SecurityContext(?:Holder)?|SecurityUtils|StpUtil|Principal|Authentication|getUserPrincipal|getRemoteUser|getSession|\w*(?:[cC]urrent|[lL]ogin|[sS]igned[iI]n|[aA]uthenticated)_?(?:User|Account|Member|Id)\w*)\b|getHeader\(\s*"?(?:\w+\.)*(?:authori[sz]ation|[\w-]*token)|getAttribute\(\s*"?(?:\w+\.)*\w*(?:user|member|account|principal|login|token)/i
 
-/** Whether a handler, or what it calls, looks for a signed-in user: it may refuse all others. */
-export const looksForUser = ({ tracer, contract }: Pick<Reading, 'tracer' | 'contract'>): boolean =>
+/** Whether a handler, or what it calls, has words for a signed-in user, or reads what shows who that is. */
+export const speaksOfUser = ({ tracer, contract }: Pick<Reading, 'tracer' | 'contract'>): boolean =>
+  [...contract.header.members.keys()].some((name) => isKeyHeader.test(name)) ||
   [...contract.helpers].some(([{ line, lastLine }, { path }]) =>
     asksForUser.test(tracer.program.excerpt(path, line, lastLine)),
   )

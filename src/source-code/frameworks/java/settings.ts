@@ -123,9 +123,10 @@ class JavaSettings {
   }
 
   /** All whose names begin alike, by the rest of those. */
-  below(start: string): ReadonlyMap<string, string> {
+  below(start: string, near: string | undefined): ReadonlyMap<string, string> {
     const found = new Map<string, string>()
-    for (const { values } of inOrder([...this.#homes.values()].flat())) {
+    const sources = near === undefined ? [...this.#homes.values()].flat() : this.#around(near)
+    for (const { values } of inOrder(sources)) {
       for (const [name, value] of values) {
         const rest = name.startsWith(start) ? name.slice(start.length) : undefined
         if (rest && !found.has(rest)) found.set(rest, value)
@@ -177,9 +178,12 @@ const settingsIn = (program: Program): JavaSettings => {
   return settings
 }
 
-/** `quarkus.http.auth.permission.users.paths`: the settings of any file whose names begin with `start`. */
-export const settingsBelow = (program: Program, start: string): ReadonlyMap<string, string> =>
-  settingsIn(program).below(plain(start))
+/**
+ * `quarkus.http.auth.permission.users.paths`: the settings of any file whose names begin with `start`.
+ * @param near a file of one program, if its settings alone are meant
+ */
+export const settingsBelow = (program: Program, start: string, near?: string): ReadonlyMap<string, string> =>
+  settingsIn(program).below(plain(start), near)
 
 /** The same as each program says it that a file is a part of. */
 export function settingsNamed(program: Program, name: string, near = ''): string[] {

@@ -1,5 +1,6 @@
 import type { TypeCode } from '../../code'
 import type { Contract, SignIn } from '../../program/contract'
+import { folderOf, within } from '../../program/links/paths'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
 import { Noted, once } from '../../program/once'
 import {
@@ -14,6 +15,7 @@ import {
   unknown,
   type Value,
 } from '../../program/values'
+import { withoutDoubles } from '../../sign-in/guards'
 import { signInBy, signInIn, signInWithCookie, strongest } from '../../sign-in/sign-ins'
 import { isTestFile } from '../../test-files'
 import { each } from '../../types/basics'
@@ -24,8 +26,8 @@ import { credentialsIn, sourceWithNames } from './credentials'
 import { annotated, filteredAt, metAt } from './filter-outcomes'
 import { areFilteredElsewhere } from './filters'
 import { areUnplaced, guardIn, interceptedAt, sourceOf, tellsSaToken } from './guards'
-import { goTogether, onceAround } from './modules'
-import { looksForUser } from './own-checks'
+import { mayAskItself, noteOwnSignIn } from './handler-guard'
+import { goTogether, moduleAround, onceAround, startsItself } from './modules'
 import { fits } from './path-patterns'
 import { settingNamed, withSettings } from './settings'
 import { noteWay, signInOf } from './sign-in'
@@ -52,11 +54,9 @@ interface Chain {
   usual?: SignIn
 }
 
-const chainsOf = once(({ program }: Tracing): Chain[] => {
-  const rules = [...constraintsOf(program)]
-  const chains: Chain[] = rules.length > 0 ? [{ rules, ways: [] }] : []
-  return chains
-})
+const chainsOf = once(({ program }: Tracing): Chain[] =>
+  constraintsOf(program).map(({ file, constraints }) => ({ file, rules: [...constraints], ways: [] })),
+)
 
 /** `@ConditionalOnProperty("shop.oauth.enabled")`, where the program's own settings say `false` */
 function isSwitchedOff(tracer: Tracing, type: TypeCode, module: Module): boolean {
@@ -180,8 +180,14 @@ const chainNow = new Noted<Chain>()
 const ofShiro = new Noted<Chain>()
 const chainIn = ({ tracer }: Pick<Call, 'tracer'>) => chainNow.in(tracer)
 
-/** What the rules ask of an operation, beside what stands above its method. */
+/** Who may call an operation, beside what stands above its method. */
 export function noteSecurity(reading: Reading): void {
+  noteRules(reading)
+  noteOwnSignIn(reading)
+}
+
+/** What filters and the rules of a program ask of it. */
+function noteRules(reading: Reading): void {
   const { tracer, contract, route, path } = reading
   const all = chainsOf(tracer)
   const { path: file } = route.module
@@ -213,8 +219,10 @@ export function noteSecurity(reading: Reading): void {
   if (isClear || contract.isOpen) contract.isWatched = false
   else contract.isWatched ||= outcomes.includes(undefined)
   if (all.length > 0 && chains.length === 0 && !areSpared && !isRefused) {
-    // Its neighbours ask who people are; how it does is out of sight.
-    if (!contract.isOpen && contract.security.size === 0) contract.gaps.add('auth-unknown')
+    if (contract.isOpen || contract.security.size > 0) return
+    // Its neighbours ask who people are. It doesn't, if it runs by itself and nothing stands before it.
+    if (isClear && runsAlone(tracer, file)) noteNoGuard(reading, false)
+    if (contract.guards.length === 0) contract.gaps.add('auth-unknown')
     return
   }
   const fitting = chains.filter(({ scope }) => scope?.some(isMeant))
@@ -224,7 +232,7 @@ export function noteSecurity(reading: Reading): void {
   if (chosen.some((one) => one.isIgnored)) {
     contract.isWatched = false
     contract.isOpen = true
-    if (!looksForUser(reading)) noteNoGuard(reading, true)
+    if (!mayAskItself(reading)) noteNoGuard(reading, true)
     return
   }
   // Which of several chains stands there may be a matter of settings.
@@ -261,14 +269,14 @@ export function noteSecurity(reading: Reading): void {
     if (!contract.isOpen) contract.gaps.add('auth-unknown')
     return
   }
-  const asksNobody = isClear && !looksForUser(reading)
+  const asksNobody = isClear && !mayAskItself(reading)
   if (isLeft && !contract.isOpen && !asksNobody) contract.gaps.add('auth-unknown')
   // What a guard does counts for more than the documentation above a class.
-  if (contract.isOnlyNoted && areSpared && !isAsked && !looksForUser(reading)) contract.security.clear()
+  if (contract.isOnlyNoted && areSpared && !isAsked && !mayAskItself(reading)) contract.security.clear()
   if (!isAsked && !contract.gaps.has('auth-unknown')) {
     // A guard that refuses others lets this one pass, or the standard's own annotation does.
     const isLetPass = areSpared || (contract.isOpen && isPermitted(reading))
-    if (isLetPass && contract.security.size === 0 && !looksForUser(reading) && !refusesSome(contract)) {
+    if (isLetPass && contract.security.size === 0 && !mayAskItself(reading) && !refusesSome(contract)) {
       contract.guards.push({ does: 'answers' })
       return
     }
@@ -291,7 +299,7 @@ export function noteSecurity(reading: Reading): void {
   if (ways.length > 0) {
     // What its method asks for is shown as the chain before it says.
     if (usual) contract.security.delete(usual.name)
-    for (const one of ways) contract.signedInBy(one)
+    for (const one of withoutDoubles(ways)) contract.signedInBy(one)
     contract.gaps.delete('auth-unknown')
   } else if (contract.security.size === 0) contract.gaps.add('auth-unknown')
 }
@@ -318,13 +326,30 @@ const isBuiltWith = (words: RegExp) =>
       ([path, text]) =>
         /(?:^|\/)(?:pom\.xml|build\.gradle(?:\.kts)?)$/.test(path) &&
         goTogether(program, path, file) &&
-        words.test(text),
+        words.test(text.replace(besideNeeds, '')),
     ),
   )
+/** What a build of Maven says of versions and other modules is no dependency. */
+const besideNeeds = /<(modules|properties|dependencyManagement)>[\s\S]*?<\/\1>/g
 const hasGuards = isBuiltWith(guards)
 /** This one does so where an interceptor tells it to. */
 const hasSaToken = isBuiltWith(/\bsa-token\b/i)
 const hasSpringGuards = isBuiltWith(springGuards)
+
+/** The folders of which the programs are called through a gateway: it may ask who people are. */
+const behindGateways = once(({ program }: Tracing): readonly string[] =>
+  [...program.settings].flatMap(([path, text]) =>
+    /(?:^|\/)(?:pom\.xml|build\.gradle(?:\.kts)?)$/.test(path) && gateway.test(text)
+      ? [within(folderOf(folderOf(path)), '')]
+      : [],
+  ),
+)
+const gateway = /(?<!<dependencyManagement>[\s\S]*)(?:starter-gateway|gateway-server|netflix-zuul)/
+
+/** A program with a start of its own, which callers reach without a gateway. */
+const runsAlone = (tracer: Tracing, file: string): boolean =>
+  startsItself(tracer.program, moduleAround(tracer.program, file)) &&
+  !behindGateways(tracer).some((folder) => file.startsWith(folder))
 
 const refusesSome = ({ replies }: Contract): boolean => replies.some(({ status }) => /^40[13]$/.test(status))
 
@@ -338,8 +363,8 @@ function isPermitted({ tracer }: Reading): boolean {
 function noteNoGuard(reading: Reading, hasRules: boolean): void {
   const { tracer, contract, route } = reading
   const { path } = route.module
-  if (contract.security.size > 0 || refusesSome(contract)) return
-  if (hasSaToken(tracer, path) && (!tellsSaToken(tracer) || looksForUser(reading))) return
+  if (contract.security.size > 0 || refusesSome(contract) || mayAskItself(reading)) return
+  if (hasSaToken(tracer, path) && !tellsSaToken(tracer)) return
   if (!hasGuards(tracer, path) && (hasRules || !hasSpringGuards(tracer, path)))
     contract.guards.push({ does: 'answers' })
 }

@@ -33,7 +33,9 @@ import {
 import { javaFilterPlaces, readWebFilters } from './filter-places'
 import { springInterceptors } from './guards'
 import { rootOf } from './jackson'
+import { laterValues } from './later-values'
 import { opensToAll, withMeanings, withMeaningsOf } from './marks'
+import { goTogether } from './modules'
 import { servletAnswers } from './servlet-answers'
 import { servletRequests } from './servlet-requests'
 import { contextPath, javaServlets, nearestOf, readStart, type Servlet, servletsOf } from './servlets'
@@ -70,11 +72,18 @@ const contractWords: ContractWords = {
 /** What stands before the controllers of a file, whatever they say themselves. */
 function startFor(tracer: Tracing, modules: readonly Module[]): (module: Module) => string {
   const { program } = tracer
-  const servlets = withContexts(program, servletsOf(tracer, /DispatcherServlet/))
+  const servlets = withContexts(program, servletsOf(tracer, /(?<!Message)DispatcherServlet/))
   // What a program starts as its only servlet has all that it answers.
   const isWhole = ({ spaces, about }: Servlet) =>
     !spaces || (servlets.length === 1 && about.includes('DispatcherServletInitializer'))
-  const nearest = nearestOf(servlets.filter(isWhole), modules)
+  const whole = servlets.filter(isWhole)
+  const nearest = nearestOf(whole, modules)
+  // That of another program says nothing of this one.
+  const placeOf = (module: Module) => {
+    const place = nearest(module)
+    const isOwn = whole.some(({ file, start }) => start === place && goTogether(program, file, module.path))
+    return isOwn ? place : undefined
+  }
   return (module) => {
     const said = (name: string) =>
       withSettings(program, settingNamed(program, name, module.path) ?? '', module.path)
@@ -83,7 +92,7 @@ function startFor(tracer: Tracing, modules: readonly Module[]): (module: Module)
       spaces?.some((one) => space === one || space.startsWith(`${one}.`)),
     )
     const servlet =
-      own?.start ?? nearest(module) ?? (said('spring.mvc.servlet.path') || said('server.servlet-path'))
+      own?.start ?? placeOf(module) ?? (said('spring.mvc.servlet.path') || said('server.servlet-path'))
     return joinPaths(contextPath(tracer, module) ?? '', servlet) || said('spring.webflux.base-path')
   }
 }
@@ -376,6 +385,7 @@ export const spring: Framework = {
     ...springRoutes,
     ...springViews,
     ...answerAdvice,
+    ...laterValues,
     'ResponseEntity.ok': begin('200'),
     'ResponseEntity.created': begin('201'),
     'ResponseEntity.accepted': begin('202'),

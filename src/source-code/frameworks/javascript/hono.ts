@@ -1,8 +1,10 @@
 import { isRecord, recordOf } from '../../../base/record'
 import { plainValue, schemaIn } from '../../libraries/checkers'
+import type { Contract } from '../../program/contract'
 import { type Call, methodsOf, type Native } from '../../program/natives'
 import { checked } from '../../program/shape'
 import {
+  isNothing,
   itemsOf,
   list,
   membersOf,
@@ -25,12 +27,13 @@ import { handlersIn } from '../handler-code'
 import { colons } from '../path-styles'
 import { keepPromises } from '../replies'
 import { joinPaths, type Reading, Router, Routers, routerValue, routerWith } from '../routes'
-import { statusOf } from '../status'
+import { statusesOf, statusOf } from '../status'
 import { signIn } from '../ways-to-sign-in'
 import { honoRequest } from './anonymous/web-request'
 import { followScript } from './anonymous/who-may-call'
 import { responseCalls } from './fetch-responses'
 import { openInside, procedureCalls } from './procedures'
+import { noteHeaders } from './response-headers'
 
 const style = colons()
 const routers = ['hono.Hono', '@hono/zod-openapi.OpenAPIHono', 'hono/tiny.Hono', 'hono/quick.Hono']
@@ -97,12 +100,14 @@ const reply =
   (mediaType: string | undefined): Native =>
   ({ tracer, args }) => {
     const [value, status] = args
-    const said = statusOf(status) ?? statusOf(membersOf(status).get('status'))
-    tracer.contract.reply({
-      ...(said && { status: said }),
-      ...(value &&
-        !(value.is === 'constant' && value.value === null) && { value, ...(mediaType && { mediaType }) }),
-    })
+    const said = [...statusesOf(status), ...statusesOf(membersOf(status).get('status'))]
+    // `c.json(order, order.isNew ? 201 : 200)`
+    for (const one of said.length > 0 ? said : [undefined])
+      tracer.contract.reply({
+        ...(one && { status: one }),
+        ...(value &&
+          !(value.is === 'constant' && value.value === null) && { value, ...(mediaType && { mediaType }) }),
+      })
     return unknown
   }
 
@@ -139,6 +144,10 @@ function inputFor({ contract }: Call['tracer'], target: string | undefined): Val
   return input ? { is: 'input', input } : unknown
 }
 
+/** `validator('json', (value) => order.parse(value))` */
+const ownValidator: Native = ({ args }) =>
+  outside('hono.validator', { data: { target: plainTextOf(args[0]), check: args[1] } })
+
 /** `zValidator('json', schema)` stands among the handlers: it checks when the request comes. */
 const validator: Native = ({ args }) =>
   outside('hono.validator', { data: { target: plainTextOf(args[0]), schema: args[1] } })
@@ -154,13 +163,30 @@ const documented = (about: Value | undefined): DocumentedAnswer[] =>
     return { status, description: plainTextOf(said.get('description')), schema: schemaIn(written) }
   })
 
+/** What middleware has stored for those after it: `c.set('user', user)`. */
+const stored = new WeakMap<Contract, Map<string, Value>>()
+
+const store: Native = ({ tracer: { contract }, args: [name, value] }) => {
+  const known = plainTextOf(name)
+  const all = stored.get(contract) ?? new Map<string, Value>()
+  stored.set(contract, all)
+  // `c.set('user', null)`, before somebody is found
+  if (known !== undefined && value && !(isNothing(value) && all.has(known))) all.set(known, value)
+  return unknown
+}
+
 const readChecked = (reading: Reading) => {
   for (const handler of reading.route.handlers) {
     const one = oneOf(handler)
     if (one.is !== 'outside' || one.path !== 'hono.validator') continue
-    const { target, schema } = one.data as { target?: string; schema?: Value }
+    const { tracer, route } = reading
+    const { target, schema, check } = one.data as { target?: string; schema?: Value; check?: Value }
+    if (check)
+      tracer.limited(2000, () =>
+        tracer.call(check, [inputFor(tracer, target), outside('hono.Context')], route.module),
+      )
     const said = schemaIn(schema)
-    if (said) checked(inputFor(reading.tracer, target), said)
+    if (said) checked(inputFor(tracer, target), said)
   }
   read(reading)
   for (const handler of reading.route.handlers) {
@@ -326,13 +352,18 @@ export const hono: Framework = {
       '@hono/zod-validator.zValidator @hono/valibot-validator.vValidator @hono/typebox-validator.tbValidator @hono/standard-validator.sValidator hono-openapi.validator hono-openapi/zod.validator hono-openapi/valibot.validator hono-openapi/typebox.validator',
       validator,
     ),
+    'hono/validator.validator': ownValidator,
     'hono/bearer-auth.bearerAuth': () => signIn('bearerAuth'),
     'hono/jwt.jwt': () => signIn('bearerAuth'),
     'hono/basic-auth.basicAuth': () => signIn('basicAuth'),
     ...responseCalls,
     'hono.Next': ({ tracer }) => notePassed(tracer),
     ...methodsOf(['hono.Context'], {
-      get: ({ tracer, args, module }) => tracer.member(foundOut(tracer), plainTextOf(args[0]) ?? '', module),
+      get: ({ tracer, args, module }) => {
+        const name = plainTextOf(args[0]) ?? ''
+        return stored.get(tracer.contract)?.get(name) ?? tracer.member(foundOut(tracer), name, module)
+      },
+      set: store,
       json: reply('application/json'),
       text: reply('text/plain'),
       html: reply('text/html'),
@@ -350,7 +381,10 @@ export const hono: Framework = {
         tracer.contract.answers(statusOf(args[0]))
         return unknown
       },
-      ...each('header set', () => unknown),
+      header: ({ tracer, args }) => {
+        noteHeaders(tracer.contract, args)
+        return unknown
+      },
     }),
     ...methodsOf(['hono.Context.req'], {
       param: part('path'),
@@ -380,6 +414,10 @@ export const hono: Framework = {
       tracer.call(args[1] ?? unknown, [outside('hono.SSE')], module)
       return unknown
     },
+    ...each('hono/streaming.stream hono/streaming.streamText', (({ tracer: { contract } }) => {
+      contract.reply({ schema: binary, mediaType: contract.mediaType ?? 'application/octet-stream' })
+      return unknown
+    }) as Native),
     'hono.SSE.writeSSE': ({ tracer, args }) => {
       tracer.contract.reply({ value: args[0] ?? unknown, mediaType: 'text/event-stream' })
       return unknown
@@ -389,5 +427,6 @@ export const hono: Framework = {
     'hono.Context.req.method': (_, { contract }) => contract.methodAsked,
     'hono.Context.req.path': (_, { contract }) => contract.addressSeen('whole'),
     'hono.Context.env': () => unknown,
+    'hono.Context.var.*': (_, { contract }, name) => stored.get(contract)?.get(name),
   },
 }

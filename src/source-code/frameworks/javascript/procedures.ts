@@ -11,8 +11,10 @@ import {
   outside,
   pathIn,
   plainTextOf,
+  shaped,
   text,
   unknown,
+  unset,
   type Value,
 } from '../../program/values'
 import { each } from '../../types/basics'
@@ -43,6 +45,16 @@ const [builder, done, start, root] = [
   'procedures.Start',
   'procedures.Root',
 ]
+
+const caller = 'procedures.Caller'
+
+/** What a procedure gives when the program itself calls it. */
+const given: Native = ({ tracer, data, args: [input = unknown], module }) => {
+  const { output, handlers } = data as Procedure
+  const schema = schemaIn(output)
+  if (schema) return schema.not ? unset : shaped(schema)
+  return tracer.call(handlers.at(-1) ?? unknown, [object([['input', input]])], module)
+}
 
 const behind = (value: Value | undefined): Procedure => {
   const one = oneOf(value)
@@ -205,7 +217,7 @@ export const procedureCalls = (style: PathStyle, variable = ':$1'): Knowledge['c
     ...each(`@trpc/server.initTRPC.create ${start}.create`, () =>
       object([
         ['procedure', outside(builder, { data: { handlers: [] } satisfies Procedure })],
-        ...['router', 'middleware', 'mergeRouters'].map(
+        ...['router', 'middleware', 'mergeRouters', 'createCallerFactory'].map(
           (name) => [name, outside(`${root}.${name}`)] as const,
         ),
       ]),
@@ -213,6 +225,10 @@ export const procedureCalls = (style: PathStyle, variable = ':$1'): Knowledge['c
     ...each(`${start}.context ${start}.meta`, () => outside(start)),
     ...each(`${root}.router ${root}.middleware`, (({ args }) => args[0]) as Native),
     [`${root}.mergeRouters`]: ({ args }) => mergedObject(args),
+    // `createCaller(context).users.list()`: the program calls its own procedures.
+    [`${root}.createCallerFactory`]: ({ args: [all] }) => outside(caller, { data: all }),
+    [caller]: ({ data }) => data as Value,
+    [done]: given,
     ...fromAdapters('createOpenApiExpressMiddleware', (call) =>
       routerValue('express.Router', open(call, membersOf(call.args[0]).get('router'))),
     ),

@@ -21,7 +21,7 @@ import {
   unknown,
 } from '../../sign-in/anonymous/things'
 import type { ForeignCall, Handed, Language, Way } from '../../sign-in/anonymous/way'
-import { signInBy } from '../../sign-in/sign-ins'
+import { signInBy, signInWithHeader } from '../../sign-in/sign-ins'
 
 // An anonymous request as Laravel hands it to middleware and handlers, and what PHP and Laravel do with it.
 
@@ -173,9 +173,11 @@ function authOf(way: Way, known: Known, guard?: string): Thing {
       chosenGuard.set(way, textIn(name) ?? '')
       return unknown
     }),
-    parseToken: native(() => {
-      way.signIns.push(signInBy('bearerAuth'))
-      return auth
+    // `parseToken('token')` takes `Authorization: Token …`
+    parseToken: native(([how]) => {
+      const isOwn = textIn(how) !== undefined && !/^bearer$/i.test(textIn(how)!)
+      const by = isOwn ? signInWithHeader('Authorization') : signInBy('bearerAuth')
+      return authOf(way, { ...known, signIn: () => by }, guard)
     }),
     '...': unknown,
   })
@@ -228,8 +230,11 @@ export const laravelLanguage = (known: Known): Language => ({
   isEmptyFalse: true,
   kept(way, path) {
     if (isAuth.test(lastOf(path)) || path.endsWith('Auth\\Factory')) return authOf(way, known)
-    // `Illuminate\Contracts\Auth\Factory`: views have one of that name, too, but no guards.
-    if (path === 'Factory.guard') return way.member(authOf(way, known), 'guard')
+    // `Illuminate\Contracts\Auth\Factory`: views have one of that name, too, but neither guards nor users.
+    const [, asked] = /^Factory\.(guard|user|check|guest|id)$/.exec(path) ?? []
+    if (asked) return way.member(authOf(way, known), asked)
+    if (path === 'Redirector') return redirection(undefined)
+    if (path === 'ResponseFactory') return responseOf([])
     return path === 'Request' || path === 'laravel.Request' ? way.request : undefined
   },
   named: (way, name, isFound) => (!isFound && soundsLikeAuth.test(name) ? authOf(way, known) : undefined),
@@ -252,6 +257,10 @@ function functionOf(way: Way, known: Known, { path, args }: ForeignCall): Thing 
       return authOf(way, known, textIn(first))
     case 'request':
       return args.length > 0 ? way.call(way.member(way.request!, 'input'), args) : way.request
+    case 'config':
+    case 'env':
+      // A demo refuses changes to whoever sends them.
+      return /demo|maintenance|read_?only/i.test(textIn(first) ?? '') ? plain(false) : undefined
     case 'is_null':
     case 'empty':
     case 'blank':

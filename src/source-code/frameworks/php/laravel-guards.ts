@@ -43,20 +43,26 @@ export function noteGuards(
     if (one.is === 'unknown') return '?'
     return one.is === 'outside' && typeof one.data === 'string' ? one.data : []
   })
-  const all = [...around, ...own, ...(handler.is === 'function' ? ofController(tracer, handler) : [])]
-  const spared = all.filter(isSpared).map((name) => name.slice(without('').length))
-  const names = all.filter((name) => !isSpared(name))
+  const said = [...around, ...own, ...(handler.is === 'function' ? ofController(tracer, handler) : [])]
+  const spared = said.filter(isSpared).map((name) => name.slice(without('').length))
+  const names = said.filter((name) => !isSpared(name))
   const standing = standingFor(tracer, names, spared)
   const hasSession = names.includes('web') || standing.some(({ path }) => path.endsWith('StartSession'))
   for (const one of standing) {
     const guard = guardOf(tracer, one, route)
     contract.guards.push(hasSession ? withSession(tracer, one, guard) : guard)
   }
+  // What is there for those who have not signed in is open to them, whatever else may stand before it.
+  const { guards: all } = contract
+  if (standing.some(isForGuests) && !all.some(({ does }) => does === 'asks'))
+    all.splice(0, all.length, { does: 'answers' })
   return standing.flatMap(({ path }) => {
     const type = typeAt(tracer, path)
     return type ? (handleOf(tracer, type) ?? []) : []
   })
 }
+
+const isForGuests = ({ path }: Standing) => /\bRedirectIfAuthenticated$/.test(path)
 
 const handleOf = (tracer: Tracing, type: Located<'type'>) =>
   allMethods(tracer, type).find(({ code }) => code.name === 'handle')
@@ -115,8 +121,7 @@ function guardOf(tracer: Tracing, standing: Standing, route: Route): Guard {
 }
 
 function guardAt(tracer: Tracing, standing: Standing, laravel: Known): Guard {
-  // What stands behind it is there for those who have not signed in.
-  if (/\bRedirectIfAuthenticated$/.test(standing.path)) return { does: 'answers' }
+  if (isForGuests(standing)) return { does: 'answers' }
   const type = typeAt(tracer, standing.path)
   // Some programs keep parts of the framework beside their own.
   if (!type || type.module.code.space.startsWith('Illuminate\\')) return ofPackage(tracer, standing)

@@ -49,6 +49,11 @@ const jsonResource: Derived = (type, _, tracer) => {
     // It hands on to its model what it doesn't know itself.
     like: [model ?? shaped(schema)],
   }
+  // What is documented above it, the model itself knows better: `@property mixed $id`
+  for (const { name, value, hidden } of model ? type.code.fields : []) {
+    const known = value || hidden ? unknown : tracer.member(model!, name, type.module)
+    if (isKnown(known) && known.is !== 'outside') self.members.set(name, known)
+  }
   for (const name of [...conditions.split(' '), ...Object.keys(workedOut)])
     self.members.set(name, outside(`any.${name}`, { self }))
   for (const name of merging.split(' ')) self.members.set(name, outside(`laravel.Shown.${name}`, { self }))
@@ -73,11 +78,12 @@ function modelIn(tracer: Tracing, shown: Value | undefined): Value | undefined {
   return one.is === 'object' && one.like?.length === 1 ? modelIn(tracer, one.like[0]) : undefined
 }
 
-function modelOf({ code, module }: Located<'type'>, tracer: Tracing): Value | undefined {
+/** @param isNamed whether only what its own code says of it counts: one class may show many models */
+function modelOf({ code, module }: Located<'type'>, tracer: Tracing, isNamed = false): Value | undefined {
   const above = tracer.program.excerpt(module.path, Math.max(code.line - 15, 1), code.line)
   const [, said] = /@(?:mixin\s+|property(?:-read)?\s+(?=\S+\s+\$resource\b))([\w\\]+)/.exec(above) ?? []
   const told = said && tracer.names.find(module, said, 'type')
-  const known = told || shownBy(tracer).get(code)
+  const known = told || (isNamed ? undefined : shownBy(tracer).get(code))
   if (known) return known
   const name = code.name.replace(/(?:Resource|Collection)$/, '')
   // A resource may have the same name as its model: `App\\Http\\Resources\\Auth\\User`.
@@ -88,7 +94,21 @@ function modelOf({ code, module }: Located<'type'>, tracer: Tracing): Value | un
   const space = module.code.space.split('\\').at(-1)!
   const isNear = (one: Located<'type'>) => one.module.code.space.endsWith(`\\${space}`)
   const models = homes.filter((one) => isModel(tracer, one.code, one.module))
-  return models.find(isNear) ?? models[0] ?? homes[0] ?? tracer.names.find(module, name, 'type')
+  return (
+    models.find(isNear) ??
+    models[0] ??
+    homes[0] ??
+    modelCalled(tracer, name) ??
+    tracer.names.find(module, name, 'type')
+  )
+}
+
+/** `OrderDetailsResource` shows an `Order`, if nothing is called by more of that name. */
+function modelCalled(tracer: Tracing, name: string): Located<'type'> | undefined {
+  const shorter = name.replace(/[A-Z][a-z\d]*$/, '')
+  if (shorter === name || !shorter) return undefined
+  const types = tracer.program.defining('php', shorter).flatMap(({ types }) => types.get(shorter) ?? [])
+  return types.find((one) => isModel(tracer, one.code, one.module)) ?? modelCalled(tracer, shorter)
 }
 
 /** `(new OrderResource($order))->toArray($request)`: what a resource doesn't know itself, its model does. */
@@ -287,6 +307,17 @@ export const resources: Knowledge = {
       return unknown
     }) as Native),
     'JsonResource.collection': collection,
+    // `new AnonymousResourceCollection($orders, static::class)`
+    ...each('AnonymousResourceCollection AnonymousResourceCollection.new', ((call) =>
+      collection({ ...call, self: call.args[1] })) as Native),
+    // `parent::toArray($request)`
+    'JsonResource.toArray': ({ tracer, self = unknown }) => {
+      const own = classOf(tracer, self)
+      const type = own && classOf(tracer, modelOf(own, tracer, true))
+      return type && isModel(tracer, type.code, type.module)
+        ? shaped(schemasOf(tracer).resolved(schemasOf(tracer).ofValue(instanceOf(type))))
+        : unknown
+    },
     ...each('ResourceCollection.make ResourceCollection.new ResourceCollection', ownCollection),
     // `parent::toArray($request)`
     'ResourceCollection.toArray': ({ tracer, self = unknown, module }) =>

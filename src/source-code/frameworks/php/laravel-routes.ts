@@ -148,6 +148,8 @@ export function placeFiles(tracer: Tracing): void {
     if (!module) continue
     tracer.run(module)
     for (const type of module.types.values()) {
+      // Only those that build on it are registered.
+      if (type.code.abstract) continue
       const self = tracer.call(type, [], module)
       for (const name of ['register', 'boot', 'map']) {
         if (type.code.methods.some((one) => one.name === name))
@@ -159,7 +161,7 @@ export function placeFiles(tracer: Tracing): void {
 
 /** Stands in each file that loads others with routes, or says how all answers are wrapped. */
 const placing =
-  /\bRoute(?:::|r\b)|Facades\\Route\b|\brouter?->|withRouting|loadRoutesFrom|withoutWrapping|aliasMiddleware|middlewareGroup/
+  /\bRoute(?:::|r\b)|Facades\\Route\b|\brouter?->|withRouting|loadRoutesFrom|RouteServiceProvider|withoutWrapping|aliasMiddleware|middlewareGroup/
 
 const isComponent = buildsOn(/^(?:Component|Page)$/)
 
@@ -238,6 +240,20 @@ const standingBefore =
     return call.self
   }
 
+/** `Route::pattern('id', '[0-9]+')` holds for every variable of that name. */
+const patterns = once((): Map<string, string> => new Map())
+
+const notePattern = (tracer: Tracing, name: string | undefined, rule: Value | undefined): void => {
+  const said = plainTextOf(rule)
+  if (name && said) patterns(tracer).set(name, said)
+}
+
+const ruled = (tracer: Tracing, path: string): string =>
+  path.replace(/\{(\w+)(?=\??\})/g, (whole, name: string) => {
+    const rule = patterns(tracer).get(name)
+    return rule ? `${whole}<${rule}>` : whole
+  })
+
 const addRoutes = (
   call: Call,
   methods: readonly string[],
@@ -250,8 +266,8 @@ const addRoutes = (
   const guards = [...around.guards, ...(own ? middlewareIn([own]) : [])]
   const handlers = [handlerOf(call, said)]
   const { module, line } = call
+  const whole = ruled(call.tracer, joinPaths(around.prefix, pathIn(path)))
   const routes = methods.map((method): Route => {
-    const whole = joinPaths(around.prefix, pathIn(path))
     return { method, path: whole, module, line, handlers, read: (reading) => read(reading, guards) }
   })
   for (const one of routes) ownNames.set(one, plainTextOf(membersOf(said).get('as')) ?? '')
@@ -276,7 +292,8 @@ const where =
         : names.map((name) => [name, usual ?? plainTextOf(second)])
     for (const one of addedBy(call).routes) {
       for (const [name, rule] of rules)
-        if (rule) one.path = one.path.replace(new RegExp(`\\{${name}(?=\\??\\})`), `{${name}<${rule}>`)
+        if (rule)
+          one.path = one.path.replace(new RegExp(`\\{${name}(?:<[^}]*>)?(?=\\??\\})`), `{${name}<${rule}>`)
     }
     return call.self
   }
@@ -486,6 +503,14 @@ const groupCalls: Record<string, Native> = {
     return own ? { space: space ? `${space}\\${own}` : own } : {}
   }),
   can: gather(({ guards }) => ({ guards: [...guards, 'can:'] })),
+  pattern: ({ tracer, args: [name, rule], self }) => {
+    notePattern(tracer, plainTextOf(name), rule)
+    return self
+  },
+  patterns: ({ tracer, args: [all], self }) => {
+    for (const [name, rule] of membersOf(all)) notePattern(tracer, name, rule)
+    return self
+  },
   ...each(
     'name domain scopeBindings withoutScopedBindings missing as where whereNumber whereAlpha whereAlphaNumeric whereUuid whereUlid whereIn',
     gather(() => ({})),
@@ -499,7 +524,11 @@ const groupCalls: Record<string, Native> = {
 export const routeCalls: Record<string, Native> = {
   // `RoutePath::for('login', '/login')` is that path, unless the settings say another.
   'RoutePath.for': ({ args }) => args[1],
-  ...methodsOf(['Route', 'laravel.Around', 'router', 'Router', 'Registrar'], groupCalls),
+  // A provider for routes hands on what it doesn't know itself: `$this->middleware('web')->group(…)`.
+  ...methodsOf(
+    ['Route', 'laravel.Around', 'router', 'Router', 'Registrar', 'RouteServiceProvider'],
+    groupCalls,
+  ),
   'Route.macro': ({ tracer, args }) => {
     const name = plainTextOf(args[0])
     for (const owner of ['Route', 'laravel.Around', 'router'])

@@ -38,5 +38,7 @@ const signIn: Native = (call) => {
 export const userCalls: Record<string, Native> = {
   ...methodsOf(['Auth', 'auth()', 'auth().guard()', 'Auth.guard()'], each('login attempt refresh', signIn)),
   ...methodsOf(['laravel.Request', 'Auth', 'auth()', 'auth().guard()', 'Auth.guard()'], { user }),
+  // Guards are injected, too.
+  ...methodsOf(['Guard', 'StatefulGuard', 'AuthManager', 'Factory', 'Factory.guard()'], { user }),
   ...each('request().user backpack_user backpack_auth().user', user),
 }

@@ -6,6 +6,8 @@ import type { Native, Tracing } from '../../program/natives'
 import { once } from '../../program/once'
 import { holes, oneOf, outside, plainTextOf, type Value } from '../../program/values'
 import { signInBy, signInIn, signInWithCookie } from '../../sign-in/sign-ins'
+import { each } from '../../types/basics'
+import { methodOf } from '../marks'
 import type { Reading } from '../routes'
 import { settingsIn, withParameters } from './symfony-parameters'
 
@@ -118,12 +120,15 @@ const namesIn = (value: Value): string[] | undefined => {
 const isSecurityCode = /(?:^|\/)config\/(?:[\w-]+\/)*security\.php$/
 const saidByCode = once((): unknown[] => [])
 
+const noteExtension: Native = ({ tracer, args: [name, said], self }) => {
+  if (plainTextOf(name) === 'security') saidByCode(tracer).push(plainValue(said))
+  return self
+}
+
 /** `$container->extension('security', ['access_control' => […]])` */
 export const securityCalls: Record<string, Native> = {
-  [`${container}.extension`]: ({ tracer, args: [name, said], self }) => {
-    if (plainTextOf(name) === 'security') saidByCode(tracer).push(plainValue(said))
-    return self
-  },
+  [`${container}.extension`]: noteExtension,
+  ...each('ContainerBuilder.prependExtensionConfig ContainerBuilder.loadFromExtension', noteExtension),
   // `$config->accessControl()->path('^/orders')->roles(['ROLE_USER'])`
   'SecurityConfig.accessControl': ({ tracer, args }) => {
     const entry = recordOf(plainValue(args[0]))
@@ -151,9 +156,25 @@ export const securityCalls: Record<string, Native> = {
   },
 }
 
+const setsSecurity = /(?:ExtensionConfig|loadFromExtension)\(\s*['"]security['"]/
+
+/** An extension may add to the settings: `$container->prependExtensionConfig('security', […])`. */
+function readExtension(tracer: Tracing, path: string): void {
+  const { program } = tracer
+  if (!setsSecurity.test(program.excerpt(path, 1, Number.POSITIVE_INFINITY))) return
+  const module = program.module(path)
+  for (const { code } of module?.types.values() ?? [])
+    for (const method of code.methods)
+      if (setsSecurity.test(program.excerpt(path, method.line, method.lastLine)))
+        tracer.limited(5000, () =>
+          tracer.call(methodOf(method, code, module!), [outside('ContainerBuilder')], module!),
+        )
+}
+
 /** Settings may be functions, too. */
 export function readSecurityCode(tracer: Tracing): void {
   for (const path of tracer.program.paths) {
+    if (/(?:Extension|Bundle|Kernel)\.php$/.test(path)) readExtension(tracer, path)
     const module = isSecurityCode.test(path) ? tracer.program.module(path) : undefined
     if (!module) continue
     tracer.run(module)

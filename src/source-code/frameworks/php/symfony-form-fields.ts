@@ -20,17 +20,26 @@ import { schemasOf } from '../../types/schemas'
 
 // What a type of a form asks for: `$builder->add('name', TextType::class)`.
 
-const builder = 'symfony.FormBuilder'
+export const builder = 'symfony.FormBuilder'
 const resolver = 'symfony.OptionsResolver'
 
-interface Fields {
+export interface Fields {
   properties: JsonObject
   required: string[]
   /** What the thing behind the form can't be without. */
   needed: ReadonlySet<string>
   /** A field was added whose name can't be known. */
   isOpen: boolean
+  /** What it looks for stands in the address. */
+  isSearch?: boolean
 }
+
+export const noFields = (needed: ReadonlySet<string> = new Set()): Fields => ({
+  properties: {},
+  required: [],
+  needed,
+  isOpen: false,
+})
 
 const kinds: Record<string, JsonObject> = {
   ...each(
@@ -155,6 +164,16 @@ function told(
 
 const forms = once((): Map<TypeCode, JsonObject> => new Map())
 
+/** What only asks for confirmation sends nothing but its token. */
+export const confirmation: JsonObject = { type: 'object', properties: { _token: string } }
+
+export const schemaOf = ({ properties, required, isOpen }: Fields): JsonObject => ({
+  type: 'object',
+  properties,
+  ...(required.length > 0 && { required: [...new Set(required)] }),
+  ...(isOpen && { 'x-discovery-incomplete': ['properties'] }),
+})
+
 /** The schema of what such a form sends; empty where that can't be told. */
 export function formOf(tracer: Tracing, type: Located<'type'>): JsonObject {
   const known = forms(tracer)
@@ -162,20 +181,15 @@ export function formOf(tracer: Tracing, type: Located<'type'>): JsonObject {
   if (before) return before
   // There before its own fields are read: one of them may be of this type.
   known.set(type.code, {})
-  const fields: Fields = { properties: {}, required: [], needed: neededBy(tracer, type), isOpen: false }
+  const fields = noFields(neededBy(tracer, type))
   told(tracer, type, 'buildForm', [outside(builder, { data: fields }), unknown])
-  const { properties, required, isOpen } = fields
+  const { properties, isOpen } = fields
   const parent = told(tracer, type, 'getParent', [])
-  // What only asks for confirmation sends nothing but its token.
-  if (Object.keys(properties).length === 0 && !isOpen && !parent) properties._token = string
+  if (Object.keys(properties).length === 0 && !isOpen && !parent)
+    Object.assign(properties, confirmation.properties)
   const schema =
     Object.keys(properties).length > 0
-      ? schemasOf(tracer).named(type.code.name, {
-          type: 'object',
-          properties,
-          ...(required.length > 0 && { required: [...new Set(required)] }),
-          ...(isOpen && { 'x-discovery-incomplete': ['properties'] }),
-        })
+      ? schemasOf(tracer).named(type.code.name, schemaOf(fields))
       : (fieldOf(tracer, parent, undefined) ?? {})
   known.set(type.code, schema)
   return schema
@@ -198,6 +212,15 @@ export const holdsFile = (schema: JsonObject): boolean =>
   Object.values(recordOf(schema.properties)).some((one) => recordOf(one).format === 'binary')
 
 export const formFields: Record<string, Native> = {
-  ...methodsOf([builder], { add, remove }),
+  ...methodsOf([builder], {
+    add,
+    remove,
+    setMethod: ({ self, args }) => {
+      ;((self as Outside).data as Fields).isSearch = plainTextOf(args[0]) === 'GET'
+      return self
+    },
+    // `->addEventListener(…)->add(…)`
+    '*': ({ self, data }) => (/^(?:get|has|create|count)/.test(String(data)) ? undefined : self),
+  }),
   ...methodsOf([resolver], each('setDefaults setDefault', setDefaults)),
 }

@@ -1,3 +1,4 @@
+import { type JsonObject, listOf, recordOf } from '../../../base/record'
 import { formType } from '../../program/contract'
 import type { Native, Tracing } from '../../program/natives'
 import type { Program } from '../../program/program'
@@ -5,6 +6,7 @@ import {
   isFalse,
   type Located,
   membersOf,
+  type Outside,
   oneOf,
   outside,
   plainTextOf,
@@ -13,13 +15,41 @@ import {
 } from '../../program/values'
 import { each } from '../../types/basics'
 import { schemasOf } from '../../types/schemas'
-import { formFields, formOf, holdsFile, prefixOf } from './symfony-form-fields'
+import {
+  builder,
+  confirmation,
+  type Fields,
+  formFields,
+  formOf,
+  holdsFile,
+  noFields,
+  prefixOf,
+  schemaOf,
+} from './symfony-form-fields'
+
+const built = 'symfony.BuiltForm'
 
 /** A form, which keeps the arguments that it was created with. */
 const made =
   (how: string): Native =>
   ({ args }) =>
     outside(`${how}()`, { args, data: how })
+
+interface Building extends Fields {
+  type: Located<'type'> | undefined
+  name: string | undefined
+}
+
+/** `$this->createFormBuilder()->add('name', TextType::class)->getForm()` */
+const building =
+  (at: number): Native =>
+  ({ args }) => {
+    const type = oneOf(args[at])
+    const own = type.is === 'type' ? type : undefined
+    const name = at > 0 ? plainTextOf(args[0]) : own ? undefined : 'form'
+    const data: Building = { ...noFields(), type: own, name }
+    return outside(builder, { args, data })
+  }
 
 /** A page with a form takes what is sent from it at its own address. */
 const handleRequest: Native = ({ tracer, self, args }) => {
@@ -30,7 +60,7 @@ const handleRequest: Native = ({ tracer, self, args }) => {
   if (contract.method === 'GET') contract.showsForm = true
   else {
     const made = madeOf(tracer, self)
-    const whole = made ? formOf(tracer, made.type) : {}
+    const whole = made?.schema ?? {}
     const schemas = schemasOf(tracer)
     const schema = contract.method === 'PATCH' ? schemas.partial(whole) : whole
     const resolved = schemas.resolved(schema)
@@ -48,25 +78,43 @@ const handleRequest: Native = ({ tracer, self, args }) => {
  */
 const submit: Native = ({ tracer, self, args }) => {
   const sent = oneOf(args[0])
-  const made = sent.is === 'input' ? madeOf(tracer, self) : undefined
-  const whole = made ? formOf(tracer, made.type) : {}
+  const whole = (sent.is === 'input' && madeOf(tracer, self)?.schema) || {}
   const schema = isFalse(args[1]) ? schemasOf(tracer).partial(whole) : whole
   if (sent.is === 'input' && Object.keys(schema).length > 0) sent.input.schema = schema
   return self
 }
 
-/** `$this->createForm(OrderType::class, $order)`: the type of a form, and what it calls itself in what is sent. */
-function madeOf(
-  tracer: Tracing,
-  form: Value | undefined,
-): { type: Located<'type'>; name: string | undefined } | undefined {
+interface Made {
+  schema: JsonObject
+  /** What the form calls itself in what is sent. */
+  name: string | undefined
+}
+
+/** `$this->createForm(OrderType::class, $order)` */
+function madeOf(tracer: Tracing, form: Value | undefined): Made | undefined {
   const made = oneOf(form)
   if (made.is !== 'outside') return undefined
+  if (made.path === built) return builtBy(tracer, (oneOf(made.self) as Outside).data as Building)
   const args = (made.args ?? []).map(oneOf)
   const isNamed = made.path.endsWith('createNamed()')
   const type = args[isNamed ? 1 : 0]
   if (type?.is !== 'type' || !/create(?:Form|Named)?\(\)$/.test(made.path)) return undefined
-  return { type, name: isNamed ? plainTextOf(args[0]) : prefixOf(tracer, type) }
+  return { schema: formOf(tracer, type), name: isNamed ? plainTextOf(args[0]) : prefixOf(tracer, type) }
+}
+
+/** Fields may have been added to those of a type. */
+function builtBy(tracer: Tracing, { type, name, ...fields }: Building): Made {
+  const own = schemaOf(fields)
+  const hasOwn = fields.isOpen || Object.keys(fields.properties).length > 0
+  if (!type) return { schema: hasOwn ? own : confirmation, name }
+  const whole = formOf(tracer, type)
+  const { properties, required } = schemasOf(tracer).resolved(whole)
+  const all = {
+    ...own,
+    properties: { ...recordOf(properties), ...fields.properties },
+    required: [...listOf(required), ...fields.required],
+  }
+  return { schema: hasOwn ? all : whole, name: name ?? prefixOf(tracer, type) }
 }
 
 const saysGet = /(?:setMethod\(|['"]method['"]\s*=>)\s*(?:['"]GET|Request::METHOD_GET)/
@@ -77,7 +125,7 @@ function isSearch(program: Program, form: Value | undefined): boolean {
   if (made.is !== 'outside') return false
   const args = (made.args ?? []).map(oneOf)
   const [first] = args
-  if (made.path.endsWith('.setMethod()') && plainTextOf(first) === 'GET') return true
+  if (made.path === builder && (made.data as Fields).isSearch) return true
   if (args.some((one) => plainTextOf(membersOf(one).get('method')) === 'GET')) return true
   const type = first?.is === 'type' ? first : undefined
   const text = type && program.excerpt(type.module.path, type.code.line, type.code.lastLine)
@@ -88,6 +136,12 @@ export const formCalls: Record<string, Native> = {
   ...formFields,
   ...each('createForm AbstractController.createForm FormFactoryInterface.create', made('createForm')),
   'FormFactoryInterface.createNamed': made('createNamed'),
+  ...each(
+    'createFormBuilder AbstractController.createFormBuilder FormFactoryInterface.createBuilder',
+    building(0),
+  ),
+  'FormFactoryInterface.createNamedBuilder': building(1),
+  [`${builder}.getForm`]: ({ self }) => outside(built, { ...(self && { self }) }),
   'any.handleRequest': handleRequest,
   'any.submit': submit,
 }

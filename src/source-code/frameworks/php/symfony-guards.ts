@@ -6,6 +6,7 @@ import type { Located } from '../../program/values'
 import { Thrown } from '../../sign-in/anonymous/ends'
 import { errorOf } from '../../sign-in/anonymous/foreign'
 import { judgeHandler } from '../../sign-in/anonymous/judge'
+import { endWith } from '../../sign-in/anonymous/responses'
 import { decided, mayMiss, plain, something, type Thing, textIn } from '../../sign-in/anonymous/things'
 import type { ForeignCall, Handed, Language, Way } from '../../sign-in/anonymous/way'
 import { waysThrough } from '../../sign-in/anonymous/ways'
@@ -38,7 +39,7 @@ export function noteGuards(
   const language = languageOf(by)
   const ways = waysThrough(tracer, {
     language,
-    handOver: (way) => requestOf(way, by),
+    handOver: (way) => requestOf(way, by, handler.code),
     asked: { method: contract.method, path: '' },
     functions: [handler],
     hasHandler: true,
@@ -115,10 +116,14 @@ const knownOf = (by: SignIn | undefined): Known => ({
 })
 
 /** What a handler gets for `?User $user` with `#[CurrentUser]` is nobody. */
-function requestOf(way: Way, by: SignIn | undefined): Handed {
+function requestOf(way: Way, by: SignIn | undefined, handler: FunctionCode): Handed {
   const handed = laravelRequest(way, knownOf(by))
+  const isResponse = (given: Thing) => given.is === 'object' && given.members.has('status')
+  const fillsPage = handler.marks.some(({ name }) => name === 'Template')
   return {
     ...handed,
+    // A page that shows an error is no refusal: `return ['error' => $error, 'form' => $form]`
+    answer: (given) => endWith(way, fillsPage && !isResponse(given) ? something : given),
     args: (to, next) => {
       const given = handed.args(to, next)
       to.code.parameters.forEach(({ marks }, at) => {

@@ -267,9 +267,13 @@ function readMethod(
   const value = tracer.call(handler, args, handler.scope.module)
   contract.isFollowed = true
   const answer = answerWith(contract)
+  // `#[Template('orders.html.twig')]` makes a page of what is no response yet.
+  const isShown = marks.find(code, 'Template') !== undefined
   for (const one of allOf(value)) {
-    if (isTemplate(one)) contract.reply({ schema: { type: 'string' }, mediaType: 'text/html' })
-    else if (one.is !== 'outside' || one.path !== 'symfony.Response') answer(one)
+    const isResponse = one.is === 'outside' && one.path === 'symfony.Response'
+    if (isTemplate(one) || (isShown && !isResponse))
+      contract.reply({ schema: { type: 'string' }, mediaType: 'text/html' })
+    else if (!isResponse) answer(one)
     else {
       const { status = '200', value: body, mediaType } = one.data as Made
       contract.reply({
@@ -436,7 +440,8 @@ const found: Native = (call) => {
 
 export const symfony: Framework = {
   style,
-  uses: /Symfony\\Component\\Routing\\(?:Annotation|Attribute|RouteCollection)\b|\bRoutingConfigurator\b|Symfony\\Bundle\\FrameworkBundle\\Controller|(?:FOS\\RestBundle\\Controller|Sensio\\Bundle\\FrameworkExtraBundle\\Configuration\\Route)\b|ApiPlatform\\[\w\\]+\\ApiResource\b/,
+  // Other frameworks build on parts of this one, and some programs keep copies of them.
+  uses: /^(?!<\?php[\s\S]{0,1000}?\nnamespace Symfony\\)[\s\S]*?(?:Symfony\\Component\\Routing\\(?:Annotation|Attribute|RouteCollection)\b|\bRoutingConfigurator\b|Symfony\\Bundle\\FrameworkBundle\\Controller|(?:FOS\\RestBundle\\Controller|Sensio\\Bundle\\FrameworkExtraBundle\\Configuration\\Route)\b|ApiPlatform\\[\w\\]+\\ApiResource\b)/,
   prepare: (tracer) => {
     readConfigured(tracer, style)
     readSecurityCode(tracer)

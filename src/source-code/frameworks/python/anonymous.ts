@@ -1,12 +1,22 @@
 import type { Expression, Parameter } from '../../code'
 import type { Guard, SignIn } from '../../program/contract'
+import { fitting } from '../../program/fitting-pattern'
 import type { Tracing } from '../../program/natives'
-import { hasHole, type Located, membersOf, oneOf, plainTextOf, type Value } from '../../program/values'
+import {
+  hasHole,
+  holes,
+  type Located,
+  membersOf,
+  oneOf,
+  plainTextOf,
+  textOf,
+  type Value,
+} from '../../program/values'
 import { End, Thrown } from '../../sign-in/anonymous/ends'
 import { errorOf, makesError } from '../../sign-in/anonymous/foreign'
 import { judgeHandler, judgeMiddleware } from '../../sign-in/anonymous/judge'
 import { keptFor } from '../../sign-in/anonymous/kept'
-import { endWith, responseWith, statusIn, wordsIn } from '../../sign-in/anonymous/responses'
+import { endWith, isSignIn, responseWith, statusIn, wordsIn } from '../../sign-in/anonymous/responses'
 import {
   decided,
   type Given,
@@ -14,6 +24,7 @@ import {
   isMissed,
   isMissing,
   missing,
+  type Names,
   native,
   type Of,
   objectOf,
@@ -26,6 +37,7 @@ import {
 } from '../../sign-in/anonymous/things'
 import type { ForeignCall, Handed, HandsOver, Language, Way } from '../../sign-in/anonymous/way'
 import { type Outcomes, waysThrough } from '../../sign-in/anonymous/ways'
+import { refusal } from '../../sign-in/refusing'
 import { signInBy, signInIn } from '../../sign-in/sign-ins'
 import { sourceOf } from '../handler-code'
 import { statusNamed } from '../status'
@@ -48,14 +60,15 @@ import {
 // An anonymous request as frameworks of Python hand it to functions, and what Python and its packages do with it.
 
 /** What a function is called with; a visitor is an object that stands for an anonymous user. */
-export type Fact = Thing | 'request' | 'scope' | 'visitor'
+export type Fact = Found | ((way: Way) => Thing)
+type Found = Thing | 'request' | 'scope' | 'visitor'
 /** By the names of the function's parameters. */
 export type Facts = ReadonlyMap<string, Fact>
 
 /** What something that a handler depends on does with an anonymous request, and what it gives back. */
 export interface Outcome {
   guard: Guard
-  gives: Fact
+  gives: Found
 }
 
 export const outcomeOf = (tracer: Tracing, one: Located<'function'>, given: Facts = new Map()): Outcome =>
@@ -68,33 +81,69 @@ export const outcomeOf = (tracer: Tracing, one: Located<'function'>, given: Fact
   )
 
 /** The same for middleware, and for what stands around a handler: what these return is the answer. */
-export const guardOf = (tracer: Tracing, one: Located<'function'>, given: Facts = new Map()): Guard => ({
-  ...keptFor(
+export function guardOf(tracer: Tracing, one: Located<'function'>, given: Facts = new Map()): Guard {
+  const { guard, usual } = keptFor(
     tracer,
     one,
     `guard ${keyOf(given)}`,
     () => waysOf(tracer, one, (way) => requestFor(way, given, passesNothing)),
-    (ways) => judged(tracer, ways),
-  ),
-})
+    (ways) => ({ guard: judged(tracer, ways), usual: ways.flatMap(givenToAll) }),
+  )
+  for (const name of usual) tracer.contract.usualUsers.add(name)
+  return { ...guard }
+}
+
+/** `if not settings.has_users: request.user = {'name': 'local'}`: what middleware puts there without credentials. */
+function givenToAll({ how, way }: Outcomes[number]): string[] {
+  const request = way.request?.is === 'object' ? way.request : undefined
+  const state = request?.reads?.('state')
+  const all = [request, state].flatMap((one) => (one?.is === 'object' ? [...one.members] : []))
+  const isGiven = ([name, value]: [string, Thing]) => showsWho(name) && isThere(value)
+  return how === 'passed' ? all.filter(isGiven).map(([name]) => name) : []
+}
 
 /** `if not settings.is_enabled: return abort(404)`: what lets nothing through as it is set here may ask when it is on. */
 function judged(tracer: Tracing, ways: Outcomes): Guard {
-  const guard = judgeMiddleware(tracer, python, ways)
+  const passed = ways.some(({ how }) => how === 'passed')
+  const telling: Outcomes = ways.filter((one) => !passed || !isAboutOthers(one))
+  if (ways.isCut) telling.isCut = true
+  const guard = judgeMiddleware(tracer, python, telling)
   const isShut = guard.does === 'passes' && ways.every(({ status }) => /^[45]/.test(status ?? ''))
   return isShut ? { ...guard, does: 'unknown' } : guard
 }
+
+/** `if is_revoked(user): return 'Sign in again', 401`, where nothing has looked for credentials that are missing. */
+const isAboutOthers = ({ how, way }: Outcomes[number]): boolean =>
+  how === 'refused' &&
+  way.missedAfter === undefined &&
+  way.looked.length + way.signIns.length === 0 &&
+  !way.isShown &&
+  !way.isUnsure
 
 const keyOf = (given: Facts): string =>
   [...given].map(([name, fact]) => `${name} ${typeof fact === 'string' ? fact : JSON.stringify(fact)}`).join()
 
 /** The same for a handler. */
-export const answererOf = (tracer: Tracing, one: Located<'function'>, given: Facts = new Map()): Guard =>
-  judgeHandler(
-    tracer,
-    python,
-    waysOf(tracer, one, (way) => requestFor(way, given, endWith), true),
+export function answererOf(tracer: Tracing, one: Located<'function'>, given: Facts = new Map()): Guard {
+  const ways = waysOf(tracer, one, (way) => requestFor(way, given, endWith), true)
+  const guard = judgeHandler(tracer, python, ways)
+  // Middleware has put a user there, if the program is set so.
+  const { usualUsers } = tracer.contract
+  const isGiven = ways.some(({ way }) =>
+    way.looked.some(({ place, name }) => place === 'user' && usualUsers.has(name)),
   )
+  if (guard.does === 'asks' && isGiven) return { ...guard, does: 'asks some' }
+  // One of the ways that were not tried may ask: `if not is_allowed: self.check_access()`.
+  return guard.does === 'answers' && ways.isCut && mayAskElsewhere(tracer, ways) ? { does: 'unknown' } : guard
+}
+
+function mayAskElsewhere(tracer: Tracing, ways: Outcomes): boolean {
+  // What was refused had other reasons, such as a wrong password.
+  if (ways.some(({ status, way }) => /^40[13]$/.test(status ?? '') && way.missedAfter === undefined))
+    return false
+  const entered = new Map(ways.flatMap(({ way }) => [...way.entered]))
+  return [...entered].some(([code, scope]) => refusal.test(sourceOf(tracer, { is: 'function', code, scope })))
+}
 
 const waysOf = (
   tracer: Tracing,
@@ -127,7 +176,7 @@ const passesNothing: Answers = (way, value) => {
 }
 
 /** What a function gives back on all paths that go on. */
-function givenBack(ways: Outcomes): Fact {
+function givenBack(ways: Outcomes): Found {
   const all = ways.flatMap(({ how, value }) => (how === 'passed' ? (value ?? unknown) : []))
   const [first = unknown, ...others] = all
   if (all.every((one) => one.is === 'plain' && !one.value)) return all.some(isMissed) ? missing : first
@@ -144,6 +193,7 @@ function requestFor(way: Way, given: Facts, answers: Answers): Handed {
   const request = requestOf(way)
   const thingOf = (fact: Fact | undefined): Thing | undefined => {
     if (fact === 'visitor') return visitorOf(way)
+    if (typeof fact === 'function') return fact(way)
     return typeof fact === 'string' ? request : fact
   }
   return {
@@ -201,12 +251,14 @@ function requestOf(way: Way): Of<'object'> {
   const session = mapOf((name) => (isForOthers.test(name) ? unknown : way.look('session', name)))
   const query = mapOf((name) => (isKey.test(name) ? way.look('query', name) : unknown))
   const form = mapOf((name) => (isFormKey.test(name) ? way.look('body', name) : unknown))
-  const state = mapOf((name) => (showsWho(name) ? way.look('user', name) : unknown))
+  const userIn = (name: string): Thing => (showsWho(name) ? way.look('user', name) : unknown)
+  const state = mapOf(userIn)
   const parts = { headers, cookies, session, query, form, state }
   const address = () => {
     way.seeRoute()
     const seen = way.tracer.contract.addressSeen('whole')
-    return seen ? way.started(seen, true) : unknown
+    // No list of exceptions names the one that a variable stands for here.
+    return seen?.is === 'text' ? plain(seen.text.replace(holes, '1')) : unknown
   }
   const request: Of<'object'> = objectOf({}, (name) => {
     if (/^(?:path|path_info)$/.test(name)) return address()
@@ -217,7 +269,7 @@ function requestOf(way: Way): Of<'object'> {
     if (ofRequest.none.test(name)) return way.look('header', 'Authorization')
     for (const part of Object.keys(parts) as (keyof typeof parts)[])
       if (ofRequest[part].test(name)) return parts[part]
-    return showsWho(name) ? way.look('user', name) : unknown
+    return userIn(name)
   })
   return request
 }
@@ -228,6 +280,17 @@ const visitorOf = (way: Way): Of<'object'> =>
     saysAnonymous.test(name) ? decided(true) : way.look('session', name),
   )
 const isVisitor = (one: Thing | undefined): boolean => one?.is === 'object' && one.members.has('is_anonymous')
+
+/** The view that middleware of Django is told of, with what the program has written on it: `view.is_open = True`. */
+export const viewWith =
+  (signOf: (name: string) => Thing) =>
+  (way: Way): Thing =>
+    objectOf({ [viewSign]: plain(true) }, (name) => {
+      way.seeRoute()
+      return signOf(name)
+    })
+const viewSign = '__wrapped__'
+const isView = (one: Thing): boolean => one.is === 'object' && one.members.has(viewSign)
 
 /** `settings.get('REQUIRE_LOGIN')` */
 const isRead = /^(?:get\w*|pop)$/
@@ -268,6 +331,8 @@ export const python: Language = {
     // `os.getenv('DEBUG', 'FALSE').upper()`
     if (said) return plain(said)
     if (value.is !== 'constant') return isOn === undefined ? undefined : plain(isOn)
+    // `class Settings(BaseSettings): multiuser: bool = False`: that is only what an installation begins with.
+    if (isOn === undefined && isOfThing(way, one, names)) return unknown
     // A default that opens what its name would close says little of an installation.
     return isOn === undefined || Boolean(value.value) === isOn ? plain(value.value) : unknown
   },
@@ -277,6 +342,15 @@ export const python: Language = {
   },
   session: () => ofVisitor,
   user: (tracer, lookers) => lookers.flatMap((one) => byOfFile(tracer, one) ?? []).slice(0, 1),
+}
+
+/** Whether a member belongs to something that the program has made, and not to a class or a file. */
+const isOfThing = (way: Way, one: Expression, names: Names): boolean =>
+  one.is === 'member' && /^(?:instance|object)$/.test(settled(way, one.of, names).is)
+
+const settled = (way: Way, one: Expression, names: Names): Value => {
+  const own = way.evaluate(one, names)
+  return own.is === 'started' ? own.value : oneOf(way.tracer.evaluate(one, names.scope))
 }
 
 /** What a setting is called: `config['API_KEY']` */
@@ -322,6 +396,8 @@ const passOn = (way: Way): never => {
   throw new End(way.isLast ? 'answered' : 'passed')
 }
 
+const isToken = /^(?:user|access|auth|api)_?(?:token|key)$/i
+
 /** These functions refuse a request without a token. */
 const demandsToken = /^(?:verify_jwt_in_request|jwt_required|fresh_jwt_required|jwt_refresh_token_required)$/
 const readsToken = /^(?:get_jwt(?:_identity|_claims)?|get_current_user|current_identity|get_raw_jwt)$/
@@ -334,28 +410,55 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
   const [first = unknown, second = unknown] = args
   const name = lastOf(path)
   if (self && isVisitor(self)) return way.member(self, name)
+  const part = self?.is === 'object' && !self.type ? partOf(self, name, args) : undefined
+  if (part) return part
   switch (name) {
+    case 'list':
+    case 'set':
+      return args.length === 0 ? { is: 'list', items: [] } : first
+    case 'dict':
+      return args.length === 0 && !args.named ? objectOf({}) : first
     case 'bool':
     case 'str':
     case 'int':
-    case 'list':
-    case 'dict':
-    case 'set':
     case 'url_for':
     case 'reverse':
     case 'reverse_lazy':
     case 'partial':
       return first
+    // No more stands before the addresses of most installations.
+    case 'get_script_prefix':
+      return plain('/')
     case 'len':
       return first.is === 'list' ? plain(first.items.length) : first
+    // `parse_qs(url.query).pop('user_token')`
+    case 'pop':
+      if (to || !isToken.test(textIn(first) ?? '')) return undefined
+      if (args.length > 1 || !way.isPrepared) return way.look('query', textIn(first)!)
+      way.miss()
+      throw new Thrown(errorOf('KeyError', []))
+    // `if not all(answers): raise Forbidden`
+    case 'all':
+    case 'any': {
+      const held = first.is === 'list' ? first.items.map((one) => way.truthOf(one)) : [undefined]
+      const enough = name === 'any'
+      return held.includes(enough) ? plain(enough) : held.includes(undefined) ? unknown : plain(!enough)
+    }
+    // What a program asks its plugins has no answers without any.
+    case 'send':
+      return path.startsWith('blinker.') ? { is: 'list', items: [] } : undefined
     case 'getattr':
     case 'hasattr': {
       const found = textIn(second) === undefined ? unknown : way.member(first, textIn(second)!)
-      return isMissing(found) && args[2] ? args[2] : found
+      const isNone = isMissing(found) || (isView(first) && found.is === 'plain' && found.value === undefined)
+      return isNone && args[2] ? args[2] : found
     }
     case 'isinstance':
       if (isVisitor(first)) return decided(/anonym/i.test(keyIn(second)))
-      return isMissing(first) ? decided(false) : tested(way.isOf(first, second))
+      if (isMissing(first)) return decided(false)
+      return first.is === 'plain' && (first.value ?? undefined) === undefined
+        ? plain(false)
+        : tested(way.isOf(first, second))
     // `hmac.compare_digest(token, settings.TOKEN)`
     case 'compare_digest':
       return args.some(isEmpty) ? decided(false) : undefined
@@ -363,8 +466,11 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
     case 'match':
     case 'fullmatch':
     case 'search':
-    case 'findall':
-      return (/^(?:re|regex)\./.test(path) ? [second] : [first]).some(isEmpty) ? missing : undefined
+    case 'findall': {
+      const isOfModule = /^(?:re|regex)\.\w+$/.test(path)
+      if ((isOfModule ? second : first) && isEmpty(isOfModule ? second : first)) return missing
+      return matching(name, isOfModule ? first : self, isOfModule ? second : first)
+    }
     // `Request(scope)`
     case 'Request':
     case 'HTTPConnection':
@@ -397,7 +503,7 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
   if (aborts.test(name)) throw new Thrown(errorOf(name, args))
   if (handsOn.test(name)) return passOn(way)
   // `return login_required(view)(*args)`
-  const guard = first.is === 'function' ? foreignDecorator(path) : undefined
+  const guard = first.is === 'function' || isView(first) ? foreignDecorator(path) : undefined
   if (guard) return native(() => way.obey(guard, first))
   if (makesError.test(path)) return undefined
   // `has_group(user, groups)`
@@ -405,9 +511,42 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
   return responseOf(path, args) ?? (servesAll.test(path) && !args.some(isMissing) ? unknown : undefined)
 }
 
+/** `re.compile(r'^/static/').match(request.path)`, where both are known */
+function matching(how: string, pattern: Thing | undefined, given: Thing): Thing | undefined {
+  const text = textIn(given)
+  const made =
+    pattern?.is === 'started' && pattern.value.is === 'outside' ? pattern.value.args?.[0] : undefined
+  const said = textIn(pattern) ?? textOf(made)
+  if (text === undefined || (said === undefined && !made)) return undefined
+  // `re.compile(settings.LOGIN_URL)`: whatever it is, it leads to that page.
+  if (said === undefined) return /LOGIN/.test(wordsOf(made)) ? tested(isSignIn.test(text)) : undefined
+  const whole = `(?:${said.replace(holes, '')})`
+  const fits = fitting(how === 'match' ? `^${whole}` : how === 'fullmatch' ? `^${whole}$` : whole)
+  return fits && tested(fits(text))
+}
+
+/** What stands in a value that only the running program knows: `env('LOGIN_URL').lstrip('/')` */
+const wordsOf = (value: Value | undefined, depth = 0): string =>
+  value?.is === 'outside' && depth < 4
+    ? [value.path, ...[value.self, ...(value.args ?? [])].map((one) => wordsOf(one, depth + 1))].join(' ')
+    : (textOf(value) ?? '')
+
+/** `options.values()`, `options.get('page', 1)`, where all of a dictionary is known */
+function partOf({ members, reads }: Of<'object'>, name: string, [key, usual]: Given): Thing | undefined {
+  if (reads || members.has('...')) return undefined
+  if (name === 'values') return { is: 'list', items: [...members.values()] }
+  const at = /^(?:get|has)$/.test(name) ? textIn(key) : undefined
+  if (at === undefined) return undefined
+  // `'error' in found`
+  return name === 'has' ? plain(members.has(at)) : (members.get(at) ?? usual ?? plain(null))
+}
+
 /** `JsonResponse({}, status=401)`, `HttpResponseForbidden()`, `redirect(url_for('login'))` */
 function responseOf(path: string, args: Given): Thing | undefined {
   const name = lastOf(path)
+  // What a handler has given may be a response already.
+  const isMade = args[0]?.is === 'object' && args[0].members.has('status')
+  if (name === 'make_response' && isMade && !args[1]) return args[0]
   const code = ['status_code', 'status', 'code'].map((one) => args.named?.get(one)).find(statusIn)
   const said = args[0] ?? args.named?.get('content') ?? args.named?.get('detail') ?? unknown
   if (/redirect/i.test(name)) {

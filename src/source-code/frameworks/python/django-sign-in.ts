@@ -34,7 +34,7 @@ import {
   type View,
   viewAt,
 } from './django-classes'
-import { isBehindMiddleware, isClosed, mayCloseAll } from './django-middleware'
+import { beforeView } from './django-middleware'
 import { chosenRules, letsAnonymousIn } from './django-permissions'
 import { pageMethods } from './django-ready'
 import { settingNamed, settingsOf } from './django-settings'
@@ -72,12 +72,16 @@ export function readPermissions(
   view: View | undefined,
   action = code?.name ?? '',
 ): void {
-  const { contract, tracer, route } = reading
+  const { contract, tracer } = reading
   readRules(reading, code, view, action)
-  const name = view?.code.name ?? code?.name
-  if (contract.security.size > 0 || !name) return
-  if (!isBehindMiddleware(tracer, route, name, code?.marks ?? [], moduleOf(reading, view), view)) return
-  askForSession(contract)
+  if (contract.security.size > 0) return
+  const module = moduleOf(reading, view)
+  const isRest = isOfFramework(tracer, code, view)
+  const before = beforeView(reading, { module, marks: code?.marks ?? [], view, isRest })
+  if (before === 'unknown') contract.gaps.add('auth-unknown')
+  if (typeof before === 'string') return
+  contract.signedInBy(before.by ?? session)
+  contract.guards.length = 0
   contract.isOpen = false
   contract.gaps.delete('auth-unknown')
 }
@@ -141,8 +145,6 @@ function readRules(
   const rules = list(asked)
   const names = namesIn(rules)
   const permissions = names.join()
-  if (!permissions && !code?.marks.some(({ name }) => name === 'login_not_required') && isClosed(tracer))
-    contract.gaps.add('auth-unknown')
   if (view && basesOf(tracer, view).some((name) => /^(?:Access|UserPassesTest)Mixin$/.test(name)))
     contract.gaps.add('auth-unknown')
   // What is asked here can't be told.
@@ -173,7 +175,6 @@ function readRules(
   const isRefused = meeting.includes('refuses')
   if (isOpen && !isRefused && (meeting.includes(undefined) || (isRest && asking && !isListed(asking))))
     contract.gaps.add('auth-unknown')
-  if (isOpen && !isRefused && mayCloseAll(reading, module)) contract.gaps.add('auth-unknown')
   contract.isOpen = isOpen && !isRefused && (letting.length > 0 || givesNoUser)
   // Without rules of the framework, the view itself may look for a user.
   if (code && isOpen && !isRest && !contract.gaps.has('auth-unknown')) {
@@ -205,10 +206,10 @@ const apart = (rule: Value): Value[] =>
 
 /** Whom something of a package lets in, as its makers say; a program may still close all that it has. */
 export function admit(reading: Reading, who: 'public' | 'session' | undefined): void {
-  const { tracer, contract, route } = reading
+  const { contract, route } = reading
+  const isOpen = who === 'public' && beforeView(reading, { module: route.module, marks: [], isRest: false })
   if (who === 'session') askForSession(contract)
-  else if (who === 'public' && !isClosed(tracer) && !mayCloseAll(reading, route.module))
-    contract.isOpen = true
+  else if (isOpen === 'passes') contract.isOpen = true
   else contract.gaps.add('auth-unknown')
 }
 

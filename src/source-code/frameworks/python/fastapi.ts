@@ -144,8 +144,12 @@ function addRoute(
 
 const include: Native = (call) => {
   const { args, named, tracer } = call
-  const router = routerIn(args[0] ?? named.get('router'))
-  if (!router) return unknown
+  const said = args[0] ?? named.get('router')
+  const router = routerIn(said)
+  if (!router) {
+    Routers.of(tracer).load(routerOf(call), pathIn(named.get('prefix')), said)
+    return unknown
+  }
   // What is said here holds for this place alone.
   const around = Routers.of(tracer).make(style)
   around.tags = tagsIn(named)

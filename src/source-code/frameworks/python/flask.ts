@@ -2,8 +2,10 @@ import { templateNames } from '../../../openapi/path-template'
 import { plainBody, uploads } from '../../libraries/python-bodies'
 import { type Call, methodsOf, type Native, type Tracing } from '../../program/natives'
 import { Noted, once } from '../../program/once'
+import { partlyKnown } from '../../program/partly-known'
 import {
   allOf,
+  eitherOf,
   Input,
   isKnown,
   itemsOf,
@@ -114,6 +116,9 @@ const read = (reading: Reading, owner?: Value, inputOf?: (name: string) => Value
     (value) => answer(reading, value, written),
     isWrapper ? handed : undefined,
   )
+  if (contract.hasMerged)
+    for (const name of templateNames(reading.path))
+      for (const { members } of [contract.query, contract.body]) members.delete(name)
   fillDocumented(reading, documented)
   // What stands around all handlers may look into a body, which this one has no use for.
   const isAside =
@@ -191,9 +196,10 @@ const before = /^(?:dispatch_request|prepare|before_request)$/
 
 /** A body, or one with its status and perhaps its headers. */
 function answer({ contract }: Reading, value: Value, written?: Written, status?: string): void {
-  if (value.is === 'list' && value.items.length > 1 && statusOf(value.items[1])) {
-    for (const one of allOf(value.items[0]))
-      answer({ contract } as Reading, one, written, statusOf(value.items[1]))
+  // `return text, self.status or 400, headers`
+  const [told] = value.is === 'list' ? allOf(value.items[1]).flatMap((one) => statusOf(one) ?? []) : []
+  if (value.is === 'list' && told) {
+    for (const one of allOf(value.items[0])) answer({ contract } as Reading, one, written, told)
     return
   }
   const made = responseIn(value)
@@ -342,7 +348,10 @@ const make =
 const register: Native = (call) => {
   const { args, named } = call
   const router = routerIn(args[0])
-  if (!router) return unknown
+  if (!router) {
+    Routers.of(call.tracer).load(routerOf(call), pathIn(named.get('url_prefix')), args[0])
+    return unknown
+  }
   const given = named.get('url_prefix') ?? named.get('path') ?? args[1]
   const said = given?.is === 'constant' ? undefined : given
   // A prefix that is given here takes the place of the blueprint's own.
@@ -382,8 +391,17 @@ const part =
     input: contract[name],
   })
 
-const response: Native = ({ args, named }) => {
-  const [first = named.get('response'), second] = args
+const isEmptyText = (one: Value | undefined) => one?.is === 'text' && one.text === ''
+
+const response: Native = (call) => {
+  const { tracer, args, named } = call
+  const [given = named.get('response'), second] = args
+  // `if found is None: found = ''`
+  const telling = allOf(given).filter((one) => !isEmptyText(one))
+  if (given?.is === 'either' && telling.length > 0)
+    return eitherOf(telling.map((one) => response({ ...call, args: [one, ...args.slice(1)] })))
+  const isOpen = telling.length === 0 && allOf(given).some((one) => partlyKnown(tracer).has(one))
+  const first = isOpen ? unknown : given
   const inner = first && responseIn(first)
   const status = statusOf(named.get('status') ?? second)
   const data: MadeResponse = {
@@ -472,7 +490,7 @@ export const flask: Framework = {
       return register(call)
     },
     // `app = cors(app)` is still that application.
-    ...each('quart_cors.cors flask_cors.CORS', (({ args }) => args[0]) as Native),
+    ...each('quart_cors.cors flask_cors.CORS flask_cors.cross_origin()', (({ args }) => args[0]) as Native),
     // `DispatcherMiddleware(app, {'/api': other})`
     'werkzeug.middleware.dispatcher.DispatcherMiddleware': ({ args }) => {
       const outer = appIn(args[0])
@@ -584,6 +602,12 @@ export const flask: Framework = {
       // `request.all_params`: what the program itself has put there of all that was sent
       '*': (_: Value, { contract }: Call['tracer'], name: string) => {
         if (!/^(?!view_args).*(?:data|params?|payload|args|body)$/i.test(name)) return undefined
+        // `request.all_data`: a field is sent where the method has a place for it, or stands in the address.
+        if (/^all_/.test(name)) {
+          contract.hasMerged = true
+          const input = contract.method === 'GET' ? contract.query : contract.bodyAs('application/json')
+          return { is: 'input', input }
+        }
         contract.gaps.add(contract.method === 'GET' ? 'query-unknown' : 'body-unknown')
         return unknown
       },

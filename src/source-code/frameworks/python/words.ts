@@ -9,8 +9,7 @@ const isCredential =
 export const isForOthers = /[cx]srf|state|nonce|next|redirect|lang|locale|agent|idempotency|cache|flash/i
 export const showsWho = (name: string): boolean => isCredential.test(name) && !isForOthers.test(name)
 /** `?api_key=…`; other names of an address may mean something else. */
-export const isKey =
-  /^(?:(?:api|access|auth)[-_]?)?(?:key|token)$|^client_?(?:id|secret)$|^(?:jwt|bearer|auth)$/i
+export const isKey = /^(?:(?:api|access|auth)[-_]?)?(?:key|token)$|^client_?secret$|^(?:jwt|bearer|auth)$/i
 
 /** A form with a password is there to sign in. */
 export const isFormKey = /^(?:(?:access|auth)_?token|api_?key|secret)$/i

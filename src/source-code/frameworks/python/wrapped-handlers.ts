@@ -30,5 +30,7 @@ export function hollow(handler: Located<'function'>): Located<'function'> {
 export function answeredAround(value: Value): Value[] | undefined {
   const all = allOf(value)
   const others = all.filter((one) => !(one.is === 'outside' && one.path === answer))
+  // `if isinstance(found, Problem): return found.response`
+  if (others.some((one) => one.is === 'outside' && one.path.startsWith(`${answer}.`))) return undefined
   return others.length < all.length ? others : undefined
 }

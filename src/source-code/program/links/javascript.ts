@@ -13,6 +13,18 @@ interface Alias {
   targets: string[]
 }
 
+interface CompilerPaths {
+  /** The folder that imports and `paths` are relative to, where one is named. */
+  base: string | undefined
+  paths: JsonObject
+  /** Where the file with `paths` stands. */
+  home: string
+}
+
+const deepestExtends = 5
+
+const hasKeys = (one: JsonObject) => Object.keys(one).length > 0
+
 /** Imports may name built files: `dist/server/main.js` was `src/server/main.ts`. */
 const sourcesOf = (path: string): string[] => {
   const plain = path.replace(/^\.\//, '').replace(/(?:\.d)?\.[cm]?[jt]sx?$/, '')
@@ -81,16 +93,17 @@ export class ScriptPaths {
       if (/(?:^|\/)(?:package\.json|deno\.jsonc?|import_map\.json)$/.test(path))
         return aliasesOf(path, recordOf(parseJsonc(text)))
       if (!/(?:^|\/)[tj]sconfig[\w.-]*\.json$/.test(path)) return []
-      const options = recordOf(recordOf(parseJsonc(text)).compilerOptions)
-      const base = joined(folderOf(path), typeof options.baseUrl === 'string' ? options.baseUrl : '.') ?? ''
-      const own = Object.entries(recordOf(options.paths)).map(([pattern, targets]) => ({
+      const { base, paths, home } = this.#compilerPaths(path)
+      const own = Object.entries(paths).map(([pattern, targets]) => ({
         folder: folderOf(path),
         pattern,
-        targets: listOf(targets).flatMap((one) => (typeof one === 'string' ? (joined(base, one) ?? []) : [])),
+        targets: listOf(targets).flatMap((one) =>
+          typeof one === 'string' ? (joined(base ?? home, one) ?? []) : [],
+        ),
       }))
-      return typeof options.baseUrl === 'string'
-        ? [...own, { folder: folderOf(path), pattern: '*', targets: [within(base, '*')] }]
-        : own
+      return base === undefined
+        ? own
+        : [...own, { folder: folderOf(path), pattern: '*', targets: [within(base, '*')] }]
     })
     for (const { folder, pattern, targets } of this.#aliases) {
       if (folder && !importer.startsWith(`${folder}/`)) continue
@@ -111,6 +124,23 @@ export class ScriptPaths {
       if (found) return found
     }
     return undefined
+  }
+
+  /** What a file says of paths, or takes over: `{ "extends": "../tsconfig.base.json" }`. */
+  #compilerPaths(path: string, depth = 0): CompilerPaths {
+    const about = recordOf(parseJsonc(this.program.settings.get(path) ?? ''))
+    const { baseUrl, paths } = recordOf(about.compilerOptions)
+    const home = folderOf(path)
+    const above = (depth < deepestExtends ? textsIn(about.extends) : []).flatMap((one) => {
+      const found = one.startsWith('.') && joined(home, one.replace(/(?:\.json)?$/, '.json'))
+      return found && found !== path ? [this.#compilerPaths(found, depth + 1)] : []
+    })
+    const base =
+      typeof baseUrl === 'string'
+        ? joined(home, baseUrl)
+        : above.findLast((one) => one.base !== undefined)?.base
+    const told = paths ? { paths: recordOf(paths), home } : above.findLast((one) => hasKeys(one.paths))
+    return { paths: {}, home, ...told, base }
   }
 
   #first(paths: readonly string[]): string | undefined {

@@ -16,7 +16,10 @@ export function pythonModule(program: Program, name: string, importer: string): 
     return rest ? fileOf(within(folder, path)) : fileOf(folder)
   }
   // Programs start in a folder that we don't know: the nearest that has such a module is the likeliest.
+  const isWellKnown = wellKnown.test(path)
   for (const folder of foldersAbove(importer)) {
+    // Beside `shop/web/views.py`, a file or folder called `flask` is `shop.web.flask`.
+    if (isWellKnown && program.has(within(folder, '__init__.py'))) continue
     const found = fileOf(within(folder, path)) ?? fileOf(within(folder, `src/${path}`))
     if (found && found !== importer) return found
   }
@@ -30,6 +33,10 @@ export function pythonModule(program: Program, name: string, importer: string): 
   }
   return fileOf(belowRoot(program, path))
 }
+
+/** What Python brings along, and frameworks that nearly every server uses. */
+const wellKnown =
+  /^(?:flask|django|rest_framework|fastapi|starlette|quart|sanic|aiohttp|tornado|sqlalchemy|pydantic|marshmallow|jwt|redis|celery|requests|logging|json|typing|types|http|email|enum|datetime|functools|inspect|secrets|uuid|abc|re|os|time|calendar|queue|token|platform|signal|socket|statistics|string|struct|copy)(?:\/|$)/
 
 /** Where the whole project is a part of a package, `shop.server.routes` names `routes` in the folder `server`. */
 function belowRoot({ folder }: Program, path: string): string | undefined {

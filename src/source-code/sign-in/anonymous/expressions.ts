@@ -46,7 +46,10 @@ export class Expressions {
   ) {}
 
   evaluate(one: Expression, names: Names): Thing {
+    const { isRouteAsked } = this.way
     const found = this.#valueOf(one, names)
+    // `request.method === 'OPTIONS'` is known, so no later test hangs on it.
+    if (found.is === 'plain' && typeof found.value === 'boolean') this.way.isRouteAsked = isRouteAsked
     if (found.is === 'plain' || !readsSetting.test(one.is)) return found
     const setting = this.way.language.setting?.(this.way, one, names)
     if (setting || found !== unknown) return setting ?? found
@@ -101,8 +104,11 @@ export class Expressions {
       }
       case 'call': {
         const found = this.#called(one, names)
-        if (this.way.language.hasZeros) this.#fill(one.args, found, names)
-        return found
+        if (!this.way.language.hasZeros) return found
+        this.#fill(one.args, found, names)
+        // `config.Get("admin").String()`, which is empty until whoever runs the program sets it
+        const isUnset = found.is === 'plain' && !found.isMissed && !found.value
+        return isUnset && isFoundInSettings(one, names) ? unknown : found
       }
       case 'object':
         return this.#object(one, names)
@@ -248,7 +254,7 @@ export class Expressions {
     const { way } = this
     if (one.when) {
       const test = way.evaluate(one.when, names)
-      const chosen = way.evaluate(one.of[way.decide(test) ? 0 : 1]!, names)
+      const chosen = way.evaluate(one.of[way.decide(test, one) ? 0 : 1]!, names)
       // `header.startsWith('Bearer ') ? header.slice(7) : ''`
       const isNone = chosen.is === 'plain' && !chosen.value && isMissed(test)
       return isNone ? { ...chosen, isMissed: true } : chosen
@@ -269,7 +275,7 @@ export class Expressions {
     try {
       return this.way.evaluate(one, names)
     } catch (error) {
-      if (!(error instanceof Thrown) || this.way.choose()) throw error
+      if (!(error instanceof Thrown) || this.way.choose(one)) throw error
       return undefined
     }
   }
@@ -388,6 +394,9 @@ export const isOfSettings = (one: Expression, names: Names): boolean =>
     ? isSetting.test(one.name) &&
       (names.find(one.name) ? names.isFound(one.name) : !names.scope.isGiven(one.name))
     : one.is === 'member' && !saysOfRoute(one) && (isSetting.test(one.name) || isOfSettings(one.of, names))
+
+const isFoundInSettings = ({ to }: Call, names: Names): boolean =>
+  to.is === 'member' && (to.of.is === 'call' ? isFoundInSettings(to.of, names) : isOfSettings(to.of, names))
 
 /** `request.routeOptions.config`: the program says it beside the route. */
 const saysOfRoute = ({ of, name }: Extract<Expression, { is: 'member' }>): boolean =>

@@ -1,5 +1,6 @@
 import type { Guard } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
+import { isForEverybody, isLeftToSettings } from './settings'
 import { signInsOf } from './sign-ins'
 import type { Language } from './way'
 import type { Outcome, Outcomes } from './ways'
@@ -10,7 +11,11 @@ const isRefusal = (status: string | undefined) => /^40[13]$/.test(status ?? '')
 
 /** Judges a handler, together with the middleware that was followed before it. */
 export function judgeHandler(tracer: Tracing, language: Language, ways: Outcomes): Guard {
-  const answered = ways.filter(({ how, isReached }) => how === 'answered' && isReached)
+  const ended = ways.filter(({ how, isReached }) => how === 'answered' && isReached)
+  // `if address != usual(address): return redirect(usual(address))`: that page asks, too.
+  const isElsewhere = ended.every(({ status }) => /^30/.test(status ?? ''))
+  const leadsOn = isElsewhere && tracer.contract.method === 'GET' && ways.some(isRefusedForWho)
+  const answered = leadsOn ? [] : ended
   // `if (req.user) return next(); throw …` refuses an anonymous request, in middleware or a handler.
   const missed = ways.filter(
     ({ how, status, isReached, way }) =>
@@ -24,8 +29,11 @@ export function judgeHandler(tracer: Tracing, language: Language, ways: Outcomes
     !ways.isCut ||
     (isSure && missed.every(({ isReached, way }) => !isReached || way.isForWho)) ||
     isTriedOut(ways)
-  if (answered.length === 0 && !isOpen && isTold && missed.length > 0)
-    return { does: 'asks', ...signInsOf(tracer, language, missed) }
+  if (answered.length === 0 && !isOpen && isTold && missed.length > 0) {
+    // Whoever sends a wrong password needs no sign-in before that.
+    if (ways.every(({ way, isReached }) => way.isSigningIn && isReached)) return { does: 'answers' }
+    return { does: 'asks', ...signInsOf(tracer, language, missed, ways) }
+  }
   const isForWho = isDecidedByMissing(
     missed.filter(({ way }) => !way.isSigningIn),
     answered,
@@ -34,7 +42,9 @@ export function judgeHandler(tracer: Tracing, language: Language, ways: Outcomes
     ...(isForWho ? missed : ways.filter((one) => isKept(one) && one.way.missedAfter !== undefined)),
     ...answered.filter(({ way }) => way.isGuest),
   ]
-  if (answered.length > 0 && asking.length > 0 && areRead(ways))
+  const kept = missed.filter(({ isReached }) => !isReached)
+  const isLeft = areRead(ways, asking, answered) || isLeftToSettings(kept, answered)
+  if (answered.length > 0 && asking.length > 0 && isLeft)
     return { does: 'asks some', ...signInsOf(tracer, language, asking) }
   // A handler that reads no credentials is public, even if it only answers errors such as 404.
   const asksNobody =
@@ -43,7 +53,12 @@ export function judgeHandler(tracer: Tracing, language: Language, ways: Outcomes
       ({ how, status, isReached, way }) =>
         isReached && how !== 'open' && way.looked.length === 0 && !/^40[135]$/.test(status ?? ''),
     )
-  const isPublic = (answered.length > 0 || asksNobody) && !isForWho && !isUntold(ways) && !ways.some(isVain)
+  const isPublic =
+    (answered.length > 0 || asksNobody) &&
+    !isForWho &&
+    !isUntold(ways) &&
+    !ways.some(isVain) &&
+    !kept.some(isTurnedAway)
   return { does: isPublic ? 'answers' : 'unknown' }
 }
 
@@ -66,17 +81,28 @@ export function judgeMiddleware(tracer: Tracing, language: Language, ways: Outco
   // Without a look at who sends a request, it refuses others, such as those from elsewhere.
   const mayAsk =
     (passed.length === 0 && kept.length < ways.length) ||
-    kept.some(({ status }) => status === '401') ||
+    kept.some((one) => one.status === '401' && !isForEverybody(one, passed)) ||
     isDecidedByMissing(missed, passed) ||
     passed.some(({ way }) => way.isUnsure)
   if (!mayAsk) return { does: 'passes', ...by }
-  const isForSome = missed.some(({ way }) => way.missedAfter !== undefined) && isRefused && isTold
-  return { does: passed.length > 0 && isForSome && areRead(ways) ? 'asks some' : 'unknown', ...by }
+  // `405` and `503` tell of the server, whoever asks.
+  const isForSome =
+    missed.some(
+      ({ status, way }) => way.missedAfter !== undefined && !/^(?:405|429|503)$/.test(status ?? ''),
+    ) &&
+    isRefused &&
+    isTold
+  const isLeft = areRead(ways, missed, passed) || isLeftToSettings(missed, passed)
+  return { does: passed.length > 0 && isForSome && isLeft ? 'asks some' : 'unknown', ...by }
 }
 
-/** No code on the way was out of sight. */
-const areRead = (ways: Outcomes): boolean =>
-  ways.every(({ how, way }) => how !== 'open' && !way.isUnsure && !way.isShown && !way.isRouteUnread)
+/** No code on the way was out of sight, and it isn't the route that decides who is refused. */
+const areRead = (ways: Outcomes, missed: Outcomes, fine: Outcomes): boolean =>
+  ways.every(({ how, way }) => how !== 'open' && !way.isUnsure && !way.isShown && !way.isRouteUnread) &&
+  missed.every(({ way: { taken, ofRoute } }) => {
+    const last = Math.max(...fine.map(({ way }) => parted(taken, way.taken)))
+    return ofRoute[last] !== true
+  })
 
 /** Where an unknown value decides between refusal and answer, as for a wrong password, no sign-in is missing. */
 const isDecidedByMissing = (missed: Outcomes, fine: Outcomes): boolean =>
@@ -112,6 +138,13 @@ const isVain = ({ status, isReached, way }: Outcome): boolean =>
   !way.isSigningIn &&
   way.looked.length > way.lookedBefore &&
   way.missedAfter === undefined
+
+/** Middleware answers with status 200 that a request lacks credentials: `{ code: 401, msg: 'Login required' }` */
+const isTurnedAway = ({ how, way }: Outcome): boolean =>
+  how === 'answered' && way.missedAfter !== undefined && !way.isSigningIn
+
+const isRefusedForWho = ({ how, status, way }: Outcome): boolean =>
+  how === 'refused' && isRefusal(status) && way.isForWho
 
 /** Middleware has refused a request, and not because of its address, such as `if (isBanned(request.ip)) …` */
 const isKept = ({ status, isReached, way }: Outcome): boolean =>

@@ -1,4 +1,4 @@
-import type { FunctionCode, Type } from '../../code'
+import type { FunctionCode, Type, TypeCode } from '../../code'
 import { classOf } from '../../frameworks/marks'
 import type { Located, Scope, Value } from '../../program/values'
 import { isEmpty, missing, Names, type Of, plain, type Thing, textIn, unknown } from './things'
@@ -7,6 +7,11 @@ import type { Way } from './way'
 /** Caches what the members of each value are. */
 const meanings = new WeakMap<Value, Map<string, Value>>()
 
+/** The same for the classes that each one builds on. */
+const lineages = new WeakMap<TypeCode, readonly Located<'type'>[]>()
+
+const isMaker = /^(?:constructor|__init__|__construct)$/
+
 const deepestBase = 40
 const mostItems = 20
 
@@ -14,10 +19,15 @@ const mostItems = 20
 const tellsOfError = /^(?:err(?:or)?s?|invalid|fail\w*|expired|reason|message|is(?:Anonymous|Guest))$/
 
 const catchesAll = /^(?:Throwable|(?:Base)?Exception|Error|RuntimeException)$/
+/** What packages build all errors on that are answers: `Forbidden`, `NotFound`. */
+const catchesAnswers = /^(?:HTTP|API)Exception$/i
 const shortName = (path: string) => path.split(/[.\\]/).at(-1)!
 
 /** `Abilities::EDIT` */
 export const isConstant = /^[A-Z][A-Z\d_]+$/
+
+/** A class is the same wherever it is named. */
+const ownerIn = (value: Value): unknown => (value.is === 'type' ? value.code : value)
 
 /** The members of objects while one request is handled: the program's own objects may change on the way. */
 export class Members {
@@ -29,7 +39,9 @@ export class Members {
     const found = this.#find(of, name)
     const { language } = this.way
     const isTyped = language.hasZeros && found.is === 'started' && found.value.is === 'instance'
-    return found === unknown || isTyped ? (language.named?.(this.way, name) ?? found) : found
+    // A class of a package has it: `$this->auth->user()`
+    const isAuth = found.is === 'started' && found.value.is === 'outside' && found.value.path === 'auth'
+    return found === unknown || isTyped || isAuth ? (language.named?.(this.way, name) ?? found) : found
   }
 
   #find(of: Thing, name: string): Thing {
@@ -49,8 +61,10 @@ export class Members {
         if (method?.code.computed) return this.way.call({ ...method, self: of }, [])
         if (method) return { ...method, self: of }
         // `status_code = 401` in the class of an error
-        const shared = of.type?.code.fields.find((field) => field.name === name && field.fixed)
-        if (shared?.value) return this.way.evaluate(shared.value, new Names(of.type!.module.scope))
+        for (const type of this.lineage(of.type)) {
+          const shared = type.code.fields.find((field) => field.name === name && field.fixed)
+          if (shared?.value) return this.way.evaluate(shared.value, new Names(type.module.scope))
+        }
         return of.type || of.members.has('...') ? unknown : plain(undefined)
       }
       case 'list':
@@ -62,7 +76,7 @@ export class Members {
           (isEmpty(of.items[0]) ? missing : unknown)
         )
       case 'started':
-        return this.#put.get(of.value)?.get(name) ?? this.#ofStarted(of.value, name)
+        return this.#put.get(ownerIn(of.value))?.get(name) ?? this.#ofStarted(of.value, name)
       default:
         return unknown
     }
@@ -109,11 +123,11 @@ export class Members {
   put(of: Thing, name: string, value: Thing): void {
     if (of.is === 'object') of.members.set(name, value)
     else if (of.is === 'list') of.items[Math.min(Number(name) || 0, mostItems)] = value
-    else if (of.is === 'started') this.keep(of.value, name, value)
+    else if (of.is === 'started') this.keep(ownerIn(of.value), name, value)
   }
 
   /** Changes something that was there when the program had started. */
-  keep(owner: Value | Scope, name: string, value: Thing): void {
+  keep(owner: unknown, name: string, value: Thing): void {
     const known = this.#put.get(owner) ?? new Map<string, Thing>()
     this.#put.set(owner, known.set(name, value))
   }
@@ -128,23 +142,41 @@ export class Members {
     return one?.is === 'started' ? classOf(this.way.tracer, one.value) : undefined
   }
 
-  /** The class that this one builds on, if the program defines it. */
-  above({ code, module }: Located<'type'>): Located<'type'> | undefined {
-    for (const type of code.bases) {
+  /** The class that makes the rest of an object: the first that this one builds on and that has something to do then. */
+  above(type: Located<'type'>): Located<'type'> | undefined {
+    const bases = this.#basesOf(type)
+    const makes = (one: Located<'type'>) =>
+      this.lineage(one).some(({ code }) => code.methods.some(({ name }) => isMaker.test(name)))
+    return bases.length > 1 ? (bases.find(makes) ?? bases[0]) : bases[0]
+  }
+
+  #basesOf({ code, module }: Located<'type'>): Located<'type'>[] {
+    return code.bases.flatMap((type) => {
       const meaning = this.way.tracer.meanings.of({ type, module })
-      if (meaning.is === 'defined' && meaning.code !== code)
-        return { is: 'type', code: meaning.code, module: meaning.module, statics: new Map() }
-    }
-    return undefined
+      return meaning.is === 'defined' && meaning.code !== code
+        ? [{ is: 'type' as const, code: meaning.code, module: meaning.module, statics: new Map() }]
+        : []
+    })
+  }
+
+  /** A class with all of the program that it builds on, in the order in which a method is looked for. */
+  lineage(type: Located<'type'> | undefined, depth = 0): readonly Located<'type'>[] {
+    if (!type) return []
+    const known = lineages.get(type.code)
+    if (known) return known
+    const above =
+      depth < deepestBase ? this.#basesOf(type).flatMap((one) => this.lineage(one, depth + 1)) : []
+    // What several build on comes after all of them.
+    const found = [type, ...above].filter(
+      ({ code }, at, all) => all.findLastIndex((one) => one.code === code) === at,
+    )
+    lineages.set(type.code, found)
+    return found
   }
 
   /** What a method means by a name that its class declares: `find(token)` for `this.find(token)`. */
   declared(self: Thing | undefined, name: string): Thing | undefined {
-    for (
-      let one = self && this.typeOf(self), depth = 0;
-      one && depth < deepestBase;
-      one = this.above(one), depth++
-    ) {
+    for (const one of this.lineage(self && this.typeOf(self))) {
       const method = one.code.methods.find((method) => method.name === name)
       const names = new Names(one.scope ?? one.module.scope)
       if (method?.fixed) return { is: 'function', code: method, names, self: { is: 'started', value: one } }
@@ -153,8 +185,21 @@ export class Members {
     return undefined
   }
 
-  methodOf(type: Located<'type'> | undefined, name: string): Of<'function'> | undefined {
-    for (let one = type, depth = 0; one && depth < deepestBase; one = this.above(one), depth++) {
+  /** Whether a name without `this` means a field of that object. */
+  hasField(self: Thing | undefined, name: string): boolean {
+    const all = this.lineage(self && this.typeOf(self))
+    return all.some(({ code }) => code.fields.some((field) => field.name === name))
+  }
+
+  /** @param after the class whose method asks for that of the next one */
+  methodOf(
+    type: Located<'type'> | undefined,
+    name: string,
+    after?: Located<'type'>,
+  ): Of<'function'> | undefined {
+    const all = this.lineage(type)
+    const start = after ? all.findIndex(({ code }) => code === after.code) + 1 : 0
+    for (const one of all.slice(start)) {
       const code = one.code.methods.find((method) => method.name === name && !method.fixed)
       if (code) return { is: 'function', code, names: new Names(one.scope ?? one.module.scope) }
     }
@@ -164,19 +209,20 @@ export class Members {
   /** The class that defines one of these methods, if an object is of it. */
   definer(self: Thing | undefined, codes: readonly FunctionCode[]): Located<'type'> | undefined {
     for (const code of codes.toReversed())
-      for (let one = this.typeOf(self); one; one = this.above(one))
-        if (one.code.methods.includes(code)) return one
+      for (const one of this.lineage(this.typeOf(self))) if (one.code.methods.includes(code)) return one
     return undefined
   }
 
   /** Whether `catch (NotFound error)` is for this error; any may be if its type is unknown. */
   isCaught(error: Thing, types: readonly Type[] | undefined): boolean {
     const own = error.is === 'object' ? error.members.get('name') : undefined
-    const thrown = this.typeOf(error)?.code.name ?? textIn(own)
+    // `raise Forbidden`, the class itself
+    const named = error.is === 'started' && error.value.is === 'outside' ? error.value.path : textIn(own)
+    const thrown = this.typeOf(error)?.code.name ?? named
     if (!types || types.length === 0 || !thrown) return true
     const names = types.map((one) => (one.is === 'named' ? shortName(one.name) : ''))
-    for (let one = this.typeOf(error); one; one = this.above(one))
-      if (names.includes(one.code.name)) return true
+    if (this.lineage(this.typeOf(error)).some((one) => names.includes(one.code.name))) return true
+    if (named !== undefined && names.some((name) => catchesAnswers.test(name))) return true
     return names.includes(shortName(thrown)) || names.some((name) => catchesAll.test(name))
   }
 
@@ -189,8 +235,7 @@ export class Members {
       named?.type.is === 'named' ? this.way.language.isOf?.(of, shortName(named.type.name)) : undefined
     if (handed !== undefined) return handed
     if (value.is === 'type') {
-      for (let one = of.type; one; one = this.above(one)) if (one.code === value.code) return true
-      return false
+      return this.lineage(of.type).some((one) => one.code === value.code)
     }
     const isOther = value.is === 'outside' && /\w(?:Error|Exception)$/.test(value.path)
     return isOther && !of.reads && !of.members.has('name') ? false : undefined

@@ -10,13 +10,21 @@ import type { Outcome } from './ways'
 
 const scheme = /bearer|\b(?:jwt|jsonwebtoken|basic)\b|\bbasic_?auth/i
 
-/** The ways to sign in to a program that refuses anonymous requests: any of them will do. */
+/** `header.split(' ')[1]`: what stands before a token is its scheme, mostly this one. */
+const takesScheme = /\.split\((['"]) \1\)/
+
+/**
+ * The ways to sign in to a program that refuses anonymous requests: any of them will do.
+ * @param others outcomes on whose way it may have looked for more, unless a guard asks for a key of its own
+ */
 export function signInsOf(
   tracer: Tracing,
   language: Language,
   outcomes: readonly Outcome[],
+  others: readonly Outcome[] = [],
 ): Pick<Guard, 'by' | 'or'> {
-  const ways = outcomes.map(({ way }) => way)
+  const isOwn = outcomes.some(({ way }) => looksOf(way) !== way.looked)
+  const ways = [...new Set([...outcomes, ...(isOwn ? [] : others)].map(({ way }) => way))]
   const found = new Map<string, SignIn>()
   for (const way of ways) {
     const places = new Map(looksOf(way).map((one) => [`${one.place} ${one.name}`, one]))
@@ -28,7 +36,9 @@ export function signInsOf(
   const isToldBetter = [...found.values()].some(({ scheme }) => scheme.type === 'http')
   if (isToldBetter) found.delete(JSON.stringify(signInWithHeader('Authorization').scheme))
   const isOther = ways.some(
-    ({ signIns, looked }) => signIns.includes(undefined) || looked.some(({ name }) => isSignature.test(name)),
+    ({ signIns, looked }) =>
+      signIns.includes(undefined) ||
+      looked.some(({ place, name }) => place !== 'header' && isSignature.test(name)),
   )
   const [by, ...or] =
     found.size > 0 || isOther
@@ -43,7 +53,7 @@ function looksOf({ looked, lookedBefore }: Way): readonly Looked[] {
   return own.length > 0 && own.every(({ place }) => /^(?:header|query|cookie)$/.test(place)) ? own : looked
 }
 
-/** Other servers sign what they send to a webhook; no user has such a key. */
+/** Other servers sign what they send to a webhook: `Stripe-Signature`. */
 const isSignature = /signature/i
 
 /** Programs call an API with the first ones. */
@@ -93,10 +103,11 @@ function signInAt(
   if (place === 'cookie') return signInWithCookie(name)
   if (place === 'query') return signInWithQuery(name)
   if (place === 'session') return language.session?.(tracer)
-  if (place !== 'header' || !isKeyHeader.test(name)) return undefined
+  if (place !== 'header' || !(isKeyHeader.test(name) || isSignature.test(name))) return undefined
   if (!/^authorization$/i.test(name)) return signInWithHeader(name)
-  if (ownScheme.test(wordsOf(tracer, [way]))) return signInWithHeader('Authorization')
+  const words = wordsOf(tracer, [way])
+  if (ownScheme.test(words)) return signInWithHeader('Authorization')
   const files = [...new Set([...way.lookers].map(({ scope }) => scope.module.path))]
-  const how = scheme.exec(wordsOf(tracer, [way]))?.[0] ?? schemeOf(tracer, files)
+  const how = scheme.exec(words)?.[0] ?? schemeOf(tracer, files) ?? takesScheme.exec(words)?.[0]
   return how ? signInBy(/basic/i.test(how) ? 'basicAuth' : 'bearerAuth') : signInWithHeader('Authorization')
 }

@@ -17,6 +17,8 @@ const ofTexts = new Map(
       ['tolowercase tolower lower', (text) => text.toLowerCase()],
       ['touppercase toupper upper', (text) => text.toUpperCase()],
       ['trim strip trimspace', (text) => text.trim()],
+      ['rstrip trimright', (text, one) => withoutEnd(text, one)],
+      ['lstrip trimleft', (text, one) => reversed(withoutEnd(reversed(text), one))],
       ['tostring name', (text) => text],
       ['equals', (text, one) => text === one],
       ['equalsignorecase', (text, one) => text.toLowerCase() === one.toLowerCase()],
@@ -26,6 +28,15 @@ const ofTexts = new Map(
     ] satisfies [string, TextWork][]
   ).flatMap(([names, work]) => names.split(' ').map((name): [string, TextWork] => [name, work])),
 )
+
+/** `path.rstrip('/')`: the characters that may go, or all blanks. */
+function withoutEnd(text: string, characters: string): string {
+  let end = text.length
+  while (end > 0 && (characters ? characters.includes(text[end - 1]!) : !text[end - 1]!.trim())) end--
+  return text.slice(0, end)
+}
+
+const reversed = (text: string): string => [...text].toReversed().join('')
 
 const plainName = (name: string) => name.replaceAll('_', '').toLowerCase()
 
@@ -43,6 +54,14 @@ export function callText(text: string, name: string, args: Thing[]): Thing {
   const [from, to] = args.map((one) => (one.is === 'plain' ? one.value : undefined))
   if (name === 'substring' && typeof from === 'number' && (args.length < 2 || typeof to === 'number'))
     return plain(text.slice(from, to as number | undefined))
+  // `path.replaceFirst("/api", "")`
+  if (
+    /^replace/.test(name) &&
+    typeof from === 'string' &&
+    typeof to === 'string' &&
+    !/[\\^$.|?*+()[\]{}]/.test(from)
+  )
+    return plain(/First$/.test(name) ? text.replace(from, () => to) : text.replaceAll(from, () => to))
   if (name === 'split' && typeof said[0] === 'string')
     return { is: 'list', items: text.split(said[0]).map((part) => plain(part)) }
   return /^(?:slice|substr|replace|concat|pad)/.test(name) ? something : unknown

@@ -1,15 +1,17 @@
 import type { Expression, Pattern, Statement, Type } from '../../code'
 import { callable } from '../../program/calls'
 import type { Guard } from '../../program/contract'
+import { hasOwnNames } from '../../program/members'
 import type { Located, Module, Value } from '../../program/values'
 import { foreignGuard } from '../foreign-guards'
 import { isHarmless, wraps } from '../names'
 import { checksSignature } from '../open-sign-ins'
 import { refusal } from '../refusing'
 import { End, Thrown } from './ends'
-import { Expressions, inOrder, isLogging, ownerOf } from './expressions'
+import { Expressions, inOrder, isLogging, isOfSettings, ownerOf } from './expressions'
 import { callForeign, makeForeign } from './foreign'
 import { Members } from './members'
+import { statusIn } from './responses'
 import {
   elseMissed,
   type Given,
@@ -54,6 +56,10 @@ export class Walk extends Way {
 
   isWithin(names: RegExp): boolean {
     return this.#running.some((one) => names.test(one.code.name || one.name || ''))
+  }
+
+  get isFailing(): boolean {
+    return this.#caught !== undefined
   }
 
   get isPrepared(): boolean {
@@ -137,6 +143,7 @@ export class Walk extends Way {
     if (code.receiver?.name && names.self) names.own.set(code.receiver.name, names.self)
     const before = this.misses
     this.#running.push(to)
+    this.entered.set(code, to.names.scope)
     try {
       code.parameters.forEach(({ name, to: target = name, value, rest }, index) => {
         const given: Thing | undefined =
@@ -211,13 +218,13 @@ export class Walk extends Way {
       self,
       this.#running.map(({ code }) => code),
     )
-    const base = type && this.#members.above(type)
     if (self?.is === 'object' && /^(?:constructor|__init__)$/.test(name)) {
+      const base = type && this.#members.above(type)
       if (base) this.#fill(self, base, args)
       else keepArguments(self, args)
       return self
     }
-    const method = this.#members.methodOf(base, name)
+    const method = type && this.#members.methodOf(this.#members.typeOf(self), name, type)
     if (self && method) return this.#enter({ ...method, self }, args)
     return (type && this.language.inherited?.(this, type, name, args, self)) ?? unknown
   }
@@ -274,8 +281,17 @@ export class Walk extends Way {
   block({ body, gives }: Extract<Expression, { is: 'block' }>, names: Names): Thing {
     // `[role for role in roles if role in known]`
     const [only, another] = body
-    if (gives === 'all' && only?.is === 'each' && !another)
-      return isMissing(this.evaluate(only.over, names)) ? missing : unknown
+    if (gives === 'all' && only?.is === 'each' && !another) {
+      const over = this.evaluate(only.over, names)
+      if (over.is !== 'list' || over.items.length > mostRounds) return isMissing(over) ? missing : unknown
+      // `[one.match(path) for one in open_addresses]`
+      const items = over.items.flatMap((item) => {
+        const inner = this.#within(names)
+        this.#bind(only.to, item, inner)
+        return this.#execute(only.body, inner) ?? []
+      })
+      return { is: 'list', items }
+    }
     return this.#execute(body, this.#within(names)) ?? unknown
   }
 
@@ -325,7 +341,8 @@ export class Walk extends Way {
     switch (one.is) {
       case 'let':
         this.#bind(one.to, this.#opened(one.to, this.#result(one.to, this.#declared(one, names))), names)
-        if (typeof one.to === 'string' && isCall(one.value)) names.found.add(one.to)
+        if (typeof one.to === 'string' && one.value && (isCall(one.value) || isOfSettings(one.value, names)))
+          names.found.add(one.to)
         return undefined
       case 'set':
         this.assign(
@@ -345,7 +362,7 @@ export class Walk extends Way {
         if (one.value) throw new Thrown(this.evaluate(one.value, names))
         throw (one.again && this.#caught) || new NextRound()
       case 'block':
-        if (isCatch(one) || (one.maybe && !this.choose())) return undefined
+        if (isCatch(one) || (one.maybe && !this.choose(one))) return undefined
         return one.maybe
           ? this.#round(one.body, this.#within(names))
           : this.#execute(one.body, this.#within(names))
@@ -376,7 +393,7 @@ export class Walk extends Way {
     for (const { when, body } of ways) {
       const test = when && this.evaluate(when, names)
       const isFilled = test && this.truthOf(test) === undefined && fillsGap(when, body)
-      if (test && !isFilled && !this.decide(test)) {
+      if (test && !isFilled && !this.decide(test, when)) {
         if (isMissed(test)) {
           this.#missSets(body, names)
           // `if (sso.blocks(request)) …`: what can't be read may find more than we take it to.
@@ -408,7 +425,7 @@ export class Walk extends Way {
   #do(one: Expression, names: Names): void {
     if (one.is === 'choice' && one.holds) {
       const [first, ...rest] = inOrder(one)
-      const isMet = this.decide(this.evaluate(first!, names))
+      const isMet = this.decide(this.evaluate(first!, names), one)
       if (isMet === (one.holds === 'all')) for (const part of rest) this.#do(part, names)
     } else this.evaluate(one, names)
   }
@@ -416,10 +433,12 @@ export class Walk extends Way {
   #each(one: Extract<Statement, { is: 'each' }>, names: Names): Thing | undefined {
     const over = this.evaluate(one.over, names)
     const items = over.is === 'list' ? over.items.slice(0, mostRounds) : undefined
-    if (isMissing(over) || (!items && !this.choose())) return undefined
-    for (const item of items ?? [unknown]) {
+    if (isMissing(over) || (!items && !this.choose(one))) return undefined
+    const places = items && [...items.keys()]
+    for (const at of (one.isBack ? places?.toReversed() : places) ?? [undefined]) {
+      const item = at === undefined ? unknown : items![at]!
       const inner = this.#within(names)
-      if (one.key) inner.own.set(one.key, unknown)
+      if (one.key) inner.own.set(one.key, at === undefined ? unknown : plain(at))
       this.#bind(one.to, item, inner)
       const given = this.#round(one.body, inner)
       if (given) return given
@@ -439,7 +458,11 @@ export class Walk extends Way {
 
   assign(to: Expression, value: Thing, names: Names): void {
     if (to.is === 'name') {
-      if (!names.set(to.name, value)) this.#members.keep(ownerOf(to.name, names.scope), to.name, value)
+      if (names.set(to.name, value)) return
+      const { object, scope } = names
+      if (object && hasOwnNames(scope.module) && this.#members.hasField(object, to.name))
+        this.#members.put(object, to.name, value)
+      else this.#members.keep(ownerOf(to.name, scope), to.name, value)
     } else if (to.is === 'list') {
       const items =
         value.is === 'list'
@@ -469,9 +492,11 @@ function itemOf(value: Thing, index: number): Thing {
   return isMissing(value) ? value : unknown
 }
 
-/** `super().__init__('Who?', status=401)`, where a package has the class above */
+/** `super().__init__('Who?', status=401)`, `super(problem, 401)`, where a package has the class above */
 function keepArguments({ members }: Of<'object'>, args: Given): void {
   members.set('message', args[0] ?? unknown)
+  const status = args.map(statusIn).find((one) => one !== undefined && one >= '400')
+  if (status) members.set('status', plain(Number(status)))
   for (const [name, value] of args.named ?? []) members.set(name, value)
 }
 
@@ -486,13 +511,23 @@ const mayLeave = (body: readonly Statement[]): boolean =>
 const goesOn = native(() => something)
 
 /** `if (!check) { check = jwt(options) }`: lazy initialisation gives every request the same value. */
-const fillsGap = (when: Expression, body: readonly Statement[]): boolean =>
-  when.is === 'not' &&
-  when.of.is === 'name' &&
-  body.some((one) => {
+function fillsGap(when: Expression, body: readonly Statement[]): boolean {
+  const missing = missingIn(when)
+  if (missing?.is !== 'name') return false
+  return body.some((one) => {
     const put = one.is === 'set' ? one : one.is === 'do' && one.value.is === 'put' ? one.value : undefined
-    return put?.to.is === 'name' && put.to.name === (when.of as { name: string }).name
+    return put?.to.is === 'name' && put.to.name === missing.name
   })
+}
+
+/** What a test takes for missing: `!path`, `path == null`, `StringUtils.isBlank(path)` */
+function missingIn(when: Expression): Expression | undefined {
+  if (when.is === 'not') return when.of
+  if (when.is === 'same' && !when.not)
+    return when.right.is === 'constant' && when.right.value === null ? when.left : undefined
+  const asks = when.is === 'call' && when.to.is === 'member' && /^is(?:Blank|Empty|Null)$/.test(when.to.name)
+  return asks ? when.args[0]?.value : undefined
+}
 
 /** `if (isVerbose()) log.debug(…)` */
 const isLog = (one: Statement): boolean =>

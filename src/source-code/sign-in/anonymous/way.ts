@@ -1,4 +1,4 @@
-import type { Expression, Type } from '../../code'
+import type { Expression, FunctionCode, Type } from '../../code'
 import type { Guard, SignIn } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
 import type { Located, Module, Outside, Scope, Value } from '../../program/values'
@@ -84,6 +84,8 @@ export interface Language {
   meet?(way: Way, one: Value, next: Thing): Thing | undefined
   /** What a method of a package's class does that a class of the program builds on: `parent::handle($request, $next)`. */
   inherited?(way: Way, type: Located<'type'>, name: string, args: Given, self?: Thing): Thing | undefined
+  /** Whether it is an error to ask this for a member: `principal.getName()`, where there is none. */
+  fails?(one: Thing): boolean
   /** What a method gives where there is nothing to call it on: `find(token).orElseThrow()`. */
   lacking?(way: Way, name: string, args: Given): Thing | undefined
   /** Whether something that the framework hands over is of this class. */
@@ -106,10 +108,14 @@ const isDemo = /(?:env|\(\))\.\w*(?:DEMO|MAINTENANCE|READ_?ONLY)\w*$/
 const isBasic = (type: Type): boolean =>
   type.is === 'named' && /^(?:string|bool|u?int\d*|float\d+|byte|rune|any|error)$/.test(type.name)
 
+const isFlag = (type: Type): boolean => type.is === 'named' && /^[bB]ool(?:ean)?$/.test(type.name)
+
 /** One execution path of a request: tests of unknown values are decided beforehand. */
 export abstract class Way {
   /** The decision for each test of an unknown value, in order. */
   readonly taken: boolean[] = []
+  /** Where in the code each of those tests stands, as far as that is told. */
+  readonly places: (object | undefined)[] = []
   /** How many of those came before the last test that a missing credential decided. */
   missedAfter: number | undefined
   /** Code that can't be read was handed the whole request. */
@@ -129,6 +135,8 @@ export abstract class Way {
   isRouteAsked = false
   /** What the program says of the route isn't known, but decides. */
   isRouteUnread = false
+  /** Which of the decisions hang on the address or the method. */
+  readonly ofRoute: boolean[] = []
   /** It was the address. */
   hasSeenAddress = false
   /** The handler is reached. */
@@ -141,6 +149,8 @@ export abstract class Way {
   foreign: SignIn | undefined
   /** Where the code looked for something that shows who sends the request. */
   readonly looked: Looked[] = []
+  /** All that were followed on it. */
+  readonly entered = new Map<FunctionCode, Scope>()
   /** The functions that did, and those where a missing credential decided a test. */
   readonly lookers = new Set<Located<'function'>>()
   /** The current middleware always calls `next`, so its tests need no decisions. */
@@ -177,6 +187,8 @@ export abstract class Way {
   abstract get module(): Module
   /** Whether a function of such a name is being followed. */
   abstract isWithin(names: RegExp): boolean
+  /** Whether the current code handles an error that it has caught. */
+  abstract get isFailing(): boolean
   /** Whether the current code is within `try`. */
   abstract get isPrepared(): boolean
 
@@ -187,6 +199,12 @@ export abstract class Way {
     this.looked.push({ place, name })
     this.#noteLooker()
     return missing
+  }
+
+  /** Whoever has no such cookie gets one: it tells a browser from others, and nobody signs in with it. */
+  handOut(cookie: string): void {
+    const at = this.looked.findIndex(({ place, name }) => place === 'cookie' && name === cookie)
+    if (at >= 0) this.looked.splice(at, 1)
   }
 
   #noteLooker(): void {
@@ -214,9 +232,10 @@ export abstract class Way {
     this.isRouteAsked = true
   }
 
-  /** `request.user.id`: in a script, that fails where there is none. */
+  /** `request.user.id` fails where there is none. */
   needs(one: Thing): void {
-    if (one !== missing || this.module.language !== 'javascript') return
+    const fails = this.language.fails?.(one) ?? (one === missing && this.module.language === 'javascript')
+    if (!fails) return
     this.miss()
     throw new Thrown(unknown)
   }
@@ -236,7 +255,7 @@ export abstract class Way {
         return one.isThere
       case 'started':
         // `principal.Admin` may be false.
-        if (this.language.hasZeros && one.value.is === 'instance' && isBasic(one.value.typed.type))
+        if (one.value.is === 'instance' && (this.language.hasZeros ? isBasic : isFlag)(one.value.typed.type))
           return undefined
         // A setting, or what a package has made, may be anything; only secrets are taken to be set.
         if (one.value.is !== 'outside' || one.value.data !== undefined) return true
@@ -251,20 +270,21 @@ export abstract class Way {
   }
 
   /** Takes the branch for a test: the one that holds, or for unknown values the one of this execution path. */
-  decide(one: Thing): boolean {
+  decide(one: Thing, place?: object): boolean {
     const known = this.truthOf(one)
     if (known !== undefined) this.isRouteAsked = false
-    const holds = known ?? this.choose()
+    const holds = known ?? this.choose(place)
     if (isMissed(one)) this.miss()
     return holds
   }
 
-  choose(): boolean {
+  choose(place?: object): boolean {
     if (this.isSettled) return false
     const decision = this.decisions[this.taken.length] ?? false
     this.taken.push(decision)
+    this.places.push(place)
     // `if (openPaths.includes(request.path)) …`, where the list isn't known
-    this.isRouteUnread ||= this.isRouteAsked
+    this.ofRoute.push(this.isRouteAsked)
     this.isRouteAsked = false
     return decision
   }

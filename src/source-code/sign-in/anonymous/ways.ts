@@ -4,7 +4,7 @@ import { allOf, type Value } from '../../program/values'
 import { refusal } from '../refusing'
 import { End, Thrown } from './ends'
 import { isSignIn, statusIn, wordsIn } from './responses'
-import { native, started, type Thing } from './things'
+import { native, started, type Thing, textIn } from './things'
 import { Walk } from './walk'
 import type { Asked, HandsOver, Language, Way } from './way'
 
@@ -24,6 +24,8 @@ export interface Chain {
   asked: Asked
   /** In the order in which a request meets them. */
   functions: readonly Value[]
+  /** One of them that makes what those after it get, such as a context of the program's own. */
+  adapter?: Value
   /** What each sees of the address, without the path it is mounted at. */
   below?: readonly string[]
   /** The last function answers all requests that reach it. */
@@ -40,8 +42,11 @@ export interface Outcome {
   isReached: boolean
 }
 
-/** `isCut`: there are more execution paths than were tried. */
-export type Outcomes = Outcome[] & { isCut?: boolean }
+/**
+ * `isCut`: there are tests of which only one outcome was tried. `areMany`: of so many execution paths, those that were
+ * tried may not show all that can happen.
+ */
+export type Outcomes = Outcome[] & { isCut?: boolean; areMany?: boolean }
 
 /** @param isOver whether the outcomes so far settle the verdict */
 export function waysThrough(
@@ -63,28 +68,44 @@ export function waysThrough(
   }
 }
 
+/** Decisions that lead to an execution path that is still to be tried, and where the last of them is taken. */
+interface Branch {
+  decisions: readonly boolean[]
+  place: object | undefined
+}
+
+/** Tries both outcomes of each test, but not all their combinations. */
 function allWays(
   tracer: Tracing,
   follow: (decisions: readonly boolean[]) => Outcome,
   isOver: (last: Outcome, all: Outcomes) => boolean,
 ): Outcomes {
   const ways: Outcomes = []
-  const open: boolean[][] = [[]]
-  let steps = 0
+  let open: Branch[] = [{ decisions: [], place: undefined }]
+  const tried = new Map<object, Set<boolean>>()
+  const isNew = ({ place, decisions }: Branch) => !place || tried.get(place)?.has(decisions.at(-1)!) !== true
+  let [steps, left] = [0, 0]
   const before = spent.get(tracer) ?? 0
   const most = before > allSteps ? fewSteps : mostSteps
   while (open.length > 0 && ways.length < mostWays && steps < most) {
     // Late decisions are mostly the handler's, early ones the middleware's.
-    const decisions = (ways.length % 3 === 2 ? open.shift() : open.pop())!
+    const { decisions } = (ways.length % 3 === 2 ? open.shift() : open.pop())!
     const one = follow(decisions)
     ways.push(one)
     if (isOver(one, ways)) break
     steps += one.way.steps
-    const { taken } = one.way
-    for (let at = decisions.length; at < taken.length; at++) open.push([...taken.slice(0, at), !taken[at]])
+    const { taken, places } = one.way
+    for (const [at, place] of places.entries())
+      if (place) tried.set(place, (tried.get(place) ?? new Set()).add(taken[at]!))
+    for (let at = decisions.length; at < taken.length; at++)
+      open.push({ decisions: [...taken.slice(0, at), !taken[at]], place: places[at] })
+    const untried = open.filter(isNew)
+    left += open.length - untried.length
+    open = untried
   }
   spent.set(tracer, before + steps)
   ways.isCut = open.length > 0
+  ways.areMany = ways.length + open.length + left > mostWays
   return ways
 }
 
@@ -100,7 +121,14 @@ function letsAllPass(tracer: Tracing, chain: Chain, one: Value, at: number): boo
   const found = known.get(one.scope)
   if (found !== undefined) return found
   const below = chain.below?.slice(at, at + 1)
-  const alone: Chain = { ...chain, functions: [one], hasHandler: false, ...(below && { below }) }
+  const { adapter, functions } = chain
+  const isBehind = adapter !== undefined && functions.indexOf(adapter) < at
+  const alone: Chain = {
+    ...chain,
+    functions: isBehind ? [adapter, one] : [one],
+    hasHandler: false,
+    ...(below && { below }),
+  }
   let isOfRoute = false
   const ways = allWays(
     tracer,
@@ -109,9 +137,9 @@ function letsAllPass(tracer: Tracing, chain: Chain, one: Value, at: number): boo
       isOfRoute ||= found.way.isOfRoute
       return found
     },
-    ({ how }) => how !== 'passed',
+    ({ how, isReached }) => how !== 'passed' && isReached,
   )
-  const passes = ways.every(({ how }) => how === 'passed')
+  const passes = ways.every(({ how, isReached }) => how === 'passed' || !isReached)
   if (!isOfRoute) known.set(one.scope, passes)
   return passes
 }
@@ -184,7 +212,7 @@ function statusOf(error: Thing): string | undefined {
     const status = statusIn(error.members.get(name))
     if (status && status >= '400') return status
   }
-  const name = error.type?.code.name ?? ''
+  const name = error.type?.code.name ?? textIn(error.members.get('name')) ?? ''
   const message = error.members.get('message')
   // `raise Redirect(url_for('authenticate'))`
   if (/redirect/i.test(name) && isSignIn.test(wordsIn(message))) return '401'

@@ -19,10 +19,13 @@ import { statusNamed } from '../../status'
 
 /** Names under which programs keep the signed-in user and credentials. */
 export const isOfPeople =
-  /^(?!.*(?:[cx]srf|challenge|agent|lang|locale|theme|count|max|min))\w*(?:user|person|customer|visitor|account|auth|session|token|member|admin|claims|identity|jwt|permission|role|viewer|principal|api_?key|access|secret|credential|log(?:ged_?)?_?in|signed_?in)/i
+  /^(?!.*(?:[cx]srf|challenge|agent|lang|locale|theme|count|max|min))\w*(?:user|person|customer|visitor|actor|account|auth|session|token|member|admin|claims|identity|jwt|permission|role|viewer|principal|api_?key|access|secret|credential|log(?:ged_?)?_?in|signed_?in)/i
 
 const showsWho =
   /^(?!.*(?:[cx]srf|idempotency|sec-))(?:.*(?:auth|token|key|secret|session|user(?!-(?:agent|ip))|signature|client-?id)|cookie$)/i
+
+/** Who refuses robots by what they call themselves lets others pass. */
+const browser = 'Mozilla/5.0 (X11; Linux x86_64; rv:128.0) Gecko/20100101 Firefox/128.0'
 
 /** Names of credentials in a query or a body. */
 export const isToken = /^(?:(?:access|auth)_?token|api_?key|auth)$/i
@@ -59,7 +62,8 @@ export const expressRequest = (way: Way, asked: Asked): Handed =>
   handed(requestOf(way, asked), responseOf(way))
 
 export function requestOf(way: Way, { method, path }: Asked): Of<'object'> {
-  const header = (name: string) => (showsWho.test(name) ? way.look('header', name) : unknown)
+  const header = (name: string) =>
+    showsWho.test(name) ? way.look('header', name) : /^user-agent$/i.test(name) ? plain(browser) : unknown
   const session: Of<'object'> = objectOf({}, (name) => {
     if (/^(?:save|destroy|regenerate|reload|touch)$/.test(name))
       return native(([then]) => (then ? way.call(then, []) : unknown))
@@ -132,7 +136,8 @@ export function responseOf(way: Way): Of<'object'> {
   let status: Thing = plain(200)
   const answer = (said?: Thing): never => {
     const code = status.is === 'plain' ? String(status.value) : undefined
-    const isError = code === undefined ? way.isForWho : code >= '400'
+    // `catch (error) { response.status(error.status).json(…) }`
+    const isError = code === undefined ? way.isForWho || way.isFailing : code >= '400'
     const isTold = way.isForWho && refusal.test(wordsIn(said))
     throw new End(isError || isTold ? 'refused' : 'answered', code)
   }

@@ -31,6 +31,7 @@ import type { ForeignCall, Language, Way } from '../../../sign-in/anonymous/way'
 import { foreignGuard } from '../../../sign-in/foreign-guards'
 import { isHarmless } from '../../../sign-in/names'
 import { signInBy, signInWithCookie } from '../../../sign-in/sign-ins'
+import { fitsGlob, matchesGlobs } from './globs'
 import { callGuard, inheritedGuard, meetGuard, readMetadata } from './nest-request'
 import { isAside } from './packages'
 import { handOnTo } from './procedure-request'
@@ -45,6 +46,16 @@ const turnsOff =
 /** `jwt.verify(token, …)`: there is no token. */
 const checksToken =
   /^(?:jsonwebtoken|jose|jwt-simple|fast-jwt|paseto|njwt)\b.*\.(?:\w*[vV]erify|decode|decrypt)\w*$/
+
+/** `bcrypt.compare(secret, token, (error, isSame) => …)` */
+const comparesSecrets =
+  /^(?:(?:@node-rs\/)?(?:bcrypt|argon2)\w*\b.*\.(?:compare|verify)|(?:node:)?crypto\.timingSafeEqual)(?:Sync)?$/
+
+/** `auth.api.getSession({ headers })`, whatever the package is; `sessions.getSession(id)` finds that of somebody. */
+const findsSession = /(?:^|\.)(?:get|load|resolve|validate)(?:Server|Auth|Iron)?(?:Session|CurrentUser)$/
+const isOfRequest = (way: Way, one: Thing): boolean =>
+  way.isRequest(one) ||
+  (one.is === 'object' && ['headers', 'req', 'request'].some((name) => one.members.has(name)))
 
 const isElectron = (one: Expression): boolean => {
   if ((one.is !== 'member' && one.is !== 'item') || one.of.is !== 'member') return false
@@ -124,6 +135,9 @@ function call(way: Way, { to, path, args }: ForeignCall): Thing | undefined {
     if (path.startsWith('next-auth')) noteSessionCookie(way.tracer, 'next-auth.session-token')
     return way.look('session', 'user')
   }
+  if (matchesGlobs.test(path)) return fitsGlob(first, second)
+  if (findsSession.test(path) && args.every((one) => isOfRequest(way, one)))
+    return way.look('session', 'user')
   switch (path) {
     case 'require':
     case 'import': {
@@ -132,6 +146,10 @@ function call(way: Way, { to, path, args }: ForeignCall): Thing | undefined {
     }
     case 'typeof':
       return typeTest(first, second)
+    case 'RegExp':
+      return first.is === 'plain'
+        ? started(outside('pattern', { args: [text(String(first.value))] }), true)
+        : unknown
     case 'Promise.all':
     case 'Promise.resolve':
     case 'util.promisify':
@@ -155,6 +173,11 @@ function call(way: Way, { to, path, args }: ForeignCall): Thing | undefined {
       return fits(pattern, first)
     }
   }
+  // Only a handler that signs people in is sent a password.
+  if (!way.isLast && comparesSecrets.test(path)) {
+    way.miss()
+    return callback ? way.call(callback, [plain(null), decided(false)]) : decided(false)
+  }
   if (/(?:^|passport\.|default\.)auth(?:enticate|orize)$/.test(path) && /passport/.test(path))
     return strategy(way, args)
   // `expressjwt({ secret })` creates middleware, and isn't called with the request yet.
@@ -165,8 +188,8 @@ function call(way: Way, { to, path, args }: ForeignCall): Thing | undefined {
     if (foreignGuard(made).does === 'asks') return started(made, true)
   }
   // `logger('short')(request, response, next)`
-  const isOfRequest = args.some((one) => way.isRequest(one) || isMissing(one))
-  if (to && !callback && !isOfRequest && isHarmless(path)) return started(outside(`${path}()`), true)
+  const isAsked = args.some((one) => way.isRequest(one) || isMissing(one))
+  if (to && !callback && !isAsked && isHarmless(path)) return started(outside(`${path}()`), true)
   if (!checksToken.test(path) || !isMissing(first)) return undefined
   way.miss()
   way.look('header', 'Authorization')

@@ -2,7 +2,7 @@ import type { Call, Knowledge, Native } from '../../program/natives'
 import { eitherOf, unknown, type Value } from '../../program/values'
 import { each } from '../../types/basics'
 
-// Mutiny hands on what will be there later: `cars.find(id).onItem().ifNotNull().transform(CarDto::new)`.
+// Mutiny and Reactor hand on what will be there later: `cars.find(id).onItem().ifNotNull().transform(CarDto::new)`.
 
 const inJava =
   (does: (call: Call) => Value | undefined): Native =>
@@ -26,15 +26,24 @@ const changed = inJava(({ self = unknown, args, tracer, module }) =>
   args[0] ? tracer.call(args[0], [self], module) : self,
 )
 
-export const mutiny: Knowledge['calls'] = {
+export const laterValues: Knowledge['calls'] = {
   ...each(
     'any.onItem any.ifNotNull any.ifNull any.onFailure any.invoke any.emitOn any.runSubscriptionOn',
     same,
   ),
   ...each('any.transform any.transformToUni any.chain', changed),
-  'any.replaceWith': inJava(given),
+  ...each('any.replaceWith any.thenReturn', inJava(given)),
+  // `check(order).then(orders.add(order))`
   ...each(
-    'any.replaceIfNullWith any.continueWith any.recoverWithItem any.switchTo',
+    'any.then any.thenMany',
+    inJava(({ args }) => args[0]),
+  ),
+  ...each(
+    'any.doOnEach any.doOnNext any.doOnSuccess any.doOnError any.doOnSubscribe any.doOnTerminate any.doFinally any.subscribeOn any.publishOn any.contextWrite any.onErrorMap any.checkpoint',
+    same,
+  ),
+  ...each(
+    'any.replaceIfNullWith any.continueWith any.recoverWithItem any.switchTo any.switchIfEmpty any.defaultIfEmpty',
     inJava((call) => eitherOf([call.self ?? unknown, given(call)])),
   ),
   'any.failWith': inJava((call) => {

@@ -1,0 +1,119 @@
+import type { Parameter } from '../../code'
+import type { Contract, Guard } from '../../program/contract'
+import { type Located, oneOf, plainTextOf } from '../../program/values'
+import { Thrown } from '../../sign-in/anonymous/ends'
+import { noToken } from '../../sign-in/anonymous/foreign'
+import { judgeHandler } from '../../sign-in/anonymous/judge'
+import { endWith } from '../../sign-in/anonymous/responses'
+import { something, type Thing, unknown } from '../../sign-in/anonymous/things'
+import type { Handed, Way } from '../../sign-in/anonymous/way'
+import { type Chain, type Outcome, waysThrough } from '../../sign-in/anonymous/ways'
+import type { Reading } from '../routes'
+import { isKept, isKeyHeader } from '../ways-to-sign-in'
+import { handedTo, javaLanguage, noUser, type Target } from './anonymous'
+import { targetOf } from './filter-outcomes'
+import { speaksOfUser } from './own-checks'
+import { signInOf } from './sign-in'
+
+// A handler may ask by itself who sends a request, whatever stands before it.
+
+const typeName = ({ type }: Parameter) => (type?.is === 'named' ? type.name : '')
+const isOfUser =
+  /^(?:Principal|Authentication|\w*AuthenticationToken|Jwt|UserDetails|SecurityContext|SecurityIdentity|JsonWebToken)$/
+const marksUser = /^(?:AuthenticationPrincipal|Auth|CurrentUser|LoginUser)$/
+
+/** `@RequestHeader("Authorization") String token`: without it, Spring refuses the request, unless it may be missing. */
+function credentialFor(way: Way, { name, type, marks }: Parameter): Thing | undefined {
+  const mark = marks.find((one) => /^(?:Request)?Header(?:Param)?$|^Cookie(?:Value|Param)$/.test(one.name))
+  if (!mark) return undefined
+  const place = mark.name.startsWith('Cookie') ? 'cookie' : 'header'
+  const said = mark.args.find((one) => !one.name || /^(?:value|name)$/.test(one.name))
+  const text = said && plainTextOf(way.tracer.evaluate(said.value, way.module.scope))
+  const meant = text ?? name
+  if (!(place === 'cookie' ? isKept : isKeyHeader).test(meant)) return something
+  const found = way.look(place, meant)
+  const mayMiss =
+    mark.name.endsWith('Param') ||
+    (type?.is === 'named' && type.name === 'Optional') ||
+    mark.args.some((one) => /^(?:required|defaultValue)$/.test(one.name ?? ''))
+  if (mayMiss) return found
+  way.miss()
+  throw new Thrown(noToken)
+}
+
+/** The arguments of a handler, where an anonymous request is correct in all else. */
+function argumentsFor(way: Way, handler: Located<'function'>, usual: Handed): Thing[] {
+  const given = usual.args(handler, unknown)
+  return handler.code.parameters.map((parameter, index) => {
+    const isUser =
+      isOfUser.test(typeName(parameter)) || parameter.marks.some((one) => marksUser.test(one.name))
+    if (isUser) {
+      way.look('user', '')
+      return typeName(parameter) === 'SecurityContext' ? given[index]! : noUser
+    }
+    return credentialFor(way, parameter) ?? given[index]!
+  })
+}
+
+const known = new WeakMap<Contract, Guard>()
+
+/** What a handler does with an anonymous request that reaches it. */
+export function handlerGuard(reading: Reading): Guard {
+  const { contract, route } = reading
+  const before = known.get(contract)
+  if (before) return before
+  const handler = oneOf(route.handlers.at(-1))
+  const found: Guard = handler.is === 'function' ? guardIn(reading, handler) : { does: 'unknown' }
+  known.set(contract, found)
+  return found
+}
+
+/** So many execution paths that look for no user are like all others. */
+const enoughWays = 8
+
+function guardIn(reading: Reading, handler: Located<'function'>): Guard {
+  const { tracer, route } = reading
+  const language = javaLanguage(signInOf(tracer, route.module.path))
+  const target: Target = targetOf(reading)
+  const sight = { isOfAddress: false, isOfHandler: false }
+  const chain: Chain = {
+    language,
+    handOver: (way) => {
+      const handed = handedTo(way, handler, target, sight)
+      return {
+        request: handed.request,
+        args: (to) => argumentsFor(way, to, handed),
+        answer: (given) => endWith(way, given),
+      }
+    },
+    asked: target,
+    functions: [handler],
+    hasHandler: true,
+  }
+  const looksAt = ({ way }: Outcome) => way.looked.length > 0
+  const ways = waysThrough(tracer, chain, (_, all) => all.length === enoughWays && !all.some(looksAt))
+  const looks = ways.some(looksAt)
+  if (looks) {
+    const guard = judgeHandler(tracer, language, ways)
+    // Without a user, other errors may have other causes.
+    const isRefused = ways.every(({ status }) => /^40[13]$/.test(status ?? ''))
+    return guard.does === 'asks' && isRefused ? guard : { does: 'unknown' }
+  }
+  // Its words speak of users, but none of them is the one who asks.
+  const isRead = ways.every(({ how, way }) => how !== 'open' && !way.isShown && !way.isUnsure)
+  return { does: isRead ? 'answers' : 'unknown' }
+}
+
+/** Whether a handler, or what it calls, may refuse whoever has not signed in. */
+export const mayAskItself = (reading: Reading): boolean =>
+  speaksOfUser(reading) && handlerGuard(reading).does !== 'answers'
+
+/** Notes the sign-in that a handler asks for by itself, where nothing before it does. */
+export function noteOwnSignIn(reading: Reading): void {
+  const { contract } = reading
+  if (contract.security.size > 0 || !speaksOfUser(reading)) return
+  const guard = handlerGuard(reading)
+  if (guard.does !== 'asks') return
+  contract.isOpen = false
+  contract.guards.push(guard)
+}
