@@ -859,7 +859,8 @@ export class Statements {
     } else if (
       name &&
       (isPython ? /^shaped$/ : /^(?:shaped|instance)$/).test(owner.is) &&
-      this.#isOfAnswer(scope)
+      // `$shown = $order->toArray(); $shown['total'] = 3;`
+      (this.#isOfAnswer(scope) || (to.is === 'item' && scope.module.language === 'php'))
     ) {
       // `for (const name in row) row[name] = Number(row[name])` says nothing of a single one.
       if (to.is === 'member' || to.at.is === 'text')

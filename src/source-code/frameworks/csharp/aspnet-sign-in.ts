@@ -153,10 +153,11 @@ export function noteSignIn(
     if (!isAsked && !isClosed) return { does: isUnread ? 'unknown' : 'passes' }
     return isLenient(reading) ? { does: 'unknown' } : { does: 'asks', ...how() }
   }
-  const before = middlewareGuards(reading, isOpen).map((guard): Guard => {
+  const own = rule()
+  const before = middlewareGuards(reading, isOpen, own.does === 'asks').map((guard): Guard => {
     return { ...guard, ...(guard.does === 'asks' && !guard.by && how()) }
   })
-  contract.guards.push(...before, rule())
+  contract.guards.push(...before, own)
   if (isOpen) contract.guards.push(...filterGuards(tracer, route.module, marks))
 }
 
