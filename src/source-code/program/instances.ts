@@ -133,7 +133,12 @@ export class Instances {
       if (parts.length > 0) return list(parts)
     }
     const isFilled = !(one.is === 'list' && one.items.length === 0) && !isOpenType(one, typed)
-    if (value && isKnown(value) && isFilled && one.is !== 'instance' && one.is !== 'shaped') {
+    // `const movie: Movie = await client.get(address)`: what came of several packages' functions says nothing itself.
+    const isForeign =
+      value?.is === 'either' &&
+      typed.module.language === 'javascript' &&
+      value.of.every((part) => isNothing(part) || (part.is === 'outside' && part.data === undefined))
+    if (value && isKnown(value) && isFilled && !isForeign && one.is !== 'instance' && one.is !== 'shaped') {
       // `{} as Store`: the program fills it elsewhere, so it can do what an instance of that package's type does.
       const isEmpty = one.is === 'object' && one.members.size === 0 && !one.open && !one.like && !one.each
       const thing = isEmpty && typed.module.language === 'javascript' ? this.of(typed) : undefined
@@ -372,7 +377,10 @@ const isAnyValue = (value: Value | undefined): boolean =>
 
 /** `T load(Class<T> type)` gives something of which its caller knows more. */
 const isOpenType = (value: Value, { module }: Typed): boolean =>
-  value.is === 'outside' && module.language === 'java' && !value.data && parameter.test(value.path)
+  value.is === 'outside' &&
+  /^java(?:script)?$/.test(module.language) &&
+  !value.data &&
+  parameter.test(value.path)
 
 /** `Map<String, String> headers` has all that came, and says nothing of which the code looks for. */
 const allInJava = /Map$/
