@@ -26,6 +26,7 @@ import { type Annotated, handlerOf, type Sight } from './annotations-sought'
 import { cookieIn, sourceWithNames } from './credentials'
 import { fits } from './path-patterns'
 import { settingNamed } from './settings'
+import { sessionCookie } from './sign-in'
 
 // An anonymous request as servlets, Spring and JAX-RS hand it to filters and interceptors, and what packages of Java do
 // with it.
@@ -83,9 +84,10 @@ function requestOf(way: Way, { method, path, below, annotated }: Target, sight: 
     return said === undefined || showsWho.test(said) ? way.look('header', said ?? '') : unknown
   }
   const user = () => way.look('user', '')
+  const ofSession = () => way.look('cookie', sessionCookie(way.tracer, way.module.path))
   const session = objectOf({
     ...natives('getAttribute getValue', ([name]) =>
-      showsWho.test(textIn(name) ?? 'user') ? way.look('session', textIn(name) ?? '') : unknown,
+      showsWho.test(textIn(name) ?? 'user') ? ofSession() : unknown,
     ),
     '...': unknown,
   })
@@ -112,9 +114,7 @@ function requestOf(way: Way, { method, path, below, annotated }: Target, sight: 
     ),
     getCookies: native(() => cookieSought(way)),
     // `getSession(false)` gives none where there isn't one.
-    getSession: native(([makes]) =>
-      makes?.is === 'plain' && !makes.value ? way.look('session', '') : session,
-    ),
+    getSession: native(([makes]) => (makes?.is === 'plain' && !makes.value ? ofSession() : session)),
     ...natives('getAttribute getProperty', ([name]) =>
       showsWho.test(textIn(name) ?? '') ? user() : unknown,
     ),

@@ -23,14 +23,14 @@ import { Marks, methodOf } from '../marks'
 import type { Reading } from '../routes'
 import { constraintsOf } from './constraints'
 import { credentialsIn, sourceWithNames } from './credentials'
-import { annotated, filteredAt, metAt } from './filter-outcomes'
+import { annotated, filteredAt, metAt, notePlaced } from './filter-outcomes'
 import { areFilteredElsewhere } from './filters'
 import { areUnplaced, guardIn, interceptedAt, sourceOf, tellsSaToken } from './guards'
 import { mayAskItself, noteOwnSignIn } from './handler-guard'
 import { goTogether, moduleAround, onceAround, startsItself } from './modules'
 import { fits } from './path-patterns'
 import { settingNamed, withSettings } from './settings'
-import { noteWay, signInOf } from './sign-in'
+import { noteWay, sessionCookie, signInOf } from './sign-in'
 
 // Who may ask for what stands in one place in Spring: a chain of rules, of which the first that fits holds.
 
@@ -135,10 +135,29 @@ const attribute = (tag: string, name: string) => new RegExp(`\\s${name}="([^"]*)
 
 const saysWho = /\bintercept-url\b|\ssecurity="none"/
 
+const beanIn = (text: string, id: string): string =>
+  new RegExp(`<bean\\b[^>]*\\bid="${id}"[\\s\\S]*?(?:/>|</bean>)`).exec(text)?.[0] ?? ''
+
+/** `<bean id="ofNews" class="…AntPathRequestMatcher"><constructor-arg value="/news/**"/></bean>`; others are out of sight. */
+const matchedBy = (text: string, id: string): Rule[] =>
+  Array.from(beanIn(text, id).matchAll(/\bvalue="(\/[^"]*)"/g), ([, path]) => ({ paths: [path!] }))
+
+/** `<custom-filter ref="tokenFilter" …/>` stands in one chain alone. */
+function placeOwnFilters(tracer: Tracing, text: string): void {
+  for (const [, id] of text.matchAll(/<(?:\w+:)?custom-filter\b[^>]*\bref="([\w.-]+)"/g)) {
+    const [, name] = /\bclass="[\w.]*\b(\w+)"/.exec(beanIn(text, id!)) ?? []
+    for (const module of name ? tracer.program.defining('java', name) : []) {
+      const type = module.types.get(name!)
+      if (type) notePlaced(tracer, type.code)
+    }
+  }
+}
+
 /** `<http pattern="/api/**"><intercept-url pattern="/api/news" access="permitAll" />…</http>` */
 export function readSecurityFiles(tracer: Tracing): void {
   for (const [path, text] of tracer.program.settings) {
     if (!path.endsWith('.xml') || !saysWho.test(text) || isTestFile(path)) continue
+    placeOwnFilters(tracer, text)
     for (const part of text
       .replace(/<!--[\s\S]*?-->/g, '')
       .split(/<(?:\w+:)?http(?=[\s>])/)
@@ -146,7 +165,8 @@ export function readSecurityFiles(tracer: Tracing): void {
       const [tag = '', ...rest] = part.split('>')
       const [inner = ''] = rest.join('>').split(/<\/(?:\w+:)?http>/, 1)
       const place = attribute(tag, 'pattern')
-      const scope = place === undefined ? undefined : [{ paths: [place] }]
+      const matcher = attribute(tag, 'request-matcher-ref')
+      const scope = place !== undefined ? [{ paths: [place] }] : matcher && matchedBy(text, matcher)
       if (scope && !isAll.test(place ?? '') && attribute(tag, 'security') === 'none') {
         chainsOf(tracer).push({ file: path, scope, rules: [], ways: [], isIgnored: true })
         continue
@@ -158,7 +178,7 @@ export function readSecurityFiles(tracer: Tracing): void {
       })
       const ways = [
         ...(/<(?:\w+:)?http-basic\b/.test(inner) ? [signInBy('basicAuth')] : []),
-        ...(/<(?:\w+:)?form-login\b/.test(inner) ? [signInWithCookie('JSESSIONID')] : []),
+        ...(/<(?:\w+:)?form-login\b/.test(inner) ? [signInWithCookie(sessionCookie(tracer, path))] : []),
         // `access="#oauth2.hasScope('cars.read')"`
         ...(inner.includes('#oauth2.') ? [signInBy('bearerAuth')] : []),
       ]
@@ -259,10 +279,11 @@ function noteRules(reading: Reading): void {
   // A rule for this address takes precedence over filters before all addresses.
   if (meant.length > 0) contract.isWatched = false
   // A rule that opens certain addresses holds, whatever filters refuse.
-  const isNamed = meant.some((one) => !one.asks && !isForAll(one))
+  const isNarrow = narrow.length > 0
+  const isNamed = meant.some((one) => !one.asks && (isNarrow || !isForAll(one)))
   const isAsked = (!isLetIn && meant.some(({ asks }) => asks)) || (isRefused && !isNamed)
   // Where the filter lets all requests in, handlers mostly ask by themselves.
-  const isLeft = !isAsked && !isSpared && meant.some(isForAll)
+  const isLeft = !isAsked && !isSpared && !isNarrow && meant.some(isForAll)
   contract.isOpen ||= (meant.length > 0 || isSpared) && !isAsked && !isLeft
   if (contract.isOnlyNoted && asked.length > 0 && !isAsked && !isLeft) {
     contract.security.clear()
@@ -627,7 +648,8 @@ export const springSecurity: Record<string, Native> = {
     const isForTokens = /\bextends\s+ResourceServerConfigurerAdapter\b/.test(source)
     return signIn(signInBy(isForTokens ? 'bearerAuth' : 'basicAuth'))(call)
   },
-  ...each('any.formLogin any.oauth2Login any.saml2Login', signIn(signInWithCookie('JSESSIONID'))),
+  ...each('any.formLogin any.oauth2Login any.saml2Login', ((call) =>
+    signIn(signInWithCookie(sessionCookie(call.tracer, call.module.path)))(call)) as Native),
   // `http.formLogin().loginPage("/login")`: whoever has to sign in gets there.
   'any.loginPage': (call) => {
     const page = textOf(call.args[0])
