@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { cleanup, fireEvent, render, screen } from '@testing-library/react'
+import { cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react'
 import { afterEach, expect, test, vi } from 'vitest'
 import '../locales/i18n'
 import { TextMenu } from './text-menu'
@@ -15,7 +15,11 @@ test.each([
   ['password', false],
 ])('a modal dialog has the menu of its %s field, which copies: %s', async (type, copies) => {
   vi.stubGlobal('cloudHostingApi', {})
-  vi.stubGlobal('desktopApi', { platform: 'linux' })
+  let pressed = ''
+  const press = (key: string) => {
+    pressed = `${key} in ${document.activeElement!.ariaLabel ?? document.activeElement!.getAttribute('aria-label')}`
+  }
+  vi.stubGlobal('desktopApi', { platform: 'linux', press })
   render(
     <>
       <TextMenu />
@@ -30,4 +34,6 @@ test.each([
   const copy = await screen.findByRole('menuitem', { name: 'Copy' })
   expect(screen.getByRole('dialog').contains(copy)).toBe(true)
   expect(copy.hasAttribute('data-disabled')).toBe(!copies)
+  fireEvent.click(screen.getByRole('menuitem', { name: 'Paste' }))
+  await waitFor(() => expect(pressed).toBe('v in Field'))
 })

@@ -35,6 +35,12 @@ const described = ({ path, ...operation }: ScanOperation, description: unknown) 
   ...{ ...operation, path },
   responses: [{ statusCode: '200', description, content: [] }],
 })
+/** Calls of the host that fail once. */
+const failing = new Set<string>()
+const answer = (name: string) => async () =>
+  failing.delete(name)
+    ? { success: false, error: `No ${name} now.` }
+    : { success: true, document: {}, documentValid: true }
 window.codeScanApi = {
   proposeGap: ({ path }: GapReview) =>
     new Promise((resolve) => {
@@ -50,8 +56,8 @@ window.codeScanApi = {
       else answer()
     }),
   validateDocument: async () => ({ success: true, document: {}, documentValid: true }),
-  finalizeReview: async () => ({ success: true, document: {}, documentValid: true }),
-  cancel: async () => ({ success: true }),
+  finalizeReview: answer('finalizeReview'),
+  cancel: answer('cancel'),
 } as unknown as typeof window.codeScanApi
 
 vi.spyOn(Element.prototype, 'clientHeight', 'get').mockReturnValue(600)
@@ -74,21 +80,29 @@ beforeEach(async () => {
 })
 afterEach(cleanup)
 
-const answer = async (path: string) => {
+const say = async (path: string) => {
   await waitFor(() => expect(model.has(path)).toBe(true))
   model.get(path)!()
 }
 
 test('only what the user has ticked is accepted, and nothing that a model says after it was stopped', async () => {
   await press('Review selected (3)')
-  await answer('/carts')
-  await answer('/orders')
+  await say('/carts')
+  await say('/orders')
   await waitFor(() => expect(choice('/orders').disabled).toBe(false))
   await waitFor(() => expect(model.has('/pets')).toBe(true))
+  failing.add('cancel')
+  await press('Stop AI review')
+  await screen.findByText(/^Could not confirm cancellation/)
   await press('Stop AI review')
   await waitFor(() => expect(within(route('/pets')).queryByText('Not analyzed')).toBeTruthy())
-  await answer('/pets')
+  await say('/pets')
 
+  await user.click(choice('/orders'))
+  await user.click(within(screen.getByRole('navigation')).getByRole('button', { name: 'Reject' }))
+  await user.click(route('/orders'))
+  await press('Undo this change')
+  await user.click(route('/carts'))
   await user.click(choice('/carts'))
   await press('Accept (1)')
   const states = () => paths.map((path) => route(path).querySelector('small')!.textContent)
@@ -96,6 +110,9 @@ test('only what the user has ticked is accepted, and nothing that a model says a
   await user.click(choice('/orders'))
   await press('Accept (1)')
   await press('Undo this change')
+  failing.add('finalizeReview')
+  await press('Finalize and review spec')
+  await screen.findByText('No finalizeReview now.')
   await press('Finalize and review spec')
   await waitFor(() =>
     expect(finalized.map(({ responses }) => responses[0]!.description)).toEqual([
@@ -114,8 +131,15 @@ test('only what the user has ticked is accepted, and nothing that a model says a
 
 test('what is accepted is the last edit of a proposal, whichever answer comes last', async () => {
   await press('Analyze')
-  await answer('/carts')
+  await say('/carts')
   const editor = await screen.findByRole('textbox', { name: /Editable schema proposal/ })
+  // Half a word is no mistake yet.
+  fireEvent.focus(editor)
+  fireEvent.change(editor, { target: { value: '{"bodySchema": {"ti' } })
+  await new Promise(setImmediate)
+  expect(screen.queryByText(/JSON/, { selector: '[data-variant="danger"] *' })).toBeNull()
+  fireEvent.blur(editor)
+  await screen.findByText(/JSON/, { selector: '[data-variant="danger"] *' })
   for (const title of ['First', 'Second']) {
     fireEvent.change(editor, { target: { value: JSON.stringify({ bodySchema: { title } }) } })
   }

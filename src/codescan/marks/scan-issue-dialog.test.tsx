@@ -4,13 +4,15 @@ import userEvent from '@testing-library/user-event'
 import { afterEach, expect, test } from 'vitest'
 import { useDocumentStore } from '../../documents/use-document-store'
 import { i18nReady } from '../../platform/texts-ready'
+import { codeHost, route } from '../test/code-host'
 import ScanIssueDialog from './scan-issue-dialog'
 
 const path = '/pets'
+let isBroken = true
 window.codeScanApi = {
   findFolder: async () => ({ success: true, root: '/server' }),
   runReview: async () => ({
-    success: true,
+    ...(isBroken ? { success: false, error: 'Half of this code is missing.' } : { success: true }),
     project: { operations: [], components: [], unresolved: [] },
     gapReviews: [{ id: path, method: 'GET', path, gaps: [], request: { handlerSource: 'listPets()' } }],
   }),
@@ -30,6 +32,9 @@ test('who vouches for an operation has seen it as it is now, with all that was t
   const shop = { id: 'shop', name: 'Shop', path: '/shop.yaml', hash: null, dirty: false, closed: false }
   useDocumentStore.setState({ documents: [{ ...shop, value: text }], activeId: 'shop' })
   open()
+  await user.click(button('Handler source'))
+  await screen.findByText(/^Half/)
+  isBroken = false
   await user.click(button('Handler source'))
   await screen.findByText('listPets()')
   await user.click(screen.getByRole('checkbox', { name: /^These findings/ }))
@@ -52,4 +57,38 @@ test('who vouches for an operation has seen it as it is now, with all that was t
   await user.click(screen.getByRole('checkbox', { name: /^These findings/ }))
   await user.click(button('Confirm manually'))
   await waitFor(() => expect(value()).toContain('complete'))
+})
+
+test('what is still open of an operation is closed by its user and by a model, bit by bit', async () => {
+  await i18nReady
+  const host = codeHost({ '/server': [route('/carts'), route(path), route('/users')] })
+  host.answer = () => ({ confidence: 'high', responseSchemas: { 200: { type: 'string' } } })
+  const source = { file: 'pets.ts', line: 7 }
+  const mark = { gaps: ['body-unknown', 'response-unknown'], status: 'needs-review', source }
+  const get = { summary: 'Pets', responses: {}, 'x-korrindal-scan-review': mark }
+  const text = JSON.stringify({
+    paths: { '/carts': { get }, [path]: { get } },
+    'x-korrindal-scan': { root: 'server' },
+  })
+  const shop = { id: 'shop', name: 'Shop', path: '/shop.json', hash: null, dirty: false, closed: false }
+  useDocumentStore.setState({ documents: [{ ...shop, value: text }], activeId: 'shop' })
+  const paths = () => JSON.parse(value()).paths
+  open()
+  await user.click(button('Edit this endpoint'))
+  fireEvent.change(screen.getByLabelText('Summary'), { target: { value: 'All pets' } })
+  await user.click(button('Save edits for review'))
+  await waitFor(() => expect(paths()[path].get).toEqual({ ...get, summary: 'All pets' }))
+
+  open()
+  await user.click(button('AI review'))
+  await user.click(await screen.findByRole('button', { name: 'Accept' }))
+  await user.click(button('Finalize and review spec'))
+  await waitFor(() =>
+    expect(paths()[path].get).toMatchObject({
+      summary: 'All pets',
+      responses: { 200: { content: { 'application/json': { schema: { type: 'string' } } } } },
+      'x-korrindal-scan-review': { gaps: ['body-unknown'], source },
+    }),
+  )
+  expect(paths()['/carts'].get).toEqual(get)
 })

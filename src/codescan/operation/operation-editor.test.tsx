@@ -29,6 +29,7 @@ const saved: Operation = {
     { name: 'id', in: 'path', required: true, schema: { type: 'string' } },
     { name: 'dry', in: 'query', schema: { type: 'boolean' } },
     { name: 'X-Trace', in: 'header', schema: { type: 'string' } },
+    { $ref: '#/components/parameters/Page' },
   ],
   requestBody: {
     content: { 'application/json': { schema: { type: 'object' } }, 'application/xml': { schema: {} } },
@@ -73,13 +74,22 @@ test('whoever edits one part of an operation leaves all others as they are', asy
   await user.click(sections.getByRole('button', { name: /^Request body/ }))
   await user.click(screen.getByRole('option', { name: 'application/xml' }))
   await press('Make it a text')
+  // It would begin anew.
+  await press('Add content type')
+  const type = screen.getByRole('combobox', { name: 'Content type' })
+  await user.click(type)
+  fireEvent.change(type, { target: { value: 'Application/JSON' } })
+  const addType = screen.getAllByRole<HTMLButtonElement>('button', { name: 'Add content type' }).at(-1)!
+  await waitFor(() => expect(addType.disabled).toBe(true))
+  await press('Cancel')
   await user.click(sections.getByRole('button', { name: /^Responses/ }))
+  await press('Remove 200')
   await press('Add status code')
-  // "200" would take the place of the one that is there.
+  // It would take the place of the one that is there.
   const add = screen.getAllByRole<HTMLButtonElement>('button', { name: 'Add status code' }).at(-1)!
   const status = screen.getByLabelText('Status code')
   for (const [typed, isRefused] of [
-    ['200', true],
+    ['404', true],
     ['20', true],
     ['204', false],
   ] as const) {
@@ -98,12 +108,13 @@ test('whoever edits one part of an operation leaves all others as they are', asy
     expect(operation).toEqual({
       ...saved,
       parameters: expect.toSatisfy(
-        (all: { name: string }[]) => `${all.map((one) => one.name).sort()}` === 'X-Trace,dryRun,id',
+        (all: { name?: string }[]) =>
+          `${all.map(({ name = 'shared' }) => name).sort()}` === 'X-Trace,dryRun,id,shared',
       ),
       requestBody: {
         content: { ...saved.requestBody!.content, 'application/xml': { schema: { type: 'string' } } },
       },
-      responses: { ...saved.responses, 204: { description: '' } },
+      responses: { 204: { description: '' }, 404: { description: 'Gone' } },
     }),
   )
 })
@@ -114,4 +125,40 @@ test('edits that were given up do not come back', async () => {
   await press('Discard changes')
   await press('Edit this endpoint')
   expect(summary().value).toBe('Change a pet')
+})
+
+test('each word goes where it was typed', async () => {
+  const choose = (section: string) => fireEvent.click(screen.getByText(section, { selector: 'nav strong' }))
+  const change = (label: string, value: string) =>
+    fireEvent.change(screen.getByLabelText(label), { target: { value } })
+  await press('Edit this endpoint')
+  change('Description', 'All of it')
+  choose('Request body')
+  fireEvent.click(screen.getByLabelText(/Required/))
+  await press('Remove application/json')
+  choose('Responses')
+  fireEvent.keyDown(screen.getByRole('option', { name: '200' }), { key: 'ArrowDown' })
+  change('404 · Description', 'Nobody knows it')
+  for (const _ of ['application/json', 'application/xml', 'text/plain']) {
+    await press('Add response format')
+    fireEvent.submit(screen.getByText(/^Current response: 404/).closest('form')!)
+  }
+  change('Wire format (Content-Type)', 'application/xml')
+  await press('Make it a text')
+  change('Wire format (Content-Type)', 'application/json')
+  await press('Remove application/json')
+  await press('Save edits for review')
+  const { 'application/xml': xml } = saved.requestBody!.content!
+  const content = {
+    'application/xml': { schema: { type: 'string' } },
+    'text/plain': { schema: { type: 'object', properties: {} } },
+  }
+  await waitFor(() =>
+    expect(operation).toEqual({
+      ...saved,
+      description: 'All of it',
+      requestBody: { required: true, content: { 'application/xml': xml } },
+      responses: { ...saved.responses, 404: { description: 'Nobody knows it', content } },
+    }),
+  )
 })

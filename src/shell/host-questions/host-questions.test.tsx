@@ -64,15 +64,26 @@ const named = (name: string) => screen.findByText(name, { selector: '[role="opti
 
 test('files are chosen by key and by mouse, and questions wait for one another', async () => {
   await act(async () => ask(openFiles))
-  await act(async () => ask({ ...openFiles, id: 'second' }))
+  for (const id of ['more', 'second']) await act(async () => ask({ ...openFiles, id }))
   await named('pets.yaml')
   expect(screen.queryByText('notes.txt')).toBeNull()
   await user.click(await named('pets.yaml'))
   await user.keyboard('{Shift>}')
   await user.click(await named('shop.yaml'))
+  await user.keyboard('{/Shift}{Control>}')
+  // Once too often, and back.
+  for (const name of ['pets.yaml', 'shop.yaml', 'pets.yaml']) await user.click(await named(name))
+  await user.keyboard('{/Control}')
+  await press('Open')
+  expect(answer.mock.calls).toEqual([['open', ['/home/pets.yaml']]])
+  answer.mockClear()
+
+  await user.click(await named('pets.yaml'))
+  await user.keyboard('{Shift>}')
+  await user.click(await named('shop.yaml'))
   await user.keyboard('{/Shift}')
   await press('Open')
-  expect(answer.mock.calls).toEqual([['open', ['/home/pets.yaml', '/home/shop.yaml']]])
+  expect(answer.mock.calls).toEqual([['more', ['/home/pets.yaml', '/home/shop.yaml']]])
 
   await user.dblClick(await named('apis'))
   await named('cats.yaml')
@@ -93,17 +104,18 @@ test('a folder that is read slowly takes the place of no later one', async () =>
 
 test('a new folder is entered and chosen; one that is there already says so', async () => {
   await act(async () => ask({ id: 'folder', kind: 'open-folder', title: 'fileChooser.open' }))
-  await named('apis')
+  await user.dblClick(await named('apis'))
+  await named('old')
   await press('New folder')
   const field = await screen.findByRole('textbox', { name: 'Name of the new folder' })
-  await user.type(field, 'apis{Enter}')
+  await user.type(field, 'old{Enter}')
   await screen.findByText('It is there already.')
   await user.clear(field)
   await user.type(field, 'mine{Enter}')
   await screen.findByText('mine', { selector: 'ol button' })
   expect(screen.queryByText('It is there already.')).toBeNull()
   await press('Choose this folder')
-  expect(answer).toHaveBeenCalledWith('folder', ['/home/mine'])
+  expect(answer).toHaveBeenCalledWith('folder', ['/home/apis/mine'])
 })
 
 test('a file is replaced only after a warning about that one, and each question has a name of its own', async () => {
@@ -123,6 +135,9 @@ test('a file is replaced only after a warning about that one, and each question 
   await press('Replace')
   await waitFor(() => expect(answer).toHaveBeenCalledWith('first', ['/home/shop.yaml']))
   expect(field().value).toBe('new.yaml')
+  // Without an ending it would never be listed again.
+  await user.clear(field())
+  await user.type(field(), 'new')
   await press('Save')
   await waitFor(() => expect(answer).toHaveBeenLastCalledWith('second', ['/home/new.yaml']))
 })

@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import '../../locales/i18n'
+import { i18n } from '../../locales/i18n'
 import { keepFormsWith } from '../../platform/form-keeper'
 import { defaultSettings } from '../../platform/settings/app-settings'
 import { useAppSettingsStore } from '../../platform/settings/settings-store'
@@ -9,6 +9,8 @@ import { ShortcutProvider } from '../../platform/shortcuts/shortcut-provider'
 import { useShortcut } from '../../platform/shortcuts/use-shortcut'
 import { WorkspaceSettings } from './workspace-settings'
 
+Element.prototype.scrollTo = () => {}
+Element.prototype.scrollIntoView = () => {}
 const save = vi.fn(async (settings) => useAppSettingsStore.setState({ settings }))
 
 beforeEach(() => {
@@ -39,6 +41,17 @@ test('changes in quick succession are saved once, 450 ms after the last', async 
   await pass(1)
   expect(save.mock.calls).toEqual([[{ ...defaultSettings, requestTimeoutMs: 100 }]])
   expect(status()).toBe('Changes saved')
+})
+
+test('a language shows at once, and is kept like all else', async () => {
+  vi.useRealTimers()
+  render(<WorkspaceSettings />)
+  fireEvent.click(screen.getByRole('combobox', { name: 'Language' }))
+  fireEvent.click(await screen.findByRole('option', { name: /Deutsch/ }))
+  await screen.findAllByText('Sprache')
+  cleanup()
+  expect(save.mock.calls).toEqual([[{ ...defaultSettings, language: 'de-DE' }]])
+  await i18n.changeLanguage('en')
 })
 
 test('closing the dialog saves at once', async () => {
@@ -161,6 +174,7 @@ test('a shortcut takes the keys that the user presses, but no bare character', a
   press({ key: 'j', ctrlKey: true })
   expect([other, binding].map(({ textContent }) => textContent)).toEqual(['Ctrl+J', 'Ctrl+K'])
   fireEvent.click(other.nextElementSibling!)
+  expect([other, binding].map(({ textContent }) => textContent)).toEqual(['Ctrl+N', 'Ctrl+K'])
 
   fireEvent.click(binding)
   press({ key: 'Backspace' })

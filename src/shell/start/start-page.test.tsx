@@ -83,6 +83,12 @@ test('a document opens in the workspace; one that can not be read says why', asy
 
 test('one thing happens at a time, and whoever chooses no project stays', async () => {
   let answer = (_: boolean) => {}
+  const followers = new Set<() => void>()
+  const onFirstChanges = (follow: () => void) => {
+    followers.add(follow)
+    return () => followers.delete(follow)
+  }
+  vi.stubGlobal('qualityApi', { onFirstChanges })
   useQualityStore.setState({ choose: () => new Promise((resolve) => (answer = resolve)) })
   show()
   const choose = screen.getByRole<HTMLButtonElement>('button', { name: 'Review a project’s changes…' })
@@ -90,6 +96,8 @@ test('one thing happens at a time, and whoever chooses no project stays', async 
   expect(choose.disabled).toBe(true)
   await act(async () => answer(false))
   expect(choose.disabled).toBe(false)
+  // What is opened later, and elsewhere, leads nobody away.
+  expect(followers.size).toBe(0)
   expect(place()).toBe('/')
   expect(screen.queryByRole('alert')).toBeNull()
 })

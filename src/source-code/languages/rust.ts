@@ -292,7 +292,9 @@ function methods(node: Syntax): Statement[] {
   const docs = docsOf(node.get('body')?.children ?? [], isDoc)
   return marked(node.get('body')?.children ?? []).flatMap(([one, own]): Statement[] => {
     const value = one.type === 'const_item' ? one.get('value') : undefined
-    if (one.type !== 'function_item' && !value) return []
+    // What a trait only promises says what it gives.
+    const isPromised = one.type === 'function_signature_item' && one.get('return_type') !== undefined
+    if (one.type !== 'function_item' && !value && !isPromised) return []
     // `const PATH: &str = "/users"` belongs to the type.
     const code: FunctionCode = value
       ? {
@@ -346,10 +348,14 @@ function pattern(node: Syntax | undefined): Pattern {
   }
 }
 
-const typeNames = (node: Syntax): string[] =>
-  (node.get('type_parameters')?.children ?? []).flatMap((one) =>
-    one.type === 'type_parameter' ? [one.get('name')?.text ?? ''] : [],
-  )
+/** `#[cfg(feature = "signed")] T: Signs, #[cfg(not(feature = "signed"))] T: Lists` is one. */
+const typeNames = (node: Syntax): string[] => [
+  ...new Set(
+    (node.get('type_parameters')?.children ?? []).flatMap((one) =>
+      one.type === 'type_parameter' ? [one.get('name')?.text ?? ''] : [],
+    ),
+  ),
+]
 
 function functionCode(node: Syntax, marks: Mark[], doc?: string): FunctionCode {
   const returns = node.get('return_type')

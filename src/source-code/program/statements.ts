@@ -23,7 +23,7 @@ import { hasOwnNames, type Members } from './members'
 import type { Names } from './names'
 import { type Parted, partedBy } from './parted'
 import { addsTo, partlyKnown } from './partly-known'
-import { maybeThere } from './shape'
+import { maybeThere, Shape } from './shape'
 import { storedIn } from './stored'
 import {
   allOf,
@@ -819,6 +819,12 @@ export class Statements {
     const isScript = scope.module.language === 'javascript'
     if (isOwnPart && isScript && this.#ownDoubts === 0 && !owner.input.members.has(name))
       owner.input.written.set(name, value)
+    // `data = order_schema.dump(order); data['notes'] = notes`
+    const written = isPython && to.is === 'item' && to.at.is === 'text' ? Shape.in(owner)?.schema : undefined
+    if (written && name && this.#isOfAnswer(scope)) {
+      this.#replace(to.of, this.#rowWith({ is: 'shaped', schema: written }, name, value, scope), scope)
+      return
+    }
     if (owner.is === 'object') {
       if (name !== undefined && textOf(at) === undefined) {
         owner.keys ??= new Map()
@@ -859,7 +865,8 @@ export class Statements {
     } else if (
       name &&
       (isPython ? /^shaped$/ : /^(?:shaped|instance)$/).test(owner.is) &&
-      this.#isOfAnswer(scope)
+      // `$shown = $order->toArray(); $shown['total'] = 3;`
+      (this.#isOfAnswer(scope) || (to.is === 'item' && scope.module.language === 'php'))
     ) {
       // `for (const name in row) row[name] = Number(row[name])` says nothing of a single one.
       if (to.is === 'member' || to.at.is === 'text')

@@ -499,7 +499,14 @@ export class Tracer implements Following {
   }
 
   call(to: Value, args: Value[], module: Module): Value {
-    return this.invoke(to, this.callOf(args, module))
+    return this.invoke(module.language === 'php' ? this.#named(to, module) : to, this.callOf(args, module))
+  }
+
+  /** `array_map('trim', $names)`, `$orders->map([$this, 'show'])`: in PHP, functions are handed on by their names. */
+  #named(to: Value, module: Module): Value {
+    if (to.is === 'text' && /^\w+$/.test(to.text)) return outside(to.text)
+    const [thing, name] = to.is === 'list' && to.items.length === 2 ? to.items : []
+    return thing && name?.is === 'text' ? this.member(thing, name.text, module) : to
   }
 
   put(owner: Value, name: string, value: Value | undefined): void {

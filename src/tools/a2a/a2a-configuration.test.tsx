@@ -12,7 +12,9 @@ const agents = vi.hoisted(() => ({ answer: new Map<string, () => void>() }))
 vi.mock('./load-agent-card', () => ({
   loadAgentCard: ({ host }: URL) =>
     new Promise((resolve) => {
-      const card = { name: `Agent of ${host}`, skills: [], signatures: [{}] }
+      const one = { protocolBinding: 'JSONRPC', protocolVersion: '1.0', url: `https://${host}/rpc` }
+      const supportedInterfaces = [one, { ...one, protocolBinding: 'GRPC', url: `https://${host}/grpc` }]
+      const card = { name: `Agent of ${host}`, skills: [], signatures: [{}], supportedInterfaces }
       agents.answer.set(host, () => resolve(card))
     }),
 }))
@@ -21,10 +23,14 @@ vi.mock('./verify-agent-card', () => ({
 }))
 
 let config: JsonObject = {}
+const onExample = vi.fn()
 function Operation() {
-  const [current, setCurrent] = useState<JsonObject>({ agentCardUrl: 'https://one.test/card' })
+  const [current, setCurrent] = useState<JsonObject>({
+    agentCardUrl: 'https://one.test/card',
+    agentCard: { name: 'Agent of yesterday' },
+  })
   config = current
-  return <A2AConfiguration config={current} onChange={setCurrent} onExample={() => {}} />
+  return <A2AConfiguration config={current} onChange={setCurrent} onExample={onExample} />
 }
 const user = userEvent.setup()
 const press = (name: string) => user.click(screen.getByRole('button', { name }))
@@ -61,4 +67,28 @@ test('what an agent says counts for its own address only, and is verified for th
   expect(screen.queryByText('Agent of one.test')).toBeNull()
   await press('Save card in specification')
   await waitFor(() => expect(config.agentCard).toMatchObject({ name: 'Agent of two.test' }))
+})
+
+test('the way to speak with an agent changes as a whole, and nothing beside it', async () => {
+  const choose = (label: string, value: string) =>
+    fireEvent.change(screen.getByLabelText(label), { target: { value } })
+  await load('one.test')
+  await press('Save card in specification')
+  await press('Use interface GRPC')
+  const chosen = { version: '1.0', binding: 'GRPC', endpoint: 'https://one.test/grpc', method: 'SendMessage' }
+  const kept = { agentCardUrl: 'https://one.test/card', agentCard: { name: 'Agent of one.test' } }
+  expect(config).toMatchObject({ ...kept, ...chosen })
+  choose('Method', 'GetTask')
+  choose('Version', '0.3')
+  expect(config).toMatchObject({ ...kept, version: '0.3', binding: 'JSONRPC', method: 'message/send' })
+  choose('Version', '1.0')
+  expect(config).toMatchObject({ version: '1.0', method: 'SendMessage' })
+
+  // What was typed is replaced only when its user says so.
+  await press('Generate request body')
+  await press('Cancel')
+  await press('Generate request body')
+  expect(onExample).not.toHaveBeenCalled()
+  await press('Replace request body')
+  expect(onExample).toHaveBeenCalledExactlyOnceWith(expect.stringContaining('SendMessage'))
 })

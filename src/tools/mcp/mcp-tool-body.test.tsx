@@ -21,6 +21,10 @@ const host = vi.hoisted(() => {
     status: { running: false } as DevMcpHttpStatus,
     started: [] as HttpStartOptions[],
     entry: undefined as Entry | undefined,
+    /** What the next look at the agents waits for. */
+    looking: undefined as Promise<void> | undefined,
+    /** Why the next test fails. */
+    failure: '',
   }
   const show = () => ({ success: true, status: state.status })
   const devmcpApi = {
@@ -30,6 +34,9 @@ const host = vi.hoisted(() => {
       const agent = { id: 'cursor', label: 'Cursor', path: '~/.cursor/mcp.json', scope: 'user' }
       const isOther = entry && served !== specPath
       const target = { ...agent, configured: served === specPath, ...(isOther && { serves: served }) }
+      const { looking } = state
+      state.looking = undefined
+      await looking
       return { success: true, targets: [target] }
     },
     async set({ target: _, ...entry }: Entry & { target: string }) {
@@ -44,6 +51,15 @@ const host = vi.hoisted(() => {
       success: true,
       snippets: { 'claude-code-cli': `claude mcp add ${JSON.stringify(server)}` },
     }),
+    async check() {
+      const { failure } = state
+      state.failure = ''
+      const names = { tool_one: 'Send a request', tool_two: 'What there is' }
+      const toolDetails = Object.entries(names).map(([name, title]) => {
+        return { name, title, description: `${name} in detail`, inputSchema: { properties: { path: {} } } }
+      })
+      return failure ? { success: false, error: failure } : { success: true, toolDetails }
+    },
     async httpStart(options: HttpStartOptions) {
       state.started.push(options)
       const url = `http://127.0.0.1:${options.port}/mcp`
@@ -60,6 +76,7 @@ const host = vi.hoisted(() => {
   return state
 })
 
+vi.spyOn(Element.prototype, 'clientHeight', 'get').mockReturnValue(600)
 const user = userEvent.setup()
 const press = async (name: string) => user.click(await screen.findByRole('button', { name }))
 const field = (label: string) => screen.getByLabelText<HTMLInputElement>(label)
@@ -133,4 +150,45 @@ test('an agent that comes over HTTP gets address and token, and no entry outlive
   await press('Disconnect: Cursor')
   await screen.findByRole('button', { name: 'Connect: Cursor' })
   expect(host.entry).toBeUndefined()
+})
+
+test('what was tried and typed counts for one address of one document', async () => {
+  host.failure = 'Nobody answers there.'
+  await press('Test connection')
+  await screen.findByText('Nobody answers there.')
+  await press('Test connection')
+  await screen.findByText('2 tools available')
+  await user.click(screen.getByText('View tools'))
+  type('Search tools by name or purpose', ' WHAT there')
+  expect(screen.queryByText('tool_one')).toBeNull()
+  fireEvent.click(screen.getByText('tool_two'))
+  screen.getByText('tool_two in detail', { selector: 'p' })
+  fireEvent.click(screen.getByLabelText('Clear search'))
+  screen.getByText('tool_one')
+
+  type(address, 'http://localhost:9090')
+  expect(screen.queryByText('2 tools available')).toBeNull()
+  await user.click(screen.getByText('Streamable HTTP'))
+  type('HTTP port', '3444')
+  expect(field(address).value).toBe('http://localhost:9090')
+  await press('Start server')
+  await screen.findByText('http://127.0.0.1:3444/mcp', { selector: 'code' })
+  expect(host.started.at(-1)).toMatchObject({ port: 3444, baseUrl: 'http://localhost:9090' })
+
+  // The agents of one document are told while another is shown.
+  let answer = () => {}
+  await press('Connect: Cursor')
+  await screen.findByRole('button', { name: 'Disconnect: Cursor' })
+  act(() => useDocumentStore.setState({ activeId: 'bank' }))
+  await screen.findByText('Serves shop.yaml')
+  host.looking = new Promise((done) => (answer = done))
+  act(() => useDocumentStore.setState({ activeId: 'shop' }))
+  act(() => useDocumentStore.setState({ activeId: 'bank' }))
+  await screen.findByText('Serves shop.yaml')
+  await act(async () => answer())
+  screen.getByText('Serves shop.yaml')
+
+  act(() => useDocumentStore.setState({ documents: [], activeId: null }))
+  await press('Stop server')
+  await waitFor(() => expect(host.status.running).toBe(false))
 })

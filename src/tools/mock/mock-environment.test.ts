@@ -32,6 +32,12 @@ test('each mock server has its own environment, which follows it when it starts 
     ['Mock · pets 2', 'http://127.0.0.1:2/v1'],
     ['Mock · shop', 'http://127.0.0.1:9/v1'],
   ])
+  // One is taken out by hand: the next has its place and nobody else's.
+  const { servers, setServers } = useVariablesStore.getState()
+  setServers(servers.slice(1))
+  addMockEnvironment(third)
+  const ids = useVariablesStore.getState().servers.map(({ id }) => id)
+  expect(new Set(ids).size).toBe(3)
   const offered = environmentsFor('pets', useVariablesStore.getState())
   expect([offered.servers.length, offered.activeServerId]).toEqual([2, 'mock:pets'])
   expect(environmentsFor('shop', useVariablesStore.getState()).activeServerId).toBe('')

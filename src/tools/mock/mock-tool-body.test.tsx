@@ -1,11 +1,12 @@
 // @vitest-environment jsdom
-import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react'
+import { act, cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { MemoryRouter, useLocation } from 'react-router'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { holdEdit } from '../../base/held-edits'
 import type { MockOptions, RunningMock } from '../../bridge/services/mock'
 import { useDocumentStore } from '../../documents/use-document-store'
+import { useVariablesStore } from '../../documents/variables/variables-store'
 import { RouterAccess } from '../../platform/navigation'
 import { i18nReady } from '../../platform/texts-ready'
 import { followDocuments } from './follow-documents'
@@ -20,14 +21,26 @@ const host = vi.hoisted(() => {
     failure: '',
     started: [] as (MockOptions & { text: string })[],
     updated: {} as Record<string, string>,
+    /** What each mock was asked. */
+    requests: {} as Record<string, string[]>,
+    /** A list of the mocks takes that long. */
+    listing: Promise.resolve(),
   }
   const mockApi = {
     onChanged: (listener: () => void) => {
       state.listeners.add(listener)
       return () => state.listeners.delete(listener)
     },
-    list: async () => ({ success: true, mocks: [...state.mocks] }),
-    requests: async () => ({ success: true, requests: [] }),
+    async list() {
+      const mocks = [...state.mocks]
+      await state.listing
+      return { success: true, mocks }
+    },
+    async requests(id: string, { clear }: { clear?: boolean }) {
+      if (clear) state.requests[id] = []
+      const record = { timestamp: '2026-01-01', method: 'GET' }
+      return { success: true, requests: (state.requests[id] ?? []).map((path) => ({ ...record, path })) }
+    },
     async start({ text }: { text: string }, options: MockOptions) {
       state.started.push({ ...options, text })
       const { failure } = state
@@ -79,9 +92,14 @@ const document = (id: string, name: string) => ({
   ...{ id, name, path: null, hash: null, dirty: false, closed: false },
   value: value(name),
 })
+const tellAll = () =>
+  act(async () => {
+    for (const tell of host.listeners) tell()
+  })
 beforeEach(async () => {
   await i18nReady
   host.mocks = []
+  useVariablesStore.setState({ servers: [], activeServerId: '' })
   host.started = []
   autoStart = false
   useDocumentStore.setState({
@@ -114,9 +132,7 @@ test('a mock that could not start keeps what was typed for it, and runs the seco
 
   // Another window has started one, too.
   host.mocks.push({ ...host.mocks[0]!, id: 'other', url: 'http://127.0.0.1:5000' })
-  act(() => {
-    for (const tell of host.listeners) tell()
-  })
+  await tellAll()
   await screen.findByText('http://127.0.0.1:5000', { selector: 'bdi' })
   await user.click(screen.getAllByRole('button', { name: 'Stop' })[0]!)
   await waitFor(() => expect(screen.getAllByRole('button', { name: 'Stop' })).toHaveLength(1))
@@ -171,4 +187,56 @@ test('a mock that a conversation asked for starts once, and is tested with its o
   read()
   await waitFor(() => expect(path).toBe('/test'))
   expect(useDocumentStore.getState().activeId).toBe('shop')
+})
+
+test('of several mocks each button means its own, and requests stay with the server that was chosen', async () => {
+  render(page())
+  await screen.findByText(/^Simulate/)
+  type('Port', '')
+  type('Base path', '/v2')
+  type('Latency (ms)', '20000')
+  const form = screen.getByLabelText('Port').closest('form')!
+  fireEvent.submit(form)
+  await screen.findByText(/Latency/, { selector: '[data-variant="danger"] *' })
+  type('Latency (ms)', '250')
+  await user.click(screen.getByText(/^Simulate/))
+  type('Response body for GET /pets', '[ ]')
+  fireEvent.submit(form)
+  await waitFor(() =>
+    expect(host.started).toMatchObject([
+      { basePath: '/v2', latencyMs: 250, overrides: { 'GET /pets': { body: '[]' } } },
+    ]),
+  )
+  const [first, second, third] = [4000, 4001, 4002].map((port) => `http://127.0.0.1:${port}`) as [
+    string,
+    ...string[],
+  ]
+  for (const [at, url] of [first, second, third].entries()) host.requests[url!] = [`/asked/${at}`]
+  const { activeServerId } = useVariablesStore.getState()
+  expect(activeServerId).toBe('mock:shop')
+  for (const url of [second, third]) {
+    await press('Start mock')
+    await screen.findByText(`/asked/${[first, second, third].indexOf(url!)}`)
+  }
+  expect(useVariablesStore.getState().activeServerId).toBe(activeServerId)
+
+  const row = (url?: string) => within(screen.getByText(url!, { selector: 'strong bdi' }).closest('li')!)
+  fireEvent.click(row(second).getByText('Add to environment'))
+  expect(useVariablesStore.getState().servers.map(({ url }) => url)).toEqual([first, second])
+  fireEvent.click(row(second).getByTitle(`Show routes of ${second}`))
+  await screen.findByText('/asked/1')
+  await press('Clear')
+  await screen.findByText('No requests recorded yet.')
+  expect(Object.values(host.requests).flat()).toEqual(['/asked/0', '/asked/2'])
+
+  // While the list is on its way, one of them ends.
+  let answer = () => {}
+  host.listing = new Promise((done) => (answer = done))
+  await tellAll()
+  host.mocks.shift()
+  await tellAll()
+  answer()
+  await waitFor(() => expect(screen.queryByText(first, { selector: 'strong bdi' })).toBeNull())
+  fireEvent.click(row(third).getByText('Stop'))
+  await waitFor(() => expect(host.mocks.map(({ url }) => url)).toEqual([second]))
 })

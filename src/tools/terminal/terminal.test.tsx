@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react'
+import { act, cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { MemoryRouter } from 'react-router'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -127,6 +127,7 @@ test('a command from elsewhere runs once; one that could not run never runs late
 test('a command is kept at hand with Enter, and dropped with Escape', async () => {
   for (const [command, key] of [
     ['make', 'Enter'],
+    ['make docs', 'Enter'],
     ['rm -rf build', 'Escape'],
   ] as const) {
     await user.click(screen.getByRole('button', { name: 'Add snippet' }))
@@ -137,5 +138,9 @@ test('a command is kept at hand with Enter, and dropped with Escape', async () =
   }
   await user.click(screen.getByRole('button', { name: 'make' }))
   expect(host.done).toEqual(['run make'])
+  const row = screen.getByRole('button', { name: 'make' }).closest('li')!
+  await user.click(within(row).getByRole('button', { name: 'Remove snippet' }))
+  expect(screen.queryByRole('button', { name: 'make' })).toBeNull()
+  screen.getByRole('button', { name: 'make docs' })
   expect(screen.queryByText('rm -rf build')).toBeNull()
 })

@@ -24,14 +24,21 @@ test.each([
     memory: { summary: '', turns: [] },
   })
   const token = { id: 'token', name: 'token', value: 'x', scope: 'environment', enabled: true } as const
-  const variables: Variable[] = [{ ...token, serverId: homeOfDocument(id) }]
+  const other: Variable = { ...token, id: 'other', serverId: homeOfDocument('cats') }
+  const variables: Variable[] = [other, { ...token, serverId: homeOfDocument(id) }]
   useVariablesStore.setState({ variables })
+
+  const { remove } = useDocumentStore.getState()
+  useDocumentStore.setState({ remove: async () => false })
+  await removeDocument(id)
+  expect(useVariablesStore.getState().variables).toEqual(variables)
+  useDocumentStore.setState({ remove })
 
   await removeDocument(id)
   expect(useDocumentStore.getState().documents).toEqual([])
-  expect(useVariablesStore.getState().variables).toEqual([])
+  expect(useVariablesStore.getState().variables).toEqual([other])
   if (isOpenedAgain) useDocumentStore.setState({ documents: [pets] })
-  expect(useVariablesStore.getState().variables).toEqual(isOpenedAgain ? variables : [])
+  expect(useVariablesStore.getState().variables).toEqual(isOpenedAgain ? variables : [other])
   const { onStatusChange: endNotice } = create.mock.lastCall![0]
   // The notice of a second removal still offers to take it back.
   if (isOpenedAgain) await removeDocument(id)

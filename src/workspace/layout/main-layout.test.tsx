@@ -1,8 +1,9 @@
 // @vitest-environment jsdom
-import { act, cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react'
+import { act, cleanup, fireEvent, render, renderHook, screen, waitFor, within } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { MemoryRouter } from 'react-router'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { useDocumentProblems } from '../../documents/active-document/document-problems'
 import { FileSyncDialog } from '../../documents/merge/file-sync-dialog'
 import { documentRecords } from '../../documents/records/document-records'
 import { recordKey } from '../../documents/records/record-store'
@@ -10,6 +11,7 @@ import { useDocumentStore } from '../../documents/use-document-store'
 import { goTo, RouterAccess } from '../../platform/navigation'
 import { i18nReady } from '../../platform/texts-ready'
 import { appToaster } from '../../ui-kit/app-toaster'
+import { ProblemsNotice } from '../preview/problems-notice'
 import { MainLayout } from './main-layout'
 
 vi.mock('../../editor/lazy-views', () => ({
@@ -213,6 +215,71 @@ test('the list holds conversations under their documents, and keys lead through 
   await user.click(await screen.findByRole('menuitem', { name: 'Delete conversation' }))
   await press('Remove')
   await waitFor(() => expect(rows()).toEqual(['cats.yaml', 'Start a conversation', 'pets.yaml']))
+
+  // Another document's menu is about that document, and its conversation leads there.
+  fireEvent.contextMenu(within(list).getByText('pets.yaml'))
+  await screen.findByRole('menuitem', { name: 'Rename' })
+  await user.keyboard('{Escape}')
+  act(() => within(list).getByText('pets.yaml').closest('button')!.focus())
+  await user.keyboard('{ArrowRight}{ArrowRight}{ArrowLeft}')
+  expect(document.activeElement!.textContent).toBe('pets.yaml')
+  await user.click(within(list).getAllByText('Start a conversation')[1]!)
+  await waitFor(() => expect(state().activeId).toBe('pets'))
+})
+
+test('a list without room shows page by page, also once some of them are gone', async () => {
+  cleanup()
+  const height = vi.spyOn(Element.prototype, 'clientHeight', 'get').mockReturnValue(80)
+  const ids = ['a', 'b', 'c', 'd', 'e']
+  const documents = ids.map((id) => ({ ...record(id), dirty: false, closed: false }))
+  useDocumentStore.setState({ documents, activeId: 'a' })
+  await open()
+  const shown = () =>
+    [...document.querySelectorAll('.kr-document-rail button')].map((each) => each.ariaLabel?.[0])
+  expect(shown()).toEqual(['a', 'b'])
+  await press('Later documents')
+  await press('Later documents')
+  expect(shown()).toEqual(['e'])
+  act(() => useDocumentStore.setState({ documents: documents.slice(0, 3), activeId: null }))
+  expect(shown()).toEqual(['c'])
+  height.mockReturnValue(800)
+})
+
+test('one document that was never saved can be before it goes; the one in front is not meant', async () => {
+  act(() =>
+    useDocumentStore.setState(({ documents }) => ({
+      documents: documents.map((each) => (each.id === 'cats' ? { ...each, path: null, dirty: true } : each)),
+    })),
+  )
+  fireEvent.contextMenu(await screen.findByRole('button', { name: /cats/ }))
+  await user.click(await screen.findByRole('menuitem', { name: 'Remove' }))
+  saveDocument.mockResolvedValueOnce({ success: true, document: { ...record('cats'), hash: 'second' } })
+  await press('Save first')
+  await waitFor(() => expect(saveDocument.mock.calls).toMatchObject([[{ id: 'cats' }]]))
+  expect(removeDocument).not.toHaveBeenCalled()
+})
+
+test('each press leads to the next problem, and one that was put away hides no other', async () => {
+  const { result } = renderHook(() => useDocumentProblems(({ asked }) => asked))
+  const document = (...names: string[]) => {
+    const paths = names.map(
+      (name) => `/${name}: {get: {responses: {'200': {$ref: '#/components/responses/${name}'}}}}`,
+    )
+    return `openapi: 3.1.0\ninfo: {title: A, version: '1'}\npaths: {${paths.join(', ')}}\n`
+  }
+  typed(document('one', 'two', 'three'))
+  await act(() => vi.advanceTimersByTimeAsync(2000))
+  for (const name of ['one', 'two', 'three', 'one']) {
+    await press('3 problems')
+    expect(result.current).toContain(`/${name}`)
+  }
+  cleanup()
+  render(<ProblemsNotice />)
+  await press('Dismiss')
+  expect(screen.queryByText(/one/)).toBeNull()
+  typed(document('two', 'three'))
+  await act(() => vi.advanceTimersByTimeAsync(2000))
+  await screen.findByText(/two/)
 })
 
 test('the list makes way for requests in a small window, and is elsewhere as its user left it', async () => {

@@ -19,6 +19,7 @@ import {
 import { each } from '../../types/basics'
 import { schemasOf } from '../../types/schemas'
 import type { Framework } from '../framework'
+import { pluralOf, singularOf } from '../plural'
 import { readAttributes } from './laravel-attributes'
 import { settingsFile } from './laravel-guards'
 import { handlerCalls, requestMembers } from './laravel-handlers'
@@ -56,6 +57,13 @@ function choicesIn(args: readonly Value[]): readonly unknown[] {
   const texts = all.map((one) => (one.is === 'constant' ? (one.value ?? undefined) : plainTextOf(one)))
   return texts.includes(undefined) || args.some((one) => one.is === 'list' && one.open) ? [] : texts
 }
+
+const respelling =
+  (write: (word: string) => string): Native =>
+  ({ args: [word] }) => {
+    const said = plainTextOf(word)
+    return said === undefined ? shaped({ type: 'string' }) : text(write(said))
+  }
 
 export const laravel: Framework = {
   style,
@@ -154,6 +162,13 @@ export const laravel: Framework = {
         return make ? tracer.call(make, [], module) : unknown
       }) as Native,
     ),
+    // `tap($orders->find($id), fn ($order) => …)`
+    tap: ({ tracer, args: [value = unknown, change], module }) => {
+      if (change) tracer.call(change, [value], module)
+      return value
+    },
+    ...each('str_plural Str.plural', respelling(pluralOf)),
+    ...each('str_singular Str.singular', respelling(singularOf)),
     bcrypt: () => shaped({ type: 'string' }),
     'Hash.make': () => shaped({ type: 'string' }),
   },

@@ -116,6 +116,9 @@ const read = (reading: Reading, owner?: Value, inputOf?: (name: string) => Value
     (value) => answer(reading, value, written),
     isWrapper ? handed : undefined,
   )
+  if (contract.hasMerged)
+    for (const name of templateNames(reading.path))
+      for (const { members } of [contract.query, contract.body]) members.delete(name)
   fillDocumented(reading, documented)
   // What stands around all handlers may look into a body, which this one has no use for.
   const isAside =
@@ -599,6 +602,12 @@ export const flask: Framework = {
       // `request.all_params`: what the program itself has put there of all that was sent
       '*': (_: Value, { contract }: Call['tracer'], name: string) => {
         if (!/^(?!view_args).*(?:data|params?|payload|args|body)$/i.test(name)) return undefined
+        // `request.all_data`: a field is sent where the method has a place for it, or stands in the address.
+        if (/^all_/.test(name)) {
+          contract.hasMerged = true
+          const input = contract.method === 'GET' ? contract.query : contract.bodyAs('application/json')
+          return { is: 'input', input }
+        }
         contract.gaps.add(contract.method === 'GET' ? 'query-unknown' : 'body-unknown')
         return unknown
       },

@@ -156,10 +156,13 @@ export function noteLayers({ tracer, contract, guards, route, path }: Reading): 
     const known = isOfSettings
       ? found.map((one) => ({ ...one, does: one.does === 'asks' ? 'asks some' : one.does }) as const)
       : found
-    const [whole] = parts
+    // `option_layer(origins.map(cors))`
+    const [whole] = parts.filter((part) => part.is !== 'outside' || !mayLeaveOut.test(part.path))
     contract.guards.push(...(known.length > 0 || !whole ? known : [ofPackage(whole)]))
   }
 }
+
+const mayLeaveOut = /\beither\.Either$|\boption_layer(?:\(\))?$/
 
 /** Layers of packages that only prepare requests and answers. */
 const prepares = /\b(?:tower\w*|sentry\w*|axum|http|hyper|actix_\w+)\b(?!.*(?:auth|validate))/i
@@ -177,6 +180,9 @@ function ofPackage(one: Value): Guard {
 const asks =
   /^(?!.*[cx]srf).*(?:auth|api_?key|jwt|token|session|log_?in|signed|guard|protect|require|admin|permission|role)/i
 const fillsExtensions = /\bextensions_mut\(\)\s*\.insert\(/
+
+/** `bad_request("The shop is required, and must be passed in a header.")` */
+const needsHeader = /"[^"]*\b(?:required|missing)\b[^"]*\bheaders?\b[^"]*"/i
 
 function layerOf(tracer: Tracing, value: Value, path: string): Guard | undefined {
   if (value.is === 'outside') {
@@ -198,6 +204,9 @@ function layerOf(tracer: Tracing, value: Value, path: string): Guard | undefined
   const [serve] = serving
   if (serving.length !== 1 || !serve) return asks.test(type.code.name) ? { does: 'unknown' } : undefined
   const guard = layerBy(tracer, serve, path)
+  // Which headers these are is said elsewhere.
+  if (needsHeader.test(textOfCode(tracer, serve).replace(/authorization/gi, '')))
+    tracer.contract.gaps.add('header-unknown')
   // It puts the user of a request into its extensions, as something else finds it.
   const source = tracer.program.excerpt(type.module.path, 1, Number.POSITIVE_INFINITY)
   const by =

@@ -187,6 +187,8 @@ export abstract class Way {
   abstract get module(): Module
   /** Whether a function of such a name is being followed. */
   abstract isWithin(names: RegExp): boolean
+  /** Whether the current code handles an error that it has caught. */
+  abstract get isFailing(): boolean
   /** Whether the current code is within `try`. */
   abstract get isPrepared(): boolean
 

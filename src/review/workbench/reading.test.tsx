@@ -1,0 +1,209 @@
+// @vitest-environment jsdom
+import { act, cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react'
+import { MemoryRouter } from 'react-router'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { WorkspaceChoice } from '../../bridge/services/quality'
+import { i18nReady } from '../../platform/texts-ready'
+import type { ColorJob } from '../code/color-lines.worker'
+import type { ReviewFinding } from '../model/findings'
+import type { ReviewWorkspace } from '../model/records'
+import { change, lines, snapshotOf, workspaceOf } from '../model/test/records'
+import { useReviewProgressStore } from '../progress/progress-store'
+import { openReviewRecords } from '../progress/review-records'
+import { useTriage } from '../progress/triage'
+import { ProjectSidebar } from '../project/project-sidebar'
+import { useReviewProject } from '../project/review-project'
+import { useLiveReview } from '../run/live-review'
+import { beginAnew, openFile, useReviewView } from './review-view'
+import { ReviewWorkbench } from './review-workbench'
+
+const asked = vi.fn(async (_: WorkspaceChoice) => ({ success: false, error: 'Not now.' }))
+const revealFile = vi.fn(async () => ({}))
+Object.assign(window, {
+  qualityApi: { reviewWorkspace: asked, onScanProgress: () => () => {}, revealFile },
+  cloudHostingApi: {},
+})
+const download = vi.hoisted(() => vi.fn())
+vi.mock('../../platform/files/download', () => ({ downloadText: download }))
+/** Nobody waits for colours here. */
+vi.stubGlobal(
+  'Worker',
+  class {
+    onmessage = (_: object) => {}
+    postMessage({ id }: ColorJob) {
+      queueMicrotask(() => this.onmessage({ data: { id, lines: [], isLast: true } }))
+    }
+  },
+)
+Element.prototype.scrollIntoView = () => {}
+Element.prototype.scrollTo = () => {}
+for (const height of ['clientHeight', 'offsetHeight'] as const) {
+  vi.spyOn(HTMLElement.prototype, height, 'get').mockReturnValue(4000)
+}
+
+/** A file with changes in these lines. */
+const changed = (path: string, ...at: number[]) =>
+  change(
+    path,
+    lines(60),
+    lines(60, (line) => `line ${line}${at.includes(line) ? ' is new' : ''}`),
+  )
+const projectOf = (changes: ReturnType<typeof changed>[], more: Partial<ReviewWorkspace> = {}) => {
+  const snapshot = {
+    ...snapshotOf(Object.fromEntries(changes.map(({ path, after }) => [path, after!]))),
+    root: '/shop',
+  }
+  return { snapshot, workspace: { ...workspaceOf(snapshot, changes), ...more } }
+}
+const files = [changed('a.ts', 5, 30, 55), changed('b.ts', 7), changed('src/cart.ts', 9)]
+const press = async (text: string | RegExp) => fireEvent.click(await screen.findByText(text))
+const code = (path: string) => screen.findByRole('group', { name: path })
+const selected = () => useReviewView.getState().selected
+
+beforeEach(async () => {
+  await i18nReady
+  beginAnew()
+  asked.mockClear()
+  await openReviewRecords('/shop')
+})
+afterEach(cleanup)
+
+test('who reads by keys is led through all that has changed, and past what was read', async () => {
+  const { rerender } = render(<ReviewWorkbench {...projectOf(files)} />)
+  fireEvent.change(screen.getByLabelText('Search changed files'), { target: { value: 'Cart' } })
+  expect(screen.getAllByRole('row')).toHaveLength(2)
+  fireEvent.change(screen.getByLabelText('Search changed files'), { target: { value: '' } })
+  fireEvent.click(within(screen.getByRole('table')).getByTitle('a.ts'))
+  const rows = await code('a.ts')
+  const read = () =>
+    within(rows)
+      .getAllByText(/^(Mark read|Read)$/)
+      .map(({ textContent }) => textContent === 'Read')
+  expect(read()).toEqual([false, false, false])
+  fireEvent.keyDown(rows, { key: 'n', code: 'KeyN' })
+  fireEvent.keyDown(rows, { key: 'r', code: 'KeyR', ctrlKey: true })
+  expect(read()).toEqual([false, false, false])
+  fireEvent.keyDown(rows, { key: 'r', code: 'KeyR' })
+  expect(read()).toEqual([false, true, false])
+  fireEvent.click(within(rows).getAllByText('Mark read')[0]!)
+  expect(read()).toEqual([true, true, false])
+
+  const search = screen.getByLabelText('Find in file')
+  fireEvent.change(search, { target: { value: 'IS NEW' } })
+  const place = () => screen.getByText(/^\d\/\d$/).textContent
+  fireEvent.keyDown(search, { key: 'Enter' })
+  expect(place()).toBe('2/3')
+  fireEvent.keyDown(search, { key: 'Enter', shiftKey: true })
+  expect(place()).toBe('1/3')
+  fireEvent.keyDown(search, { key: 'Escape' })
+
+  // The last one of the file leads on, and so does that of the next.
+  fireEvent.keyDown(rows, { key: 'r', code: 'KeyR' })
+  expect(selected()).toBe('b.ts')
+  fireEvent.keyDown(await code('b.ts'), { key: 'r', code: 'KeyR' })
+  expect(selected()).toBe('src/cart.ts')
+  act(() => openFile('a.ts'))
+  const again = await code('a.ts')
+  within(again).getByText('src/cart.ts')
+  fireEvent.keyDown(again, { key: 'p', code: 'KeyP' })
+  // An agent takes most of it back.
+  rerender(<ReviewWorkbench {...projectOf([changed('a.ts', 5), ...files.slice(1)])} />)
+  await waitFor(() => expect(within(again).getAllByText(/^Change \d/)).toHaveLength(1))
+})
+
+const finding = (id: string, line: number, more: Partial<ReviewFinding> = {}): ReviewFinding => ({
+  ...{ id, title: `Finding ${id}`, path: 'a.ts', side: 'new', line, priority: 'P1', revision: 'revision-1' },
+  ...{ category: 'security', confidence: 'high', evidence: `Seen ${id}`, recommendation: 'r' },
+  ...more,
+})
+const found = (...findings: ReviewFinding[]) =>
+  act(() =>
+    useReviewProgressStore
+      .getState()
+      .update({ 'a.ts': { status: 'done', completed: 1, total: 1, judged: '', findings } }),
+  )
+
+test('each finding is judged, handed on and put away by itself', async () => {
+  render(<ReviewWorkbench {...projectOf(files)} />)
+  found(finding('1', 5), finding('2', 30, { hasChanged: true }), finding('3', 30), finding('4', 55))
+  const results = within(screen.getByRole('list', { name: 'Files' }))
+  const listed = () => results.getAllByTitle(/\.ts$/).map(({ title }) => title)
+  expect(listed()).toEqual(['a.ts', 'b.ts', 'src/cart.ts'])
+  fireEvent.click(screen.getByLabelText(/^Only files with issues/))
+  expect(listed()).toEqual(['a.ts'])
+  fireEvent.click(results.getByTitle('a.ts'))
+  fireEvent.click(results.getByText('Finding 2'))
+  expect(useReviewView.getState().jump).toMatchObject({ path: 'a.ts', line: 30 })
+  const rows = await code('a.ts')
+  within(rows).getByText('Seen 2')
+  fireEvent.click(within(rows).getByText('Close'))
+  const cards = () =>
+    within(rows)
+      .getAllByText(/^Finding \d/)
+      .map(({ textContent }) => textContent)
+  expect(cards()).toEqual(['Finding 1', 'Finding 3', 'Finding 4'])
+  fireEvent.click(within(rows).getByText('Finding 4'))
+  fireEvent.click(within(rows).getByText('Mark false positive'))
+
+  // The first look at what goes to an agent takes all that is left, later ones what was chosen.
+  const packet = async () => fireEvent.click((await screen.findAllByText(/^Agent task packet · /)).at(-1)!)
+  const chosen = () => useTriage.getState().chosen
+  await packet()
+  expect(chosen()).toEqual(['1', '3'])
+  fireEvent.click(screen.getByLabelText(/^P1 · Finding 1/))
+  await press('Review these changes')
+  await packet()
+  expect(chosen()).toEqual(['3'])
+  fireEvent.click(screen.getByLabelText(/^Select all/))
+  expect(chosen()).toEqual(['1', '3'])
+  fireEvent.click(screen.getByLabelText(/^Select all/))
+  fireEvent.click(screen.getByLabelText(/^P1 · Finding 3/))
+  fireEvent.click(screen.getByLabelText(/^P1 · Finding 1/))
+  expect(chosen()).toEqual(['3', '1'])
+  await press('Download Markdown')
+  expect(download).toHaveBeenCalledWith(
+    expect.any(String),
+    expect.stringContaining('Finding 3'),
+    expect.any(String),
+  )
+  expect(useTriage.getState().given).toEqual({ 'revision-1': ['1', '3'] })
+})
+
+test('the code follows a review until its user reads elsewhere, and an earlier round can be read again', async () => {
+  const rounds = ['one', 'two'].map((id, at) => ({ id, endedAt: at, count: 1 }))
+  render(<ReviewWorkbench {...projectOf(files, { rounds } as unknown as Partial<ReviewWorkspace>)} />)
+  act(() => openFile('a.ts'))
+  const reviews = (path: string) => act(() => useLiveReview.setState({ place: { path, line: 1 } }))
+  reviews('b.ts')
+  expect(selected()).toBe('a.ts')
+  act(() => useReviewView.setState({ isFollowing: true }))
+  reviews('src/cart.ts')
+  expect(selected()).toBe('src/cart.ts')
+  fireEvent.wheel(await code('src/cart.ts'))
+  reviews('b.ts')
+  expect(selected()).toBe('src/cart.ts')
+
+  act(() => useReviewProject.setState({ loading: false, scope: 'round', roundId: '' }))
+  fireEvent.click(screen.getByLabelText('Refresh changes'))
+  await waitFor(() => expect(asked).toHaveBeenLastCalledWith({ scope: 'round', roundId: '' }))
+  await waitFor(() => expect(useReviewProject.getState().loading).toBe(false))
+  fireEvent.click(screen.getByLabelText('Compare against'))
+  fireEvent.click(await screen.findByText(/^Round 1/, { selector: '[role="option"] *' }))
+  await waitFor(() => expect(asked).toHaveBeenLastCalledWith({ scope: 'round', roundId: 'one' }))
+})
+
+test('a file of the project opens, and is shown in its folder, by its own menu', async () => {
+  const { snapshot, workspace } = projectOf(files)
+  useReviewProject.setState({ snapshot, workspace, loading: false })
+  render(
+    <MemoryRouter>
+      <ProjectSidebar foot={null} />
+    </MemoryRouter>,
+  )
+  await press('b.ts')
+  expect(selected()).toBe('b.ts')
+  fireEvent.contextMenu(await screen.findByText('cart.ts'))
+  await press('Reveal in folder')
+  expect(revealFile).toHaveBeenCalledWith('src/cart.ts')
+  expect(selected()).toBe('b.ts')
+})
