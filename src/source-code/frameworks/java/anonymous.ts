@@ -225,7 +225,7 @@ function sparing(way: Way, self: Thing | undefined): Thing | undefined {
 
 /** `if (Modes.isDesktop()) …`: who may call is described for a program that others use. */
 const isTrial =
-  /^is(?:Desktop|Dev(?:elopment)?|Local|Debug|Mock|Test(?:ing)?)(?:Mode|Env(?:ironment)?|Profile)?$/
+  /^is(?:Desktop|Dev(?:elopment)?|Local|Debug|Mock|Test(?:ing)?|\w*Compatibility|\w*Legacy)(?:Mode|Env(?:ironment)?|Profile)?(?:Enabled)?$/
 const nameOf = (to: Expression): string => (to.is === 'name' || to.is === 'member' ? to.name : '')
 
 /** What a handler is given in place of a user: any question to it is an error. */
@@ -327,6 +327,16 @@ function call(way: Way, { to, path, args, self }: ForeignCall): Thing | undefine
   if (self?.is === 'plain' && self.value === undefined && !self.isMissed) {
     if (/^is(?:Present|Empty)$/.test(name)) return plain(name === 'isEmpty')
     if (name === 'orElse') return first
+  }
+  // `tenant.getKey().equals(key)`, where the request has none
+  if (self && isMissing(first) && /^(?:equals(?:IgnoreCase)?|contentEquals|startsWith)$/.test(name))
+    return decided(false)
+  // `asSystem(() -> tenants.find(key))`, where that calls `operation.get()`
+  if (self?.is === 'function' && /^(?:get|accept|test|run)$/.test(name)) return way.call(self, args)
+  // `tenants.stream().filter(one -> one.getKey().equals(key)).findFirst()`
+  if (name === 'filter' && self?.is === 'unknown' && first.is === 'function') {
+    const held = way.call(first, [something])
+    return held.is === 'plain' && held.isMissed && !held.value ? missing : unknown
   }
   // `orders.find(id).map(order -> …)`: there may be none.
   const isMaybe = way.isLast && self === unknown && first.is === 'function'

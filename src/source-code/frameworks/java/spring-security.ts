@@ -19,7 +19,7 @@ import { withoutDoubles } from '../../sign-in/guards'
 import { signInBy, signInIn, signInWithCookie, strongest } from '../../sign-in/sign-ins'
 import { isTestFile } from '../../test-files'
 import { each } from '../../types/basics'
-import { Marks, methodOf } from '../marks'
+import { type Marked, Marks, methodOf } from '../marks'
 import type { Reading } from '../routes'
 import { constraintsOf } from './constraints'
 import { credentialsIn, sourceWithNames } from './credentials'
@@ -58,15 +58,17 @@ const chainsOf = once(({ program }: Tracing): Chain[] =>
   constraintsOf(program).map(({ file, constraints }) => ({ file, rules: [...constraints], ways: [] })),
 )
 
-/** `@ConditionalOnProperty("shop.oauth.enabled")`, where the program's own settings say `false` */
-function isSwitchedOff(tracer: Tracing, type: TypeCode, module: Module): boolean {
+/** `@ConditionalOnProperty("shop.oauth.enabled")`, where the program's own settings say `false`, or nothing */
+function isSwitchedOff(tracer: Tracing, marked: Marked, module: Module): boolean {
   const marks = new Marks(tracer, module)
-  return marks.all(type, 'ConditionalOnProperty').some((mark) => {
+  return marks.all(marked, 'ConditionalOnProperty').some((mark) => {
     const prefix = marks.named(mark, 'prefix')
     const name = [prefix && plainTextOf(prefix), marks.text(mark, 'name', 'value')].filter(Boolean).join('.')
-    const said = settingNamed(tracer.program, name, module.path)
-    const wanted = plainTextOf(marks.named(mark, 'havingValue')) ?? 'true'
-    return said !== undefined && withSettings(tracer.program, said, module.path) !== wanted
+    const setting = settingNamed(tracer.program, name, module.path)
+    if (setting === undefined) return oneOf(marks.named(mark, 'matchIfMissing')) === unknown
+    const said = withSettings(tracer.program, setting, module.path).toLowerCase()
+    const wanted = plainTextOf(marks.named(mark, 'havingValue'))
+    return wanted ? said !== wanted.toLowerCase() : said === 'false'
   })
 }
 
@@ -79,7 +81,7 @@ export function readSecurity(tracer: Tracing, type: TypeCode, module: Module): v
     const names = [code.returns, ...code.parameters.map((one) => one.type)]
     const isCustomizer = names[0]?.is === 'named' && names[0].name === 'WebSecurityCustomizer'
     const isChain = names.slice(1).some((one) => one?.is === 'named' && takesRules.test(one.name))
-    if (!isChain && !isCustomizer) continue
+    if ((!isChain && !isCustomizer) || isSwitchedOff(tracer, code, module)) continue
     const chain: Chain = { file: module.path, rules: [], ways: [] }
     chainNow.set(tracer, chain)
     const made = tracer.call(methodOf(code, type, module), [], module)
@@ -283,14 +285,14 @@ function noteRules(reading: Reading): void {
   const isNamed = meant.some((one) => !one.asks && (isNarrow || !isForAll(one)))
   const isAsked = (!isLetIn && meant.some(({ asks }) => asks)) || (isRefused && !isNamed)
   // Where the filter lets all requests in, handlers mostly ask by themselves.
-  const isLeft = !isAsked && !isSpared && !isNarrow && meant.some(isForAll)
+  const isLeft = !isAsked && !isSpared && meant.some(isForAll)
   contract.isOpen ||= (meant.length > 0 || isSpared) && !isAsked && !isLeft
   if (contract.isOnlyNoted && asked.length > 0 && !isAsked && !isLeft) {
     contract.security.clear()
     if (!contract.isOpen) contract.gaps.add('auth-unknown')
     return
   }
-  const asksNobody = isClear && !mayAskItself(reading)
+  const asksNobody = (isClear || isNarrow) && !mayAskItself(reading)
   if (isLeft && !contract.isOpen && !asksNobody) contract.gaps.add('auth-unknown')
   // What a guard does counts for more than the documentation above a class.
   if (contract.isOnlyNoted && areSpared && !isAsked && !mayAskItself(reading)) contract.security.clear()
