@@ -27,6 +27,7 @@ import { maybeThere, Shape } from './shape'
 import { storedIn } from './stored'
 import {
   allOf,
+  atLeastNothing,
   constant,
   eitherOf,
   errorFound,
@@ -933,7 +934,8 @@ function keepNames(tracer: Following, scope: Scope, inner: readonly Scope[], isA
     const all = [...(isPast || !before ? [] : [before]), ...found]
     const value = eitherOf(all)
     // `if found is None: found = {}`: of what was found before, nothing is known.
-    const isOpen = !all.every(isKnown) && isKnown(value) && allOf(value).every(isPlaceholder)
+    const isTold = (one: Value) => isKnown(one) && one !== atLeastNothing
+    const isOpen = !all.every(isTold) && isKnown(value) && allOf(value).every(isPlaceholder)
     const kept = isOpen && tracer.contract.isAnswering ? { ...value } : value
     if (kept !== value) partlyKnown(tracer).add(kept)
     scope.names.set(name, kept)

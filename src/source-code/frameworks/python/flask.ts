@@ -405,12 +405,23 @@ const part =
 const isEmptyText = (one: Value | undefined) => one?.is === 'text' && one.text === ''
 
 const response: Native = (call) => {
+  const made = responseTo(call)
+  const given = allOf(call.named.get('response') ?? call.args[0])
+  // What a handler gives on other ways can't be told; an answer that began as an empty text may be what was not reached.
+  const isOpen =
+    given.some((one) => partlyKnown(call.tracer).has(one)) ||
+    (given.some(isEmptyText) && call.tracer.contract.isUnfinished)
+  if (isOpen) partlyKnown(call.tracer).add(made)
+  return made
+}
+
+function responseTo(call: Call): Value {
   const { tracer, args, named } = call
   const [given = named.get('response'), second] = args
   // `if found is None: found = ''`
   const telling = allOf(given).filter((one) => !isEmptyText(one))
   if (given?.is === 'either' && telling.length > 0)
-    return eitherOf(telling.map((one) => response({ ...call, args: [one, ...args.slice(1)] })))
+    return eitherOf(telling.map((one) => responseTo({ ...call, args: [one, ...args.slice(1)] })))
   const isOpen = telling.length === 0 && allOf(given).some((one) => partlyKnown(tracer).has(one))
   const first = isOpen ? unknown : given
   const inner = first && responseIn(first)
