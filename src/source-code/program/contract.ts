@@ -201,6 +201,9 @@ export class Contract {
   /** The source text of middleware that only read the credentials and let every request pass. */
   lookedAt = ''
 
+  /** The program has put all that was sent into one place, the variables of the address as well. */
+  hasMerged = false
+
   /** What middleware may put into a request without credentials, where others look for a user. */
   readonly usualUsers = new Set<string>()
 

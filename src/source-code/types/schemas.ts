@@ -721,8 +721,9 @@ export class Schemas {
         // What a struct of Go was made without is null, or isn't written at all; a package's struct is neither.
         if (!member && module?.language === 'go' && !value.open && !this.#isOfPackage(value.type!, name))
           return [[name, listOf(said.required).includes(name) ? { type: 'null' } : undefined]]
-        // Members of a Java object that were never set are null.
-        if (!member && module?.language === 'java' && !value.open && isEmpty(recordOf(said.properties)[name]))
+        // Members of an object that were never set are null.
+        const hasNulls = module?.language === 'java' || module?.language === 'csharp'
+        if (!member && hasNulls && !value.open && isEmpty(recordOf(said.properties)[name]))
           return [[name, { type: 'null' }]]
         const schema = member && this.ofValue(member[1], depth + 1)
         return schema && !isEmpty(schema) ? [[name, schema]] : []

@@ -420,6 +420,13 @@ export const djangoData: Knowledge = {
       jsonColumn,
     ),
     ...each('mptt.models.TreeForeignKey', fields.ForeignKey),
+    // On a page, all tags stand in one text.
+    ...each('taggit.managers.TaggableManager taggit.managers.TaggableManager.new', column(string)),
+    ...each('taggit.forms.TagField taggit.forms.TagField.new', field(string, true)),
+    ...each(
+      'taggit.serializers.TagListSerializerField taggit.serializers.TagListSerializerField.new',
+      field({ type: 'array', items: string }, true),
+    ),
     ...each(
       'timezone_field.TimeZoneField django_countries.fields.CountryField phonenumber_field.modelfields.PhoneNumberField colorfield.fields.ColorField',
       column(string),

@@ -16,7 +16,7 @@ export const isFormKey = /^(?:(?:access|auth)_?token|api_?key|secret)$/i
 
 /** Headers that any request may have, even an anonymous one. */
 const isUsual =
-  /^(?:accept|content|user-agent|host|origin|referer|if-|range|connection|x-forwarded|x-real-ip|x-request|forwarded|upgrade|date|cache|pragma|dnt|sec-|x-requested|x-http-method|via|cf-|x-github|x-gitlab|x-hub)/i
+  /^(?:accept|content|user-agent|host|origin|referer|if-|range|connection|x-forwarded|x-real-ip|x-request|remote-(?!user)|server-|forwarded|upgrade|date|cache|pragma|dnt|sec-|x-requested|x-http-method|via|cf-|x-github|x-gitlab|x-hub)/i
 export const isOwnHeader = (name: string): boolean => !isUsual.test(name) && !isForOthers.test(name)
 /** A secret; `X-User` and `Remote-Role` are written by a proxy, once it has let a user in. */
 export const isSecret = /key|token|secret|signature|auth(?!or)/i

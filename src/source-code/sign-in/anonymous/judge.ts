@@ -28,7 +28,8 @@ export function judgeHandler(tracer: Tracing, language: Language, ways: Outcomes
   const isTold =
     !ways.isCut ||
     (isSure && missed.every(({ isReached, way }) => !isReached || way.isForWho)) ||
-    isTriedOut(ways)
+    isTriedOut(ways) ||
+    isRefusedThroughout(ways)
   if (answered.length === 0 && !isOpen && isTold && missed.length > 0) {
     // Whoever sends a wrong password needs no sign-in before that.
     if (ways.every(({ way, isReached }) => way.isSigningIn && isReached)) return { does: 'answers' }
@@ -118,6 +119,11 @@ const isTriedOut = (ways: Outcomes): boolean =>
   isRefusal(ways[0]!.status) &&
   ways.every(({ how }) => how === 'refused') &&
   ways[0]!.way.taken.every((decision, at) => ways.some(({ way }) => way.taken[at] === !decision))
+
+/** Some paths weren't tried, but of many none led to an answer, and on some of them a credential was missing. */
+const isRefusedThroughout = (ways: Outcomes): boolean =>
+  ways.length >= 16 &&
+  ways.some(({ status, way }) => status === '401' && way.missedAfter !== undefined && way.looked.length > 0)
 
 /** Whatever was decided since a credential was missing, the request gets no further. */
 const isSettled = ({ way: { missedAfter, taken } }: Outcome, ways: Outcomes): boolean =>
