@@ -685,7 +685,16 @@ export class Expressions {
       if (value.is === 'object') return this.#object(value, scope, each)
       if (value.is === 'list' && value.items.length === 0 && !value.type)
         return { is: 'list', items: [], isEmpty: true }
-      return saysUndefined(value, scope) ? unset : this.evaluate(value, scope)
+      const found = saysUndefined(value, scope) ? unset : this.evaluate(value, scope)
+      // `{'data': data if data is not None else []}`
+      const isNone =
+        value.is === 'choice' &&
+        found.is === 'list' &&
+        found.items.length === 0 &&
+        !found.open &&
+        value.when !== undefined &&
+        this.tracer.holds(value.when, scope) !== undefined
+      return isNone ? { ...found, isEmpty: true } : found
     }
     // `Routes{{"GET", "/users"}}`, where `Routes` is a name for a list.
     // `gin.HandlersChain{guard}`: a struct literal of a package would name its fields, so this is a list, too.
