@@ -398,6 +398,10 @@ export class Calls {
 
   #follow(named: Located<'function'>, call: Call): Value {
     const to = hasOwnNames(named.scope.module) ? overloadFor(this.tracer, named, call.args) : named
+    // `snakeCased(order)`: what some functions do to any object is known as a whole.
+    const isWriting = this.#isOfAnswer(call) || this.tracer.contract.isWriting
+    const made = isWriting ? this.natives.get('program.called')?.({ ...call, data: to }) : undefined
+    if (made) return made
     const beside = to.scope.module.language === 'csharp' ? this.#beside(to, call) : undefined
     if (beside) return beside
     this.#tellCalled(to)

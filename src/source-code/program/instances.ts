@@ -2,6 +2,7 @@ import { type FunctionCode, named, type Type, type TypeCode } from '../code'
 import { basicSchema, heldBy, wrappedBy } from './holding'
 import { fieldsIn } from './meanings'
 import type { Tracing } from './natives'
+import { isAsIs } from './shape'
 import { isVague } from './vague'
 import {
   allOf,
@@ -88,6 +89,7 @@ export class Instances {
 
   /** A value that is said to be of a type: whichever of both tells more. */
   typed(value: Value | undefined, typed: Typed): Value {
+    if (value && isAsIs(value)) return value
     if (value?.is === 'either' && typed.type.is === 'tuple') {
       return eitherOf(value.of.map((one) => this.typed(one, typed)))
     }

@@ -263,7 +263,9 @@ function responsesOf(contract: Contract, schemas: Schemas, note: Note): ScanResp
       const isError =
         /^[45]/.test(statusCode) ||
         (isOther && (isFine || replies.every(({ value, isOfError }) => isOfError || value?.is === 'object')))
-      const content = contentOf(replies, schemas, isError ? () => {} : note)
+      // These have no body, whatever the code hands over.
+      const isBare = /^(?:204|205|304)$/.test(statusCode)
+      const content = isBare ? [] : contentOf(replies, schemas, isError ? () => {} : note)
       const description = replies.find((one) => one.description)?.description ?? phraseOf(statusCode)
       return { statusCode, description, ...(content.length > 0 && { content }) }
     })
