@@ -398,6 +398,10 @@ export class Calls {
 
   #follow(named: Located<'function'>, call: Call): Value {
     const to = hasOwnNames(named.scope.module) ? overloadFor(this.tracer, named, call.args) : named
+    // `snakeCased(order)`: what some functions do to any object is known as a whole.
+    const isWriting = this.#isOfAnswer(call) || this.tracer.contract.isWriting
+    const made = isWriting ? this.natives.get('program.called')?.({ ...call, data: to }) : undefined
+    if (made) return made
     const beside = to.scope.module.language === 'csharp' ? this.#beside(to, call) : undefined
     if (beside) return beside
     this.#tellCalled(to)
@@ -434,7 +438,10 @@ export class Calls {
     // A walk through folders is there for what it finds: it is not cut short.
     const value = isWalk || this.#walks > 0 ? follow() : this.tracer.aside(to.scope.module, part, follow)
     // In Java, most methods may throw: that is kept with what they come to, if they were followed to their end.
-    const isKept = to.scope.module.language === 'java' ? ended === this.#ended : errors === thrown.length
+    // In Go, `response.New(w)` gives less where the steps had run out.
+    const { language } = to.scope.module
+    const isWhole = ended === this.#ended
+    const isKept = language === 'java' ? isWhole : errors === thrown.length && (isWhole || language !== 'go')
     const isQuiet =
       touches === this.tracer.touches &&
       replies === contract.replies.length &&

@@ -90,6 +90,8 @@ export class Contract {
 
   /** A request is being answered: values may differ from those that were known when the program started. */
   isAnswering = false
+  /** The code that is followed writes an answer anew. */
+  isWriting = false
 
   /** A middleware before the whole program refuses some requests. */
   isWatched = false

@@ -2,6 +2,7 @@ import { type FunctionCode, named, type Type, type TypeCode } from '../code'
 import { basicSchema, heldBy, wrappedBy } from './holding'
 import { fieldsIn } from './meanings'
 import type { Tracing } from './natives'
+import { isAsIs } from './shape'
 import { isVague } from './vague'
 import {
   allOf,
@@ -88,6 +89,7 @@ export class Instances {
 
   /** A value that is said to be of a type: whichever of both tells more. */
   typed(value: Value | undefined, typed: Typed): Value {
+    if (value && isAsIs(value)) return value
     if (value?.is === 'either' && typed.type.is === 'tuple') {
       return eitherOf(value.of.map((one) => this.typed(one, typed)))
     }
@@ -118,8 +120,14 @@ export class Instances {
     }
     // A result and its error, each of a type of its own.
     if (one.is === 'list' && typed.type.is === 'tuple' && one.items.length === typed.type.of.length) {
-      return list(typed.type.of.map((type, index) => this.typed(one.items[index], { ...typed, type })))
+      return this.#tuple(
+        typed.type,
+        typed.type.of.map((type, index) => this.typed(one.items[index], { ...typed, type })),
+      )
     }
+    // `async Task<(List<Car> cars, int total)> Find()`
+    const held = one.is === 'list' && typed.type.is === 'named' ? typed.type.of[0] : undefined
+    if (held?.is === 'tuple' && held.names) return this.typed(one, { ...typed, type: held })
     const isVagueList =
       one.is === 'list' && !one.items.some((item) => /^(?:object|instance)$/.test(oneOf(item).is))
     if (isVagueList && typed.module.language === 'go' && typed.type.is === 'list') {
@@ -292,6 +300,12 @@ export class Instances {
     return /^(?:function|outside)$/.test(maker.is) ? this.tracer.call(maker, [], typed.module) : undefined
   }
 
+  #tuple({ names = [] }: Extract<Type, { is: 'tuple' }>, items: Value[]): Value {
+    const made = list(items)
+    for (const [at, name] of names.entries()) if (name) this.tracer.put(made, name, items[at])
+    return made
+  }
+
   /** Something of a type of which nothing else is known. */
   of(typed: Typed, depth = 0): Value {
     if (depth > 20) return unknown
@@ -342,7 +356,11 @@ export class Instances {
       const isPlain = plain?.is === 'foreign' && basicSchema(plain.name, typed.module.language) !== undefined
       return isPlain ? { is: 'instance', typed: meaning.typed } : inner
     }
-    if (type.is === 'tuple') return list(type.of.map((one) => this.of(part(one), depth + 1)))
+    if (type.is === 'tuple')
+      return this.#tuple(
+        type,
+        type.of.map((one) => this.of(part(one), depth + 1)),
+      )
     if (type.is === 'of-value') return this.tracer.evaluate(type.value, typed.module.scope)
     return isVague(type) ? unknown : { is: 'instance', typed: meaning.typed }
   }

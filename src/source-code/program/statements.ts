@@ -27,6 +27,7 @@ import { maybeThere, Shape } from './shape'
 import { storedIn } from './stored'
 import {
   allOf,
+  atLeastNothing,
   constant,
   eitherOf,
   errorFound,
@@ -332,10 +333,9 @@ export class Statements {
     if (scope.module.language === 'go' && this.tracer.contract.isAnswering && asksIfBegun(test)) return false
     const isThere = scope.module.language === 'php' ? this.#isHandedOver(test, scope) : undefined
     if (isThere !== undefined) return isThere
-    // `if view is not None`, where it is a function or a class
     if (scope.module.language === 'python' && test.is === 'same' && isNull(test.right)) {
-      const { is } = this.tracer.evaluate(test.left, scope)
-      if (is === 'function' || is === 'type') return test.not === true
+      const isNone = this.#isNone(test.left, scope)
+      if (isNone !== undefined) return isNone !== (test.not === true)
     }
     const value = this.tracer.evaluate(test, scope)
     const one = oneOf(value)
@@ -362,6 +362,17 @@ export class Statements {
     if (this.tracer.isEmpty(test, scope)) return false
     const isChoice = value.is === 'constant' && typeof value.value === 'boolean'
     return isChoice && this.tracer.isSettled(test, scope) ? value.value === true : undefined
+  }
+
+  /** `data if data is not None else []`, where a helper was handed something, or nothing */
+  #isNone(one: Expression, scope: Scope): boolean | undefined {
+    const value = this.tracer.evaluate(one, scope)
+    if (value.is === 'function' || value.is === 'type') return false
+    if (!this.tracer.isSettled(one, scope)) return undefined
+    if (value.is === 'constant') return value.value === null
+    return value.is === 'list' || value.is === 'text' || (value.is === 'object' && !value.type && !value.like)
+      ? false
+      : undefined
   }
 
   /** `if (! empty($errors))`, `$meta ? … : …`: a helper of PHP looks for what its caller has handed over. */
@@ -923,7 +934,8 @@ function keepNames(tracer: Following, scope: Scope, inner: readonly Scope[], isA
     const all = [...(isPast || !before ? [] : [before]), ...found]
     const value = eitherOf(all)
     // `if found is None: found = {}`: of what was found before, nothing is known.
-    const isOpen = !all.every(isKnown) && isKnown(value) && allOf(value).every(isPlaceholder)
+    const isTold = (one: Value) => isKnown(one) && one !== atLeastNothing
+    const isOpen = !all.every(isTold) && isKnown(value) && allOf(value).every(isPlaceholder)
     const kept = isOpen && tracer.contract.isAnswering ? { ...value } : value
     if (kept !== value) partlyKnown(tracer).add(kept)
     scope.names.set(name, kept)

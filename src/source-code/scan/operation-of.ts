@@ -251,6 +251,10 @@ function responsesOf(contract: Contract, schemas: Schemas, note: Note): ScanResp
     (isNone ? /^(?:410|501)$/ : /^[123d]/).test(status) && !replies.every(({ isOfError }) => isOfError)
   note('response-unknown', ![...byStatus].some(isAnswer))
   if (byStatus.size === 0) return [{ ...untoldResponse }]
+  // Beside an answer with a status of its own, the rest are mostly errors: `c.JSON(err.Code, body)`
+  const isFine = [...byStatus].some(
+    ([status, replies]) => status.startsWith('2') && replies.some(({ value }) => value),
+  )
   return [...byStatus]
     .sort(([one], [other]) => (one < other ? -1 : 1))
     .map(([statusCode, replies]) => {
@@ -258,8 +262,10 @@ function responsesOf(contract: Contract, schemas: Schemas, note: Note): ScanResp
       const isOther = statusCode === 'default' && byStatus.size > 1
       const isError =
         /^[45]/.test(statusCode) ||
-        (isOther && replies.every(({ value, isOfError }) => isOfError || value?.is === 'object'))
-      const content = contentOf(replies, schemas, isError ? () => {} : note)
+        (isOther && (isFine || replies.every(({ value, isOfError }) => isOfError || value?.is === 'object')))
+      // These have no body, whatever the code hands over.
+      const isBare = /^(?:204|205|304)$/.test(statusCode)
+      const content = isBare ? [] : contentOf(replies, schemas, isError ? () => {} : note)
       const description = replies.find((one) => one.description)?.description ?? phraseOf(statusCode)
       return { statusCode, description, ...(content.length > 0 && { content }) }
     })

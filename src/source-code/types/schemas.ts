@@ -626,6 +626,8 @@ export class Schemas {
       case 'shaped':
         return { ...value.schema }
       case 'instance':
+        // A function of Rust that gives a `Value` has written something into it that wasn't found.
+        if (depth > 0 && givesAnyJson(value.typed)) return {}
         return this.ofType(value.typed, depth + 1)
       case 'type':
         return (
@@ -721,8 +723,9 @@ export class Schemas {
         // What a struct of Go was made without is null, or isn't written at all; a package's struct is neither.
         if (!member && module?.language === 'go' && !value.open && !this.#isOfPackage(value.type!, name))
           return [[name, listOf(said.required).includes(name) ? { type: 'null' } : undefined]]
-        // Members of a Java object that were never set are null.
-        if (!member && module?.language === 'java' && !value.open && isEmpty(recordOf(said.properties)[name]))
+        // Members of an object that were never set are null.
+        const hasNulls = module?.language === 'java' || module?.language === 'csharp'
+        if (!member && hasNulls && !value.open && isEmpty(recordOf(said.properties)[name]))
           return [[name, { type: 'null' }]]
         const schema = member && this.ofValue(member[1], depth + 1)
         return schema && !isEmpty(schema) ? [[name, schema]] : []
@@ -1016,3 +1019,6 @@ function joined(schemas: readonly JsonObject[]): JsonObject {
     required,
   )
 }
+
+const givesAnyJson = ({ type, module }: Typed): boolean =>
+  module.language === 'rust' && type.is === 'named' && /^(?:(?:serde_json|json)::)?Value$/.test(type.name)

@@ -178,7 +178,9 @@ function wayFor(
   const schemes = marks.flatMap((mark) => schemeIn(tracer, module, mark))
   const own = around.find((one) => one.cookie || one.ways.length > 0)
   const other = strongest(own?.ways ?? [])
-  if (schemes.length > 0) return schemes.every((one) => /cookie/i.test(one)) ? own?.cookie : other
+  if (schemes.length > 0 && schemes.every((one) => /cookie/i.test(one))) return own?.cookie
+  if (schemes.some((one) => /jwt|bearer/i.test(one))) return other ?? signInBy('bearerAuth')
+  if (schemes.length > 0) return other
   const isByCookie = around.find((one) => one.isByCookie !== undefined)?.isByCookie
   if (own?.cookie && (isByCookie || !other)) return own.cookie
   return other ?? writtenSignIn(tracer)

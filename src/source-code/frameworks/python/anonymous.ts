@@ -6,6 +6,7 @@ import {
   hasHole,
   holes,
   type Located,
+  type Module,
   membersOf,
   oneOf,
   plainTextOf,
@@ -41,6 +42,7 @@ import { refusal } from '../../sign-in/refusing'
 import { signInBy, signInIn } from '../../sign-in/sign-ins'
 import { sourceOf } from '../handler-code'
 import { statusNamed } from '../status'
+import { foreignBases } from './django-classes'
 import { type Scheme, schemeOf } from './fastapi-schemes'
 import { foreignDecorator, ofVisitor } from './foreign-decorators'
 import {
@@ -93,6 +95,14 @@ export function guardOf(tracer: Tracing, one: Located<'function'>, given: Facts 
   return { ...guard }
 }
 
+/** Where middleware has put a user there, if the program is set so, not all have to sign in. */
+function unlessGiven({ contract }: Tracing, guard: Guard, ways: Outcomes): Guard {
+  const isGiven = ways.some(({ way }) =>
+    way.looked.some(({ place, name }) => place === 'user' && contract.usualUsers.has(name)),
+  )
+  return guard.does === 'asks' && isGiven ? { ...guard, does: 'asks some' } : guard
+}
+
 /** `if not settings.has_users: request.user = {'name': 'local'}`: what middleware puts there without credentials. */
 function givenToAll({ how, way }: Outcomes[number]): string[] {
   const request = way.request?.is === 'object' ? way.request : undefined
@@ -126,13 +136,7 @@ const keyOf = (given: Facts): string =>
 /** The same for a handler. */
 export function answererOf(tracer: Tracing, one: Located<'function'>, given: Facts = new Map()): Guard {
   const ways = waysOf(tracer, one, (way) => requestFor(way, given, endWith), true)
-  const guard = judgeHandler(tracer, python, ways)
-  // Middleware has put a user there, if the program is set so.
-  const { usualUsers } = tracer.contract
-  const isGiven = ways.some(({ way }) =>
-    way.looked.some(({ place, name }) => place === 'user' && usualUsers.has(name)),
-  )
-  if (guard.does === 'asks' && isGiven) return { ...guard, does: 'asks some' }
+  const guard = unlessGiven(tracer, judgeHandler(tracer, python, ways), ways)
   // One of the ways that were not tried may ask: `if not is_allowed: self.check_access()`.
   return guard.does === 'answers' && ways.isCut && mayAskElsewhere(tracer, ways) ? { does: 'unknown' } : guard
 }
@@ -198,14 +202,15 @@ function requestFor(way: Way, given: Facts, answers: Answers): Handed {
   }
   return {
     request,
-    args({ code }, next) {
+    args({ code, scope }, next) {
       const args: Given = []
       const named = code.parameters.flatMap((one): [string, Thing][] => {
         if (one.rest) return []
         // `if endpoint == 'shop.open': …`
         way.isRouteUnread ||= one.name === 'endpoint'
         const handsOn = /^(?:call_next|next|handler|get_response)$/.test(one.name) ? next : undefined
-        const thing = thingOf(given.get(one.name)) ?? handsOn ?? (isRequest(one) ? request : undefined)
+        const thing =
+          thingOf(given.get(one.name)) ?? handsOn ?? (isRequest(way, one, scope.module) ? request : undefined)
         // Only a plain default is sure: `page: int = Query(1)` comes with the request.
         const isPlain = one.value?.is === 'text' || one.value?.is === 'constant'
         return thing ? [[one.name, thing]] : isPlain ? [] : [[one.name, unknown]]
@@ -217,10 +222,15 @@ function requestFor(way: Way, given: Facts, answers: Answers): Handed {
   }
 }
 
-/** By its name and type. */
-const isRequest = ({ name, type }: Parameter): boolean =>
-  /^_?(?:http_)?req(?:uest)?$/.test(name) &&
-  (!type || (type.is === 'named' && /(?:^|\.)(?:Http|WSGI|ASGI)?Request$/.test(type.name)))
+/** By its name and type; a class of the program's own may build on that: `class ApiRequest(HttpRequest)`. */
+function isRequest({ tracer }: Way, { name, type }: Parameter, module: Module): boolean {
+  if (!/^_?(?:http_)?req(?:uest)?$/.test(name)) return false
+  if (!type) return true
+  const meaning = tracer.meanings.of({ type, module })
+  const names =
+    meaning.is === 'defined' ? foreignBases(tracer, meaning) : type.is === 'named' ? [type.name] : []
+  return names.some((one) => /(?:^|\.)(?:Http|WSGI|ASGI)?Request$/.test(one))
+}
 
 const looksUp = 'get pop has getlist get_all setdefault get_signed_cookie'.split(' ')
 

@@ -530,6 +530,8 @@ function ofWrapped(
   if (/^unwrap_or_default$/.test(name)) return isBad ? unsure : thing.of!
   if (/^(?:unwrap_or|unwrap_or_else|or|or_else)$/.test(name)) {
     const [other] = args
+    // `list(request).await.or_else(without_404)` makes another error of one.
+    if (name === 'or_else' && isError(thing) && /identifier$/.test(other?.type ?? '')) return thing
     const value = evaluate(walk, names, other?.type === 'closure_expression' ? other.get('body') : other)
     return isBad ? value : name.startsWith('unwrap') ? thing.of! : thing
   }

@@ -9,6 +9,7 @@ import {
   oneOf,
   outside,
   plainTextOf,
+  type Scope,
   unknown,
   type Value,
 } from '../../program/values'
@@ -164,6 +165,23 @@ export function noteLayers({ tracer, contract, guards, route, path }: Reading): 
 
 const mayLeaveOut = /\beither\.Either$|\boption_layer(?:\(\))?$/
 
+const asksForKey = /key|token|secret|password|\bauth/i
+
+/** `#[patch("/count", guard = "has_admin_key")]`: without that header, there is no such route. */
+export function routeGuard(tracer: Tracing, name: string, scope: Scope): Value {
+  const one = oneOf(tracer.evaluate({ is: 'name', name }, scope))
+  const source = one.is === 'function' ? textOfCode(tracer, one) : ''
+  const [, header = ''] = /\.get\(\s*("[\w-]+"|[A-Z][A-Z0-9_]*)\s*\)/.exec(source) ?? []
+  const key = header.startsWith('"')
+    ? header.slice(1, -1)
+    : one.is === 'function' && header
+      ? plainTextOf(tracer.evaluate({ is: 'name', name: header }, one.scope))
+      : undefined
+  return key && asksForKey.test(name + header)
+    ? outside('route guard', { data: key })
+    : outside('actix_web.guard')
+}
+
 /** Layers of packages that only prepare requests and answers. */
 const prepares = /\b(?:tower\w*|sentry\w*|axum|http|hyper|actix_\w+)\b(?!.*(?:auth|validate))/i
 function ofPackage(one: Value): Guard {
@@ -188,6 +206,7 @@ function layerOf(tracer: Tracing, value: Value, path: string): Guard | undefined
   if (value.is === 'outside') {
     if (value.path === 'sign-in')
       return { does: 'asks', by: signInBy(value.data as 'bearerAuth' | 'basicAuth') }
+    if (value.path === 'route guard') return { does: 'asks', by: signInWithHeader(value.data as string) }
     if (/jwt|header\w*\.bearer\b/i.test(value.path)) return { does: 'asks', by: signInBy('bearerAuth') }
     return /header\w*\.basic\b/i.test(value.path) ? { does: 'asks', by: signInBy('basicAuth') } : undefined
   }
