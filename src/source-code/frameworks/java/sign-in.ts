@@ -24,15 +24,14 @@ const bySettings: [RegExp[], SignIn][] = [
 ]
 const isSettings = /\.properties$|\.ya?ml$|(?:^|\/)(?:(?:web|pom)\.xml|build\.gradle(?:\.kts)?)$/
 
+const isBuild = /(?:pom\.xml|\.gradle(?:\.kts)?)$/
+
 /** Servers keep a session by this cookie, unless settings or Spring Session call it otherwise. */
 export const sessionCookie = onceAround(({ program }, file): string => {
   const named = settingNamed(program, 'server.servlet.session.cookie.name', file)
   if (named && !named.includes('$')) return named
   const isOfSpring = [...program.settings].some(
-    ([path, text]) =>
-      /(?:pom\.xml|\.gradle(?:\.kts)?)$/.test(path) &&
-      goTogether(program, path, file) &&
-      /\bspring-session-/.test(text),
+    ([path, text]) => isBuild.test(path) && goTogether(program, path, file) && /\bspring-session-/.test(text),
   )
   return isOfSpring ? 'SESSION' : 'JSESSIONID'
 })
@@ -99,7 +98,11 @@ function sessionOf(tracer: Tracing, file: string): SignIn[] {
     const [, name] = readsToken.exec(program.excerpt(path, 1, Number.POSITIVE_INFINITY)) ?? []
     if (name) return [/^authori[sz]ation$/i.test(name) ? signInBy('bearerAuth') : signInWithHeader(name)]
   }
-  return []
+  // Shiro keeps a session, unless a filter of the program does it otherwise.
+  const isOfShiro = [...program.settings].some(
+    ([path, text]) => isBuild.test(path) && goTogether(program, path, file) && /\bshiro-spring/.test(text),
+  )
+  return isOfShiro ? [signInWithCookie(sessionCookie(tracer, file))] : []
 }
 const readsToken =
   /\b(?:c|ctx|req(?:uest)?|\w*context)\.getHeader(?:String)?\(\s*(?:\w+\.)*"?(authori[sz]ation|(?:[\w-]*[-_])?token)"?\s*\)/i
