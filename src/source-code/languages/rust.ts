@@ -15,7 +15,6 @@ import {
   type TypeCode,
 } from '../code'
 import { parse, type Syntax } from '../syntax'
-import { readJavaScript } from './javascript'
 import {
   binary,
   branches,
@@ -27,6 +26,7 @@ import {
   numberOf,
   unescaped,
 } from './reading'
+import { jsonAsRust, jsonNull, jsonObject } from './rust-json'
 
 export function readRust(root: Syntax): SourceCode {
   const code: SourceCode = { space: '', imports: [], body: [], modules: [] }
@@ -485,6 +485,8 @@ function expression(node: Syntax | undefined): Expression {
       return expression(node.get('function'))
     case 'call_expression': {
       const called = node.get('function')
+      if (called?.text === jsonObject) return dataOf(node.get('arguments'))
+      if (called?.text === jsonNull) return { is: 'constant', value: null }
       const args = argumentsOf(node.get('arguments'))
       if (called && passedOn.has(called.text) && args.length === 1) return args[0]!.value
       // `decode::<Car>(text)`, `Query::<Car>::try_from_uri(uri)`
@@ -618,13 +620,22 @@ function partOf(of: Syntax, range: Syntax): Expression {
   return { is: 'call', to: { is: 'name', name: '[:]' }, args, line: range.line }
 }
 
+/** `json!({ "name": user.name })`, written as pairs. */
+const dataOf = (pairs: Syntax | undefined): Expression => ({
+  is: 'object',
+  entries: (pairs?.children ?? []).map((pair) => ({
+    key: expression(pair.children[0]),
+    value: expression(pair.children[1]),
+  })),
+})
+
 function macro(node: Syntax): Expression {
   const name = (node.get('macro')?.text ?? '').split('::').at(-1)!
   const tokens = node.first('token_tree')
-  // JSON looks the same in JavaScript.
   if (name === 'json') {
-    const script = readJavaScript(parse('javascript', `(${tokens?.text.slice(1, -1) ?? ''})`)).body[0]
-    return script?.is === 'do' ? script.value : nothing
+    const data = jsonAsRust(tokens?.text.slice(1, -1) ?? '')
+    const read = parse('rust', `fn data() { ${data} }`).first('function_item')?.get('body')?.children[0]
+    return read ? expression(read.type === 'expression_statement' ? read.children[0] : read) : nothing
   }
   // `stringify!(shelf)`
   if (name === 'stringify') return { is: 'text', value: tokens?.text.slice(1, -1).trim() ?? '' }

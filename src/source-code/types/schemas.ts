@@ -626,6 +626,8 @@ export class Schemas {
       case 'shaped':
         return { ...value.schema }
       case 'instance':
+        // A function of Rust that gives a `Value` has written something into it that wasn't found.
+        if (depth > 0 && givesAnyJson(value.typed)) return {}
         return this.ofType(value.typed, depth + 1)
       case 'type':
         return (
@@ -1017,3 +1019,6 @@ function joined(schemas: readonly JsonObject[]): JsonObject {
     required,
   )
 }
+
+const givesAnyJson = ({ type, module }: Typed): boolean =>
+  module.language === 'rust' && type.is === 'named' && /^(?:(?:serde_json|json)::)?Value$/.test(type.name)
