@@ -518,17 +518,25 @@ function expression(node: Syntax | undefined): Expression {
     case 'nullsafe_member_call_expression':
     case 'scoped_call_expression': {
       const name = node.get('name')
-      // `$app->{$method}()` is called by a name that only the running program knows.
       const member = name?.type === 'name' ? name.text : ''
       // `User::from(...)` is the method itself.
       if (/^\(\s*\.\.\.\s*\)$/.test(node.get('arguments')?.text ?? '')) {
         return { is: 'member', of: expression(node.get('object') ?? node.get('scope')), name: member }
       }
+      // `$this->$method($order)`
+      const of = expression(node.get('object') ?? node.get('scope'))
+      if (name && !member)
+        return {
+          is: 'call',
+          to: { is: 'item', of, at: expression(name) },
+          args: argumentsOf(node.get('arguments')),
+          line: name.line,
+        }
       return {
         is: 'call',
         to: {
           is: 'member',
-          of: expression(node.get('object') ?? node.get('scope')),
+          of,
           name: member,
           ...(node.type.startsWith('nullsafe') && { isIfThere: true }),
         },

@@ -182,6 +182,7 @@ export const phpLibrary: Knowledge = {
     ),
     // `catch (Exception $error) { … $error->getMessage() … }`
     ...each('any.getMessage any.getTraceAsString any.getFile', () => shaped(string)),
+    ...each('any.getCode any.getLine', ({ args }) => (args.length === 0 ? shaped(integer) : undefined)),
     ...each('any.getLine', () => shaped(integer)),
     is_array: ({ args }) => {
       const one = oneOf(args[0])

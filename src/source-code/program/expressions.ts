@@ -108,6 +108,10 @@ export class Expressions {
         const of = this.evaluate(one.of, scope)
         const at = this.evaluate(one.at, scope)
         const owner = oneOf(of)
+        // `$how = isLate() ? 'queue' : 'run'; $this->$how($job)`
+        const isThing = owner.is === 'instance' || (owner.is === 'object' && owner.type !== undefined)
+        if (at.is === 'either' && isThing && scope.module.language === 'php')
+          return eitherOf(at.of.map((one) => this.tracer.member(of, textOf(one) ?? '', scope.module)))
         const name = textOf(at) ?? (owner.is === 'object' && owner.keys ? keyOf(at) : undefined)
         if (owner.is === 'list') {
           const place = owner.open && !owner.items[Number(name)] ? 0 : Number(name)

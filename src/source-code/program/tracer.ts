@@ -487,7 +487,7 @@ export class Tracer implements Following {
   }
 
   invoke(to: Value, call: Call): Value {
-    return this.#calls.invoke(to, call)
+    return this.#calls.invoke(call.module.language === 'php' ? this.#named(oneOf(to), call.module) : to, call)
   }
 
   bind(to: Pattern, value: Value, scope: Scope, set: (name: string, value: Value) => void): void {
@@ -499,7 +499,7 @@ export class Tracer implements Following {
   }
 
   call(to: Value, args: Value[], module: Module): Value {
-    return this.invoke(module.language === 'php' ? this.#named(to, module) : to, this.callOf(args, module))
+    return this.invoke(to, this.callOf(args, module))
   }
 
   /** `array_map('trim', $names)`, `$orders->map([$this, 'show'])`: in PHP, functions are handed on by their names. */

@@ -154,7 +154,8 @@ const isPlain = (tracer: Tracing, typed: Typed): boolean => {
 const plainName = (name: string) => name.replace(/_/g, '').toLowerCase()
 
 /** What a handler gets: the request, parts of the address, and what the framework makes for it. */
-function argumentsFor(reading: Reading, { code, scope }: Located<'function'>): Value[] {
+function argumentsFor(reading: Reading, handler: Located<'function'>): Value[] {
+  const { code, scope } = handler
   const { tracer, path } = reading
   const variables = templateNames(path).map((name) => name.replace(/\?$/, ''))
   const taken = new Set(code.parameters.map(({ name }) => plainName(name)))
@@ -170,9 +171,23 @@ function argumentsFor(reading: Reading, { code, scope }: Located<'function'>): V
     if (meaning?.is === 'foreign' && /Request$/.test(meaning.name)) return outside('laravel.Request')
     const own = variables.find((one) => plainName(one) === plainName(name))
     const variable = own ?? (!typed || isPlain(tracer, typed) ? left.shift() : undefined)
-    if (variable) return fromPath(reading, variable, typed)
+    if (variable)
+      return fromPath(reading, variable, isMistaken(tracer, handler, name, typed) ? undefined : typed)
     return typed ? tracer.instance(typed) : unknown
   })
+}
+
+/** `@param int $external_id`, which nothing checks, where the tables have a text in a column of that name */
+function isMistaken(
+  tracer: Tracing,
+  { code, scope }: Located<'function'>,
+  name: string,
+  typed: Typed | undefined,
+): boolean {
+  if (typed?.type.is !== 'named' || !/^int(?:eger)?$/.test(typed.type.name)) return false
+  const column = typeAt(tracer, undefined, respelled(name, 'snake_case'))
+  const said = tracer.program.excerpt(scope.module.path, code.line, code.line + 10)
+  return column?.type === 'string' && !new RegExp(`\\bint\\s+\\$${name}\\b`).test(said)
 }
 
 function fromPath({ tracer, contract, route }: Reading, variable: string, typed: Typed | undefined): Value {

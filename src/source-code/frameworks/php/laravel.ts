@@ -167,6 +167,16 @@ export const laravel: Framework = {
       if (change) tracer.call(change, [value], module)
       return value
     },
+    // Whoever uses what a job gives back runs it at once: `$order = $this->dispatch(new CreateOrder($request))`
+    ...each(
+      'dispatch dispatch_sync dispatch_now any.dispatch any.dispatchSync any.dispatchNow Bus.dispatch Bus.dispatchSync',
+      (({ tracer, args: [job = unknown], module }) => {
+        const handle = /^(?:object|instance)$/.test(oneOf(job).is)
+          ? oneOf(tracer.member(job, 'handle', module))
+          : unknown
+        return handle.is === 'function' ? tracer.call(handle, [], module) : undefined
+      }) as Native,
+    ),
     ...each('str_plural Str.plural', respelling(pluralOf)),
     ...each('str_singular Str.singular', respelling(singularOf)),
     bcrypt: () => shaped({ type: 'string' }),

@@ -55,6 +55,7 @@ export function callForeign(
   if (isRequest && !isOther) way.isShown = true
   // `sso.find(request)`, `users.findByToken(token)`: nothing is found.
   const lacks = [...args, ...(args.named?.values() ?? [])].some(lacksSomething)
+  way.isKeyShown ||= lacks && !isOther
   const isVain = isOther
     ? lacks && checks.test(path)
     : isRequest || lacks || (self !== undefined && isMissing(self))

@@ -1,3 +1,4 @@
+import { isKeyHeader } from '../../frameworks/ways-to-sign-in'
 import type { Guard } from '../../program/contract'
 import type { Tracing } from '../../program/natives'
 import { isForEverybody, isLeftToSettings } from './settings'
@@ -59,7 +60,8 @@ export function judgeHandler(tracer: Tracing, language: Language, ways: Outcomes
     !isForWho &&
     !isUntold(ways) &&
     !ways.some(isVain) &&
-    !kept.some(isTurnedAway)
+    !kept.some(isTurnedAway) &&
+    !(answered.length > 0 && answered.every(readsKey))
   return { does: isPublic ? 'answers' : 'unknown' }
 }
 
@@ -144,6 +146,12 @@ const isVain = ({ status, isReached, way }: Outcome): boolean =>
   !way.isSigningIn &&
   way.looked.length > way.lookedBefore &&
   way.missedAfter === undefined
+
+/** `directory.handle(request.headers.get('Authorization'))`: whoever gets it may refuse the request. */
+const readsKey = ({ way }: Outcome): boolean =>
+  way.isKeyShown &&
+  !way.isSigningIn &&
+  way.looked.slice(way.lookedBefore).some(({ place, name }) => place === 'header' && isKeyHeader.test(name))
 
 /** Middleware answers with status 200 that a request lacks credentials: `{ code: 401, msg: 'Login required' }` */
 const isTurnedAway = ({ how, way }: Outcome): boolean =>
