@@ -57,7 +57,9 @@ const shop = {
       post: {
         summary: 'Add a pet',
         requestBody: {
-          content: { 'application/json': { schema: { oneOf: [object('bark'), object('purr')] } } },
+          content: {
+            'application/json': { schema: { oneOf: [object('bark'), object('swim'), object('purr')] } },
+          },
         },
         responses: {},
       },
@@ -90,15 +92,15 @@ test('programs call the chosen server in the chosen way, and what is edited besi
     fireEvent.click(screen.getAllByRole('combobox', { name: label })[0]!)
     fireEvent.click(await screen.findByText(option, { selector: '[role="option"] *' }))
   }
-  await choose('Code language', 'JavaScript')
-  await choose('HTTP client', 'Axios')
-  await waitFor(() => expect(samples()[0]).toMatch(/axios.*https:\/\/two\.test\/pets/s))
+  await choose('Code language', 'Python')
+  await choose('HTTP client', 'Requests')
+  await waitFor(() => expect(samples()[0]).toMatch(/requests.*https:\/\/two\.test\/pets/s))
 
   fireEvent.click(screen.getByText('404', { selector: '[role="radiogroup"] *' }))
   await waitFor(() => expect(samples().at(-1)).toContain('reason'))
   fireEvent.click(screen.getAllByLabelText('Copy code').at(-1)!)
   expect(copied).toHaveBeenLastCalledWith(expect.stringContaining('reason'))
-  fireEvent.click(screen.getByRole('button', { name: /purr|Option 2|object/, pressed: false }))
+  fireEvent.click([...document.querySelectorAll('.kre-oas-alternative')].at(-1)!)
   fireEvent.click(screen.getByText('purr', { selector: 'button *, button' }))
   expect(copied).toHaveBeenLastCalledWith('purr')
 
@@ -116,7 +118,7 @@ test('programs call the chosen server in the chosen way, and what is edited besi
   )
   await waitFor(() => expect(samples().at(-1)).toContain('nickname'))
   expect(samples()[0]).toContain('https://one.test/pets')
-  await screen.findByText('bark', { selector: 'button *, button' })
+  await screen.findByText('swim', { selector: 'button *, button' })
 })
 
 test('in a narrow pane the navigation opens over the text, and closes once something was chosen', async () => {

@@ -137,3 +137,21 @@ test('a failure is shown, and everything can be tried again', async () => {
   expect((await screen.findByRole('alert')).textContent).toBe('The document is gone.')
   expect(button('Save to specification').disabled).toBe(false)
 })
+
+test('what was typed stays while a dialog saves, and until that has worked', async () => {
+  let fail = (_: Error) => {}
+  const onConfirm = vi.fn(() => new Promise<void>((_, reject) => (fail = reject)))
+  const { onClose } = openDialog({ onConfirm, initialTitle: 'List' })
+  const title = screen.getByLabelText<HTMLInputElement>('Operation name')
+  await userEvent.type(title, ' pets')
+  await userEvent.selectOptions(screen.getByLabelText('Method'), 'POST')
+  await userEvent.click(button('Save to specification'))
+  expect(onConfirm).toHaveBeenCalledWith(expect.objectContaining({ title: 'List pets', method: 'post' }))
+  await userEvent.keyboard('{Escape}')
+  expect(onClose).not.toHaveBeenCalled()
+  fail(new Error('The disk is full.'))
+  await screen.findByText('The disk is full.')
+  expect(title.value).toBe('List pets')
+  await userEvent.keyboard('{Escape}')
+  expect(onClose).toHaveBeenCalled()
+})

@@ -41,3 +41,18 @@ test('each message is judged by what the document says of its direction', async 
   expect(await judge(/in!/)).toBe('in! answered')
   expect(await judge(/out!/)).toBe('out! asked')
 })
+
+test('messages are found whatever their letters look like, and go from view when they are cleared', async () => {
+  const events = ['Cat', 'Dog'].map(
+    (data, at): StreamEvent => ({ id: data, kind: 'text', direction: 'in', at, data }) as StreamEvent,
+  )
+  const clear = vi.fn()
+  const { rerender } = render(<StreamMessageList messages={events} onClear={clear} />)
+  await userEvent.type(screen.getByLabelText(/filter/i), 'dOG')
+  expect(screen.queryByRole('button', { name: /Cat/ })).toBeNull()
+  await userEvent.click(screen.getByRole('button', { name: /Dog/ }))
+  await userEvent.click(screen.getByRole('button', { name: 'Clear' }))
+  expect(clear).toHaveBeenCalled()
+  rerender(<StreamMessageList messages={events} onClear={clear} />)
+  expect(screen.queryByRole('article')).toBeNull()
+})

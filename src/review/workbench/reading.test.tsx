@@ -109,6 +109,8 @@ test('who reads by keys is led through all that has changed, and past what was r
   // An agent takes most of it back.
   rerender(<ReviewWorkbench {...projectOf([changed('a.ts', 5), ...files.slice(1)])} />)
   await waitFor(() => expect(within(again).getAllByText(/^Change \d/)).toHaveLength(1))
+  fireEvent.keyDown(again, { key: 'r', code: 'KeyR' })
+  await waitFor(() => expect(selected()).toBe('src/cart.ts'))
 })
 
 const finding = (id: string, line: number, more: Partial<ReviewFinding> = {}): ReviewFinding => ({
