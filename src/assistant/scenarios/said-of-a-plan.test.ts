@@ -2,6 +2,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { isRunning } from '../../chat/conversation/conversation-state'
 import { useConversationStore } from '../../chat/history/conversation-store'
+import { cardsOf } from '../../chat/model/change-cards'
 import { useDocumentStore } from '../../documents/use-document-store'
 import { useVariablesStore } from '../../documents/variables/variables-store'
 import { homeOfDocument } from '../../request/model/variables'
@@ -178,4 +179,49 @@ test('a run knows what came with an imported request, and asks for nothing of it
   await vi.waitFor(() => expect(runs).toHaveLength(1))
   expect(runs[0]!.scenario.variables).toMatchObject({ 'pets.password': 'hunter2-x' })
   expect(JSON.stringify(chat.store.getState().messages)).not.toContain('hunter2-x')
+})
+
+test('of two tests each has its own values, settings, runs and reports', async () => {
+  const { onCard, latestPlanCardId, planScenario, testData } = chat.scenarios
+  const first = latestPlanCardId()!
+  await say('Run the test on staging 2 times')
+  next = { ...plan, name: 'Cats' }
+  planScenario('Try the cats')
+  await vi.waitFor(() => expect(latestPlanCardId()).not.toBe(first))
+  await idle()
+  const cards = () => chat.store.getState().messages.flatMap(({ cards = [] }) => cards)
+  const card = () =>
+    cardsOf(chat.store.getState().messages, 'scenario-plan').find(({ cardId }) => cardId === first)!
+
+  const form = { type: 'data-form', cardId: 'f', planCardId: first, fields: [] } as const
+  for (const values of [{ city: 'Ghent' }, { name: 'Rex' }] as Record<string, string>[])
+    onCard['data-form']!({ ...form, fields: [] }, values)
+  expect(testData.getState()[first]).toMatchObject({ city: 'Ghent', name: 'Rex' })
+  const { stopOnFailure } = card()
+  onCard['scenario-plan']!(card(), 'toggle-stop')
+  await vi.waitFor(() => expect(card()).toMatchObject({ stopOnFailure: !stopOnFailure, iterations: 2 }))
+
+  runs = []
+  onCard['scenario-run']!(cardsOf(chat.store.getState().messages, 'scenario-run')[0]!, 'rerun')
+  const { request } = await vi.waitFor(() => {
+    expect(useRunHostChooser.getState().request).toBeTruthy()
+    return useRunHostChooser.getState()
+  })
+  // Nothing but the run is called off with it.
+  let answer = (_: object) => {}
+  Object.assign(window.scenarioApi!, {
+    run: ({ scenario }: { scenario: ScenarioDefinition }) => {
+      runs.push({ scenario })
+      return new Promise((done) => (answer = done))
+    },
+  })
+  useRunHostChooser.getState().finish(request!.initialUrl)
+  await vi.waitFor(() => expect(runs).toMatchObject([{ scenario: { name: 'Pets' } }]))
+  void chat.run('request', () => new Promise<void>(() => {}))
+  onCard['scenario-run']!(cardsOf(chat.store.getState().messages, 'scenario-run').at(-1)!, 'cancel')
+  answer({ success: false, error: 'Stopped.' })
+  await vi.waitFor(() => expect(isRunning(chat.store.getState(), 'scenario')).toBe(false))
+  expect(isRunning(chat.store.getState(), 'request')).toBe(true)
+  chat.stop()
+  expect(cards().length).toBeGreaterThan(0)
 })

@@ -18,7 +18,7 @@ afterEach(cleanup)
 
 const user = userEvent.setup()
 /** Answers what the buttons of the card ask for, in the order of pressing. */
-async function press<Type extends CardType>(card: CardOf<Type>, names: string[], error?: string) {
+async function press<Type extends CardType>(card: CardOf<Type>, names: (string | RegExp)[], error?: string) {
   cleanup()
   const asked: unknown[] = []
   const Card = cardTable[card.type as Type] as ComponentType<CardProps<Type>>
@@ -99,4 +99,36 @@ test('a plan shows each line that its scripts would run, and can be stopped whil
     [],
   )
   await screen.findByText('The run was cancelled.')
+})
+
+test('each button of a card asks for what it says, and for the endpoint that it stands beside', async () => {
+  const refs = ['GET /pets', 'GET /cats']
+  const plan = { name: 'Shop', steps: refs.map((ref) => ({ ref })) }
+  const paths = { '/pets': { get: {} }, '/cats': { get: {} } }
+  const analysis = analyzeScenarioDataFlow(plan, buildApiInventory({ paths })!)
+  const gates = ['Data', 'Variables', 'Assertions', 'Refine', 'Stops at first failure']
+  const beside = [/^GET.*cats$/, 'Quote GET /cats into the composer']
+  expect(
+    await press<'scenario-plan'>(scenarioPlanCard('p', analysis, true, plan), [...gates, ...beside]),
+  ).toEqual([
+    ...[{ show: 'data' }, { show: 'variables' }, { show: 'assertions' }, 'refine', 'toggle-stop'],
+    ...[{ open: 'GET /cats' }, { quote: 'GET /cats' }],
+  ])
+
+  const affects = { paths: [], resources: [] }
+  const patch = { type: 'patch', summary: 'Tidy up', affects, ops: [] } as const
+  expect(await press<'patch'>({ ...patch, ops: [] }, ['Reject', 'Preview', 'Apply'])).toEqual([
+    ...['reject', 'preview', 'apply'],
+  ])
+  const operations = refs.map((ref) => ({
+    ref,
+    method: 'GET',
+    path: ref.slice(4),
+    summary: '',
+    protocol: 'http',
+  }))
+  const list = { type: 'operation-list', title: 'All', operations, count: 2 }
+  expect(await press(list as unknown as CardOf<'operation-list'>, [/cats/])).toEqual(['GET /cats'])
+  const fix = { type: 'scenario-fix', summary: 'Wait', instruction: 'Wait first' }
+  expect(await press(fix as unknown as CardOf<'scenario-fix'>, ['Update scenario'])).toEqual(['apply'])
 })

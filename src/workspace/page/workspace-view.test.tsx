@@ -325,6 +325,11 @@ test('each way to a tab leads to that tab, and each way to close one closes no o
   await typeAddress('/pets?dry=1')
   await act(() => openNewRequest('http'))
   await waitFor(() => expect(tabs()).toHaveLength(3))
+  await click('More actions')
+  await user.click(await screen.findByRole('menuitem', { name: 'Rename' }))
+  fireEvent.change((await screen.findAllByLabelText('Request name')).at(-1)!, { target: { value: 'Trial' } })
+  await user.keyboard('{Enter}')
+  await waitFor(() => expect(selected()).toContain('Trial'))
   for (const [keys, name] of [
     ['{Control>}{Alt>}{ArrowLeft}{/Alt}{/Control}', 'Add'],
     ['{Control>}{Alt>}{ArrowLeft}{/Alt}{/Control}', 'List'],
