@@ -185,7 +185,7 @@ test('of two tests each has its own values, settings, runs and reports', async (
   const { onCard, latestPlanCardId, planScenario, testData } = chat.scenarios
   const first = latestPlanCardId()!
   await say('Run the test on staging 2 times')
-  next = { ...plan, name: 'Cats' }
+  next = { ...plan, name: 'Cats', data: [{ city: 'Ghent' }, { city: 'Riga' }] }
   planScenario('Try the cats')
   await vi.waitFor(() => expect(latestPlanCardId()).not.toBe(first))
   await idle()
@@ -201,12 +201,35 @@ test('of two tests each has its own values, settings, runs and reports', async (
   onCard['scenario-plan']!(card(), 'toggle-stop')
   await vi.waitFor(() => expect(card()).toMatchObject({ stopOnFailure: !stopOnFailure, iterations: 2 }))
 
+  // A plan holds the rows of its table.
+  const columns = [{ key: 'city' }]
+  const table = { type: 'data-table', cardId: 't', columns, rows: [['Ghent'], ['Riga']] } as const
+  onCard['data-table']!(
+    { ...table, columns, rows: [['Ghent'], ['Riga']] },
+    { columns, rows: [['Ghent'], ['Rome']] },
+  )
+  await vi.waitFor(() =>
+    expect(chat.scenarios.planOf(latestPlanCardId()!)?.data).toEqual([{ city: 'Ghent' }, { city: 'Rome' }]),
+  )
+
   runs = []
-  onCard['scenario-run']!(cardsOf(chat.store.getState().messages, 'scenario-run')[0]!, 'rerun')
-  const { request } = await vi.waitFor(() => {
-    expect(useRunHostChooser.getState().request).toBeTruthy()
-    return useRunHostChooser.getState()
-  })
+  const askedWhere = () =>
+    vi.waitFor(() => {
+      const { request } = useRunHostChooser.getState()
+      expect(request).toBeTruthy()
+      return request!
+    })
+  const run = cardsOf(chat.store.getState().messages, 'scenario-run')[0]!
+  onCard['scenario-run']!(run, 'rerun')
+  await askedWhere()
+  useRunHostChooser.getState().finish(null)
+  await idle()
+  const reports = ['old', 'new'].map((cardId) => ({ ...run, type: 'scenario-report', cardId }) as never)
+  chat.append('', reports)
+  onCard['scenario-report']!(reports[0]!, 'show')
+  expect(chat.stage.getState().scenarioPreview).toEqual({ kind: 'report', cardId: 'old' })
+  onCard['scenario-report']!(reports[0]!, 'rerun')
+  const { initialUrl } = await askedWhere()
   // Nothing but the run is called off with it.
   let answer = (_: object) => {}
   Object.assign(window.scenarioApi!, {
@@ -215,13 +238,17 @@ test('of two tests each has its own values, settings, runs and reports', async (
       return new Promise((done) => (answer = done))
     },
   })
-  useRunHostChooser.getState().finish(request!.initialUrl)
+  useRunHostChooser.getState().finish(initialUrl)
   await vi.waitFor(() => expect(runs).toMatchObject([{ scenario: { name: 'Pets' } }]))
-  void chat.run('request', () => new Promise<void>(() => {}))
+  let other: AbortSignal | undefined
+  void chat.run('request', (signal) => {
+    other = signal
+    return new Promise<void>((done) => signal.addEventListener('abort', () => done()))
+  })
   onCard['scenario-run']!(cardsOf(chat.store.getState().messages, 'scenario-run').at(-1)!, 'cancel')
   answer({ success: false, error: 'Stopped.' })
   await vi.waitFor(() => expect(isRunning(chat.store.getState(), 'scenario')).toBe(false))
-  expect(isRunning(chat.store.getState(), 'request')).toBe(true)
+  expect(other?.aborted).toBe(false)
   chat.stop()
   expect(cards().length).toBeGreaterThan(0)
 })
