@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { cleanup, render, screen } from '@testing-library/react'
+import { cleanup, fireEvent, render, screen } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { i18nReady } from '../../platform/texts-ready'
@@ -90,6 +90,24 @@ test('a new folder in a folder becomes the choice; its keys mean the folder, not
         serverUrl: 'https://old.test',
       },
     ],
+  ])
+})
+
+test('of several folders and servers, those that are pressed are what the operation gets', async () => {
+  const tags = [{ name: 'A' }, { name: 'B', parent: 'A' }, { name: 'C' }]
+  const servers = ['https://one.test', 'https://two.test'].map((url) => ({ url }))
+  const { onConfirm } = openDialog({ tags, servers, serverUrl: 'https://old.test', initialFolder: 'C' })
+  // A folder opens and closes without being chosen.
+  fireEvent.click(screen.getByRole('button', { name: 'A', expanded: true }))
+  expect(screen.queryByText('B')).toBeNull()
+  fireEvent.click(screen.getByRole('button', { name: 'A', expanded: false }))
+  fireEvent.change(screen.getByLabelText(/server/i), { target: { value: 'https://two.test' } })
+  await userEvent.click(button('Save to specification'))
+  fireEvent.click(button('B'))
+  await userEvent.click(button('Save to specification'))
+  expect(onConfirm.mock.calls.map(([{ folder, serverUrl }]) => [folder, serverUrl])).toEqual([
+    ['C', 'https://two.test'],
+    ['B', 'https://two.test'],
   ])
 })
 

@@ -134,6 +134,21 @@ test('of several environments, what is exported, kept, deleted or read is the on
   expect(shown()).toBe('Shared variables')
 })
 
+test('a server of the document is read here, and changed where the document is', async () => {
+  const value = 'openapi: 3.1.0\nservers: [{url: "https://a.test"}, {url: "https://b.test"}]\npaths: {}\n'
+  const file = { name: 'Pets', path: null, hash: null, dirty: false, closed: false }
+  useDocumentStore.setState({ documents: [{ ...file, id: 'pets', value }], activeId: 'pets' })
+  render(<EnvironmentPanel />)
+  fireEvent.click((await screen.findAllByTitle('https://b.test'))[0]!)
+  expect(screen.getByLabelText<HTMLInputElement>('Base URL').value).toBe('https://b.test')
+  for (const _ of ['once', 'and again']) {
+    fireEvent.click(screen.getByRole('button', { name: 'Servers' }))
+    const dialog = await screen.findByRole('dialog')
+    fireEvent.keyDown(dialog, { key: 'Escape' })
+    await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull())
+  }
+})
+
 test('typing is stored when it pauses, or at once when the page goes', () => {
   vi.useFakeTimers()
   const variable = { id: 'a', name: 'a', value: '', scope: 'globals' as const, enabled: true }

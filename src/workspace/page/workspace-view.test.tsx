@@ -339,11 +339,12 @@ test('each way to a tab leads to that tab, and each way to close one closes no o
     await waitFor(() => expect(selected()).toContain(name))
   }
   await click('Show open tabs')
-  fireEvent.change(await screen.findByLabelText('Search open tabs'), { target: { value: 'LIST' } })
+  fireEvent.change(await screen.findByLabelText('Search open tabs'), { target: { value: 'TRIAL' } })
   await user.type(screen.getByLabelText('Search open tabs'), '{Enter}')
-  await waitFor(() => expect(selected()).toContain('List'))
+  await waitFor(() => expect(selected()).toContain('Trial'))
 
   const tab = (name: string) => screen.getByRole('tab', { name: new RegExp(name) })
+  fireEvent.click(tab('List'))
   const menu = async (name: string, item: string) => {
     fireEvent.contextMenu(tab(name))
     fireEvent(tab(name), new MouseEvent('auxclick', { bubbles: true, button: 2 }))
@@ -354,6 +355,7 @@ test('each way to a tab leads to that tab, and each way to close one closes no o
   expect(selected()).toContain('List')
   await click('Open Add')
   expect((await shown()).value).toBe('/pets?dry=1')
+  expect(tab('Add').textContent).not.toContain('Unsaved')
   await menu('List', 'Close tab')
   await click('Save and close')
   await waitFor(() => expect(tabs()).toHaveLength(2))
