@@ -139,17 +139,47 @@ test('of several entries of a card, the one that is pressed is what its user get
   expect(await press(next as CardOf<'action'>, ['To /docs', 'To /test'])).toEqual([actions[1], actions[0]])
 
   const items = ['Design', 'Tidy up', 'Explain'].map((title) => ({ itemId: title, title, refs: [] }))
-  const menu = { type: 'capability', greeting: 'Hello', groups: [{ id: 'design', items }], first: ['Explain'] }
+  const menu = {
+    type: 'capability',
+    greeting: 'Hello',
+    groups: [{ id: 'design', items }],
+    first: ['Explain'],
+  }
   const more = ['Explain', 'Refresh suggestions', /Connect/]
   expect(await press(menu as unknown as CardOf<'capability'>, more)).toEqual([items[2], 'refresh', 'connect'])
   const whole = { ...menu, first: undefined } as unknown as CardOf<'capability'>
   expect(await press(whole, ['Tidy up'])).toEqual([items[1]])
 
   const steps = ['GET /pets', 'GET /cats'].map((ref, index) => {
-    return { index, ref, name: ref, status: 'failed', assertions: 1, assertionsFailed: 1, response: { status: 401 } }
+    return {
+      index,
+      ref,
+      name: ref,
+      status: 'failed',
+      assertions: 1,
+      assertionsFailed: 1,
+      response: { status: 401 },
+    }
   })
-  const summary = { total: 2, passed: 0, failed: 2, errors: 0, refused: 0, skipped: 0, passRate: 0, durationMs: 1 }
-  const run = { cardId: 'r', planCardId: 'p', name: 'Shop', status: 'failed', phase: 'failed', steps, logs: [] }
+  const summary = {
+    total: 2,
+    passed: 0,
+    failed: 2,
+    errors: 0,
+    refused: 0,
+    skipped: 0,
+    passRate: 0,
+    durationMs: 1,
+  }
+  const run = {
+    cardId: 'r',
+    planCardId: 'p',
+    name: 'Shop',
+    status: 'failed',
+    phase: 'failed',
+    steps,
+    logs: [],
+  }
   const report = { ...run, type: 'scenario-report', summary, report: { ...run, summary } }
   const buttons = ['Rerun', 'Open in Test', 'Debug failure', 'Open report', 'HTML report']
   expect(await press(report as unknown as CardOf<'scenario-report'>, [/cats/, ...buttons])).toEqual([

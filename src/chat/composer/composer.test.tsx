@@ -171,7 +171,9 @@ test('what is pressed beside the message changes only that: a file, an operation
   fireEvent.change(screen.getByLabelText('Add a text file or image', { selector: 'input' }), {
     target: { files: files.slice(2) },
   })
-  await vi.waitFor(() => expect(draft.getState().attachments.map(({ text }) => text)).toEqual(['a', 'b', 'c']))
+  await vi.waitFor(() =>
+    expect(draft.getState().attachments.map(({ text }) => text)).toEqual(['a', 'b', 'c']),
+  )
   fireEvent.click(screen.getByLabelText('Remove b.txt'))
   fireEvent.change(field, { target: { value: 'Look at ' } })
   fireEvent.click(await screen.findByText('Select endpoint'))
