@@ -190,6 +190,6 @@ test('of several entries of a card, the one that is pressed is what its user get
   ])
   const ended = { ...run, type: 'scenario-run' } as unknown as CardOf<'scenario-run'>
   expect(await press(ended, [/cats/, 'Run again'])).toEqual([{ open: 'GET /cats' }, 'rerun'])
-  const link = { type: 'official-link', label: 'Site', url: 'https://a.test' } as const
+  const link = { type: 'official-link', cardId: 'l', label: 'Site', url: 'https://a.test' } as const
   expect(await press<'official-link'>(link, ['Open in browser'])).toEqual(['open'])
 })

@@ -88,4 +88,18 @@ test('what is chosen of a column, and an index that goes, change nothing beside 
   ])
   expect(design.tables[0]!.columns[2]!.references).toBeUndefined()
   expect(nickname!.unique).toBe(false)
+  // The key moves to the one that is pressed, and a column goes without its neighbours.
+  fireEvent.click(field('Nullable'))
+  fireEvent.click(field('PK'))
+  fireEvent.focus(field('Column'))
+  choose('Column', 'alias')
+  fireEvent.click(screen.getByLabelText('Delete column email'))
+  fireEvent.click(screen.getAllByText('Add column')[0]!)
+  const [first, second, ...more] = design.tables[0]!.columns
+  expect([first, second]).toMatchObject([
+    { name: id!.name, primaryKey: false },
+    { name: 'alias', primaryKey: true, nullable: false, unique: false },
+  ])
+  expect(more).toHaveLength(1)
+  expect(design.tables.slice(1)).toEqual(others)
 })
