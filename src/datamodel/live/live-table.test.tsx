@@ -78,5 +78,5 @@ test('a live table brings what the document lacks, beside what is typed there me
   expect(current()).toBe(before)
   await click('Preview patch')
   await click('Apply to specification')
-  await waitFor(() => expect(current()).toMatch(/User:[^]*Caller:/))
+  await waitFor(() => expect(current()).toMatch(/User:.*Caller:/s))
 })

@@ -82,16 +82,25 @@ paths:
 components: {schemas: {Pet: {type: object}}}
 `
 const user = userEvent.setup()
+const isSeen = (element: Element) =>
+  !element.closest('[inert], [hidden], [aria-hidden="true"], [style*="display: none"]')
 /** As people do it: a button that is off would not hear it. */
 async function click(name: string) {
-  const button = await screen.findByRole<HTMLButtonElement>('button', { name })
+  // To ask for its role takes a hundred times as long in so large a page.
+  const button = await waitFor(() => {
+    const found = [...document.querySelectorAll('button')].filter(
+      (each) => (each.ariaLabel ?? each.textContent) === name && isSeen(each),
+    )
+    expect(found).toHaveLength(1)
+    return found[0]!
+  })
   await waitFor(() => expect(button.disabled).toBe(false))
   await user.click(button)
 }
 /** No key leads to this button. */
 const close = async (name: string) => user.click(await screen.findByLabelText(`Close ${name}`))
 const address = () => screen.findByLabelText<HTMLInputElement>('Request URL')
-const tabs = () => screen.queryAllByRole('tab', { hidden: true })
+const tabs = () => [...document.querySelectorAll<HTMLElement>('[role="tab"]')]
 const list = { path: '/pets', method: 'get' }
 const current = () => useDocumentStore.getState().documents[0]!.value
 let turn = 0
@@ -343,12 +352,12 @@ test('each way to a tab leads to that tab, and each way to close one closes no o
   await user.type(screen.getByLabelText('Search open tabs'), '{Enter}')
   await waitFor(() => expect(selected()).toContain('Trial'))
 
-  const tab = (name: string) => screen.getByRole('tab', { name: new RegExp(name) })
+  const tab = (name: string) => tabs().find(({ textContent }) => textContent?.includes(name))!
   fireEvent.click(tab('List'))
   const menu = async (name: string, item: string) => {
     fireEvent.contextMenu(tab(name))
     fireEvent(tab(name), new MouseEvent('auxclick', { bubbles: true, button: 2 }))
-    await user.click(await screen.findByRole('menuitem', { name: item }))
+    fireEvent.click(await screen.findByText(item, { selector: '[role="menuitem"], [role="menuitem"] *' }))
   }
   await menu('Add', 'Save and close')
   await waitFor(() => expect(tabs()).toHaveLength(2))
